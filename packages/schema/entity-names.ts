@@ -1,0 +1,31 @@
+export type NamedEntityKind = 'world' | 'world_asset' | 'project'
+
+const KIND_LABELS: Record<NamedEntityKind, string> = { world: 'world', world_asset: 'world asset', project: 'project' }
+const DUPLICATE_NAME = /\[DUPLICATE_NAME\] An? (?:world|world asset|project) named "/
+
+/** Stored names have no surrounding blanks and single blanks inside; an empty result counts as no name. */
+export function trimEntityName(name: unknown): string {
+  return typeof name === 'string' ? name.trim().replace(/\s+/gu, ' ') : ''
+}
+
+/** Names with the same key look the same to a reader: width forms and letter case don't tell them apart. */
+export function normalizeNameKey(name: string): string {
+  return trimEntityName(name).normalize('NFKC').toLowerCase()
+}
+
+export function findDuplicateName<T extends { id: string; name: string }>(
+  items: readonly T[],
+  name: string,
+  excludedId?: string,
+): T | undefined {
+  const key = normalizeNameKey(name)
+  return items.find((item) => item.id !== excludedId && normalizeNameKey(item.name) === key)
+}
+
+export function createDuplicateNameErrorMessage(kind: NamedEntityKind, name: string): string {
+  return `[DUPLICATE_NAME] A ${KIND_LABELS[kind]} named "${trimEntityName(name)}" already exists.`
+}
+
+export function isDuplicateNameError(error: unknown): boolean {
+  return DUPLICATE_NAME.test(error instanceof Error ? error.message : String(error))
+}
