@@ -1,0 +1,19 @@
+import type { IncomingMessage } from 'node:http'
+import type { Duplex } from 'node:stream'
+
+/** The interface's own address. It stays the same over restarts, and with it everything that the page has stored. */
+export const INTERFACE_ORIGIN = 'http://tovan.localhost'
+
+export type AcceptUpgrade = (request: IncomingMessage, socket: Duplex, head: Buffer) => void
+
+export interface PageServer {
+  readonly port: number
+  /**
+   * Takes the WebSocket upgrades of one path, such as `/bridge`. Only those arrive here that came from the interface's
+   * origin and carry the key of `socketUrl`; the server has turned away the others.
+   */
+  handleUpgrade(path: string, accept: AcceptUpgrade): void
+  /** The address, key included, under which the interface's page opens a WebSocket to `path`. Never log it. */
+  socketUrl(path: string): string
+  close(): Promise<void>
+}
