@@ -1,0 +1,25 @@
+// Builds the interface, the bridge script and the main process beside each other into dist/.
+import { build } from 'vite'
+
+const NATIVE_PACKAGES = ['@napi-rs/keyring', 'better-sqlite3', 'open', 'pdfjs-dist', 'quickjs-wasi', 'sharp', 'trash']
+
+export const bridgeBuild = {
+  configFile: false,
+  logLevel: 'warn',
+  build: {
+    outDir: 'dist/bridge',
+    target: 'chrome120',
+    lib: { entry: 'bridge/page/main.ts', formats: ['iife'], name: 'tovanBridge', fileName: () => 'bridge.js' },
+  },
+}
+
+export const mainBuild = {
+  configFile: false,
+  logLevel: 'warn',
+  ssr: { noExternal: true, external: NATIVE_PACKAGES },
+  build: { ssr: 'main/main.ts', outDir: 'dist/main', target: 'node20', sourcemap: true, rollupOptions: { output: { entryFileNames: 'main.js' } } },
+}
+
+export const pageBuild = { configFile: 'vite.config.ts', logLevel: 'warn' }
+
+if (process.argv[1] === import.meta.filename) await Promise.all([build(pageBuild), build(bridgeBuild), build(mainBuild)])

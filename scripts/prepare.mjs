@@ -1,0 +1,58 @@
+// What every command does first: the machine's programs, the packages, and the build when a source has changed.
+import { spawnSync } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { requirePrograms } from './programs.mjs'
+
+process.chdir(join(import.meta.dirname, '..'))
+
+const INSTALLED = 'node_modules/.tovan-installed'
+const BUILT = 'dist/.built-from'
+const SOURCES = ['main', 'bridge', 'renderer', 'packages', 'package.json', 'package-lock.json', 'vite.config.ts', 'scripts/build.mjs']
+
+export function preparePackages({ tests = false } = {}) {
+  if (Number(process.versions.node.split('.')[0]) < 20) fail(`TovanStudio needs Node.js 20 or newer; this is ${process.version}.`)
+  requirePrograms({ tests })
+  const wanted = createHash('sha256').update(readFileSync('package-lock.json')).update(process.version).digest('hex')
+  if (read(INSTALLED) === wanted) return
+  console.log('Installing packages')
+  run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'])
+  writeFileSync(INSTALLED, wanted)
+}
+
+export function prepareProgram() {
+  const state = sourceState()
+  if (read(BUILT) === state) return
+  console.log('Building the studio')
+  run(process.execPath, ['scripts/build.mjs'])
+  mkdirSync('dist', { recursive: true })
+  writeFileSync(BUILT, state)
+}
+
+export function run(command, args, options = {}) {
+  const result = spawnSync(command, args, { stdio: 'inherit', shell: process.platform === 'win32', ...options })
+  if (result.status !== 0) process.exit(result.status ?? 1)
+}
+
+function fail(message) {
+  console.error(message)
+  process.exit(1)
+}
+
+function read(path) {
+  return existsSync(path) ? readFileSync(path, 'utf8') : undefined
+}
+
+/** Names, sizes and times of every source file: a few milliseconds, where reading them all would take seconds. */
+function sourceState() {
+  const hash = createHash('sha256')
+  const visit = (path) => {
+    const stats = statSync(path, { throwIfNoEntry: false })
+    if (!stats) return
+    if (stats.isDirectory()) for (const name of readdirSync(path).sort()) visit(join(path, name))
+    else if (!/\.test\.tsx?$/.test(path)) hash.update(`${path}\0${stats.size}\0${stats.mtimeMs}\n`)
+  }
+  for (const source of SOURCES) visit(source)
+  return hash.digest('hex')
+}

@@ -1,0 +1,29 @@
+// Every check of the project: types, lint, format, then the tests, the last of them on the real program in a real window.
+import { spawn } from 'node:child_process'
+import { findProgram } from './programs.mjs'
+import { preparePackages, prepareProgram, run } from './prepare.mjs'
+
+preparePackages({ tests: true })
+const checks = await Promise.all([
+  check('types', 'node', ['scripts/check-types.mjs']),
+  check('lint', 'npx', ['oxlint', '--type-aware', '--quiet']),
+  check('format', 'npx', ['biome', 'format', '--reporter=summary', '.']),
+])
+if (checks.includes(false)) process.exit(1)
+prepareProgram()
+const vitest = ['npx', 'vitest', 'run', ...process.argv.slice(2)]
+const display = process.platform === 'linux' ? [findProgram({ commands: ['xvfb-run'], places: [] }), '-a', '-s', '-screen 0 1600x1000x24'] : []
+const [command, ...args] = [...display, ...vitest]
+run(command, args)
+
+function check(name, command, args) {
+  return new Promise((resolve) => {
+    const child = spawn(command, args, { stdio: ['ignore', 'pipe', 'pipe'], shell: process.platform === 'win32' })
+    let output = ''
+    for (const stream of [child.stdout, child.stderr]) stream.on('data', (data) => (output += data))
+    child.on('close', (code) => {
+      console.log(code === 0 ? `${name}: fine` : `${name}: failed\n${output}`)
+      resolve(code === 0)
+    })
+  })
+}
