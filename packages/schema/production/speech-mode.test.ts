@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest'
+import { estimateSpeechSeconds } from './speech-estimate'
+import { inferScriptSpeechMode, resolveScriptSpeechMode } from './speech-mode'
+
+const modes = [
+  { text: ' ', expected: 'none' },
+  { text: '哈哈哈', expected: 'none' },
+  { text: '哈哈', expected: 'dialogue' },
+  { text: '哈'.repeat(49), expected: 'dialogue' },
+  { text: '轰隆！！轰隆', expected: 'none' },
+  { text: '旁白（低沉）：那年冬天', expected: 'narration' },
+  { text: 'Voice-over (calm): That winter', expected: 'narration' },
+  { text: '旁白：那年冬天', expected: 'dialogue' },
+  { text: '旁白（画外音）：那年冬天', expected: 'offscreen_dialogue' },
+  { text: '张三（内心独白，画外音）：怎么办', expected: 'inner_narration' },
+]
+for (const { text, expected } of modes) {
+  test(`"${text.slice(0, 20)}" is ${expected}`, () => expect(inferScriptSpeechMode(text)).toBe(expected))
+}
+
+test('an unknown stored mode gives way to the inferred one', () => {
+  expect(resolveScriptSpeechMode({ speechMode: 'narration', dialogueOrNarration: '走' })).toBe('narration')
+  expect(resolveScriptSpeechMode({ speechMode: 'Narration', dialogueOrNarration: '走' })).toBe('dialogue')
+})
+
+const estimates = [
+  { text: undefined, expected: 0 },
+  { text: '我们快走', expected: 4 / 4.5 },
+  { text: "we don't go home", expected: 1.6 },
+  { text: '张三（低声）：“我们快走”', expected: 4 / 4.5 },
+  { text: '[0-2秒] @张三：我们[2-4秒]旁白：快走', expected: 4 / 4.5 },
+  { text: '他说：“走”就出门了', expected: 7 / 4.5 },
+]
+for (const { text, expected } of estimates) {
+  test(`speaking "${text}" takes ${expected.toFixed(2)} s`, () => expect(estimateSpeechSeconds(text)).toBeCloseTo(expected, 10))
+}
