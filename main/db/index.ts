@@ -1,0 +1,1 @@
+export { runMigrations } from './migration-runner'

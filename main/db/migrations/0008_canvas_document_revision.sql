@@ -1,0 +1,1 @@
+ALTER TABLE canvas_documents ADD COLUMN revision INTEGER NOT NULL DEFAULT 1;

@@ -1,0 +1,1 @@
+ALTER TABLE shots ADD COLUMN generation_contract_json TEXT NOT NULL DEFAULT '{}';
