@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord } from './record-reading'
+import { isRecord, type JsonRecord, toSnakeCase } from './record-reading'
 
 const STRAYS: readonly unknown[] = [
   null,
@@ -42,7 +42,7 @@ export function* hostileVariants(sample: unknown, count = 400): Generator<unknow
     const record: JsonRecord = {}
     for (const [key, item] of Object.entries(value)) {
       if (random() < rate) continue
-      record[random() < rate ? key.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`) : key] = mutate(item, rate)
+      record[random() < rate ? toSnakeCase(key) : key] = mutate(item, rate)
     }
     return random() < rate ? { ...record, surplus: pick(STRAYS) } : record
   }

@@ -75,3 +75,8 @@ export function readEnum<T extends string>(value: unknown, allowed: readonly T[]
   const text = readString(value, ...keys)
   return isOneOf(allowed, text) ? text : undefined
 }
+
+/** The other spelling under which models and older files write a key: "actionBridge" as "action_bridge". */
+export function toSnakeCase(key: string): string {
+  return key.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`)
+}
