@@ -54,22 +54,24 @@ export function* hostileVariants(sample: unknown, count = 400): Generator<unknow
 }
 
 /**
- * For tests: tells the first hostile variant that a normaliser throws on or changes in place, or whose result reads
+ * For tests: tells the shortest hostile variant that a normaliser throws on or changes in place, or whose result reads
  * differently once it has been stored as JSON and normalised again.
  */
 export function findNormaliserFault(normalize: (value: unknown) => unknown, sample: unknown): string | undefined {
-  for (const value of hostileVariants(sample)) {
-    const input = JSON.stringify(value)
-    try {
-      const stored = JSON.stringify(normalize(value))
-      if (JSON.stringify(value) !== input) return `changed its input ${input}`
-      const again = stored === undefined ? undefined : JSON.stringify(normalize(JSON.parse(stored)))
-      if (again !== stored) return `for ${input}\ngave ${stored}\nthen ${again}`
-    } catch (error) {
-      return `threw ${String(error)} for ${input}`
-    }
+  const faults = Array.from(hostileVariants(sample), (value) => describeFault(normalize, value)).filter((fault) => fault !== undefined)
+  return faults.sort((first, second) => first.length - second.length)[0]
+}
+
+function describeFault(normalize: (value: unknown) => unknown, value: unknown): string | undefined {
+  const input = JSON.stringify(value)
+  try {
+    const stored = JSON.stringify(normalize(value))
+    if (JSON.stringify(value) !== input) return `changed its input ${input}`
+    const again = stored === undefined ? undefined : JSON.stringify(normalize(JSON.parse(stored)))
+    return again === stored ? undefined : `for ${input}\ngave ${stored}\nthen ${again}`
+  } catch (error) {
+    return `threw ${String(error)} for ${input}`
   }
-  return undefined
 }
 
 function seededRandom(seed: number): () => number {

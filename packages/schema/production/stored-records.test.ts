@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest'
 import { findNormaliserFault } from '../hostile-values'
-import { toRecord } from '../record-reading'
+import { isRecord, toList, toRecord } from '../record-reading'
 import { type BibleSourceScript, normalizeGeneratedScriptDirectorBible } from './director-bible'
 import { type DirectedShot, synchronizeGeneratedScriptShotDirectorPlan } from './director-plan'
 import { createDefaultShotGenerationContract, normalizeShotGenerationContract } from './shot-generation-contract'
+import { type LinkedScript, reconcileGeneratedScriptShotLinks } from './shot-links'
 
 const contract = {
   audio: { speech: true, ambience: false, foley: true, music: 'native' },
@@ -26,6 +27,10 @@ const shot = synchronizeGeneratedScriptShotDirectorPlan({
   directorPlan: { openingFrame: '门前', propState: { initial: '', change: '', final: '', forbidden: '' } },
   generationContract: createDefaultShotGenerationContract(),
 })
+const storyboard = reconcileGeneratedScriptShotLinks({
+  shots: [0, 1, 2].map((position) => ({ ...shot, id: `shot_${position}`, index: position + 1 })),
+  shotLinks: [],
+})
 
 const records: { name: string; sample: unknown; normalize: (value: unknown) => unknown }[] = [
   { name: 'shot generation contract', sample: contract, normalize: (value) => normalizeShotGenerationContract(value) },
@@ -34,6 +39,17 @@ const records: { name: string; sample: unknown; normalize: (value: unknown) => u
     name: 'synchronised shot',
     sample: shot,
     normalize: (value) => synchronizeGeneratedScriptShotDirectorPlan(toRecord(value) as unknown as DirectedShot),
+  },
+  {
+    name: 'linked storyboard',
+    sample: storyboard,
+    normalize: (value) => {
+      const { shots, shotLinks } = toRecord(value)
+      const numbered = toList(shots)
+        .filter(isRecord)
+        .map((item, position) => ({ ...item, id: `shot_${position}`, index: position + 1 }))
+      return reconcileGeneratedScriptShotLinks({ shots: numbered, shotLinks } as unknown as LinkedScript)
+    },
   },
 ]
 
