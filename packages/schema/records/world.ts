@@ -124,7 +124,7 @@ export interface WorldBundle {
 /** A world that arrives as a whole: it lands in a workspace of this machine, and older writers left some fields out. */
 export interface ArrivingWorldBundle {
   world: Omit<WorldRecord, 'workspaceId' | 'ownerId'>
-  characters: PartialIn<CharacterRecord, 'gender'>[]
+  characters: ArrivingCharacter[]
   characterAssets: ArrivingAttachment[]
   scenes: SceneRecord[]
   sceneAssets: ArrivingAttachment[]
@@ -136,6 +136,8 @@ export interface ArrivingWorldBundle {
     'previewUrl' | 'description' | 'basePrompt' | 'generationPrompt' | 'generationSource'
   >[]
 }
+
+export type ArrivingCharacter = PartialIn<CharacterRecord, 'gender'>
 
 export type ArrivingAttachment = PartialIn<AssetAttachmentRecord, 'role' | 'previewUrl' | 'generationSource'>
 

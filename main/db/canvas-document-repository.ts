@@ -1,0 +1,79 @@
+import type { Database } from 'better-sqlite3'
+import { isRecord, type JsonRecord } from '#schema/record-reading'
+import type { VersionedCanvasDocument } from '#schema/records/canvas-document'
+import { parseJsonObject } from './json-column'
+import { timestamp } from './timestamp'
+
+export interface CanvasSaveResult {
+  saved: boolean
+  /** The stored document after the attempt: the other writer's when this one lost. */
+  snapshot: VersionedCanvasDocument | null
+}
+
+/** Knows no workspaces: callers check that the project is accessible first. */
+export class CanvasDocumentRepository {
+  readonly #db: Database
+
+  constructor(db: Database) {
+    this.#db = db
+  }
+
+  get(projectId: string): JsonRecord | null {
+    return this.getSnapshot(projectId)?.document ?? null
+  }
+
+  /** Null when the project has no document yet; a stored text that can't be read is an error, so that nobody starts afresh over it. */
+  getSnapshot(projectId: string): VersionedCanvasDocument | null {
+    const row = this.#db
+      .prepare<unknown[], { text: string; revision: number }>(
+        'SELECT document_json AS text, revision FROM canvas_documents WHERE project_id = ?',
+      )
+      .get(projectId)
+    if (!row) return null
+    const document = parseJsonObject(row.text)
+    if (!document) throw unreadable(projectId)
+    return { document, revision: row.revision }
+  }
+
+  /** Overwrites whatever revision is stored, but never a text that can't be read. */
+  save(projectId: string, document: JsonRecord): VersionedCanvasDocument {
+    const row = this.#db
+      .prepare<unknown[], { revision: number }>(
+        `INSERT INTO canvas_documents (project_id, document_json, updated_at, revision) VALUES (@projectId, @text, @now, 1)
+         ON CONFLICT (project_id) DO UPDATE SET
+           document_json = excluded.document_json, updated_at = excluded.updated_at, revision = revision + 1
+         WHERE CASE WHEN json_valid(document_json) THEN json_type(document_json) = 'object' END
+         RETURNING revision`,
+      )
+      .get({ projectId, text: toDocumentText(document), now: timestamp() })
+    if (!row) throw unreadable(projectId)
+    return { document, revision: row.revision }
+  }
+
+  /** Saves only over the revision that the writer has seen; 0 means that it has seen none. */
+  saveIfRevision(projectId: string, document: JsonRecord, expectedRevision: number): CanvasSaveResult {
+    const statement =
+      expectedRevision === 0
+        ? `INSERT INTO canvas_documents (project_id, document_json, updated_at, revision) VALUES (@projectId, @text, @now, 1)
+           ON CONFLICT (project_id) DO NOTHING`
+        : `UPDATE canvas_documents SET document_json = @text, updated_at = @now, revision = revision + 1
+           WHERE project_id = @projectId AND revision = @expectedRevision`
+    const { changes } = this.#db.prepare(statement).run({ projectId, text: toDocumentText(document), now: timestamp(), expectedRevision })
+    return changes === 1
+      ? { saved: true, snapshot: { document, revision: expectedRevision + 1 } }
+      : { saved: false, snapshot: this.getSnapshot(projectId) }
+  }
+
+  delete(projectId: string): void {
+    this.#db.prepare('DELETE FROM canvas_documents WHERE project_id = ?').run(projectId)
+  }
+}
+
+function toDocumentText(document: unknown): string {
+  if (!isRecord(document)) throw new Error('Canvas document must be a JSON object.')
+  return JSON.stringify(document)
+}
+
+function unreadable(projectId: string): Error {
+  return new Error(`[CANVAS_DOCUMENT_UNREADABLE] The stored canvas document of project ${projectId} can't be read. It was left as it is.`)
+}
