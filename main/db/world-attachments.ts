@@ -1,0 +1,172 @@
+import type { ArrivingAttachment, AssetAttachmentRecord, WorldAssetKind } from '#schema/records/world'
+import { newEntityId } from './entity-id'
+import { readJsonObject } from './json-column'
+import { timestamp } from './timestamp'
+import { IS_ACTIVE, tablesOf } from './world-assets'
+import { type AssetBlobFacts, ensureAssetBlob, findBlobsOnDisk, getAssetGenerationSource, normalizePreviewUrl } from './world-blobs'
+import { requireCharacter, updateCharacter } from './world-characters'
+import type { WorldConnection } from './world-connection'
+import { clearCurrentAssetImageVersion } from './world-image-versions'
+import { recordAssetRevision } from './world-revision-snapshots'
+import { requireSceneOrProp, type SceneOrProp, updateSceneOrProp } from './world-scenes-and-props'
+
+export interface NewAttachment extends AssetBlobFacts {
+  role?: string | null
+  label?: string | null
+}
+
+type AttachmentRow = Omit<AssetAttachmentRecord, 'previewUrl' | 'generationSource'> & { generationSource: string | null }
+
+/** Roles of the main picture of a scene or prop; the later four are older names. A missing role counts as "reference". */
+const CANONICAL_IMAGE_ROLES = new Set(['reference', 'scene_ref', 'scene_reference', 'prop_ref', 'prop_reference'])
+
+export function listAttachments(connection: WorldConnection, kind: WorldAssetKind, worldId: string): AssetAttachmentRecord[] {
+  const { entities, attachments, parentId } = tablesOf(kind)
+  const rows = connection
+    .prepare<AttachmentRow>(
+      `SELECT attachments.id, ${parentId} AS parentId, role, label, blob_hash AS blobHash,
+         generation_source_json AS generationSource, revision, attachments.created_at AS createdAt, attachments.updated_at AS updatedAt
+       FROM ${attachments} AS attachments LEFT JOIN asset_blobs ON hash = blob_hash
+       WHERE ${parentId} IN (SELECT id FROM ${entities} WHERE world_id = @worldId AND ${IS_ACTIVE}) AND deleted_at IS NULL
+       ORDER BY attachments.created_at, attachments.rowid`,
+    )
+    .all({ worldId })
+  return withPreviews(connection, rows)
+}
+
+/** Completes rows that were read together with their blob's generation source. */
+export function withPreviews<Row extends { blobHash: string; generationSource: string | null }>(connection: WorldConnection, rows: Row[]) {
+  const stored = findBlobsOnDisk(
+    connection,
+    rows.map((row) => row.blobHash),
+  )
+  return rows.map((row) => {
+    const generationSource = readJsonObject(row.generationSource)
+    return { ...row, previewUrl: normalizePreviewUrl(row.blobHash, stored.has(row.blobHash), generationSource), generationSource }
+  })
+}
+
+/** The image replaces the character's image of the same role; a character sheet becomes the main picture too. */
+export function attachCharacterAsset(connection: WorldConnection, characterId: string, input: NewAttachment): AssetAttachmentRecord {
+  const character = requireCharacter(connection, characterId)
+  return connection.transaction(() => {
+    const attachment = attachAsset(connection, 'character', characterId, input, character.revision + 1)
+    if (attachment.role === 'character_sheet') {
+      clearCurrentAssetImageVersion(connection, character.worldId, 'character', characterId)
+      updateCharacter(connection, characterId, { primarySheetBlobHash: attachment.blobHash })
+    } else {
+      const { revision } = updateCharacter(connection, characterId, {})
+      recordAttachmentRevision(connection, 'character', revision, attachment)
+    }
+    return attachment
+  })
+}
+
+export function attachSceneOrPropAsset(
+  connection: WorldConnection,
+  kind: SceneOrProp,
+  entityId: string,
+  input: NewAttachment,
+): AssetAttachmentRecord {
+  const entity = requireSceneOrProp(connection, kind, entityId)
+  return connection.transaction(() => {
+    const attachment = attachAsset(connection, kind, entityId, input)
+    if (CANONICAL_IMAGE_ROLES.has(attachment.role ?? 'reference')) {
+      clearCurrentAssetImageVersion(connection, entity.worldId, kind, entityId)
+    }
+    const { revision } = updateSceneOrProp(connection, kind, entityId, {})
+    recordAttachmentRevision(connection, kind, revision, attachment)
+    return attachment
+  })
+}
+
+export function removeAssetRole(connection: WorldConnection, kind: WorldAssetKind, entityId: string, role: string): void {
+  if (kind === 'character') requireCharacter(connection, entityId)
+  else requireSceneOrProp(connection, kind, entityId)
+  connection.transaction(() => {
+    softDeleteActiveAssetRole(connection, kind, entityId, role, timestamp())
+    if (kind === 'character') updateCharacter(connection, entityId, {})
+    else updateSceneOrProp(connection, kind, entityId, {})
+  })
+}
+
+export function insertAttachment(connection: WorldConnection, kind: WorldAssetKind, attachment: ArrivingAttachment): void {
+  const { attachments, parentId } = tablesOf(kind)
+  connection
+    .prepare(
+      `INSERT INTO ${attachments} (id, ${parentId}, role, label, blob_hash, revision, created_at, updated_at)
+       VALUES (@id, @parentId, @role, @label, @blobHash, @revision, @createdAt, @updatedAt)`,
+    )
+    .run({ ...attachment, role: attachment.role ?? null })
+}
+
+/** Without a given revision the attachments of a parent and role are counted, deleted ones included. */
+function attachAsset(
+  connection: WorldConnection,
+  kind: WorldAssetKind,
+  parentId: string,
+  input: NewAttachment,
+  revision?: number,
+): AssetAttachmentRecord {
+  ensureAssetBlob(connection, input)
+  const now = timestamp()
+  const role = input.role ?? null
+  softDeleteActiveAssetRole(connection, kind, parentId, role, now)
+  const attachment: AssetAttachmentRecord = {
+    id: newEntityId(`${kind}_asset`),
+    parentId,
+    role,
+    label: input.label ?? null,
+    blobHash: input.blobHash,
+    previewUrl: null,
+    generationSource: getAssetGenerationSource(connection, input.blobHash),
+    revision: revision ?? nextAssetRevision(connection, kind, parentId, role),
+    createdAt: now,
+    updatedAt: now,
+  }
+  insertAttachment(connection, kind, attachment)
+  return attachment
+}
+
+function softDeleteActiveAssetRole(
+  connection: WorldConnection,
+  kind: WorldAssetKind,
+  entityId: string,
+  role: string | null,
+  now: string,
+): void {
+  const { attachments, parentId } = tablesOf(kind)
+  connection
+    .prepare(
+      `UPDATE ${attachments} SET deleted_at = @now, updated_at = @now
+       WHERE ${parentId} = @entityId AND role IS @role AND deleted_at IS NULL`,
+    )
+    .run({ entityId, role, now })
+}
+
+function nextAssetRevision(connection: WorldConnection, kind: WorldAssetKind, entityId: string, role: string | null): number {
+  const { attachments, parentId } = tablesOf(kind)
+  const latest = connection
+    .prepare<{ revision: number | null }>(
+      `SELECT max(revision) AS revision FROM ${attachments} WHERE ${parentId} = @entityId AND coalesce(role, '') = coalesce(@role, '')`,
+    )
+    .get({ entityId, role })
+  return (latest?.revision ?? 0) + 1
+}
+
+function recordAttachmentRevision(
+  connection: WorldConnection,
+  entityKind: WorldAssetKind,
+  entityRevision: number,
+  attachment: AssetAttachmentRecord,
+): void {
+  recordAssetRevision(connection, {
+    entityKind,
+    entityId: attachment.parentId,
+    entityRevision,
+    assetRole: attachment.role ?? 'reference',
+    blobHash: attachment.blobHash,
+    label: attachment.label,
+    createdAt: attachment.createdAt,
+  })
+}
