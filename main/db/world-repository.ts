@@ -3,8 +3,8 @@ import type { ArrivingWorldBundle, WorldAssetImageVersion, WorldAssetKind } from
 import type { AccessibleWorkspaceIds } from './workspace-scope'
 import { deleteWorldAssets, type WorldAssetDeletionSnapshot } from './world-asset-deletion'
 import { restoreWorldAssets } from './world-asset-restore'
-import { deleteWorldAsset, type WorldAssetSelection } from './world-assets'
-import { attachCharacterAsset, attachSceneOrPropAsset, type NewAttachment, removeAssetRole } from './world-attachments'
+import { assertWorldAssetNameAvailable, deleteWorldAsset, type WorldAssetSelection } from './world-assets'
+import { attachCharacterAsset, attachSceneOrPropAsset, listAttachments, type NewAttachment, removeAssetRole } from './world-attachments'
 import { type AssetBlobFacts, ensureAssetBlob, getAssetGenerationSource } from './world-blobs'
 import { getWorld, replaceWorldBundle } from './world-bundle'
 import { createCharacter, listCharacters, type NewCharacter, requireCharacter, updateCharacter } from './world-characters'
@@ -20,6 +20,7 @@ import {
 } from './world-image-versions'
 import {
   archiveWorld,
+  assertWorldNameAvailable,
   createWorld,
   getWorldRecordByDeletedState,
   listWorlds,
@@ -53,6 +54,11 @@ export class WorldRepository {
   replaceWorldBundle = (bundle: ArrivingWorldBundle, creationWorkspaceId?: string) =>
     replaceWorldBundle(this.#connection, bundle, creationWorkspaceId)
 
+  assertWorldNameAvailable = (workspaceId: string, name: string, excludedId?: string) =>
+    assertWorldNameAvailable(this.#connection, workspaceId, name, excludedId)
+  assertWorldAssetNameAvailable = (worldId: string, name: string, excludedId?: string) =>
+    assertWorldAssetNameAvailable(this.#connection, worldId, name, excludedId)
+
   listCharacters = (worldId: string) => listCharacters(this.#connection, worldId)
   requireCharacter = (characterId: string) => requireCharacter(this.#connection, characterId)
   createCharacter = (worldId: string, input: NewCharacter) => createCharacter(this.#connection, worldId, input)
@@ -76,6 +82,9 @@ export class WorldRepository {
   restoreWorldAssets = (snapshot: WorldAssetDeletionSnapshot, restoredName?: string) =>
     restoreWorldAssets(this.#connection, snapshot, restoredName)
 
+  listCharacterAssets = (worldId: string) => listAttachments(this.#connection, 'character', worldId)
+  listSceneAssets = (worldId: string) => listAttachments(this.#connection, 'scene', worldId)
+  listPropAssets = (worldId: string) => listAttachments(this.#connection, 'prop', worldId)
   attachCharacterAsset = (characterId: string, input: NewAttachment) => attachCharacterAsset(this.#connection, characterId, input)
   attachSceneAsset = (sceneId: string, input: NewAttachment) => attachSceneOrPropAsset(this.#connection, 'scene', sceneId, input)
   attachPropAsset = (propId: string, input: NewAttachment) => attachSceneOrPropAsset(this.#connection, 'prop', propId, input)
