@@ -1,0 +1,42 @@
+import { diagnostics } from './diagnostics'
+import { files } from './files'
+import type { Event, PageFunction } from './method'
+import { pageScript } from './page-script'
+import { system } from './system'
+import { updates } from './updates'
+
+/** Everything that the interface may ask of the main process, by namespace. */
+export const contract = { diagnostics, files, system, updates }
+
+/** The interface's `window.tovan`. */
+export type TovanApi = {
+  readonly [Group in keyof typeof contract]: {
+    readonly [Name in keyof (typeof contract)[Group]]: PageFunction<(typeof contract)[Group][Name]>
+  }
+}
+
+type Methods = typeof contract & { pageScript: typeof pageScript }
+
+export type Namespace = keyof Methods
+
+type FullName = { [Group in Namespace]: `${Group}.${keyof Methods[Group] & string}` }[Namespace]
+
+type MethodOf<Name extends string> = Name extends `${infer Group extends Namespace}.${infer Member}`
+  ? Member extends keyof Methods[Group]
+    ? Methods[Group][Member]
+    : never
+  : never
+
+type NameOf<Kind> = { [Name in FullName]: MethodOf<Name> extends { kind: Kind } ? Name : never }[FullName]
+
+/** Names such as `updates.onStateChanged`. */
+export type EventName = NameOf<'event'>
+
+export type EventPayload<Name extends EventName> = MethodOf<Name> extends Event<infer Payload> ? Payload : never
+
+export type PageMethods = { [Name in NameOf<'page-method'>]: PageFunction<MethodOf<Name>> }
+
+/** The requests of one namespace, as the page calls them. */
+export type RequestsOf<Group extends Namespace> = {
+  [Name in keyof Methods[Group] as Methods[Group][Name] extends { kind: 'request' } ? Name : never]: PageFunction<Methods[Group][Name]>
+}

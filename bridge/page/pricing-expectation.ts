@@ -1,0 +1,39 @@
+type Send = (request: string, args: unknown[]) => Promise<unknown>
+
+type PricingVersions = Record<string, string>
+
+interface PricedModel {
+  id: string
+  pricingVersion?: string | null
+}
+
+const ACCOUNT_REQUEST = 'capabilities.getCloudGenerationAccount'
+
+const PRICED_REQUESTS = new Set([
+  'capabilities.generateImage',
+  'capabilities.generateVideo',
+  'capabilities.generateScript',
+  'capabilities.optimizeVideoPrompt',
+  'capabilities.analyzeScriptSpreadsheetColumns',
+])
+
+/** Tells the main process with every request that may cost credits which prices the interface has shown. */
+export function withPricingExpectation(send: Send): Send {
+  let shown: PricingVersions | undefined
+  return async (request, args) => {
+    const result = await send(request, PRICED_REQUESTS.has(request) ? expectPricing(args, shown) : args)
+    if (request === ACCOUNT_REQUEST) shown = pricingVersions(result as Record<string, PricedModel[] | undefined>)
+    return result
+  }
+}
+
+function expectPricing(args: unknown[], shown: PricingVersions | undefined): unknown[] {
+  const [input, ...others] = args as [{ cloudPricingVersions?: PricingVersions } | undefined, ...unknown[]]
+  if (!shown || !input || input.cloudPricingVersions) return args
+  return [{ ...input, cloudPricingVersions: { ...shown } }, ...others]
+}
+
+function pricingVersions(account: Record<string, PricedModel[] | undefined>): PricingVersions {
+  const models = ['imageModels', 'videoModels', 'scriptModels'].flatMap((kind) => account[kind] ?? [])
+  return Object.fromEntries(models.flatMap(({ id, pricingVersion }) => (pricingVersion ? [[id, pricingVersion]] : [])))
+}

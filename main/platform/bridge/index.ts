@@ -1,0 +1,2 @@
+export { answer, type Handlers, type RequestHandler, type Sender } from './request-handler'
+export { ScriptBridge } from './script-bridge'
