@@ -1,0 +1,50 @@
+import type { JsonRecord } from '../record-reading'
+
+export type GenerationTaskKind = 'image' | 'video' | 'prompt'
+export type GenerationTaskStatus = 'queued' | 'running' | 'completed' | 'failed' | 'canceled'
+
+/** Who asked for a task, where it belongs and who pays. It decides over the task even after the account has changed. */
+export interface GenerationOwnership {
+  workspaceId: string
+  actorType: 'user' | 'anonymous'
+  actorId: string | null
+  /** Null for work on the user's own providers. */
+  billingOwnerId: string | null
+}
+
+/** The durable receipt of one generation. */
+export interface LocalGenerationTask extends GenerationOwnership {
+  id: string
+  kind: GenerationTaskKind
+  status: GenerationTaskStatus
+  input: JsonRecord
+  result: JsonRecord | null
+  error: string | null
+  providerTaskId: string | null
+  cancelRequested: boolean
+  createdAt: string
+  startedAt: string | null
+  completedAt: string | null
+  updatedAt: string
+}
+
+export interface GenerationTaskFilter {
+  status?: GenerationTaskStatus
+  kind?: GenerationTaskKind
+  limit?: number
+}
+
+export type GenerationOutcome = { result: JsonRecord } | { error: string }
+
+/** The task waits for a result that the cloud already has: nothing is submitted or charged again. */
+export const CLOUD_TASK_RECOVERY_REQUIRED =
+  '[CLOUD_TASK_RECOVERY_REQUIRED] Desktop tracking was interrupted. Recover the existing cloud result without generating or charging again.'
+
+export const DESKTOP_GENERATION_INTERRUPTED =
+  '[DESKTOP_GENERATION_INTERRUPTED] Desktop tracking stopped. This does not confirm a provider failure or a credit refund.'
+
+export const PROMPT_GENERATION_INTERRUPTED =
+  '[PROMPT_GENERATION_INTERRUPTED] Prompt generation was interrupted. Generate again to start a new request.'
+
+/** What earlier versions wrote for every interrupted task. */
+export const LEGACY_DESKTOP_INTERRUPTED = 'Desktop process stopped before generation completed.'
