@@ -15,3 +15,17 @@ export { WorldAssetGenerationStateRepository } from './world-asset-generation-st
 export type { WorldAssetSelection } from './world-assets'
 export { collectBundleBlobHashes } from './world-bundle-contents'
 export { WorldRepository } from './world-repository'
+export {
+  AssistantHistoryRepository,
+  type AssistantConversationState,
+  type ConversationJournal,
+} from './assistant-history-repository'
+export { CanvasMediaVersionRepository } from './canvas-media-version-repository'
+export { GenerationTaskRepository } from './generation-task-repository'
+export { LocalSettingsRepository } from './local-settings-repository'
+export { toOwnerKey } from './owner-key'
+export { isSecretKey, redactSecrets, redactSignedUrls } from './secret-redaction'
+export { ShotCreativeRepository } from './shot-creative-repository'
+export { ShotRepository } from './shot-repository'
+export { SkillRuntimeRepository } from './skill-runtime-repository'
+export { SyncOperationRepository } from './sync-operation-repository'

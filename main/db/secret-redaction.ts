@@ -1,0 +1,39 @@
+import { isRecord } from '#schema/record-reading'
+
+const SECRET_KEY = /^(?:api.?key|authorization|access.?token|refresh.?token|secret|password)$/i
+const URL = /https?:\/\/[^\s"<>]+/gi
+const SIGNED_URL = /[?&](?:token|signature|x-amz-signature|x-goog-signature)=/i
+
+/** Whether a member of that name holds a credential. */
+export function isSecretKey(key: string): boolean {
+  return SECRET_KEY.test(key)
+}
+
+/** An address that carries its own access right opens the media for anyone who reads it, and only for a while. */
+export function redactSignedUrls(text: string): string {
+  return text.replace(URL, (url) => (SIGNED_URL.test(url) ? '[expiring media URL omitted; read the asset again]' : url))
+}
+
+/** The value without credentials and signed addresses, those inside JSON texts included. All else stays as it is. */
+export function redactSecrets(value: unknown): unknown {
+  if (typeof value === 'string') return redactText(value)
+  if (Array.isArray(value)) return value.map(redactSecrets)
+  if (!isRecord(value)) return value
+  return Object.fromEntries(
+    Object.entries(value)
+      .filter(([key]) => !isSecretKey(key))
+      .map(([key, item]) => [key, redactSecrets(item)]),
+  )
+}
+
+function redactText(text: string): string {
+  if (!/^\s*[[{]/.test(text)) return redactSignedUrls(text)
+  let parsed: unknown
+  try {
+    parsed = JSON.parse(text)
+  } catch {
+    return redactSignedUrls(text)
+  }
+  const redacted = JSON.stringify(redactSecrets(parsed))
+  return redacted === JSON.stringify(parsed) ? text : redacted
+}
