@@ -3,6 +3,9 @@ import { findNormaliserFault } from '../hostile-values'
 import { isRecord, toList, toRecord } from '../record-reading'
 import { type BibleSourceScript, normalizeGeneratedScriptDirectorBible } from './director-bible'
 import { type DirectedShot, synchronizeGeneratedScriptShotDirectorPlan } from './director-plan'
+import { normalizeDirectorStageData } from './director-stage'
+import { createDirectorStageCamera, createDirectorStageObject } from './director-stage-editing'
+import { createDirectorStageCameraMotionKeyframes, createDirectorStageObjectPathKeyframes } from './director-stage-motion'
 import { createDefaultShotGenerationContract, normalizeShotGenerationContract } from './shot-generation-contract'
 import { type LinkedScript, reconcileGeneratedScriptShotLinks } from './shot-links'
 
@@ -31,6 +34,36 @@ const storyboard = reconcileGeneratedScriptShotLinks({
   shots: [0, 1, 2].map((position) => ({ ...shot, id: `shot_${position}`, index: position + 1 })),
   shotLinks: [],
 })
+const actor = {
+  ...createDirectorStageObject('actor', 'boy', 0, '林雨'),
+  worldBinding: { kind: 'character', entityId: 'character_1', entityRevision: 2 },
+}
+const camera = createDirectorStageCamera({ position: [0, 2, 10], target: [0, 1, 0], fov: 40 }, 'Cam 1')
+const stage = normalizeDirectorStageData({
+  worldId: 'world_1',
+  stage: { panorama: { imageUrl: 'tovan://blob/x', name: 'Harbour', rotation: 1, radius: 80 } },
+  objects: [actor, createDirectorStageObject('primitive', 'table', 1, 'Desk')],
+  cameras: [camera],
+  activeCameraId: camera.id,
+  timeline: {
+    duration: 6,
+    loop: false,
+    keyframes: [
+      ...createDirectorStageObjectPathKeyframes(
+        createDirectorStageObject('actor', 'boy', 0, 'x'),
+        [
+          [0, 0, 0],
+          [0, 0, 1],
+        ],
+        6,
+      ).map((keyframe) => ({ ...keyframe, targetId: actor.id })),
+      ...createDirectorStageCameraMotionKeyframes(camera, 6, 'orbit_left'),
+    ],
+  },
+  captures: [
+    { blobHash: 'sha256:a', cameraId: camera.id, capturedAt: '2024-01-01T00:00:00.000Z', width: 1920, height: 1080, outputWindowId: 'w' },
+  ],
+})
 
 const records: { name: string; sample: unknown; normalize: (value: unknown) => unknown }[] = [
   { name: 'shot generation contract', sample: contract, normalize: (value) => normalizeShotGenerationContract(value) },
@@ -51,6 +84,7 @@ const records: { name: string; sample: unknown; normalize: (value: unknown) => u
       return reconcileGeneratedScriptShotLinks({ shots: numbered, shotLinks } as unknown as LinkedScript)
     },
   },
+  { name: 'director stage', sample: stage, normalize: (value) => normalizeDirectorStageData(value) },
 ]
 
 for (const { name, sample, normalize } of records) {
