@@ -37,17 +37,16 @@ export class CanvasDocumentRepository {
 
   /** Overwrites whatever revision is stored, but never a text that can't be read. */
   save(projectId: string, document: JsonRecord): VersionedCanvasDocument {
-    const row = this.#db
-      .prepare<unknown[], { revision: number }>(
-        `INSERT INTO canvas_documents (project_id, document_json, updated_at, revision) VALUES (@projectId, @text, @now, 1)
-         ON CONFLICT (project_id) DO UPDATE SET
-           document_json = excluded.document_json, updated_at = excluded.updated_at, revision = revision + 1
-         WHERE CASE WHEN json_valid(document_json) THEN json_type(document_json) = 'object' END
-         RETURNING revision`,
+    const stored = this.#db
+      .prepare<unknown[], { revision: number; isReadable: number }>(
+        `SELECT revision, CASE WHEN json_valid(document_json) THEN json_type(document_json) = 'object' ELSE 0 END AS isReadable
+         FROM canvas_documents WHERE project_id = ?`,
       )
-      .get({ projectId, text: toDocumentText(document), now: timestamp() })
-    if (!row) throw unreadable(projectId)
-    return { document, revision: row.revision }
+      .get(projectId)
+    if (stored?.isReadable === 0) throw unreadable(projectId)
+    const { saved, snapshot } = this.saveIfRevision(projectId, document, stored?.revision ?? 0)
+    if (!saved || !snapshot) throw new Error(`Canvas document ${projectId} could not be read after save.`)
+    return snapshot
   }
 
   /** Saves only over the revision that the writer has seen; 0 means that it has seen none. */
