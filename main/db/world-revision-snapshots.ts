@@ -1,5 +1,5 @@
 import { isBlobHash } from '#schema/blob-hash'
-import { type JsonRecord, readString } from '#schema/record-reading'
+import { readString, toRecord } from '#schema/record-reading'
 import {
   type ArrivingAttachment,
   type ArrivingWorldBundle,
@@ -80,11 +80,12 @@ export function recordVoiceRevision(connection: WorldConnection, character: Char
 }
 
 /** Where a voice profile names its sample; the later two keys are older forms. */
-export function voiceSampleBlobHashes(voiceProfile: JsonRecord): string[] {
-  return [voiceProfile.sampleBlobHash, voiceProfile.voiceSampleBlobHash, voiceProfile.blobHash].filter(isBlobHash)
+export function voiceSampleBlobHashes(voiceProfile: unknown): string[] {
+  const { sampleBlobHash, voiceSampleBlobHash, blobHash } = toRecord(voiceProfile)
+  return [sampleBlobHash, voiceSampleBlobHash, blobHash].filter(isBlobHash)
 }
 
-export function voiceSampleBlobHash(voiceProfile: JsonRecord): string | undefined {
+export function voiceSampleBlobHash(voiceProfile: unknown): string | undefined {
   return voiceSampleBlobHashes(voiceProfile)[0]
 }
 
