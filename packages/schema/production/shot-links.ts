@@ -21,6 +21,14 @@ export interface LinkedScript {
   shotLinks?: GeneratedScriptShotLink[]
 }
 
+interface BoundLink {
+  item: JsonRecord
+  from: LinkedShot
+  to: LinkedShot
+  /** Its own id names shots that are gone. */
+  rebased: boolean
+}
+
 /** One link for every two consecutive shots: the stored one, else a fallback that asks for a review. */
 export function resolveGeneratedScriptShotLinks(script: LinkedScript): GeneratedScriptShotLink[] {
   const findLink = createLinkLookup(script)
@@ -45,20 +53,7 @@ export function findGeneratedScriptShotLinks(
 
 /** The stored or model-written links that still join two consecutive shots. */
 export function normalizeGeneratedScriptShotLinks(value: unknown, shots: readonly LinkedShot[]): GeneratedScriptShotLink[] {
-  const items = toList(value)
-  const shotsById = new Map(shots.map((shot) => [shot.id, shot]))
-  const shotsByIndex = new Map(shots.map((shot) => [shot.index, shot]))
-  const nextShots = new Map(shots.map((shot, position) => [shot, shots[position + 1]]))
-  const rebased = isLegacyRebasedShotLinkSequence(items, shots, shotsById)
-  const links = new Map<LinkedShot, GeneratedScriptShotLink>()
-  for (const [position, item] of items.entries()) {
-    if (!isRecord(item)) continue
-    const from = rebased ? shots[position] : resolveEndpointShot(item, 'from', shotsById, shotsByIndex)
-    const to = rebased ? shots[position + 1] : resolveEndpointShot(item, 'to', shotsById, shotsByIndex)
-    if (!from || !to || nextShots.get(from) !== to || links.has(from)) continue
-    links.set(from, normalizeLink(item, from, to, rebased))
-  }
-  return [...links.values()]
+  return [...bindStoredLinks(value, shots).values()].map(normalizeLink)
 }
 
 /**
@@ -127,16 +122,35 @@ export function synchronizeShotLinkTransitions<S extends LinkedShot>(shots: read
   })
 }
 
-/** The link at a position joins the shot there to the next one. */
+/** The link at a position joins the shot there to the next one. It is made when it is asked for. */
 function createLinkLookup({ shots, shotLinks }: LinkedScript): (position: number) => GeneratedScriptShotLink | undefined {
-  const stored = new Map(normalizeGeneratedScriptShotLinks(shotLinks, shots).map((link) => [link.fromShotId, link]))
+  const stored = bindStoredLinks(shotLinks, shots)
   return (position) => {
     const [from, to] = [shots[position], shots[position + 1]]
-    return from && to && (stored.get(from.id) ?? createFallbackGeneratedScriptShotLink(from, to))
+    if (!from || !to) return undefined
+    const link = stored.get(from)
+    return link ? normalizeLink(link) : createFallbackGeneratedScriptShotLink(from, to)
   }
 }
 
-function normalizeLink(item: JsonRecord, from: LinkedShot, to: LinkedShot, rebased: boolean): GeneratedScriptShotLink {
+/** The first stored link of every cut, by the shot before it. */
+function bindStoredLinks(value: unknown, shots: readonly LinkedShot[]): Map<LinkedShot, BoundLink> {
+  const items = toList(value)
+  const shotsById = new Map(shots.map((shot) => [shot.id, shot]))
+  const shotsByIndex = new Map(shots.map((shot) => [shot.index, shot]))
+  const nextShots = new Map(shots.map((shot, position) => [shot, shots[position + 1]]))
+  const rebased = isLegacyRebasedShotLinkSequence(items, shots, shotsById)
+  const links = new Map<LinkedShot, BoundLink>()
+  for (const [position, item] of items.entries()) {
+    if (!isRecord(item)) continue
+    const from = rebased ? shots[position] : resolveEndpointShot(item, 'from', shotsById, shotsByIndex)
+    const to = rebased ? shots[position + 1] : resolveEndpointShot(item, 'to', shotsById, shotsByIndex)
+    if (from && to && nextShots.get(from) === to && !links.has(from)) links.set(from, { item, from, to, rebased })
+  }
+  return links
+}
+
+function normalizeLink({ item, from, to, rebased }: BoundLink): GeneratedScriptShotLink {
   const builtId = createShotLinkId(from.id, to.id)
   const storedId = rebased ? undefined : readString(item, 'id')
   const transition = normalizeTransitionBoundary(item.transition, inferSharedTransition(from, to))
