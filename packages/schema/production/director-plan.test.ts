@@ -1,6 +1,11 @@
 import { expect, test } from 'vitest'
 import { type BibleSourceScript, normalizeGeneratedScriptDirectorBible, resolveGeneratedScriptDirectorBible } from './director-bible'
-import { defaultReferenceStrategy, defaultTransitionIntent, synchronizeGeneratedScriptShotDirectorPlan } from './director-plan'
+import {
+  adoptProductionShotContract,
+  defaultReferenceStrategy,
+  defaultTransitionIntent,
+  synchronizeGeneratedScriptShotDirectorPlan,
+} from './director-plan'
 import { createDefaultShotGenerationContract } from './shot-generation-contract'
 
 const script: BibleSourceScript = {
@@ -71,6 +76,18 @@ test("a plan without frames takes the contract's states, and an explicit speech 
   })
   expect(shot.directorPlan).toMatchObject({ openingFrame: 'at the door', lastFrameState: 'inside' })
   expect(shot.generationContract.audio.speech).toBe(true)
+})
+
+test("an accepted take's end state outlives the frame that was planned", () => {
+  const planned = synchronizeGeneratedScriptShotDirectorPlan({
+    visualDescription: 'She enters.',
+    directorPlan: { openingFrame: 'at the door', closingFrame: 'inside', lastFrameState: 'inside' },
+  })
+  const continuity = { incomingState: 'at the door', outgoingState: 'on her knees' }
+  const adopted = adoptProductionShotContract(planned, { ...planned.generationContract, continuity })
+  const { directorPlan, generationContract } = synchronizeGeneratedScriptShotDirectorPlan(adopted)
+  expect(generationContract.continuity).toEqual(continuity)
+  expect(directorPlan).toMatchObject({ openingFrame: 'at the door', closingFrame: 'on her knees', lastFrameState: 'on her knees' })
 })
 
 test('the default strategy and intent are written in the language asked for', () => {

@@ -96,6 +96,24 @@ export function synchronizeGeneratedScriptShotDirectorPlan<S extends DirectedSho
   return { ...shot, directorPlan, generationContract: { ...generationContract, continuity }, speechMode }
 }
 
+/**
+ * Takes over the contract of the production shot, which an accepted take may have changed. The states in it replace the
+ * plan's older frames, or the next synchronisation would bring those back.
+ */
+export function adoptProductionShotContract<S extends DirectedShot>(shot: S, generationContract: ShotGenerationContract) {
+  const plan = resolveGeneratedScriptShotDirectorPlan(shot)
+  const openingFrame = toText(generationContract.continuity.incomingState) || plan.openingFrame
+  const closingFrame = toText(generationContract.continuity.outgoingState) || plan.closingFrame
+  const directorPlan = {
+    ...plan,
+    openingFrame,
+    firstFrameState: plan.firstFrameState === plan.openingFrame ? openingFrame : plan.firstFrameState,
+    closingFrame,
+    lastFrameState: plan.lastFrameState === plan.closingFrame ? closingFrame : plan.lastFrameState,
+  }
+  return synchronizeGeneratedScriptShotDirectorPlan({ ...shot, directorPlan, generationContract })
+}
+
 export function normalizeGeneratedScriptShotGenerationMode(value: unknown): GeneratedScriptShotGenerationMode {
   return isOneOf(GENERATED_SCRIPT_SHOT_GENERATION_MODES, value) ? value : 'multi_reference'
 }
