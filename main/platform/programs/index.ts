@@ -1,0 +1,5 @@
+export { endProgram, startProgram } from './child-program'
+export { findFfmpeg } from './find-ffmpeg'
+export { findProgram } from './find-program'
+export { installCommand } from './install-command'
+export { type ProgramResult, runProgram } from './run-program'

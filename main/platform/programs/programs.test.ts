@@ -1,0 +1,102 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { chmodSync, mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { endProgram, findFfmpeg, findProgram, runProgram, startProgram } from './index'
+
+let folder: string
+
+beforeEach(() => {
+  folder = realpathSync(mkdtempSync(join(tmpdir(), 'programs-')))
+})
+
+afterEach(() => {
+  vi.unstubAllEnvs()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+function program(path: string): string {
+  mkdirSync(join(folder, path, '..'), { recursive: true })
+  writeFileSync(join(folder, path), '#!/bin/sh\n')
+  chmodSync(join(folder, path), 0o755)
+  return join(folder, path)
+}
+
+/** A parent whose own child, like the parent itself, ignores the request to end; both process ids are printed. */
+const STUBBORN_FAMILY = `
+  process.on('SIGTERM', () => {})
+  const child = require('node:child_process').spawn(process.execPath,
+    ['-e', 'process.on("SIGTERM", () => {}); console.log(process.pid); setInterval(() => {}, 1000)'], { stdio: ['ignore', 'pipe', 'ignore'] })
+  child.stdout.once('data', (pid) => console.log(process.pid + ' ' + String(pid).trim()))
+  setInterval(() => {}, 1000)
+`
+
+async function firstLine(stdout: NodeJS.ReadableStream): Promise<string> {
+  const [chunk] = await once(stdout, 'data')
+  return String(chunk).trim()
+}
+
+async function expectGone(pids: string[]): Promise<void> {
+  for (const pid of pids) await vi.waitFor(() => expect(() => process.kill(Number(pid), 0)).toThrow('ESRCH'), 10_000)
+}
+
+test('a configured path wins over PATH, and a folder or a missing file there is passed over', () => {
+  const onPath = program('bin/tool')
+  const configured = program('elsewhere/other-tool')
+  vi.stubEnv('PATH', join(folder, 'bin'))
+  expect(findProgram('tool', ` ${configured} `)).toBe(configured)
+  expect(findProgram('tool', join(folder, 'elsewhere'))).toBe(onPath)
+  expect(findProgram('tool', join(folder, 'missing'))).toBe(onPath)
+})
+
+test('relative folders on PATH and files that cannot be run are not searched', () => {
+  program('tool-in-working-folder')
+  writeFileSync(join(folder, 'data-file'), '')
+  vi.stubEnv('PATH', `.::${folder}`)
+  const before = process.cwd()
+  process.chdir(folder)
+  try {
+    expect(findProgram('tool-in-working-folder')).toBe(join(folder, 'tool-in-working-folder'))
+    expect(findProgram('data-file')).toBeNull()
+    vi.stubEnv('PATH', '.:')
+    expect(findProgram('tool-in-working-folder')).toBeNull()
+  } finally {
+    process.chdir(before)
+  }
+})
+
+test('ffmpeg is taken from its setting', () => {
+  const ffmpeg = program('my-ffmpeg')
+  vi.stubEnv('TOVAN_FFMPEG_PATH', ffmpeg)
+  expect(findFfmpeg()).toBe(ffmpeg)
+})
+
+test('ending a program ends everything that it started, also what ignores the request', async () => {
+  const parent = startProgram(process.execPath, ['-e', STUBBORN_FAMILY])
+  const pids = (await firstLine(parent.stdout)).split(' ')
+  expect(pids).toHaveLength(2)
+  await Promise.all([endProgram(parent), endProgram(parent)])
+  await expectGone(pids)
+})
+
+test('running programs end with the process that started them', async () => {
+  const script = join(folder, 'starter.ts')
+  writeFileSync(
+    script,
+    `import { startProgram } from ${JSON.stringify(join(import.meta.dirname, 'index.ts'))}
+     startProgram(process.execPath, ['-e', ${JSON.stringify(STUBBORN_FAMILY)}]).stdout.once('data', (pids) => {
+       process.stdout.write(pids, () => process.exit())
+     })`,
+  )
+  const starter = spawn(process.execPath, ['--import', 'tsx', script], { stdio: ['ignore', 'pipe', 'inherit'] })
+  await expectGone((await firstLine(starter.stdout)).split(' '))
+})
+
+test('a program that hangs is given up at its limit, a missing one at once', async () => {
+  await expect(runProgram(process.execPath, ['-e', 'setInterval(() => {}, 1000)'], { limitMs: 200 })).rejects.toThrow('200 ms')
+  await expect(runProgram(join(folder, 'missing'), [])).rejects.toThrow('ENOENT')
+  const result = await runProgram(process.execPath, ['-e', 'console.log("ü"); console.error("bad"); process.exit(3)'])
+  expect(result).toEqual({ code: 3, stdout: 'ü\n', stderr: 'bad\n' })
+})
