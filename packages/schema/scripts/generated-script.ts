@@ -1,0 +1,184 @@
+import type { DirectorBible } from '../production/director-bible'
+import type { DirectorPlan } from '../production/director-plan'
+import type { ShotGenerationContract, ShotTransitionBoundary } from '../production/shot-generation-contract'
+import type { GeneratedScriptShotLink } from '../production/shot-link-record'
+import type { ScriptSpeechMode } from '../production/speech-mode'
+import type { VoiceDirection } from '../production/voice-direction'
+import { isRecord } from '../record-reading'
+import type { WorldAssetKind } from '../records/world'
+import type { SpreadsheetSource } from './spreadsheet-source'
+
+/**
+ * The storyboard of a project. A model answer or a spreadsheet gives one editorial shot for each storyboard row.
+ * Grouping turns `shots` into generation units and keeps the rows in `editorialShots`; older grouped scripts have the
+ * rows only as the timeline segments of their units. `resolveGeneratedScriptEditorialShots` reads the rows of any script.
+ *
+ * All lengths and times are seconds. A text that is absent and one that is blank mean the same.
+ */
+export interface GeneratedScript {
+  title: string
+  genre?: string
+  /** The running time as a text, such as "2m 5s". */
+  durationSuggestion?: string
+  tone?: string
+  summary: string
+  storyContext?: { setting: string; visualStyle: string; narrativeConstraints: string[] }
+  directorBible?: DirectorBible
+  characters: GeneratedScriptAsset[]
+  scenes: GeneratedScriptAsset[]
+  props: GeneratedScriptAsset[]
+  shots: GeneratedScriptShot[]
+  editorialShots?: GeneratedScriptShot[]
+  shotLinks?: GeneratedScriptShotLink[]
+}
+
+/** A character, scene or prop that the shots use. */
+export interface GeneratedScriptAsset {
+  id: string
+  kind: WorldAssetKind
+  name: string
+  /** The name that the script gave it before it was bound to something in the world. */
+  proposedName?: string
+  aliases?: string[]
+  persona?: string
+  subjectForm?: 'human' | 'animal' | 'humanoid' | 'creature' | 'robot' | 'unknown'
+  species?: string
+  gender?: 'male' | 'female'
+  voiceDirection?: VoiceDirection
+  summary: string
+  visualDescription: string
+  clothing?: string
+  /** From 1 to 5. */
+  visualWeight: number
+  imagePrompt: string
+  sourceEvidence: string[]
+  independentIdentity: boolean
+  /** An entity of the world that the asset may be; `confidence` runs from 0 to 1. */
+  worldMatch?: { entityId: string; confidence: number; reason?: string }
+  /** The world, its entity and the attachment that the asset became. */
+  promotedWorldId?: string
+  promotedEntityId?: string
+  promotedAssetId?: string
+  draftAssetId?: string
+  draftWorldId?: string
+  /** The canvas nodes that show it. */
+  worldAssetWindowId?: string
+  imageWindowId?: string
+  imageBlobHash?: string
+  imageUrl?: string
+  generationStatus?: 'idle' | 'queued' | 'generating' | 'complete' | 'failed'
+  generationError?: string
+}
+
+/** An editorial shot is one cut of the finished edit, a generation unit is one clip that plays one or more of them. */
+export type ScriptShotUnitRole = 'editorial_shot' | 'generation_unit'
+
+export type FinalPromptSource = 'generated' | 'user' | 'optimized'
+export type FinalPromptStatus = 'pending' | 'ready' | 'stale'
+
+export interface GeneratedScriptShot {
+  id: string
+  /** What the shot stands for in the source, through grouping and renumbering. */
+  sourceUnitId?: string
+  unitRole?: ScriptShotUnitRole
+  sceneNo?: number
+  /** Its position in the list, counted from 1. */
+  index: number
+  /** The length that the video model is asked for. */
+  durationSeconds: number
+  /** How long it plays in the cut. */
+  editorialDurationSeconds?: number
+  /** What the clip must visibly achieve. */
+  acceptanceCriteria?: string
+  visualDescription: string
+  shotSize: string
+  lightingMood: string
+  /** The spoken lines with their speakers. */
+  dialogueOrNarration?: string
+  speechMode?: ScriptSpeechMode
+  soundEffect?: string
+  cameraMotion: string
+  emotionChange?: string
+  sourceEvidence?: string[]
+  directorPlan?: Partial<DirectorPlan>
+  requiredAssetNames?: string[]
+  referencedAssetIds: string[]
+  generationContract?: ShotGenerationContract
+  mentionRefs?: GeneratedScriptMentionRef[]
+  /** The video prompt. */
+  finalPrompt?: string
+  finalPromptSource?: FinalPromptSource
+  finalPromptStatus?: FinalPromptStatus
+  finalPromptError?: string
+  finalPromptMentionRefs?: GeneratedScriptMentionRef[]
+  /** What an optimisation replaced, for one undo. */
+  finalPromptPrevious?: PreviousFinalPrompt
+  productionShotId?: string
+  spreadsheetSource?: SpreadsheetSource
+  /** The editorial shots that a generation unit plays, in order. */
+  timelineSegments?: GeneratedScriptTimelineSegment[]
+}
+
+export type PreviousFinalPrompt = Pick<
+  GeneratedScriptShot,
+  'finalPrompt' | 'finalPromptSource' | 'finalPromptStatus' | 'finalPromptMentionRefs' | 'generationContract' | 'speechMode'
+>
+
+/** Something that a shot's prompt names after an "@". */
+export interface GeneratedScriptMentionRef {
+  id: string
+  label: string
+  source: 'script_asset' | 'image_node' | 'world_asset' | 'world_style'
+  kind?: 'character' | 'scene' | 'prop' | 'style' | 'image'
+  scriptAssetId?: string
+  /** The canvas node. */
+  windowId?: string
+  worldId?: string
+  entityId?: string
+  previewUrl?: string
+}
+
+export const SEGMENT_VIEWPOINT_TYPES = ['objective', 'character_pov', 'over_shoulder', 'omniscient', 'insert'] as const
+export type SegmentViewpointType = (typeof SEGMENT_VIEWPOINT_TYPES)[number]
+
+export const SEGMENT_VISUAL_MODES = ['main', 'insert', 'cutaway', 'picture_in_picture', 'split_screen', 'flashback', 'overlay'] as const
+export type SegmentVisualMode = (typeof SEGMENT_VISUAL_MODES)[number]
+
+/** Where and how a generation unit plays one editorial shot. The segments follow each other without gaps, from 0. */
+export interface GeneratedScriptTimelineSegment {
+  sourceShotId: string
+  sourceUnitId?: string
+  sourceShotIndex: number
+  sourceRowNumber?: number
+  startSeconds: number
+  endSeconds: number
+  durationSeconds: number
+  viewpointType: SegmentViewpointType
+  viewpointCharacterName?: string
+  visualMode: SegmentVisualMode
+  visualDescription: string
+  shotSize: string
+  cameraAngle?: string
+  cameraMotion: string
+  directorPlan?: Partial<DirectorPlan>
+  acceptanceCriteria?: string
+  lightingMood?: string
+  /** The editorial shot's emotion change. */
+  performance?: string
+  dialogueOrNarration?: string
+  speechMode: ScriptSpeechMode
+  speakerName?: string
+  soundEffect?: string
+  transitionIn?: ShotTransitionBoundary
+  continuityIn?: string
+  continuityOut?: string
+  requiredAssetNames?: string[]
+  referencedAssetIds?: string[]
+  sourceEvidence?: string[]
+  spreadsheetSource?: SpreadsheetSource
+}
+
+/** Tells a stored script from other data of a canvas node. */
+export function isGeneratedScript(value: unknown): value is GeneratedScript {
+  return isRecord(value) && [value.characters, value.scenes, value.props, value.shots].every(Array.isArray)
+}
