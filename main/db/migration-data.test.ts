@@ -45,8 +45,8 @@ test('keeps the newest active draft of a canvas node', () => {
   insertRows(db, 'world_draft_assets', [
     { ...draft, id: 'tie-a' },
     { ...draft, id: 'tie-b' },
-    { ...draft, id: 'created earlier', created_at: day(1), updated_at: day(2), project_id: 'p2' },
-    { ...draft, id: 'created later', created_at: day(2), updated_at: day(2), project_id: 'p2' },
+    { ...draft, id: 'older by creation', created_at: day(1), updated_at: day(2), project_id: 'p2' },
+    { ...draft, id: 'newest', created_at: day(2), updated_at: day(2), project_id: 'p2' },
     { ...draft, id: 'changed earlier', created_at: day(3), updated_at: day(1), project_id: 'p2' },
     { ...draft, id: 'without project', project_id: null, updated_at: day(1) },
     { ...draft, id: 'without project, newer', project_id: null, updated_at: day(2) },
@@ -58,7 +58,7 @@ test('keeps the newest active draft of a canvas node', () => {
   migrateTo(db, '0005')
   expect(db.prepare("SELECT id FROM world_draft_assets WHERE status = 'dismissed' ORDER BY id").pluck().all()).toEqual([
     'changed earlier',
-    'created earlier',
+    'older by creation',
     'tie-a',
     'without project',
   ])
@@ -77,16 +77,23 @@ test('takes the latest generation state of each world asset from the canvases', 
     node('queued early', 'hero', { queuedAt: day(1), status: 'running' }),
     node('queued late', 'hero', { queuedAt: day(3), status: 'queued', note: '"quoted"' }),
     node('not an object', 'villain', 'running'),
+    node('started late', 'thief', { startedAt: day(4) }),
     node('unknown kind', 'x', {}, 'shared'),
     { ...node('another type', 'x', {}), type: 'text' },
     node('not bound', null as unknown as string, {}),
   ])
-  canvas(db, 'p2', [node('started', 'hero', { startedAt: day(2) }), node('by document', 'inn', {}, 'scene')], day(2))
+  canvas(
+    db,
+    'p2',
+    [node('started', 'hero', { startedAt: day(2) }), node('untimed', 'thief', {}), node('by document', 'inn', {}, 'scene')],
+    day(2),
+  )
   for (const [id, text] of Object.entries(BROKEN_CANVASES)) canvas(db, id, text)
   migrateTo(db, '0009')
   expect(rows(db, 'SELECT * FROM world_asset_generation_states ORDER BY entity_id')).toEqual([
     ['w', 'character', 'hero', 'p1', 'queued late', `{"queuedAt":"${day(3)}","status":"queued","note":"\\"quoted\\""}`, day(1)],
     ['w', 'scene', 'inn', 'p2', 'by document', '{}', day(2)],
+    ['w', 'character', 'thief', 'p1', 'started late', `{"startedAt":"${day(4)}"}`, day(1)],
   ])
 })
 
@@ -227,6 +234,7 @@ test('begins the image history of world assets with the images that are on recor
     { ...snapshot, entity_revision: 2, blob_hash: 'second', created_at: day(2) },
     { ...snapshot, entity_revision: 2, blob_hash: 'first', asset_role: 'voice_profile' },
     { ...snapshot, entity_revision: 1, blob_hash: 'first', entity_id: 'gone' },
+    { entity_kind: 'scene', entity_id: 'inn', asset_role: 'scene_ref', entity_revision: 1, blob_hash: 'first', created_at: day(9) },
   ])
   migrateTo(db, '0021')
   expect(
@@ -237,7 +245,7 @@ test('begins the image history of world assets with the images that are on recor
   ).toEqual([
     ['hero', 'first', 'generated', null, 'A hero', 0, day(1)],
     ['hero', 'second', 'generated', null, 'A later hero', 1, day(2)],
-    ['inn', 'first', 'generated', null, 'A hero', 0, day(2)],
+    ['inn', 'first', 'generated', null, 'A hero', 0, day(9)],
     ['inn', 'unreadable', 'generated', null, null, 1, day(3)],
     ['unrecorded', 'import', 'uploaded', '', null, 1, day(5)],
   ])
