@@ -1,0 +1,3 @@
+export { type AppInfo, readAppInfo } from './app-info'
+export { AppLife, type AppLifeEvents } from './app-life'
+export { appDataFolder, downloadsFolder, temporaryFolder } from './system-folders'

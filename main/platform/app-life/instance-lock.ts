@@ -1,0 +1,97 @@
+import { createHash } from 'node:crypto'
+import { mkdirSync, rmSync } from 'node:fs'
+import { createConnection, createServer, type Server } from 'node:net'
+import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import Database from 'better-sqlite3'
+
+/** The longest path that every system accepts for a local socket. */
+const MAX_SOCKET_PATH = 100
+
+/** How long a second start waits for a first one that answers no more because it is about to end. */
+const TAKE_OVER_MS = 30_000
+
+/**
+ * The right to be the only running program on a user-data folder. It rests on the operating system's lock on a
+ * database file, which ends with the process however that ends, and which two processes never get at once.
+ */
+export class InstanceLock {
+  readonly #database: Database.Database
+  readonly #server: Server
+
+  private constructor(database: Database.Database, server: Server) {
+    this.#database = database
+    this.#server = server
+  }
+
+  /**
+   * Gives null when another process holds the lock and has been told of this start. While the other one is quitting,
+   * it answers no more: then this waits for its end and takes over.
+   */
+  static async take(userDataFolder: string, onSecondStart: () => void): Promise<InstanceLock | null> {
+    mkdirSync(userDataFolder, { recursive: true })
+    const address = noticeAddress(userDataFolder)
+    const giveUpAt = performance.now() + TAKE_OVER_MS
+    do {
+      const database = lockFile(join(userDataFolder, 'instance.lock'))
+      if (database) return new InstanceLock(database, listenForSecondStarts(address, onSecondStart))
+      if (await tellFirstInstance(address, giveUpAt - performance.now())) return null
+      await delay(50 + Math.random() * 50)
+    } while (performance.now() < giveUpAt)
+    return null
+  }
+
+  /** From here on a second start waits for the end of this process instead of handing itself over. */
+  stopAnswering(): void {
+    this.#server.close()
+  }
+
+  release(): void {
+    this.stopAnswering()
+    this.#database.close()
+  }
+}
+
+function lockFile(path: string): Database.Database | null {
+  const database = new Database(path, { timeout: 0 })
+  try {
+    database.exec('BEGIN IMMEDIATE')
+    return database
+  } catch (error) {
+    database.close()
+    if (error instanceof Database.SqliteError && error.code === 'SQLITE_BUSY') return null
+    throw error
+  }
+}
+
+function noticeAddress(userDataFolder: string): string {
+  const key = createHash('sha256').update(userDataFolder).digest('hex').slice(0, 24)
+  if (process.platform === 'win32') return `\\\\.\\pipe\\tovan-studio-${key}`
+  const inFolder = join(userDataFolder, 'instance.sock')
+  return Buffer.byteLength(inFolder) <= MAX_SOCKET_PATH ? inFolder : `/tmp/tovan-studio-${key}.sock`
+}
+
+function listenForSecondStarts(address: string, onSecondStart: () => void): Server {
+  // Whoever holds the lock is alone, so a socket that is still there belongs to a process that was killed.
+  if (process.platform !== 'win32') rmSync(address, { force: true })
+  const server = createServer((socket) => {
+    socket.on('error', () => {})
+    socket.end('told')
+    onSecondStart()
+  })
+  server.on('error', (error) => console.warn('[TovanStudio][app] second starts will not be noticed', error))
+  server.listen(address)
+  server.unref()
+  return server
+}
+
+/** A first instance that is busy answers late. */
+function tellFirstInstance(address: string, limitMs: number): Promise<boolean> {
+  return new Promise((resolve) => {
+    const socket = createConnection(address)
+    socket.setTimeout(Math.max(limitMs, 1), () => socket.destroy())
+    socket.once('data', () => resolve(true))
+    socket.once('error', () => resolve(false))
+    socket.once('close', () => resolve(false))
+  })
+}
