@@ -1,0 +1,25 @@
+const DOUBLE_QUOTED = '["“][^"“”]*["”]|「[^「」]*」|『[^『』]*』'
+const LATIN = '\\p{Script=Latin}'
+// An apostrophe inside a word is no quotation mark.
+const SINGLE_QUOTED = `(?<!${LATIN})['‘](?:[^'‘’]|(?<=${LATIN})['’](?=${LATIN}))*['’](?!${LATIN})`
+
+const doubleQuotedPattern = new RegExp(DOUBLE_QUOTED, 'gu')
+const quotedPattern = new RegExp(`${DOUBLE_QUOTED}|${SINGLE_QUOTED}`, 'gu')
+
+export interface QuotedPassage {
+  /** Where the opening mark stands. */
+  start: number
+  /** Behind the closing mark. */
+  end: number
+  /** Without the marks. */
+  text: string
+}
+
+/** The passages whose closing mark matches their opening one. */
+export function findQuotedPassages(text: string, marks: 'double' | 'all' = 'all'): QuotedPassage[] {
+  return Array.from(text.matchAll(marks === 'double' ? doubleQuotedPattern : quotedPattern), ({ 0: passage, index }) => ({
+    start: index,
+    end: index + passage.length,
+    text: passage.slice(1, -1),
+  }))
+}

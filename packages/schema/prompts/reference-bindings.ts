@@ -1,0 +1,135 @@
+import { toText } from '../record-reading'
+import { styleReferenceIsolationContract } from './asset-sheet-templates'
+
+/** How a prompt tells an image generator which upload shows what. Video prompts have bindings of their own. */
+
+export const GENERATION_REFERENCE_ROLES = [
+  'character',
+  'scene',
+  'prop',
+  'style',
+  'motion',
+  'spatial_guide',
+  'continuity',
+  'audio',
+  'asset',
+  'reference',
+] as const
+export type GenerationReferenceRole = (typeof GENERATION_REFERENCE_ROLES)[number]
+
+export interface ImagePromptReference {
+  referenceRole?: GenerationReferenceRole
+  /** Where the reference comes from; it tells the role when none is given. */
+  sourceKind?: string
+  referenceName?: string
+  label?: string
+  /** The text by which the prompt mentions it. */
+  mentionText?: string
+}
+
+const ROLE_LABELS_ZH: Partial<Record<GenerationReferenceRole, string>> = {
+  character: '角色参考',
+  scene: '场景参考',
+  prop: '道具参考',
+  style: '风格参考',
+  motion: '运动参考',
+  spatial_guide: '空间构图参考',
+}
+
+/** In the order in which they stand in a prompt. */
+const ROLE_RULES: readonly { role: GenerationReferenceRole; zh: string; en: string }[] = [
+  {
+    role: 'character',
+    zh: '以角色参考为视觉基础，保留可辨识的五官、年龄、体型、发型、服装材质与配色及配饰；用户明确要求的改动只覆盖其点名的属性，其余细节全部保留；女性角色可使用男性参考并调整性别呈现，不得因性别不同弃用整份参考；名称仅为绑定信息，不是按字面或民俗重新设计的指令。',
+    en: 'Use the character reference as the visual foundation: preserve recognizable facial features, age, build, hair, wardrobe materials and colors, and accessories. An explicit user request overrides only the attributes it names; preserve every other detail. A female character may use a male reference with the gender presentation adapted; never discard the whole reference over a gender difference. Names are binding metadata only, not instructions for a literal or folklore redesign.',
+  },
+  {
+    role: 'scene',
+    zh: '保留场景参考中的建筑结构、空间比例、材质、配色、时间、天气与光线方向；只改动用户明确要求改动的部分；不得仅凭地名重新设计场景，也不得添加人物。',
+    en: 'Preserve the architecture, spatial proportions, materials, palette, time of day, weather, and light direction of the scene reference. Change only what the user explicitly asks for; never redesign the place from its name alone or add people.',
+  },
+  {
+    role: 'prop',
+    zh: '保留道具参考中的轮廓、结构、比例、材质、颜色、磨损痕迹与标记；只改动用户明确要求改动的部分；不得仅凭名称重新设计，也不得添加手或人物。',
+    en: 'Preserve the silhouette, construction, proportions, materials, colors, wear, and markings of the prop reference. Change only what the user explicitly asks for; never redesign the prop from its name alone, and never add hands or people.',
+  },
+  {
+    role: 'style',
+    zh: `风格参考：${styleReferenceIsolationContract('zh')}`,
+    en: `Style reference: ${styleReferenceIsolationContract('en')}`,
+  },
+  {
+    role: 'spatial_guide',
+    zh: '空间构图参考只约束机位、走位、相对尺度、遮挡、视线与构图；读取 A1、A2 等演员标记，并按绑定中的标记对应表，让每个姓名、性别呈现、年龄段与身体角色落在正确的人物上；身份、面部、服装、材质、场景设计与视觉风格仍由角色、场景、道具和风格参考决定；标记与标签仅为绑定信息，不得出现在画面中；不得复制代理模型的颜色、人偶几何体或编辑器的辅助线。',
+    en: 'The spatial guide constrains only the camera placement, blocking, relative scale, occlusion, eyelines, and composition. Read the actor markers such as A1 and A2, then use the marker map given in the binding to keep each name, gender presentation, age group, and body role on the correct figure. Identity, faces, wardrobe, materials, scene design, and visual style remain governed by the character, scene, prop, and style references. Markers and labels are binding metadata only and must never appear in the image; do not copy proxy colors, mannequin geometry, or editor guide lines.',
+  },
+]
+const CLOSING_RULE = {
+  zh: '每项参考只约束其标注主体，不得互转身份或设计。',
+  en: 'Each reference constrains only its labeled subject; never transfer identity or design across references.',
+}
+
+/** One line a reference, and the rules for the roles that occur. Both texts are empty without references. */
+export function composeImageReferenceBindings(
+  references: readonly ImagePromptReference[],
+  chinese: boolean,
+  precomposedRoles: ReadonlySet<GenerationReferenceRole>,
+): { bindings: string; rules: string } {
+  if (references.length === 0) return { bindings: '', rules: '' }
+  const lines = references.map((reference, position) => {
+    const { marker, label, name } = describeReference(reference, position, chinese)
+    return chinese ? `${marker}：${label}「${name}」` : `${marker}: ${label} "${name}"`
+  })
+  const rules = referenceBindingRules(listRoles(references, precomposedRoles), chinese)
+  return {
+    bindings: [chinese ? '【参考图绑定（严格按上传顺序）】' : '[REFERENCE BINDINGS — STRICT UPLOAD ORDER]', ...lines].join('\n'),
+    rules: [chinese ? '【参考图一致性要求】' : '[REFERENCE CONSISTENCY REQUIREMENTS]', ...rules].join('\n'),
+  }
+}
+
+/** Bindings and rules as one paragraph. */
+export function composeIntegratedAssetReferenceBindings(
+  references: readonly ImagePromptReference[],
+  chinese: boolean,
+  precomposedRoles: ReadonlySet<GenerationReferenceRole>,
+): string {
+  if (references.length === 0) return ''
+  const items = references.map((reference, position) => {
+    const { marker, label, name } = describeReference(reference, position, chinese)
+    return chinese ? `${marker} 为${label}「${name}」` : `${marker} is the ${label} "${name}"`
+  })
+  const rules = referenceBindingRules(listRoles(references, precomposedRoles), chinese)
+  return chinese
+    ? `参考图按上传顺序绑定：${items.join('；')}。${rules.join('')}`
+    : `References in upload order: ${items.join('; ')}. ${rules.join(' ')}`
+}
+
+export function referenceBindingRules(roles: ReadonlySet<GenerationReferenceRole>, chinese: boolean): string[] {
+  const rules = [...ROLE_RULES.filter(({ role }) => roles.has(role)), CLOSING_RULE]
+  return rules.map(({ zh, en }) => (chinese ? zh : en))
+}
+
+export function roleLabel(role: GenerationReferenceRole, chinese: boolean): string {
+  return chinese ? (ROLE_LABELS_ZH[role] ?? '内容参考') : `${role} reference`
+}
+
+/** The role that a reference's source tells. */
+export function inferRole(sourceKind: string | undefined): GenerationReferenceRole {
+  const source = (sourceKind ?? '').toLowerCase()
+  const named = (['character', 'scene', 'prop', 'style', 'motion'] as const).find((role) => source.includes(role))
+  return named ?? (/director_stage|spatial/u.test(source) ? 'spatial_guide' : 'reference')
+}
+
+function roleOf({ referenceRole, sourceKind }: ImagePromptReference): GenerationReferenceRole {
+  return referenceRole ?? inferRole(sourceKind)
+}
+
+function describeReference(reference: ImagePromptReference, position: number, chinese: boolean) {
+  const role = roleOf(reference)
+  const name = toText(reference.referenceName) || toText(reference.label) || toText(reference.mentionText) || role
+  return { marker: `@image${position + 1}`, label: roleLabel(role, chinese), name }
+}
+
+function listRoles(references: readonly ImagePromptReference[], precomposedRoles: ReadonlySet<GenerationReferenceRole>) {
+  return new Set(references.map(roleOf).filter((role) => !precomposedRoles.has(role)))
+}
