@@ -1,0 +1,88 @@
+import { type DirectorPlan, synchronizeGeneratedScriptShotDirectorPlan } from '../production/director-plan'
+import { normalizeShotSizeValue } from '../production/shot-size'
+import type { ScriptSpeechMode } from '../production/speech-mode'
+import { toText, toTexts } from '../record-reading'
+import { normalizeSegmentDuration, resolveGeneratedScriptShotSourceUnitId, roundSeconds, UNPROMPTED_SHOT } from './editorial-shots'
+import type { GeneratedScriptShot, GeneratedScriptTimelineSegment } from './generated-script'
+import type { ShotGroupingSegment } from './shot-grouping-plan'
+
+/** What a plan says about one storyboard row. */
+export type SegmentAnnotation = Partial<ShotGroupingSegment>
+
+/** Places an editorial shot in the clip of a generation unit. */
+export function createTimelineSegment(
+  shot: GeneratedScriptShot,
+  plan: DirectorPlan,
+  annotation: SegmentAnnotation | undefined,
+  startSeconds: number,
+  endSeconds: number,
+): GeneratedScriptTimelineSegment {
+  const spoken = sourceExcerpt(annotation?.spokenContent, shot)
+  const sound = sourceExcerpt(annotation?.soundContent, shot)
+  const dialogue = toText(shot.dialogueOrNarration)
+  // A line stops being speech only when the plan hears that very line as a sound, or it would get lost.
+  const hearsDialogue = sound !== undefined && dialogue.includes(sound)
+  const speechMode = annotation?.speechMode === 'none' && hearsDialogue ? 'none' : readSpeechMode(shot, annotation)
+  const cameraAngle = toText(annotation?.cameraAngle) || plan.cameraAngle
+  const continuity = shot.generationContract?.continuity
+  return {
+    sourceShotId: shot.id,
+    sourceUnitId: resolveGeneratedScriptShotSourceUnitId(shot),
+    sourceShotIndex: shot.index,
+    sourceRowNumber: shot.spreadsheetSource?.rowNumber,
+    startSeconds,
+    endSeconds,
+    durationSeconds: roundSeconds(endSeconds - startSeconds),
+    viewpointType: annotation?.viewpointType ?? 'objective',
+    viewpointCharacterName: toText(annotation?.viewpointCharacterName) || undefined,
+    visualMode: annotation?.visualMode ?? 'main',
+    visualDescription: toText(shot.visualDescription),
+    shotSize: toText(annotation?.shotSize) || normalizeShotSizeValue(shot.shotSize),
+    cameraAngle,
+    cameraMotion: toText(annotation?.cameraMotion) || shot.cameraMotion,
+    directorPlan: { ...plan, cameraAngle },
+    acceptanceCriteria: shot.acceptanceCriteria,
+    lightingMood: toText(shot.lightingMood) || undefined,
+    performance: toText(shot.emotionChange) || undefined,
+    dialogueOrNarration: speechMode === 'none' ? undefined : (spoken ?? (dialogue || undefined)),
+    speechMode,
+    speakerName: toText(annotation?.speakerName) || undefined,
+    // A line that nobody speaks is heard all the same.
+    soundEffect: sound ?? (toText(shot.soundEffect) || (speechMode === 'none' && dialogue) || undefined),
+    transitionIn: annotation?.transitionIn ?? shot.generationContract?.transition.incoming,
+    continuityIn: toText(annotation?.continuityCarry) || toText(continuity?.incomingState) || undefined,
+    continuityOut: toText(continuity?.outgoingState) || undefined,
+    requiredAssetNames: [...new Set(shot.requiredAssetNames)],
+    referencedAssetIds: [...new Set(shot.referencedAssetIds)],
+    sourceEvidence: [...new Set(shot.sourceEvidence)],
+    spreadsheetSource: shot.spreadsheetSource,
+  }
+}
+
+/** A generation unit that plays one editorial shot for the whole length of its clip. */
+export function attachSingleShotTimeline(shot: GeneratedScriptShot, annotation?: SegmentAnnotation): GeneratedScriptShot {
+  const directed = synchronizeGeneratedScriptShotDirectorPlan(shot)
+  const clipSeconds = normalizeSegmentDuration(shot.durationSeconds)
+  const segment = createTimelineSegment(directed, directed.directorPlan, annotation, 0, clipSeconds)
+  return {
+    ...directed,
+    ...UNPROMPTED_SHOT,
+    dialogueOrNarration: segment.dialogueOrNarration,
+    speechMode: segment.speechMode,
+    soundEffect: segment.soundEffect,
+    timelineSegments: [segment],
+  }
+}
+
+/** A planner may choose which words of a shot are spoken or heard, but it can't add any. */
+export function sourceExcerpt(candidate: string | undefined, shot: GeneratedScriptShot): string | undefined {
+  const excerpt = toText(candidate)
+  if (excerpt === '') return undefined
+  const cells = shot.spreadsheetSource?.cells.map((cell) => cell.value) ?? []
+  return toTexts([shot.dialogueOrNarration, shot.soundEffect, ...cells]).some((text) => text.includes(excerpt)) ? excerpt : undefined
+}
+
+function readSpeechMode(shot: GeneratedScriptShot, annotation: SegmentAnnotation | undefined): ScriptSpeechMode {
+  const planned = annotation?.speechMode
+  return planned && planned !== 'none' ? planned : (shot.speechMode ?? 'none')
+}
