@@ -37,16 +37,18 @@ const LOCAL_MODEL_CAPABILITIES = new Map<unknown, ScriptShotGroupingCapabilities
   ['doubao-seedance-2-5-260628', { modelName: 'Seedance 2.5', maxDurationSeconds: 30, recommendedDurationSeconds: 24, maxSegments: 6 }],
 ])
 
-export function normalizeGroupingCapabilities(capabilities: Partial<ScriptShotGroupingCapabilities> = {}): ScriptShotGroupingCapabilities {
+export function normalizeGroupingCapabilities(
+  capabilities?: Partial<ScriptShotGroupingCapabilities> | null,
+): ScriptShotGroupingCapabilities {
   const defaults = DEFAULT_SCRIPT_SHOT_GROUPING_CAPABILITIES
-  const { maxSegments } = capabilities
+  const maxSegments = capabilities?.maxSegments
   const maxDurationSeconds = clamp(
-    Math.round(numberOr(capabilities.maxDurationSeconds, defaults.maxDurationSeconds)),
+    Math.round(numberOr(capabilities?.maxDurationSeconds, defaults.maxDurationSeconds)),
     MIN_GENERATION_SECONDS,
     MAX_MERGED_SHOT_DURATION_SECONDS,
   )
-  const recommendedSeconds = Math.round(numberOr(capabilities.recommendedDurationSeconds, defaults.recommendedDurationSeconds))
-  const modelName = toText(capabilities.modelName)
+  const recommendedSeconds = Math.round(numberOr(capabilities?.recommendedDurationSeconds, defaults.recommendedDurationSeconds))
+  const modelName = toText(capabilities?.modelName)
   return {
     ...(modelName && { modelName }),
     maxDurationSeconds,
@@ -56,7 +58,7 @@ export function normalizeGroupingCapabilities(capabilities: Partial<ScriptShotGr
 }
 
 /** The limits that a plan has to keep, whoever gives them. */
-export function resolveGroupingLimits(capabilities?: Partial<ScriptShotGroupingCapabilities>): ScriptShotGroupingCapabilities {
+export function resolveGroupingLimits(capabilities?: Partial<ScriptShotGroupingCapabilities> | null): ScriptShotGroupingCapabilities {
   return normalizeGroupingCapabilities({ ...DEFAULT_SCRIPT_SHOT_GROUPING_CAPABILITIES, ...capabilities })
 }
 

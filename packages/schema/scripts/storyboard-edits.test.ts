@@ -1,0 +1,73 @@
+import { expect, test } from 'vitest'
+import type { GeneratedScript, GeneratedScriptShot } from './generated-script'
+import { createRainNightScript, createSampleShot } from './sample-scripts'
+import { createRetainedScriptShotGroupingPlan, createScriptShotGroupingRequest, materializeScriptShotGrouping } from './shot-grouping'
+import { readScriptShotGroupingPlan } from './shot-grouping-plan'
+import { carryStoryboardEdits } from './storyboard-edits'
+import { retimeGeneratedScriptTimelineSegment } from './timeline-segments'
+
+/** Rows 1 and 2 in one unit, row 3 alone. */
+function createGroupedScript(): GeneratedScript {
+  const segmentOf = (sourceShotIndex: number) => ({ sourceShotIndex, spokenContent: '孩子，让我避避雨。', speechMode: 'dialogue' })
+  const plan = readScriptShotGroupingPlan({ groups: [{ segments: [segmentOf(1), segmentOf(2)] }, { segments: [{ sourceShotIndex: 3 }] }] })
+  const script = materializeScriptShotGrouping(createRainNightScript(), plan)
+  if (!script) throw new Error('The sample could not be grouped.')
+  return script
+}
+
+function editUnits(edit: (units: GeneratedScriptShot[]) => GeneratedScriptShot[]): GeneratedScript {
+  const before = createGroupedScript()
+  return carryStoryboardEdits(before, { ...before, shots: edit(before.shots) })
+}
+
+const regroup = (script: GeneratedScript) => materializeScriptShotGrouping(script, createRetainedScriptShotGroupingPlan(script))
+
+test('takes an edited unit of one row into its segment and the next grouping', () => {
+  const changes = {
+    visualDescription: '门没有关上。',
+    durationSeconds: 8,
+    dialogueOrNarration: '林夏：等等！',
+    speechMode: 'dialogue',
+  } as const
+  const edited = editUnits(([pair, single]) => (pair && single ? [pair, { ...single, ...changes }] : []))
+  expect(edited.shots[1]?.timelineSegments).toMatchObject([{ ...changes, endSeconds: 8 }])
+  expect(edited.editorialShots?.[2]).toMatchObject({ ...changes, soundEffect: '木门吱呀作响' })
+  expect(createScriptShotGroupingRequest({ script: edited, locale: 'zh' }).sourceText).toContain('visualDescription: 门没有关上。')
+})
+
+test('takes an edited segment into its row, but not what the plan chose for it', () => {
+  const edited = editUnits(([pair, single]) => {
+    const [first, second] = pair?.timelineSegments ?? []
+    if (!pair || !single || !first || !second) return []
+    const retimed = retimeGeneratedScriptTimelineSegment(
+      { ...pair, timelineSegments: [first, { ...second, lightingMood: '灯笼暖光' }] },
+      1,
+      5,
+    )
+    return retimed ? [retimed, single] : []
+  })
+  expect(edited.editorialShots).toMatchObject([
+    { editorialDurationSeconds: 2.5 },
+    { lightingMood: '灯笼暖光', editorialDurationSeconds: 5, dialogueOrNarration: '陈伯：孩子，让我避避雨。' },
+    { editorialDurationSeconds: 4.5 },
+  ])
+})
+
+test('drops the rows of a deleted unit and numbers the others', () => {
+  const edited = editUnits((units) => units.slice(1))
+  expect(edited.editorialShots?.map((row) => [row.id, row.index])).toEqual([['shot-3', 1]])
+  expect(edited.shots[0]?.timelineSegments?.[0]?.sourceShotIndex).toBe(1)
+  expect(regroup(edited)?.shots.map((unit) => unit.id)).toEqual(['shot-3'])
+})
+
+test('adds the row of a new unit where it plays', () => {
+  const added = createSampleShot({ index: 2, id: 'shot-new', unitRole: 'generation_unit' })
+  const edited = editUnits(([pair, single]) => (pair && single ? [pair, added, single] : []))
+  expect(regroup(edited)?.shots.map((unit) => unit.id)).toEqual(['shot-1', 'shot-2', 'shot-new', 'shot-3'])
+})
+
+test('leaves the rows alone when the edit wrote them itself', () => {
+  const before = createGroupedScript()
+  const after = { ...before, editorialShots: before.editorialShots?.slice(0, 1), shots: before.shots.slice(0, 1) }
+  expect(carryStoryboardEdits(before, after)).toEqual(after)
+})
