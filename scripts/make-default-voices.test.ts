@@ -2,9 +2,9 @@ import { createHash } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { DEFAULT_VOICE_CATALOG } from './voice-catalogue'
+import { DEFAULT_VOICE_CATALOG } from '#schema/production/voice-catalogue'
 
-const FOLDER = join(import.meta.dirname, '../../../resources/default-voices')
+const FOLDER = join(import.meta.dirname, '../resources/default-voices')
 
 test('the recordings that ship are those of the catalogue', () => {
   const hashes = DEFAULT_VOICE_CATALOG.map(({ id, relativePath }) => {

@@ -1,0 +1,57 @@
+import { expect, test } from 'vitest'
+import { inferVoiceAgeTag } from './voice-age'
+import { type CharacterVoiceMatchInput, createAutomaticCharacterVoiceProfile, selectDefaultVoice } from './voice-choice'
+import { inferExplicitVoiceGender } from './voice-gender'
+
+const direction = (fields: object) => ({ voiceDirection: { ageGroup: 'unknown', language: 'unknown', traits: [], ...fields } })
+
+const choices: [string, CharacterVoiceMatchInput, string | undefined][] = [
+  ['a little girl', { name: '小女孩' }, 'female-001'],
+  ['the only girl voice, even when it is taken', { name: '小女孩', excludedVoiceIds: ['builtin-voice-female-001'] }, 'female-001'],
+  ['a grandmother, for whom a mature voice stands in', { name: '老奶奶' }, 'female-008'],
+  ['an old man', { name: '老翁' }, 'male-006'],
+  ['a male lead', { name: '男主' }, 'male-026'],
+  ['a second male lead', { name: '男主', excludedVoiceIds: ['builtin-voice-male-026'] }, 'male-001'],
+  ['one of two equal boys', { name: '少年' }, 'male-007'],
+  [
+    'an authoritative Western woman',
+    { name: 'Ada', gender: 'female', dna: direction({ ageGroup: 'mature', language: 'en', traits: ['authoritative'] }) },
+    'female-005',
+  ],
+  ['a male demon', { name: '恶魔', gender: 'male' }, 'male-027'],
+  ['a female demon, for whom there is no monster voice', { name: '恶魔', gender: 'female' }, 'female-003'],
+  ['nobody whose language has no voice', { name: 'Juan', gender: 'male', dna: direction({ language: 'other' }) }, undefined],
+  ['no animal of unknown gender', { name: '阿黄', dna: { subjectForm: 'animal', profile: '他很忠诚' } }, undefined],
+  ['a woman with a dog', { name: 'Ada', dna: { subjectForm: 'human', profile: 'A young English woman and her dog' } }, 'female-005'],
+]
+for (const [who, input, id] of choices) {
+  test(`finds a voice for ${who}`, () => expect(selectDefaultVoice(input)?.id).toBe(id && `builtin-voice-${id}`))
+}
+
+test('notes that no voice was found, and by which rules', () => {
+  const profile = createAutomaticCharacterVoiceProfile({ name: '阿黄' })
+  expect(JSON.stringify(profile)).toBe('{"bindingSource":"automatic","matchRuleVersion":"builtin-voice-v8","status":"unresolved"}')
+})
+
+const ages: [string, string | undefined][] = [
+  ['a middle-aged man', 'mature'],
+  ['an aged king', 'elderly'],
+  ['12岁', 'child'],
+  ['13 years old', 'young'],
+  ['Age: 59', 'mature'],
+  ['年龄：60', 'elderly'],
+  ['1000岁的妖王', undefined],
+  ['300岁的青年', 'young'],
+]
+for (const [text, tag] of ages) test(`reads the age of "${text}"`, () => expect(inferVoiceAgeTag(text)).toBe(tag))
+
+const genders: [string, string | undefined][] = [
+  ['She told him that he was late', undefined],
+  ['a brother of the order', undefined],
+  ['少年女侠', undefined],
+  ['a young Chinese scholar', 'male'],
+  ['a retired scholar', undefined],
+]
+for (const [text, gender] of genders) {
+  test(`reads the gender of "${text}"`, () => expect(inferExplicitVoiceGender(text)).toBe(gender))
+}
