@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { copyFileSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
@@ -10,6 +10,7 @@ import { LEGACY_CLOUD_ASSET_BINDINGS_CHECKSUM } from './migration-cloud-bindings
 import { FIXTURE_TIME, insertRows, migrateTo, openDatabaseAt } from './migration-fixture'
 import { assertCurrentMigrations, runMigrations, validateCurrentMigrations } from './migration-runner'
 import { openDatabase } from './open-database'
+import { quoteIdentifier } from './schema-inspection'
 
 const info = vi.spyOn(console, 'info').mockImplementation(() => undefined)
 let folder: string
@@ -77,15 +78,19 @@ const REFUSED = [
   },
 ]
 for (const { name, from, damage, error } of REFUSED) {
-  test(`a file ${name} is refused and stays as it was`, () => {
+  test(`a file ${name} is refused and stays as it was, with the log that a crash left`, () => {
+    const written = join(folder, 'written.sqlite3')
     const path = join(folder, 'refused.sqlite3')
-    const db = openDatabaseAt(from, path)
+    const db = openDatabaseAt(from, written)
+    db.pragma('journal_mode = WAL')
     db.exec(damage)
+    for (const suffix of ['', '-wal']) copyFileSync(written + suffix, path + suffix)
     db.close()
-    const before = createHash('sha256').update(readFileSync(path)).digest('hex')
+    const bytes = () => [readFileSync(path), readFileSync(`${path}-wal`)].map((part) => createHash('sha256').update(part).digest('hex'))
+    const before = bytes()
     expect(() => openDatabase(path)).toThrow(error)
     expect(() => openDatabase(path, 'require-current')).toThrow(/^SQLite migration /)
-    expect(createHash('sha256').update(readFileSync(path)).digest('hex')).toBe(before)
+    expect(bytes()).toEqual(before)
     expect(info).not.toHaveBeenCalled()
   })
 }
@@ -108,6 +113,18 @@ test('a read-only look tells what is wrong with a file', () => {
   record(newer, '0034', 'later', 'x')
   newer.close()
   expect(look()).toMatchObject({ current: false, unsupportedMigrationVersion: '0034' })
+})
+
+test('a file that is no database stays as it was', () => {
+  const path = join(folder, 'text.sqlite3')
+  writeFileSync(path, 'Not a database. '.repeat(100))
+  expect(() => openDatabase(path)).toThrow('file is not a database')
+  expect(readFileSync(path, 'utf8')).toBe('Not a database. '.repeat(100))
+})
+
+test('only plain names become identifiers', () => {
+  expect(quoteIdentifier('asset_blobs')).toBe('"asset_blobs"')
+  for (const name of ['', 'a b', 'main.a', 'a"b']) expect(() => quoteIdentifier(name)).toThrow('Invalid SQLite identifier.')
 })
 
 test('a text recorded with other line ends is the same migration', () => {

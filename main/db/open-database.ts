@@ -17,7 +17,19 @@ export function openDatabase(path: string, schemaMode: SchemaMode = 'migrate'): 
     db.pragma('journal_mode = WAL')
     return db
   } catch (error) {
-    db.close()
+    closeUnmerged(db)
     throw error
   }
+}
+
+/** The last connection to close merges the log of a program that crashed into the file, unless it may only read. */
+function closeUnmerged(db: Database.Database): void {
+  const reader = new Database(db.name, { readonly: true })
+  try {
+    reader.pragma('schema_version')
+  } catch {
+    // What can't be read isn't merged either.
+  }
+  db.close()
+  reader.close()
 }
