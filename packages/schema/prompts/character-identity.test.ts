@@ -1,0 +1,105 @@
+import { expect, test } from 'vitest'
+import {
+  composeCharacterDemographicLock,
+  composeCharacterIdentityAnchor,
+  inferAssetCharacterSpecies,
+  inferAssetCharacterSubjectForm,
+  inferCharacterAgeGroupFromIdentityText,
+  inferCharacterGenderFromIdentityText,
+  inferNonHumanCharacterIdentity,
+} from './character-identity'
+
+/** As "form, gender, life stage, non-human identity"; "-" where the text tells none. */
+function readIdentity(...texts: string[]) {
+  return [
+    inferAssetCharacterSubjectForm(texts, 'unknown'),
+    inferCharacterGenderFromIdentityText(texts) ?? '-',
+    inferCharacterAgeGroupFromIdentityText(texts) ?? '-',
+    inferNonHumanCharacterIdentity(texts) ?? '-',
+  ].join(', ')
+}
+
+const identities: [text: string, identity: string][] = [
+  ['一位二十五岁的女子，马尾辫，牛仔裤，羊毛围巾', 'human, female, young, -'],
+  ['女扮男装的女将军', 'unknown, female, -, -'],
+  ['十七八岁的少年，瘦高', 'human, male, young, -'],
+  ['男，35岁，人鱼线清晰', 'unknown, male, mature, -'],
+  ['年近六旬的老汉，山羊胡', 'human, male, elderly, -'],
+  ['五岁时失去双亲，现年二十岁，温和的女性', 'human, female, young, -'],
+  ['和母亲住在渔村，抱着一只小猫', 'unknown, -, -, -'],
+  ['机器人工程师，三十多岁', 'unknown, -, mature, -'],
+  ['老旧的家务机器人，漆面剥落', 'robot, -, -, 机器人'],
+  ['拟人化的兔子，穿西装', 'humanoid, -, -, 兔子'],
+  ['一条通体漆黑的巨龙', 'creature, -, -, 巨龙'],
+  ['橘猫，左耳缺角，跟随老渔夫多年', 'animal, -, -, 橘猫'],
+  ['老人的黄狗', 'animal, -, -, 黄狗'],
+  ['一只年老的母狼', 'animal, female, elderly, 母狼'],
+  ['A young woman with short hair and a black cat', 'human, female, young, -'],
+  ['A 45-year-old man with a wolf pelt over his shoulders', 'human, male, mature, -'],
+  ['A seven-year-old girl in a yellow raincoat', 'human, female, child, -'],
+  ['A robot engineer in her thirties', 'unknown, -, mature, -'],
+  ['An old household robot with a dented chest plate', 'robot, -, -, robot'],
+  ['An elf archer with silver hair', 'humanoid, -, -, elf'],
+  ['A scruffy brown dog that follows the boy everywhere', 'animal, -, -, dog'],
+  ["The girl's black cat, an elderly female", 'animal, female, elderly, cat'],
+  ['Agent Raven', 'unknown, -, -, -'],
+  ['A man and a woman', 'human, -, -, -'],
+  ['A hermit and his dog', 'unknown, -, -, -'],
+]
+for (const [text, identity] of identities) {
+  test(`reads "${text}"`, () => expect(readIdentity(text)).toBe(identity))
+}
+
+test('the first text that tells the kind of being decides', () => {
+  expect(readIdentity('Ada', 'A tall woman', 'Her robot')).toBe('human, female, -, -')
+  expect(readIdentity('', 'A rusty robot', 'A tall woman')).toBe('robot, female, -, robot')
+})
+
+test('what a text forbids says nothing about the character', () => {
+  expect(readIdentity('橘猫；不得替换成人类或机器人')).toBe('animal, -, -, 橘猫')
+  expect(readIdentity('A grey fox, never replaced by a human or humanoid. Amber eyes')).toBe('animal, -, -, fox')
+})
+
+test('structured values fill in what the texts leave open', () => {
+  expect(inferAssetCharacterSubjectForm([' ', undefined])).toBe('human')
+  expect(inferAssetCharacterSubjectForm(['黑色短发'], 'robot')).toBe('robot')
+  expect(inferAssetCharacterSpecies(['黑色短发'], ' 石灵 ')).toBe('石灵')
+  expect(inferAssetCharacterSpecies(['橘猫'], '石灵')).toBe('橘猫')
+  expect(inferAssetCharacterSpecies([], ' ')).toBeUndefined()
+})
+
+const anchors = [
+  { input: { gender: 'female', ageGroup: 'elderly' }, zh: '老年女性', en: 'elderly woman' },
+  { input: { ageGroup: 'mature' }, zh: '成年角色', en: 'adult character' },
+  { input: { gender: 'male', ageGroup: 'child' }, zh: '男童', en: 'boy' },
+  { input: { gender: 'male', ageGroup: 'unknown' }, zh: '男性', en: 'man' },
+  { input: { gender: 'unknown', ageGroup: 'unknown' }, zh: '', en: '' },
+  { input: { subjectForm: 'animal', gender: 'female', ageGroup: 'child' }, zh: '幼年雌性', en: 'juvenile female' },
+  { input: { subjectForm: 'animal', species: 'fox', nonHumanIdentity: 'fox', ageGroup: 'young' }, zh: 'fox，年轻', en: 'fox, young' },
+  { input: { subjectForm: 'robot', species: 'AX-2', nonHumanIdentity: 'robot' }, zh: 'AX-2，robot', en: 'AX-2, robot' },
+] as const
+for (const { input, zh, en } of anchors) {
+  test(`anchors ${JSON.stringify(input)}`, () => {
+    expect([
+      composeCharacterIdentityAnchor({ ...input, locale: 'zh' }),
+      composeCharacterIdentityAnchor({ ...input, locale: 'en' }),
+    ]).toEqual([zh, en])
+  })
+}
+
+test('locks gender and life stage', () => {
+  expect(composeCharacterDemographicLock({ gender: 'male', ageGroup: 'unknown', locale: 'zh' })).toBe(
+    '人物性别与年龄硬约束：主体必须是男性；性别必须保持男性，不得生成女孩、女性或女性面部与身体特征；所有面板不得改变性别呈现或年龄阶段。',
+  )
+  expect(composeCharacterDemographicLock({ gender: 'female', ageGroup: 'young', locale: 'en' })).toBe(
+    'Hard gender and age constraint: the subject must be young woman; keep the subject female and never generate a boy, man, or male facial or body traits; keep the subject young and never turn the subject into a child, middle-aged adult, or elderly person; no panel may change gender presentation or life stage.',
+  )
+  expect(composeCharacterDemographicLock({ gender: 'unknown', locale: 'en' })).toBe('')
+})
+
+test('an earlier lock is no evidence of gender and life stage', () => {
+  for (const locale of ['zh', 'en']) {
+    const lock = composeCharacterDemographicLock({ gender: 'female', ageGroup: 'elderly', locale })
+    expect(readIdentity(`${lock}\n黑色短发`)).toBe('human, -, -, -')
+  }
+})
