@@ -1,5 +1,6 @@
 import { equalJsonValue } from '../equal-json-value'
 import { readString, toList, toRecord, toText } from '../record-reading'
+import { setFields } from './set-fields'
 import { normalizeStyleOverride, type WorldStyleOverride } from './world-style'
 
 /** A world entity, locked to one of its revisions or, without a revision, as it currently is. */
@@ -27,7 +28,7 @@ export type ShotReferenceStyle = Pick<ReferencePolicy, 'styleProfileId' | 'style
 export function normalizeReferencePolicy(value: unknown): ReferencePolicy {
   const { characterRefs, sceneRef, propRefs, styleProfileId, styleOverride, motionBoardBlobHash, voiceProfileRef, ...others } =
     toRecord(value)
-  const policy = compactPolicy({
+  const policy = setFields<ReferencePolicy>({
     characterRefs: readRevisionRefs(characterRefs),
     sceneRef: readRevisionRef(sceneRef),
     propRefs: readRevisionRefs(propRefs),
@@ -43,7 +44,7 @@ export function normalizeReferencePolicy(value: unknown): ReferencePolicy {
 export function mergeShotReferencePolicies(...policies: (ReferencePolicy | null | undefined)[]): ReferencePolicy {
   const given = policies.filter((policy) => policy !== null && policy !== undefined)
   const styled = given.find((policy) => policy.styleOverride || policy.styleProfileId)
-  return compactPolicy({
+  return setFields<ReferencePolicy>({
     characterRefs: uniteRevisionRefs(given.flatMap((policy) => policy.characterRefs)),
     sceneRef: given.find((policy) => policy.sceneRef)?.sceneRef,
     propRefs: uniteRevisionRefs(given.flatMap((policy) => policy.propRefs)),
@@ -61,7 +62,7 @@ export function removeShotReferencePolicy<T extends ReferencePolicy | null | und
 ): T | ReferencePolicy {
   if (!policy || !removed) return policy
   const without = (refs: RevisionRef[], gone: RevisionRef[]) => refs.filter((ref) => !gone.some(({ id }) => id === ref.id))
-  return compactPolicy({
+  return setFields<ReferencePolicy>({
     ...policy,
     characterRefs: without(policy.characterRefs, removed.characterRefs),
     sceneRef: policy.sceneRef?.id === removed.sceneRef?.id ? undefined : policy.sceneRef,
@@ -74,7 +75,7 @@ export function removeShotReferencePolicy<T extends ReferencePolicy | null | und
 }
 
 export function withShotReferenceStyle(policy: ReferencePolicy | null | undefined, style: ShotReferenceStyle): ReferencePolicy {
-  return compactPolicy({
+  return setFields<ReferencePolicy>({
     ...policy,
     characterRefs: policy?.characterRefs ?? [],
     propRefs: policy?.propRefs ?? [],
@@ -106,9 +107,4 @@ function readRevisionRef(value: unknown): RevisionRef | undefined {
   if (id === undefined) return undefined
   const { revision } = toRecord(value)
   return typeof revision === 'number' && Number.isSafeInteger(revision) && revision > 0 ? { id, revision } : { id }
-}
-
-/** Leaves out what has no value, so that policies can be compared and stored as they are. */
-function compactPolicy(policy: ReferencePolicy): ReferencePolicy {
-  return Object.fromEntries(Object.entries(policy).filter(([, value]) => value !== undefined)) as unknown as ReferencePolicy
 }

@@ -4,6 +4,7 @@ import { worldStyleProfileUsesCurrentPublicPresetDefinition } from './legacy-sty
 import { getWorldStyleCategoryNegativePrompt, getWorldStyleRenderingContract } from './rendering-medium'
 import { parseWorldStyle, type WorldStyle, type WorldStyleOverride, type WorldStyleProfile } from './world-style'
 import { findWorldStylePreset } from './world-style-catalogue'
+import type { WorldStylePreset } from './world-style-preset'
 
 /** A style override that asks for no style at all. */
 export const noPresetStyleId = 'no_preset'
@@ -79,6 +80,10 @@ export function composeVideoStyleText(profile: WorldStyleProfile): string {
     .map((text) => text.trim())
     .filter(Boolean)
     .join('\n')
+}
+
+export function createPresetStyleOverride({ id, stylePrompt, negativePrompt }: WorldStylePreset): WorldStyleOverride {
+  return { preset: id, stylePrompt, negativePrompt, styleRefBlobs: [] }
 }
 
 export function createNoPresetStyleOverride(): WorldStyleOverride {

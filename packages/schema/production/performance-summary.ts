@@ -1,0 +1,36 @@
+import { cutText, readRecord, readString, toText } from '../record-reading'
+import type { WorldBundle } from '../records/world'
+
+const MAX_LENGTH = 48
+/** A clause that ends sooner says too little. */
+const MIN_CLAUSE_LENGTH = 12
+const CLAUSE_ENDS = ['。', '；', '，', '. ', '; ', ', ']
+
+/** The first text that says anything, cut at the end of a clause. */
+export function compactPerformanceSummary(...candidates: unknown[]): string | undefined {
+  const text = collapse(candidates.map(toText).find(Boolean) ?? '')
+  if (text.length <= MAX_LENGTH) return text || undefined
+  const start = text.slice(0, MAX_LENGTH)
+  const clauseEnd = Math.max(...CLAUSE_ENDS.map((end) => start.lastIndexOf(end)))
+  return clauseEnd >= MIN_CLAUSE_LENGTH ? start.slice(0, clauseEnd).trim() : cutText(text, MAX_LENGTH)
+}
+
+/** What the picture was last corrected to comes first: the character's description may not say it. */
+export function characterPerformanceSummary(
+  bundle: Pick<WorldBundle, 'assetImageVersions'>,
+  characterId: string,
+  blobHash: string,
+  ...candidates: unknown[]
+): string | undefined {
+  const summary = compactPerformanceSummary(...candidates)
+  const instruction = bundle.assetImageVersions
+    .filter((version) => version.entityKind === 'character' && version.entityId === characterId && version.blobHash === blobHash)
+    .map((version) => readString(readRecord(version.generationSource, 'assetRefinement'), 'instruction'))
+    .find(Boolean)
+  if (!instruction) return summary
+  return [`当前设定图固定修订：${collapse(instruction)}`, summary].filter(Boolean).join('；')
+}
+
+function collapse(text: string): string {
+  return text.replace(/\s+/gu, ' ')
+}

@@ -1,0 +1,115 @@
+import { getGeneratedScriptShotMentionRefs, hasExplicitUserFinalPromptReferenceSelection } from '../prompts/final-prompt'
+import { isOneOf } from '../record-reading'
+import { WORLD_ASSET_KINDS, type WorldAssetKind, type WorldBundle } from '../records/world'
+import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptMentionRef, GeneratedScriptShot } from '../scripts/generated-script'
+import {
+  type ReferencePolicy,
+  type RevisionRef,
+  type ShotReferenceStyle,
+  uniteRevisionRefs,
+  withShotReferenceStyle,
+} from './reference-policy'
+import { parseWorldStyle } from './world-style'
+import { findWorldStylePreset } from './world-style-catalogue'
+import { createPresetStyleOverride } from './world-style-resolution'
+
+export interface WorldMentionEntity {
+  kind: WorldAssetKind
+  entityId: string
+  entityName: string
+  worldId: string
+  revision?: number
+}
+
+export interface WorldMentionPolicy {
+  worldId: string
+  referencePolicy: ReferencePolicy
+  entities: Omit<WorldMentionEntity, 'revision'>[]
+}
+
+type MentionedScript = Pick<GeneratedScript, 'characters' | 'scenes' | 'props'>
+
+/** What a script's shot refers to, all of one world: that of the first thing it mentions. */
+export function resolveScriptShotWorldMentionPolicy(
+  script: MentionedScript,
+  shot: GeneratedScriptShot,
+  bundle?: WorldBundle | null,
+): WorldMentionPolicy | undefined {
+  const assets = new Map([...script.characters, ...script.scenes, ...script.props].map((asset) => [asset.id, asset]))
+  const mentions = getGeneratedScriptShotMentionRefs(shot)
+  const styleMentions = mentions.filter((mention) => mention.source === 'world_style' && mention.kind === 'style' && mention.entityId)
+  const mentioned = mentions
+    .filter((mention) => !styleMentions.includes(mention))
+    .map((mention) =>
+      entityOfMention(mention, assets.get(mention.scriptAssetId || (mention.source === 'script_asset' ? mention.id : '')), bundle),
+    )
+  const referenced = hasExplicitUserFinalPromptReferenceSelection(shot)
+    ? []
+    : shot.referencedAssetIds.map((id) => entityOfMention(undefined, assets.get(id), bundle))
+
+  const found = [...mentioned, ...referenced].filter((entity) => entity !== undefined)
+  const styleWorldId = styleMentions.map((mention) => mention.worldId || bundle?.world.id).findLast(Boolean)
+  const worldId = found[0]?.worldId ?? styleWorldId
+  if (!worldId) return undefined
+
+  const entities = new Map<string, WorldMentionEntity>()
+  for (const entity of found) {
+    const key = `${entity.kind}:${entity.entityId}`
+    if (entity.worldId === worldId && !entities.has(key)) entities.set(key, entity)
+  }
+  const style = styleMentions.map((mention) => styleOfMention(mention, bundle)).findLast((resolved) => resolved !== undefined)
+  const policy = createReferencePolicy([...entities.values()])
+  return {
+    worldId,
+    referencePolicy: style ? withShotReferenceStyle(policy, style) : policy,
+    entities: [...entities.values()].map(({ revision: _revision, ...entity }) => entity),
+  }
+}
+
+export function createReferencePolicy(entities: readonly WorldMentionEntity[]): ReferencePolicy {
+  const refsOf = (wanted: WorldAssetKind): RevisionRef[] =>
+    uniteRevisionRefs(
+      entities
+        .filter(({ kind }) => kind === wanted)
+        .map(({ entityId, revision }) => (revision === undefined ? { id: entityId } : { id: entityId, revision })),
+    )
+  const [sceneRef] = refsOf('scene')
+  return { characterRefs: refsOf('character'), ...(sceneRef && { sceneRef }), propRefs: refsOf('prop') }
+}
+
+export function findEntityRevision(
+  bundle: WorldBundle | null | undefined,
+  worldId: string,
+  kind: WorldAssetKind,
+  entityId: string,
+): number | undefined {
+  if (bundle?.world.id !== worldId) return undefined
+  const entities = { character: bundle.characters, scene: bundle.scenes, prop: bundle.props }[kind]
+  return entities.find((entity) => entity.id === entityId)?.revision
+}
+
+/** What a mention says counts before what its script asset became. */
+function entityOfMention(
+  mention: GeneratedScriptMentionRef | undefined,
+  asset: GeneratedScriptAsset | undefined,
+  bundle: WorldBundle | null | undefined,
+): WorldMentionEntity | undefined {
+  const kind = isOneOf(WORLD_ASSET_KINDS, mention?.kind) ? mention.kind : asset?.kind
+  const entityId = mention?.entityId || asset?.promotedEntityId || asset?.worldMatch?.entityId
+  const worldId = mention?.worldId || asset?.promotedWorldId || asset?.draftWorldId || bundle?.world.id
+  if (!kind || !entityId || !worldId) return undefined
+  const revision = findEntityRevision(bundle, worldId, kind, entityId)
+  return { kind, entityId, entityName: mention?.label || asset?.name || entityId, worldId, ...(revision !== undefined && { revision }) }
+}
+
+function styleOfMention(
+  { id, entityId }: GeneratedScriptMentionRef,
+  bundle: WorldBundle | null | undefined,
+): ShotReferenceStyle | undefined {
+  if (id.startsWith('world-style-profile:')) {
+    const known = bundle && parseWorldStyle(bundle.world.style).profiles.some((profile) => profile.id === entityId)
+    return known ? { styleProfileId: entityId } : undefined
+  }
+  const preset = id.startsWith('world-style-preset:') ? findWorldStylePreset(entityId) : undefined
+  return preset && { styleOverride: createPresetStyleOverride(preset) }
+}
