@@ -1,3 +1,4 @@
+import { normalizeShotGenerationContract } from '../production/shot-generation-contract'
 import { reconcileGeneratedScriptShotLinks } from '../production/shot-links'
 import type { TextLanguage } from '../text-language'
 import {
@@ -59,6 +60,7 @@ export function renderScriptShotGroupingSource(script: GeneratedScript): string 
 /** A plan that leaves every row on its own, for when no model gave a usable one. */
 export function createRetainedScriptShotGroupingPlan(script: GeneratedScript): ScriptShotGroupingPlan {
   const groups = resolveGeneratedScriptEditorialShots(script).map((shot): ShotGroupingGroup => {
+    const contract = normalizeShotGenerationContract(shot.generationContract)
     const segment = {
       sourceShotIndex: shot.index,
       viewpointType: 'objective',
@@ -69,8 +71,8 @@ export function createRetainedScriptShotGroupingPlan(script: GeneratedScript): S
       cameraAngle: shot.directorPlan?.cameraAngle,
       shotSize: shot.shotSize,
       cameraMotion: shot.cameraMotion,
-      transitionIn: shot.generationContract?.transition.incoming ?? { type: 'cut' },
-      continuityCarry: shot.generationContract?.continuity.incomingState,
+      transitionIn: contract?.transition.incoming ?? { type: 'cut' },
+      continuityCarry: contract?.continuity.incomingState,
     } as const
     return { segments: [segment] }
   })
@@ -176,6 +178,7 @@ function renderShot(shot: GeneratedScriptShot): string {
     value,
     mappedField,
   }))
+  const contract = normalizeShotGenerationContract(shot.generationContract)
   const fields = {
     durationSeconds: resolveGeneratedScriptEditorialDurationSeconds(shot),
     providerSourceDurationSeconds: shot.durationSeconds,
@@ -188,8 +191,8 @@ function renderShot(shot: GeneratedScriptShot): string {
     speechMode: shot.speechMode ?? 'none',
     soundEffect: shot.soundEffect,
     sceneLocation: shot.directorPlan?.sceneLocation,
-    transitionOut: shot.generationContract?.transition.outgoing.type,
-    continuityOut: shot.generationContract?.continuity.outgoingState,
+    transitionOut: contract?.transition.outgoing.type,
+    continuityOut: contract?.continuity.outgoingState,
     spreadsheetCells: JSON.stringify(cells ?? []),
   }
   return [createShotMarker(shot.index), ...Object.entries(fields).map(([key, value]) => `${key}: ${value ?? ''}`)].join('\n')

@@ -37,7 +37,7 @@ export function createTimelineSegment(
     viewpointCharacterName: toText(annotation?.viewpointCharacterName) || undefined,
     visualMode: annotation?.visualMode ?? 'main',
     visualDescription: toText(shot.visualDescription),
-    shotSize: toText(annotation?.shotSize) || normalizeShotSizeValue(shot.shotSize),
+    shotSize: toText(annotation?.shotSize) || normalizeShotSizeValue(toText(shot.shotSize)),
     cameraAngle,
     cameraMotion: toText(annotation?.cameraMotion) || shot.cameraMotion,
     directorPlan: { ...plan, cameraAngle },
@@ -52,9 +52,9 @@ export function createTimelineSegment(
     transitionIn: annotation?.transitionIn ?? shot.generationContract?.transition.incoming,
     continuityIn: toText(annotation?.continuityCarry) || toText(continuity?.incomingState) || undefined,
     continuityOut: toText(continuity?.outgoingState) || undefined,
-    requiredAssetNames: [...new Set(shot.requiredAssetNames)],
-    referencedAssetIds: [...new Set(shot.referencedAssetIds)],
-    sourceEvidence: [...new Set(shot.sourceEvidence)],
+    requiredAssetNames: toTexts(shot.requiredAssetNames),
+    referencedAssetIds: toTexts(shot.referencedAssetIds),
+    sourceEvidence: toTexts(shot.sourceEvidence),
     spreadsheetSource: shot.spreadsheetSource,
   }
 }

@@ -16,7 +16,7 @@ function groupRows(...groups: number[][]): GeneratedScript {
 
 const describeUnits = (script: GeneratedScript | undefined) =>
   script?.shots.map(
-    (unit) => `${unit.index}: ${unit.timelineSegments?.map((segment) => segment.sourceShotIndex)} for ${unit.durationSeconds} s`,
+    (unit) => `${unit.index}: ${unit.timelineSegments?.map((segment) => segment.sourceShotIndex).join()} for ${unit.durationSeconds} s`,
   )
 
 test('lays the later segments behind one that got longer', () => {
