@@ -4,6 +4,7 @@ import type { ShotGenerationContract, ShotTransitionBoundary } from '../producti
 import type { GeneratedScriptShotLink } from '../production/shot-link-record'
 import type { ScriptSpeechMode } from '../production/speech-mode'
 import type { VoiceDirection } from '../production/voice-direction'
+import type { CharacterSubjectForm } from '../prompts/character-identity'
 import { isRecord } from '../record-reading'
 import type { WorldAssetKind } from '../records/world'
 import type { SpreadsheetSource } from './spreadsheet-source'
@@ -41,7 +42,7 @@ export interface GeneratedScriptAsset {
   proposedName?: string
   aliases?: string[]
   persona?: string
-  subjectForm?: 'human' | 'animal' | 'humanoid' | 'creature' | 'robot' | 'unknown'
+  subjectForm?: CharacterSubjectForm
   species?: string
   gender?: 'male' | 'female'
   voiceDirection?: VoiceDirection

@@ -119,7 +119,8 @@ const annotations: { name: string; shot?: Partial<GeneratedScriptShot>; annotati
 for (const { name, shot, annotation, expected } of annotations) {
   test(name, () => {
     const unit = attachSingleShotTimeline(createSampleShot({ index: 1, ...line, ...shot }), annotation)
-    expect(unit).toMatchObject({ timelineSegments: [expected], speechMode: expect.any(String) })
+    expect(unit).toMatchObject({ timelineSegments: [expected] })
+    expect(unit.generationContract?.audio.speech).toBe(unit.speechMode !== 'none')
     expect(unit.dialogueOrNarration).toBe(unit.timelineSegments?.[0]?.dialogueOrNarration)
   })
 }

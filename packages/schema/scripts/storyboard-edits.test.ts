@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest'
+import { expandGeneratedScriptGenerationUnit } from './editorial-shots'
 import type { GeneratedScript, GeneratedScriptShot } from './generated-script'
 import { createRainNightScript, createSampleShot } from './sample-scripts'
 import { createRetainedScriptShotGroupingPlan, createScriptShotGroupingRequest, materializeScriptShotGrouping } from './shot-grouping'
 import { readScriptShotGroupingPlan } from './shot-grouping-plan'
+import { applyScriptShotMergePlan } from './shot-merging'
 import { carryStoryboardEdits } from './storyboard-edits'
 import { retimeGeneratedScriptTimelineSegment } from './timeline-segments'
 
@@ -51,6 +53,21 @@ test('takes an edited segment into its row, but not what the plan chose for it',
     { lightingMood: '灯笼暖光', editorialDurationSeconds: 5, dialogueOrNarration: '陈伯：孩子，让我避避雨。' },
     { editorialDurationSeconds: 4.5 },
   ])
+})
+
+test('keeps the lengths of rows through merging and splitting their units', () => {
+  const lengths = [0.7, 1, 1.1]
+  const source = createRainNightScript()
+  const shots = source.shots.map((shot, position) => ({ ...shot, editorialDurationSeconds: lengths[position] }))
+  const grouped = regroup({ ...source, shots })
+  const merged =
+    grouped &&
+    carryStoryboardEdits(grouped, { ...grouped, shots: applyScriptShotMergePlan(grouped.shots, [['shot-1', 'shot-2', 'shot-3']]).shots })
+  const split = merged && carryStoryboardEdits(merged, { ...merged, shots: merged.shots.flatMap(expandGeneratedScriptGenerationUnit) })
+  expect(merged?.shots).toMatchObject([{ durationSeconds: 4, editorialDurationSeconds: 2.8 }])
+  expect(merged?.editorialShots).toEqual(grouped?.editorialShots)
+  expect(split?.shots).toHaveLength(3)
+  expect(split?.editorialShots).toEqual(grouped?.editorialShots)
 })
 
 test('drops the rows of a deleted unit and numbers the others', () => {

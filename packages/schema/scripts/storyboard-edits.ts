@@ -4,10 +4,10 @@ import { expandGeneratedScriptGenerationUnit } from './editorial-shots'
 import type { GeneratedScript, GeneratedScriptShot, GeneratedScriptTimelineSegment } from './generated-script'
 import { renumberShots } from './shot-merging'
 
-/** Where a script plays one of its rows. */
+/** A storyboard row as the unit that plays it has it now. */
 interface PlayedRow {
   unit: GeneratedScriptShot
-  segment?: GeneratedScriptTimelineSegment
+  row: GeneratedScriptShot
 }
 
 /** What a row, a unit that plays it alone and its segment hold under the same name. */
@@ -26,14 +26,9 @@ const SHARED_FIELDS = [
   'referencedAssetIds',
 ] as const
 
-const OWN_FIELDS = [
-  ...SHARED_FIELDS,
-  'emotionChange',
-  'durationSeconds',
-  'editorialDurationSeconds',
-  'generationContract',
-  'mentionRefs',
-] as const
+const ROW_FIELDS = [...SHARED_FIELDS, 'emotionChange', 'editorialDurationSeconds'] as const
+/** A unit of several rows has these in common for all of them. */
+const UNIT_FIELDS = ['durationSeconds', 'generationContract', 'mentionRefs'] as const
 
 /**
  * The storyboard table edits generation units. Prompts are written from a unit's segments and the next grouping starts
@@ -44,7 +39,7 @@ export function carryStoryboardEdits(before: GeneratedScript, after: GeneratedSc
   const shots = after.shots.map((unit) => carryIntoOnlySegment(previousUnits.get(unit.id), unit))
   const { editorialShots } = after
   // An edit that writes the rows itself has the last word about them.
-  if (!editorialShots?.length || editorialShots !== before.editorialShots) return { ...after, shots }
+  if (!editorialShots?.length || !equalJsonValue(editorialShots, before.editorialShots)) return { ...after, shots }
 
   const previousRows = mapPlayedRows(before.shots)
   const playedRows = mapPlayedRows(shots)
@@ -52,32 +47,21 @@ export function carryStoryboardEdits(before: GeneratedScript, after: GeneratedSc
     .filter((row) => playedRows.has(row.id) || !previousRows.has(row.id))
     .map((row) => carryIntoRow(row, previousRows.get(row.id), playedRows.get(row.id)))
   const storedIds = new Set(editorialShots.map((row) => row.id))
-  const playedIds = [...playedRows.keys()]
-  for (const [position, rowId] of playedIds.entries()) {
-    if (storedIds.has(rowId) || previousRows.has(rowId)) continue
-    const added = shots.flatMap(expandGeneratedScriptGenerationUnit).filter((row) => row.id === rowId)
-    rows.splice(rows.findIndex((row) => row.id === playedIds[position - 1]) + 1, 0, ...added)
+  let previousId: string | undefined
+  for (const [rowId, { row }] of playedRows) {
+    const isNew = !storedIds.has(rowId) && !previousRows.has(rowId)
+    if (isNew) rows.splice(rows.findIndex(({ id }) => id === previousId) + 1, 0, row)
+    previousId = rowId
   }
   const sameRows = rows.length === editorialShots.length && rows.every((row, index) => row.id === editorialShots[index]?.id)
   return sameRows ? { ...after, shots, editorialShots: rows } : { ...after, ...numberRows(rows, shots) }
 }
 
-function mapPlayedRows(units: readonly GeneratedScriptShot[]): Map<string, PlayedRow> {
-  return new Map(
-    units.flatMap((unit): [string, PlayedRow][] =>
-      unit.timelineSegments?.length
-        ? unit.timelineSegments.map((segment) => [segment.sourceShotId, { unit, segment }])
-        : [[unit.id, { unit }]],
-    ),
-  )
-}
-
 /** The table shows a unit of one row by the unit's own fields; its segment has to tell the same. */
 function carryIntoOnlySegment(previous: GeneratedScriptShot | undefined, unit: GeneratedScriptShot): GeneratedScriptShot {
   const [segment] = unit.timelineSegments ?? []
-  const [previousSegment] = previous?.timelineSegments ?? []
-  if (!previous || previous === unit || !segment || segment.sourceShotId !== previousSegment?.sourceShotId) return unit
-  if (!playsAlone({ unit: previous }) || !playsAlone({ unit })) return unit
+  if (!previous || previous === unit || !segment || !playsOneRow(previous) || !playsOneRow(unit)) return unit
+  if (previous.timelineSegments?.[0]?.sourceShotId !== segment.sourceShotId) return unit
 
   const changes: Partial<GeneratedScriptTimelineSegment> = pickChanges(previous, unit, SHARED_FIELDS)
   // A line that names its speakers knows better than the plan that the old line came from.
@@ -93,19 +77,23 @@ function carryIntoOnlySegment(previous: GeneratedScriptShot | undefined, unit: G
   return Object.keys(changes).length > 0 ? { ...unit, timelineSegments: [{ ...segment, ...changes }] } : unit
 }
 
+/** Only what the edit changed: a plan may have chosen other words and framings than the row has. */
 function carryIntoRow(row: GeneratedScriptShot, previous: PlayedRow | undefined, played: PlayedRow | undefined): GeneratedScriptShot {
   if (!previous || !played || previous.unit === played.unit) return row
-  if (playsAlone(previous) && playsAlone(played)) return { ...row, ...pickChanges(previous.unit, played.unit, OWN_FIELDS) }
-  // Merging and splitting units rewrites their texts, which says nothing new about the rows.
-  if (!previous.segment || !played.segment) return row
-  const changes = pickChanges(previous.segment, played.segment, SHARED_FIELDS)
-  const { durationSeconds } = played.segment
-  if (durationSeconds === previous.segment.durationSeconds) return { ...row, ...changes }
-  const generationSeconds = Math.max(row.durationSeconds, durationSeconds)
-  return { ...row, ...changes, editorialDurationSeconds: durationSeconds, durationSeconds: generationSeconds }
+  const playedAlone = playsOneRow(previous.unit) && playsOneRow(played.unit)
+  const edited = {
+    ...row,
+    ...pickChanges(previous.row, played.row, ROW_FIELDS),
+    ...(playedAlone && pickChanges(previous.unit, played.unit, UNIT_FIELDS)),
+  }
+  return { ...edited, durationSeconds: Math.max(edited.durationSeconds, edited.editorialDurationSeconds ?? 0) }
 }
 
-function playsAlone({ unit }: Pick<PlayedRow, 'unit'>): boolean {
+function mapPlayedRows(units: readonly GeneratedScriptShot[]): Map<string, PlayedRow> {
+  return new Map(units.flatMap((unit) => expandGeneratedScriptGenerationUnit(unit).map((row) => [row.id, { unit, row }] as const)))
+}
+
+function playsOneRow(unit: GeneratedScriptShot): boolean {
   return (unit.timelineSegments?.length ?? 0) < 2
 }
 

@@ -64,12 +64,14 @@ export function attachSingleShotTimeline(shot: GeneratedScriptShot, annotation?:
   const directed = synchronizeGeneratedScriptShotDirectorPlan(shot)
   const clipSeconds = normalizeSegmentDuration(shot.durationSeconds)
   const segment = createTimelineSegment(directed, directed.directorPlan, annotation, 0, clipSeconds)
+  const { generationContract } = directed
   return {
     ...directed,
     ...UNPROMPTED_SHOT,
     dialogueOrNarration: segment.dialogueOrNarration,
     speechMode: segment.speechMode,
     soundEffect: segment.soundEffect,
+    generationContract: { ...generationContract, audio: { ...generationContract.audio, speech: segment.speechMode !== 'none' } },
     timelineSegments: [segment],
   }
 }
