@@ -1,0 +1,3 @@
+export { currentDesktopExecutionScope, type DesktopExecutionScope, withDesktopExecutionScope } from './execution-scope'
+export { LocalStore } from './local-store'
+export type { ExecutionMode, StoreOptions, WriteGuard } from './store-core'

@@ -1,0 +1,7 @@
+import { StoreCore } from './store-core'
+import { StoreSettings } from './store-settings'
+
+/** The one object through which the program reads and writes what the user keeps: what all parts share, and a part for each subject. */
+export class LocalStore extends StoreCore {
+  readonly settings = new StoreSettings(this)
+}

@@ -1,0 +1,82 @@
+import type { CloudCapability, GenerationSettings } from '#schema/records/generation-settings'
+import { type LocalSettingsRepository, toOwnerKey } from '../db'
+import type { StoreCore } from './store-core'
+
+const CLOUD_DEFAULT_KEY = 'generation.cloud_default'
+const LAST_ACCOUNT_KEY = 'account.last_active'
+
+/**
+ * An account that becomes active starts with the cloud as its default, a signed-out user with own providers. When the
+ * program opens again with the account of last time, the user's choice since then stands.
+ */
+export function chooseCloudForNewAccount(settings: LocalSettingsRepository, userId: string | null): void {
+  const owner = toOwnerKey(userId)
+  if (settings.getString(LAST_ACCOUNT_KEY) === owner) return
+  settings.setJson(LAST_ACCOUNT_KEY, owner)
+  settings.setJson(CLOUD_DEFAULT_KEY, userId !== null)
+}
+
+export class StoreSettings {
+  readonly #core: StoreCore
+
+  constructor(core: StoreCore) {
+    this.#core = core
+  }
+
+  getGenerationSettings(): GenerationSettings {
+    const { settings } = this.#core.repositories
+    const cloudGenerationAllowed = this.#core.getAccessContext().userId !== null
+    return {
+      cloudGenerationAllowed,
+      cloudGenerationDefaultEnabled: cloudGenerationAllowed && (settings.getBoolean(CLOUD_DEFAULT_KEY) ?? true),
+      cloudModelDefaults: {
+        text: settings.getString(modelDefaultKey('text')),
+        image: settings.getString(modelDefaultKey('image')),
+        video: settings.getString(modelDefaultKey('video')),
+      },
+    }
+  }
+
+  setCloudGenerationDefault(enabled: boolean): GenerationSettings {
+    return this.#set(CLOUD_DEFAULT_KEY, enabled)
+  }
+
+  setCloudGenerationModelDefault(capability: CloudCapability, modelId: string): GenerationSettings {
+    return this.#set(modelDefaultKey(capability), modelId)
+  }
+
+  /** The stored id may name a project that is gone by now. */
+  getActiveProjectId(): string | null {
+    return this.#core.repositories.settings.getString(this.#activeProjectKey())
+  }
+
+  setActiveProjectId(projectId: string | null): void {
+    this.#core.write(() => {
+      const { settings } = this.#core.repositories
+      if (projectId === null) {
+        settings.delete(this.#activeProjectKey())
+        this.#core.emitChange('settings')
+        return
+      }
+      this.#core.requireProject(projectId)
+      settings.setJson(this.#activeProjectKey(), projectId)
+      this.#core.emitChange('settings', { projectId })
+    }, 'none')
+  }
+
+  #set(key: string, value: boolean | string): GenerationSettings {
+    this.#core.write(() => {
+      this.#core.repositories.settings.setJson(key, value)
+      this.#core.emitChange('settings')
+    }, 'none')
+    return this.getGenerationSettings()
+  }
+
+  #activeProjectKey(): string {
+    return `active_project_id:${this.#core.getAccessContext().userId ?? 'anonymous'}`
+  }
+}
+
+function modelDefaultKey(capability: CloudCapability): string {
+  return `generation.cloud_model.${capability}`
+}

@@ -1,0 +1,54 @@
+import { randomUUID } from 'node:crypto'
+import type { JsonRecord } from '#schema/record-reading'
+import type { StoreCore } from './store-core'
+import { readProjectSyncPayload, readWorldSyncSnapshot } from './sync-snapshots'
+
+/** A project or world whose newest state the cloud should get. */
+export interface SyncRequest {
+  entityType: 'project' | 'world'
+  entityId: string
+  /** The workspace that the entity was deleted from. */
+  deletedFrom?: string
+}
+
+const CLIENT_ID_KEY = 'sync.client_id'
+
+/** Queues the last request of each entity. Only the active account's personal workspace is kept in the cloud. */
+export function queueForCloud(core: StoreCore, requests: readonly SyncRequest[]): void {
+  const latest = new Map(requests.map((request) => [`${request.entityType}:${request.entityId}`, request]))
+  for (const { entityType, entityId, deletedFrom } of latest.values()) {
+    const workspaceId = deletedFrom ?? workspaceOf(core, entityType, entityId)
+    const workspace = core.requireExecutionWorkspace(workspaceId)
+    if (workspace.kind !== 'personal') continue
+    const { userId } = core.getAccessContext()
+    if (userId === null || workspace.ownerId !== userId) {
+      throw new Error(`Personal workspace ${workspaceId} is not owned by the active account.`)
+    }
+    core.repositories.syncOperations.enqueue({
+      workspaceId,
+      entityType,
+      entityId,
+      operationType: deletedFrom ? 'delete' : 'upsert',
+      payload: deletedFrom ? {} : readPayload(core, entityType, entityId),
+      actorId: userId,
+      clientId: getSyncClientId(core),
+    })
+  }
+}
+
+/** Names this installation's queue to the cloud. */
+export function getSyncClientId({ repositories: { settings } }: StoreCore): string {
+  const stored = settings.getString(CLIENT_ID_KEY)
+  if (stored) return stored
+  const created = `desktop_${randomUUID()}`
+  settings.setJson(CLIENT_ID_KEY, created)
+  return created
+}
+
+function workspaceOf(core: StoreCore, entityType: SyncRequest['entityType'], entityId: string): string {
+  return entityType === 'project' ? core.requireProject(entityId).workspaceId : core.repositories.worlds.requireWorld(entityId).workspaceId
+}
+
+function readPayload(core: StoreCore, entityType: SyncRequest['entityType'], entityId: string): JsonRecord {
+  return entityType === 'project' ? readProjectSyncPayload(core, entityId) : readWorldSyncSnapshot(core, entityId)
+}
