@@ -1,0 +1,70 @@
+import { expect, test } from 'vitest'
+import { composeCloudVideoPromptSections, composeProviderVideoPrompt } from './provider-video-prompt'
+import { createSampleReferences, createSampleVideoScript } from './sample-video-shots'
+import { composeVisibleGeneratedScriptShotPromptFromFields } from './script-shot-prompt'
+import { composeVideoGenerationPromptDetailed } from './video-prompt'
+import { composeCompactVideoReferenceBindings } from './video-reference-bindings'
+
+/**
+ * Whole prompts as generators receive them. When their wording changes on purpose, `npx vitest -u` writes them anew.
+ */
+
+const WORLD_STYLE = {
+  zh: { stylePrompt: '真人实拍电影质感，柔和自然光，细腻胶片颗粒', styleNegativePrompt: '塑料皮肤，过度锐化' },
+  en: { stylePrompt: 'live-action film photography, soft natural light, fine grain', styleNegativePrompt: 'plastic skin, oversharpening' },
+}
+
+for (const language of ['zh', 'en'] as const) {
+  const script = createSampleVideoScript(language)
+  const [dialogue, landscape, continued] = script.shots
+  if (!dialogue || !landscape || !continued) throw new Error('The sample script has three shots.')
+  const references = createSampleReferences(language)
+  const expectFile = (text: string, name: string) => expect(`${text}\n`).toMatchFileSnapshot(`composed/${name}.${language}.txt`)
+
+  test(`an approved dialogue with a voice, ${language}`, async () => {
+    const { prompt } = composeVideoGenerationPromptDetailed({
+      prompt: composeVisibleGeneratedScriptShotPromptFromFields(dialogue, script),
+      context: WORLD_STYLE[language],
+      promptShape: 'freeform',
+    })
+    const cast = references.filter(({ worldEntityId }) => worldEntityId)
+    await expectFile(composeProviderVideoPrompt({ prompt, references: cast, markerStyle: 'spaced' }), 'dialogue')
+  })
+
+  test(`a silent landscape from an idea and its context, ${language}`, async () => {
+    const { prompt } = composeVideoGenerationPromptDetailed({
+      prompt: landscape.visualDescription,
+      context: {
+        ...WORLD_STYLE[language],
+        storyTitle: script.title,
+        shotSize: landscape.shotSize,
+        cameraMotion: landscape.cameraMotion,
+        lightingMood: landscape.lightingMood,
+        soundEffect: landscape.soundEffect,
+      },
+      durationSeconds: 7.5,
+      aspectRatio: '21:9',
+    })
+    await expectFile(composeProviderVideoPrompt({ prompt, references: [] }), 'landscape')
+  })
+
+  test(`a shot that continues the one before, ${language}`, async () => {
+    const { prompt } = composeVideoGenerationPromptDetailed({
+      prompt: composeVisibleGeneratedScriptShotPromptFromFields(continued, script),
+      context: { expectedCharacterNames: [language === 'zh' ? '苏晚' : 'Mara'], shotSize: continued.shotSize },
+      generationContract: continued.generationContract,
+      durationSeconds: continued.durationSeconds,
+    })
+    await expectFile(composeProviderVideoPrompt({ prompt, references: references.slice(0, 1) }), 'continued')
+  })
+
+  test(`a prompt with every kind of reference, ${language}`, async () => {
+    const prompt =
+      language === 'zh' ? '@苏晚在@海边老宅拆开@旧信。苏晚：“他还活着。”' : '@Mara opens @the letter in @Tide House. Mara: "He is alive."'
+    const full = composeProviderVideoPrompt({ prompt, references })
+    const sections = composeCloudVideoPromptSections({ prompt, references, durationSeconds: 5 })
+    await expectFile(full, 'references')
+    await expectFile(composeCompactVideoReferenceBindings(references, language), 'references-compact')
+    await expectFile(sections.map(({ id, text }) => `# ${id}\n${text}`).join('\n\n'), 'references-cloud')
+  })
+}

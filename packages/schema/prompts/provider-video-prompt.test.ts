@@ -1,0 +1,77 @@
+import { expect, test } from 'vitest'
+import { composeCloudVideoPromptSections, composeProviderVideoPrompt } from './provider-video-prompt'
+import { videoPromptContextToJson } from './video-prompt-context'
+import { VIDEO_PROMPT_TRUNCATION_MARKER } from './video-prompt-length'
+import { composeVideoReferenceBindings } from './video-reference-bindings'
+
+const scene = { referenceRole: 'scene', referenceName: 'Harbour', mentionText: '@Harbour' } as const
+const voice = { mediaKind: 'audio', speakerName: 'Lin' } as const
+const rain = 'rain '.repeat(600).trim()
+
+test('a prompt is cut to the room that its bindings leave', () => {
+  const bindings = composeVideoReferenceBindings([scene], 'en')
+  const prompt = composeProviderVideoPrompt({ prompt: rain, references: [scene], maxLength: 1000 })
+  expect(prompt).toHaveLength(1000)
+  expect(prompt.startsWith(`${bindings}\nrain`)).toBe(true)
+  expect(prompt).toContain(VIDEO_PROMPT_TRUNCATION_MARKER)
+})
+
+test('shorter bindings make room for a prompt that would be cut to a fragment', () => {
+  const references = Array.from({ length: 6 }, () => ({ referenceRole: 'character' }) as const)
+  const full = composeVideoReferenceBindings(references, 'en').length
+  const prompt = composeProviderVideoPrompt({ prompt: rain, references, maxLength: full + 50 })
+  expect(prompt).toContain('@Image6=character (role-specific source of truth; do not merge or swap).\nrain')
+  expect(() => composeProviderVideoPrompt({ prompt: rain, references, maxLength: 300 })).toThrow(
+    'Video reference manifest exceeds provider prompt limit (300).',
+  )
+})
+
+test('a timed prompt is never cut', () => {
+  expect(() => composeProviderVideoPrompt({ prompt: `[0-3s] ${rain}`, references: [scene], maxLength: 1000 })).toThrow(
+    '[VIDEO_PROMPT_TIMELINE_TOO_LONG] The complete timeline and reference bindings exceed the provider prompt limit.',
+  )
+})
+
+test('instructions about a cast of voices need a voice', () => {
+  const providerInstructions = ['  Obey   all. ', 'VOICE CAST LOCK: use them.', ' ']
+  expect(composeProviderVideoPrompt({ prompt: 'rain', references: [], providerInstructions })).toBe('rain\nObey all.')
+  expect(composeProviderVideoPrompt({ prompt: 'rain', references: [voice], providerInstructions })).toContain('\nVOICE CAST LOCK')
+})
+
+const overrides = [
+  { name: 'nothing for pictures', references: [scene], added: [] },
+  { name: 'nothing for a voice of nobody', references: [{ mediaKind: 'audio', label: 'Lin' } as const], added: [] },
+  { name: 'instructions and locks for a speaker', references: [scene, voice], added: ['Obey.', '=== ONE-TO-ONE'] },
+  {
+    name: 'the bindings for a stage preview',
+    references: [{ ...scene, sourceKind: ' Director_Stage_Preview' }],
+    added: ['Reference bindings (upload order):'],
+  },
+]
+for (const { name, references, added } of overrides) {
+  test(`an override is sent as written and gets ${name}`, () => {
+    const input = { prompt: 'rain', references, providerPromptOverride: ' @Harbour  at\n\n\n\nnight ', providerInstructions: ['Obey.'] }
+    const prompt = composeProviderVideoPrompt(input)
+    const [written, ...rest] = prompt.split(/(?<=night)\n/u)
+    expect(written).toBe('@Harbour at\n\nnight')
+    expect(added.every((text) => rest.join().includes(text))).toBe(true)
+    expect(rest).toHaveLength(added.length > 0 ? 1 : 0)
+    expect(() => composeProviderVideoPrompt({ ...input, maxLength: prompt.length - 1 })).toThrow(
+      `Provider prompt override exceeds provider prompt limit (${prompt.length - 1}).`,
+    )
+  })
+}
+
+test('the cloud gets only the sections that say something', () => {
+  const ids = (references: Parameters<typeof composeCloudVideoPromptSections>[0]['references']) =>
+    composeCloudVideoPromptSections({ prompt: 'rain', references }).map(({ id }) => id)
+  expect(ids([])).toEqual(['primary', 'provider-constraints'])
+  expect(ids([scene])).toEqual(['reference-bindings', 'primary', 'provider-constraints'])
+})
+
+test('a stored context has nothing empty', () => {
+  expect(videoPromptContextToJson({ expectedCharacterNames: [' ', 'Lin  Yue'], tone: ' ' })).toEqual({
+    expectedCharacterNames: ['Lin Yue'],
+  })
+  expect(videoPromptContextToJson({ tone: '', physicalConstraints: [] })).toBeUndefined()
+})

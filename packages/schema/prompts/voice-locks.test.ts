@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest'
+import { composeVoiceDialogueLocks, extractAttributedDialogueLinesFromVideoPrompt } from './voice-locks'
+
+const dialogues = [
+  { name: 'two speakers, one with a note', prompt: 'Lin: “Go.” Mei (whispering): “Wait.”', lines: ['Lin: Go.', 'Mei: Wait.'] },
+  { name: 'the longest name', prompt: 'Lin Yue says: "Go."', lines: ['Lin Yue: Go.'] },
+  { name: 'an apostrophe in any quotation', prompt: "Lin: \"I don't know\" Mei: 'It's me'", lines: ["Lin: I don't know", "Mei: It's me"] },
+  { name: 'a quotation inside another', prompt: '@Lin：「他说『走』。」', lines: ['Lin: 他说『走』。'] },
+  { name: 'names as the prompt writes them', prompt: 'LIN说：“走”', lines: ['LIN: 走'] },
+  { name: 'nobody whose name only ends like a speaker', prompt: 'Merlin: “Go.”', lines: [] },
+  { name: 'nobody without quoted words', prompt: 'Lin: goes home', lines: [] },
+]
+for (const { name, prompt, lines } of dialogues) {
+  test(`reads ${name}`, () => {
+    const read = extractAttributedDialogueLinesFromVideoPrompt(prompt, ['Lin', 'Mei', 'Lin Yue', ' '])
+    expect(read.map(({ speakerName, text }) => `${speakerName}: ${text}`)).toEqual(lines)
+  })
+}
+
+test('an entry keeps the number of its voice slot and finds the picture by entity or name', () => {
+  const images = [
+    { sourceKind: 'character_sheet', referenceName: 'Wu' },
+    { sourceKind: 'character_sheet', referenceName: 'the captain', worldEntityId: 'lin' },
+  ]
+  const voices = [
+    { mediaKind: 'audio', blobHash: 'sha256:unnamed' },
+    { mediaKind: 'audio', speakerName: 'Lin', worldEntityId: 'lin' },
+    { mediaKind: 'audio', speakerName: 'Mei' },
+  ] as const
+  const [, ...lines] = composeVoiceDialogueLocks('Lin: “Go.” 林', [...images, ...voices]).split('\n')
+  expect(lines.slice(0, 2)).toEqual([
+    '2. Character "Lin" (visual reference @Image2) uses only the voice timbre from @Audio2; use that voice for every written line assigned to this character. Never infer or replace the voice from appearance.',
+    '3. Character "Mei" uses only the voice timbre from @Audio3; use that voice for every vocal line. Never infer or replace the voice from appearance.',
+  ])
+  expect(composeVoiceDialogueLocks('Lin: “Go.”', [...images, voices[0]])).toBe('')
+})

@@ -1,0 +1,132 @@
+import { cleanPromptText, escapePattern, joinPresent, promptLanguage } from './prompt-text'
+import { findQuotedPassages } from './quoted-passages'
+import { extractDialogueFromVideoPrompt } from './video-prompt-layout'
+import {
+  findVoiceDescription,
+  type IndexedVideoReference,
+  indexVideoReferences,
+  inferRole,
+  type ReferenceMarkerStyle,
+  type VideoPromptReference,
+} from './video-reference-bindings'
+
+export interface AttributedDialogueLine {
+  /** As the prompt writes the name. */
+  speakerName: string
+  text: string
+}
+
+const HEADING = {
+  zh: '=== 角色—人物—音色—台词一一绑定（最高优先级） ===',
+  en: '=== ONE-TO-ONE CHARACTER / VISUAL / VOICE / LINE BINDING (HIGHEST PRIORITY) ===',
+}
+const CLOSING = {
+  zh: '严格按以上编号一一对应；说话人切换时必须同步切换到该角色的音色，不得互换音频槽位、沿用上一位说话人的音色、让音色互相串染或使用模型默认音色。',
+  en: "Keep the numbered bindings exact. When the speaker changes, switch to that speaker's voice. Never swap audio slots, carry over the previous voice, or use a model-default voice.",
+}
+
+/**
+ * Ties each speaking character to its picture, its voice sample and its lines. Empty when no voice sample names its
+ * speaker. The prompt is the one that already has markers in the place of mentions.
+ */
+export function composeVoiceDialogueLocks(
+  prompt: string,
+  references: readonly VideoPromptReference[],
+  markerStyle: ReferenceMarkerStyle = 'compact',
+): string {
+  const indexed = indexVideoReferences(references, markerStyle)
+  const voices = indexed.filter(({ reference }) => isVoiceReference(reference))
+  const speakers = voices.map(({ reference }) => readSpeaker(reference))
+  if (speakers.every((speaker) => speaker === '')) return ''
+
+  const language = promptLanguage(prompt)
+  const characters = indexed.filter(({ reference }) => isCharacterImage(reference))
+  const speaking = new Set(extractAttributedDialogueLinesFromVideoPrompt(prompt, speakers).map(({ speakerName }) => speakerName))
+  // An entry has the number of its voice slot, so a sample without a speaker leaves a gap.
+  const entries = voices.flatMap((voice, position) => {
+    const speaker = speakers[position]
+    if (!speaker) return []
+    const visual = findVisualReference(characters, voice.reference, speaker)
+    const compose = language === 'zh' ? composeChineseEntry : composeEnglishEntry
+    return `${position + 1}. ${compose(speaker, voice, visual?.marker, speaking.has(speaker))}`
+  })
+  return [HEADING[language], ...entries, CLOSING[language]].join('\n')
+}
+
+/** The quoted lines that the prompt gives to one of the speakers, in order. */
+export function extractAttributedDialogueLinesFromVideoPrompt(prompt: string, speakerNames: readonly string[]): AttributedDialogueLine[] {
+  const names = [...new Set(speakerNames.map(cleanPromptText))].filter(Boolean).sort((first, second) => second.length - first.length)
+  if (names.length === 0) return []
+  const text = extractDialogueFromVideoPrompt(prompt) ?? prompt
+  const tags = [...text.matchAll(createSpeakerTagPattern(names))]
+  return tags.flatMap((tag, position) => {
+    const segment = text.slice(tag.index + tag[0].length, tags[position + 1]?.index)
+    const line = findQuotedPassages(segment).find((passage) => passage.text !== '')
+    return line ? [{ speakerName: cleanPromptText(tag[1]), text: line.text.trim() }] : []
+  })
+}
+
+export function isVoiceReference({ mediaKind, referenceRole }: VideoPromptReference): boolean {
+  return mediaKind === 'audio' || referenceRole === 'audio'
+}
+
+/** A name, perhaps with a note and a verb, in front of a colon. */
+function createSpeakerTagPattern(names: readonly string[]): RegExp {
+  // "Lin" is not the end of "Merlin"; Chinese puts nothing between words.
+  const alternatives = names.map((name) => `${/^\w/u.test(name) ? '(?<!\\w)' : ''}${escapePattern(name)}`)
+  return new RegExp(`@?(${alternatives.join('|')})\\s*(?:[(（][^)）]{0,40}[)）]\\s*)?(?:(?:says?|说[道到]?)\\s*)?[:：]`, 'giu')
+}
+
+function readSpeaker({ speakerName, referenceName, label }: VideoPromptReference): string {
+  return cleanPromptText(speakerName) || cleanPromptText(referenceName) || cleanPromptText(label)
+}
+
+function isCharacterImage({ mediaKind, referenceRole, sourceKind }: VideoPromptReference): boolean {
+  return (mediaKind ?? 'image') === 'image' && (referenceRole === 'character' || inferRole(sourceKind, undefined) === 'character')
+}
+
+function findVisualReference(characters: readonly IndexedVideoReference[], { worldEntityId }: VideoPromptReference, speaker: string) {
+  return characters.find(
+    ({ reference }) =>
+      (worldEntityId && reference.worldEntityId === worldEntityId) ||
+      cleanPromptText(reference.referenceName) === speaker ||
+      cleanPromptText(reference.label) === speaker,
+  )
+}
+
+function composeEnglishEntry(
+  speaker: string,
+  { reference, marker }: IndexedVideoReference,
+  visualMarker: string | undefined,
+  hasLines: boolean,
+): string {
+  const profile = cleanPromptText(reference.voiceProfileName)
+  const description = findVoiceDescription(reference)
+  const details = joinPresent(
+    [
+      profile && `profile "${profile}"`,
+      reference.voiceGender && `${reference.voiceGender} voice`,
+      description && `vocal character "${description}"`,
+    ],
+    ', ',
+  )
+  const character = `Character "${speaker}"${visualMarker ? ` (visual reference ${visualMarker})` : ''}`
+  const lines = hasLines ? 'every written line assigned to this character' : 'every vocal line'
+  return `${character} uses only the voice timbre from ${marker}${details && ` (${details})`}; use that voice for ${lines}. Never infer or replace the voice from appearance.`
+}
+
+function composeChineseEntry(
+  speaker: string,
+  { reference, marker }: IndexedVideoReference,
+  visualMarker: string | undefined,
+  hasLines: boolean,
+): string {
+  const profile = cleanPromptText(reference.voiceProfileName)
+  const description = findVoiceDescription(reference)
+  const gender = reference.voiceGender && { female: '女性声音', male: '男性声音' }[reference.voiceGender]
+  const details = joinPresent([profile && `音色“${profile}”`, gender, description], '，')
+  const character = `角色“${speaker}”${visualMarker ? `（人物参考 ${visualMarker}）` : ''}`
+  const voice = `${marker} 中${description ? `${description}的声音` : '原始说话人的声音'}${details && `（${details}）`}`
+  const lines = hasLines ? '该角色已写明的全部台词均使用该声音' : '该角色的全部人声都使用该声音'
+  return `${character}只使用${voice}；${lines}，不得按外貌推断或换成默认音色。`
+}
