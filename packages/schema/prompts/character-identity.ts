@@ -1,6 +1,7 @@
 import {
   animalIdentityPattern,
   animalSheetIdentityPattern,
+  boyOrGirlPattern,
   CHARACTER_LIFE_STAGES,
   creatureIdentityPattern,
   femaleIdentityPattern,
@@ -91,7 +92,8 @@ const LOCK_CLAUSES = {
     en: 'keep the subject elderly and never turn the subject into a child, adolescent, young adult, or middle-aged person',
   },
 }
-const DEMOGRAPHIC_LOCKS = /人物性别与年龄硬约束：[^。\n]*。?|Hard gender and age constraint: [^.\n]*\.?/gu
+const DEMOGRAPHIC_LOCK =
+  /；?人物性别与年龄硬约束：主体必须是([^；。\n]*)[^。\n]*。?|Hard gender and age constraint: the subject must be ([^;.\n]*)[^.\n]*\.?/u
 
 /** "Raven" or "Agent Fox" are names like others. */
 const BARE_NAME = /^(?:\p{Lu}\S*\s){0,2}(?:Bear|Cobra|Crow|Falcon|Fox|Hawk|Lamb|Lynx|Panther|Raven|Swan|Viper|Wolf)$/u
@@ -121,6 +123,17 @@ export function inferCharacterAgeGroupFromIdentityText(texts: IdentityTexts): Kn
     if (stages.length > 0) return stages.length === 1 ? stages[0] : undefined
   }
   return undefined
+}
+
+export function textsNameBoyOrGirl(texts: IdentityTexts): boolean {
+  return boyOrGirlPattern.test(combineIdentityText(texts))
+}
+
+/** Whether the text names that life stage, among others perhaps. */
+export function textStatesAgeGroup(text: string, ageGroup: Known<CharacterAgeGroup>): boolean {
+  return [statedYearsPatterns[ageGroup], lifeStagePatterns[ageGroup], ...(ageGroup === 'child' ? [boyOrGirlPattern] : [])].some((pattern) =>
+    pattern.test(text),
+  )
 }
 
 export function textStatesGender(text: string, gender: Known<CharacterGender>): boolean {
@@ -163,9 +176,15 @@ export function composeCharacterDemographicLock({ gender, ageGroup, locale }: De
     : `Hard gender and age constraint: the subject must be ${composeEnglishDemographic(gender, ageGroup)}; ${clauses.join('; ')}; no panel may change gender presentation or life stage.`
 }
 
-/** An earlier lock tells what was chosen then, not what the character's texts say. */
-export function removeCharacterDemographicLocks(text: string): string {
-  return text.replace(DEMOGRAPHIC_LOCKS, '').trim()
+/**
+ * A composed prompt without its lock and the anchor that leads its facts. They tell what was chosen when it was composed,
+ * not what the character's texts say, and would outlive every later choice.
+ */
+export function removeCharacterDemographicLocks(prompt: string): string {
+  const lock = DEMOGRAPHIC_LOCK.exec(prompt)
+  if (!lock) return prompt
+  const [sentence, chineseWord, englishWord] = lock
+  return prompt.replace(sentence, '').replace(chineseWord ? `：${chineseWord}；` : `: ${englishWord}. `, chineseWord ? '：' : ': ')
 }
 
 export function composeChineseDemographic(gender?: CharacterGender | null, ageGroup?: CharacterAgeGroup | null): string {

@@ -111,6 +111,9 @@ export const lifeStagePatterns: LifeStagePatterns = {
   ),
 }
 
+/** Often young adults, so that these words tell a child only where nothing else tells the age. */
+export const boyOrGirlPattern = identityWords('(?<!good )boy|girl', '小[男女]孩')
+
 /** Ages in years. "Five years old when" and "五岁时" tell of the past. */
 export const statedYearsPatterns: LifeStagePatterns = {
   child: statedYears(

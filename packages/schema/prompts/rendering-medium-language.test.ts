@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest'
+import * as templates from './asset-sheet-templates'
+import { stripReusableAssetRenderingMediumLanguage } from './rendering-medium-language'
+
+const cases = [
+  { text: 'A girl in a photorealistic style, black hair, 8k resolution', expected: 'A girl, black hair' },
+  { text: '写实风格的少女，站在雨中，电影质感', expected: '少女,站在雨中' },
+  { text: 'An oil painting on the wall, oil-painting style', expected: 'An oil painting on the wall' },
+  { text: '墙上挂着一幅油画，卡通图案T恤', expected: '墙上挂着一幅油画,卡通图案T恤' },
+  { text: 'a, , b ，c', expected: 'a, b,c' },
+]
+for (const { text, expected } of cases) {
+  test(`leaves "${expected}" of "${text}"`, () => expect(stripReusableAssetRenderingMediumLanguage(text)).toBe(expected))
+}
+
+test('leaves the templates of reference sheets alone', () => {
+  const texts = Object.values(templates).filter((value) => typeof value === 'string')
+  expect(texts).toHaveLength(10)
+  expect(texts.map(stripReusableAssetRenderingMediumLanguage)).toEqual(texts.map((text) => text.normalize('NFKC')))
+})
