@@ -83,4 +83,24 @@ export class BlobReferences {
     }
     return worldId
   }
+
+  /** For a project whose canvas goes or is replaced. */
+  removeCanvasReferences(projectId: string, workspaceId: string, types: readonly ('canvas_node' | 'canvas_media_history')[]): void {
+    this.#core.db
+      .prepare(
+        `DELETE FROM blob_workspace_refs
+        WHERE workspace_id = @workspaceId AND reference_type IN (SELECT value FROM json_each(@types))
+          AND substr(reference_id, 1, length(@owner)) = @owner`,
+      )
+      .run({ workspaceId, types: JSON.stringify(types), owner: `${projectId}:` })
+  }
+
+  removeAssistantInputReferences(projectId: string): void {
+    this.#core.db
+      .prepare(
+        `DELETE FROM blob_workspace_refs
+        WHERE reference_type = 'assistant_input' AND reference_id IN (SELECT id FROM local_assistant_inputs WHERE project_id = ?)`,
+      )
+      .run(projectId)
+  }
 }

@@ -1,0 +1,60 @@
+import { expect, test } from 'vitest'
+import { addTestBlob, openTestStore, recordChanges } from './test-store'
+
+test('of two saves over the same revision the first one stays, and the second gets it back', () => {
+  const store = openTestStore({ userId: 'mei' })
+  const { id, workspaceId } = store.projects.createProject('Dawn')
+  const first = store.canvas.saveCanvasDocumentIfRevision(id, { text: 'first' }, 0)
+  expect(first).toEqual({ saved: true, snapshot: { document: { text: 'first' }, revision: 1 } })
+  const changes = recordChanges(store)
+  const [queued] = store.repositories.syncOperations.listPending(workspaceId)
+  for (const revision of [0, 2]) {
+    expect(store.canvas.saveCanvasDocumentIfRevision(id, { text: 'second' }, revision)).toEqual({ ...first, saved: false })
+  }
+  expect(changes).toEqual([])
+  expect(store.repositories.syncOperations.listPending(workspaceId)).toEqual([queued])
+})
+
+const saves = [
+  { name: 'a change of content', document: { windows: [1], viewport: 1 }, modifies: true },
+  { name: 'a look elsewhere', document: { viewport: 2, mode: 'x', updatedAt: 'now', windows: [] }, modifies: false },
+  { name: 'a change that is not the user’s', document: { windows: [1] }, options: { updateProjectModifiedAt: false }, modifies: false },
+]
+test.each(saves)('$name moves the project up in the list: $modifies', ({ document, options, modifies }) => {
+  const store = openTestStore()
+  const { id } = store.projects.createProject('Dawn')
+  store.canvas.saveCanvasDocument(id, { windows: [], viewport: 1 })
+  store.db.prepare(`UPDATE projects SET updated_at = 'before'`).run()
+  const changes = recordChanges(store)
+  store.canvas.saveCanvasDocument(id, document, options)
+  expect(store.requireProject(id).updatedAt !== 'before').toBe(modifies)
+  expect(changes.map(({ scope }) => scope)).toEqual(modifies ? ['canvas', 'projects'] : ['canvas'])
+  expect(store.canvas.getCanvasDocumentSnapshot(id)).toEqual({ document, revision: 2 })
+})
+
+test('never writes over a document that it can’t read', () => {
+  const store = openTestStore()
+  const { id } = store.projects.createProject('Dawn')
+  store.canvas.saveCanvasDocument(id, { windows: [] })
+  store.db.prepare(`UPDATE canvas_documents SET document_json = '{"windows": [1, 2'`).run()
+  expect(() => store.canvas.saveCanvasDocument(id, {})).toThrow('[CANVAS_DOCUMENT_UNREADABLE]')
+  expect(() => store.canvas.saveCanvasDocumentIfRevision(id, {}, 1)).toThrow('[CANVAS_DOCUMENT_UNREADABLE]')
+  expect(store.db.prepare('SELECT document_json FROM canvas_documents').pluck().get()).toBe('{"windows": [1, 2')
+})
+
+test('many saves of a personal project wait for the cloud as one snapshot, with the media of its workspace', () => {
+  const store = openTestStore({ userId: 'mei' })
+  const { id, workspaceId } = store.projects.createProject('Dawn')
+  const own = addTestBlob(store, 'own')
+  const shared = addTestBlob(store, 'shared', 'workspace_local_shared')
+  for (let edit = 1; edit <= 3; edit += 1) store.canvas.saveCanvasDocument(id, { edit, images: [own, shared] })
+  const operations = store.repositories.syncOperations.listPending(workspaceId)
+  expect(operations).toHaveLength(1)
+  expect(operations[0]).toMatchObject({ entityType: 'project', entityId: id, operationType: 'upsert', actorId: 'mei' })
+  expect(operations[0]!.payload).toMatchObject({
+    schemaVersion: 1,
+    project: { id },
+    canvas: { edit: 3 },
+    production: { shows: [], assetBlobs: [{ hash: own }] },
+  })
+})

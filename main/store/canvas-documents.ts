@@ -1,0 +1,63 @@
+import type { JsonRecord } from '#schema/record-reading'
+import { hasCanvasProjectContentChanged, type VersionedCanvasDocument } from '#schema/records/canvas-document'
+import type { CanvasSaveResult } from '../db'
+import type { StoreCore } from './store-core'
+
+export interface CanvasSaveOptions {
+  /** False for a save that isn't the user's work: the project keeps its place in the list. */
+  updateProjectModifiedAt?: boolean
+}
+
+/** The canvas document of each project. */
+export class CanvasDocuments {
+  readonly #core: StoreCore
+
+  constructor(core: StoreCore) {
+    this.#core = core
+  }
+
+  getCanvasDocument(projectId: string): JsonRecord | null {
+    return this.getCanvasDocumentSnapshot(projectId)?.document ?? null
+  }
+
+  /** Null for a project without a document. */
+  getCanvasDocumentSnapshot(projectId: string): VersionedCanvasDocument | null {
+    this.#core.requireProject(projectId)
+    return this.#core.repositories.canvasDocuments.getSnapshot(projectId)
+  }
+
+  saveCanvasDocument(projectId: string, document: JsonRecord, options?: CanvasSaveOptions): void {
+    this.#core.write(() => {
+      const stored = this.getCanvasDocumentSnapshot(projectId)
+      this.#save(projectId, stored, document, stored?.revision ?? 0, options)
+    })
+  }
+
+  /** Saves over the revision that the writer has seen, 0 for none. When another save came first, that one stays and is returned. */
+  saveCanvasDocumentIfRevision(
+    projectId: string,
+    document: JsonRecord,
+    expectedRevision: number,
+    options?: CanvasSaveOptions,
+  ): CanvasSaveResult {
+    return this.#core.write(() => this.#save(projectId, this.getCanvasDocumentSnapshot(projectId), document, expectedRevision, options))
+  }
+
+  #save(
+    projectId: string,
+    stored: VersionedCanvasDocument | null,
+    document: JsonRecord,
+    expectedRevision: number,
+    { updateProjectModifiedAt = true }: CanvasSaveOptions = {},
+  ): CanvasSaveResult {
+    const result = this.#core.repositories.canvasDocuments.saveIfRevision(projectId, document, expectedRevision)
+    if (!result.saved) return result
+    this.#core.enqueueProjectSync(projectId)
+    this.#core.emitChange('canvas', { projectId })
+    if (updateProjectModifiedAt && hasCanvasProjectContentChanged(stored?.document ?? null, document)) {
+      this.#core.repositories.projects.touch(projectId)
+      this.#core.emitChange('projects', { projectId })
+    }
+    return result
+  }
+}
