@@ -1,0 +1,11 @@
+export {
+  DialogError,
+  type DialogOwner,
+  type Dialogs,
+  type FileFilter,
+  type MessageDialog,
+  type OpenDialog,
+  type SaveDialog,
+} from './dialogs'
+export { NativeDialogs } from './native-dialogs'
+export { ScriptedDialogs } from './scripted-dialogs'
