@@ -87,7 +87,7 @@ export const liveActionStylePresets: readonly StylePresetTexts[] = [
     negativePrompt:
       'flat gray daylight, rainbow lighting without a source, blown-out neon, illegible glowing text, plastic toy surfaces, smeared night noise, clean white studio look on faces',
     visualPrompt: {
-      zh: '真人实拍近未来质感，夜景曝光，只由彩色实景光源照明，青与品红在皮肤边缘交汇，带一点琥珀色；黑位深沉仍有细节，光在玻璃、聚合物和拉丝金属表面滑动，变形宽银幕镜头味道，细微颗粒',
+      zh: '真人实拍近未来质感，夜景曝光，只由彩色实景光源照明，青与品红在皮肤边缘交汇，带一点琥珀色；黑位深沉仍有细节，光在玻璃、聚合物和拉丝金属表面滑动，带变形宽银幕镜头的质感，颗粒细微',
       en: 'Live-action near-future still at night exposure, lit only by colored practical sources, cyan and magenta edges meeting on skin with a little amber, deep blacks with detail, light sliding over glass, polymer and brushed metal, anamorphic character',
     },
     cinematicPrompt:

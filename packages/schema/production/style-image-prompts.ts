@@ -12,18 +12,26 @@ const STYLE_ENTRY = new RegExp(String.raw`${MARKER}\s*(?:为风格参考「[^」
 export function rewritePromptWithoutStyleImages(prompt: string, imageIndexes: ImageIndexMap): string {
   const isRemoved = (position: string | undefined) => imageIndexes.get(Number(position)) === null
   if (![...imageIndexes.values()].includes(null)) return prompt
-  return prompt
+  const bound = prompt
     .split('\n')
     .filter((line) => !isRemoved(STYLE_LINE.exec(line)?.[1]))
     .map((line) => (BINDING_LINE.test(line) ? line.replace(STYLE_ENTRY, (entry, position) => (isRemoved(position) ? '' : entry)) : line))
     .join('\n')
-    .replace(new RegExp(MARKER, 'giu'), (marker, position) => {
-      const index = imageIndexes.get(Number(position))
-      if (index === null) {
-        throw new Error('The prompt refers to a removed style image. Remove that image reference from the prompt before generating.')
-      }
-      return index === undefined ? marker : `${marker.slice(0, -position.length)}${index}`
-    })
+  return renumberImages(bound, (position) => {
+    const index = imageIndexes.get(position)
+    if (index === null) {
+      throw new Error('The prompt refers to a removed style image. Remove that image reference from the prompt before generating.')
+    }
+    return index
+  })
+}
+
+/** Gives every image marker its new position; one without any stays as it is. */
+export function renumberImages(prompt: string, newPositionOf: (position: number) => number | undefined): string {
+  return prompt.replace(new RegExp(MARKER, 'giu'), (marker: string, position: string) => {
+    const index = newPositionOf(Number(position))
+    return index === undefined ? marker : `${marker.slice(0, -position.length)}${index}`
+  })
 }
 
 /** The same for every text inside a value. */
