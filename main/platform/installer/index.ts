@@ -1,0 +1,1 @@
+export { SystemInstaller, type UpdateInstaller } from './system-installer'
