@@ -1,11 +1,9 @@
 import type { IncomingMessage } from 'node:http'
 import type { Duplex } from 'node:stream'
 
-/** The interface's own address. It stays the same over restarts, and with it everything that the page has stored. */
-export const INTERFACE_ORIGIN = 'http://tovan.localhost'
-
 export type AcceptUpgrade = (request: IncomingMessage, socket: Duplex, head: Buffer) => void
 
+/** The server's side that the script bridge needs. */
 export interface PageServer {
   readonly port: number
   /**

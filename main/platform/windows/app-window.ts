@@ -4,11 +4,9 @@ export interface AppWindowOptions {
   width: number
   height: number
   title: string
-  /** Fills the window until its page has painted. */
+  /** As `#rrggbb`. Fills the window wherever its page has not painted. */
   backgroundColor: string
-  /** The first content: a whole HTML document. */
-  html: string
-  /** Runs before the page's own scripts in every document of the window's main frame. */
+  /** Runs before the page's own scripts in every document of the window. */
   pageScript?: string
   /** Closes together with this window. */
   parent?: AppWindow
@@ -17,20 +15,27 @@ export interface AppWindowOptions {
 }
 
 export interface AppWindowEvents {
-  'load-failed': { url: string; errorCode: number; errorDescription: string; isMainFrame: boolean }
+  /** `errorCode` is the browser's name for the failure, such as `ERR_CONNECTION_REFUSED`. */
+  'load-failed': { url: string; errorCode: string; isMainFrame: boolean }
   /** Levels: 0 debug, 1 info, 2 warning, 3 error. */
   'console-message': { level: 0 | 1 | 2 | 3; message: string; line: number; sourceId: string }
+  /** The page's process ended. */
   'page-gone': { reason: string; exitCode: number }
   unresponsive: undefined
   responsive: undefined
-  /** Once for each window. */
+  /** The window shows a page for the first time. */
   'ready-to-show': undefined
   focus: undefined
   /** The main frame shows another document. What belonged to the former one is gone. */
   navigated: { url: string }
+  /** The page wanted a window that its rules don't allow. */
+  'window-refused': { url: string }
+  /** The page opened a window that its rules allow. */
+  'window-opened': { window: AppWindow }
   closed: undefined
 }
 
+/** A window is on the screen from the moment it is opened, in its background colour and with its title. */
 export interface AppWindow {
   readonly id: string
   readonly page: PageSession
@@ -38,9 +43,26 @@ export interface AppWindow {
   /** Address of the document in the main frame. */
   url(): string
   on<Name extends keyof AppWindowEvents>(event: Name, listener: (details: AppWindowEvents[Name]) => void): () => void
+  /** Runs in the page and answers a copy of the value, awaited when it is a promise. */
   evaluate<T>(expression: string, options?: { userGesture?: boolean }): Promise<T>
-  /** Both resolve when the page has loaded and reject when it can't be. */
+
+  /** Both resolve when the page has loaded, and reject when it can't be, or when another one takes its place. */
   loadUrl(url: string): Promise<void>
   loadHtml(html: string): Promise<void>
+  /** Loads the page anew, even one that crashed or no longer answers. */
+  reload(): Promise<void>
+  clearHistory(): Promise<void>
+  /** False when there is nothing to go back to. */
+  goBack(): Promise<boolean>
+
+  setTitle(title: string): Promise<void>
+  setSize(width: number, height: number): Promise<void>
+  /** Brings the window to the front, also a minimised one. */
+  show(): Promise<void>
+  focus(): Promise<void>
+  minimize(): Promise<void>
+  restore(): Promise<void>
+  isFullScreen(): Promise<boolean>
+  setFullScreen(fullScreen: boolean): Promise<void>
   close(): Promise<void>
 }

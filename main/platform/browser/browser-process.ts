@@ -1,0 +1,152 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
+import type { Readable, Writable } from 'node:stream'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { BrowserError } from './browser-error'
+import { prepareProfile } from './browser-profile'
+import { type BrowserSwitches, browserSwitches } from './browser-switches'
+import { DevToolsConnection } from './devtools-connection'
+import type { PageSession } from './page-session'
+
+/** A page of the browser. It waits until it is told to run. */
+export interface BrowserPage {
+  targetId: string
+  session: PageSession
+}
+
+/** A page that was not opened through here: another page or the user opened it. */
+export interface UnaskedPage extends BrowserPage {
+  openerId?: string
+}
+
+/** What a window shows until it gets a page. */
+export interface EmptyWindow {
+  width: number
+  height: number
+  title: string
+  backgroundColor: string
+}
+
+export interface BrowserProcessOptions extends BrowserSwitches {
+  program: string
+  onUnaskedPage: (page: UnaskedPage) => void
+  /** The browser ended, and its pages with it. `lost`: it crashed or was killed. */
+  onExit: (lost: boolean) => void
+}
+
+const START_MS = 30_000
+const EXIT_MS = 5_000
+// So long may a browser that is just ending keep the profile from the next one.
+const PROFILE_IN_USE_MS = 10_000
+const PROFILE_IN_USE_EXIT_CODE = 21
+
+/** One running browser with a profile of its own. */
+export class BrowserProcess {
+  readonly connection: DevToolsConnection
+  readonly #options: BrowserProcessOptions
+  readonly #child: ChildProcess
+  readonly #exit: Promise<number | null>
+  readonly #expectedPages = new Map<string, (page: BrowserPage) => void>()
+  #lastWords = ''
+  #closing = false
+
+  /** Starts the browser with its first window. */
+  static async start(options: BrowserProcessOptions, look: EmptyWindow): Promise<{ browser: BrowserProcess; page: BrowserPage }> {
+    await prepareProfile(options.profileFolder)
+    const deadline = Date.now() + PROFILE_IN_USE_MS
+    for (;;) {
+      const { url, key } = emptyPage(look)
+      const browser = new BrowserProcess(options, ['--remote-debugging-pipe', `--app=${url}`, `--window-size=${look.width},${look.height}`])
+      const outcome = await browser.#expectPage(key)
+      if (outcome.page) {
+        void browser.#exit.then((code) => options.onExit(code !== 0 && !browser.#closing))
+        return { browser, page: outcome.page }
+      }
+      const profileInUse = outcome.exitCode === 0 || outcome.exitCode === PROFILE_IN_USE_EXIT_CODE
+      if (!profileInUse) throw browser.#noWindow(`ended with code ${outcome.exitCode}`)
+      if (Date.now() > deadline) throw browser.#noWindow(`found its profile ${options.profileFolder} in use`)
+      await sleep(200)
+    }
+  }
+
+  private constructor(options: BrowserProcessOptions, firstWindow: string[]) {
+    this.#options = options
+    this.#child = spawn(options.program, [...browserSwitches(options), ...firstWindow], {
+      stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+      // Ctrl+C in the terminal asks the studio to quit and must not end its windows first. With the pipe the browser ends anyway.
+      detached: process.platform !== 'win32',
+    })
+    this.#child.stderr!.on('data', (text) => (this.#lastWords = `${this.#lastWords}${text}`.slice(-2000)))
+    this.#exit = new Promise((resolve) => {
+      this.#child.once('exit', resolve)
+      this.#child.once('error', (error) => {
+        this.#lastWords = error.message
+        resolve(null)
+      })
+    })
+    this.connection = new DevToolsConnection(this.#child.stdio[3] as Writable, this.#child.stdio[4] as Readable)
+    this.connection.on('Target.attachedToTarget', (event) => this.#attached(event))
+    const filter = [{ type: 'page' }]
+    this.connection.send('Target.setDiscoverTargets', { discover: true, filter }).catch(() => {})
+    this.connection.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter }).catch(() => {})
+  }
+
+  /** Opens a further window in the running browser. */
+  async openPage(look: EmptyWindow): Promise<BrowserPage> {
+    const { url, key } = emptyPage(look)
+    const outcome = this.#expectPage(key)
+    if (this.#options.hidden) await this.connection.send('Target.createTarget', { url, newWindow: true })
+    // A second start hands its switches to the running browser and ends. No other way opens a window without tabs and address bar.
+    else spawn(this.#options.program, [...browserSwitches(this.#options), `--app=${url}`], { stdio: 'ignore' }).on('error', () => {})
+    const { page } = await outcome
+    if (!page) throw this.#noWindow('ended')
+    const { windowId } = await this.connection.send<{ windowId: number }>('Browser.getWindowForTarget', { targetId: page.targetId })
+    await this.connection.send('Browser.setWindowBounds', { windowId, bounds: { width: look.width, height: look.height } })
+    return page
+  }
+
+  async close(): Promise<void> {
+    this.#closing = true
+    this.connection.send('Browser.close').catch(() => {})
+    const impatience = setTimeout(() => this.#child.kill('SIGKILL'), EXIT_MS)
+    await this.#exit
+    clearTimeout(impatience)
+  }
+
+  async #expectPage(key: string): Promise<{ page?: BrowserPage; exitCode?: number | null }> {
+    const answered = new AbortController()
+    const late = sleep(START_MS, undefined, { signal: answered.signal }).then(() => {
+      this.#child.kill('SIGKILL')
+      throw this.#noWindow(`opened no window in ${START_MS / 1000} seconds`)
+    })
+    try {
+      return await Promise.race([
+        new Promise<{ page: BrowserPage }>((resolve) => this.#expectedPages.set(key, (page) => resolve({ page }))),
+        this.#exit.then((exitCode) => ({ exitCode })),
+        late,
+      ])
+    } finally {
+      answered.abort()
+      this.#expectedPages.delete(key)
+    }
+  }
+
+  #noWindow(what: string) {
+    return new BrowserError('start', `${this.#options.program} ${what}. ${this.#lastWords}`.trim())
+  }
+
+  #attached({ sessionId, targetInfo }: { sessionId: string; targetInfo: { targetId: string; url: string; openerId?: string } }) {
+    const page = { targetId: targetInfo.targetId, session: this.connection.session(sessionId) }
+    const key = targetInfo.url.slice(targetInfo.url.indexOf('#') + 1)
+    const expected = this.#expectedPages.get(key)
+    this.#expectedPages.delete(key)
+    if (expected) expected(page)
+    else this.#options.onUnaskedPage({ ...page, openerId: targetInfo.openerId })
+  }
+}
+
+/** Its key tells the new window's page from others. It stands after "#", which the browser leaves out where it keeps a window's place. */
+function emptyPage({ title, backgroundColor }: EmptyWindow) {
+  const key = randomUUID()
+  return { key, url: `data:text/html,${encodeURIComponent(`<title>${title}</title><body bgcolor="${backgroundColor}">`)}#${key}` }
+}

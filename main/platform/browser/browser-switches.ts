@@ -1,0 +1,51 @@
+export interface BrowserSwitches {
+  profileFolder: string
+  /** Draws into memory at full rate, without a window on the screen. */
+  hidden?: boolean
+  /** Draws WebGL without a graphics card. For tests and machines without one. */
+  softwareWebGl?: boolean
+  /** Lets other programs drive the browser over this port (0: any free one). For tests only. */
+  debuggingPort?: number
+  /** Further switches, such as proxy rules. */
+  switches?: readonly string[]
+}
+
+export function browserSwitches(options: BrowserSwitches, isRoot = process.getuid?.() === 0): string[] {
+  return [
+    `--user-data-dir=${options.profileFolder}`,
+    ...QUIET,
+    ...(options.hidden ? UNTHROTTLED : []),
+    ...(options.softwareWebGl ? ['--enable-unsafe-swiftshader'] : []),
+    ...(options.debuggingPort === undefined ? [] : [`--remote-debugging-port=${options.debuggingPort}`]),
+    // The browser refuses to run sandboxed as root. The second switch hides the warning bar that the first puts into the window.
+    ...(isRoot ? ['--no-sandbox', '--test-type'] : []),
+    ...(options.switches ?? []),
+  ]
+}
+
+/** The browser is the studio's window here: it asks nothing, offers nothing and calls nobody on its own account. */
+const QUIET = [
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--disable-search-engine-choice-screen',
+  '--hide-crash-restore-bubble',
+  '--disable-default-apps',
+  '--disable-component-extensions-with-background-pages',
+  '--disable-sync',
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-domain-reliability',
+  '--disable-breakpad',
+  '--metrics-recording-only',
+  '--disable-features=Translate,MediaRouter,DialMediaRouteProvider,OptimizationHints',
+  // The profile holds no passwords, so nobody has to unlock the system's key store for it.
+  '--password-store=basic',
+  '--use-mock-keychain',
+]
+
+const UNTHROTTLED = [
+  '--headless',
+  '--disable-background-timer-throttling',
+  '--disable-renderer-backgrounding',
+  '--disable-backgrounding-occluded-windows',
+]

@@ -1,0 +1,117 @@
+import { randomBytes, timingSafeEqual } from 'node:crypto'
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { Readable } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import type { Detour, OwnAddresses } from '../windows/page-rules'
+import { ASSET_PATH, INTERFACE_ORIGIN, OWN_PATTERNS, ownPath, ownUrl } from './own-addresses'
+import type { PageHandler } from './page-handler'
+import type { AcceptUpgrade, PageServer } from './page-server'
+
+const KEY_HEADER = 'x-tovan-key'
+
+/**
+ * Serves the interface's page, the stored media and the script bridge on a port of this machine. Windows send their requests
+ * here with a key that no page ever sees, so that no other program and no web site gets an answer.
+ */
+export class InterfaceServer implements PageServer, OwnAddresses {
+  readonly patterns = OWN_PATTERNS
+  readonly #server = createServer((request, response) => void this.#answer(request, response))
+  readonly #keys = { everything: newKey(), pages: newKey(), socket: newKey() }
+  readonly #upgrades = new Map<string, AcceptUpgrade>()
+  readonly #services: { prefix: string; handler: PageHandler }[] = []
+  readonly #pages: PageHandler
+
+  /** `pages` answers for the interface's own files. */
+  constructor(pages: PageHandler) {
+    this.#pages = pages
+  }
+
+  async start() {
+    this.#server.on('upgrade', (request, socket, head) => {
+      socket.on('error', () => socket.destroy())
+      const accept = this.#upgradeFor(request)
+      if (accept) accept(request, socket, head)
+      else socket.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n')
+    })
+    await new Promise<void>((resolve, reject) => {
+      this.#server.once('error', reject)
+      this.#server.listen(0, '127.0.0.1', resolve)
+    })
+  }
+
+  get port() {
+    return (this.#server.address() as AddressInfo).port
+  }
+
+  /** Answers for stored media, under `tovan://`, `tovan-asset://` and their path of the interface's origin. */
+  serveAssets(handler: PageHandler) {
+    this.serve(ASSET_PATH, handler)
+  }
+
+  /** Answers for the paths of the interface's origin that begin with `prefix`. */
+  serve(prefix: string, handler: PageHandler) {
+    this.#services.push({ prefix, handler })
+  }
+
+  handleUpgrade(path: string, accept: AcceptUpgrade) {
+    this.#upgrades.set(path, accept)
+  }
+
+  socketUrl(path: string) {
+    return `ws://127.0.0.1:${this.port}${path}?key=${this.#keys.socket}`
+  }
+
+  detour(url: string, access: 'everything' | 'pages'): Detour | undefined {
+    const path = ownPath(url)
+    return path === undefined ? undefined : { url: `http://127.0.0.1:${this.port}${path}`, headers: { [KEY_HEADER]: this.#keys[access] } }
+  }
+
+  async close() {
+    this.#server.closeAllConnections()
+    await new Promise((resolve) => this.#server.close(resolve))
+  }
+
+  #upgradeFor({ url = '', headers }: IncomingMessage): AcceptUpgrade | undefined {
+    const { pathname, searchParams } = new URL(url, INTERFACE_ORIGIN)
+    const isOurs =
+      this.#isAddressed(headers.host) && headers.origin === INTERFACE_ORIGIN && isKey(searchParams.get('key'), this.#keys.socket)
+    return isOurs ? this.#upgrades.get(pathname) : undefined
+  }
+
+  /** A foreign name that leads to this machine stands in the Host header. */
+  #isAddressed(host: string | undefined) {
+    return host === `127.0.0.1:${this.port}`
+  }
+
+  async #answer(request: IncomingMessage, response: ServerResponse) {
+    const { [KEY_HEADER]: key, ...headers } = request.headers
+    const path = request.url!
+    const service = this.#services.find(({ prefix }) => path.startsWith(prefix))
+    const allowed = isKey(key, this.#keys.everything) || (!service && isKey(key, this.#keys.pages))
+    if (!allowed || !this.#isAddressed(headers.host)) {
+      response.writeHead(403).end()
+      return
+    }
+    try {
+      const answer = await (service?.handler ?? this.#pages)({ url: ownUrl(path), method: request.method!, headers, body: request })
+      response.writeHead(answer.status, answer.headers)
+      const body = answer.body instanceof Readable ? answer.body : Readable.from(answer.body ? [answer.body] : [])
+      if (request.method === 'HEAD') {
+        body.destroy()
+        response.end()
+      } else await pipeline(body, response)
+    } catch (error) {
+      // A page that stops loading, as video elements do all the time, is no failure.
+      if (!response.destroyed) console.error(`[TovanStudio][page-server] ${request.method} ${path.replace(/\?.*/, '')} failed`, error)
+      response.destroy()
+    }
+  }
+}
+
+const newKey = () => randomBytes(32).toString('hex')
+
+function isKey(given: unknown, key: string) {
+  const bytes = Buffer.from(typeof given === 'string' ? given : '')
+  return bytes.length === key.length && timingSafeEqual(bytes, Buffer.from(key))
+}

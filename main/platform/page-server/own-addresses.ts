@@ -1,0 +1,23 @@
+/** The interface's own address. It stays the same over restarts, and with it everything that the page has stored. */
+export const INTERFACE_ORIGIN = 'http://tovan.localhost'
+
+/**
+ * Stored media has addresses such as `tovan://blob/sha256:...`, which elements can show and scripts can't read. Under this
+ * path of the interface's origin the same media can be read: `/tovan-asset/blob/sha256:...`.
+ */
+export const ASSET_PATH = '/tovan-asset/'
+
+const ASSET_SCHEMES = /^tovan(-asset)?:\/\//
+
+export const OWN_PATTERNS = [`${INTERFACE_ORIGIN}/*`, 'tovan://*', 'tovan-asset://*']
+
+/** Where one of the program's own addresses lies under the interface's origin. Undefined for all others. */
+export function ownPath(url: string): string | undefined {
+  if (url.startsWith(`${INTERFACE_ORIGIN}/`)) return url.slice(INTERFACE_ORIGIN.length)
+  return ASSET_SCHEMES.test(url) ? url.replace(ASSET_SCHEMES, ASSET_PATH) : undefined
+}
+
+/** The address that the page used or could have used. */
+export function ownUrl(path: string): string {
+  return path.startsWith(ASSET_PATH) ? `tovan://${path.slice(ASSET_PATH.length)}` : INTERFACE_ORIGIN + path
+}

@@ -1,0 +1,136 @@
+import { randomUUID } from 'node:crypto'
+import { EventEmitter } from 'node:events'
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { BrowserSwitches } from '../browser/browser-switches'
+import { findBrowser } from '../browser/find-browser'
+import type { AppWindow, AppWindowOptions } from './app-window'
+import type { BrowserWindow } from './browser-window'
+import { joinToParent } from './child-window'
+import { interfaceRules, type OwnAddresses, type WebPageRules, webPageRules, workerRules } from './page-rules'
+import { WindowBrowser, type WindowBrowserOptions } from './window-browser'
+
+export interface AppWindowsOptions extends Omit<BrowserSwitches, 'profileFolder'> {
+  /** What the browser keeps for the interface from one start to the next. */
+  profileFolder: string
+  own: OwnAddresses
+  /** The browser to use instead of the one that is found. */
+  program?: string
+}
+
+interface Events {
+  /** A window came to the front. */
+  focus: [window: AppWindow]
+  /** The interface's browser crashed or was killed. Its windows close next; one that is opened in this event takes their place. */
+  lost: []
+  /** No window is left on the screen. */
+  'all-closed': []
+}
+
+const REACH_NOBODY = '--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1'
+
+/** All windows of the program. */
+export class AppWindows {
+  readonly #options: AppWindowsOptions
+  readonly #events = new EventEmitter<Events>().setMaxListeners(0)
+  readonly #browsers = new Set<WindowBrowser>()
+  readonly #onScreen = new Set<AppWindow>()
+  #interface: WindowBrowser | undefined
+  #leftovers: Promise<void> | undefined
+  #opening = 0
+
+  constructor(options: AppWindowsOptions) {
+    this.#options = options
+  }
+
+  on<Name extends keyof Events>(event: Name, listener: (...details: Events[Name]) => void): () => void {
+    this.#events.on(event, listener as never)
+    return () => void this.#events.off(event, listener as never)
+  }
+
+  /** The windows on the screen, the oldest first. */
+  all(): AppWindow[] {
+    return [...this.#onScreen]
+  }
+
+  /** Opens a window for the interface. It can show nothing else. */
+  async open(options: AppWindowOptions): Promise<AppWindow> {
+    const { own, profileFolder } = this.#options
+    this.#interface ??= this.#browser({
+      rules: interfaceRules(own),
+      profileFolder,
+      onExit: (lost) => lost && this.#events.emit('lost'),
+      onOpen: (window) => this.#show(window),
+    })
+    return this.#open(this.#interface, options)
+  }
+
+  /** Opens a window for a page of somebody else. It shares nothing with other windows and forgets everything when it closes. */
+  async openWebPage(options: AppWindowOptions, rules: WebPageRules): Promise<AppWindow> {
+    const browser = await this.#passingBrowser({ rules: webPageRules(rules), onOpen: (window) => this.#show(window) })
+    return this.#open(browser, options)
+  }
+
+  /** Opens a page out of sight that works at full speed and forgets everything when it closes. */
+  async openWorker(options: AppWindowOptions): Promise<AppWindow> {
+    const rules = workerRules(this.#options.own)
+    const browser = await this.#passingBrowser({ rules, onOpen: () => {}, hidden: true, switches: [REACH_NOBODY] })
+    return this.#open(browser, options)
+  }
+
+  /** Closes all windows and ends their browsers. */
+  async close() {
+    await Promise.all([...this.#browsers].map((browser) => browser.close()))
+    await removeFolder(this.#passingFolder)
+  }
+
+  async #open(browser: WindowBrowser, options: AppWindowOptions): Promise<AppWindow> {
+    this.#opening++
+    try {
+      const window = await browser.open(options)
+      if (options.parent) joinToParent(window, options.parent, options.modal)
+      return window
+    } finally {
+      this.#opening--
+    }
+  }
+
+  #show(window: AppWindow) {
+    this.#onScreen.add(window)
+    window.on('focus', () => this.#events.emit('focus', window))
+    window.on('closed', () => {
+      this.#onScreen.delete(window)
+      if (this.#onScreen.size === 0 && this.#opening === 0) this.#events.emit('all-closed')
+    })
+  }
+
+  get #passingFolder() {
+    return `${this.#options.profileFolder}-passing`
+  }
+
+  /** A browser with a new profile, which is removed when the browser ends. */
+  async #passingBrowser(kind: Pick<WindowBrowserOptions, 'rules' | 'onOpen' | 'hidden' | 'switches'>): Promise<WindowBrowser> {
+    // Those of a program that was killed are still there.
+    await (this.#leftovers ??= removeFolder(this.#passingFolder))
+    const profileFolder = join(this.#passingFolder, randomUUID())
+    const browser: WindowBrowser = this.#browser({
+      ...kind,
+      profileFolder,
+      debuggingPort: undefined,
+      onExit: () => {
+        this.#browsers.delete(browser)
+        removeFolder(profileFolder).catch(() => {})
+      },
+    })
+    return browser
+  }
+
+  #browser(kind: Omit<WindowBrowserOptions, 'program'>): WindowBrowser {
+    const browser = new WindowBrowser({ ...this.#options, program: this.#options.program ?? findBrowser(), ...kind })
+    this.#browsers.add(browser)
+    return browser
+  }
+}
+
+/** A browser's helpers write for a moment after it has ended. */
+const removeFolder = (path: string) => rm(path, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })

@@ -1,0 +1,267 @@
+import { EventEmitter } from 'node:events'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { BrowserError } from '../browser/browser-error'
+import type { BrowserPage } from '../browser/browser-process'
+import type { PageSession } from '../browser/page-session'
+import type { AppWindow, AppWindowEvents, AppWindowOptions } from './app-window'
+import { reportConsole } from './page-console'
+import { PAGE_GUARD } from './page-guard'
+import { watchPulse } from './page-pulse'
+import type { PageRules } from './page-rules'
+import { directTraffic } from './page-traffic'
+
+export interface BrowserWindowSetup {
+  page: BrowserPage
+  /** The line to the browser that shows the page. */
+  browser: PageSession
+  look: Pick<AppWindowOptions, 'backgroundColor' | 'pageScript'>
+  rules: PageRules
+}
+
+type EventMap = { [Name in keyof AppWindowEvents]: [AppWindowEvents[Name]] }
+
+interface Bounds {
+  width?: number
+  height?: number
+  windowState?: 'normal' | 'minimized' | 'maximized' | 'fullscreen'
+}
+
+interface Frame {
+  parentId?: string
+  loaderId: string
+  url: string
+  urlFragment?: string
+  unreachableUrl?: string
+}
+
+const HANG_MS = 2_000
+const FOCUS_REPORT = 'tovanWindowFocused'
+const FOCUS_SCRIPT = `if (window === window.top) {
+  let focused = false
+  const look = () => {
+    if (document.hasFocus() && !focused) ${FOCUS_REPORT}('')
+    focused = document.hasFocus()
+  }
+  for (const type of ['focus', 'blur']) addEventListener(type, look)
+  look()
+}`
+
+/** A window of a Chromium-family browser. */
+export class BrowserWindow implements AppWindow {
+  readonly id: string
+  readonly page: PageSession
+  readonly #setup: BrowserWindowSetup
+  readonly #events = new EventEmitter<EventMap>().setMaxListeners(0)
+  readonly #stopPulse: () => void
+  #url = 'about:blank'
+  #wantedUrl = this.#url
+  #loadError = 'ERR_FAILED'
+  #shown = false
+  #permits = 0
+  #destroyed = false
+
+  constructor(setup: BrowserWindowSetup) {
+    const { page, look, rules } = setup
+    this.#setup = setup
+    this.id = page.targetId
+    this.page = page.session
+    this.#listen()
+    this.#stopPulse = watchPulse(this.page, (responsive) => this.emit(responsive ? 'responsive' : 'unresponsive', undefined))
+    this.#prepare(look)
+    directTraffic(this.page, this.id, rules)
+    this.#tell('Runtime.runIfWaitingForDebugger')
+  }
+
+  get destroyed() {
+    return this.#destroyed
+  }
+
+  url() {
+    return this.#url
+  }
+
+  on<Name extends keyof AppWindowEvents>(event: Name, listener: (details: AppWindowEvents[Name]) => void) {
+    this.#events.on(event, listener as never)
+    return () => void this.#events.off(event, listener as never)
+  }
+
+  emit<Name extends keyof AppWindowEvents>(event: Name, details: AppWindowEvents[Name]) {
+    this.#events.emit(event, ...([details] as never))
+  }
+
+  async evaluate<T>(expression: string, { userGesture = false } = {}): Promise<T> {
+    const { result, exceptionDetails } = await this.page.send<{
+      result: { value: T }
+      exceptionDetails?: { text: string; exception?: { description?: string } }
+    }>('Runtime.evaluate', { expression, userGesture, awaitPromise: true, returnByValue: true })
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
+    return result.value
+  }
+
+  async loadUrl(url: string) {
+    const { loaderId, errorText } = await this.page.send<{ loaderId?: string; errorText?: string }>('Page.navigate', { url })
+    if (errorText) {
+      this.#loadError = errorText.replace('net::', '')
+      throw new BrowserError('load', `The window can't load ${url.slice(0, 200)}: ${this.#loadError}`)
+    }
+    // Without a loader only the part behind "#" has changed.
+    if (loaderId) await this.#untilLoaded(loaderId)
+  }
+
+  loadHtml(html: string) {
+    return this.loadUrl(`data:text/html;charset=UTF-8,${encodeURIComponent(html)}`)
+  }
+
+  async reload() {
+    const url = this.#wantedUrl
+    const answer = this.page.send('Runtime.evaluate', { expression: '0' }).then(() => true)
+    const answers = await Promise.race([answer, sleep(HANG_MS, false)]).catch(() => false)
+    // A page that hangs would keep its process from showing the next one.
+    if (!answers) await this.page.send('Page.crash').catch(() => {})
+    await this.loadUrl(url)
+  }
+
+  async clearHistory() {
+    await this.page.send('Page.resetNavigationHistory')
+  }
+
+  async goBack() {
+    const { currentIndex, entries } = await this.page.send<{ currentIndex: number; entries: { id: number }[] }>('Page.getNavigationHistory')
+    const former = entries[currentIndex - 1]
+    if (former) await this.page.send('Page.navigateToHistoryEntry', { entryId: former.id })
+    return former !== undefined
+  }
+
+  async setTitle(title: string) {
+    await this.evaluate(`void (document.title = ${JSON.stringify(title)})`)
+  }
+
+  async show() {
+    if ((await this.#state()) === 'minimized') await this.restore()
+    await this.focus()
+  }
+
+  async focus() {
+    await this.page.send('Page.bringToFront')
+  }
+
+  minimize() {
+    return this.#setBounds({ windowState: 'minimized' })
+  }
+
+  restore() {
+    return this.#setBounds({ windowState: 'normal' })
+  }
+
+  async isFullScreen() {
+    return (await this.#state()) === 'fullscreen'
+  }
+
+  setFullScreen(fullScreen: boolean) {
+    return this.#setBounds({ windowState: fullScreen ? 'fullscreen' : 'normal' })
+  }
+
+  async setSize(width: number, height: number) {
+    await this.#setBounds({ width, height })
+  }
+
+  async close() {
+    await this.#setup.browser.send('Target.closeTarget', { targetId: this.id })
+  }
+
+  /** Takes over a page that this window's page has opened. Undefined when the rules don't allow that page. */
+  adopt(page: BrowserPage): BrowserWindow | undefined {
+    if (this.#permits === 0) return undefined
+    this.#permits--
+    return new BrowserWindow({ ...this.#setup, page })
+  }
+
+  /** The browser's word that the window is gone. */
+  end() {
+    if (this.#destroyed) return
+    this.#destroyed = true
+    this.#stopPulse()
+    this.emit('closed', undefined)
+  }
+
+  #listen() {
+    reportConsole(this.page, (message) => this.emit('console-message', message))
+    this.page.on('Page.frameNavigated', ({ frame }: { frame: Frame }) => this.#navigated(frame))
+    this.page.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+      if (frameId === this.id) this.#url = this.#wantedUrl = url
+    })
+    this.page.on('Page.lifecycleEvent', ({ name }) => {
+      if (name !== 'firstPaint' || this.#shown) return
+      this.#shown = true
+      this.emit('ready-to-show', undefined)
+    })
+    this.page.on('Page.windowOpen', ({ url }) => {
+      if (this.#setup.rules.mayOpenWindow?.(url)) this.#permits++
+      else this.emit('window-refused', { url })
+    })
+    this.page.on('Runtime.bindingCalled', ({ name }) => {
+      if (name === FOCUS_REPORT) this.emit('focus', undefined)
+    })
+  }
+
+  #prepare({ backgroundColor, pageScript }: BrowserWindowSetup['look']) {
+    const [r, g, b] = [1, 3, 5].map((start) => Number.parseInt(backgroundColor.slice(start, start + 2), 16))
+    this.#tell('Page.enable')
+    this.#tell('Page.setLifecycleEventsEnabled', { enabled: true })
+    this.#tell('Emulation.setDefaultBackgroundColorOverride', { color: { r, g, b } })
+    this.#tell('Page.addScriptToEvaluateOnNewDocument', { source: PAGE_GUARD })
+    if (pageScript) this.#tell('Page.addScriptToEvaluateOnNewDocument', { source: pageScript })
+    // In a world of its own, where the page's scripts can't call it.
+    const worldName = 'tovan-window'
+    this.#tell('Runtime.addBinding', { name: FOCUS_REPORT, executionContextName: worldName })
+    this.#tell('Page.addScriptToEvaluateOnNewDocument', { source: FOCUS_SCRIPT, worldName })
+  }
+
+  #navigated({ parentId, url, urlFragment = '', unreachableUrl }: Frame) {
+    const isMainFrame = parentId === undefined
+    if (unreachableUrl) {
+      this.emit('load-failed', { url: unreachableUrl, errorCode: isMainFrame ? this.#loadError : 'ERR_FAILED', isMainFrame })
+    }
+    if (!isMainFrame) return
+    this.#loadError = 'ERR_FAILED'
+    this.#url = url + urlFragment
+    this.#wantedUrl = unreachableUrl ?? this.#url
+    this.emit('navigated', { url: this.#url })
+  }
+
+  #untilLoaded(loaderId: string): Promise<void> {
+    return new Promise((resolve, reject) => {
+      const settle = (error?: BrowserError) => {
+        for (const stop of stops) stop()
+        if (error) reject(error)
+        else resolve()
+      }
+      const fail = (reason: string) => settle(new BrowserError('load', `The page did not load: ${reason}.`))
+      const stops = [
+        this.page.on('Page.lifecycleEvent', (event) => {
+          if (event.name === 'load' && event.loaderId === loaderId) settle()
+        }),
+        this.page.on('Page.frameNavigated', ({ frame }: { frame: Frame }) => {
+          if (!frame.parentId && frame.loaderId !== loaderId) fail('another one took its place')
+        }),
+        this.on('page-gone', ({ reason }) => fail(`its process ended (${reason})`)),
+        this.on('closed', () => fail('the window was closed')),
+      ]
+    })
+  }
+
+  async #state() {
+    const { bounds } = await this.#setup.browser.send<{ bounds: Bounds }>('Browser.getWindowForTarget', { targetId: this.id })
+    return bounds.windowState
+  }
+
+  async #setBounds(bounds: Bounds) {
+    const { windowId } = await this.#setup.browser.send<{ windowId: number }>('Browser.getWindowForTarget', { targetId: this.id })
+    await this.#setup.browser.send('Browser.setWindowBounds', { windowId, bounds })
+  }
+
+  /** For orders whose failure only means that the page is gone already. */
+  #tell(method: string, params?: object) {
+    this.page.send(method, params).catch(() => {})
+  }
+}

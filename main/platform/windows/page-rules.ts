@@ -1,0 +1,66 @@
+/** What the pages of a browser may do. */
+export interface PageRules {
+  /** The requests that are judged; `*` stands for any text. All others go on. */
+  judged: { urlPattern?: string; resourceType?: 'Document' }[]
+  judge(request: PageRequest): 'allow' | 'refuse' | Detour
+  /** Without this the pages can't open windows. */
+  mayOpenWindow?(url: string): boolean
+  /** Names of the DevTools protocol. All other permissions are refused without a question to the user. */
+  permissions: string[]
+  mayDownload: boolean
+}
+
+export interface PageRequest {
+  url: string
+  /** It asks for the window's next page, not for a part of the present one. */
+  isPage: boolean
+}
+
+/** The request goes to another address with more headers, and the page doesn't notice. */
+export interface Detour {
+  url: string
+  headers: Record<string, string>
+}
+
+/** Where the program's own addresses lead. */
+export interface OwnAddresses {
+  readonly patterns: string[]
+  /** Undefined for an address of somebody else. `pages` gives access to the interface's code only, not to media or services. */
+  detour(url: string, access: 'everything' | 'pages'): Detour | undefined
+}
+
+export interface WebPageRules {
+  /** Asked about every page that the window is about to show, redirects included. */
+  mayNavigate(url: string): boolean
+  /** Asked about every window that the page wants to open. That window has the same rules. */
+  mayOpenWindow?(url: string): boolean
+}
+
+/** The interface reaches everything, and its window shows nothing else. */
+export function interfaceRules(own: OwnAddresses): PageRules {
+  return {
+    judged: [...own.patterns.map((urlPattern) => ({ urlPattern })), { resourceType: 'Document' }],
+    judge({ url, isPage }) {
+      if (isPage) return own.detour(url, 'pages') ?? 'refuse'
+      return own.detour(url, 'everything') ?? 'allow'
+    },
+    permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite'],
+    mayDownload: true,
+  }
+}
+
+/** A page that works out of sight has the interface's code and what it is given, and reaches nobody. */
+export function workerRules(own: OwnAddresses): PageRules {
+  return { judged: [{ urlPattern: '*' }], judge: ({ url }) => own.detour(url, 'pages') ?? 'refuse', permissions: [], mayDownload: false }
+}
+
+/** A page of somebody else reaches the web and nothing of the program. */
+export function webPageRules({ mayNavigate, mayOpenWindow }: WebPageRules): PageRules {
+  return {
+    judged: [{ resourceType: 'Document' }],
+    judge: ({ url, isPage }) => (!isPage || mayNavigate(url) ? 'allow' : 'refuse'),
+    mayOpenWindow,
+    permissions: [],
+    mayDownload: false,
+  }
+}

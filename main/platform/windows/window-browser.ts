@@ -1,0 +1,84 @@
+import { type BrowserPage, BrowserProcess, type BrowserProcessOptions, type UnaskedPage } from '../browser/browser-process'
+import type { AppWindowOptions } from './app-window'
+import { BrowserWindow } from './browser-window'
+import { joinToParent } from './child-window'
+import type { PageRules } from './page-rules'
+
+export interface WindowBrowserOptions extends Omit<BrowserProcessOptions, 'onUnaskedPage'> {
+  rules: PageRules
+  onOpen: (window: BrowserWindow) => void
+}
+
+/** A browser that runs as long as it has windows. */
+export class WindowBrowser {
+  readonly #options: WindowBrowserOptions
+  readonly #windows = new Map<string, BrowserWindow>()
+  #process: BrowserProcess | undefined
+  #opening: Promise<unknown> = Promise.resolve()
+
+  constructor(options: WindowBrowserOptions) {
+    this.#options = options
+  }
+
+  /** One at a time: the first window starts the browser that the next one opens in. */
+  open(options: AppWindowOptions): Promise<BrowserWindow> {
+    const opened = this.#opening.then(async () => {
+      const page = this.#windows.size > 0 ? await this.#process!.openPage(options) : await this.#start(options)
+      const { connection: browser } = this.#process!
+      return this.#add(new BrowserWindow({ page, browser, look: options, rules: this.#options.rules }))
+    })
+    this.#opening = opened.catch(() => {})
+    return opened
+  }
+
+  async close() {
+    await this.#opening
+    await this.#process?.close()
+  }
+
+  async #start(options: AppWindowOptions): Promise<BrowserPage> {
+    await this.#process?.close()
+    const { browser, page } = await BrowserProcess.start(
+      { ...this.#options, onUnaskedPage: (unasked) => this.#judge(unasked), onExit: (lost) => this.#end(lost) },
+      options,
+    )
+    this.#process = browser
+    const { permissions, mayDownload } = this.#options.rules
+    const { connection } = browser
+    connection.send('Browser.grantPermissions', { permissions }).catch(() => {})
+    if (!mayDownload) connection.send('Browser.setDownloadBehavior', { behavior: 'deny' }).catch(() => {})
+    connection.on('Target.targetCrashed', ({ targetId, status, errorCode }) =>
+      this.#windows.get(targetId)?.emit('page-gone', { reason: status, exitCode: errorCode }),
+    )
+    connection.on('Target.targetDestroyed', ({ targetId }) => this.#windows.get(targetId)?.end())
+    return page
+  }
+
+  #add(window: BrowserWindow) {
+    this.#windows.set(window.id, window)
+    window.on('closed', () => {
+      this.#windows.delete(window.id)
+      // On some systems a browser outlives its last window.
+      if (this.#windows.size === 0) void this.#process?.close()
+    })
+    this.#options.onOpen(window)
+    return window
+  }
+
+  /** Shows the pages that a window's page may open, and closes all others unseen, such as a tab that the user opened. */
+  #judge({ openerId = '', ...page }: UnaskedPage) {
+    const opener = this.#windows.get(openerId)
+    const window = opener?.adopt(page)
+    if (!opener || !window) {
+      this.#process?.connection.send('Target.closeTarget', { targetId: page.targetId }).catch(() => {})
+      return
+    }
+    joinToParent(this.#add(window), opener)
+    opener.emit('window-opened', { window })
+  }
+
+  #end(lost: boolean) {
+    this.#options.onExit(lost)
+    for (const window of this.#windows.values()) window.end()
+  }
+}
