@@ -1,0 +1,137 @@
+import { findNonOverlappingAssetNames, isSingleCharacter, normalizeMentionText } from './asset-names'
+import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptMentionRef } from './generated-script'
+
+/** A name by which texts can mention an asset of the script. */
+export interface MentionCandidate {
+  /** The asset's. */
+  id: string
+  normalizedName: string
+  asset: GeneratedScriptAsset
+}
+
+type ScriptAssets = Pick<GeneratedScript, 'characters' | 'scenes' | 'props'>
+
+/**
+ * Labels that mark a character as the one who tells the story, in the form of `normalizeMentionText`. "主角" is missing
+ * because it stands inside "男主角" and "女主角".
+ */
+export const narratorLabelKeys: ReadonlySet<string> = new Set([
+  '我',
+  'i',
+  '主人公',
+  'protagonist',
+  '叙述者',
+  '叙事者',
+  '讲述者',
+  'narrator',
+  '第一人称叙述者',
+  'first-person narrator',
+])
+
+export function getScriptAssetCandidates({ characters, scenes, props }: ScriptAssets): GeneratedScriptAsset[] {
+  return [...characters, ...scenes, ...props]
+}
+
+/** All names that the asset goes by, as they are written. */
+export function listAssetNames({ name, proposedName, aliases }: GeneratedScriptAsset): string[] {
+  return [name, proposedName ?? '', ...(aliases ?? [])]
+}
+
+/** Its names without aliases of a single character, which texts hold everywhere. */
+export function listMentionableNames(asset: GeneratedScriptAsset): string[] {
+  return listAssetNames({ ...asset, aliases: asset.aliases?.filter((alias) => !isSingleCharacter(alias)) })
+}
+
+/** The names of all assets, longest first. */
+export function buildMentionCandidates(script: ScriptAssets): MentionCandidate[] {
+  const candidates = getScriptAssetCandidates(script).flatMap((asset) => {
+    if (!asset.id) return []
+    const names = new Set(listMentionableNames(asset).map(normalizeMentionText))
+    return [...names].filter(Boolean).map((normalizedName) => ({ id: asset.id, normalizedName, asset }))
+  })
+  return [...candidates, ...buildNarratorMentionCandidates(script)].sort(
+    (first, second) => second.normalizedName.length - first.normalizedName.length,
+  )
+}
+
+/** Whatever the narrator is called, texts also mention them as the narrator. */
+export function buildNarratorMentionCandidates(script: ScriptAssets): MentionCandidate[] {
+  const narrator = findScriptNarratorCharacter(script.characters)
+  if (!narrator?.id) return []
+  const taken = new Set(getScriptAssetCandidates(script).flatMap(listAssetNames).map(normalizeMentionText))
+  return [...narratorLabelKeys]
+    .filter((label) => !isSingleCharacter(label) && !taken.has(label))
+    .map((normalizedName) => ({ id: narrator.id, normalizedName, asset: narrator }))
+}
+
+/** The character who tells the story. Nobody when several could be it. */
+export function findScriptNarratorCharacter(characters: readonly GeneratedScriptAsset[]): GeneratedScriptAsset | undefined {
+  const narrators = characters.filter((character) =>
+    listAssetNames(character).some((name) => narratorLabelKeys.has(normalizeMentionText(name))),
+  )
+  return narrators.length === 1 ? narrators[0] : undefined
+}
+
+/** The assets that the text names after an at sign, in order of first mention. */
+export function extractMentionedAssetIds(text: string, candidates: readonly MentionCandidate[]): string[] {
+  if (candidates.length === 0) return []
+  const normalized = normalizeMentionText(text)
+  const ids = new Set<string>()
+  for (let at = normalized.indexOf('@'); at !== -1; ) {
+    const start = at + 1
+    const mentioned = findMentionCandidate(normalized.slice(start), candidates)
+    if (mentioned) ids.add(mentioned.id)
+    at = normalized.indexOf('@', start + (mentioned?.normalizedName.length ?? 0))
+  }
+  return [...ids]
+}
+
+/** The longest name that the normalised text begins with; nothing when several assets have it. */
+export function findMentionCandidate(text: string, candidates: readonly MentionCandidate[]): MentionCandidate | undefined {
+  const mentioned = candidates.find(({ normalizedName }) => text.startsWith(normalizedName))
+  const ambiguous = candidates.some(({ id, normalizedName }) => normalizedName === mentioned?.normalizedName && id !== mentioned.id)
+  return ambiguous ? undefined : mentioned
+}
+
+/** The assets that the text names without at signs. Single characters are too common to mean an asset. */
+export function extractPlainNamedAssetIds(text: string, candidates: readonly MentionCandidate[]): string[] {
+  if (text.trim() === '') return []
+  const names = candidates.map(({ normalizedName }) => normalizedName)
+  const ids = findNonOverlappingAssetNames(normalizeMentionText(text), names).flatMap(({ label }) =>
+    isSingleCharacter(label) ? [] : onlyOne(findAssetIds(label, candidates)),
+  )
+  return [...new Set(ids)]
+}
+
+/** The script's assets among the references. */
+export function extractStructuredMentionedAssetIds(
+  refs: readonly GeneratedScriptMentionRef[],
+  validAssetIds: ReadonlySet<string>,
+): string[] {
+  const ids = refs.flatMap(({ id, source, scriptAssetId }) => {
+    if (scriptAssetId && validAssetIds.has(scriptAssetId)) return [scriptAssetId]
+    return source === 'script_asset' && validAssetIds.has(id) ? [id] : []
+  })
+  return [...new Set(ids)]
+}
+
+/** The assets that a shot needs by name. A name that several assets have means none of them. */
+export function resolveRequiredAssetIds(
+  requiredAssetNames: readonly string[] | undefined,
+  candidates: readonly MentionCandidate[],
+  narratorId: string | undefined,
+): string[] {
+  const ids = (requiredAssetNames ?? []).map(normalizeMentionText).flatMap((name) => {
+    const named = findAssetIds(name, candidates)
+    return named.size === 0 && narratorId && narratorLabelKeys.has(name) ? [narratorId] : onlyOne(named)
+  })
+  return [...new Set(ids)]
+}
+
+function findAssetIds(name: string, candidates: readonly MentionCandidate[]): Set<string> {
+  return new Set(candidates.filter(({ normalizedName }) => normalizedName === name).map(({ id }) => id))
+}
+
+function onlyOne(ids: ReadonlySet<string>): string[] {
+  return ids.size === 1 ? [...ids] : []
+}

@@ -1,0 +1,145 @@
+import { describe, expect, test } from 'vitest'
+import type { GeneratedScriptAsset, GeneratedScriptMentionRef } from './generated-script'
+import { createSampleAsset } from './sample-assets'
+import { createLighthouseScript, createSampleScript, createSampleShot } from './sample-scripts'
+import {
+  deriveScriptShotReferencedAssetIds,
+  ensureVideoPromptAssetMentions,
+  resolveScriptShotFinalPromptMentionRefs,
+  sanitizeVideoPromptAssetMentions,
+  syncScriptShotAssetReferences,
+} from './script-asset-mentions'
+import { mergeGeneratedScriptShots } from './shot-merging'
+
+const li = createSampleAsset({ id: 'li', name: 'Li' })
+const street = createSampleAsset({ id: 'street', kind: 'scene', name: 'Li Street' })
+const mara = createSampleAsset({ id: 'mara', name: 'Mara', aliases: ['the Keeper', 'M'] })
+const lamp = createSampleAsset({ id: 'lamp', kind: 'prop', name: 'lamp' })
+const script = createSampleScript([], { characters: [li, mara], scenes: [street], props: [lamp] })
+
+const refTo = ({ id, name }: GeneratedScriptAsset): GeneratedScriptMentionRef => ({
+  id: `script-asset:${id}`,
+  label: name,
+  source: 'script_asset',
+  scriptAssetId: id,
+})
+
+describe('a shot references the assets that it names', () => {
+  const cases = [
+    { name: 'without marks, however they are written', text: 'ＭＡＲＡ lights the lamp.', ids: ['mara', 'lamp'] },
+    { name: 'the longest name only', text: 'Rain falls on Li Street.', ids: ['street'] },
+    { name: 'Latin names as whole words', text: 'Lima is far from the lamps.', ids: [] },
+    { name: 'only marked ones as soon as one is marked', text: '＠Mara hands Li the lamp.', ids: ['mara'] },
+    { name: 'a marked name without a blank behind it', text: '@Lima waits.', ids: ['li'] },
+    { name: 'nothing behind a lone mark', text: 'Mara writes "@ Li".', ids: [] },
+    { name: 'required names first', text: '@Mara waits.', requiredAssetNames: ['LAMP ', 'unknown'], ids: ['lamp', 'mara'] },
+  ]
+  for (const { name, text, ids, requiredAssetNames } of cases) {
+    test(name, () => {
+      const shot = createSampleShot({ index: 1, visualDescription: text, requiredAssetNames })
+      expect(deriveScriptShotReferencedAssetIds(script, shot)).toEqual(ids)
+    })
+  }
+
+  test('a name that two assets share means neither, nor a shorter name inside it', () => {
+    const twins = { ...script, props: [createSampleAsset({ id: 'sign', kind: 'prop', name: 'LI STREET' })] }
+    for (const visualDescription of ['Li Street at night.', '@Li Street at night.']) {
+      const shot = createSampleShot({ index: 1, visualDescription, requiredAssetNames: ['Li Street'] })
+      expect(deriveScriptShotReferencedAssetIds(twins, shot)).toEqual([])
+    }
+  })
+
+  test('the narrator is found by any narrator label while only one character tells the story', () => {
+    const narrator = createSampleAsset({ id: 'shen', name: '沈默', aliases: ['我', '叙述者'] })
+    const shot = createSampleShot({ index: 1, visualDescription: '主人公合上日记。', requiredAssetNames: ['I'] })
+    expect(deriveScriptShotReferencedAssetIds({ ...script, characters: [narrator] }, shot)).toEqual(['shen'])
+    const another = createSampleAsset({ id: 'gu', name: 'Protagonist' })
+    expect(deriveScriptShotReferencedAssetIds({ ...script, characters: [narrator, another] }, shot)).toEqual([])
+  })
+
+  test('what a user chose for a prompt is all that counts', () => {
+    const chosen = { finalPrompt: 'A storm.', finalPromptSource: 'user', finalPromptMentionRefs: [refTo(lamp)] } as const
+    const shot = createSampleShot({ index: 1, visualDescription: 'Mara waits.', requiredAssetNames: ['Li'], ...chosen })
+    expect(deriveScriptShotReferencedAssetIds(script, shot)).toEqual(['lamp'])
+    expect(resolveScriptShotFinalPromptMentionRefs(script, shot)).toEqual([refTo(lamp)])
+  })
+})
+
+describe('a prompt mentions each reference once', () => {
+  const refs = [refTo(mara), refTo(li)]
+  const cases = [
+    { name: 'where it first names it', prompt: 'mara follows Li. Mara smiles.', result: '@Mara follows @Li. Mara smiles.' },
+    { name: 'unless it is marked already', prompt: 'Mara follows Li, then @Mara rests.', result: 'Mara follows @Li, then @Mara rests.' },
+    { name: 'but not inside another name', prompt: 'Mara on Li Street.', result: '资产绑定: @Li.\n@Mara on Li Street.' },
+    { name: 'but not in quoted speech', prompt: 'Li waits: “Mara!”', result: '资产绑定: @Mara.\n@Li waits: “Mara!”' },
+    {
+      name: 'but not in a dialogue field, quoted or not',
+      prompt: 'Primary shot: Li runs.\nDialogue or narration: Run, Mara!\nCamera movement: push in on Mara',
+      result: 'Primary shot: @Li runs.\nDialogue or narration: Run, Mara!\nCamera movement: push in on @Mara',
+    },
+    {
+      name: 'but not in a line that a character says',
+      prompt: 'Camera: still.\nLi (softly): Mara, come.',
+      result: 'Bound references: @Mara, @Li.\nCamera: still.\nLi (softly): Mara, come.',
+    },
+    {
+      name: 'but not in the cells of its spreadsheet row',
+      prompt: '主镜头: Li 开门。 原表事实：角色=Li、Mara',
+      result: '资产绑定: @Mara.\n主镜头: @Li 开门。 原表事实：角色=Li、Mara',
+    },
+    {
+      name: 'and after the last block of a timed prompt',
+      prompt: '[0-2s] Opening\nFrame: Li runs.\nSpeech: Mara!\n[2-4s] Hard cut\nFrame: A door.',
+      result: '[0-2s] Opening\nFrame: @Li runs.\nSpeech: Mara!\n[2-4s] Hard cut\nFrame: A door.\nBound references: @Mara.',
+    },
+    { name: 'which an empty prompt never does', prompt: ' ', result: '' },
+  ]
+  for (const { name, prompt, result } of cases) {
+    test(name, () => {
+      expect(ensureVideoPromptAssetMentions(prompt, refs, script)).toBe(result)
+      expect(ensureVideoPromptAssetMentions(result, refs, script)).toBe(result)
+    })
+  }
+
+  test('and loses the marks of everything else', () => {
+    expect(sanitizeVideoPromptAssetMentions('@Mara on @Li Street, ＠home, @lamp', refs, script)).toBe('@Mara on Li Street, home, lamp')
+    expect(sanitizeVideoPromptAssetMentions('@Mara', [])).toBe('Mara')
+  })
+})
+
+describe('a synchronised script', () => {
+  const merge = mergeGeneratedScriptShots(createLighthouseScript().shots)
+  const shots = [
+    createSampleShot({ index: 1, visualDescription: 'Mara trims the lamp.', dialogueOrNarration: 'Mara: Li, hurry.' }),
+    createSampleShot({ index: 2, visualDescription: 'Mara waits.', finalPrompt: 'Mara waits.', finalPromptSource: 'user' }),
+    createSampleShot({
+      index: 3,
+      visualDescription: 'Li runs.',
+      finalPrompt: 'Old.',
+      finalPromptSource: 'optimized',
+      finalPromptStatus: 'stale',
+    }),
+    ...(merge ? [merge.shot] : []),
+  ]
+  const { script: synced, changed } = syncScriptShotAssetReferences({ ...script, shots })
+  const [composed, written, stale, unit] = synced.shots
+
+  test('has prompts that mention what each shot uses', () => {
+    expect(changed).toBe(true)
+    expect(composed).toMatchObject({ referencedAssetIds: ['mara', 'lamp'], finalPromptSource: 'generated', finalPromptStatus: 'pending' })
+    expect(composed?.finalPrompt).toContain('@Mara trims the @lamp.')
+    expect(composed?.finalPrompt).toContain('Mara: Li, hurry.')
+    expect(unit?.finalPrompt).toMatch(/^\[0-/u)
+  })
+
+  test('keeps what people wrote', () => {
+    expect(written).toMatchObject({ finalPrompt: 'Mara waits.', finalPromptMentionRefs: [{ label: 'Mara', scriptAssetId: 'mara' }] })
+    expect(stale).toMatchObject({ finalPrompt: 'Old.', referencedAssetIds: ['li'] })
+    expect(stale?.finalPromptMentionRefs).toBeUndefined()
+  })
+
+  test('is the same record when it is synchronised again', () => {
+    const stored = JSON.parse(JSON.stringify(synced))
+    expect(syncScriptShotAssetReferences(stored)).toEqual({ script: stored, changed: false })
+  })
+})

@@ -1,0 +1,237 @@
+import { equalJsonValue } from '../equal-json-value'
+import { extractDialogueSpeakerLabels, extractInlineVideoDialogue } from '../production/dialogue'
+import {
+  getGeneratedScriptShotMentionRefs,
+  hasExplicitUserFinalPromptReferenceSelection,
+  shouldPreserveFinalPrompt,
+} from '../prompts/final-prompt'
+import { promptLanguage } from '../prompts/prompt-text'
+import { getGeneratedScriptShotVisiblePrompt } from '../prompts/script-shot-prompt'
+import { readVideoPromptTimelineBlocks } from '../prompts/timed-video-prompt'
+import { parseVideoPromptSection } from '../prompts/video-prompt-layout'
+import {
+  findNonOverlappingAssetNames,
+  isInsideQuotedText,
+  isSingleCharacter,
+  normalizeMentionPrefix,
+  normalizeMentionText,
+} from './asset-names'
+import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptMentionRef, GeneratedScriptShot } from './generated-script'
+import {
+  buildMentionCandidates,
+  extractMentionedAssetIds,
+  extractPlainNamedAssetIds,
+  extractStructuredMentionedAssetIds,
+  findScriptNarratorCharacter,
+  getScriptAssetCandidates,
+  listAssetNames,
+  listMentionableNames,
+  type MentionCandidate,
+  resolveRequiredAssetIds,
+} from './mention-candidates'
+
+export interface SyncedScript {
+  /** The very same script when nothing changed. */
+  script: GeneratedScript
+  changed: boolean
+}
+
+interface ScriptMentions {
+  candidates: MentionCandidate[]
+  narratorId: string | undefined
+}
+
+const ENGLISH_SECTION = /\b(?:Primary shot|Visual action|Camera|Lighting\/mood)\s*:/iu
+const SPREADSHEET_FACTS = /(?:原表事实|Source sheet facts)/u
+const TIMED_BLOCK = /^\s*\[\d/u
+
+/**
+ * Brings the asset references of every shot, its final prompt and what that mentions in step with the script's assets.
+ * Whoever changes the shots or assets of a script stores the result.
+ */
+export function syncScriptShotAssetReferences(script: GeneratedScript): SyncedScript {
+  const referenced = syncScriptShotReferencedAssetIds(script).script
+  const shots = referenced.shots.map((shot) => syncFinalPrompt(referenced, shot))
+  return replaceShots(script, shots)
+}
+
+export function syncScriptShotReferencedAssetIds(script: GeneratedScript): SyncedScript {
+  const mentions = readScriptMentions(script)
+  const shots = script.shots.map((shot) => {
+    const referencedAssetIds = deriveReferencedAssetIds(mentions, shot)
+    return equalJsonValue(referencedAssetIds, shot.referencedAssetIds ?? []) ? shot : { ...shot, referencedAssetIds }
+  })
+  return replaceShots(script, shots)
+}
+
+/** The script assets that the shot uses, in order of discovery. */
+export function deriveScriptShotReferencedAssetIds(script: GeneratedScript, shot: GeneratedScriptShot): string[] {
+  return deriveReferencedAssetIds(readScriptMentions(script), shot)
+}
+
+/** What the shot's final prompt mentions: what was chosen for it, and the script assets that the shot uses. */
+export function resolveScriptShotFinalPromptMentionRefs(script: GeneratedScript, shot: GeneratedScriptShot): GeneratedScriptMentionRef[] {
+  return listFinalPromptMentionRefs(script, shot, deriveScriptShotReferencedAssetIds(script, shot))
+}
+
+/**
+ * Marks where the prompt first names each reference. References that it doesn't name, or only in what somebody says, are
+ * listed on a line of their own.
+ */
+export function ensureVideoPromptAssetMentions(
+  prompt: string,
+  refs: readonly GeneratedScriptMentionRef[],
+  script?: GeneratedScript,
+): string {
+  const text = sanitizeVideoPromptAssetMentions(prompt, refs, script).trim()
+  const labels = [...new Set(refs.map(({ label }) => label.trim()))].filter(Boolean).sort((first, second) => second.length - first.length)
+  if (text === '' || labels.length === 0) return text
+
+  const otherNames = (script ? getScriptAssetCandidates(script) : []).flatMap(listMentionableNames)
+  const ranges = findNonOverlappingAssetNames(text, [...labels, ...otherNames])
+  const verbatim = findVerbatimText(text, new Set(ranges.map(({ label }) => normalizeMentionText(label))))
+  const isVerbatim = (offset: number) =>
+    verbatim.some(({ start, end }) => offset >= start && offset < end) || isInsideQuotedText(text, offset)
+
+  const missing: string[] = []
+  const marks: { start: number; end: number; label: string }[] = []
+  for (const label of labels) {
+    const key = normalizeMentionText(label)
+    const occurrences = ranges.filter((range) => normalizeMentionText(range.label) === key)
+    if (occurrences.some(({ explicit }) => explicit)) continue
+    const occurrence = isSingleCharacter(label) ? undefined : occurrences.find(({ start }) => !isVerbatim(start))
+    if (occurrence) marks.push({ ...occurrence, label })
+    else missing.push(label)
+  }
+  // From the end, so that the offsets before each mark stay valid.
+  const marked = marks
+    .sort((first, second) => second.start - first.start)
+    .reduce((result, { start, end, label }) => `${result.slice(0, start)}@${label}${result.slice(end)}`, text)
+  return missing.length > 0 ? addBindingLine(marked, missing) : marked
+}
+
+/** Removes the at signs that introduce none of the references. */
+export function sanitizeVideoPromptAssetMentions(
+  prompt: string,
+  refs: readonly GeneratedScriptMentionRef[],
+  script?: GeneratedScript,
+): string {
+  if (!/[@＠]/u.test(prompt)) return prompt
+  const allowed = new Set(refs.map(({ label }) => normalizeMentionText(label)).filter(Boolean))
+  const assetNames = (script ? getScriptAssetCandidates(script) : []).flatMap(listAssetNames).map(normalizeMentionText)
+  const known = [...new Set([...allowed, ...assetNames])].filter(Boolean).sort((first, second) => second.length - first.length)
+  // Normalising shortens names that are written with combining marks.
+  const reach = 2 * (known[0]?.length ?? 0)
+  return prompt.replace(/[@＠]/gu, (marker, offset: number) => {
+    const following = normalizeMentionPrefix(prompt.slice(offset + 1, offset + 1 + reach))
+    const name = known.find((candidate) => following.startsWith(candidate))
+    return name !== undefined && allowed.has(name) ? marker : ''
+  })
+}
+
+function readScriptMentions(script: GeneratedScript): ScriptMentions {
+  return { candidates: buildMentionCandidates(script), narratorId: findScriptNarratorCharacter(script.characters)?.id }
+}
+
+function deriveReferencedAssetIds({ candidates, narratorId }: ScriptMentions, shot: GeneratedScriptShot): string[] {
+  const refs = getGeneratedScriptShotMentionRefs(shot)
+  const structuredIds = extractStructuredMentionedAssetIds(refs, new Set(candidates.map(({ id }) => id)))
+  if (hasExplicitUserFinalPromptReferenceSelection(shot)) return structuredIds
+
+  const text = shot.visualDescription ?? ''
+  const authoritative =
+    ['user', 'optimized'].includes(shot.finalPromptSource ?? '') && shot.finalPromptStatus !== 'stale' && refs.length > 0
+  const requiredIds = resolveRequiredAssetIds(shot.requiredAssetNames, candidates, narratorId)
+  const ids = authoritative ? [...structuredIds, ...requiredIds] : requiredIds
+  // A writer who marks names means those that are marked.
+  if (/[@＠]/u.test(text)) ids.push(...extractMentionedAssetIds(text, candidates))
+  else if (!authoritative) ids.push(...extractPlainNamedAssetIds(text, candidates))
+  return [...new Set(ids)]
+}
+
+function listFinalPromptMentionRefs(
+  script: GeneratedScript,
+  shot: GeneratedScriptShot,
+  referencedAssetIds: readonly string[],
+): GeneratedScriptMentionRef[] {
+  const refs = getGeneratedScriptShotMentionRefs(shot)
+  if (hasExplicitUserFinalPromptReferenceSelection(shot)) return refs
+  const assets = getScriptAssetCandidates(script).filter(({ id }) => referencedAssetIds.includes(id))
+  const byKey = new Map<string, GeneratedScriptMentionRef>()
+  for (const ref of [...refs, ...assets.map(createAssetMentionRef)]) {
+    const key = ref.scriptAssetId ? `script:${ref.scriptAssetId}` : `${ref.source}:${ref.id}:${ref.label}`
+    if (!byKey.has(key)) byKey.set(key, ref)
+  }
+  return [...byKey.values()]
+}
+
+function createAssetMentionRef(asset: GeneratedScriptAsset): GeneratedScriptMentionRef {
+  return {
+    id: `script-asset:${asset.id}`,
+    label: asset.proposedName?.trim() || asset.name,
+    source: 'script_asset',
+    kind: asset.kind,
+    scriptAssetId: asset.id,
+    windowId: asset.worldAssetWindowId ?? asset.imageWindowId,
+    worldId: asset.promotedWorldId ?? asset.draftWorldId,
+    entityId: asset.promotedEntityId ?? asset.worldMatch?.entityId,
+    previewUrl: asset.imageUrl,
+  }
+}
+
+function syncFinalPrompt(script: GeneratedScript, shot: GeneratedScriptShot): GeneratedScriptShot {
+  if (shot.finalPromptStatus === 'stale' && shouldPreserveFinalPrompt(shot)) return shot
+  const refs = listFinalPromptMentionRefs(script, shot, shot.referencedAssetIds)
+  const visible = getGeneratedScriptShotVisiblePrompt(shot)
+  const finalPrompt = (shot.finalPromptSource === 'user' ? visible : ensureVideoPromptAssetMentions(visible, refs, script)).trim()
+  // An empty list would count as the user's choice to mention nothing.
+  if (finalPrompt === (shot.finalPrompt ?? '').trim() && equalJsonValue(refs, shot.finalPromptMentionRefs ?? [])) return shot
+  return {
+    ...shot,
+    finalPrompt: finalPrompt || undefined,
+    finalPromptStatus: finalPrompt ? shot.finalPromptStatus : 'pending',
+    finalPromptSource: shot.finalPromptSource ?? (finalPrompt ? 'generated' : undefined),
+    finalPromptMentionRefs: refs,
+  }
+}
+
+function replaceShots(script: GeneratedScript, shots: GeneratedScriptShot[]): SyncedScript {
+  const changed = shots.some((shot, position) => shot !== script.shots[position])
+  return { script: changed ? { ...script, shots } : script, changed }
+}
+
+/** In a timed prompt nothing may stand before the first block. */
+function addBindingLine(prompt: string, labels: readonly string[]): string {
+  const { lead, blocks } = readVideoPromptTimelineBlocks(prompt)
+  const timed = blocks.length > 0 && lead === ''
+  const english = timed ? promptLanguage(prompt) === 'en' : ENGLISH_SECTION.test(prompt)
+  const line = `${english ? 'Bound references' : '资产绑定'}: ${labels.map((label) => `@${label}`).join(', ')}.`
+  return timed ? `${prompt}\n${line}` : `${line}\n${prompt}`
+}
+
+/**
+ * What a prompt repeats word for word: its dialogue fields, lines that open with the name of an asset as their speaker, and
+ * the cells of a spreadsheet row.
+ */
+function findVerbatimText(prompt: string, assetNames: ReadonlySet<string>): { start: number; end: number }[] {
+  const verbatim: { start: number; end: number }[] = []
+  let start = 0
+  let inDialogue = false
+  for (const line of prompt.split('\n')) {
+    const end = start + line.length
+    const inline = extractInlineVideoDialogue(line)
+    const field = parseVideoPromptSection(line)
+    if (inline) inDialogue = inline.continues
+    else if (field || TIMED_BLOCK.test(line)) inDialogue = field?.key === 'dialogue'
+    const hasSpeaker = () => extractDialogueSpeakerLabels(line).some((label) => assetNames.has(normalizeMentionText(label)))
+    // The picture may be described on the same line, before the dialogue or the cells.
+    const opening = inline
+      ? line.indexOf(inline.text.split('\n')[0] ?? '')
+      : inDialogue || hasSpeaker()
+        ? 0
+        : line.search(SPREADSHEET_FACTS)
+    if (opening >= 0) verbatim.push({ start: start + opening, end })
+    start = end + 1
+  }
+  return verbatim
+}
