@@ -25,10 +25,7 @@ export function auditWorldAssetReferences(
   }
 }
 
-export function collectWorldAssetReferenceIds(
-  value: unknown,
-  targets: ReadonlySet<string>,
-): { entityIds: string[]; referenceCount: number } {
+function collectWorldAssetReferenceIds(value: unknown, targets: ReadonlySet<string>): { entityIds: string[]; referenceCount: number } {
   const entityIds = new Set<string>()
   let referenceCount = 0
   const visit = (item: unknown, key?: string): void => {

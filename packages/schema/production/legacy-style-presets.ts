@@ -5,7 +5,11 @@ import type { WorldStyleProfile } from './world-style'
 import { findWorldStylePreset, worldStylePresets } from './world-style-catalogue'
 import type { WorldStylePreset } from './world-style-preset'
 
-export const worldStylePresetMigrationVersion = 2
+/** The default profile that every world without a style has. */
+export const builtinDefaultStyleProfileId = 'builtin-default-cinematic-realism'
+export const builtinDefaultStyleProfileName = 'Default live action'
+
+const MIGRATION_VERSION = 2
 
 /**
  * The presets of earlier releases under the preset that took their place, each with the fingerprints of the texts it
@@ -65,7 +69,7 @@ const LEGACY_PRESETS = new Map(
   ),
 )
 
-const LEGACY_DEFAULT_NAMES = ['Default live action', 'Cinematic Realism', '电影级写实']
+const LEGACY_DEFAULT_NAMES = [builtinDefaultStyleProfileName, 'Cinematic Realism', '电影级写实']
 const LEGACY_DEFAULT_STYLE_PROMPT =
   'Cinematic live-action realism, natural skin texture, physically accurate materials and lighting, restrained production design, subtle 35mm film grain, controlled contrast, realistic depth of field, motivated camera movement, premium narrative film finish.'
 
@@ -73,11 +77,11 @@ const LEGACY_DEFAULT_STYLE_PROMPT =
 export function upgradeLegacyBuiltinDefaultProfile(profile: WorldStyleProfile): WorldStyleProfile {
   const { id, stylePrompt, negativePrompt } = builtinDefaultStylePreset
   const isUntouchedDefault =
-    profile.id === 'builtin-default-cinematic-realism' &&
+    profile.id === builtinDefaultStyleProfileId &&
     profile.preset === id &&
     LEGACY_DEFAULT_NAMES.includes(profile.name) &&
     profile.stylePrompt === LEGACY_DEFAULT_STYLE_PROMPT
-  return isUntouchedDefault ? { ...profile, name: 'Default live action', stylePrompt, negativePrompt } : profile
+  return isUntouchedDefault ? { ...profile, name: builtinDefaultStyleProfileName, stylePrompt, negativePrompt } : profile
 }
 
 /**
@@ -110,7 +114,7 @@ export function worldStyleProfileUsesCurrentPublicPresetDefinition(profile: Worl
   )
 }
 
-export function worldStyleDefinitionFingerprint(stylePrompt: string, negativePrompt?: string): string {
+function worldStyleDefinitionFingerprint(stylePrompt: string, negativePrompt?: string): string {
   return fingerprint(`${stylePrompt.trim()}\n${negativePrompt?.trim() ?? ''}`)
 }
 
@@ -120,7 +124,7 @@ function detachLegacyPreset(profile: WorldStyleProfile): WorldStyleProfile {
 }
 
 function withMigrationMetadata(params: JsonRecord | undefined, legacyPresetId: string): JsonRecord {
-  return { ...params, legacyPresetId, stylePresetMigrationVersion: worldStylePresetMigrationVersion }
+  return { ...params, legacyPresetId, stylePresetMigrationVersion: MIGRATION_VERSION }
 }
 
 function holdsTextsOf(profile: WorldStyleProfile, preset: WorldStylePreset | undefined): boolean {

@@ -66,7 +66,7 @@ export function resolveScriptShotWorldMentionPolicy(
   }
 }
 
-export function createReferencePolicy(entities: readonly WorldMentionEntity[]): ReferencePolicy {
+function createReferencePolicy(entities: readonly WorldMentionEntity[]): ReferencePolicy {
   const refsOf = (wanted: WorldAssetKind): RevisionRef[] =>
     uniteRevisionRefs(
       entities
@@ -77,7 +77,7 @@ export function createReferencePolicy(entities: readonly WorldMentionEntity[]): 
   return { characterRefs: refsOf('character'), ...(sceneRef && { sceneRef }), propRefs: refsOf('prop') }
 }
 
-export function findEntityRevision(
+function findEntityRevision(
   bundle: WorldBundle | null | undefined,
   worldId: string,
   kind: WorldAssetKind,

@@ -3,7 +3,7 @@ import { rewritePromptContext, rewritePromptWithoutStyleImages } from './style-i
 import { filterGenerationContentReferences, type MediaReference } from './style-images'
 
 /** Recorded with every generation: a style reaches the generator as text alone. */
-export const GENERATION_STYLE_MEDIA_POLICY = 'style_as_text_only'
+const GENERATION_STYLE_MEDIA_POLICY = 'style_as_text_only'
 
 interface ImageRequest {
   prompt: string

@@ -50,7 +50,7 @@ export function inferVoiceAgeTagFromCharacter(
   )
 }
 
-export function inferCharacterNameAgeTag(name: string): VoiceAgeTag | undefined {
+function inferCharacterNameAgeTag(name: string): VoiceAgeTag | undefined {
   const normalized = name.normalize('NFKC').trim().toLowerCase()
   if (NAME_ADULT.test(normalized)) {
     if (NAME_OLD.test(normalized)) return 'elderly'
@@ -65,11 +65,11 @@ export function inferVoiceAgeTag(text: string): VoiceAgeTag | undefined {
   return age === undefined ? AGE_WORDS.find(([, words]) => words.test(text))?.[0] : voiceAgeTagForAge(age)
 }
 
-export function readExplicitCharacterAge(text: string): number | undefined {
+function readExplicitCharacterAge(text: string): number | undefined {
   return AGE_NUMBERS.map((pattern) => Number(pattern.exec(text)?.[1] ?? Number.NaN)).find((age) => age <= OLDEST_AGE)
 }
 
-export function voiceAgeTagForAge(age: number): VoiceAgeTag {
+function voiceAgeTagForAge(age: number): VoiceAgeTag {
   if (age <= 12) return 'child'
   if (age <= 29) return 'young'
   return age <= 59 ? 'mature' : 'elderly'

@@ -70,7 +70,7 @@ export function selectDefaultVoice(input: CharacterVoiceMatchInput): CatalogueVo
   return finalists[fnv1a32(key) % finalists.length]
 }
 
-export function inferPreferredTags(characterText: string, ageTag?: VoiceAgeTag, direction?: VoiceDirection): Set<VoiceTag> {
+function inferPreferredTags(characterText: string, ageTag?: VoiceAgeTag, direction?: VoiceDirection): Set<VoiceTag> {
   const western = direction?.language === 'en' || (direction?.language !== 'zh' && WESTERN_WORDS.test(characterText))
   return new Set<VoiceTag>([
     western ? 'western' : 'chinese',
@@ -87,7 +87,7 @@ function rankedVoices(gender: VoiceGender, ageTag: VoiceAgeTag | undefined, pref
   return selectAgeCompatibleVoices(voicesTagged(voices, preferred.has('western') ? 'western' : 'chinese'), ageTag)
 }
 
-export function selectAgeCompatibleVoices(voices: readonly CatalogueVoice[], ageTag: VoiceAgeTag | undefined): readonly CatalogueVoice[] {
+function selectAgeCompatibleVoices(voices: readonly CatalogueVoice[], ageTag: VoiceAgeTag | undefined): readonly CatalogueVoice[] {
   const fallback = ageTag && AGE_FALLBACKS[ageTag]
   const choices = ageTag
     ? [voicesTagged(voices, ageTag), fallback ? voicesTagged(voices, fallback) : []]

@@ -41,7 +41,7 @@ export function inferCharacterVoiceGender(character: DescribedCharacter): VoiceG
   )
 }
 
-export function subjectLooksNonHuman({ name, dna }: DescribedCharacter): boolean {
+function subjectLooksNonHuman({ name, dna }: DescribedCharacter): boolean {
   const subjectForm = readString(dna, 'subjectForm')
   // A human who is described with "her dog" stays human.
   if (subjectForm === 'human') return false
@@ -49,7 +49,7 @@ export function subjectLooksNonHuman({ name, dna }: DescribedCharacter): boolean
   return [name, ...descriptionsOf(dna)].some((text) => NON_HUMAN_SUBJECT_PATTERN.test(text))
 }
 
-export function inferCharacterNameGender(name: string): VoiceGender | undefined {
+function inferCharacterNameGender(name: string): VoiceGender | undefined {
   const normalized = name.normalize('NFKC').trim().toLowerCase()
   const endsWith = (gender: VoiceGender) => NAME_SUFFIXES[gender].some((suffix) => normalized.endsWith(suffix))
   return onlyOne(endsWith('female'), endsWith('male')) ?? inferExplicitVoiceGender(normalized)

@@ -111,7 +111,7 @@ export function findStyleImages(
     )
 }
 
-export function styleReferences(
+function styleReferences(
   { sharedAssets }: Pick<WorldBundle, 'sharedAssets'>,
   override: WorldStyleOverride | undefined,
   profile: WorldStyleProfile | undefined,

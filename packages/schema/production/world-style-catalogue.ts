@@ -4,8 +4,6 @@ import { libraryStylePresetRows, type BuiltinImageStyle } from './library-style-
 import { liveActionStylePresets } from './live-action-style-presets'
 import type { WorldStylePreset } from './world-style-preset'
 
-export const builtinDefaultStylePresetId = 'cinematic_realism'
-
 /** The presets that every world can use, in the order of the style library. */
 export const worldStylePresets: readonly WorldStylePreset[] = [
   ...liveActionStylePresets.map((texts) => ({ ...texts, tier: 'core', category: 'live_action', renderingMedium: 'live_action' }) as const),
@@ -51,7 +49,7 @@ export function getWorldStylePresetDescription(preset: WorldStylePreset, transla
 }
 
 /** A library preset that stands on a public one and looks different. */
-export function withBuiltinImageStyle(id: string, basePresetId: string, style: BuiltinImageStyle): WorldStylePreset {
+function withBuiltinImageStyle(id: string, basePresetId: string, style: BuiltinImageStyle): WorldStylePreset {
   const base = worldStylePresets.find((preset) => preset.id === basePresetId)
   if (!base) throw new Error(`Unknown builtin style preset: ${basePresetId}`)
   const { motionPrompt, ...fields } = style

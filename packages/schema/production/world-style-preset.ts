@@ -9,8 +9,8 @@ export interface WorldStylePreset {
   /** Shown where the interface has no translation. */
   displayName?: string
   /**
-   * Together with the negative prompt the preset's definition. Profiles are compared with it letter for letter, so
-   * neither text begins or ends with a blank.
+   * Together with the negative prompt the preset's definition. Profiles are compared with it letter for letter: neither
+   * text begins or ends with a blank, and a released text changes only when its fingerprint joins the legacy presets.
    */
   stylePrompt: string
   negativePrompt: string

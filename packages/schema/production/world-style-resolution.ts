@@ -46,7 +46,7 @@ export function resolveWorldStyleOverrideProfile(override: WorldStyleOverride | 
   })
 }
 
-export function applyPresetRenderingGuardrails<T extends WorldStyleProfile | undefined>(profile: T): T {
+function applyPresetRenderingGuardrails<T extends WorldStyleProfile | undefined>(profile: T): T {
   if (!profile?.preset) return profile
   return {
     ...profile,

@@ -1,5 +1,10 @@
 import { isRecord, readString, toList, toRecord, type JsonRecord } from '../record-reading'
-import { migrateLegacyPresetProfile, upgradeLegacyBuiltinDefaultProfile } from './legacy-style-presets'
+import {
+  builtinDefaultStyleProfileId,
+  builtinDefaultStyleProfileName,
+  migrateLegacyPresetProfile,
+  upgradeLegacyBuiltinDefaultProfile,
+} from './legacy-style-presets'
 import { builtinDefaultStylePreset } from './live-action-style-presets'
 
 /** A world's visual styles. The default profile is absent only when there is no profile. */
@@ -34,8 +39,6 @@ export interface WorldStyleOverride {
   params?: JsonRecord
 }
 
-/** The profile of a world without any style. */
-export const builtinDefaultStyleProfileId = 'builtin-default-cinematic-realism'
 /** The profile made of the single style that worlds once had. */
 export const legacyDefaultStyleProfileId = 'legacy-default'
 
@@ -44,14 +47,14 @@ export function parseWorldStyle(value: unknown): WorldStyle {
   const profiles = toList(toRecord(value).profiles)
     .flatMap((item) => parseProfile(item) ?? [])
     .map((profile) => migrateLegacyPresetProfile(upgradeLegacyBuiltinDefaultProfile(profile)))
-  if (profiles.length === 0) return styleOfProfile(parseLegacyStyle(value))
+  if (profiles.length === 0) profiles.push(parseLegacyStyle(value))
 
   const defaultProfileId = readString(value, 'defaultProfileId')
   const defaultProfile = profiles.find((profile) => profile.id === defaultProfileId) ?? profiles[0]
   return { defaultProfileId: defaultProfile?.id, profiles }
 }
 
-export function parseProfile(value: unknown): WorldStyleProfile | undefined {
+function parseProfile(value: unknown): WorldStyleProfile | undefined {
   const id = readString(value, 'id')
   const name = readString(value, 'name')
   if (id === undefined || name === undefined) return undefined
@@ -82,7 +85,7 @@ export function serializeWorldStyle(style: WorldStyle): JsonRecord {
   }
 }
 
-export function profileToJson(profile: WorldStyleProfile): JsonRecord {
+function profileToJson(profile: WorldStyleProfile): JsonRecord {
   const { id, name, preset, stylePrompt, negativePrompt, styleRefBlobs, params, createdAt, updatedAt } = profile
   return {
     id,
@@ -125,7 +128,7 @@ function parseLegacyStyle(value: unknown): WorldStyleProfile {
     return migrateLegacyPresetProfile({ id: legacyDefaultStyleProfileId, name: fields.preset ?? 'Default style', ...fields })
   }
   const { id: preset, stylePrompt, negativePrompt } = builtinDefaultStylePreset
-  return { id: builtinDefaultStyleProfileId, name: 'Default live action', preset, stylePrompt, negativePrompt, styleRefBlobs: [] }
+  return { id: builtinDefaultStyleProfileId, name: builtinDefaultStyleProfileName, preset, stylePrompt, negativePrompt, styleRefBlobs: [] }
 }
 
 function readStyleFields(value: unknown, promptKeys: string[], negativeKeys: string[]): Omit<WorldStyleProfile, 'id' | 'name'> {
@@ -139,10 +142,6 @@ function readStyleFields(value: unknown, promptKeys: string[], negativeKeys: str
     styleRefBlobs: readBlobHashes(styleRefBlobs),
     ...(isRecord(params) && { params }),
   }
-}
-
-function styleOfProfile(profile: WorldStyleProfile): WorldStyle {
-  return { defaultProfileId: profile.id, profiles: [profile] }
 }
 
 function readBlobHashes(value: unknown): string[] {
