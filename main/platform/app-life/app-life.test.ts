@@ -72,6 +72,8 @@ test('a killed program leaves its folder free, also a folder whose path is too l
   await expectLine(next, 'first')
   await expectLine(run(START, longPath), 'handed over')
   await expectLine(next, 'second start')
+  next.child.kill('SIGTERM')
+  await next.ended
 })
 
 test('a start while the program is quitting waits for its end and takes over', async () => {
