@@ -55,7 +55,6 @@ const CHARACTER_WORDINGS: Replacements = [
   [/^同一[位个名]\s*/u, ''],
   [/(?:真实|写实|照片级)的?(?=金属|布料|皮肤|头发|毛发|材质|连接|结构|纹理|织纹)/gu, ''],
   [/，(?:保持|采用|呈现)[^\s，]*(?:姿态|站姿)[^，]*/gu, ''],
-  [/\s*\b(?:maintaining|using|shown in)\b[^，]*\b(?:pose|posture|stance)[^，]*/giu, ''],
   [/^，+|，+(?=，|$)|[.!?\s]+$/gu, ''],
 ]
 
@@ -91,16 +90,7 @@ const PROP_WORDINGS: Replacements = [
 export function normalizeCharacterAssetIdentityFacts(text: string): string {
   return text
     .split(/[；;。\n]+|(?<=[.!?])\s+/u)
-    .map((sentence) =>
-      replaceAll(
-        sentence
-          .split(/[,，]+/u)
-          .map(stripCharacterAssetLayoutWrapper)
-          .filter(isCharacterFact)
-          .join('，'),
-        CHARACTER_WORDINGS,
-      ),
-    )
+    .map((sentence) => replaceAll(listCharacterFacts(sentence).join('，'), CHARACTER_WORDINGS))
     .filter((sentence) => sentence !== '')
     .join('；')
 }
@@ -128,13 +118,15 @@ export function cleanNormalizedAssetFacts(text: string): string {
     .trim()
 }
 
-function isCharacterFact(fragment: string): boolean {
-  return (
-    fragment !== '' &&
-    !characterNegativeDirectivePattern.test(fragment) &&
-    !characterRenderingOnlyFragmentPattern.test(fragment) &&
-    !characterAssetLayoutFragmentPattern.test(fragment)
-  )
+function listCharacterFacts(sentence: string): string[] {
+  const fragments = sentence.split(/[,，]+/u).map((fragment) => stripPose(stripCharacterAssetLayoutWrapper(fragment)))
+  const unwanted = [characterNegativeDirectivePattern, characterRenderingOnlyFragmentPattern, characterAssetLayoutFragmentPattern]
+  return fragments.filter((fragment) => fragment !== '' && !unwanted.some((pattern) => pattern.test(fragment)))
+}
+
+function stripPose(fragment: string): string {
+  const pose = /\b(?:maintaining|using|shown in)\b.*/iu.exec(fragment)
+  return pose && /\b(?:pose|posture|stance)/iu.test(pose[0]) ? fragment.slice(0, pose.index).trim() : fragment
 }
 
 function replaceAll(text: string, replacements: Replacements): string {

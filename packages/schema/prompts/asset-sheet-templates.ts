@@ -55,6 +55,12 @@ const CONTENT_OWNERSHIP = {
   en: "The style's tonality governs light and color relationships while the stated wardrobe and object colors stay. Environmental imagery in a style describes texture; it adds no scenery or weather and never overrides the sheet background or layout. Era, civilization, location, hair, wardrobe, architecture, vehicles, props, identity and story follow only the asset facts.",
 }
 
+/** Ends each composed sheet: generators otherwise draw what a name reminds them of. */
+export const ASSET_NAME_BINDING = {
+  zh: '资产名称只用于内部绑定，不得据名称、典故或已有作品推断补充无据的身份、物种、服装、建筑、道具、剧情。',
+  en: 'The asset name is internal binding metadata only. Never infer or add any unsupported identity, species, wardrobe, architecture, prop or story content from a name, an allusion or existing work.',
+}
+
 const STYLE_ISOLATION = {
   zh: '这是非内容、非身份参考。只迁移其视觉媒介、渲染技法、纹理、材质、光线关系，以及对比度、饱和度与色温的组织方式。不得复制、添加或推断图中的任何人物、面孔、身体、头发、服装、姿势、物体、文字、标志、地点、构图、具体主色、色彩位置或剧情元素。用户提示词简短或不完整，也不代表可以从此图引入主体；画面内容只来自用户要求，以及决定内容的角色、场景与道具参考图。',
   en: 'This is a non-content, non-identity reference. Transfer only its visual medium, rendering technique, texture, materials, lighting relationships and the organization of contrast, saturation and color temperature. Never copy, add or infer any depicted person, face, body, hair, clothing, pose, object, text, logo, location, composition, exact dominant color, color placement or story element. A short or under-specified user prompt does not authorize importing subjects from this image; image content comes only from the user request and the content-authoritative character, scene and prop references.',

@@ -38,11 +38,12 @@ interface Demographics {
   ageGroup?: CharacterAgeGroup | null
 }
 
+/** The first that matches counts. */
 const SUBJECT_FORMS: readonly [CharacterSubjectForm, RegExp][] = [
+  ['animal', animalSheetIdentityPattern],
   ['robot', robotIdentityPattern],
   ['humanoid', humanoidIdentityPattern],
   ['creature', creatureIdentityPattern],
-  ['animal', animalSheetIdentityPattern],
   ['human', humanIdentityPattern],
   ['animal', animalIdentityPattern],
 ]
@@ -93,7 +94,7 @@ const LOCK_CLAUSES = {
   },
 }
 const DEMOGRAPHIC_LOCK =
-  /；?人物性别与年龄硬约束：主体必须是([^；。\n]*)[^。\n]*。?|Hard gender and age constraint: the subject must be ([^;.\n]*)[^.\n]*\.?/u
+  /；?人物性别与年龄硬约束[：:]主体必须是([^；。\n]*)[^。\n]*。?|Hard gender and age constraint: the subject must be ([^;.\n]*)[^.\n]*\.?/u
 
 /** "Raven" or "Agent Fox" are names like others. */
 const BARE_NAME = /^(?:\p{Lu}\S*\s){0,2}(?:Bear|Cobra|Crow|Falcon|Fox|Hawk|Lamb|Lynx|Panther|Raven|Swan|Viper|Wolf)$/u

@@ -26,7 +26,7 @@ const ZH_COMPOUND =
 const ZH_NO_OWNER = '(?![^，。；,;]{0,4}的[^，。；,;]{0,3}[猫狗犬马牛羊狼狐兔熊虎狮猴鼠鸟鹰鸽龟驴](?![尾毛皮仔甲靴]))'
 
 /** Matches the words themselves, without what stands around them. */
-export function identityWords(en: string, zh: string): RegExp {
+function identityWords(en: string, zh: string): RegExp {
   return new RegExp(
     String.raw`\b(?=(?:${en})\b)(?<!${EN_ELSEWHERE})(?:${en})\b(?!${EN_COMPOUND})|(?=${zh})(?<!${ZH_ELSEWHERE})(?:${zh})(?!${ZH_COMPOUND})`,
     'iu',

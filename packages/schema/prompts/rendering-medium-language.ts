@@ -33,9 +33,13 @@ export const renderingMediumPatterns: readonly RegExp[] = [
   mediumPattern('[48]k (?:uhd|resolution|render(?:ing)?|quality)', '[48]K(?:超清|画质|分辨率)'),
 ]
 
+const REMOVED = '\uFFFC'
+/** With the comma that led to it. */
+const REMOVED_AT_LINE_END = /(?:[,;\s]*\uFFFC)+[^\S\n]*(?=\n|$)/gu
+
 export function stripReusableAssetRenderingMediumLanguage(text: string): string {
-  const stripped = renderingMediumPatterns.reduce((rest, pattern) => rest.replace(pattern, ''), text.normalize('NFKC'))
-  return cleanNormalizedAssetFacts(stripped).replace(/[,;]$/u, '')
+  const marked = renderingMediumPatterns.reduce((rest, pattern) => rest.replace(pattern, REMOVED), text.normalize('NFKC'))
+  return cleanNormalizedAssetFacts(marked.replace(REMOVED_AT_LINE_END, '').replaceAll(REMOVED, ''))
 }
 
 /** With the words that would be left over: "in a … style", "…风格的". */

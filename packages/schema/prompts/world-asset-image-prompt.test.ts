@@ -1,0 +1,118 @@
+import { expect, test } from 'vitest'
+import { normalizeWorldAssetBasePrompt } from './asset-base-prompt'
+import { sanitizeCharacterProviderSafetyFacts } from './character-safety-facts'
+import { composeWorldAssetImagePrompt, type WorldAssetImagePromptInput } from './world-asset-image-prompt'
+
+/** What the composed prompt says the asset is, without the lock's clauses. */
+function composeFacts(input: Partial<WorldAssetImagePromptInput>): string {
+  const prompt = composeWorldAssetImagePrompt({ kind: 'character', name: 'X', ...input })
+  const facts = /^(?:资产主体与视觉事实：|Asset subject and visual facts: )(.*)\n/u.exec(prompt)?.[1] ?? ''
+  return facts.replace(/(主体必须是[^；]*)；.*$|(must be [^;]*);.*$/u, '$1$2')
+}
+
+const locked = '人物性别与年龄硬约束：主体必须是'
+const lockedEn = 'Hard gender and age constraint: the subject must be '
+const cases: { name: string; input: Partial<WorldAssetImagePromptInput>; facts: string }[] = [
+  {
+    name: 'puts a person between anchor and lock',
+    input: { description: '退休渔夫', visualDescription: '七十岁老汉，灰白短发' },
+    facts: `老年男性；七十岁老汉，灰白短发；退休渔夫；${locked}老年男性`,
+  },
+  {
+    name: 'does not repeat an anchor that the facts hold',
+    input: { locale: 'en', description: 'Young  woman, red coat' },
+    facts: `Young woman, red coat. ${lockedEn}young woman`,
+  },
+  { name: 'locks a person of whom nothing else is known', input: { gender: 'female', ageGroup: 'elderly' }, facts: `${locked}老年女性` },
+  {
+    name: 'lets the texts decide over what was chosen',
+    input: { description: '少年，黑发', gender: 'female', ageGroup: 'mature' },
+    facts: `年轻男性；少年，黑发；${locked}年轻男性`,
+  },
+  {
+    name: 'does not make a man of a boy',
+    input: { locale: 'en', description: 'A boy with a red cap' },
+    facts: `A boy with a red cap. ${lockedEn}boy`,
+  },
+  {
+    name: 'leads an animal by its species, without a lock',
+    input: { description: '老渔夫的黄狗', subjectForm: 'animal', gender: 'male', ageGroup: 'elderly' },
+    facts: '黄狗，老年雄性；老渔夫的黄狗',
+  },
+  {
+    name: 'ignores what was chosen for another kind of being',
+    input: { locale: 'en', description: 'Household robot', subjectForm: 'human', gender: 'female', species: 'human' },
+    facts: 'Household robot',
+  },
+  {
+    name: 'prefers facts in the language of the request',
+    input: { kind: 'prop', locale: 'en', explicitPrompt: '铜灯', visualDescription: 'Copper lamp' },
+    facts: 'Copper lamp',
+  },
+  {
+    name: 'takes facts in the other language over none',
+    input: { kind: 'prop', locale: 'en', explicitPrompt: '铜灯，旧' },
+    facts: '铜灯, 旧',
+  },
+  {
+    name: 'learns nothing from a prompt that is only the name',
+    input: { kind: 'prop', name: '铜灯', explicitPrompt: ' 铜灯 ' },
+    facts: '',
+  },
+  {
+    name: 'looks at the reference image when there are no facts',
+    input: { kind: 'scene', hasGenerationReference: true },
+    facts: '以 @image1 中可见的资产主体为准，未见角度只依据可见结构保守补全，不得重新设计或编造没有依据的细节。',
+  },
+]
+for (const { name, input, facts } of cases) {
+  test(name, () => expect(composeFacts(input)).toBe(facts))
+}
+
+test('a composed prompt that is stored and composed again follows the choices of today', () => {
+  for (const locale of ['zh', 'en']) {
+    const description = locale === 'zh' ? '红色长袍' : 'Red coat'
+    const compose = (input: object) => composeWorldAssetImagePrompt({ kind: 'character', name: 'X', locale, ...input })
+    const explicitPrompt = compose({ description, gender: 'female', ageGroup: 'young' })
+    expect(compose({ explicitPrompt, gender: 'female', ageGroup: 'young' })).toBe(explicitPrompt)
+    expect(compose({ explicitPrompt, gender: 'male', ageGroup: 'elderly' })).toBe(
+      compose({ description, gender: 'male', ageGroup: 'elderly' }),
+    )
+  }
+})
+
+const basePrompts = [
+  ['Copper lamp\nWorld style: ink wash', 'Copper lamp'],
+  ['Source facts： copper lamp\nwith soot\n[LAYOUT]\nTwo views', 'copper lamp\nwith soot'],
+  ['Create one production character sheet, clean background, no text/logo. Tall, red coat', 'Tall, red coat'],
+  ['Create a production character sheet of X. Visual facts: tall', 'tall'],
+  ['铜灯\n【风格排除项】\n文字', ''],
+  ['Lamp, world-asset-image-v20', ''],
+  ['Copper lamp', 'Copper lamp'],
+]
+for (const [prompt, facts] of basePrompts) {
+  test(`finds "${facts}" in "${prompt!.replaceAll('\n', '↵')}"`, () => expect(normalizeWorldAssetBasePrompt(prompt!, 'X')).toBe(facts))
+}
+
+const neutral = 'fictional child character, fully clothed, calm natural neutral stance'
+const neutralZh = '虚构儿童角色，穿着完整，保持平静自然的中性站姿'
+const safety = [
+  {
+    facts: 'Pale and sickly girl, around 7 years old, bleeding knee, red coat',
+    expected: `pale complexion girl, young child character, red coat. ${neutral}`,
+  },
+  { facts: '八岁女孩，病弱，伤口渗血，旧棉袄', locale: 'zh', expected: `八岁女孩，面色偏白、体型纤细、神情平静，旧棉袄. ${neutralZh}` },
+  { facts: 'wounded', name: 'The boy', expected: neutral },
+  { facts: 'Frail, black shawl', expected: 'Frail, black shawl' },
+  { facts: 'A girl in a red coat', expected: 'A girl in a red coat' },
+]
+for (const { facts, locale = 'en', name, expected } of safety) {
+  test(`words "${facts}" so that providers accept it`, () => {
+    expect(sanitizeCharacterProviderSafetyFacts(facts, locale, name)).toBe(expected)
+  })
+}
+
+test('a grown-up beside a child may be ill', () => {
+  const input = { locale: 'en', description: 'An elderly woman, frail, with her child' }
+  expect(composeFacts(input)).toBe(`An elderly woman, frail, with her child. ${lockedEn}elderly woman`)
+})
