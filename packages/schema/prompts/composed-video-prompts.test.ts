@@ -3,6 +3,7 @@ import { composeCloudVideoPromptSections, composeProviderVideoPrompt } from './p
 import { createSampleReferences, createSampleVideoScript } from './sample-video-shots'
 import { composeVisibleGeneratedScriptShotPromptFromFields } from './script-shot-prompt'
 import { composeVideoGenerationPromptDetailed } from './video-prompt'
+import { buildVideoPromptOptimizationRequest, VIDEO_PROMPT_OPTIMIZATION_SYSTEM_PROMPT } from './video-prompt-optimization'
 import { composeCompactVideoReferenceBindings } from './video-reference-bindings'
 
 /**
@@ -66,5 +67,18 @@ for (const language of ['zh', 'en'] as const) {
     await expectFile(full, 'references')
     await expectFile(composeCompactVideoReferenceBindings(references, language), 'references-compact')
     await expectFile(sections.map(({ id, text }) => `# ${id}\n${text}`).join('\n\n'), 'references-cloud')
+  })
+
+  test(`the request to rewrite a dialogue, ${language}`, async () => {
+    const request = buildVideoPromptOptimizationRequest({
+      prompt: composeVisibleGeneratedScriptShotPromptFromFields(dialogue),
+      locale: language,
+      sourceScript: script,
+      sourceScriptShotId: dialogue.id,
+      durationSeconds: dialogue.durationSeconds,
+    })
+    const lines = request.split('\n')
+    const payload = JSON.stringify(JSON.parse(lines.pop() ?? ''), null, 1)
+    await expectFile([VIDEO_PROMPT_OPTIMIZATION_SYSTEM_PROMPT, '', ...lines, payload].join('\n'), 'optimization')
   })
 }

@@ -44,8 +44,15 @@ export function joinPresent(texts: readonly (string | undefined)[], separator: s
 
 /** A prompt is Chinese when Chinese carries it: names in the other language don't decide. */
 export function promptLanguage(text: string): TextLanguage {
-  const hanCount = text.match(/[\u3400-\u9fff]/gu)?.length ?? 0
-  return hanCount >= 2 && hanCount * 2 >= (text.match(/[a-z]/giu)?.length ?? 0) ? 'zh' : 'en'
+  let han = 0
+  let latin = 0
+  for (let index = 0; index < text.length; index += 1) {
+    const code = text.charCodeAt(index)
+    if (code >= 0x3400 && code <= 0x9fff) han += 1
+    // Lower case, when the bit that tells the case is set.
+    else if ((code | 0x20) >= 0x61 && (code | 0x20) <= 0x7a) latin += 1
+  }
+  return han >= 2 && han * 2 >= latin ? 'zh' : 'en'
 }
 
 /** The text as a pattern that matches it literally. */

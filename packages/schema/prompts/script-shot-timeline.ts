@@ -5,7 +5,12 @@ import { formatViewpoint } from '../scripts/segment-summary'
 import type { TextLanguage } from '../text-language'
 import { cleanPromptText, joinClauses, joinPresent, promptLanguage } from './prompt-text'
 import { composeSpreadsheetSourceFacts } from './spreadsheet-facts'
-import { formatVideoPromptTimelineRange, VIDEO_TIMELINE_FIELDS, type VideoTimelineFieldKey } from './timed-video-prompt'
+import {
+  formatVideoPromptTimelineRange,
+  VIDEO_TIMELINE_FIELDS,
+  VIDEO_TIMELINE_SILENCE,
+  type VideoTimelineFieldKey,
+} from './timed-video-prompt'
 
 type Segment = GeneratedScriptTimelineSegment
 type Wording = Readonly<Record<TextLanguage, string>>
@@ -29,7 +34,6 @@ const TRANSITIONS: Readonly<Record<string, Wording>> = {
   fade: { zh: '渐变', en: 'fade' },
 }
 
-const NO_SPEECH: Wording = { zh: '无对白、无旁白。', en: 'No dialogue or narration.' }
 const NO_SOUND: Wording = { zh: '无额外音效。', en: 'No added sound.' }
 
 /** The unit's prompt in the timed format, one block a segment. */
@@ -58,7 +62,7 @@ export function composeStructuredTimelineSegment(segment: Segment, language: Tex
     ),
     motion: cleanPromptText(segment.cameraMotion),
     action: joinClauses([plan?.blocking, segment.visualDescription, segment.performance], language),
-    speech: formatTimelineSpeech(segment, language) || NO_SPEECH[language],
+    speech: formatTimelineSpeech(segment, language) || VIDEO_TIMELINE_SILENCE[language],
     sound: cleanPromptText(segment.soundEffect) || NO_SOUND[language],
     lighting: cleanPromptText(segment.lightingMood),
   }

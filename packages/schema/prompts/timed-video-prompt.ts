@@ -45,6 +45,9 @@ export const VIDEO_TIMELINE_MOTION_PARTS = [
   { key: 'focus', zh: '焦点', en: 'Focus' },
 ] as const
 
+/** What the speech field of a silent cut says. */
+export const VIDEO_TIMELINE_SILENCE = { zh: '无对白、无旁白。', en: 'No dialogue or narration.' } as const
+
 /** The script shot that a video prompt is written for. */
 export interface VideoPromptSource {
   sourceScript?: GeneratedScript

@@ -1,3 +1,4 @@
+import { toText } from '../record-reading'
 import { formatTimelineTime, isMissingFieldValue, VIDEO_TIMELINE_MOTION_PARTS } from './timed-video-prompt'
 
 /** What a cut's camera text says: its movement parts, measures, focus, and whether it hides a second cut. */
@@ -49,7 +50,7 @@ export function validateTimelineCameraMovement(motion: string): string[] {
 
 /** Lens, travel, angle and time in the text, each once in one notation: "30厘米" is "0.3m". */
 export function timelineCameraMeasures(text: string | undefined): string[] {
-  const measures = Array.from((text ?? '').matchAll(measurePattern), ([, amount, ...units]) => {
+  const measures = Array.from(toText(text).matchAll(measurePattern), ([, amount, ...units]) => {
     const { unit = '', divisor = 1 } = MEASURE_UNITS[units.findIndex(Boolean)] ?? {}
     return `${formatTimelineTime(Number(amount) / divisor)}${unit}`
   })

@@ -30,7 +30,7 @@ export interface VideoPromptContext {
 /** The context as it is stored with what was generated from it: without anything empty. */
 export function videoPromptContextToJson(context: VideoPromptContext | undefined): JsonRecord | undefined {
   const fields = Object.entries(context ?? {}).flatMap(([key, value]) => {
-    const kept = Array.isArray(value) ? cleanPromptTexts(value) : cleanPromptText(value)
+    const kept = Array.isArray(value) ? value.map(cleanPromptText).filter(Boolean) : cleanPromptText(value)
     return kept.length > 0 ? [[key, kept]] : []
   })
   return fields.length > 0 ? Object.fromEntries(fields) : undefined

@@ -86,6 +86,11 @@ const dialogues = [
     expected: '"Go."\n"No."',
   },
   { name: 'attributed lines without a field', text: 'A man waits\nLin (soft): "Go."', expected: 'Lin (soft): "Go."' },
+  {
+    name: 'nothing of a cut that says it is silent',
+    text: '[0-2s] 起始\n景别与构图：中景\n台词：无对白、无旁白。\n音效：雨',
+    expected: undefined,
+  },
   { name: 'nothing in a silent prompt', text: 'A man waits: alone', expected: undefined },
 ]
 for (const { name, text, expected } of dialogues) {

@@ -1,6 +1,6 @@
 import { extractInlineVideoDialogue } from '../production/dialogue'
 import { escapePattern, joinPresent, normalizeMultiline } from './prompt-text'
-import { VIDEO_TIMELINE_FIELDS, videoPromptAnyTimelineRangePattern } from './timed-video-prompt'
+import { VIDEO_TIMELINE_FIELDS, VIDEO_TIMELINE_SILENCE, videoPromptAnyTimelineRangePattern } from './timed-video-prompt'
 import { VIDEO_PROMPT_SECTION_ALIASES, type VideoPromptSectionKey } from './video-prompt-labels'
 import { removeWorldStyle } from './world-style-section'
 
@@ -21,6 +21,7 @@ const timelineRangePattern = new RegExp(
 )
 const pointTimePattern = new RegExp(`${NUMBER}${BLANKS}(?:s|秒)`, 'giu')
 
+const SILENCE: readonly string[] = Object.values(VIDEO_TIMELINE_SILENCE)
 const ATTRIBUTED_SPEECH = /(?:^|[;,，；\s])[@＠]?[^\s:：;,，；@＠"“”「」『』'‘’]{1,80}\s*(?:[(（][^)）]{1,40}[)）]\s*)?[:：]\s*["“「『'‘]/u
 
 /** Every known section and every time range on a line of its own; a World style is left out. */
@@ -68,7 +69,8 @@ export function extractDialogueFromVideoPrompt(value: unknown): string | undefin
     const field = inline ? undefined : parseVideoPromptSection(line)
     if (inline) reading = inline.continues
     else if (field) reading = field.key === 'dialogue'
-    if (reading || inline) dialogue.push(inline?.text ?? field?.value ?? line)
+    const text = inline?.text ?? field?.value ?? line
+    if ((reading || inline) && !SILENCE.includes(text)) dialogue.push(text)
   }
   const attributed = () => lines.filter((line) => ATTRIBUTED_SPEECH.test(line)).join('\n')
   return joinPresent(dialogue, '\n') || attributed() || undefined

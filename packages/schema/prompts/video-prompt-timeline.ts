@@ -29,9 +29,9 @@ const MARKER_TOLERANCE_SECONDS = 0.01
 /** Checks a timed prompt against the unit that it was written for. A shot without segments has nothing to check. */
 export function validateVideoPromptTimeline(
   prompt: string,
-  { timelineSegments: segments = [], durationSeconds }: Pick<GeneratedScriptShot, 'timelineSegments' | 'durationSeconds'>,
+  { timelineSegments: segments, durationSeconds }: Pick<GeneratedScriptShot, 'timelineSegments' | 'durationSeconds'>,
 ): VideoPromptTimelineIssue[] {
-  if (segments.length === 0) return []
+  if (!segments?.length) return []
   const { lead, blocks } = readVideoPromptTimelineBlocks(prompt)
   const issues: VideoPromptTimelineIssue[] = []
   const report = (range: string, ...missing: string[]) => missing.length > 0 && issues.push({ range, missing })
