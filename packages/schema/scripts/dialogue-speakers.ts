@@ -6,7 +6,7 @@ import {
   speechModeUsesCharacterVoice,
 } from '../production/speech-mode'
 import { toText } from '../record-reading'
-import { findAssetNameOccurrences, normalizeMentionText } from './asset-names'
+import { findAssetNameOccurrences, normalizeMentionText } from './asset-name-search'
 import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptShot, GeneratedScriptTimelineSegment } from './generated-script'
 import { findScriptNarratorCharacter, getScriptAssetCandidates, listAssetNames, narratorLabelKeys } from './mention-candidates'
 

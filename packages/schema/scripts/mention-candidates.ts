@@ -1,4 +1,4 @@
-import { findNonOverlappingAssetNames, isSingleCharacter, normalizeMentionText } from './asset-names'
+import { findNonOverlappingAssetNames, isSingleCharacter, normalizeMentionText } from './asset-name-search'
 import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptMentionRef } from './generated-script'
 
 /** A name by which texts can mention an asset of the script. */

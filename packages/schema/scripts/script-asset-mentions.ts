@@ -15,7 +15,7 @@ import {
   isSingleCharacter,
   normalizeMentionPrefix,
   normalizeMentionText,
-} from './asset-names'
+} from './asset-name-search'
 import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptMentionRef, GeneratedScriptShot } from './generated-script'
 import {
   buildMentionCandidates,
