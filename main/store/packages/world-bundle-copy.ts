@@ -1,0 +1,98 @@
+import { randomUUID } from 'node:crypto'
+import { findDuplicateName } from '#schema/entity-names'
+import type { JsonRecord } from '#schema/record-reading'
+import type { ArrivingAttachment, ArrivingWorldBundle, WorldBundle } from '#schema/records/world'
+import { createUniqueNumberedEntityName } from './copy-names'
+import type { IdMap } from './reference-rewriting'
+
+/** The world as a new one that shares no id with the first. The caller names it anew. */
+export function duplicateWorldBundle(bundle: ArrivingWorldBundle): ArrivingWorldBundle {
+  return duplicateWorldBundleWithMap(bundle).bundle
+}
+
+/** As `duplicateWorldBundle`, with the new id of each old one, for what refers to them. */
+export function duplicateWorldBundleWithMap(bundle: ArrivingWorldBundle): { bundle: ArrivingWorldBundle; replacements: IdMap } {
+  const replacements = new Map<string, string>()
+  const now = new Date().toISOString()
+  const times = { createdAt: now, updatedAt: now }
+  const renew = (id: string, prefix: string) => {
+    const newId = `${prefix}_${randomUUID().replaceAll('-', '').slice(0, 16)}`
+    replacements.set(id, newId)
+    return newId
+  }
+  const renewed = (id: string) => replacements.get(id) ?? id
+  const worldId = renew(bundle.world.id, 'world')
+  const renewAll = <Item extends { id: string }>(items: readonly Item[], prefix: string) =>
+    items.map((item) => ({ ...item, id: renew(item.id, prefix), worldId, ...times }))
+  const renewAttachments = (attachments: readonly ArrivingAttachment[]) =>
+    attachments.map((attachment) => ({
+      ...attachment,
+      id: renew(attachment.id, 'asset'),
+      parentId: renewed(attachment.parentId),
+      ...times,
+    }))
+
+  // Uploaded voices are shared assets, so those get their ids before the characters that speak with them.
+  const sharedAssets = renewAll(bundle.sharedAssets, 'shared')
+  const characters = renewAll(bundle.characters, 'character').map((character) => ({
+    ...character,
+    voiceProfile: renewVoice(character.voiceProfile, replacements),
+  }))
+  const scenes = renewAll(bundle.scenes, 'scene')
+  const props = renewAll(bundle.props, 'prop')
+  const copy: ArrivingWorldBundle = {
+    world: { ...bundle.world, id: worldId, name: `${bundle.world.name} copy`, ...times },
+    characters,
+    characterAssets: renewAttachments(bundle.characterAssets),
+    scenes,
+    sceneAssets: renewAttachments(bundle.sceneAssets),
+    props,
+    propAssets: renewAttachments(bundle.propAssets),
+    sharedAssets,
+    assetImageVersions: (bundle.assetImageVersions ?? []).map((version) => ({
+      ...version,
+      id: renew(version.id, 'asset_version'),
+      worldId,
+      entityId: renewed(version.entityId),
+    })),
+  }
+  return { bundle: copy, replacements }
+}
+
+/** What the stored world has and the arriving one lacks stays; where both have a record, the arriving one holds. */
+export function mergeWorldBundles(existing: WorldBundle, incoming: ArrivingWorldBundle): ArrivingWorldBundle {
+  const merged = {
+    world: {
+      ...incoming.world,
+      createdAt: existing.world.createdAt,
+      updatedAt: new Date().toISOString(),
+      revision: Math.max(existing.world.revision, incoming.world.revision) + 1,
+    },
+    characters: mergeById(existing.characters, incoming.characters),
+    characterAssets: mergeById(existing.characterAssets, incoming.characterAssets),
+    scenes: mergeById(existing.scenes, incoming.scenes),
+    sceneAssets: mergeById(existing.sceneAssets, incoming.sceneAssets),
+    props: mergeById(existing.props, incoming.props),
+    propAssets: mergeById(existing.propAssets, incoming.propAssets),
+    sharedAssets: mergeById(existing.sharedAssets, incoming.sharedAssets),
+    assetImageVersions: mergeById(existing.assetImageVersions, incoming.assetImageVersions ?? []),
+  }
+  // Both sides may have given a name to something new. Names are unique in a world, and the ones that users know stay.
+  const assets = [...merged.characters, ...merged.scenes, ...merged.props]
+  const stored = new Set([...existing.characters, ...existing.scenes, ...existing.props].map(({ id }) => id))
+  for (const asset of assets) {
+    if (!stored.has(asset.id) && findDuplicateName(assets, asset.name, asset.id)) {
+      asset.name = createUniqueNumberedEntityName(asset.name, assets, asset.id)
+    }
+  }
+  return merged
+}
+
+function renewVoice(voiceProfile: JsonRecord, ids: IdMap): JsonRecord {
+  const newId = typeof voiceProfile.id === 'string' ? ids.get(voiceProfile.id) : undefined
+  return newId === undefined ? voiceProfile : { ...voiceProfile, id: newId }
+}
+
+function mergeById<Item extends { id: string }>(existing: readonly Item[], incoming: readonly Item[]): Item[] {
+  return [...new Map([...existing, ...incoming].map((item) => [item.id, { ...item }])).values()]
+}
