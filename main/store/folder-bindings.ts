@@ -5,11 +5,11 @@ import { isRecord } from '#schema/record-reading'
 import { LOCAL_SHARED_WORKSPACE_ID } from '#schema/records/workspace'
 import { LocalSettingsRepository } from '../db'
 
-export const FOLDER_PATH_PREFIX = 'local_workspace.folder_path.v2:'
+const FOLDER_PATH_PREFIX = 'local_workspace.folder_path.v2:'
 export const FOLDER_SNAPSHOT_PREFIX = 'local_workspace.filesystem_snapshot.v2:'
 const SCOPE_ROOTS_KEY = 'local_workspace.local_scope_roots.v1'
 /** Where earlier versions kept one folder path for all accounts. */
-export const LEGACY_FOLDER_PATH_KEY = 'local_workspace.folder_path'
+const LEGACY_FOLDER_PATH_KEY = 'local_workspace.folder_path'
 
 /** Which workspace folder each account uses, and which folder each local shared workspace belongs to. */
 export class FolderBindings {
@@ -55,6 +55,16 @@ export class FolderBindings {
     })
   }
 
+  /** For every account whose folder is the source, and for the path that earlier versions kept. Returns the paths that were replaced. */
+  moveFolderPaths(isSource: (folderPath: string) => boolean, targetRoot: string): string[] {
+    const legacy = this.#settings.getString(LEGACY_FOLDER_PATH_KEY)
+    const stored = this.listFolderPaths().map(({ userId, folderPath }) => ({ key: folderPathKey(userId), folderPath }))
+    if (legacy) stored.push({ key: LEGACY_FOLDER_PATH_KEY, folderPath: legacy })
+    const moved = stored.filter(({ folderPath }) => isSource(folderPath))
+    for (const { key } of moved) this.#settings.setJson(key, targetRoot)
+    return moved.map(({ folderPath }) => folderPath)
+  }
+
   getScopeRoots(): Record<string, string> {
     const stored = this.#settings.getJson(SCOPE_ROOTS_KEY)
     const roots = isRecord(stored) ? Object.entries(stored) : []
@@ -91,7 +101,7 @@ export class FolderBindings {
 
 const ANONYMOUS = 'anonymous'
 
-export function folderPathKey(userId: string | null): string {
+function folderPathKey(userId: string | null): string {
   return FOLDER_PATH_PREFIX + (userId ?? ANONYMOUS)
 }
 

@@ -103,7 +103,7 @@ export class StoreCore {
     const changed = userId !== this.#userId
     this.#activate(userId, localWorkspaceId)
     if (!changed) return
-    chooseCloudForNewAccount(this.repositories.settings, userId)
+    if (userId !== null) chooseCloudForNewAccount(this.repositories.settings, userId)
     this.emitChange('settings')
   }
 
@@ -113,7 +113,11 @@ export class StoreCore {
 
   /** Finds out again which local shared workspace belongs to the account's folder. */
   restoreLocalWorkspaceScope(): void {
-    this.#activate(this.#userId, this.folderBindings.findActiveScope(this.#userId))
+    this.activateLocalWorkspace(this.folderBindings.findActiveScope(this.#userId))
+  }
+
+  activateLocalWorkspace(workspaceId: string | null): void {
+    this.#activate(this.#userId, workspaceId)
   }
 
   /** The listener is called whenever another account or local shared workspace became the active one. */

@@ -1,19 +1,15 @@
 import type { CloudCapability, GenerationSettings } from '#schema/records/generation-settings'
-import { type LocalSettingsRepository, toOwnerKey } from '../db'
+import type { LocalSettingsRepository } from '../db'
 import type { StoreCore } from './store-core'
 
 const CLOUD_DEFAULT_KEY = 'generation.cloud_default'
 const LAST_ACCOUNT_KEY = 'account.last_active'
 
-/**
- * An account that becomes active starts with the cloud as its default, a signed-out user with own providers. When the
- * program opens again with the account of last time, the user's choice since then stands.
- */
-export function chooseCloudForNewAccount(settings: LocalSettingsRepository, userId: string | null): void {
-  const owner = toOwnerKey(userId)
-  if (settings.getString(LAST_ACCOUNT_KEY) === owner) return
-  settings.setJson(LAST_ACCOUNT_KEY, owner)
-  settings.setJson(CLOUD_DEFAULT_KEY, userId !== null)
+/** Another account than the last one starts with the cloud as its default. The same one, after a restart or a new sign-in, keeps its choice. */
+export function chooseCloudForNewAccount(settings: LocalSettingsRepository, userId: string): void {
+  if (settings.getString(LAST_ACCOUNT_KEY) === userId) return
+  settings.setJson(LAST_ACCOUNT_KEY, userId)
+  settings.setJson(CLOUD_DEFAULT_KEY, true)
 }
 
 export class StoreSettings {

@@ -36,6 +36,17 @@ export function queueForCloud(core: StoreCore, requests: readonly SyncRequest[])
   }
 }
 
+/** For content that came into the personal workspace as a whole. */
+export function enqueuePersonalWorkspaceSnapshot(core: StoreCore, userId: string): void {
+  if (core.getAccessContext().userId !== userId) throw new Error('The migrated personal workspace is not active.')
+  const { workspaces, projects, worlds } = core.repositories
+  core.write(() => {
+    const { id } = workspaces.ensurePersonal(userId)
+    for (const project of projects.list()) if (project.workspaceId === id) core.enqueueProjectSync(project.id)
+    for (const world of worlds.listWorlds()) if (world.workspaceId === id) core.enqueueWorldSync(world.id)
+  }, 'none')
+}
+
 /** Names this installation's queue to the cloud. */
 export function getSyncClientId({ repositories: { settings } }: StoreCore): string {
   const stored = settings.getString(CLIENT_ID_KEY)

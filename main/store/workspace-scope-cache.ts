@@ -1,0 +1,88 @@
+import type { Database } from 'better-sqlite3'
+import type { WorldBundle } from '#schema/records/world'
+import { collectBundleBlobHashes } from '../db'
+import type { BlobReferenceType } from './blob-references'
+import type { StoreCore } from './store-core'
+
+type Row = Record<string, unknown>
+
+/** Tables of a project, each after those that it refers to, with what selects their rows of the projects in `owned`. */
+const TABLES = {
+  projects: 'id IN owned',
+  shows: 'project_id IN owned',
+  episodes: 'project_id IN owned',
+  shots: 'episode_id IN (SELECT id FROM episodes WHERE project_id IN owned)',
+  script_shot_links: 'episode_id IN (SELECT id FROM episodes WHERE project_id IN owned)',
+  world_draft_assets: 'project_id IN owned',
+  canvas_media_versions: 'project_id IN owned',
+}
+
+/** The stored rows of projects on their way from one local shared workspace to another. Canvas documents travel as files. */
+export type WorkspaceScopeCache = Record<keyof typeof TABLES, Row[]>
+
+const TABLE_NAMES = Object.keys(TABLES) as (keyof typeof TABLES)[]
+
+/** Also reads copies of the database. Projects of other workspaces are left out. */
+export function captureWorkspaceScopeCache(db: Database, workspaceId: string, projectIds: readonly string[]): WorkspaceScopeCache {
+  const parameters = { workspaceId, projectIds: JSON.stringify(projectIds) }
+  const rows = TABLE_NAMES.map((table) => {
+    const statement = db.prepare<[object], Row>(
+      `WITH owned AS (
+        SELECT id FROM projects WHERE workspace_id = @workspaceId AND id IN (SELECT value FROM json_each(@projectIds))
+      )
+      SELECT * FROM ${table} WHERE ${TABLES[table]}`,
+    )
+    return [table, statement.all(parameters)]
+  })
+  return Object.fromEntries(rows)
+}
+
+/** Fails, for the surrounding transaction to undo, on anything that the rows can't be: they may come from a file. */
+export function insertWorkspaceScopeCache(db: Database, cache: WorkspaceScopeCache, workspaceId: string): void {
+  if (cache.projects.some((project) => project.workspace_id !== workspaceId)) throw new Error('Invalid isolated project owner.')
+  for (const table of TABLE_NAMES) {
+    const known = new Set(db.prepare('SELECT name FROM pragma_table_info(?)').pluck().all(table))
+    for (const row of cache[table]) {
+      const columns = Object.keys(row)
+      if (!columns.every((column) => known.has(column))) throw new Error('Invalid isolated cache column.')
+      db.prepare(`INSERT INTO ${table} (${columns.join(', ')}) VALUES (${columns.map(() => '?').join(', ')})`).run(Object.values(row))
+    }
+  }
+}
+
+/** Fills the new local shared workspace of a folder with copies, once. */
+export function restoreIsolatedWorkspaceCache(
+  core: StoreCore,
+  workspaceId: string,
+  bundles: readonly WorldBundle[],
+  cache: WorkspaceScopeCache,
+): void {
+  if (core.getActiveLocalWorkspaceId() !== workspaceId) throw new Error('Workspace changed during scope isolation.')
+  const { settings, worlds } = core.repositories
+  const doneKey = `local_workspace.isolated_cache.v1:${workspaceId}`
+  if (settings.getBoolean(doneKey)) return
+  core.write(() => {
+    if (bundles.some(({ world }) => world.workspaceId !== workspaceId)) throw new Error('Invalid isolated World owner.')
+    for (const bundle of bundles) worlds.replaceWorldBundle(bundle, workspaceId)
+    insertWorkspaceScopeCache(core.db, cache, workspaceId)
+    bindIsolatedBlobs(core, workspaceId, bundles, cache)
+    settings.setJson(doneKey, true)
+  }, 'none')
+}
+
+/** The copies go on showing the media of the local shared workspace that they come from. Any other hash opens nothing. */
+function bindIsolatedBlobs(core: StoreCore, workspaceId: string, bundles: readonly WorldBundle[], cache: WorkspaceScopeCache): void {
+  const isShared = core.db.prepare(
+    `SELECT 1 FROM blob_workspace_refs JOIN workspaces ON workspaces.id = workspace_id WHERE blob_hash = ? AND kind = 'local_shared'`,
+  )
+  const bind = (blobHash: string, type: BlobReferenceType, referenceId: string) => {
+    if (isShared.get(blobHash)) core.blobReferences.bindBlobToWorkspace(blobHash, workspaceId, type, referenceId)
+  }
+  for (const bundle of bundles) {
+    for (const blobHash of collectBundleBlobHashes(bundle)) bind(blobHash, 'silent_repair_world', bundle.world.id)
+  }
+  for (const draft of cache.world_draft_assets) bind(String(draft.blob_hash), 'draft_asset', String(draft.id))
+  for (const version of cache.canvas_media_versions) {
+    bind(String(version.blob_hash), 'canvas_media_history', `${String(version.project_id)}:${String(version.id)}`)
+  }
+}
