@@ -49,6 +49,18 @@ test('forgets what a failed part of a write did, announced and queued', () => {
   expect(changes).toHaveLength(1)
 })
 
+test('keeps nothing of a write that the database undid by itself', () => {
+  const store = openTestStore()
+  expect(() =>
+    store.write(() => {
+      store.projects.createProject('Dawn')
+      store.db.exec('ROLLBACK')
+      expect(() => store.projects.createProject('Dusk')).toThrow('The write was undone')
+    }),
+  ).toThrow()
+  expect(store.projects.listProjects()).toEqual([])
+})
+
 test('a recovery tells its changes in order once it is complete, and queues nothing for the cloud', () => {
   const store = openTestStore({ userId: 'mei' })
   const changes = recordChanges(store)

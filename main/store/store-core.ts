@@ -274,6 +274,8 @@ export class StoreCore {
 
   /** What a failed part of a write announced and queued goes with its rows, when the outer write catches the failure. */
   #joinWrite<Result>(write: OpenWrite, work: () => Result): Result {
+    // On a full disk SQLite may undo the whole transaction by itself. A part of it must not be kept alone.
+    if (!this.db.inTransaction) throw new Error('The write was undone before it was complete.')
     const { changes, syncRequests } = write
     const [changeCount, requestCount] = [changes.length, syncRequests.length]
     try {

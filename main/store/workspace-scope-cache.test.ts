@@ -2,7 +2,9 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { LocalStore } from './local-store'
+import { rewriteJsonValue } from './packages/reference-rewriting'
 import { addTestBlob, openTestStore, recordChanges } from './test-store'
+import { rewriteWorkspaceScopeCache } from './workspace-scope-cache'
 
 const SHARED = 'workspace_local_shared'
 
@@ -16,23 +18,12 @@ function openIsolation() {
   const show = store.repositories.shots.createShow({ projectId: project.id, worldId: world.id, title: 'Tides' })
   const episode = store.repositories.shots.upsertEpisode({ projectId: project.id, showId: show.id, title: 'One' })
   store.repositories.shots.createShot(episode.id, { index: 1, prompt: 'The tide' })
-  const capture = () => store.workspaces.captureWorkspaceScopeCache(SHARED, [project.id, 'unknown'])
-  const [cache, bundle] = [capture(), store.repositories.worlds.getWorld(world.id)!]
-
+  const bundle = store.repositories.worlds.getWorld(world.id)!
+  const stored = store.workspaces.captureWorkspaceScopeCache(SHARED, [project.id, 'unknown'])
   const scope = bindNewFolder(store, SHARED)
-  const renamed = (value: unknown) =>
-    JSON.parse(
-      [
-        SHARED,
-        project.id,
-        world.id,
-        show.id,
-        episode.id,
-        ...cache.shots.map(({ id }) => String(id)),
-        ...bundle.sharedAssets.map(({ id }) => id),
-      ].reduce((text, id) => text.replaceAll(id, id === SHARED ? scope : `new_${id}`), JSON.stringify(value)),
-    )
-  return { store, scope, blobHash, cache: renamed(cache), bundle: renamed(bundle), projectId: `new_${project.id}` }
+  const copied = [project, world, show, episode, ...stored.shots, ...bundle.sharedAssets].map(({ id }) => String(id))
+  const ids = new Map([[SHARED, scope], ...copied.map((id) => [id, `new_${id}`] as const)])
+  return { store, scope, blobHash, ids, stored, cache: rewriteWorkspaceScopeCache(stored, ids), bundle: rewriteJsonValue(bundle, ids) }
 }
 
 function bindNewFolder(store: LocalStore, requested: string): string {
@@ -43,15 +34,30 @@ function bindNewFolder(store: LocalStore, requested: string): string {
 }
 
 test('copies a project with its production rows and its world into another local workspace, once', () => {
-  const { store, scope, cache, bundle, blobHash, projectId } = openIsolation()
+  const { store, scope, stored, cache, bundle, blobHash } = openIsolation()
+  const projectId = `new_${String(stored.projects[0]!.id)}`
   const changes = recordChanges(store)
   store.workspaces.restoreIsolatedWorkspaceCache(scope, [bundle], cache)
   store.workspaces.restoreIsolatedWorkspaceCache(scope, [bundle], cache)
   expect(changes).toEqual([])
-  expect(store.projects.listProjects()).toMatchObject([{ id: projectId, name: 'Dawn', workspaceId: scope, activeWorldId: bundle.world.id }])
+  expect(store.projects.listProjects()).toMatchObject([
+    {
+      id: projectId,
+      name: 'Dawn',
+      workspaceId: scope,
+      activeWorldId: bundle.world.id,
+      documentStorageKey: `tovan-studio-project-document:${projectId}`,
+    },
+  ])
   const [episode] = store.repositories.shots.listEpisodes({ projectId })
   expect(store.repositories.shots.listShots(episode!.id)).toMatchObject([{ prompt: 'The tide' }])
   expect(store.blobReferences.canAccessBlob(blobHash)).toBe(true)
+})
+
+test('a project that comes without its world is bound to none', () => {
+  const { stored, ids, bundle } = openIsolation()
+  const withoutWorld = new Map([...ids].filter(([, id]) => id !== bundle.world.id))
+  expect(rewriteWorkspaceScopeCache(stored, withoutWorld).projects[0]!.active_world_id).toBeNull()
 })
 
 test('a copied world opens no blob that was never in a local shared workspace', () => {
@@ -71,7 +77,7 @@ const refusals = [
 ]
 test.each(refusals)('$name undoes the whole copy', ({ change, message }) => {
   const { store, scope, cache, bundle } = openIsolation()
-  Object.assign(cache.projects[0], change)
+  Object.assign(cache.projects[0]!, change)
   expect(() => store.workspaces.restoreIsolatedWorkspaceCache(scope, [bundle], cache)).toThrow(message)
   expect(store.repositories.worlds.listWorlds()).toEqual([])
   store.activateLocalWorkspace(SHARED)

@@ -1,7 +1,9 @@
 import type { Database } from 'better-sqlite3'
+import { PROJECT_DOCUMENT_STORAGE_PREFIX } from '#schema/records/project'
 import type { WorldBundle } from '#schema/records/world'
 import { collectBundleBlobHashes } from '../db'
 import type { BlobReferenceType } from './blob-references'
+import { type IdMap, rewriteJsonValue } from './packages/reference-rewriting'
 import type { StoreCore } from './store-core'
 
 type Row = Record<string, unknown>
@@ -20,6 +22,9 @@ const TABLES = {
 /** The stored rows of projects on their way from one local shared workspace to another. Canvas documents travel as files. */
 export type WorkspaceScopeCache = Record<keyof typeof TABLES, Row[]>
 
+/** What refers to worlds and their scenes. */
+const WORLD_COLUMNS = new Set(['active_world_id', 'world_id', 'scene_id', 'promoted_world_id'])
+
 const TABLE_NAMES = Object.keys(TABLES) as (keyof typeof TABLES)[]
 
 /** Also reads copies of the database. Projects of other workspaces are left out. */
@@ -35,6 +40,23 @@ export function captureWorkspaceScopeCache(db: Database, workspaceId: string, pr
     return [table, statement.all(parameters)]
   })
   return Object.fromEntries(rows)
+}
+
+/** Gives the rows the new ids. What points out of the map, to a world that doesn't come along, points to nothing afterwards. */
+export function rewriteWorkspaceScopeCache(cache: WorkspaceScopeCache, ids: IdMap): WorkspaceScopeCache {
+  const tables = TABLE_NAMES.map((table) => [table, cache[table].map((row) => rewriteRow(row, ids))])
+  return Object.fromEntries(tables)
+}
+
+function rewriteRow(row: Row, ids: IdMap): Row {
+  const columns = Object.entries(row).map(([column, value]) => {
+    if (column === 'document_storage_key') return [column, PROJECT_DOCUMENT_STORAGE_PREFIX + rewriteJsonValue(String(row.id), ids)]
+    if (typeof value !== 'string') return [column, value]
+    if (column.endsWith('_json')) return [column, JSON.stringify(rewriteJsonValue(JSON.parse(value), ids))]
+    if (WORLD_COLUMNS.has(column)) return [column, ids.get(value) ?? null]
+    return [column, rewriteJsonValue(value, ids)]
+  })
+  return Object.fromEntries(columns)
 }
 
 /** Fails, for the surrounding transaction to undo, on anything that the rows can't be: they may come from a file. */
