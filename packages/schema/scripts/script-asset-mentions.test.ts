@@ -58,7 +58,7 @@ describe('a shot references the assets that it names', () => {
   })
 
   test('what a user chose for a prompt is all that counts', () => {
-    const chosen = { finalPrompt: 'A storm.', finalPromptSource: 'user', finalPromptMentionRefs: [refTo(lamp)] } as const
+    const chosen = { finalPrompt: 'A storm.', finalPromptSource: 'user' as const, finalPromptMentionRefs: [refTo(lamp)] }
     const shot = createSampleShot({ index: 1, visualDescription: 'Mara waits.', requiredAssetNames: ['Li'], ...chosen })
     expect(deriveScriptShotReferencedAssetIds(script, shot)).toEqual(['lamp'])
     expect(resolveScriptShotFinalPromptMentionRefs(script, shot)).toEqual([refTo(lamp)])

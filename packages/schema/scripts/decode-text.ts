@@ -1,0 +1,36 @@
+// Node and the page both have it, but neither's types are known here.
+declare const TextDecoder: new (encoding: string, options?: { fatal?: boolean }) => { decode(bytes: Uint8Array): string }
+
+const BYTE_ORDER_MARKS = [
+  { encoding: 'utf-8', mark: [0xef, 0xbb, 0xbf] },
+  { encoding: 'utf-16le', mark: [0xff, 0xfe] },
+  { encoding: 'utf-16be', mark: [0xfe, 0xff] },
+]
+
+/** Reads a text file of unknown encoding; Chinese Windows programs still write GB18030. Throws when no encoding fits. */
+export function decodeText(bytes: Uint8Array): string {
+  const marked = BYTE_ORDER_MARKS.find(({ mark }) => mark.every((byte, position) => bytes[position] === byte))
+  if (marked) return decodeAs(marked.encoding, bytes)
+  try {
+    return decodeAs('utf-8', bytes)
+  } catch {
+    return decodeAs('gb18030', bytes)
+  }
+}
+
+/** As `decodeText`, with U+FFFD in the place of what can't be read. */
+export function decodeDamagedText(bytes: Uint8Array): string {
+  try {
+    return decodeText(bytes)
+  } catch {
+    return new TextDecoder('gb18030').decode(bytes)
+  }
+}
+
+export function decodeUtf8(bytes: Uint8Array): string {
+  return new TextDecoder('utf-8').decode(bytes)
+}
+
+function decodeAs(encoding: string, bytes: Uint8Array): string {
+  return new TextDecoder(encoding, { fatal: true }).decode(bytes)
+}

@@ -1,0 +1,69 @@
+import { SCRIPT_SPREADSHEET_FIELDS, type ScriptSpreadsheetField } from './spreadsheet-source'
+
+/** Recognises which storyboard field a column holds by the wording of its header. */
+
+/** The column of each field, counted from 0. */
+export type ScriptSpreadsheetColumnMapping = { [Field in ScriptSpreadsheetField]?: number | null }
+
+const headerAliases: Readonly<Record<ScriptSpreadsheetField, readonly string[]>> = {
+  shotNumber: ['镜号', '镜头号', '镜头编号', '分镜号', '分镜编号', '分镜', '序号', 'shot', 'shot number', 'shot no', 'shot #'],
+  duration: ['生成时长', '时长', '镜头时长', '视频时长', '秒数', '时间/s', '时长/s', 'duration', 'duration seconds', 'seconds'],
+  visualDescription: ['画面描述', '分镜描述', '镜头描述', '镜头内容', '分镜内容', '画面内容', '画面', 'visual description', 'description'],
+  characters: ['角色', '人物', '出镜角色', '镜头角色', '角色资产', 'characters', 'character', 'cast'],
+  scene: ['场景', '场景描述', '地点', '拍摄场景', '场景资产', 'scene', 'location', 'set'],
+  props: ['道具', '关键道具', '交互道具', '道具资产', 'props', 'prop', 'objects'],
+  shotSize: ['景别', '镜头景别', 'shot size', 'framing'],
+  lightingMood: ['光影氛围', '光影', '灯光', '布光', 'lighting mood', 'lighting'],
+  dialogue: ['对白/旁白', '对白旁白', '对白', '台词', '旁白', 'dialogue/narration', 'dialogue', 'narration', 'voiceover'],
+  sound: ['音效', '声音', '声音设计', 'sound effect', 'sound', 'sfx'],
+  cameraMotion: ['运镜', '镜头运动', '摄影机运动', '拍摄方法/机位设计', '拍摄方法', '机位设计', 'camera motion', 'camera movement'],
+  emotionChange: ['人物情绪/表演重点', '人物情绪', '表演重点', '情绪变化', '表演指导', 'emotion', 'performance'],
+  continuity: ['连贯性设计', '连贯性', '连续性设计', '连续性', 'continuity'],
+}
+
+/** Parts of headers that tell of speech in any wording. */
+const SPEECH_MARKERS = ['台词', '对白', '旁白', 'dialogue', 'narration', 'voiceover']
+
+const UNIT = '(?:秒|seconds?|secs?|s)'
+const UNIT_AT_END = new RegExp(`(?:[(（[]\\s*${UNIT}\\s*[)）\\]]|[/／]\\s*${UNIT})\\s*$`, 'iu')
+const NORMALIZED_UNIT_AT_END = new RegExp(`/?${UNIT}$`, 'u')
+
+const normalizedAliases = SCRIPT_SPREADSHEET_FIELDS.map((field) => ({ field, aliases: new Set(headerAliases[field].map(normalizeHeader)) }))
+
+/** Line ends and surrounding blanks don't count in any cell. */
+export function cleanCell(cell: string | null | undefined): string {
+  return (cell ?? '').replace(/\r\n?/gu, '\n').trim()
+}
+
+/** Of several columns for one field the leftmost counts. */
+export function inferColumnMapping(headers: readonly string[]): ScriptSpreadsheetColumnMapping {
+  const mapping: ScriptSpreadsheetColumnMapping = {}
+  for (const [column, header] of Object.entries(headers)) {
+    const field = resolveHeaderField(header)
+    if (field) mapping[field] ??= Number(column)
+  }
+  return mapping
+}
+
+export function resolveHeaderField(header: string): ScriptSpreadsheetField | undefined {
+  const variants = normalizeHeaderVariants(header)
+  const named = normalizedAliases.find(({ aliases }) => variants.some((variant) => aliases.has(variant)))
+  const tellsSpeech = variants.some((variant) => SPEECH_MARKERS.some((marker) => variant.includes(marker)))
+  return named?.field ?? (tellsSpeech ? 'dialogue' : undefined)
+}
+
+/** Also the header without the unit of its numbers: "时长（秒）" is "时长". */
+function normalizeHeaderVariants(header: string): string[] {
+  const normalized = normalizeHeader(header)
+  const withoutUnit = UNIT_AT_END.test(cleanCell(header)) ? normalized.replace(NORMALIZED_UNIT_AT_END, '') : normalized
+  return [...new Set([normalized, withoutUnit])].filter(Boolean)
+}
+
+function normalizeHeader(header: string): string {
+  return cleanCell(header)
+    .normalize('NFKC')
+    .toLowerCase()
+    .replace(/[\s_]/gu, '')
+    .replace(/[\\|／]+/gu, '/')
+    .replace(/[:()[\]【】#.-]/gu, '')
+}

@@ -1,0 +1,118 @@
+import { strToU8 } from 'fflate'
+import { describe, expect, test } from 'vitest'
+import { createTextWorkbook } from './sample-workbook'
+import { analyzeScriptSpreadsheetProduction, evaluateScriptSpreadsheetCompression, importScriptSpreadsheet } from './spreadsheet-import'
+
+const importRows = (rows: string[][], columnMapping?: Parameters<typeof importScriptSpreadsheet>[0]['columnMapping']) =>
+  importScriptSpreadsheet({ bytes: createTextWorkbook(rows), fileName: '雨夜.v2.xlsx', locale: 'zh', columnMapping })
+const ofLengths = (...lengths: number[]) => ({
+  shots: lengths.map((editorialDurationSeconds) => ({ ...importRows([['画面'], ['雨夜']]).shots[0]!, editorialDurationSeconds })),
+})
+
+test('each row becomes a shot that says what the row says', () => {
+  const script = importRows([
+    ['雨夜分镜'],
+    ['镜号', '时长', '画面', '景别', '对白', '音效', '', '连续性', '角色'],
+    ['01', '2.5秒', '陈伯敲门。木门打开！他走进来。', '中景/平视', '陈伯：借个火。', '', '第3版', '手里仍拿着信', '陈伯'],
+    ['', '', '', '', '', '', '只有备注'],
+    ['', '6.2', '雨停了', '', '', '鸟鸣', '', '', ''],
+  ])
+  expect(script).toMatchObject({ title: '雨夜.v2', genre: '表格导入分镜', durationSuggestion: '8.7s', characters: [] })
+  expect(script.summary).toBe('从 雨夜.v2.xlsx 导入 2 个镜头。')
+  expect(script.shotLinks).toHaveLength(1)
+  const [first, second] = script.shots
+  expect(first).toMatchObject({
+    index: 1,
+    durationSeconds: 4,
+    editorialDurationSeconds: 2.5,
+    speechMode: 'dialogue',
+    unitRole: 'editorial_shot',
+    directorPlan: { cameraAngle: '平视', openingFrame: '陈伯敲门。', closingFrame: '他走进来；连续性：手里仍拿着信' },
+    generationContract: {
+      audio: { speech: true, ambience: false, foley: false, music: 'global_post' },
+      continuity: { incomingState: '陈伯敲门。', outgoingState: '他走进来；连续性：手里仍拿着信' },
+    },
+    spreadsheetSource: { sourceUnitId: first?.sourceUnitId, rowNumber: 3 },
+  })
+  expect(first?.spreadsheetSource?.cells.slice(5)).toEqual([
+    { columnIndex: 6, header: 'Column 7', value: '第3版' },
+    { columnIndex: 7, header: '连续性', value: '手里仍拿着信', mappedField: 'continuity' },
+    { columnIndex: 8, header: '角色', value: '陈伯', mappedField: 'characters' },
+  ])
+  expect(second).toMatchObject({ index: 2, durationSeconds: 7, editorialDurationSeconds: 6.2, speechMode: 'none' })
+  expect(second?.generationContract?.audio).toEqual({ speech: false, ambience: true, foley: true, music: 'global_post' })
+})
+
+describe('a row is refused', () => {
+  const header = ['镜号', '时长', '画面']
+  const cases = [
+    {
+      name: 'out of order',
+      rows: [
+        ['1', '', 'a'],
+        ['2', '', 'b'],
+        ['4', '', 'c'],
+      ],
+      error: { code: 'invalid_shot_number', row: 4, detail: '4' },
+    },
+    ...['1.0', '一', '１', '#1'].map((detail) => ({
+      name: `numbered ${detail}`,
+      rows: [[detail, '', 'a']],
+      error: { code: 'invalid_shot_number', row: 2, detail },
+    })),
+    ...['5 sec', '5.', '.5', '1:30', '0.4', '31'].map((detail) => ({
+      name: `lasting ${detail}`,
+      rows: [['', detail, '']],
+      error: { code: 'invalid_duration', row: 2, detail },
+    })),
+    {
+      name: 'without a picture, as below a merged cell',
+      rows: [
+        ['1', '5', 'a'],
+        ['2', '5', ''],
+      ],
+      error: { code: 'missing_visual_description', row: 3 },
+    },
+    { name: 'when there is none', rows: [], error: { code: 'no_shots' } },
+  ]
+  for (const { name, rows, error } of cases) {
+    test(name, () => expect(() => importRows([header, ...rows])).toThrow(expect.objectContaining(error)))
+  }
+
+  test('and so is a mapping that uses a column twice', () => {
+    const mapping = { visualDescription: 2, dialogue: 1, sound: 1 }
+    expect(() => importRows([header, ['1', '5', 'a']], mapping)).toThrow(expect.objectContaining({ code: 'missing_headers', detail: '1' }))
+  })
+})
+
+test('lengths are read in all their spellings', () => {
+  const lengths = ['5', '5s', '5 S', '5秒', '５秒', '2.5', '']
+  const { shots, durationSuggestion } = importRows([['时长', '画面'], ...lengths.map((length) => [length, 'a'])])
+  expect(shots.map((shot) => shot.editorialDurationSeconds)).toEqual([5, 5, 5, 5, 5, 2.5, 5])
+  expect(durationSuggestion).toBe('32.5s')
+  expect(importRows([['时长', '画面'], ...Array(13).fill(['5', 'a'])]).durationSuggestion).toBe('1:05')
+})
+
+test('an English import is described in English', () => {
+  const file = { bytes: strToU8('Description\nRain.'), fileName: 'night.csv', locale: 'en' as const }
+  expect(importScriptSpreadsheet(file)).toMatchObject({
+    title: 'night',
+    genre: 'Imported spreadsheet storyboard',
+    summary: 'Imported 1 shots from night.csv.',
+  })
+})
+
+test('the preflight warns of long storyboards', () => {
+  expect(analyzeScriptSpreadsheetProduction(ofLengths(...Array(25).fill(4)))).toMatchObject({ risk: 'high', totalDurationSeconds: 100 })
+  expect(analyzeScriptSpreadsheetProduction(ofLengths(...Array(24).fill(7.5)))).toMatchObject({ risk: 'standard' })
+  expect(analyzeScriptSpreadsheetProduction(ofLengths(...Array(10).fill(5)))).toMatchObject({ estimatedVideoGenerationCount: 5 })
+  expect(analyzeScriptSpreadsheetProduction({ shots: [] })).toMatchObject({ estimatedVideoGenerationCount: 0 })
+})
+
+test('a grouped storyboard never has more shots than the sheet', () => {
+  const source = ofLengths(5, 5)
+  const outcomes = [ofLengths(10), ofLengths(5, 5), ofLengths(5, 5, 5), { shots: [] }].map(
+    (candidate) => evaluateScriptSpreadsheetCompression(source, candidate)?.kind,
+  )
+  expect(outcomes).toEqual(['compressed', 'retained', undefined, undefined])
+})

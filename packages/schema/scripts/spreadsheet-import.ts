@@ -1,0 +1,229 @@
+import { synchronizeGeneratedScriptShotDirectorPlan } from '../production/director-plan'
+import { createDefaultShotGenerationContract } from '../production/shot-generation-contract'
+import { reconcileGeneratedScriptShotLinks } from '../production/shot-links'
+import { inferScriptSpeechMode } from '../production/speech-mode'
+import { createRandomUuid } from '../random-uuid'
+import type { TextLanguage } from '../text-language'
+import type { GeneratedScript, GeneratedScriptShot } from './generated-script'
+import { SAFE_LOCAL_SCRIPT_SHOT_GROUPING_CAPABILITIES, type ScriptShotGroupingCapabilities } from './shot-grouping-capabilities'
+import { MIN_GENERATION_SECONDS } from './shot-merging'
+import { cleanCell, type ScriptSpreadsheetColumnMapping } from './spreadsheet-headers'
+import { ScriptSpreadsheetImportError } from './spreadsheet-import-error'
+import { SCRIPT_SPREADSHEET_FIELDS, type ScriptSpreadsheetField, type SpreadsheetSourceCell } from './spreadsheet-source'
+import {
+  getScriptSpreadsheetMappingIssues,
+  listCells,
+  type ParsedScriptSpreadsheet,
+  parseScriptSpreadsheet,
+  type ScriptSpreadsheetFile,
+  type ScriptSpreadsheetRow,
+} from './storyboard-spreadsheet'
+
+export interface ScriptSpreadsheetImport extends ScriptSpreadsheetFile {
+  locale: TextLanguage
+  /** What the headers suggest, when absent. */
+  columnMapping?: ScriptSpreadsheetColumnMapping
+}
+
+export interface ScriptSpreadsheetProductionPreflight {
+  shotCount: number
+  totalDurationSeconds: number
+  estimatedVideoGenerationCount: number
+  /** High when the storyboard should be compressed before it is produced. */
+  risk: 'standard' | 'high'
+}
+
+export interface ScriptSpreadsheetCompressionOutcome {
+  kind: 'compressed' | 'retained'
+  shotCount: number
+  totalDurationSeconds: number
+}
+
+type FieldTexts = Record<ScriptSpreadsheetField, string>
+
+export const RECOMMENDED_IMPORT_SHOT_LIMIT = 24
+export const RECOMMENDED_IMPORT_DURATION_SECONDS = 180
+/** How long a row plays that doesn't tell it. */
+export const DEFAULT_KIE_VIDEO_DURATION_SECONDS = 5
+export const MIN_EDITORIAL_DURATION_SECONDS = 0.5
+export const MAX_IMPORTED_EDITORIAL_DURATION_SECONDS = 30
+
+/** Makes one shot of each row. What the sheet says is never changed, merged or left out. */
+export function importScriptSpreadsheet(file: ScriptSpreadsheetImport): GeneratedScript {
+  const spreadsheet = parseScriptSpreadsheet(file)
+  const mapping = file.columnMapping ?? spreadsheet.preview.suggestedMapping
+  const { missingRequiredFields, duplicateColumns } = getScriptSpreadsheetMappingIssues(mapping)
+  if (missingRequiredFields.length > 0 || duplicateColumns.length > 0) {
+    throw new ScriptSpreadsheetImportError('missing_headers', { detail: [...missingRequiredFields, ...duplicateColumns].join(',') })
+  }
+  const shots = importRows(spreadsheet, mapping)
+  if (shots.length === 0) throw new ScriptSpreadsheetImportError('no_shots')
+
+  const { fileName, locale } = file
+  return reconcileGeneratedScriptShotLinks({
+    title: fileName.replace(/\.(?:xlsx|csv)\s*$/iu, '').trim(),
+    genre: locale === 'zh' ? '表格导入分镜' : 'Imported spreadsheet storyboard',
+    durationSuggestion: formatDuration(sumDurations(shots)),
+    summary: locale === 'zh' ? `从 ${fileName} 导入 ${shots.length} 个镜头。` : `Imported ${shots.length} shots from ${fileName}.`,
+    characters: [],
+    scenes: [],
+    props: [],
+    shots,
+  })
+}
+
+export function analyzeScriptSpreadsheetProduction(
+  { shots }: Pick<GeneratedScript, 'shots'>,
+  { maxSegments, recommendedDurationSeconds }: ScriptShotGroupingCapabilities = SAFE_LOCAL_SCRIPT_SHOT_GROUPING_CAPABILITIES,
+): ScriptSpreadsheetProductionPreflight {
+  const shotCount = shots.length
+  const totalDurationSeconds = sumDurations(shots)
+  const segmentsPerGeneration = maxSegments && maxSegments > 0 ? maxSegments : Math.max(1, shotCount)
+  const generations = [1, totalDurationSeconds / recommendedDurationSeconds, shotCount / segmentsPerGeneration].map(Math.ceil)
+  const tooLarge = shotCount > RECOMMENDED_IMPORT_SHOT_LIMIT || totalDurationSeconds > RECOMMENDED_IMPORT_DURATION_SECONDS
+  return {
+    shotCount,
+    totalDurationSeconds,
+    estimatedVideoGenerationCount: shotCount === 0 ? 0 : Math.max(...generations),
+    risk: tooLarge ? 'high' : 'standard',
+  }
+}
+
+/** What grouping made of an imported storyboard; nothing when the result can't stand for it. */
+export function evaluateScriptSpreadsheetCompression(
+  source: Pick<GeneratedScript, 'shots'>,
+  candidate: Pick<GeneratedScript, 'shots'>,
+): ScriptSpreadsheetCompressionOutcome | undefined {
+  const { shotCount, totalDurationSeconds } = analyzeScriptSpreadsheetProduction(candidate)
+  if (shotCount === 0 || shotCount > source.shots.length) return undefined
+  return { kind: shotCount < source.shots.length ? 'compressed' : 'retained', shotCount, totalDurationSeconds }
+}
+
+/** Such as "42s" or "1:05". */
+export function formatDuration(seconds: number): string {
+  const rest = Number((seconds % 60).toFixed(6))
+  return seconds < 60 ? `${rest}s` : `${Math.floor(seconds / 60)}:${String(rest).padStart(2, '0')}`
+}
+
+export function sumDurations(shots: readonly Pick<GeneratedScriptShot, 'durationSeconds' | 'editorialDurationSeconds'>[]): number {
+  const total = shots.reduce((sum, { durationSeconds, editorialDurationSeconds }) => sum + (editorialDurationSeconds ?? durationSeconds), 0)
+  // Lengths such as 0.1 s don't add up exactly.
+  return Number(total.toFixed(6))
+}
+
+function importRows({ rows, headerIndex }: ParsedScriptSpreadsheet, mapping: ScriptSpreadsheetColumnMapping): GeneratedScriptShot[] {
+  const headers = rows[headerIndex]?.cells ?? []
+  const fieldsByColumn = new Map(SCRIPT_SPREADSHEET_FIELDS.map((field) => [mapping[field], field]))
+  const shots: GeneratedScriptShot[] = []
+  for (const row of rows.slice(headerIndex + 1)) {
+    const texts = Object.fromEntries(
+      SCRIPT_SPREADSHEET_FIELDS.map((field) => [field, cleanCell(row.cells[mapping[field] ?? -1])]),
+    ) as FieldTexts
+    if (Object.values(texts).every((text) => text === '')) continue
+    const cells = listCells(row).map(({ column, text }): SpreadsheetSourceCell => {
+      const mappedField = fieldsByColumn.get(column)
+      const header = cleanCell(headers[column]) || `Column ${column + 1}`
+      return { columnIndex: column, header, value: text, ...(mappedField && { mappedField }) }
+    })
+    shots.push(createShot(row, texts, cells, shots.length + 1))
+  }
+  return shots
+}
+
+function createShot(
+  { number: row }: ScriptSpreadsheetRow,
+  texts: FieldTexts,
+  cells: SpreadsheetSourceCell[],
+  index: number,
+): GeneratedScriptShot {
+  const { visualDescription, dialogue, sound, continuity } = texts
+  if (texts.shotNumber !== '' && parsePositiveInteger(texts.shotNumber) !== index) {
+    throw new ScriptSpreadsheetImportError('invalid_shot_number', { row, detail: texts.shotNumber })
+  }
+  const editorialDurationSeconds = texts.duration === '' ? DEFAULT_KIE_VIDEO_DURATION_SECONDS : parseDuration(texts.duration)
+  if (editorialDurationSeconds === undefined) throw new ScriptSpreadsheetImportError('invalid_duration', { row, detail: texts.duration })
+  if (visualDescription === '') throw new ScriptSpreadsheetImportError('missing_visual_description', { row })
+
+  const speechMode = inferScriptSpeechMode(dialogue)
+  const generationContract = createDefaultShotGenerationContract({ hasSpeech: speechMode !== 'none', music: 'global_post' })
+  generationContract.audio = { ...generationContract.audio, ambience: sound !== '', foley: sound !== '' }
+  const { openingFrame, closingFrame } = resolveVisibleBoundaryFrames(visualDescription, continuity)
+  const sourceUnitId = `src_${createHexId()}`
+  return synchronizeGeneratedScriptShotDirectorPlan<GeneratedScriptShot>({
+    id: `shot_${createHexId()}`,
+    sourceUnitId,
+    unitRole: 'editorial_shot',
+    index,
+    durationSeconds: Math.max(MIN_GENERATION_SECONDS, Math.ceil(editorialDurationSeconds)),
+    editorialDurationSeconds,
+    acceptanceCriteria: visualDescription,
+    visualDescription,
+    shotSize: texts.shotSize,
+    lightingMood: texts.lightingMood,
+    dialogueOrNarration: dialogue || undefined,
+    speechMode,
+    soundEffect: sound || undefined,
+    cameraMotion: texts.cameraMotion,
+    emotionChange: texts.emotionChange || undefined,
+    sourceEvidence: [...new Set(cells.map(({ value }) => value))],
+    directorPlan: {
+      sceneLocation: texts.scene,
+      sceneBeat: visualDescription,
+      dramaticPurpose: visualDescription,
+      cameraAngle: resolveCameraAngle(texts.shotSize),
+      composition: '',
+      blocking: visualDescription,
+      openingFrame,
+      firstFrameState: openingFrame,
+      actionProgression: visualDescription,
+      closingFrame,
+      lastFrameState: closingFrame,
+      propContinuity: texts.props,
+      physicalConstraints: continuity ? [continuity] : [],
+      referenceStrategy: '',
+      generationMode: 'multi_reference',
+      transitionIntent: texts.cameraMotion,
+    },
+    requiredAssetNames: [],
+    referencedAssetIds: [],
+    generationContract,
+    finalPrompt: '',
+    finalPromptSource: 'generated',
+    finalPromptStatus: 'pending',
+    spreadsheetSource: { sourceUnitId, rowNumber: row, cells },
+  })
+}
+
+function parsePositiveInteger(text: string): number | undefined {
+  const number = /^\d+$/u.test(text) ? Number(text) : 0
+  return Number.isSafeInteger(number) && number > 0 ? number : undefined
+}
+
+/** In seconds; nothing for a length that no shot can have. */
+function parseDuration(text: string): number | undefined {
+  const [, number] = /^(\d+(?:\.\d+)?)\s*(?:s|秒)?$/iu.exec(text.normalize('NFKC')) ?? []
+  const seconds = Number(number)
+  return seconds >= MIN_EDITORIAL_DURATION_SECONDS && seconds <= MAX_IMPORTED_EDITORIAL_DURATION_SECONDS ? seconds : undefined
+}
+
+/** What the description shows first and last. The state that the next shot has to continue belongs to the last. */
+function resolveVisibleBoundaryFrames(description: string, continuity: string): { openingFrame: string; closingFrame: string } {
+  const sentences = description
+    .split(/(?<=[。！？!?；;])/u)
+    .map((sentence) => sentence.trim())
+    .filter(Boolean)
+  const last = sentences.at(-1) ?? description
+  return {
+    openingFrame: sentences[0] ?? description,
+    closingFrame: continuity ? `${last.replace(/[。.!?]+$/u, '')}；连续性：${continuity}` : last,
+  }
+}
+
+/** Sheets often tell the angle behind the size, as in "中景/平视". */
+function resolveCameraAngle(shotSize: string): string {
+  return shotSize.split(/[/／]/u).slice(1).join('／').trim()
+}
+
+function createHexId(): string {
+  return createRandomUuid().replaceAll('-', '')
+}

@@ -1,0 +1,157 @@
+import { ArchiveEntries, ArchiveTooLargeError } from './archive-entries'
+import { decodeUtf8 } from './decode-text'
+import { ScriptSpreadsheetImportError } from './spreadsheet-import-error'
+import type { ScriptSpreadsheetRow } from './storyboard-spreadsheet'
+import { createXmlAttributeReader, decodeXml, readXmlTags } from './xml-tags'
+
+/** For the first worksheet and what it needs; other worksheets, images and styles are never unpacked. */
+const MAX_EXTRACTED_SPREADSHEET_BYTES = 100 * 1024 * 1024
+/** The size of the largest worksheet, up to column XFD. */
+export const MAX_COLUMNS = 16_384
+export const MAX_ROWS = 1_048_576
+
+const WORKSHEET_PATH = /^xl\/worksheets\/[^/]+\.xml$/iu
+
+const readId = createXmlAttributeReader('Id')
+const readRelationshipId = createXmlAttributeReader('r:id')
+const readTarget = createXmlAttributeReader('Target')
+const readReference = createXmlAttributeReader('r')
+const readType = createXmlAttributeReader('t')
+/** Spreadsheet programs write characters that XML doesn't allow as "_x000D_". */
+const ESCAPED_CHARACTER = /_x([0-9a-f]{4})_/giu
+
+/** Reads the first worksheet of an XLSX workbook. */
+export function readWorkbookRows(bytes: Uint8Array): ScriptSpreadsheetRow[] {
+  const { worksheet, sharedStrings } = unpackWorkbook(bytes)
+  if (worksheet === undefined) throw new ScriptSpreadsheetImportError('missing_worksheet')
+  return parseWorksheetRows(worksheet, parseSharedStrings(sharedStrings))
+}
+
+function unpackWorkbook(bytes: Uint8Array): { worksheet?: string; sharedStrings: string } {
+  try {
+    const archive = new ArchiveEntries(bytes, MAX_EXTRACTED_SPREADSHEET_BYTES)
+    const readArchiveText = (path: string) => {
+      const entry = archive.read(path)
+      return entry && decodeUtf8(entry)
+    }
+    return { worksheet: resolveFirstWorksheetXml(readArchiveText), sharedStrings: readArchiveText('xl/sharedStrings.xml') ?? '' }
+  } catch (cause) {
+    throw new ScriptSpreadsheetImportError(cause instanceof ArchiveTooLargeError ? 'file_too_large' : 'invalid_archive', { cause })
+  }
+}
+
+/** The workbook names its worksheets by relationships, which name the files. */
+function resolveFirstWorksheetXml(readArchiveText: (path: string) => string | undefined): string | undefined {
+  const sheetId = findAttribute(readArchiveText('xl/workbook.xml'), 'sheet', readRelationshipId)
+  const target = findAttribute(readArchiveText('xl/_rels/workbook.xml.rels'), 'relationship', (attributes) =>
+    sheetId !== undefined && readId(attributes) === sheetId ? readTarget(attributes) : undefined,
+  )
+  const path = normalizeArchivePath(target?.startsWith('/') ? target : `xl/${target}`)
+  return WORKSHEET_PATH.test(path) ? readArchiveText(path) : undefined
+}
+
+function findAttribute(xml: string | undefined, tagName: string, read: (attributes: string) => string | undefined): string | undefined {
+  for (const { name, kind, attributes } of readXmlTags(xml ?? '')) {
+    const value = name === tagName && kind !== 'close' ? read(attributes) : undefined
+    if (value !== undefined) return value
+  }
+  return undefined
+}
+
+function normalizeArchivePath(path: string): string {
+  const segments: string[] = []
+  for (const segment of path.split(/[\\/]/u)) {
+    if (segment === '..') segments.pop()
+    else if (segment !== '' && segment !== '.') segments.push(segment)
+  }
+  return segments.join('/')
+}
+
+function parseSharedStrings(xml: string): string[] {
+  const strings: string[] = []
+  const text = new CellText(xml)
+  for (const tag of readXmlTags(xml)) {
+    text.read(tag)
+    if (tag.name === 'si' && tag.kind !== 'open') strings.push(text.take())
+  }
+  return strings
+}
+
+function parseWorksheetRows(xml: string, sharedStrings: readonly string[]): ScriptSpreadsheetRow[] {
+  const rows: ScriptSpreadsheetRow[] = []
+  const text = new CellText(xml)
+  let cells: string[] = []
+  let column = -1
+  let type: string | undefined
+  let value: string | undefined
+  let valueStart = 0
+  for (const tag of readXmlTags(xml)) {
+    text.read(tag)
+    const { name, kind, attributes } = tag
+    if (name === 'row' && kind !== 'close') {
+      if (rows.length === MAX_ROWS) break
+      cells = []
+      rows.push({ number: readRowNumber(attributes) ?? rows.length + 1, cells })
+    } else if (name === 'v') {
+      if (kind === 'open') valueStart = tag.end
+      else if (kind === 'close') value ??= xml.slice(valueStart, tag.start)
+    } else if (name === 'c') {
+      if (kind !== 'close') {
+        column = columnReferenceToIndex(readReference(attributes))
+        type = readType(attributes)
+        value = undefined
+        text.take()
+      }
+      if (kind !== 'open' && column >= 0 && column < MAX_COLUMNS) cells[column] = readCellValue(type, value, text.take(), sharedStrings)
+    }
+  }
+  return rows
+}
+
+function readRowNumber(attributes: string): number | undefined {
+  const number = Number(readReference(attributes) || undefined)
+  return Number.isSafeInteger(number) ? number : undefined
+}
+
+/** From 0; -1 for a reference without letters. */
+function columnReferenceToIndex(reference = ''): number {
+  const letters = /^[a-z]{1,4}/iu.exec(reference)?.[0].toUpperCase() ?? ''
+  return Array.from(letters).reduce((index, letter) => (index + 1) * 26 + letter.charCodeAt(0) - 65, -1)
+}
+
+/** No number format is applied. */
+function readCellValue(type: string | undefined, value: string | undefined, inlineText: string, sharedStrings: readonly string[]): string {
+  if (type === 'inlineStr') return inlineText
+  if (value === undefined) return ''
+  if (type === 's') return sharedStrings[Number.parseInt(value, 10)] ?? ''
+  return type === 'str' ? unescapeCharacters(decodeXml(value)) : decodeXml(value)
+}
+
+function unescapeCharacters(text: string): string {
+  return text.includes('_x') ? text.replace(ESCAPED_CHARACTER, (_, code: string) => String.fromCharCode(Number.parseInt(code, 16))) : text
+}
+
+/** Gathers the `t` elements of a string, which has one for each differently formatted part. How it is pronounced is left out. */
+class CellText {
+  readonly #xml: string
+  #text = ''
+  #start = 0
+  #phonetic = false
+
+  constructor(xml: string) {
+    this.#xml = xml
+  }
+
+  read({ name, kind, start, end }: { name: string; kind: string; start: number; end: number }): void {
+    if (name === 'rph') this.#phonetic = kind === 'open'
+    if (name !== 't' || this.#phonetic) return
+    if (kind === 'open') this.#start = end
+    else if (kind === 'close') this.#text += unescapeCharacters(decodeXml(this.#xml.slice(this.#start, start)))
+  }
+
+  take(): string {
+    const text = this.#text
+    this.#text = ''
+    return text
+  }
+}
