@@ -1,5 +1,8 @@
+import { AssetIntake } from './asset-intake'
 import { BlobReclamation } from './blob-reclamation'
+import { BlobStore } from './blob-store'
 import { CanvasDocuments } from './canvas-documents'
+import { CloudAssetBindings } from './cloud-asset-bindings'
 import { Projects } from './projects'
 import { StoreCore } from './store-core'
 import { StoreSettings } from './store-settings'
@@ -12,4 +15,7 @@ export class LocalStore extends StoreCore {
   readonly projects = new Projects(this, this.settings)
   readonly canvas = new CanvasDocuments(this)
   readonly blobReclamation = new BlobReclamation(this)
+  readonly blobs = new BlobStore(this)
+  readonly assets = new AssetIntake(this, this.blobs)
+  readonly cloudAssetBindings = new CloudAssetBindings(this)
 }
