@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { addTestBlob, openTestStore, recordChanges } from './test-store'
 
 test('of two saves over the same revision the first one stays, and the second gets it back', () => {
@@ -40,6 +40,18 @@ test('never writes over a document that it can’t read', () => {
   expect(() => store.canvas.saveCanvasDocument(id, {})).toThrow('[CANVAS_DOCUMENT_UNREADABLE]')
   expect(() => store.canvas.saveCanvasDocumentIfRevision(id, {}, 1)).toThrow('[CANVAS_DOCUMENT_UNREADABLE]')
   expect(store.db.prepare('SELECT document_json FROM canvas_documents').pluck().get()).toBe('{"windows": [1, 2')
+})
+
+test('a damaged document keeps neither the project from its new name nor the cloud from its own copy', () => {
+  const store = openTestStore({ userId: 'mei' })
+  const { id, workspaceId } = store.projects.createProject('Dawn')
+  store.canvas.saveCanvasDocument(id, { windows: [1] })
+  store.db.prepare(`UPDATE canvas_documents SET document_json = '{'`).run()
+  const log = vi.spyOn(console, 'warn').mockImplementation(() => {})
+  onTestFinished(() => log.mockRestore())
+  expect(store.projects.renameProject(id, 'Dusk').name).toBe('Dusk')
+  expect(log).toHaveBeenCalledOnce()
+  expect(store.repositories.syncOperations.listPending(workspaceId)).toMatchObject([{ payload: { canvas: { windows: [1] } } }])
 })
 
 test('many saves of a personal project wait for the cloud as one snapshot, with the media of its workspace', () => {

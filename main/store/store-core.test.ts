@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { withDesktopExecutionScope } from './execution-scope'
 import { LocalStore } from './local-store'
 import { openTestStore, recordChanges } from './test-store'
@@ -85,6 +85,7 @@ test('a recovery tells its changes in order once it is complete, and queues noth
 test('a listener that fails hides a change from nobody', () => {
   const store = openTestStore()
   const log = vi.spyOn(console, 'error').mockImplementation(() => {})
+  onTestFinished(() => log.mockRestore())
   store.subscribe(() => {
     throw new Error('The window is gone.')
   })

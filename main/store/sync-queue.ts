@@ -24,12 +24,14 @@ export function queueForCloud(core: StoreCore, requests: readonly SyncRequest[])
     if (userId === null || workspace.ownerId !== userId) {
       throw new Error(`Personal workspace ${workspaceId} is not owned by the active account.`)
     }
+    const payload = deletedFrom ? {} : readPayload(core, entityType, entityId)
+    if (!payload) continue
     core.repositories.syncOperations.enqueue({
       workspaceId,
       entityType,
       entityId,
       operationType: deletedFrom ? 'delete' : 'upsert',
-      payload: deletedFrom ? {} : readPayload(core, entityType, entityId),
+      payload,
       actorId: userId,
       clientId: getSyncClientId(core),
     })
@@ -60,6 +62,14 @@ function workspaceOf(core: StoreCore, entityType: SyncRequest['entityType'], ent
   return entityType === 'project' ? core.requireProject(entityId).workspaceId : core.repositories.worlds.requireWorld(entityId).workspaceId
 }
 
-function readPayload(core: StoreCore, entityType: SyncRequest['entityType'], entityId: string): JsonRecord {
-  return entityType === 'project' ? readProjectSyncPayload(core, entityId) : readWorldSyncSnapshot(core, entityId)
+/** Null for a project whose canvas can't be read: the cloud may still have a good one, and the project stays usable otherwise. */
+function readPayload(core: StoreCore, entityType: SyncRequest['entityType'], entityId: string): JsonRecord | null {
+  if (entityType === 'world') return readWorldSyncSnapshot(core, entityId)
+  try {
+    return readProjectSyncPayload(core, entityId)
+  } catch (error) {
+    if (!(error instanceof Error && error.message.startsWith('[CANVAS_DOCUMENT_UNREADABLE]'))) throw error
+    console.warn('[TovanStudio][personal-sync] A project was not queued.', error)
+    return null
+  }
 }
