@@ -1,5 +1,6 @@
-// Node and the page both have it, but neither's types are known here.
+// Node and the page both have them, but neither's types are known here.
 declare const TextDecoder: new (encoding: string, options?: { fatal?: boolean }) => { decode(bytes: Uint8Array): string }
+declare const TextEncoder: new () => { encode(text: string): Uint8Array }
 
 const BYTE_ORDER_MARKS = [
   { encoding: 'utf-8', mark: [0xef, 0xbb, 0xbf] },
@@ -29,6 +30,10 @@ export function decodeDamagedText(bytes: Uint8Array): string {
 
 export function decodeUtf8(bytes: Uint8Array): string {
   return new TextDecoder('utf-8').decode(bytes)
+}
+
+export function encodeUtf8(text: string): Uint8Array {
+  return new TextEncoder().encode(text)
 }
 
 function decodeAs(encoding: string, bytes: Uint8Array): string {
