@@ -1,4 +1,7 @@
-import type { JsonRecord } from '../record-reading'
+import { isOneOf, isRecord, type JsonRecord } from '../record-reading'
+
+export const CANVAS_MEDIA_KINDS = ['image', 'video'] as const
+export const CANVAS_MEDIA_SOURCES = ['generated', 'uploaded', 'enhanced', 'edited'] as const
 
 /** One image or video that a canvas node shows or has shown. */
 export interface LocalCanvasMediaVersion {
@@ -6,9 +9,9 @@ export interface LocalCanvasMediaVersion {
   projectId: string
   /** The canvas node. */
   windowId: string
-  mediaKind: 'image' | 'video'
+  mediaKind: (typeof CANVAS_MEDIA_KINDS)[number]
   blobHash: string
-  source: 'generated' | 'uploaded' | 'enhanced' | 'edited'
+  source: (typeof CANVAS_MEDIA_SOURCES)[number]
   mimeType: string | null
   sizeBytes: number | null
   width: number | null
@@ -24,3 +27,15 @@ export interface LocalCanvasMediaVersion {
 }
 
 export type CanvasMediaVersionInput = Omit<LocalCanvasMediaVersion, 'id' | 'isCurrent'>
+
+/** For versions that arrive from files. */
+export function isLocalCanvasMediaVersion(value: unknown): value is LocalCanvasMediaVersion {
+  return (
+    isRecord(value) &&
+    [value.id, value.projectId, value.windowId, value.blobHash, value.createdAt].every((field) => typeof field === 'string') &&
+    isOneOf(CANVAS_MEDIA_KINDS, value.mediaKind) &&
+    isOneOf(CANVAS_MEDIA_SOURCES, value.source) &&
+    typeof value.isCurrent === 'boolean' &&
+    isRecord(value.generationSnapshot)
+  )
+}
