@@ -1,0 +1,98 @@
+import type { Database } from 'better-sqlite3'
+import type { JsonRecord } from '#schema/record-reading'
+import type { AssistantAttachment } from '#schema/records/assistant-attachment'
+import type { AssistantHistoryPage } from '#schema/records/assistant-history'
+import { type AssistantConversationState, AssistantHistoryRepository, type ConversationJournal, toOwnerKey } from '../db'
+import type { StoreCore } from './store-core'
+
+/** `checkAccess` throws when the conversation may no longer be used; the journal runs it before each use. */
+export type OpenJournal = (db: Database, conversationId: string, checkAccess: () => void) => ConversationJournal
+
+/** What the assistant keeps of each project and account: its conversations, their journals, and the files it was given. */
+export class AssistantRecords {
+  readonly #core: StoreCore
+  readonly #history: AssistantHistoryRepository
+  #openJournal: OpenJournal = () => {
+    throw new Error('No assistant journal is installed.')
+  }
+
+  constructor(core: StoreCore) {
+    this.#core = core
+    this.#history = new AssistantHistoryRepository(core.db, (conversationId) => this.#openJournal(core.db, conversationId, () => {}))
+  }
+
+  /** To be called before the first conversation is saved. */
+  setJournal(open: OpenJournal): void {
+    this.#openJournal = open
+  }
+
+  assistantJournal(projectId: string, conversationId: string): ConversationJournal {
+    const { userId } = this.#core.getAccessContext()
+    const checkAccess = () => {
+      this.#core.requireProject(projectId)
+      const isSameUser = this.#core.getAccessContext().userId === userId
+      if (!isSameUser || this.#findProjectId(conversationId) !== projectId) throw new Error('AGENT_ACCESS_CHANGED')
+    }
+    checkAccess()
+    return this.#openJournal(this.#core.db, conversationId, checkAccess)
+  }
+
+  assistantConversationProject(conversationId: string): string {
+    const projectId = this.#findProjectId(conversationId)
+    if (projectId === undefined) throw new Error('AGENT_EVIDENCE_UNAVAILABLE')
+    return this.#core.requireProject(projectId).id
+  }
+
+  /** The selected conversation when no id is given. */
+  getAssistantConversation(projectId: string, conversationId?: string): JsonRecord | null {
+    return this.#history.get(projectId, this.#userId, conversationId)
+  }
+
+  /** The owner is named, since a conversation may end after the account has changed. */
+  saveAssistantConversation(owner: string | null, state: AssistantConversationState, select = false): void {
+    this.#core.write(() => this.#history.save(owner, state, select), 'none')
+  }
+
+  selectAssistantConversation(projectId: string, conversationId: string | null): void {
+    this.#core.write(() => this.#history.select(projectId, this.#userId, conversationId), 'none')
+  }
+
+  listAssistantHistory(projectId: string, offset?: number): AssistantHistoryPage {
+    return this.#history.list(projectId, this.#userId, offset)
+  }
+
+  saveAssistantInput(projectId: string, attachment: AssistantAttachment): void {
+    const { id, blobHash, textBlobHash, previewBlobHash } = attachment
+    this.#core.write(() => {
+      const { workspaceId } = this.#core.requireProject(projectId)
+      for (const hash of [blobHash, textBlobHash, previewBlobHash]) {
+        if (!hash) continue
+        this.#core.blobReferences.requireAccessibleBlob(hash)
+        this.#core.blobReferences.bindBlobToWorkspace(hash, workspaceId, 'assistant_input', id)
+      }
+      this.#core.db
+        .prepare('INSERT INTO local_assistant_inputs (id, project_id, owner_key, manifest_json, created_at) VALUES (?, ?, ?, ?, ?)')
+        .run(id, projectId, toOwnerKey(this.#userId), JSON.stringify(attachment), Date.now())
+    }, 'none')
+  }
+
+  getAssistantInput(projectId: string, inputId: string): AssistantAttachment | null {
+    this.#core.requireProject(projectId)
+    const manifest = this.#core.db
+      .prepare<string[], string>('SELECT manifest_json FROM local_assistant_inputs WHERE id = ? AND project_id = ? AND owner_key = ?')
+      .pluck()
+      .get(inputId, projectId, toOwnerKey(this.#userId))
+    return manifest === undefined ? null : (JSON.parse(manifest) as AssistantAttachment)
+  }
+
+  get #userId(): string | null {
+    return this.#core.getAccessContext().userId
+  }
+
+  #findProjectId(conversationId: string): string | undefined {
+    return this.#core.db
+      .prepare<string[], string>('SELECT project_id FROM local_assistant_conversations WHERE id = ? AND owner_key = ?')
+      .pluck()
+      .get(conversationId, toOwnerKey(this.#userId))
+  }
+}
