@@ -1,0 +1,89 @@
+import { trimEntityName } from '#schema/entity-names'
+import {
+  type CharacterVoiceMatchInput,
+  createAutomaticCharacterVoiceProfile,
+  resolveCharacterGender,
+} from '#schema/production/voice-choice'
+import { type CharacterVoiceProfile, DEFAULT_VOICE_MATCH_RULE_VERSION, readCharacterVoiceProfile } from '#schema/production/voice-profile'
+import type { JsonRecord } from '#schema/record-reading'
+import type { ArrivingCharacter, ArrivingWorldBundle, CharacterRecord } from '#schema/records/world'
+import type { WorldRepository } from '../db'
+
+/**
+ * The gender and voice that a character gets whenever it is written. A voice that the user chose stays; one that the program
+ * chose follows the character, and differs from the others of its world as long as there are enough.
+ */
+
+export type NewCharacter = Parameters<WorldRepository['createCharacter']>[1]
+export type CharacterPatch = Parameters<WorldRepository['updateCharacter']>[1]
+
+type Gender = CharacterRecord['gender']
+
+export function withDefaultCharacterVoice(worldId: string, input: NewCharacter, others: readonly CharacterRecord[]): NewCharacter {
+  const voice = readCharacterVoiceProfile(input.voiceProfile)
+  const match = { worldId, name: trimEntityName(input.name), gender: input.gender, dna: input.dna }
+  const gender = resolveCharacterGender(match)
+  if (voice && isChosenByUser(voice)) return { ...input, gender: gender ?? voice.gender ?? null }
+  return { ...input, gender, voiceProfile: chooseVoice({ ...match, gender }, voiceIdsOf(others)) }
+}
+
+/** The patch always names the gender. It names a voice only when the character needs another one. */
+export function withCharacterGenderAndVoiceForUpdate(
+  current: CharacterRecord,
+  patch: CharacterPatch,
+  others: readonly CharacterRecord[],
+): CharacterPatch {
+  const voice = readCharacterVoiceProfile(patch.voiceProfile ?? current.voiceProfile)
+  const match = {
+    worldId: current.worldId,
+    name: trimEntityName(patch.name ?? current.name),
+    gender: patch.gender === undefined ? trustedGender(current.gender, voice) : patch.gender,
+    dna: patch.dna ?? current.dna,
+  }
+  const gender = resolveCharacterGender(match)
+  if (voice && isChosenByUser(voice)) return { ...patch, gender: gender ?? current.gender ?? voice.gender ?? null }
+  const isSameCharacter = !patch.name && !patch.dna && !patch.voiceProfile && current.gender === gender
+  if (isSameCharacter && voice && isCurrent(voice, gender)) return { ...patch, gender }
+  return { ...patch, gender, voiceProfile: chooseVoice({ ...match, gender }, voiceIdsOf(others)) }
+}
+
+export function withCharacterGendersAndVoices<Bundle extends ArrivingWorldBundle>(bundle: Bundle): Bundle {
+  return { ...bundle, characters: settleCharacterVoices(bundle.world.id, bundle.characters) }
+}
+
+/** All characters of a world. Of two that have the same automatic voice, the first keeps it. */
+export function settleCharacterVoices<Character extends ArrivingCharacter>(worldId: string, characters: readonly Character[]) {
+  const takenIds = new Set<string | undefined>()
+  return characters.map((character) => {
+    const voice = readCharacterVoiceProfile(character.voiceProfile)
+    const match = { worldId, name: character.name, gender: trustedGender(character.gender ?? null, voice), dna: character.dna }
+    const gender = resolveCharacterGender(match)
+    const isKept = voice && (isChosenByUser(voice) || (isCurrent(voice, gender) && !takenIds.has(voice.id)))
+    const voiceProfile = isKept ? character.voiceProfile : chooseVoice({ ...match, gender }, takenIds)
+    takenIds.add(readCharacterVoiceProfile(voiceProfile)?.id)
+    return { ...character, gender, voiceProfile }
+  })
+}
+
+function chooseVoice(match: CharacterVoiceMatchInput, takenIds: Iterable<string | undefined>): JsonRecord {
+  const excludedVoiceIds = [...takenIds].filter((id) => id !== undefined)
+  return { ...createAutomaticCharacterVoiceProfile({ ...match, excludedVoiceIds }) }
+}
+
+function voiceIdsOf(characters: readonly CharacterRecord[]): (string | undefined)[] {
+  return characters.map((character) => readCharacterVoiceProfile(character.voiceProfile)?.id)
+}
+
+function isChosenByUser(voice: CharacterVoiceProfile): boolean {
+  return voice.bindingSource !== 'automatic'
+}
+
+function isCurrent({ id, gender, matchRuleVersion }: CharacterVoiceProfile, characterGender: Gender): boolean {
+  return id !== undefined && gender === characterGender && matchRuleVersion === DEFAULT_VOICE_MATCH_RULE_VERSION
+}
+
+/** Earlier rules that matched a voice also guessed the stored gender. */
+function trustedGender(gender: Gender, voice: CharacterVoiceProfile | null): Gender {
+  const isOutdated = voice?.bindingSource === 'automatic' && voice.matchRuleVersion !== DEFAULT_VOICE_MATCH_RULE_VERSION
+  return isOutdated ? null : gender
+}

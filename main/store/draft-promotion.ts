@@ -1,0 +1,111 @@
+import { readCharacterVoiceDirection } from '#schema/production/voice-direction'
+import { readEnum } from '#schema/record-reading'
+import type { WorldAssetKind, WorldBundle } from '#schema/records/world'
+import { readJsonString, resolveDraftAssetName } from '#schema/scripts/asset-naming'
+import type { DraftAsset, DraftTargetKind } from './draft-asset'
+import type { DraftAssets } from './draft-assets'
+import { saveDraft } from './draft-rows'
+import type { Projects } from './projects'
+import type { StoreCore } from './store-core'
+import { announceWorldChange, canonicalImageRole, operationsOf } from './world-writes'
+import type { Worlds } from './worlds'
+
+export interface DraftPromotionInput {
+  draftAssetId: string
+  worldId: string
+  /** The draft's own when absent. */
+  targetKind?: DraftTargetKind
+  name?: string | null
+}
+
+const ASSET_KINDS = new Map<DraftTargetKind, WorldAssetKind>([
+  ['character_sheet', 'character'],
+  ['scene_ref', 'scene'],
+  ['prop_ref', 'prop'],
+])
+
+/** Makes characters, scenes, props and style images of a world out of drafts. */
+export class DraftPromotion {
+  readonly #core: StoreCore
+  readonly #projects: Projects
+  readonly #worlds: Worlds
+  readonly #drafts: DraftAssets
+
+  constructor(core: StoreCore, projects: Projects, worlds: Worlds, drafts: DraftAssets) {
+    this.#core = core
+    this.#projects = projects
+    this.#worlds = worlds
+    this.#drafts = drafts
+  }
+
+  promoteDraftAsset(input: DraftPromotionInput): { draftAsset: DraftAsset; world: WorldBundle } {
+    const { draftAssetId, worldId } = input
+    return this.#core.write(() => {
+      this.#core.repositories.worlds.requireWorld(worldId)
+      const draft = this.#drafts.requireDraftAsset(draftAssetId)
+      this.#requireSameWorkspace(draft, worldId)
+      if (draft.status !== 'draft') throw new Error('Draft asset is not promotable.')
+      this.#core.blobReferences.requireAccessibleBlob(draft.blobHash)
+      this.#core.emitChange('draft_assets', { ...(draft.projectId && { projectId: draft.projectId }), worldId, entityId: draft.id })
+
+      const targetKind = input.targetKind ?? draft.targetKind
+      const name = resolveDraftAssetName(input.name, draft.label, draft.prompt, targetKind, draft.generationSource)
+      const { entityId, assetId } = this.#createAsset(draft, worldId, targetKind, name)
+      this.#core.blobReferences.bindWorldBlob(worldId, draft.blobHash, 'world_asset', assetId)
+      const now = new Date().toISOString()
+      const promotion = { promotedWorldId: worldId, promotedEntityId: entityId, promotedAssetId: assetId, promotedAt: now }
+      const draftAsset: DraftAsset = { ...draft, ...promotion, status: 'promoted', updatedAt: now }
+      saveDraft(this.#core, draftAsset)
+      if (draft.projectId) this.#core.enqueueProjectSync(draft.projectId)
+      else if (draft.worldId) this.#core.enqueueWorldSync(draft.worldId)
+      announceWorldChange(this.#core, worldId, entityId ?? undefined)
+      const world = this.#worlds.getWorld(worldId)
+      if (!world) throw new Error(`World ${worldId} was not found after promotion.`)
+      return { draftAsset, world }
+    })
+  }
+
+  #requireSameWorkspace({ projectId, worldId: ownWorldId }: DraftAsset, worldId: string): void {
+    if (projectId) {
+      this.#projects.requireProjectWorldWorkspace(projectId, worldId)
+    } else if (ownWorldId) {
+      const { worlds } = this.#core.repositories
+      if (worlds.getWorldRecord(ownWorldId)?.workspaceId !== worlds.requireWorld(worldId).workspaceId) {
+        throw new Error('A draft asset can only be promoted within its Workspace.')
+      }
+    }
+  }
+
+  #createAsset(
+    draft: DraftAsset,
+    worldId: string,
+    targetKind: DraftTargetKind,
+    name: string,
+  ): { entityId: string | null; assetId: string } {
+    const { worlds } = this.#core.repositories
+    const { blobHash, mimeType, sizeBytes, generationSource } = draft
+    const image = { blobHash, mimeType, sizeBytes, generationSource, label: draft.label || name }
+    if (targetKind === 'style_ref') {
+      return { entityId: null, assetId: worlds.attachWorldSharedAsset(worldId, { ...image, kind: targetKind }).id }
+    }
+    const kind = ASSET_KINDS.get(targetKind)
+    if (!kind) throw new Error(`Draft asset target ${targetKind} belongs to a shot and cannot be promoted into a World.`)
+    const entityId = this.#createEntity(draft, worldId, kind, name)
+    const { id: assetId } = operationsOf(worlds, kind).attach(entityId, { ...image, role: canonicalImageRole(kind), kind: 'image' })
+    return { entityId, assetId }
+  }
+
+  #createEntity({ blobHash, prompt, generationSource }: DraftAsset, worldId: string, kind: WorldAssetKind, name: string): string {
+    const description = readJsonString(generationSource, 'assetDescription')
+    const prompts = prompt?.trim() ? { sourcePrompt: prompt, imagePrompt: prompt } : {}
+    if (kind === 'character') {
+      const gender = readEnum(generationSource, ['male', 'female'], 'characterGender')
+      const voiceDirection = readCharacterVoiceDirection(generationSource.characterVoiceDirection)
+      const dna = { ...(description && { profile: description }), ...prompts, ...(voiceDirection && { voiceDirection }) }
+      return this.#worlds.createCharacter(worldId, { name, gender, dna, primarySheetBlobHash: blobHash, status: 'ready' }).id
+    }
+    const metadata = { ...(description && { visualDescription: description }), ...prompts }
+    const record = { name, description: description || null, metadata, status: 'draft' }
+    return (kind === 'scene' ? this.#worlds.createScene(worldId, record) : this.#worlds.createProp(worldId, record)).id
+  }
+}

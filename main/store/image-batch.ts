@@ -1,0 +1,58 @@
+import { createTovanAssetUrl } from '#schema/blob-hash'
+import { isRecord, type JsonRecord, toList } from '#schema/record-reading'
+
+/** One of the images that a single cloud task has made. */
+export interface ImageBatchCandidate {
+  blobHash: string
+  kind: 'image'
+  mimeType: string | null
+  sizeBytes: number
+  fileName: string
+  filePath: string
+  createdAt: string
+  provider: 'cloud'
+  model: string
+  prompt: string
+  imageUrl: string
+  generationSource: JsonRecord
+}
+
+const MAX_CANDIDATES = 4
+const TEXT_FIELDS = ['blobHash', 'filePath', 'fileName', 'createdAt', 'model', 'prompt'] as const
+
+/** All images of the task, which the generation source of the one that was chosen lists. */
+export function imageGenerationBatchCandidates(generationSource: JsonRecord | null | undefined): ImageBatchCandidate[] {
+  const imageBatchCandidates = toList(generationSource?.imageBatchCandidates)
+  if (imageBatchCandidates.length > MAX_CANDIDATES) return []
+  return imageBatchCandidates.filter(isCandidate).map((candidate) => ({
+    blobHash: candidate.blobHash,
+    kind: 'image',
+    mimeType: typeof candidate.mimeType === 'string' ? candidate.mimeType : null,
+    sizeBytes: candidate.sizeBytes,
+    fileName: candidate.fileName,
+    filePath: candidate.filePath,
+    createdAt: candidate.createdAt,
+    provider: 'cloud',
+    model: candidate.model,
+    prompt: candidate.prompt,
+    imageUrl: createTovanAssetUrl(candidate.blobHash),
+    generationSource: { ...candidate.generationSource, imageBatchCandidates },
+  }))
+}
+
+type StoredCandidate = Record<(typeof TEXT_FIELDS)[number], string> & {
+  mimeType?: unknown
+  sizeBytes: number
+  generationSource: JsonRecord
+}
+
+function isCandidate(value: unknown): value is StoredCandidate {
+  return (
+    isRecord(value) &&
+    value.provider === 'cloud' &&
+    TEXT_FIELDS.every((field) => typeof value[field] === 'string') &&
+    String(value.blobHash).startsWith('sha256:') &&
+    typeof value.sizeBytes === 'number' &&
+    isRecord(value.generationSource)
+  )
+}

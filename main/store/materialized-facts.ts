@@ -1,0 +1,81 @@
+import { isRecord, type JsonRecord, toText } from '#schema/record-reading'
+import type { CharacterRecord, SceneRecord } from '#schema/records/world'
+import { cleanPromptText } from '#schema/prompts/prompt-text'
+import { normalizeAssetDescription } from '#schema/scripts/asset-naming'
+
+/** Which asset of which script a world asset was made from. */
+export interface MaterializationSource {
+  scriptWindowId: string
+  scriptAssetId: string
+}
+
+/** What a request tells about the asset. Null and an absent field tell nothing, an empty text tells that there is none. */
+export interface MaterializedTexts {
+  description?: string | null
+  /** The description serves when it is missing. */
+  visualDescription?: string | null
+  imagePrompt?: string | null
+  /** The rest is for characters. */
+  persona?: string | null
+  clothing?: string | null
+  /** Of these two, null clears what is stored. */
+  subjectForm?: 'human' | 'animal' | 'humanoid' | 'creature' | 'robot' | 'unknown' | null
+  species?: string | null
+  voiceDirection?: JsonRecord | null
+}
+
+/** Read from the generation source of an image, or from what is stored of an earlier one. */
+export function readMaterializationSource(value: JsonRecord | null | undefined): MaterializationSource | null {
+  const scriptWindowId = cleanPromptText(value?.scriptWindowId)
+  const scriptAssetId = cleanPromptText(value?.scriptAssetId)
+  return scriptWindowId && scriptAssetId ? { scriptWindowId, scriptAssetId } : null
+}
+
+export function hasMaterializationSource(entity: CharacterRecord | SceneRecord, source: MaterializationSource): boolean {
+  const stored = factsOf(entity).materializationSource
+  return (
+    isRecord(stored) &&
+    cleanPromptText(stored.scriptWindowId) === cleanPromptText(source.scriptWindowId) &&
+    cleanPromptText(stored.scriptAssetId) === cleanPromptText(source.scriptAssetId)
+  )
+}
+
+/** A character's dna, or the metadata of a scene or prop. */
+export function factsOf(entity: CharacterRecord | SceneRecord): JsonRecord {
+  return 'dna' in entity ? entity.dna : entity.metadata
+}
+
+/** The facts of a scene or prop that the request gives. */
+export function readVisualFacts(texts: MaterializedTexts): JsonRecord {
+  const imagePrompt = toText(texts.imagePrompt)
+  return {
+    ...((isGiven(texts.visualDescription) || isGiven(texts.description)) && {
+      visualDescription: normalizeAssetDescription(texts.visualDescription ?? texts.description),
+    }),
+    ...(isGiven(texts.imagePrompt) && { sourcePrompt: imagePrompt, imagePrompt }),
+  }
+}
+
+/** As `readVisualFacts`, for a character. The choice of its voice depends on the order. */
+export function readCharacterFacts(texts: MaterializedTexts): JsonRecord {
+  const persona = toText(texts.persona)
+  return {
+    ...(persona && { persona }),
+    ...(isGiven(texts.clothing) && { wardrobe: normalizeAssetDescription(texts.clothing) }),
+    ...(isGiven(texts.description) && { profile: normalizeAssetDescription(texts.description) }),
+    ...readVisualFacts(texts),
+    ...(texts.subjectForm !== undefined && { subjectForm: texts.subjectForm }),
+    ...(texts.species !== undefined && { species: toText(texts.species) || null }),
+    ...(texts.voiceDirection && { voiceDirection: texts.voiceDirection }),
+  }
+}
+
+/** A new asset has nothing to clear. Only an empty prompt is kept, since it tells that the asset goes without one. */
+export function withoutEmptyFacts(facts: JsonRecord): JsonRecord {
+  const isKept = ([key, value]: [string, unknown]) => ['sourcePrompt', 'imagePrompt'].includes(key) || (value !== '' && value !== null)
+  return Object.fromEntries(Object.entries(facts).filter(isKept))
+}
+
+function isGiven(text: string | null | undefined): text is string {
+  return text !== undefined && text !== null
+}

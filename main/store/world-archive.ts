@@ -1,0 +1,167 @@
+import { createDuplicateNameErrorMessage, findDuplicateName } from '#schema/entity-names'
+import { isRecord, readString } from '#schema/record-reading'
+import type { WorldBundle, WorldRecord } from '#schema/records/world'
+import type { StoreCore } from './store-core'
+import type { Worlds } from './worlds'
+import { announceWorldChange } from './world-writes'
+
+/** What a project had open of a world. The recycle bin keeps these records, so their names stay as they are. */
+export interface WorldProjectBinding {
+  id: string
+  active_show_id: string | null
+  active_episode_id: string | null
+}
+
+/** Followed by a colon and the world's id. */
+export const externallyDeletedWorldBindingsSettingKey = 'local_workspace.externally_deleted_world_bindings'
+
+/** Takes deleted worlds out of sight, with all that belongs to them, and brings them back to the projects that used them. */
+export class WorldArchive {
+  readonly #core: StoreCore
+  readonly #worlds: Worlds
+
+  constructor(core: StoreCore, worlds: Worlds) {
+    this.#core = core
+    this.#worlds = worlds
+  }
+
+  archiveWorld(worldId: string): void {
+    this.#core.write(() => this.#archive(this.#core.repositories.worlds.requireWorld(worldId)))
+  }
+
+  /** For a world whose folder has disappeared. Remembers the projects for the case that it comes back. */
+  archiveWorldFromFilesystem(worldId: string): void {
+    this.#core.write(() => {
+      const world = this.#core.repositories.worlds.requireWorld(worldId)
+      // A folder that vanishes as a whole may have taken the projects along before.
+      const saved = { worldId, workspaceId: world.workspaceId, bindings: this.#listBindings(world, { includeArchived: true }) }
+      this.#core.repositories.settings.setJson(savedBindingsKey(worldId), saved)
+      this.#archive(world)
+    })
+  }
+
+  getWorldProjectBindings(worldId: string): WorldProjectBinding[] {
+    return this.#listBindings(this.#requireWorld(worldId), { includeArchived: false })
+  }
+
+  restoreWorldProjectBindings(worldId: string, bindings: readonly WorldProjectBinding[]): void {
+    this.#core.write(() => this.#bindProjects(this.#requireWorld(worldId), bindings, { includeArchived: false }))
+  }
+
+  /** The stored content counts; only when there is none any more, the kept bundle is stored as a whole. */
+  restoreArchivedWorldFromRecycleBin(bundle: WorldBundle): WorldBundle {
+    const { id, workspaceId, name, status } = bundle.world
+    return this.#core.write(() => {
+      this.#core.requireExecutionWorkspace(workspaceId)
+      const row = this.#findRow(id)
+      if (!row) return this.#worlds.replaceWorldBundle(bundle)
+      if (row.workspaceId !== workspaceId || !row.deletedAt) throw new Error('World is already active or belongs to another Workspace.')
+      this.#revive(id, name, status)
+      const restored = this.#worlds.getWorld(id)
+      if (!restored) throw new Error(`World ${id} could not be restored.`)
+      return restored
+    })
+  }
+
+  /** For a world whose folder came back; null when there is nothing to restore. */
+  restoreExternallyDeletedWorld(worldId: string, workspaceId: string): WorldRecord | null {
+    return this.#core.write(() => {
+      this.#core.requireExecutionWorkspace(workspaceId)
+      const row = this.#findRow(worldId)
+      if (row && row.workspaceId !== workspaceId) throw new Error('World belongs to another Workspace.')
+      if (!row?.deletedAt) return null
+      const { worlds, settings } = this.#core.repositories
+      const others = worlds.listWorlds().filter((world) => world.workspaceId === workspaceId)
+      if (findDuplicateName(others, row.name)) throw new Error(createDuplicateNameErrorMessage('world', row.name))
+      const bindings = this.#readSavedBindings(worldId, workspaceId)
+      this.#revive(worldId, row.name, row.status === 'archived' ? 'draft' : row.status)
+      const world = worlds.requireWorld(worldId)
+      this.#bindProjects(world, bindings, { includeArchived: true })
+      settings.delete(savedBindingsKey(worldId))
+      return world
+    })
+  }
+
+  #archive({ id, workspaceId }: WorldRecord): void {
+    const { projects, worlds } = this.#core.repositories
+    worlds.archiveWorld(id)
+    this.#core.enqueueSyncDeletion('world', id, workspaceId)
+    this.#core.emitChange('worlds', { worldId: id })
+    this.#announceProjects(id, projects.clearActiveWorldReferences(id))
+  }
+
+  /** Projects that have turned to another world meanwhile keep it. */
+  #bindProjects(world: WorldRecord, bindings: readonly WorldProjectBinding[], { includeArchived }: { includeArchived: boolean }): void {
+    const bind = this.#core.db.prepare(
+      `UPDATE projects SET active_world_id = @worldId, active_show_id = @showId, active_episode_id = @episodeId, updated_at = @now
+      WHERE id = @projectId AND workspace_id = @workspaceId AND active_world_id IS NULL AND (deleted_at IS NULL OR @includeArchived)`,
+    )
+    const bound = bindings.filter(({ id: projectId, active_show_id: showId, active_episode_id: episodeId }) => {
+      const { id: worldId, workspaceId } = world
+      const now = new Date().toISOString()
+      return bind.run({ worldId, workspaceId, projectId, showId, episodeId, now, includeArchived: Number(includeArchived) }).changes > 0
+    })
+    this.#announceProjects(
+      world.id,
+      bound.map(({ id }) => id),
+    )
+  }
+
+  #announceProjects(worldId: string, projectIds: readonly string[]): void {
+    if (projectIds.length === 0) return
+    const live = projectIds.filter((id) => this.#core.repositories.projects.get(id))
+    for (const id of live) this.#core.enqueueProjectSync(id)
+    this.#core.emitChange('projects', { worldId })
+  }
+
+  #listBindings({ id, workspaceId }: WorldRecord, { includeArchived }: { includeArchived: boolean }): WorldProjectBinding[] {
+    return this.#core.db
+      .prepare<[object], WorldProjectBinding>(
+        `SELECT id, active_show_id, active_episode_id FROM projects
+        WHERE active_world_id = @id AND workspace_id = @workspaceId AND (deleted_at IS NULL OR @includeArchived)`,
+      )
+      .all({ id, workspaceId, includeArchived: Number(includeArchived) })
+  }
+
+  #readSavedBindings(worldId: string, workspaceId: string): WorldProjectBinding[] {
+    const saved = this.#core.repositories.settings.getJson(savedBindingsKey(worldId))
+    if (saved === null) return []
+    if (!isRecord(saved) || saved.worldId !== worldId || saved.workspaceId !== workspaceId || !isBindingList(saved.bindings)) {
+      throw new Error('Saved World project bindings are invalid or belong to another Workspace.')
+    }
+    return saved.bindings
+  }
+
+  #requireWorld(worldId: string): WorldRecord {
+    const world = this.#core.repositories.worlds.getWorldRecord(worldId)
+    if (!world) throw new Error('World was not found.')
+    return world
+  }
+
+  #revive(worldId: string, name: string, status: string): void {
+    this.#core.db
+      .prepare('UPDATE worlds SET name = ?, status = ?, updated_at = ?, deleted_at = NULL WHERE id = ?')
+      .run(name, status, new Date().toISOString(), worldId)
+    announceWorldChange(this.#core, worldId)
+  }
+
+  /** Whatever workspace it is in, and also when it is archived. */
+  #findRow(worldId: string): { workspaceId: string; name: string; status: string; deletedAt: string | null } | undefined {
+    return this.#core.db
+      .prepare<[string], { workspaceId: string; name: string; status: string; deletedAt: string | null }>(
+        'SELECT workspace_id AS workspaceId, name, status, deleted_at AS deletedAt FROM worlds WHERE id = ?',
+      )
+      .get(worldId)
+  }
+}
+
+function savedBindingsKey(worldId: string): string {
+  return `${externallyDeletedWorldBindingsSettingKey}:${worldId}`
+}
+
+function isBindingList(value: unknown): value is WorldProjectBinding[] {
+  const isTextOrNull = (id: unknown) => id === null || typeof id === 'string'
+  const isBinding = (item: unknown) =>
+    isRecord(item) && readString(item, 'id') !== undefined && [item.active_show_id, item.active_episode_id].every(isTextOrNull)
+  return Array.isArray(value) && value.every(isBinding)
+}

@@ -1,0 +1,31 @@
+import type { ArrivingWorldBundle, WorldBundle } from '#schema/records/world'
+import { withCharacterGendersAndVoices } from './character-voices'
+import type { StoreCore } from './store-core'
+import { announceWorldChange, bindArrivedBlobs, findOwnVoiceSample, type WorldBlob } from './world-writes'
+
+/**
+ * Stores a world that arrives as a whole, in the given workspace when there is none of that id. What it names of media must
+ * have been stored before, or must be checked by the caller: other blobs stay out of the account's reach.
+ */
+export function storeWorldBundle(core: StoreCore, bundle: ArrivingWorldBundle, workspaceId?: string): WorldBundle {
+  return core.write(() => {
+    const stored = core.repositories.worlds.replaceWorldBundle(withCharacterGendersAndVoices(bundle), workspaceId)
+    bindArrivedBlobs(core, stored.world.id, listBundleBlobs(stored))
+    announceWorldChange(core, stored.world.id)
+    return stored
+  })
+}
+
+function listBundleBlobs(bundle: WorldBundle): WorldBlob[] {
+  const attachments = [...bundle.characterAssets, ...bundle.sceneAssets, ...bundle.propAssets, ...bundle.sharedAssets]
+  const reference = (type: WorldBlob['type'], blobHash: string | null | undefined, { id, createdAt }: { id: string; createdAt: string }) =>
+    blobHash ? [{ blobHash, type, referenceId: id, createdAt }] : []
+  return [
+    ...attachments.flatMap((attachment) => reference('world_asset', attachment.blobHash, attachment)),
+    ...bundle.assetImageVersions.flatMap((version) => reference('world_asset_history', version.blobHash, version)),
+    ...bundle.characters.flatMap((character) => [
+      ...reference('world_asset', character.primarySheetBlobHash, character),
+      ...reference('character_voice', findOwnVoiceSample(character.voiceProfile), character),
+    ]),
+  ]
+}
