@@ -3,7 +3,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
-import type { Detour, OwnAddresses } from '../windows/page-rules'
+import { type Detour, NO_WINDOWS, type OwnAddresses } from '../windows/page-rules'
 import { ASSET_PATH, INTERFACE_ORIGIN, OWN_PATTERNS, ownPath, ownUrl } from './own-addresses'
 import type { PageHandler } from './page-handler'
 import type { AcceptUpgrade, PageServer } from './page-server'
@@ -18,6 +18,7 @@ export class InterfaceServer implements PageServer, OwnAddresses {
   readonly patterns = OWN_PATTERNS
   readonly #server = createServer((request, response) => void this.#answer(request, response))
   readonly #keys = { everything: newKey(), pages: newKey(), socket: newKey() }
+  readonly #html = new Map<string, Buffer>()
   readonly #upgrades = new Map<string, AcceptUpgrade>()
   readonly #services: { prefix: string; handler: PageHandler }[] = []
   readonly #pages: PageHandler
@@ -67,6 +68,12 @@ export class InterfaceServer implements PageServer, OwnAddresses {
     return path === undefined ? undefined : { url: `http://127.0.0.1:${this.port}${path}`, headers: { [KEY_HEADER]: this.#keys[access] } }
   }
 
+  keepHtml(windowId: string, html: string) {
+    const path = `/window/${windowId}.html`
+    this.#html.set(path, Buffer.from(html))
+    return INTERFACE_ORIGIN + path
+  }
+
   async close() {
     this.#server.closeAllConnections()
     await new Promise((resolve) => this.#server.close(resolve))
@@ -84,6 +91,12 @@ export class InterfaceServer implements PageServer, OwnAddresses {
     return host === `127.0.0.1:${this.port}`
   }
 
+  #pageHandler(path: string): PageHandler {
+    const html = this.#html.get(path)
+    if (!html) return this.#pages
+    return async () => ({ status: 200, headers: { 'Content-Type': 'text/html; charset=utf-8' }, body: html })
+  }
+
   async #answer(request: IncomingMessage, response: ServerResponse) {
     const { [KEY_HEADER]: key, ...headers } = request.headers
     const path = request.url!
@@ -94,8 +107,9 @@ export class InterfaceServer implements PageServer, OwnAddresses {
       return
     }
     try {
-      const answer = await (service?.handler ?? this.#pages)({ url: ownUrl(path), method: request.method!, headers, body: request })
-      response.writeHead(answer.status, answer.headers)
+      const handler = service?.handler ?? this.#pageHandler(path)
+      const answer = await handler({ url: ownUrl(path), method: request.method!, headers, body: request })
+      response.writeHead(answer.status, service ? answer.headers : { ...answer.headers, ...NO_WINDOWS })
       const body = answer.body instanceof Readable ? answer.body : Readable.from(answer.body ? [answer.body] : [])
       if (request.method === 'HEAD') {
         body.destroy()

@@ -3,7 +3,8 @@ export const INTERFACE_ORIGIN = 'http://tovan.localhost'
 
 /**
  * Stored media has addresses such as `tovan://blob/sha256:...`, which elements can show and scripts can't read. Under this
- * path of the interface's origin the same media can be read: `/tovan-asset/blob/sha256:...`.
+ * path of the interface's origin the same media can be read: `/tovan-asset/blob/sha256:...`. The page's `assetBytesUrl`
+ * does the same.
  */
 export const ASSET_PATH = '/tovan-asset/'
 

@@ -7,6 +7,7 @@ import { findBrowser } from '../browser/find-browser'
 import type { AppWindow, AppWindowOptions } from './app-window'
 import type { BrowserWindow } from './browser-window'
 import { joinToParent } from './child-window'
+import { reloadAfterCrash } from './crash-recovery'
 import { interfaceRules, type OwnAddresses, type WebPageRules, webPageRules, workerRules } from './page-rules'
 import { WindowBrowser, type WindowBrowserOptions } from './window-browser'
 
@@ -60,7 +61,10 @@ export class AppWindows {
       rules: interfaceRules(own),
       profileFolder,
       onExit: (lost) => lost && this.#events.emit('lost'),
-      onOpen: (window) => this.#show(window),
+      onOpen: (window) => {
+        this.#show(window)
+        reloadAfterCrash(window)
+      },
     })
     return this.#open(this.#interface, options)
   }

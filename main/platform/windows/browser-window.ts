@@ -57,6 +57,8 @@ export class BrowserWindow implements AppWindow {
   #wantedUrl = this.#url
   #loadError = 'ERR_FAILED'
   #shown = false
+  #pageGone = false
+  #whenKilled: (() => void) | undefined
   #permits = 0
   #destroyed = false
 
@@ -109,16 +111,18 @@ export class BrowserWindow implements AppWindow {
   }
 
   loadHtml(html: string) {
-    return this.loadUrl(`data:text/html;charset=UTF-8,${encodeURIComponent(html)}`)
+    return this.loadUrl(this.#setup.rules.addressOf(html, this.id))
   }
 
   async reload() {
-    const url = this.#wantedUrl
-    const answer = this.page.send('Runtime.evaluate', { expression: '0' }).then(() => true)
-    const answers = await Promise.race([answer, sleep(HANG_MS, false)]).catch(() => false)
     // A page that hangs would keep its process from showing the next one.
-    if (!answers) await this.page.send('Page.crash').catch(() => {})
-    await this.loadUrl(url)
+    if (!this.#pageGone && !(await this.#answers())) {
+      await new Promise<void>((resolve) => {
+        this.#whenKilled = resolve
+        this.#tell('Page.crash')
+      })
+    }
+    await this.loadUrl(this.#wantedUrl)
   }
 
   async clearHistory() {
@@ -176,6 +180,14 @@ export class BrowserWindow implements AppWindow {
     return new BrowserWindow({ ...this.#setup, page })
   }
 
+  /** The browser's word that the page's process ended. */
+  endPage(details: AppWindowEvents['page-gone']) {
+    this.#pageGone = true
+    if (this.#whenKilled) this.#whenKilled()
+    else this.emit('page-gone', details)
+    this.#whenKilled = undefined
+  }
+
   /** The browser's word that the window is gone. */
   end() {
     if (this.#destroyed) return
@@ -223,6 +235,7 @@ export class BrowserWindow implements AppWindow {
       this.emit('load-failed', { url: unreachableUrl, errorCode: isMainFrame ? this.#loadError : 'ERR_FAILED', isMainFrame })
     }
     if (!isMainFrame) return
+    this.#pageGone = false
     this.#loadError = 'ERR_FAILED'
     this.#url = url + urlFragment
     this.#wantedUrl = unreachableUrl ?? this.#url
@@ -248,6 +261,11 @@ export class BrowserWindow implements AppWindow {
         this.on('closed', () => fail('the window was closed')),
       ]
     })
+  }
+
+  async #answers(): Promise<boolean> {
+    const answer = this.page.send('Runtime.evaluate', { expression: '0' }).then(() => true)
+    return Promise.race([answer, sleep(HANG_MS, false, { ref: false })]).catch(() => true)
   }
 
   async #state() {

@@ -11,6 +11,9 @@ interface RemoteValue {
 const CALL_LEVELS: Record<string, ConsoleMessage['level']> = { debug: 0, warning: 2, error: 3, assert: 3 }
 const ENTRY_LEVELS: Record<string, ConsoleMessage['level']> = { verbose: 0, info: 1, warning: 2, error: 3 }
 
+/** What the browser says about every page that has the header `NO_WINDOWS`. */
+const SANDBOX_REMARK = 'An iframe which has both allow-scripts and allow-same-origin'
+
 /** Passes on what the page writes to its console, what it fails to catch, and what the browser complains about. */
 export function reportConsole(page: PageSession, tell: (message: ConsoleMessage) => void) {
   page.on('Runtime.consoleAPICalled', ({ type, args, stackTrace }) => {
@@ -27,6 +30,7 @@ export function reportConsole(page: PageSession, tell: (message: ConsoleMessage)
     })
   })
   page.on('Log.entryAdded', ({ entry }) => {
+    if (entry.text.startsWith(SANDBOX_REMARK)) return
     tell({ level: ENTRY_LEVELS[entry.level] ?? 1, message: entry.text, line: (entry.lineNumber ?? -1) + 1, sourceId: entry.url ?? '' })
   })
   for (const domain of ['Runtime', 'Log']) page.send(`${domain}.enable`).catch(() => {})

@@ -8,6 +8,8 @@ export interface PageRules {
   /** Names of the DevTools protocol. All other permissions are refused without a question to the user. */
   permissions: string[]
   mayDownload: boolean
+  /** Gives a document an address under which the window can load it. */
+  addressOf(html: string, windowId: string): string
 }
 
 export interface PageRequest {
@@ -27,6 +29,8 @@ export interface OwnAddresses {
   readonly patterns: string[]
   /** Undefined for an address of somebody else. `pages` gives access to the interface's code only, not to media or services. */
   detour(url: string, access: 'everything' | 'pages'): Detour | undefined
+  /** Keeps a document for a window, in place of its last one, and returns the address. */
+  keepHtml(windowId: string, html: string): string
 }
 
 export interface WebPageRules {
@@ -36,22 +40,40 @@ export interface WebPageRules {
   mayOpenWindow?(url: string): boolean
 }
 
+/**
+ * With this header the browser refuses to open windows for a page: a sandbox that allows everything else. The program's own
+ * pages come with it; pages of somebody else get it on their way.
+ */
+export const NO_WINDOWS = {
+  'Content-Security-Policy':
+    'sandbox allow-downloads allow-forms allow-modals allow-orientation-lock allow-pointer-lock allow-presentation allow-same-origin allow-scripts allow-storage-access-by-user-activation allow-top-navigation',
+}
+
+const IS_HTML = /(\/|\.html)$/
+
 /** The interface reaches everything, and its window shows nothing else. */
 export function interfaceRules(own: OwnAddresses): PageRules {
   return {
     judged: [...own.patterns.map((urlPattern) => ({ urlPattern })), { resourceType: 'Document' }],
     judge({ url, isPage }) {
-      if (isPage) return own.detour(url, 'pages') ?? 'refuse'
+      if (isPage) return (IS_HTML.test(new URL(url).pathname) && own.detour(url, 'pages')) || 'refuse'
       return own.detour(url, 'everything') ?? 'allow'
     },
     permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite'],
     mayDownload: true,
+    addressOf: (html, windowId) => own.keepHtml(windowId, html),
   }
 }
 
 /** A page that works out of sight has the interface's code and what it is given, and reaches nobody. */
 export function workerRules(own: OwnAddresses): PageRules {
-  return { judged: [{ urlPattern: '*' }], judge: ({ url }) => own.detour(url, 'pages') ?? 'refuse', permissions: [], mayDownload: false }
+  return {
+    judged: [{ urlPattern: '*' }],
+    judge: ({ url }) => own.detour(url, 'pages') ?? 'refuse',
+    permissions: [],
+    mayDownload: false,
+    addressOf: (html, windowId) => own.keepHtml(windowId, html),
+  }
 }
 
 /** A page of somebody else reaches the web and nothing of the program. */
@@ -62,5 +84,6 @@ export function webPageRules({ mayNavigate, mayOpenWindow }: WebPageRules): Page
     mayOpenWindow,
     permissions: [],
     mayDownload: false,
+    addressOf: (html) => `data:text/html;charset=UTF-8,${encodeURIComponent(html)}`,
   }
 }

@@ -1,5 +1,5 @@
 import type { PageSession } from '../browser/page-session'
-import type { PageRules } from './page-rules'
+import { NO_WINDOWS, type PageRules } from './page-rules'
 
 interface PausedRequest {
   requestId: string
@@ -16,13 +16,6 @@ interface HeaderEntry {
   value: string
 }
 
-// A sandbox that allows everything but windows, so that the browser itself refuses to open them.
-const NO_WINDOWS: HeaderEntry = {
-  name: 'Content-Security-Policy',
-  value:
-    'sandbox allow-downloads allow-forms allow-modals allow-orientation-lock allow-pointer-lock allow-presentation allow-same-origin allow-scripts allow-storage-access-by-user-activation allow-top-navigation',
-}
-
 /** Has the browser ask before the page's requests leave it, and answers by the rules. */
 export function directTraffic(page: PageSession, mainFrameId: string, { judged, judge, mayOpenWindow }: PageRules) {
   // The page may be gone by the time its request is answered.
@@ -36,7 +29,7 @@ export function directTraffic(page: PageSession, mainFrameId: string, { judged, 
     answer('Fetch.fulfillRequest', {
       requestId,
       responseCode,
-      responseHeaders: [...responseHeaders, NO_WINDOWS],
+      responseHeaders: [...responseHeaders, ...headerEntries(NO_WINDOWS)],
       body: base64Encoded ? body : Buffer.from(body).toString('base64'),
     })
   }
@@ -55,7 +48,7 @@ export function directTraffic(page: PageSession, mainFrameId: string, { judged, 
       return
     }
     const detour = verdict !== 'allow' && { url: verdict.url, headers: headerEntries({ ...request.headers, ...verdict.headers }) }
-    answer('Fetch.continueRequest', { requestId, ...detour, interceptResponse: isPage && !mayOpenWindow })
+    answer('Fetch.continueRequest', { requestId, ...detour, interceptResponse: isPage && !detour && !mayOpenWindow })
   })
   answer('Fetch.enable', { patterns: judged })
 }

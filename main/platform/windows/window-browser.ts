@@ -48,7 +48,7 @@ export class WindowBrowser {
     connection.send('Browser.grantPermissions', { permissions }).catch(() => {})
     if (!mayDownload) connection.send('Browser.setDownloadBehavior', { behavior: 'deny' }).catch(() => {})
     connection.on('Target.targetCrashed', ({ targetId, status, errorCode }) =>
-      this.#windows.get(targetId)?.emit('page-gone', { reason: status, exitCode: errorCode }),
+      this.#windows.get(targetId)?.endPage({ reason: status, exitCode: errorCode }),
     )
     connection.on('Target.targetDestroyed', ({ targetId }) => this.#windows.get(targetId)?.end())
     return page
