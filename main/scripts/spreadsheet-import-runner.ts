@@ -1,0 +1,258 @@
+import { createHash } from 'node:crypto'
+import { isRecord, type JsonRecord, toList, toRecord, toText } from '#schema/record-reading'
+import { isGeneratedScript, type GeneratedScript } from '#schema/scripts/generated-script'
+import { createScriptSpreadsheetAssetAuditRequest, mergeScriptSpreadsheetAssetAudit } from '#schema/scripts/import-asset-audit'
+import {
+  createScriptSpreadsheetDurationPlanningRequest,
+  mergeScriptSpreadsheetDurationPlan,
+  requiresScriptSpreadsheetDurationPlanning,
+} from '#schema/scripts/import-duration-planning'
+import { syncScriptShotAssetReferences } from '#schema/scripts/script-asset-mentions'
+import { createScriptShotGroupingRequest, materializeScriptShotGrouping } from '#schema/scripts/shot-grouping'
+import { readScriptShotGroupingPlan } from '#schema/scripts/shot-grouping-plan'
+import { evaluateScriptSpreadsheetCompression } from '#schema/scripts/spreadsheet-import'
+import {
+  createSpreadsheetImportRunId,
+  SCRIPT_SPREADSHEET_SOURCE_CHANGED,
+  type ScriptSpreadsheetImportRunInput,
+  SPREADSHEET_IMPORT_STEPS,
+  type SpreadsheetImportJob,
+  type SpreadsheetImportStepName,
+} from '#schema/scripts/spreadsheet-import-job'
+
+interface ImportStore {
+  getCanvasDocument(projectId: string): JsonRecord | null
+  saveCanvasDocument(projectId: string, document: JsonRecord): unknown
+  listProjects(): readonly { id: string; workspaceId: string }[]
+}
+
+/** Asks a text model. Cloud calls tell their task as they go. */
+type Generate = (request: JsonRecord, onProgress: (event: { taskId?: string }) => void) => Promise<object>
+
+interface StoredJob {
+  document: JsonRecord
+  windows: readonly unknown[]
+  node: JsonRecord
+  data: JsonRecord
+  job: SpreadsheetImportJob
+}
+
+/**
+ * Carries out the import jobs of script nodes. Every change of a job is saved in the canvas document at once, so that it
+ * goes on after a restart and no question is asked again that a model has answered.
+ */
+export class ScriptSpreadsheetImportRunner {
+  readonly #store: ImportStore
+  readonly #generate: Generate
+  readonly #running = new Map<string, Promise<void>>()
+
+  constructor(store: ImportStore, generate: Generate) {
+    this.#store = store
+    this.#generate = generate
+  }
+
+  /** Settles when the job has ended; a second request for a running job joins it. */
+  async run(input: ScriptSpreadsheetImportRunInput): Promise<void> {
+    this.#read(input)
+    const key = [input.projectId, input.windowId, input.runId].join(':')
+    const running = this.#running.get(key) ?? this.#execute(input).finally(() => this.#running.delete(key))
+    this.#running.set(key, running)
+    await running
+  }
+
+  async #execute(input: ScriptSpreadsheetImportRunInput): Promise<void> {
+    const stored = this.#read(input)
+    const job = structuredClone(stored.job)
+    if (job.status === 'succeeded' || (job.status === 'failed' && !input.retry)) return
+    // Before the job's first change the node holds the imported script.
+    job.appliedScriptHash ??= scriptHash(syncScriptShotAssetReferences(job.sourceScript).script)
+    if (input.retry) {
+      assertOwnScript(stored.data.script, job)
+      for (const name of SPREADSHEET_IMPORT_STEPS) {
+        if (job[name].status === 'failed') job[name] = { runId: createSpreadsheetImportRunId(job.id, name, true), status: 'pending' }
+      }
+    }
+    job.status = 'processing'
+    job.restartRequired = false
+    this.#write(input, job, { error: undefined })
+    try {
+      await this.#settleDurations(input, job)
+      await this.#analyse(input, job)
+    } catch (error) {
+      job.status = 'failed'
+      this.#write(input, job, { status: 'succeeded', error: messageOf(error) })
+      // The user has to learn why the result is missing.
+      if (messageOf(error) === SCRIPT_SPREADSHEET_SOURCE_CHANGED) throw error
+    }
+  }
+
+  async #settleDurations(input: ScriptSpreadsheetImportRunInput, job: SpreadsheetImportJob): Promise<void> {
+    if (requiresScriptSpreadsheetDurationPlanning(job.sourceScript)) {
+      const request = createScriptSpreadsheetDurationPlanningRequest({
+        script: job.sourceScript,
+        locale: job.selection.locale ?? 'zh',
+        generationDurationCapSeconds: job.capabilities.maxDurationSeconds,
+      })
+      const answer = await this.#step(input, job, 'duration', request)
+      const planned = applyAnswer(job, 'duration', 'Spreadsheet duration planning did not preserve the source shots.', () =>
+        mergeScriptSpreadsheetDurationPlan(job.sourceScript, readScript(answer)),
+      )
+      if (!planned) throw new Error(job.duration.error)
+      job.sourceScript = planned
+    } else {
+      job.duration.status = 'succeeded'
+    }
+    job.phase = 'analysis'
+    this.#apply(input, job, job.sourceScript)
+  }
+
+  /** Either answer counts without the other. */
+  async #analyse(input: ScriptSpreadsheetImportRunInput, job: SpreadsheetImportJob): Promise<void> {
+    const { sourceScript, capabilities } = job
+    const locale = job.selection.locale ?? 'zh'
+    const [grouping, audit] = await Promise.allSettled([
+      this.#step(input, job, 'grouping', createScriptShotGroupingRequest({ script: sourceScript, locale, capabilities })),
+      this.#step(input, job, 'audit', createScriptSpreadsheetAssetAuditRequest(sourceScript, locale)),
+    ])
+    let script = sourceScript
+    if (grouping.status === 'fulfilled') {
+      const grouped = applyAnswer(job, 'grouping', 'Spreadsheet grouping did not preserve all source shots.', () => {
+        const plan = readScriptShotGroupingPlan(grouping.value.shotGroupingPlan)
+        const candidate = materializeScriptShotGrouping(sourceScript, plan, capabilities)
+        return candidate && evaluateScriptSpreadsheetCompression(sourceScript, candidate) && candidate
+      })
+      script = grouped ?? script
+    }
+    if (audit.status === 'fulfilled') {
+      const current = script
+      const audited = applyAnswer(job, 'audit', 'Spreadsheet asset audit returned no usable script.', () =>
+        mergeScriptSpreadsheetAssetAudit(current, readScript(audit.value)),
+      )
+      script = audited ?? script
+    }
+    job.status = job.grouping.status === 'succeeded' && job.audit.status === 'succeeded' ? 'succeeded' : 'failed'
+    this.#apply(input, job, script, {
+      status: 'succeeded',
+      scriptOpenedAt: undefined,
+      shotGroupingStatus: job.grouping.status,
+      shotGroupingError: job.grouping.error,
+      spreadsheetAssetAuditStatus: job.audit.status,
+      spreadsheetAssetAuditError: job.audit.error,
+      assetPreparationStatus: 'idle',
+      promptCompositionStatus: 'idle',
+    })
+  }
+
+  /** Asks the step's question unless its answer is there. */
+  async #step(
+    input: ScriptSpreadsheetImportRunInput,
+    job: SpreadsheetImportJob,
+    name: SpreadsheetImportStepName,
+    request: object,
+  ): Promise<JsonRecord> {
+    const step = job[name]
+    if (step.status === 'succeeded' && step.result) return step.result
+    if (step.status === 'failed') throw new Error(step.error ?? 'Spreadsheet analysis failed.')
+    const fail = (error: unknown) => {
+      Object.assign(step, { status: 'failed', error: messageOf(error) })
+      this.#write(input, job)
+      return error
+    }
+    // The program ended while it waited. Only the cloud goes on with what it was asked.
+    const cloudTaskId = step.status === 'processing' && job.selection.generationMode === 'cloud' ? step.taskId : undefined
+    if (step.status === 'processing' && !cloudTaskId) {
+      throw fail(new Error('Spreadsheet analysis was interrupted and cannot be resumed. Retry the failed step.'))
+    }
+    const project = this.#store.listProjects().find(({ id }) => id === input.projectId)
+    if (!project) throw new Error('Spreadsheet import project was removed.')
+
+    step.status = 'processing'
+    this.#write(input, job)
+    const context = { workspaceId: project.workspaceId, windowId: input.windowId, runId: step.runId, ...(cloudTaskId && { cloudTaskId }) }
+    try {
+      const result = await this.#generate({ ...request, ...job.selection, ...context }, ({ taskId }) => {
+        if (!taskId || taskId === step.taskId) return
+        step.taskId = taskId
+        this.#write(input, job)
+      })
+      step.result = { ...result }
+    } catch (error) {
+      throw fail(error)
+    }
+    step.status = 'succeeded'
+    this.#write(input, job)
+    return step.result
+  }
+
+  /** Puts the script into the node, unless somebody else has changed the one that is there. */
+  #apply(input: ScriptSpreadsheetImportRunInput, job: SpreadsheetImportJob, script: GeneratedScript, patch: JsonRecord = {}): void {
+    assertOwnScript(this.#read(input).data.script, job)
+    const synced = syncScriptShotAssetReferences(script).script
+    job.appliedScriptHash = scriptHash(synced)
+    this.#write(input, job, { ...patch, script: synced })
+  }
+
+  #read({ projectId, windowId, runId }: ScriptSpreadsheetImportRunInput): StoredJob {
+    const document = this.#store.getCanvasDocument(projectId)
+    const windows = toList(document?.windows)
+    const node = windows.filter(isRecord).find(({ id, type }) => id === windowId && type === 'script')
+    const data = toRecord(node?.data)
+    const job = toRecord(data.spreadsheetImportJob)
+    if (!document || !node || job.id !== runId) throw new Error('Spreadsheet import was replaced or its script was removed.')
+    return { document, windows, node, data, job: job as unknown as SpreadsheetImportJob }
+  }
+
+  /** Nobody else in this process can write between the reading and the saving. */
+  #write(input: ScriptSpreadsheetImportRunInput, job: SpreadsheetImportJob, patch: JsonRecord = {}): void {
+    const { document, windows, node, data, job: stored } = this.#read(input)
+    const updatedAt = laterThan(document.updatedAt, node.updatedAt)
+    const spreadsheetImportJob = { ...job, continuation: stored.continuation }
+    const saved = { ...node, updatedAt, data: { ...data, ...patch, spreadsheetImportJob } }
+    const nextWindows = windows.map((candidate) => (candidate === node ? saved : candidate))
+    this.#store.saveCanvasDocument(input.projectId, { ...document, updatedAt, windows: nextWindows })
+  }
+}
+
+/** An answer that can't be used fails its step, so that a retry asks again. */
+function applyAnswer<Result>(
+  job: SpreadsheetImportJob,
+  name: SpreadsheetImportStepName,
+  error: string,
+  apply: () => Result | undefined,
+): Result | undefined {
+  try {
+    const result = apply()
+    if (result !== undefined) return result
+  } catch (cause) {
+    console.warn(`[TovanStudio][spreadsheet-import] the answer of the ${name} step could not be applied`, cause)
+  }
+  Object.assign(job[name], { status: 'failed', error })
+  return undefined
+}
+
+function readScript(answer: JsonRecord): GeneratedScript {
+  if (!isGeneratedScript(answer.script)) throw new Error('The answer holds no script.')
+  return answer.script
+}
+
+function assertOwnScript(script: unknown, job: SpreadsheetImportJob): void {
+  if (scriptHash(script) === job.appliedScriptHash) return
+  // The interface synchronises every script that it opens, which is no change by the user.
+  if (isGeneratedScript(script) && scriptHash(syncScriptShotAssetReferences(script).script) === job.appliedScriptHash) return
+  throw new Error(SCRIPT_SPREADSHEET_SOURCE_CHANGED)
+}
+
+function scriptHash(script: unknown): string {
+  return createHash('sha256')
+    .update(JSON.stringify(script) ?? '')
+    .digest('hex')
+}
+
+function laterThan(...times: unknown[]): string {
+  const stored = times.map((time) => Date.parse(toText(time)) + 1).filter(Number.isFinite)
+  return new Date(Math.max(Date.now(), ...stored)).toISOString()
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error)
+}
