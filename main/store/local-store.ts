@@ -1,12 +1,27 @@
 import { AssetIntake } from './asset-intake'
+import { AssistantRecords } from './assistant-records'
 import { BlobReclamation } from './blob-reclamation'
 import { BlobStore } from './blob-store'
 import { CanvasDocuments } from './canvas-documents'
+import { CanvasMediaVersions } from './canvas-media-versions'
+import { Characters } from './characters'
 import { CloudAssetBindings } from './cloud-asset-bindings'
+import { DraftAssets } from './draft-assets'
+import { DraftPromotion } from './draft-promotion'
+import { GeneratedWorldAssets } from './generated-world-assets'
+import { GenerationTasks } from './generation-tasks'
+import { Production } from './production'
 import { Projects } from './projects'
+import { ProviderAssetBindings } from './provider-asset-bindings'
+import { ShotCreative } from './shot-creative'
+import { SkillRuns } from './skill-runs'
 import { StoreCore } from './store-core'
 import { StoreSettings } from './store-settings'
 import { WorkspaceFolders } from './workspace-folders'
+import { WorldArchive } from './world-archive'
+import { WorldAssetDeletion } from './world-asset-deletion'
+import { WorldImageHistory } from './world-image-history'
+import { Worlds } from './worlds'
 
 /** The one object through which the program reads and writes what the user keeps: what all parts share, and a part for each subject. */
 export class LocalStore extends StoreCore {
@@ -18,4 +33,19 @@ export class LocalStore extends StoreCore {
   readonly blobs = new BlobStore(this)
   readonly assets = new AssetIntake(this, this.blobs)
   readonly cloudAssetBindings = new CloudAssetBindings(this)
+  readonly worlds = new Worlds(this, this.projects)
+  readonly characters = new Characters(this)
+  readonly worldArchive = new WorldArchive(this, this.worlds)
+  readonly worldAssetDeletion = new WorldAssetDeletion(this)
+  readonly drafts = new DraftAssets(this, this.projects, this.blobs)
+  readonly draftPromotion = new DraftPromotion(this, this.projects, this.worlds, this.drafts)
+  readonly generatedWorldAssets = new GeneratedWorldAssets(this, this.worlds, this.drafts)
+  readonly worldImageHistory = new WorldImageHistory(this)
+  readonly providerAssetBindings = new ProviderAssetBindings(this)
+  readonly mediaVersions = new CanvasMediaVersions(this, this.canvas)
+  readonly production = new Production(this)
+  readonly skills = new SkillRuns(this)
+  readonly shotCreative = new ShotCreative(this, this.production, this.skills)
+  readonly tasks = new GenerationTasks(this)
+  readonly assistant = new AssistantRecords(this)
 }
