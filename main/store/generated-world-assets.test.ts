@@ -48,7 +48,9 @@ test('an empty text empties what is stored, a missing one leaves it', () => {
 
   const scene = { kind: 'scene', name: 'Pier' } as const
   expect(materialize({ ...scene, description: '  Wet\n planks ' }).world.scenes).toMatchObject([{ description: 'Wet planks' }])
-  expect(materialize({ ...scene, description: '' }).world.scenes).toMatchObject([{ description: null, metadata: { visualDescription: '' } }])
+  expect(materialize({ ...scene, description: '' }).world.scenes).toMatchObject([
+    { description: null, metadata: { visualDescription: '' } },
+  ])
 })
 
 test('a voice is no reason to change a character that is found, and one persona has one voice', () => {

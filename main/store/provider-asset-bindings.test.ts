@@ -24,7 +24,10 @@ test('an image that is registered for one character serves all of the same libra
   const active = { ...binding, externalGroupId: 'group', status: 'active' } as const
   const done = bindings.upsertVolcengineCharacterBinding({ ...active, asset: { ...image, status: 'active', externalAssetId: 'a-1' } })
   expect(done).toMatchObject({ id: begun.id, createdAt: begun.createdAt, errorMessage: null, asset: { id: begun.asset!.id } })
-  expect(bindings.findReusableVolcengineAsset({ providerScopeId: 'library', blobHash: sheet })).toEqual({ groupId: 'group', assetId: 'a-1' })
+  expect(bindings.findReusableVolcengineAsset({ providerScopeId: 'library', blobHash: sheet })).toEqual({
+    groupId: 'group',
+    assetId: 'a-1',
+  })
   expect(bindings.findReusableVolcengineAsset({ providerScopeId: 'other', blobHash: sheet })).toBeNull()
   expect([uriOf(), uriOf({ entityRevision: 3 }), uriOf({ entityRevision: 4 })]).toEqual(['asset://a-1', 'asset://a-1', null])
 
