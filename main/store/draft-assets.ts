@@ -1,25 +1,8 @@
+import type { DraftAdoption, DraftAsset, DraftFilter, DraftStatus, NewDraftAsset } from '#schema/records/draft-asset'
 import { newEntityId } from '../db/entity-id'
-import type { DraftAsset, DraftStatus, DraftTargetKind, NewDraftAsset } from './draft-asset'
 import { saveDraft, selectVisibleDrafts } from './draft-rows'
 import type { Projects } from './projects'
 import type { StoreCore } from './store-core'
-
-export interface DraftFilter {
-  /** "draft" when absent. */
-  status?: DraftStatus
-  /** Null for drafts without a project; absent for those of every project. */
-  projectId?: string | null
-  /** Likewise for worlds. */
-  worldId?: string | null
-}
-
-export interface DraftAdoption {
-  projectId: string
-  worldId: string
-  /** Of both lists, an empty one stands for none, an absent one for all. */
-  sourceNodeIds?: readonly string[]
-  targetKinds?: readonly DraftTargetKind[]
-}
 
 interface AssetFiles {
   registerAssetFilePath(blobHash: string, filePath: string): void

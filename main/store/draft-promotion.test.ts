@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { NewDraftAsset } from './draft-asset'
+import type { NewDraftAsset } from '#schema/records/draft-asset'
 import { addTestBlob, openTestStore, recordChanges } from './test-store'
 
 function openDraft(draft: Partial<NewDraftAsset>) {

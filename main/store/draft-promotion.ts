@@ -1,22 +1,14 @@
 import { readCharacterVoiceDirection } from '#schema/production/voice-direction'
 import { readEnum } from '#schema/record-reading'
+import type { DraftAsset, DraftPromotionInput, DraftTargetKind } from '#schema/records/draft-asset'
 import type { WorldAssetKind, WorldBundle } from '#schema/records/world'
 import { readJsonString, resolveDraftAssetName } from '#schema/scripts/asset-naming'
-import type { DraftAsset, DraftTargetKind } from './draft-asset'
 import type { DraftAssets } from './draft-assets'
 import { saveDraft } from './draft-rows'
 import type { Projects } from './projects'
 import type { StoreCore } from './store-core'
 import { announceWorldChange, canonicalImageRole, operationsOf } from './world-writes'
 import type { Worlds } from './worlds'
-
-export interface DraftPromotionInput {
-  draftAssetId: string
-  worldId: string
-  /** The draft's own when absent. */
-  targetKind?: DraftTargetKind
-  name?: string | null
-}
 
 const ASSET_KINDS = new Map<DraftTargetKind, WorldAssetKind>([
   ['character_sheet', 'character'],

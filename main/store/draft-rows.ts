@@ -1,5 +1,5 @@
 import { toRecord } from '#schema/record-reading'
-import type { DraftAsset } from './draft-asset'
+import type { DraftAsset } from '#schema/records/draft-asset'
 import type { StoreCore } from './store-core'
 
 const ACCESSIBLE = 'workspace_id IN (SELECT value FROM json_each(@workspaceIds))'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { MaterializationInput } from './generated-world-assets'
+import type { MaterializationInput } from '#schema/records/generated-world-asset'
 import { addTestBlob, openTestStore, recordChanges } from './test-store'
 
 function openWorld() {

@@ -1,5 +1,6 @@
 import { normalizeNameKey } from '#schema/entity-names'
 import type { JsonRecord } from '#schema/record-reading'
+import type { MaterializationInput, MaterializationResult } from '#schema/records/generated-world-asset'
 import { type CharacterRecord, type SceneRecord, WORLD_ASSET_KINDS, type WorldAssetKind, type WorldBundle } from '#schema/records/world'
 import { normalizeAssetDescription } from '#schema/scripts/asset-naming'
 import type { WorldRepository } from '../db'
@@ -7,7 +8,6 @@ import type { DraftAssets } from './draft-assets'
 import { imageGenerationBatchCandidates } from './image-batch'
 import {
   hasMaterializationSource,
-  type MaterializedTexts,
   readCharacterFacts,
   readMaterializationSource,
   readVisualFacts,
@@ -17,42 +17,6 @@ import { createUniqueNumberedEntityName } from './packages/copy-names'
 import type { StoreCore } from './store-core'
 import { announceWorldChange, canonicalImageRole, operationsOf } from './world-writes'
 import type { Worlds } from './worlds'
-
-export interface MaterializationInput extends MaterializedTexts {
-  worldId: string
-  kind: WorldAssetKind
-  name: string
-  entityId?: string
-  /** False: an asset that only has the same name is another one. */
-  reuseByName?: boolean
-  /** True: an asset that is found takes the name. */
-  updateIdentity?: boolean
-  gender?: 'male' | 'female'
-  voiceProfile?: JsonRecord
-  blobHash?: string | null
-  label?: string | null
-  mimeType?: string | null
-  sizeBytes?: number | null
-  width?: number | null
-  height?: number | null
-  generationSource?: JsonRecord
-  /** Asks for an entry in the asset's image history. Null is recorded as it is. */
-  imageVersion?: {
-    source: 'generated' | 'uploaded'
-    description?: string | null
-    basePrompt?: string | null
-    generationPrompt?: string | null
-  }
-}
-
-export interface MaterializationResult {
-  kind: WorldAssetKind
-  entityId: string
-  assetId: string | null
-  imageVersionId: string | null
-  created: boolean
-  world: WorldBundle
-}
 
 type Entity = CharacterRecord | SceneRecord
 type NewImageVersion = Parameters<WorldRepository['recordAssetImageVersion']>[0]

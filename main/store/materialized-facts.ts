@@ -1,4 +1,5 @@
 import { isRecord, type JsonRecord, toText } from '#schema/record-reading'
+import type { MaterializedTexts } from '#schema/records/generated-world-asset'
 import type { CharacterRecord, SceneRecord } from '#schema/records/world'
 import { cleanPromptText } from '#schema/prompts/prompt-text'
 import { normalizeAssetDescription } from '#schema/scripts/asset-naming'
@@ -7,21 +8,6 @@ import { normalizeAssetDescription } from '#schema/scripts/asset-naming'
 export interface MaterializationSource {
   scriptWindowId: string
   scriptAssetId: string
-}
-
-/** What a request tells about the asset. Null and an absent field tell nothing, an empty text tells that there is none. */
-export interface MaterializedTexts {
-  description?: string | null
-  /** The description serves when it is missing. */
-  visualDescription?: string | null
-  imagePrompt?: string | null
-  /** The rest is for characters. */
-  persona?: string | null
-  clothing?: string | null
-  /** Of these two, null clears what is stored. */
-  subjectForm?: 'human' | 'animal' | 'humanoid' | 'creature' | 'robot' | 'unknown' | null
-  species?: string | null
-  voiceDirection?: JsonRecord | null
 }
 
 /** Read from the generation source of an image, or from what is stored of an earlier one. */

@@ -1,9 +1,19 @@
-import type { JsonRecord } from '#schema/record-reading'
+import type { JsonRecord } from '../record-reading'
 
 /** What the image is meant to become. The last three belong to shots, or wait to be sorted, and can't join a world. */
-export type DraftTargetKind = 'character_sheet' | 'scene_ref' | 'prop_ref' | 'style_ref' | 'motion_board' | 'shot_concept' | 'unclassified'
+export const DRAFT_TARGET_KINDS = [
+  'character_sheet',
+  'scene_ref',
+  'prop_ref',
+  'style_ref',
+  'motion_board',
+  'shot_concept',
+  'unclassified',
+] as const
+export type DraftTargetKind = (typeof DRAFT_TARGET_KINDS)[number]
 
-export type DraftStatus = 'draft' | 'dismissed' | 'promoted'
+export const DRAFT_STATUSES = ['draft', 'dismissed', 'promoted'] as const
+export type DraftStatus = (typeof DRAFT_STATUSES)[number]
 
 /** An image that belongs to a project, a world or both, and isn't part of a world's cast and places yet. */
 export interface DraftAsset {
@@ -37,4 +47,29 @@ export interface NewDraftAsset extends Pick<DraftAsset, 'targetKind' | 'blobHash
   sizeBytes?: number | null
   sourceNodeId?: string | null
   generationSource?: JsonRecord | null
+}
+
+export interface DraftFilter {
+  /** "draft" when absent. */
+  status?: DraftStatus
+  /** Null for drafts without a project; absent for those of every project. */
+  projectId?: string | null
+  /** Likewise for worlds. */
+  worldId?: string | null
+}
+
+export interface DraftAdoption {
+  projectId: string
+  worldId: string
+  /** Of both lists, an empty one stands for none, an absent one for all. */
+  sourceNodeIds?: readonly string[]
+  targetKinds?: readonly DraftTargetKind[]
+}
+
+export interface DraftPromotionInput {
+  draftAssetId: string
+  worldId: string
+  /** The draft's own when absent. */
+  targetKind?: DraftTargetKind
+  name?: string | null
 }
