@@ -39,6 +39,7 @@ const promptLines = [
   { line: 'dialogue: Go. Sound design: rain', expected: { text: 'Go.', continues: false } },
   { line: '对白：“声音：大一点”音效：雨', expected: { text: '“声音：大一点”', continues: false } },
   { line: '镜头缓推；台词：走。 对白：好', expected: { text: '走。\n好', continues: false } },
+  { line: '他喊“走”对白：好', expected: { text: '好', continues: false } },
   { line: '音效：雨', expected: undefined },
 ]
 for (const { line, expected } of promptLines) {

@@ -31,8 +31,9 @@ const LEADING_NOTES = /^\s*(?:(?:\([^)]*\)|[。.!?])\s*)+/u
 const SPEAKER_LABEL = /(^|[;,@])\s*([^\s:;,@()[\]][^:;,@()[\]]{0,79})(\s*\([^)]{0,40}\))?\s*:/gu
 const NESTED_SPEAKER_LABEL = /^\s*@?\s*([^\s:;,@()][^:;,@()]{0,79})(?:\s*\([^)]{0,40}\))?\s*:/u
 
-const FIELD_LABEL =
-  /(^|[\s。；;])(?:(对白或旁白|对白|台词|Dialogue or narration|Dialogue|Speech)|声音设计|声音|音效|Sound design|SFX)\s*[:：]/giu
+const DIALOGUE_FIELD = '对白或旁白|对白|台词|Dialogue or narration|Dialogue|Speech'
+const DIALOGUE_LABEL = new RegExp(`(?:${DIALOGUE_FIELD})\\s*[:：]`, 'iu')
+const FIELD_LABEL = new RegExp(`(^|[\\s。；;])(?:(${DIALOGUE_FIELD})|声音设计|声音|音效|Sound design|SFX)\\s*[:：]`, 'giu')
 
 /** Full-width punctuation becomes ASCII, so that the rules read both ways of writing alike. */
 export function foldDialogue(text: string | null | undefined): string {
@@ -94,6 +95,8 @@ export function cleanDialogueSpeakerLabel(label: string): string {
  * dialogue too, as long as they carry no field label.
  */
 export function extractInlineVideoDialogue(line: string): { text: string; continues: boolean } | undefined {
+  // Most lines have none, and masking their quotes takes far longer than seeing that.
+  if (!DIALOGUE_LABEL.test(line)) return undefined
   const fields = [...maskQuotedDialogue(line, (passage) => ' '.repeat(passage.length)).matchAll(FIELD_LABEL)]
   const pieces = fields.flatMap((field, position) => {
     if (!field[2]) return []

@@ -15,6 +15,8 @@ const nonLinguisticSoundPattern = new RegExp(
   'iu',
 )
 const REPEATED_SYLLABLE = /^(.{1,4}?)\1{2,}$/su
+/** An ellipsis, which folding writes as three dots, draws a sound out. */
+const PUNCTUATION_BETWEEN = new RegExp(`(?:[,，。、!！?？]|(?<!\\.)\\.(?!\\.))${SOUND_SEPARATORS}*(?!${SOUND_SEPARATORS}).`, 'su')
 const SOUND_MAX_LENGTH = 48
 
 export function inferScriptSpeechMode(dialogue: string | null | undefined): ScriptSpeechMode {
@@ -44,7 +46,10 @@ export function looksLikeNonLinguisticSound(dialogue: string | null | undefined)
     .replace(/["'“”‘’()（）[\]【】]/gu, '')
     .trim()
   if (sound === '' || sound.length > SOUND_MAX_LENGTH) return false
-  return nonLinguisticSoundPattern.test(sound) || REPEATED_SYLLABLE.test(sound.replace(new RegExp(SOUND_SEPARATORS, 'gu'), ''))
+  if (nonLinguisticSoundPattern.test(sound)) return true
+  const [, syllable = ''] = REPEATED_SYLLABLE.exec(sound.replace(new RegExp(SOUND_SEPARATORS, 'gu'), '')) ?? []
+  // "救命！救命！救命！" is a cry for help, "哈哈！哈哈！" is laughter.
+  return syllable !== '' && (Array.from(syllable).length === 1 || !PUNCTUATION_BETWEEN.test(sound))
 }
 
 /** What is said, without the speaker's label and a closing note. */
