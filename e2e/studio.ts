@@ -1,0 +1,90 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { chromium, type Page } from 'playwright'
+import { onTestFailed, onTestFinished, vi } from 'vitest'
+
+/** Where a failed test leaves a picture of the window and the program's logs. */
+const RESULTS_FOLDER = 'test-results'
+const INTERFACE_URL = 'http://tovan.localhost/'
+
+export interface Studio {
+  /** The interface, clicked and read with Playwright. */
+  page: Page
+  userDataFolder: string
+  process: ChildProcess
+  /** Quits as the end of the user's session would. Resolves with the exit code. */
+  quit(): Promise<number | null>
+}
+
+interface Options {
+  /** One with data in it, to start on that again. */
+  userDataFolder?: string
+  environment?: Record<string, string>
+}
+
+/** An empty folder for the program's data, which goes with the test. */
+export function newUserDataFolder(): string {
+  const folder = mkdtempSync(join(tmpdir(), 'tovan-studio-'))
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 }))
+  return folder
+}
+
+/** Starts the built program without looking at its window. */
+export function runStudio({ userDataFolder = newUserDataFolder(), environment = {} }: Options = {}) {
+  const program = spawn(process.execPath, ['--enable-source-maps', 'dist/main/main.js'], {
+    env: { ...process.env, LANG: 'en_US.UTF-8', TOVAN_DEBUGGING_PORT: '0', ...environment, TOVAN_DESKTOP_USER_DATA_DIR: userDataFolder },
+    stdio: ['ignore', 'pipe', 'pipe'],
+  })
+  let output = ''
+  for (const stream of [program.stdout, program.stderr]) stream.on('data', (text) => (output += text))
+  const ended = new Promise<number | null>((resolve) => program.on('close', resolve))
+  onTestFinished(async () => {
+    program.kill('SIGKILL')
+    await ended
+  })
+  onTestFailed(({ task }) => {
+    const folder = resultsFolder(task.name)
+    writeFileSync(join(folder, 'output.txt'), output)
+    const logs = join(userDataFolder, 'logs')
+    if (existsSync(logs)) cpSync(logs, join(folder, 'logs'), { recursive: true })
+  })
+  return { process: program, userDataFolder, ended, output: () => output }
+}
+
+/** Starts the built program in a real window and waits for the interface. */
+export async function startStudio(options: Options = {}): Promise<Studio> {
+  const studio = runStudio(options)
+  const page = await openPage(studio)
+  return {
+    page,
+    userDataFolder: studio.userDataFolder,
+    process: studio.process,
+    quit() {
+      studio.process.kill('SIGTERM')
+      return studio.ended
+    },
+  }
+}
+
+/** Waits for a window of a started program that shows this address. */
+export async function openPage({ userDataFolder }: { userDataFolder: string }, url = INTERFACE_URL): Promise<Page> {
+  const portFile = join(userDataFolder, 'browser', 'DevToolsActivePort')
+  const port = await vi.waitUntil(() => existsSync(portFile) && readFileSync(portFile, 'utf8').split('\n')[0], { timeout: 60_000 })
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+  onTestFinished(() => browser.close())
+  const pages = () => browser.contexts().flatMap((context) => context.pages())
+  const page = await vi.waitUntil(() => pages().find((candidate) => candidate.url().startsWith(url)), { timeout: 60_000 })
+  onTestFailed(async ({ task }) => {
+    await page.screenshot({ path: join(resultsFolder(task.name), 'window.png') }).catch(() => {})
+  })
+  await page.waitForLoadState()
+  return page
+}
+
+function resultsFolder(testName: string): string {
+  const folder = join(RESULTS_FOLDER, testName.replace(/[^\p{L}\p{N}]+/gu, '-'))
+  mkdirSync(folder, { recursive: true })
+  return folder
+}

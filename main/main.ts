@@ -1,0 +1,130 @@
+import { existsSync, mkdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { AppLife, appDataFolder, readAppInfo } from './platform/app-life'
+import { ScriptBridge } from './platform/bridge'
+import { NetworkSessions } from './platform/network'
+import { InterfaceServer } from './platform/page-server/interface-server'
+import { INTERFACE_ORIGIN } from './platform/page-server/own-addresses'
+import { passToServer } from './platform/page-server/pass-to-server'
+import { serveFolder } from './platform/page-server/serve-folder'
+import { AppWindows } from './platform/windows/app-windows'
+import { createRecoveryDevelopmentUserDataDirectory, resolveDevelopmentUserDataDirectory } from './shell/development-folders'
+import { restartDevelopmentDesktop } from './shell/development-restart'
+import { DiagnosticLogService, diagnosticsRequests } from './shell/diagnostics'
+import { loadDesktopEnvFiles } from './shell/environment-files'
+import { RuntimeDiagnostics, StartupDiagnostics } from './shell/logs'
+import { MainWindow } from './shell/main-window'
+import { SaveHandshake } from './shell/save-handshake'
+import type { DatabaseRecovery, DesktopServices, RecoveryHooks } from './shell/services'
+import { completePackagedStartupSmoke } from './shell/smoke-check'
+import { startDesktop } from './shell/start-desktop'
+
+/** The services of this build. Start-up connects them in its own order. */
+const services: Partial<DesktopServices> = {}
+
+/** How long the page may take to save its last edits when the program ends. */
+const LAST_SAVE_LIMIT_MS = 4000
+
+// A terminal that was closed must not end the program.
+for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
+
+const rootFolder = join(import.meta.dirname, '../..')
+const packaged = !existsSync(join(rootFolder, 'package-lock.json'))
+loadDesktopEnvFiles({ rootFolder, packaged })
+const env = process.env
+const developmentFolders = { appDataDir: appDataFolder(), workspaceDirectory: process.cwd() }
+const userDataFolder = packaged
+  ? undefined
+  : resolveDevelopmentUserDataDirectory({ ...developmentFolders, explicitDirectory: env.TOVAN_DESKTOP_USER_DATA_DIR })
+const info = readAppInfo({ rootFolder, packaged, userDataFolder })
+mkdirSync(info.userDataFolder, { recursive: true })
+
+const life = new AppLife()
+life.start()
+if (await life.becomeOnlyInstance(info.userDataFolder)) await start()
+else process.exit()
+
+async function start() {
+  const logs = { runtime: new RuntimeDiagnostics(info.userDataFolder), startup: new StartupDiagnostics(info.userDataFolder) }
+  logs.runtime.installConsoleCapture()
+  const session = { appVersion: info.version, arch: process.arch, platform: process.platform, packaged }
+  logs.runtime.info('runtime-session', session)
+  logs.startup.startSession(session)
+
+  const network = new NetworkSessions()
+  const developmentUrl = packaged ? undefined : env.TOVAN_INTERFACE_URL
+  const server = new InterfaceServer(developmentUrl ? passToServer(developmentUrl) : serveFolder(join(rootFolder, 'dist/page')))
+  await server.start()
+  const windows = new AppWindows({
+    profileFolder: join(info.userDataFolder, 'browser'),
+    own: server,
+    // Lets tests click through the program. Never in an installed one.
+    debuggingPort: packaged || !env.TOVAN_DEBUGGING_PORT ? undefined : Number(env.TOVAN_DEBUGGING_PORT),
+  })
+  const interfaceUrl = `${INTERFACE_ORIGIN}/`
+  const pageScript = readFileSync(join(rootFolder, 'dist/bridge/bridge.js'), 'utf8')
+  const bridge = new ScriptBridge({ server, pageAddress: interfaceUrl, pageScript })
+  bridge.start()
+  const saveHandshake = new SaveHandshake(bridge)
+  bridge.handle('pageScript', saveHandshake.handlers)
+
+  const readyFile = env.TOVAN_DESKTOP_SMOKE_READY_FILE
+  const window = new MainWindow({
+    info,
+    windows,
+    bridge,
+    interfaceUrl,
+    logs,
+    loadMode: developmentUrl ? 'development-url' : 'packaged-file',
+    afterLoad: async (opened, outcome) => {
+      if (readyFile) await completePackagedStartupSmoke({ info, life, startupLog: logs.startup, readyFile }, opened, outcome)
+    },
+  })
+  life.beforeQuit('windows', () => windows.close())
+  life.on('second-instance', () => void window.bringForward())
+  life.on('window-all-closed', () => process.platform !== 'darwin' && void life.quit())
+  windows.on('all-closed', () => life.announce('window-all-closed'))
+  windows.on('lost', () => window.recover())
+
+  try {
+    await startDesktop({
+      info,
+      life,
+      bridge,
+      windows,
+      window,
+      logs,
+      services,
+      recoveryHooks: recoveryHooks(),
+      configureProxy: async () => {},
+      connectReports: (account) => {
+        const reports = new DiagnosticLogService({ info, account, runtimeLog: logs.runtime, session: network.default })
+        bridge.handle('diagnostics', diagnosticsRequests(reports))
+      },
+      connectStore: () => {},
+      connectUpdates: () => {},
+    })
+    life.beforeQuit('unsaved edits', async () => {
+      if (window.current) await saveHandshake.requestWindowSave(window.current, LAST_SAVE_LIMIT_MS)
+    })
+    life.on('activate', () => void window.bringForward())
+  } catch (error) {
+    await window.showFailure(error)
+  }
+}
+
+function recoveryHooks(): RecoveryHooks {
+  if (packaged) return { restartAfterRepair: () => life.quit({ relaunch: true }) }
+  return {
+    restartAfterRepair: () => restartDevelopmentDesktop(info.userDataFolder),
+    async restartWithIsolatedDevelopmentData({ incidentId, currentTargetMigrationVersion }: ReturnType<DatabaseRecovery['getState']>) {
+      const folder = createRecoveryDevelopmentUserDataDirectory({
+        ...developmentFolders,
+        incidentId,
+        migrationVersion: currentTargetMigrationVersion,
+      })
+      mkdirSync(folder, { recursive: true })
+      await restartDevelopmentDesktop(folder)
+    },
+  }
+}

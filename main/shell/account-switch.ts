@@ -1,0 +1,181 @@
+import type { AccountLocalStoreManager } from '../store'
+import type { Desktop, InitializationProgress, PullProgress, SignInState, WorkspaceFolder } from './services'
+
+type StoreOwner = Pick<AccountLocalStoreManager, 'getActiveUserId' | 'activate' | 'deactivate' | 'store'>
+
+type Services = Pick<Desktop, 'cloudAccount' | 'workspaceFolder' | 'personalSync' | 'autoSync' | 'characterAssets'> & {
+  readonly storeManager: StoreOwner
+}
+
+/** Runs work and times it in the start-up log. */
+type Phase = <Result>(name: string, run: () => Promise<Result>) => Promise<Result>
+
+/** Keeps the store, the workspace folder and the sync on the account that is signed in. */
+export class AccountSwitch {
+  readonly #services: Services
+  readonly #phase: Phase
+  #folderChange: Promise<void> | null = null
+  #previousRoot: string | null = null
+  #last: Promise<unknown> = Promise.resolve()
+
+  /** Services that start-up adds later are used from then on. */
+  constructor(services: Services, phase: Phase) {
+    this.#services = services
+    this.#phase = phase
+  }
+
+  /**
+   * Mounts the remembered folder for the account that start-up found. Resolves when it is mounted; `settled` resolves when
+   * the first scan and pull are over as well, however they ended.
+   */
+  async initialize(state: SignInState): Promise<{ settled: Promise<void> }> {
+    const { workspaceFolder: folder } = this.#services
+    if (!folder) return { settled: Promise.resolve() }
+    const signedIn = state.user !== undefined
+    folder.beginAccountInitialization({ background: true })
+    if (signedIn) folder.updateAccountInitializationProgress(SCANNING)
+    try {
+      await this.#phase('local-workspace-folder', () =>
+        folder.start({ validateAccessContext: signedIn, waitForScan: false, deferRememberedValidation: true }),
+      )
+    } catch (error) {
+      folder.endAccountInitialization()
+      throw error
+    }
+    const rest = async () => {
+      try {
+        await folder.waitForCurrentScan()
+        if (signedIn) await this.synchronizeInitialPersonalWorkspace()
+      } finally {
+        folder.endAccountInitialization()
+      }
+    }
+    return { settled: rest().catch((error) => console.error('[TovanStudio][workspace] The first scan after the start failed.', error)) }
+  }
+
+  /** Pulls the personal workspace into another folder as soon as the user has chosen one. */
+  watchFolder(): () => void {
+    const { workspaceFolder: folder, cloudAccount, storeManager } = this.#services
+    if (!folder) return () => {}
+    this.#previousRoot = folder.getState().rootPath
+    return folder.subscribe(({ status, initializing, rootPath }) => {
+      if (status !== 'ready' || initializing || !rootPath) return
+      const isSame = rootPath === this.#previousRoot
+      this.#previousRoot = rootPath
+      if (isSame || this.#folderChange || !cloudAccount?.getState().user) return
+      if (isRecovering(storeManager.store.workspaces.getWorkspaceRecoveryState(), rootPath)) return
+      this.#folderChange = this.#initializeFolder(folder)
+      // An account switch that waits for it hears of the failure too.
+      this.#folderChange.catch((error) => console.error('[TovanStudio][workspace] The new folder could not be filled.', error))
+    })
+  }
+
+  /** Runs after everything that may have changed who is signed in. One at a time, each with the account that is right by then. */
+  resolveAuthState(state: SignInState): Promise<void> {
+    const run = this.#last.then(() => this.#resolve(() => this.#services.cloudAccount?.getState() ?? state))
+    this.#last = run.catch(() => {})
+    return run
+  }
+
+  /** The first pull of the personal workspace, with its progress. */
+  async synchronizeInitialPersonalWorkspace(): Promise<void> {
+    const { workspaceFolder: folder, personalSync } = this.#services
+    if (!folder?.hasActiveFolder()) return
+    if (personalSync) {
+      const report = (progress: PullProgress) => folder.updateAccountInitializationProgress(pullProgress(progress))
+      try {
+        await this.#phase('personal-workspace-pull', () =>
+          folder.runInitialSynchronization(() => personalSync.pullPersonalWorkspace(report)),
+        )
+      } catch (error) {
+        console.warn('[personal-sync] Initial account synchronization failed:', error)
+      }
+    }
+    if (folder.hasActiveFolder()) {
+      folder.updateAccountInitializationProgress({ ...FINALIZING, percent: 85 })
+      await this.#phase('personal-workspace-reconcile', () => folder.flushPendingChanges())
+    }
+    folder.updateAccountInitializationProgress({ ...FINALIZING, percent: 100 })
+  }
+
+  async #initializeFolder(folder: WorkspaceFolder): Promise<void> {
+    folder.beginAccountInitialization()
+    try {
+      await this.#services.autoSync?.pauseAndDrain()
+      await this.synchronizeInitialPersonalWorkspace()
+    } finally {
+      folder.endAccountInitialization()
+      this.#folderChange = null
+      this.#services.autoSync?.start()
+    }
+  }
+
+  async #resolve(currentState: () => SignInState): Promise<void> {
+    const { storeManager, cloudAccount, workspaceFolder: folder } = this.#services
+    if (userId(currentState()) === storeManager.getActiveUserId()) {
+      rememberUsername(storeManager, currentState())
+      cloudAccount?.announceState(currentState())
+      return
+    }
+    folder?.beginAccountInitialization()
+    if (currentState().user) folder?.updateAccountInitializationProgress(SCANNING)
+    try {
+      await this.#switchTo(currentState)
+      this.#services.characterAssets?.scheduleRescan()
+      cloudAccount?.announceState(currentState())
+    } finally {
+      folder?.endAccountInitialization()
+      this.#services.autoSync?.start()
+      this.#services.autoSync?.onAccountChanged()
+    }
+  }
+
+  /** Whoever is signed in after a wait is the one that counts. A later change has its own run behind this one. */
+  async #switchTo(currentState: () => SignInState): Promise<void> {
+    const { storeManager, workspaceFolder: folder } = this.#services
+    await this.#services.autoSync?.pauseAndDrain()
+    await this.#folderChange
+    await folder?.stop()
+    try {
+      if (currentState().user) await activateAccount(storeManager, currentState())
+      else storeManager.deactivate()
+    } finally {
+      await folder?.start({ validateAccessContext: true, waitForScan: true })
+    }
+    const active = storeManager.getActiveUserId()
+    if (active !== null && active === userId(currentState())) await this.synchronizeInitialPersonalWorkspace()
+  }
+}
+
+/** Opens the store for the account that is signed in. */
+export async function activateAccount(storeManager: StoreOwner, state: SignInState): Promise<void> {
+  if (!state.user) return
+  await storeManager.activate(state.user.id)
+  rememberUsername(storeManager, state)
+}
+
+/** Names the account's folder after it, once. */
+function rememberUsername(storeManager: StoreOwner, { user }: SignInState): void {
+  if (!user?.username || user.id !== storeManager.getActiveUserId()) return
+  try {
+    storeManager.store.workspaces.setLocalWorkspaceAccountDirectoryName(user.id, user.username)
+  } catch (error) {
+    // The account works without: its folder then gets another name.
+    console.warn('[TovanStudio][account] The account folder could not be named after the user.', error)
+  }
+}
+
+const userId = ({ user }: SignInState) => user?.id ?? null
+
+const isRecovering = (state: unknown, rootPath: string) => (state as { rootPath?: unknown } | null)?.rootPath === rootPath
+
+const SCANNING: InitializationProgress = { phase: 'scanning_local', percent: 10, completed: null, total: null }
+const FINALIZING = { phase: 'finalizing', completed: null, total: null } as const
+
+function pullProgress({ phase, completed, total }: PullProgress): InitializationProgress {
+  const ratio = total === null ? 0 : total > 0 ? Math.min(1, completed / total) : 1
+  const counts = { completed: total === null ? null : completed, total }
+  return phase === 'fetching'
+    ? { phase: 'fetching_personal', percent: Math.round(35 + 15 * ratio), ...counts }
+    : { phase: 'applying_personal', percent: Math.round(50 + 30 * ratio), ...counts }
+}

@@ -1,0 +1,35 @@
+import { createHash } from 'node:crypto'
+import { basename, join, resolve } from 'node:path'
+
+const DEVELOPMENT_ROOT = ['@tovan-studio', 'dev']
+
+interface DevelopmentFolders {
+  appDataDir: string
+  workspaceDirectory: string
+}
+
+/** Each source checkout keeps its data apart from the others and from the installed program. */
+export function resolveDevelopmentUserDataDirectory(folders: DevelopmentFolders & { explicitDirectory: string | undefined }): string {
+  const { appDataDir, explicitDirectory, workspaceDirectory } = folders
+  const explicit = explicitDirectory?.trim()
+  if (explicit) return resolve(workspaceDirectory, explicit)
+  return join(appDataDir, ...DEVELOPMENT_ROOT, 'worktrees', developmentWorkspaceKey(workspaceDirectory))
+}
+
+/** An empty folder to go on working in while the usual data can't be opened. */
+export function createRecoveryDevelopmentUserDataDirectory(
+  folders: DevelopmentFolders & { incidentId: string | null; migrationVersion: string | null },
+): string {
+  const { appDataDir, incidentId, migrationVersion, workspaceDirectory } = folders
+  const name = `${safePathSegment(migrationVersion ?? 'unknown-schema')}-${safePathSegment(incidentId ?? 'new-session')}`
+  return join(appDataDir, ...DEVELOPMENT_ROOT, 'recovery', developmentWorkspaceKey(workspaceDirectory), name)
+}
+
+function developmentWorkspaceKey(workspaceDirectory: string): string {
+  const path = resolve(workspaceDirectory)
+  return `${safePathSegment(basename(path)).slice(0, 40)}-${createHash('sha256').update(path).digest('hex').slice(0, 10)}`
+}
+
+function safePathSegment(text: string): string {
+  return text.replace(/[^A-Za-z0-9_-]+/g, '-').replace(/^-+|-+$/g, '') || 'unnamed'
+}

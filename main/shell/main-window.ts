@@ -1,0 +1,137 @@
+import type { AppInfo } from '../platform/app-life'
+import type { ScriptBridge } from '../platform/bridge'
+import type { AppWindow } from '../platform/windows/app-window'
+import type { AppWindows } from '../platform/windows/app-windows'
+import type { RuntimeDiagnostics, StartupDiagnostics } from './logs'
+import { startupPageHtml } from './startup-page'
+
+interface Deps {
+  info: AppInfo
+  windows: AppWindows
+  bridge: ScriptBridge
+  /** Address of the interface's page. */
+  interfaceUrl: string
+  logs: { startup: StartupDiagnostics; runtime: RuntimeDiagnostics }
+  /** Where the interface comes from, for the log. */
+  loadMode: 'development-url' | 'packaged-file'
+  /** Runs after each load of the interface. When it fails, the load has failed. */
+  afterLoad?: (window: AppWindow, outcome: StartupOutcome) => Promise<void>
+}
+
+export type StartupOutcome = 'ready' | 'database-recovery'
+
+const LOOK = { width: 1440, height: 900, title: 'TovanStudio', backgroundColor: '#0f1014' }
+/** A browser that is lost more often than this within a minute is broken, and starting it again won't help. */
+const MOST_LOSSES = 3
+
+/** The one window in which the interface runs. It shows the start-up page, then the interface, or why start-up failed. */
+export class MainWindow {
+  readonly #deps: Deps
+  #state: 'booting' | StartupOutcome | 'failed' = 'booting'
+  #failure: unknown
+  #window: AppWindow | undefined
+  #opening: Promise<AppWindow> | undefined
+  #losses: number[] = []
+
+  constructor(deps: Deps) {
+    this.#deps = deps
+  }
+
+  /** Undefined when it isn't open. */
+  get current() {
+    return this.#window
+  }
+
+  /** The open window, or a new one with what the program has to show by now. */
+  async open(): Promise<AppWindow> {
+    if (this.#window && !this.#opening) return this.#window
+    this.#opening ??= this.#create().finally(() => {
+      this.#opening = undefined
+    })
+    return this.#opening
+  }
+
+  /** What the user gets who starts the program again or chooses it on the desktop. Never rejects. */
+  async bringForward(): Promise<void> {
+    try {
+      const window = await this.open()
+      await window.show()
+    } catch (error) {
+      await this.showFailure(error)
+    }
+  }
+
+  /** From now on the window shows the interface. */
+  async showInterface(outcome: StartupOutcome): Promise<void> {
+    this.#state = outcome
+    if (this.#window) await this.#loadRenderer(this.#window, outcome)
+    else await this.open()
+  }
+
+  /** Shows why start-up has ended. Never rejects. */
+  async showFailure(failure: unknown): Promise<void> {
+    this.#state = 'failed'
+    this.#failure = failure
+    this.#deps.logs.startup.error('startup-failed', failure)
+    try {
+      const isOpen = this.#window !== undefined
+      const window = this.#window ?? (await this.open())
+      if (isOpen) await this.#loadFailure(window)
+      await window.show()
+    } catch (error) {
+      this.#deps.logs.startup.error('startup-failure-page-failed', error)
+    }
+  }
+
+  /** Opens the window again when the browser process was lost. */
+  recover(): void {
+    const now = Date.now()
+    this.#losses = [...this.#losses.filter((time) => time > now - 60_000), now]
+    if (this.#losses.length > MOST_LOSSES) return
+    this.#window = undefined
+    void this.bringForward()
+  }
+
+  async #create(): Promise<AppWindow> {
+    const { bridge, windows, info } = this.#deps
+    const window = await bridge.openWindow((pageScript) => windows.open({ ...LOOK, pageScript }))
+    this.#installDiagnostics(window)
+    this.#window = window
+    window.on('closed', () => {
+      if (this.#window === window) this.#window = undefined
+    })
+    if (this.#state === 'booting') await window.loadHtml(startupPageHtml({ locale: info.locale }))
+    else if (this.#state === 'failed') await this.#loadFailure(window)
+    else await this.#loadRenderer(window, this.#state)
+    return window
+  }
+
+  async #loadRenderer(window: AppWindow, outcome: StartupOutcome): Promise<void> {
+    const { interfaceUrl, loadMode, afterLoad } = this.#deps
+    const { startup } = this.#deps.logs
+    startup.info('renderer-load-start', { mode: loadMode })
+    await window.loadUrl(interfaceUrl)
+    await window.clearHistory()
+    startup.info('renderer-load-complete')
+    await afterLoad?.(window, outcome)
+  }
+
+  async #loadFailure(window: AppWindow): Promise<void> {
+    const reason = this.#failure instanceof Error ? this.#failure.message : String(this.#failure)
+    const logPath = this.#deps.logs.startup.logPath
+    await window.loadHtml(startupPageHtml({ locale: this.#deps.info.locale, failure: { reason, logPath } }))
+  }
+
+  #installDiagnostics(window: AppWindow): void {
+    const { logs } = this.#deps
+    window.on('load-failed', ({ url, errorCode, isMainFrame }) =>
+      logs.startup.error('renderer-load-failed', new Error(errorCode), { errorCode, isMainFrame, validatedURL: url }),
+    )
+    window.on('page-gone', ({ reason, exitCode }) => logs.startup.error('renderer-process-gone', new Error(reason), { exitCode, reason }))
+    window.on('console-message', (message) => {
+      if (message.level >= 2) logs.runtime.warn('renderer-console', { ...message })
+    })
+    window.on('unresponsive', () => logs.startup.warn('window-unresponsive'))
+    window.on('ready-to-show', () => logs.startup.info('window-ready-to-show'))
+  }
+}

@@ -1,0 +1,163 @@
+import type { AppInfo } from '../platform/app-life'
+import type { ScriptBridge } from '../platform/bridge'
+import type { AccountLocalStoreManager, EarlierAccountStores, LocalStore } from '../store'
+import type { AccountSwitch } from './account-switch'
+import type { DiagnosticsAccount } from './diagnostics'
+
+/** What services are built from. A place stays empty when its service isn't part of this build. */
+export interface Desktop {
+  readonly info: AppInfo
+  readonly bridge: ScriptBridge
+  readonly storeManager: AccountLocalStoreManager
+  readonly store: LocalStore
+  readonly accountSwitch: AccountSwitch
+  readonly databaseRecovery?: DatabaseRecovery
+  readonly providerKeys?: ProviderKeys
+  readonly cloudAccount?: CloudAccount
+  readonly workspaceFolder?: WorkspaceFolder
+  readonly personalSync?: PersonalSync
+  readonly autoSync?: AutoSync
+  readonly characterAssets?: CharacterAssets
+  readonly capabilities?: object
+  readonly generationTasks?: GenerationTaskManager
+  readonly agentRuntime?: AgentRuntime
+  readonly mcpServer?: BackgroundService
+  readonly remoteAssistant?: BackgroundService
+}
+
+/**
+ * The services that start-up builds, in its order. A service is added by giving its entry in `main.ts`; one without an entry
+ * is absent: its steps are left out, and the interface finds that nobody answers its requests. Each entry also registers the
+ * requests that its service answers.
+ */
+export interface DesktopServices {
+  databaseRecovery(desktop: Pick<Desktop, 'info' | 'bridge'>, hooks: RecoveryHooks): DatabaseRecovery
+  earlierStores: EarlierStores
+  providerKeys(desktop: Pick<Desktop, 'info' | 'bridge'>): ProviderKeys
+  cloudAccount(desktop: Pick<Desktop, 'info' | 'bridge'>): CloudAccount
+  workspaceFolder(desktop: Desktop, options: { forbiddenFolders: string[] }): WorkspaceFolder
+  personalSync(desktop: Desktop): PersonalSync
+  autoSync(desktop: Desktop, options: { mayRun: () => boolean }): AutoSync
+  characterAssets(desktop: Desktop): CharacterAssets
+  capabilities(desktop: Desktop): object
+  generationTasks(desktop: Desktop): GenerationTaskManager
+  agentRuntime(desktop: Desktop): AgentRuntime
+  mcpServer(desktop: Desktop): BackgroundService
+  remoteAssistant(desktop: Desktop): BackgroundService
+}
+
+/** Starting a running one and stopping a stopped one does nothing. */
+export interface BackgroundService {
+  start(): void | Promise<void>
+  stop(): void | Promise<void>
+}
+
+export interface DatabaseRecovery {
+  /** False when the database could not be brought to the present schema; the failure is on record then. */
+  migrateDatabase(): Promise<boolean>
+  recordStartupFailure(error: unknown, stage: 'data_adoption' | 'runtime_initialization'): void | Promise<void>
+  ensureSafetyBackup(): Promise<void>
+  /** Databases of intact backups, the newest first. */
+  verifiedBackupPaths(): AsyncIterable<string>
+  completeMigrations(): void | Promise<void>
+  getState(): { incidentId: string | null; currentTargetMigrationVersion: string | null }
+}
+
+export interface RecoveryHooks {
+  restartAfterRepair(): Promise<void>
+  /** Development builds only. */
+  restartWithIsolatedDevelopmentData?(state: ReturnType<DatabaseRecovery['getState']>): Promise<void>
+}
+
+/** What earlier versions of the program left in the user-data folder. */
+export interface EarlierStores extends EarlierAccountStores {
+  prepareLocalStoreFiles(userDataFolder: string): Promise<void>
+  adoptClaimedAccountStoreAsUnified(options: { userDataDir: string }): Promise<void>
+  normalizePriorAdoptionAssetPaths(options: { userDataDir: string; ensureSafetyBackup: () => Promise<void> }): Promise<void>
+  mergeDisjointLegacyStoreIfNeeded(userDataFolder: string, ensureSafetyBackup: () => Promise<void>): Promise<void>
+  repairRepeatedAdoptionQuarantine(options: {
+    userDataDir: string
+    accountKey: string
+    verifiedBackupPaths: () => AsyncIterable<string>
+  }): Promise<void>
+  mergeAdoptionRecoveryStoreIfNeeded(userDataFolder: string, ensureSafetyBackup: () => Promise<void>): Promise<void>
+  finalizeLocalStoreFilePreparation(userDataFolder: string): Promise<void>
+  finalizeImportedAccountStoreFiles(userDataFolder: string): Promise<void>
+  finalizeAdoptionRecoveryStoreMerge(userDataFolder: string): Promise<void>
+}
+
+export interface ProviderKeys {
+  /** Saves the keys of the environment for providers whose stored key is missing or can't be read. */
+  adoptEnvironmentKeys(): Promise<void>
+}
+
+export type SignInState = { status: 'authenticated'; user: { id: string; username?: string | null } } | { status: string; user?: undefined }
+
+export interface CloudAccount extends DiagnosticsAccount {
+  /** Restores the stored sign-in. */
+  bootstrap(): Promise<SignInState>
+  getState(): SignInState
+  /** Answers the interface from now on. A request that changes who is signed in waits for `onChange` before it answers. */
+  answerRequests(onChange: (state: SignInState) => Promise<void>): void
+  /** Tells every window. */
+  announceState(state: SignInState): void
+}
+
+export interface InitializationProgress {
+  phase: 'scanning_local' | 'fetching_personal' | 'applying_personal' | 'finalizing'
+  percent: number
+  completed: number | null
+  total: number | null
+}
+
+export interface WorkspaceFolderState {
+  status: string
+  rootPath: string | null
+  initializing: boolean
+  writable: boolean
+}
+
+export interface WorkspaceFolder {
+  start(options?: { validateAccessContext?: boolean; waitForScan?: boolean; deferRememberedValidation?: boolean }): Promise<void>
+  stop(): Promise<void>
+  getState(): WorkspaceFolderState
+  subscribe(listener: (state: WorkspaceFolderState) => void): () => void
+  beginAccountInitialization(options?: { background?: boolean }): void
+  updateAccountInitializationProgress(progress: InitializationProgress): void
+  endAccountInitialization(): void
+  waitForCurrentScan(): Promise<unknown>
+  hasActiveFolder(): boolean
+  runInitialSynchronization<Result>(task: () => Promise<Result>): Promise<Result>
+  flushPendingChanges(): Promise<unknown>
+}
+
+export interface PullProgress {
+  phase: string
+  completed: number
+  total: number | null
+}
+
+export interface PersonalSync {
+  pullPersonalWorkspace(onProgress: (progress: PullProgress) => void): Promise<unknown>
+}
+
+export interface AutoSync {
+  start(): void
+  stop(): void
+  pauseAndDrain(): Promise<void>
+  onAccountChanged(): void
+  schedule(options: { pull: boolean; delayMs: number }): void
+}
+
+export interface CharacterAssets extends BackgroundService {
+  scheduleRescan(): void
+}
+
+export interface GenerationTaskManager {
+  recoverInterruptedCloudTasks(): void
+}
+
+export interface AgentRuntime {
+  /** Saves every conversation before its first wait. */
+  close(): Promise<void>
+}

@@ -1,0 +1,47 @@
+import type { AppInfo, AppLife } from '../platform/app-life'
+import type { ScriptBridge } from '../platform/bridge'
+import type { AppWindows } from '../platform/windows/app-windows'
+import { connectServices } from './connect-services'
+import { degradablePhase } from './degradable-phase'
+import type { StartupDiagnostics } from './logs'
+import type { MainWindow } from './main-window'
+import { openData } from './open-data'
+import type { CloudAccount, Desktop, DesktopServices, RecoveryHooks } from './services'
+
+export interface Startup {
+  info: AppInfo
+  life: AppLife
+  bridge: ScriptBridge
+  windows: AppWindows
+  window: MainWindow
+  logs: { startup: StartupDiagnostics }
+  services: Partial<DesktopServices>
+  recoveryHooks: RecoveryHooks
+  /** Gives the program's own requests the user's proxy. */
+  configureProxy: () => Promise<void>
+  /** Answers requests for a diagnostic report, which support may also need when the database can't be opened. */
+  connectReports(cloudAccount: CloudAccount | undefined): void
+  /** Answers the requests that need the store and no service. */
+  connectStore(desktop: Desktop): void
+  /** Keeps the program itself current. */
+  connectUpdates(desktop: Desktop, hooks: UpdateHooks): void
+}
+
+export interface UpdateHooks {
+  /** Stops what must not run while the program's files are replaced. */
+  prepareApplication(): Promise<void>
+  /** Starts again what was stopped, after an installation that failed. */
+  recoverApplication(): Promise<void>
+}
+
+/**
+ * Builds the program's services behind the start-up page and then shows the interface: of the application, or of the database
+ * recovery when the data has to be repaired first. Rejects when the program can't run.
+ */
+export async function startDesktop(startup: Startup): Promise<void> {
+  await startup.window.open()
+  await degradablePhase(startup.logs.startup, 'configure-proxy', startup.configureProxy)
+  const data = await openData(startup)
+  if (data) await connectServices(startup, data)
+  await startup.window.showInterface(data ? 'ready' : 'database-recovery')
+}

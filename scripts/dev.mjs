@@ -1,0 +1,33 @@
+// Starts the studio from source. The page changes while you edit it; a change of the main process asks for a new start.
+import { spawn } from 'node:child_process'
+import { createServer as createTcpServer } from 'node:net'
+import { preparePackages, prepareProgram } from './prepare.mjs'
+
+preparePackages()
+prepareProgram()
+const { createServer } = await import('vite')
+const port = await freePort()
+const server = await createServer({
+  configFile: 'vite.config.ts',
+  // The window shows the page under the program's own address, and asks for changes at the server's.
+  server: { port, strictPort: true, hmr: { protocol: 'ws', host: '127.0.0.1', clientPort: port } },
+})
+await server.listen()
+const env = { ...process.env, TOVAN_INTERFACE_URL: `http://127.0.0.1:${port}/` }
+const studio = spawn(process.execPath, ['--enable-source-maps', 'dist/main/main.js', ...process.argv.slice(2)], { stdio: 'inherit', env })
+for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => studio.kill(signal))
+studio.on('close', async (code) => {
+  await server.close()
+  process.exit(code ?? 1)
+})
+
+function freePort() {
+  return new Promise((resolve, reject) => {
+    const probe = createTcpServer()
+    probe.on('error', reject)
+    probe.listen(0, '127.0.0.1', () => {
+      const { port } = probe.address()
+      probe.close(() => resolve(port))
+    })
+  })
+}
