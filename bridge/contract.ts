@@ -1,12 +1,18 @@
 import { diagnostics } from './diagnostics'
 import { files } from './files'
+import { localStore } from './local-store'
 import type { Event, PageFunction } from './method'
 import { pageScript } from './page-script'
+import { proxySettings } from './proxy-settings'
+import { settings } from './settings'
 import { system } from './system'
 import { updates } from './updates'
 
-/** Everything that the interface may ask of the main process, by namespace. */
-export const contract = { diagnostics, files, system, updates }
+/**
+ * Everything that the interface may ask of the main process. A new request is one line in the file of its namespace, a new
+ * namespace one file and its name here; the page's object, the handlers and their checks take their types from it.
+ */
+export const contract = { diagnostics, files, localStore, settings: { ...settings, ...proxySettings }, system, updates }
 
 /** The interface's `window.tovan`. */
 export type TovanApi = {

@@ -1,0 +1,93 @@
+import type { JsonRecord } from '#schema/record-reading'
+import type { StoredAsset } from '#schema/records/stored-asset'
+import { request } from '../method'
+
+export interface AssetImport {
+  kind?: string | null
+  /** The allowed ones; all when there are none. */
+  extensions?: string[]
+}
+
+export interface ImportedAssets {
+  assets: StoredAsset[]
+  failed: { fileName: string; message: string }[]
+}
+
+/** Files and the canvas nodes that will show them. */
+export interface CanvasFileImport {
+  projectId: string
+  files: { windowId: string; filePath: string }[]
+}
+
+/** What isn't known of its size and length is null. */
+export interface ImportedCanvasMedia extends Omit<StoredAsset, 'previewUrl' | 'width' | 'height' | 'durationSeconds'> {
+  previewUrl: string | null
+  width: number | null
+  height: number | null
+  durationSeconds: number | null
+  /** The image as it came, when the canvas shows a smaller copy. */
+  originalImage?: StoredAsset
+}
+
+export type ImportedCanvasImage = Omit<ImportedCanvasMedia, 'durationSeconds'>
+
+interface FailedCanvasFile<ErrorCode> {
+  status: 'failed'
+  windowId: string
+  fileName: string
+  errorCode: 'unsupported_format' | 'file_too_large' | 'read_failed' | ErrorCode
+}
+
+export type CanvasImageItem = { status: 'imported'; windowId: string; image: ImportedCanvasImage } | FailedCanvasFile<'invalid_image'>
+export type CanvasMediaItem = { status: 'imported'; windowId: string; media: ImportedCanvasMedia } | FailedCanvasFile<'invalid_media'>
+
+export interface GeneratedAssetInput {
+  /** This or `base64Data`. */
+  dataUrl?: string | null
+  base64Data?: string | null
+  kind?: string | null
+  mimeType?: string | null
+  fileName?: string | null
+  width?: number | null
+  height?: number | null
+  durationSeconds?: number | null
+  generationSource?: JsonRecord | null
+}
+
+export interface NovelDocument {
+  text: string
+  fileName: string
+  format: 'txt' | 'md' | 'doc' | 'docx' | 'pdf'
+  mimeType: string
+  sizeBytes: number
+  pageCount?: number
+  warnings: string[]
+}
+
+export type NovelDocumentErrorCode =
+  | 'unsupported_format'
+  | 'file_too_large'
+  | 'read_failed'
+  | 'empty_text'
+  | 'docx_parse_failed'
+  | 'doc_parse_failed'
+  | 'encrypted_pdf'
+  | 'pdf_parse_failed'
+
+export type NovelDocumentImport =
+  | { status: 'canceled' }
+  | { status: 'failed'; errorCode: NovelDocumentErrorCode }
+  | { status: 'imported'; document: NovelDocument & { sourceBlobHash: string; importedAt: string } }
+
+/** A path must come from `files.getPathForFile`; others are refused, so that a page can't read what the user didn't give it. */
+export const fileImports = {
+  importNovelDocument: request<() => Promise<NovelDocumentImport>>(),
+  importNovelDocumentFile: request<(document: { filePath: string }) => Promise<NovelDocumentImport>>(),
+  /** Null when the user cancels. */
+  importAssetFile: request<(options?: AssetImport | null) => Promise<StoredAsset | null>>(),
+  importAssetFilePaths: request<(filePaths: string[], options?: AssetImport | null) => Promise<ImportedAssets>>(),
+  importCanvasExternalImages: request<(images: CanvasFileImport) => Promise<{ items: CanvasImageItem[] }>>(),
+  importCanvasExternalMedia: request<(media: CanvasFileImport) => Promise<{ items: CanvasMediaItem[] }>>(),
+  /** For what the page made itself, or was pasted into it. */
+  storeGeneratedAsset: request<(asset: GeneratedAssetInput) => Promise<StoredAsset & { originalImage?: StoredAsset }>>(),
+}

@@ -1,0 +1,92 @@
+import type { StoredAsset } from '#schema/records/stored-asset'
+import { request } from '../method'
+
+export interface VideoFrameMetadata {
+  width: number | null
+  height: number | null
+  durationSeconds: number | null
+  frameRate: number
+  /** "fallback" for a usual rate, when the video doesn't tell its own. */
+  frameRateSource: 'stream' | 'fallback'
+  frameCount: number | null
+}
+
+export interface VideoTailFrameInput {
+  videoBlobHash: string
+  /** The canvas node and shot that the frame leads on from. */
+  predecessorWindowId: string
+  predecessorShotId?: string | null
+}
+
+export interface VideoPreview {
+  base64Data: string
+  mimeType: 'image/png'
+  /** 640 at most, as the height. */
+  width: number
+  height: number
+}
+
+export type CapturedVideoFrame = StoredAsset & { metadata: VideoFrameMetadata; frameIndex: number; captureTimeSeconds: number }
+
+export interface StyleAnchor extends StoredAsset {
+  presetId: string
+  anchorPresetId: string
+}
+
+export interface MediaExport {
+  blobHash: string
+  kind: 'image' | 'video' | 'audio'
+  fileName?: string
+}
+
+export interface MediaPackageExport {
+  items: (MediaExport & { kind: 'image' | 'video' })[]
+  fileName?: string
+}
+
+export interface ComposeVideoClip {
+  blobHash: string
+  /** A video when absent. */
+  mediaKind?: 'video' | 'audio'
+  audioRole?: 'voice' | 'music' | 'sfx'
+  /** 0 is the main track, higher ones lie over it. */
+  track?: number
+  /** Seconds on the timeline, as the trims are seconds of the source. */
+  startOffset?: number
+  trimStart?: number
+  trimEnd?: number
+  /** Place and size on an overlay track, as fractions of the output. */
+  x?: number
+  y?: number
+  scale?: number
+  volume?: number
+  muted?: boolean
+  transitionIn?: { type: 'cut' | 'crossfade'; durationSeconds?: number } | null
+}
+
+export interface ComposeVideoRequest {
+  clips: ComposeVideoClip[]
+  width?: number
+  height?: number
+  fps?: number
+  /** Such as "8M". */
+  videoBitrate?: string
+  audioBitrate?: string
+  fileName?: string
+}
+
+export const media = {
+  extractVideoLastFrame: request<(video: VideoTailFrameInput) => Promise<StoredAsset>>(),
+  extractVideoPosterFrame: request<(video: { videoBlobHash: string }) => Promise<StoredAsset>>(),
+  /** Stores nothing. Null when the video can't be read. */
+  getVideoPreview: request<(video: { videoBlobHash: string; frame?: 'poster' | 'first' }) => Promise<VideoPreview | null>>(),
+  getVideoFrameMetadata: request<(video: { videoBlobHash: string }) => Promise<VideoFrameMetadata>>(),
+  extractVideoFrame: request<(frame: { videoBlobHash: string; frameIndex: number }) => Promise<CapturedVideoFrame>>(),
+  storeBundledStylePreset: request<(presetId: string) => Promise<StoredAsset>>(),
+  storeBundledStylePresetAnchors: request<(presetId: string) => Promise<StyleAnchor[]>>(),
+  exportMediaFile: request<(file: MediaExport) => Promise<{ status: 'canceled' } | { status: 'exported'; filePath: string }>>(),
+  exportMediaPackage:
+    request<(files: MediaPackageExport) => Promise<{ status: 'canceled' } | { status: 'exported'; filePath: string; itemCount: number }>>(),
+  /** Null when the user names no file for the video. */
+  composeVideo: request<(composition: ComposeVideoRequest) => Promise<(StoredAsset & { exportPath: string }) | null>>(),
+}

@@ -1,0 +1,58 @@
+import type { JsonRecord } from '#schema/record-reading'
+import type { VersionedCanvasDocument } from '#schema/records/canvas-document'
+import type { CanvasMediaVersionInput, LocalCanvasMediaVersion } from '#schema/records/canvas-media-version'
+import type { LocalProject } from '#schema/records/project'
+import type { Workspace } from '#schema/records/workspace'
+import { request } from '../method'
+import type { RecycleBinItem } from './workspace-folder'
+
+export interface CanvasSaveOptions {
+  /** False for a save that isn't the user's work: the project keeps its place in the list. */
+  updateProjectModifiedAt?: boolean
+}
+
+export interface CanvasSaveResult {
+  saved: boolean
+  /** What is stored afterwards; of another writer when nothing was saved. */
+  snapshot: VersionedCanvasDocument | null
+}
+
+/** What isn't known may be left out. */
+export type NewCanvasMediaVersion = Pick<
+  CanvasMediaVersionInput,
+  'projectId' | 'windowId' | 'mediaKind' | 'blobHash' | 'source' | 'createdAt'
+> &
+  Partial<CanvasMediaVersionInput>
+
+export const projects = {
+  listProjects: request<() => Promise<LocalProject[]>>(),
+  getStarterProjectId: request<() => Promise<string | null>>(),
+  listWorkspaces: request<() => Promise<Workspace[]>>(),
+  createProject: request<(name: string) => Promise<LocalProject>>(),
+  createProjectFromWorld: request<(name: string, worldId: string) => Promise<LocalProject>>(),
+  renameProject: request<(projectId: string, name: string) => Promise<LocalProject>>(),
+  /** Moves the project to the top of the list. */
+  touchProject: request<(projectId: string) => Promise<LocalProject>>(),
+  deleteProject: request<(projectId: string) => Promise<RecycleBinItem>>(),
+  setProjectActiveWorldId: request<(projectId: string, worldId?: string | null) => Promise<LocalProject>>(),
+  /** Takes over what earlier versions kept in the browser. Answers all projects. */
+  importLegacyProjects: request<(projects: unknown[], activeProjectId?: string | null) => Promise<LocalProject[]>>(),
+  getActiveProjectId: request<() => Promise<string | null>>(),
+  setActiveProjectId: request<(projectId?: string | null) => Promise<void>>(),
+
+  getCanvasDocument: request<(projectId: string) => Promise<JsonRecord | null>>(),
+  getCanvasDocumentSnapshot: request<(projectId: string) => Promise<VersionedCanvasDocument | null>>(),
+  saveCanvasDocument: request<(projectId: string, document: JsonRecord, options?: CanvasSaveOptions) => Promise<void>>(),
+  /** Saves over the revision that the writer has seen, 0 for none. */
+  saveCanvasDocumentIfRevision:
+    request<
+      (projectId: string, document: JsonRecord, expectedRevision: number, options?: CanvasSaveOptions) => Promise<CanvasSaveResult>
+    >(),
+
+  /** Newest first. */
+  listCanvasMediaVersions: request<(projectId: string, windowId: string) => Promise<LocalCanvasMediaVersion[]>>(),
+  /** The caller saves the canvas that shows the version; of the next one too. */
+  upsertCanvasMediaVersion: request<(version: NewCanvasMediaVersion) => Promise<LocalCanvasMediaVersion>>(),
+  activateCanvasMediaVersion:
+    request<(selection: { projectId: string; windowId: string; versionId: string }) => Promise<LocalCanvasMediaVersion>>(),
+}

@@ -1,0 +1,108 @@
+import type { WorldAssetReferenceAudit } from '#schema/production/asset-reference-audit'
+import type { JsonRecord } from '#schema/record-reading'
+import type {
+  AssetAttachmentRecord,
+  CharacterRecord,
+  PropRecord,
+  SceneRecord,
+  WorldAssetGenerationState,
+  WorldAssetKind,
+  WorldBundle,
+  WorldRecord,
+  WorldSharedAssetRecord,
+  WorldSummary,
+} from '#schema/records/world'
+import { request } from '../method'
+import type { RecycleBinItem } from './workspace-folder'
+
+export interface NewWorld {
+  name: string
+  /** The account's own when absent. */
+  workspaceId?: string | null
+  lore?: JsonRecord | null
+  style?: JsonRecord | null
+}
+
+type Named<Asset extends { name: string }, Field extends keyof Asset> = Pick<Asset, 'name'> & { [Key in Field]?: Asset[Key] | null }
+
+export type NewCharacter = Named<CharacterRecord, 'gender' | 'dna' | 'primarySheetBlobHash' | 'voiceProfile' | 'status'>
+export type NewSceneOrProp = Named<SceneRecord, 'description' | 'metadata' | 'status'>
+
+/** Of a patch, what is absent stays as it is. */
+export type WorldPatch = Partial<Pick<NewWorld, 'name' | 'lore' | 'style'>> & { status?: string | null }
+
+export interface NewAttachment {
+  blobHash: string
+  role?: string | null
+  label?: string | null
+  previewUrl?: string | null
+  /** "image" when absent. */
+  kind?: string | null
+  mimeType?: string | null
+  sizeBytes?: number | null
+  width?: number | null
+  height?: number | null
+  durationSeconds?: number | null
+  /** How the image was made. */
+  generationSource?: JsonRecord | null
+}
+
+export interface NewWorldSharedAsset extends Omit<NewAttachment, 'role' | 'kind'> {
+  /** Such as "style_ref", or "voice_profile" for a recording that the user brings. */
+  kind: string
+  styleProfileId?: string | null
+}
+
+export interface WorldAssetSelection {
+  kind: WorldAssetKind
+  entityId: string
+}
+
+export interface WorldAssetDeletion {
+  worldId: string
+  deletedAt: string
+  deletedAssets: WorldAssetSelection[]
+  undoToken: string
+}
+
+export type NewWorldAssetGenerationState = Pick<WorldAssetGenerationState, 'worldId' | 'entityType' | 'entityId'> & {
+  sourceProjectId?: string | null
+  sourceWindowId?: string | null
+  state?: JsonRecord | null
+}
+
+export const worlds = {
+  /** Latest change first. */
+  listWorlds: request<() => Promise<WorldSummary[]>>(),
+  createWorld: request<(world: NewWorld) => Promise<WorldRecord>>(),
+  getWorld: request<(worldId: string) => Promise<WorldBundle | null>>(),
+  listWorldAssetGenerationStates: request<(worldId: string) => Promise<WorldAssetGenerationState[]>>(),
+  /** Answers the stored state, which stays when it is newer. */
+  upsertWorldAssetGenerationState: request<(state: NewWorldAssetGenerationState) => Promise<WorldAssetGenerationState>>(),
+  /** Stores a whole world, new or in place of what it held. */
+  replaceWorldBundle: request<(bundle: WorldBundle) => Promise<WorldBundle>>(),
+  updateWorld: request<(worldId: string, patch: WorldPatch) => Promise<WorldRecord>>(),
+  archiveWorld: request<(worldId: string) => Promise<RecycleBinItem>>(),
+
+  createCharacter: request<(worldId: string, character: NewCharacter) => Promise<CharacterRecord>>(),
+  updateCharacter: request<(characterId: string, patch: Partial<NewCharacter>) => Promise<CharacterRecord>>(),
+  deleteCharacter: request<(characterId: string) => Promise<void>>(),
+  createScene: request<(worldId: string, scene: NewSceneOrProp) => Promise<SceneRecord>>(),
+  updateScene: request<(sceneId: string, patch: Partial<NewSceneOrProp>) => Promise<SceneRecord>>(),
+  deleteScene: request<(sceneId: string) => Promise<void>>(),
+  createProp: request<(worldId: string, prop: NewSceneOrProp) => Promise<PropRecord>>(),
+  updateProp: request<(propId: string, patch: Partial<NewSceneOrProp>) => Promise<PropRecord>>(),
+  deleteProp: request<(propId: string) => Promise<void>>(),
+
+  deleteWorldAssets: request<(deletion: { worldId: string; assets: WorldAssetSelection[] }) => Promise<WorldAssetDeletion>>(),
+  undoWorldAssetDeletion: request<(undoToken: string) => Promise<WorldBundle>>(),
+  /** How much of the canvases would lose its asset. */
+  inspectWorldAssetReferences: request<(assets: WorldAssetSelection[]) => Promise<WorldAssetReferenceAudit>>(),
+
+  /** Takes the place of the image that had the role before. */
+  attachCharacterAsset: request<(characterId: string, asset: NewAttachment & { role: string }) => Promise<AssetAttachmentRecord>>(),
+  attachSceneAsset: request<(sceneId: string, asset: NewAttachment) => Promise<AssetAttachmentRecord>>(),
+  attachPropAsset: request<(propId: string, asset: NewAttachment) => Promise<AssetAttachmentRecord>>(),
+  attachWorldSharedAsset: request<(worldId: string, asset: NewWorldSharedAsset) => Promise<WorldSharedAssetRecord>>(),
+  removeWorldAssetGenerationReference: request<(kind: WorldAssetKind, entityId: string) => Promise<void>>(),
+}
