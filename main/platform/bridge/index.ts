@@ -1,2 +1,3 @@
+export { isGivenFile } from './file-paths'
 export { answer, type Handlers, type RequestHandler, type Sender } from './request-handler'
 export { ScriptBridge } from './script-bridge'
