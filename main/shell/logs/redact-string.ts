@@ -21,7 +21,7 @@ const PATH = new RegExp(
   [
     String.raw`file:\/\/`,
     String.raw`(?:(?<![A-Za-z])|(?<=\\[nrt]))[A-Za-z]:(?:\\|\/(?!\/))`,
-    String.raw`(?<![^\s"'${'`'}(=])\\\\[\w.-]+\\`,
+    String.raw`(?<![^\s"'\x60(=])\\\\[\w.-]+\\`,
     String.raw`\/(?:Users|home|private\/var\/folders|var\/folders)\/`,
     String.raw`(?<![\w.\]-])\/(?:root|Volumes|media|mnt)\/`,
   ].join('|'),
