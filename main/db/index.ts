@@ -8,6 +8,8 @@ export {
 } from './migration-runner'
 export { openDatabase, type SchemaMode } from './open-database'
 export { CanvasDocumentRepository, type CanvasSaveResult } from './canvas-document-repository'
+export { newEntityId } from './entity-id'
+export { readJsonObject } from './json-column'
 export { ProjectRepository } from './project-repository'
 export { WorkspaceRepository } from './workspace-repository'
 export type { WorldAssetDeletionEntry, WorldAssetDeletionSnapshot } from './world-asset-deletion'

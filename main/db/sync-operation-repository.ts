@@ -72,29 +72,28 @@ export class SyncOperationRepository {
    */
   enqueue(input: SyncOperationInput): SyncOperation {
     const id = `sync_operation_${randomUUID()}`
-    const operation = {
-      ...input,
-      id,
-      payload: JSON.stringify(input.payload),
-      idempotencyKey: `${input.clientId}:${id}`,
-      time: timestamp(),
-    }
-    this.#db.transaction(() => {
+    const idempotencyKey = `${input.clientId}:${id}`
+    const time = timestamp()
+    const operation = { ...input, id, payload: JSON.stringify(input.payload), idempotencyKey, time }
+    // The answer is put together here: reading a large snapshot back would take as long as storing it.
+    return this.#db.transaction((): SyncOperation => {
       this.#db
         .prepare(
           `DELETE FROM sync_operations
           WHERE ${OF_ENTITY} AND status IN ('pending', 'failed') AND NOT (status = 'failed' AND ${DELIVERY_UNCERTAIN})`,
         )
         .run(operation)
-      this.#db
-        .prepare(
+      const baseServerRevision = this.#db
+        .prepare<[object], number | null>(
           `INSERT INTO sync_operations (id, workspace_id, entity_type, entity_id, operation_type, payload_json,
             base_server_revision, actor_type, actor_id, billing_owner_id, client_id, idempotency_key, status, created_at, updated_at)
           VALUES (@id, @workspaceId, @entityType, @entityId, @operationType, @payload,
             (SELECT server_revision FROM workspace_entity_sync_state WHERE ${OF_ENTITY}),
-            'user', @actorId, @actorId, @clientId, @idempotencyKey, 'pending', @time, @time)`,
+            'user', @actorId, @actorId, @clientId, @idempotencyKey, 'pending', @time, @time)
+          RETURNING base_server_revision`,
         )
-        .run(operation)
+        .pluck()
+        .get(operation) as number | null
       this.#db
         .prepare(
           `INSERT INTO workspace_entity_sync_state (workspace_id, entity_type, entity_id, dirty, updated_at)
@@ -102,8 +101,19 @@ export class SyncOperationRepository {
           ON CONFLICT (workspace_id, entity_type, entity_id) DO UPDATE SET dirty = 1, updated_at = excluded.updated_at`,
         )
         .run(operation)
+      return {
+        ...input,
+        id,
+        baseServerRevision,
+        actorType: 'user',
+        billingOwnerId: input.actorId,
+        idempotencyKey,
+        status: 'pending',
+        deliveryUncertain: false,
+        createdAt: time,
+        updatedAt: time,
+      }
     })()
-    return this.require(id)
   }
 
   /** What may be pushed now: of each entity only the oldest unfinished operation, and none while that is in conflict. */

@@ -1,4 +1,4 @@
-import type { Database } from 'better-sqlite3'
+import type { Database, Statement } from 'better-sqlite3'
 import { LOCAL_SHARED_WORKSPACE_ID, type Workspace } from '#schema/records/workspace'
 import { timestamp } from './timestamp'
 
@@ -18,8 +18,21 @@ const OWNER_PERMISSIONS = [
   'billing.manage',
 ]
 
+const LIST_ACCESSIBLE = `SELECT ${COLUMNS} FROM workspaces
+  WHERE deleted_at IS NULL AND (
+    (kind = 'local_shared' AND id = @localScopeId)
+    OR (kind = 'personal' AND owner_id = @userId)
+    OR id IN (
+      SELECT workspace_id FROM workspace_memberships
+      WHERE principal_type = 'user' AND principal_id = @userId AND status = 'active' AND deleted_at IS NULL
+    )
+  )
+  ORDER BY CASE kind WHEN 'local_shared' THEN 0 WHEN 'personal' THEN 1 ELSE 2 END, updated_at DESC`
+
 export class WorkspaceRepository {
   readonly #db: Database
+  /** Nearly every operation of the store asks what it may see, most of them several times. */
+  #listAccessible?: Statement<unknown[], Workspace>
 
   constructor(db: Database) {
     this.#db = db
@@ -34,20 +47,8 @@ export class WorkspaceRepository {
 
   /** What a user may see: the active local scope and, when signed in, the personal workspace and every membership. */
   listAccessible(userId: string | null, localScopeId = LOCAL_SHARED_WORKSPACE_ID): Workspace[] {
-    return this.#db
-      .prepare<unknown[], Workspace>(
-        `SELECT ${COLUMNS} FROM workspaces
-         WHERE deleted_at IS NULL AND (
-           (kind = 'local_shared' AND id = @localScopeId)
-           OR (kind = 'personal' AND owner_id = @userId)
-           OR id IN (
-             SELECT workspace_id FROM workspace_memberships
-             WHERE principal_type = 'user' AND principal_id = @userId AND status = 'active' AND deleted_at IS NULL
-           )
-         )
-         ORDER BY CASE kind WHEN 'local_shared' THEN 0 WHEN 'personal' THEN 1 ELSE 2 END, updated_at DESC`,
-      )
-      .all({ userId: userId || null, localScopeId })
+    this.#listAccessible ??= this.#db.prepare<unknown[], Workspace>(LIST_ACCESSIBLE)
+    return this.#listAccessible.all({ userId: userId || null, localScopeId })
   }
 
   getAccessible(workspaceId: string, userId: string | null): Workspace | null {

@@ -5,7 +5,7 @@ import {
   resolveCharacterGender,
 } from '#schema/production/voice-choice'
 import { type CharacterVoiceProfile, DEFAULT_VOICE_MATCH_RULE_VERSION, readCharacterVoiceProfile } from '#schema/production/voice-profile'
-import type { JsonRecord } from '#schema/record-reading'
+import { type JsonRecord, readString } from '#schema/record-reading'
 import type { ArrivingCharacter, ArrivingWorldBundle, CharacterRecord } from '#schema/records/world'
 import type { WorldRepository } from '../db'
 
@@ -71,7 +71,7 @@ function chooseVoice(match: CharacterVoiceMatchInput, takenIds: Iterable<string 
 }
 
 function voiceIdsOf(characters: readonly CharacterRecord[]): (string | undefined)[] {
-  return characters.map((character) => readCharacterVoiceProfile(character.voiceProfile)?.id)
+  return characters.map(({ voiceProfile }) => readString(voiceProfile, 'id'))
 }
 
 function isChosenByUser(voice: CharacterVoiceProfile): boolean {

@@ -1,5 +1,5 @@
 import type { DraftAdoption, DraftAsset, DraftFilter, DraftStatus, NewDraftAsset } from '#schema/records/draft-asset'
-import { newEntityId } from '../db/entity-id'
+import { newEntityId } from '../db'
 import { saveDraft, selectVisibleDrafts } from './draft-rows'
 import type { Projects } from './projects'
 import type { StoreCore } from './store-core'

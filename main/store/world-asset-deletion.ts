@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { auditWorldAssetReferences, type WorldAssetReferenceAudit } from '#schema/production/asset-reference-audit'
+import type { JsonRecord } from '#schema/record-reading'
 import type { WorldBundle } from '#schema/records/world'
-import type { WorldAssetDeletionEntry, WorldAssetDeletionSnapshot, WorldAssetSelection } from '../db'
+import { readJsonObject, type WorldAssetDeletionEntry, type WorldAssetDeletionSnapshot, type WorldAssetSelection } from '../db'
 import type { StoreCore } from './store-core'
 import { announceWorldChange, bindArrivedBlobs, findOwnVoiceSample } from './world-writes'
 
@@ -68,9 +69,24 @@ export class WorldAssetDeletion {
 
   /** How much of the canvases would lose its asset. */
   inspectWorldAssetReferences(selections: readonly WorldAssetSelection[]): WorldAssetReferenceAudit {
-    const { projects, canvasDocuments } = this.#core.repositories
-    const documents = projects.list().map(({ id }) => ({ projectId: id, document: canvasDocuments.get(id) }))
-    return auditWorldAssetReferences(selections, documents)
+    return auditWorldAssetReferences(selections, this.#listCanvasesNaming(selections.map(({ entityId }) => entityId)))
+  }
+
+  /** Reading a large canvas takes about as long as searching its text for ten ids, so more of them aren't searched for. */
+  #listCanvasesNaming(entityIds: readonly string[]): { projectId: string; document: JsonRecord }[] {
+    const { db, repositories } = this.#core
+    const isSearched = entityIds.length <= 10
+    return db
+      .prepare<[object], { projectId: string; text: string }>(
+        `SELECT project_id AS projectId, document_json AS text FROM canvas_documents
+        WHERE project_id IN (SELECT value FROM json_each(@projectIds))
+          ${isSearched ? 'AND EXISTS (SELECT 1 FROM json_each(@jsonTexts) WHERE instr(document_json, value))' : ''}`,
+      )
+      .all({
+        projectIds: JSON.stringify(repositories.projects.list().map(({ id }) => id)),
+        jsonTexts: JSON.stringify(entityIds.map((id) => JSON.stringify(id))),
+      })
+      .map(({ projectId, text }) => ({ projectId, document: readJsonObject(text) }))
   }
 
   #restore(snapshot: WorldAssetDeletionSnapshot, name?: string): WorldBundle {
