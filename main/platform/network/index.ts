@@ -1,4 +1,4 @@
-export { isBypassed } from './bypass-rules'
+export { isBypassed, withSubdomains } from './bypass-rules'
 export type { NetworkSession } from './network-session'
 export { NetworkSessions } from './network-sessions'
 export type { ProxyConfig } from './proxy-choice'

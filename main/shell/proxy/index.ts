@@ -1,0 +1,2 @@
+export { type MediaDownloadSessions, NetworkProxy } from './network-proxy'
+export { proxyRequests } from './proxy-requests'
