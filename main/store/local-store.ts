@@ -6,10 +6,13 @@ import { CanvasDocuments } from './canvas-documents'
 import { CanvasMediaVersions } from './canvas-media-versions'
 import { Characters } from './characters'
 import { CloudAssetBindings } from './cloud-asset-bindings'
+import { DefaultVoices } from './default-voices'
 import { DraftAssets } from './draft-assets'
 import { DraftPromotion } from './draft-promotion'
 import { GeneratedWorldAssets } from './generated-world-assets'
 import { GenerationTasks } from './generation-tasks'
+import { Packages } from './packages/packages'
+import { StarterProject } from './packages/starter-project'
 import { Production } from './production'
 import { Projects } from './projects'
 import { ProviderAssetBindings } from './provider-asset-bindings'
@@ -35,6 +38,7 @@ export class LocalStore extends StoreCore {
   readonly cloudAssetBindings = new CloudAssetBindings(this)
   readonly worlds = new Worlds(this, this.projects)
   readonly characters = new Characters(this)
+  readonly defaultVoices = new DefaultVoices(this, this.blobs, this.characters)
   readonly worldArchive = new WorldArchive(this, this.worlds)
   readonly worldAssetDeletion = new WorldAssetDeletion(this)
   readonly drafts = new DraftAssets(this, this.projects, this.blobs)
@@ -43,6 +47,8 @@ export class LocalStore extends StoreCore {
   readonly worldImageHistory = new WorldImageHistory(this)
   readonly providerAssetBindings = new ProviderAssetBindings(this)
   readonly mediaVersions = new CanvasMediaVersions(this, this.canvas)
+  readonly packages = new Packages(this, this.settings, this.blobs, this.mediaVersions)
+  readonly starterProject = new StarterProject(this, this.settings, this.packages)
   readonly production = new Production(this)
   readonly skills = new SkillRuns(this)
   readonly shotCreative = new ShotCreative(this, this.production, this.skills)

@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest'
+import { withoutExecutableGeneration } from './executable-generation'
+
+const run = { generationRunId: 'run', generationTaskId: 'task' }
+
+const cases = [
+  { name: 'a waiting node', data: { status: 'queued', prompt: 'rain', ...run }, settled: { status: 'idle', prompt: 'rain' } },
+  {
+    name: 'a node that makes its next image',
+    data: { status: 'generating', imageBlobHash: 'sha256:1', ...run },
+    settled: { status: 'complete', imageBlobHash: 'sha256:1' },
+  },
+  { name: 'a world asset', data: { imageGeneration: { status: 'queued', ...run } }, settled: { imageGeneration: { status: 'idle' } } },
+  {
+    name: 'a failed run that would be taken up again',
+    data: { status: 'failed', generationError: 'No network', generationRetryable: true, ...run },
+    settled: { status: 'failed', generationError: 'No network' },
+  },
+  {
+    name: 'the assets and jobs of a script',
+    data: { status: 'succeeded', spreadsheetImportJob: { status: 'processing' }, script: { props: [{ generationStatus: 'queued' }] } },
+    settled: { status: 'succeeded', script: { props: [{ generationStatus: 'idle' }] } },
+  },
+  {
+    name: 'nothing of finished work',
+    data: { status: 'complete', imageBlobHash: 'sha256:1', ...run, generationSource: { runId: 'run' } },
+    settled: { status: 'complete', imageBlobHash: 'sha256:1', ...run, generationSource: { runId: 'run' } },
+  },
+]
+for (const { name, data, settled } of cases) {
+  test(`settles ${name}`, () => {
+    expect(withoutExecutableGeneration({ windows: [{ id: 'node', data }] })).toEqual({ windows: [{ id: 'node', data: settled }] })
+  })
+}

@@ -1,0 +1,51 @@
+import { isOneOf, isRecord, type JsonRecord } from '#schema/record-reading'
+
+const STATUS_FIELDS = [
+  'status',
+  'generationStatus',
+  'preparationStatus',
+  'assetPreparationStatus',
+  'promptCompositionStatus',
+  'shotGroupingStatus',
+  'spreadsheetAssetAuditStatus',
+]
+const ACTIVE = ['queued', 'generating', 'running', 'processing']
+/** By these a run is found again and goes on, also one that failed on its way. */
+const RUN_FIELDS = [
+  'generationRunId',
+  'generationTaskId',
+  'generationProviderStatus',
+  'generationRetryable',
+  'generationErrorCode',
+  'generationStage',
+  'taskId',
+  'runId',
+  'resumeTaskId',
+  'promptCompositionRunId',
+  'shotGroupingRunId',
+  'shotGroupingTaskId',
+  'spreadsheetAssetAuditRunId',
+  'spreadsheetAssetAuditTaskId',
+]
+/** Work in several steps that the interface continues by itself. */
+const JOB_FIELDS = ['promptCompositionTasks', 'spreadsheetImportJob']
+
+/**
+ * The canvas document without anything that would go on generating when the project is opened: it may come from someone else,
+ * and would spend the money of whoever opens it. Finished work stays as it is.
+ */
+export function withoutExecutableGeneration<Value>(value: Value): Value
+export function withoutExecutableGeneration(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map((item: unknown) => withoutExecutableGeneration(item))
+  if (!isRecord(value)) return value
+  const dropped = STATUS_FIELDS.some((field) => value[field] === 'failed' || isOneOf(ACTIVE, value[field]))
+    ? [...RUN_FIELDS, ...JOB_FIELDS]
+    : JOB_FIELDS
+  const kept = Object.entries(value).filter(([field]) => !dropped.includes(field))
+  return Object.fromEntries(kept.map(([field, item]) => [field, settle(value, field, item)]))
+}
+
+function settle(record: JsonRecord, field: string, value: unknown): unknown {
+  if (!STATUS_FIELDS.includes(field) || !isOneOf(ACTIVE, value)) return withoutExecutableGeneration(value)
+  return field === 'status' && (record.imageBlobHash || record.videoBlobHash) ? 'complete' : 'idle'
+}

@@ -1,0 +1,34 @@
+const LONGEST_NAME_BYTES = 200
+/** Windows keeps these names for its devices, whatever follows a dot. */
+const DEVICE_NAME = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])(\..*)?$/i
+
+/** The file name that is offered for the export of a world or project. */
+export function packageExportFileName(name: string, kind: 'project' | 'world'): string {
+  return kind === 'project'
+    ? exportFileName(name, '.tovanproject', 'TovanStudio Project')
+    : exportFileName(name, '.world', 'TovanStudio World')
+}
+
+/** A file name that every operating system takes, made from what users call the thing. */
+export function exportFileName(name: string, extension: string, fallback: string): string {
+  let base = trimEnd(name.trim().replace(/[\\/:*?"<>|]|\p{Cc}/gu, '-'))
+  if (base.toLowerCase().endsWith(extension)) base = trimEnd(base.slice(0, -extension.length))
+  base ||= fallback
+  if (DEVICE_NAME.test(base)) base += '-'
+  return (trimEnd(cutToBytes(base, LONGEST_NAME_BYTES)) || fallback) + extension
+}
+
+function trimEnd(name: string): string {
+  return name.replace(/[. ]+$/, '')
+}
+
+function cutToBytes(text: string, longest: number): string {
+  const encoder = new TextEncoder()
+  let [kept, bytes] = ['', 0]
+  for (const character of text) {
+    bytes += encoder.encode(character).length
+    if (bytes > longest) break
+    kept += character
+  }
+  return kept
+}

@@ -1,0 +1,144 @@
+import { z } from 'zod'
+import { collectBundleBlobHashes } from '../../db'
+import type { BlobStore } from '../blob-store'
+import type { CanvasMediaVersions } from '../canvas-media-versions'
+import type { StoreCore } from '../store-core'
+import type { StoreSettings } from '../store-settings'
+import { storeWorldBundle } from '../world-bundles'
+import { type ImportedBlobs, PackageFiles, type WrittenBlobs } from './package-files'
+import { packageBlobs, readManifest } from './package-manifest'
+import { collectProjectBlobHashes, projectFiles, projectManifest, readProjectFiles } from './project-contents'
+import { type ProjectImportOptions, storeArrivingProject } from './project-import'
+import { readStoredZip } from './stored-zip-reader'
+import { readWorldFiles, worldFiles, worldManifest } from './world-contents'
+import { type PackageImportMode, planWorldImport } from './world-import'
+
+export interface WorldExport extends WrittenBlobs {
+  worldId: string
+  filePath: string
+}
+
+export interface WorldImport extends ImportedBlobs {
+  worldId: string
+  worldName: string
+  importMode: PackageImportMode
+  /** As the package has it. */
+  sourceWorldId: string
+}
+
+export interface ProjectExport extends WrittenBlobs {
+  projectId: string
+  filePath: string
+  embeddedWorldId: string | null
+}
+
+/** What a package would meet in the store. */
+export interface ProjectPackageInspection {
+  sourceProjectId: string
+  projectName: string
+  embeddedWorldId: string | null
+  projectConflict: boolean
+  worldConflict: boolean
+}
+
+export interface ProjectImport extends ImportedBlobs {
+  projectId: string
+  projectName: string
+  embeddedWorldId: string | null
+  importedWorldId: string | null
+  projectImportMode: 'duplicate' | 'replace'
+  worldImportMode: PackageImportMode | null
+  sourceProjectId: string
+}
+
+const worldManifestFields = z.object({ worldId: z.string(), blobs: packageBlobs })
+
+/** Worlds and projects on their way from one machine to another, as files with all media that they show. */
+export class Packages {
+  readonly #core: StoreCore
+  readonly #settings: StoreSettings
+  readonly #history: CanvasMediaVersions
+  readonly #files: PackageFiles
+
+  constructor(core: StoreCore, settings: StoreSettings, blobs: BlobStore, history: CanvasMediaVersions) {
+    this.#core = core
+    this.#settings = settings
+    this.#history = history
+    this.#files = new PackageFiles(core, blobs)
+  }
+
+  async exportWorldPackage(worldId: string, filePath: string): Promise<WorldExport> {
+    const bundle = this.#core.repositories.worlds.getWorld(worldId)
+    if (!bundle) throw new Error(`World ${worldId} was not found.`)
+    const written = await this.#files.write(filePath, {
+      manifest: worldManifest(bundle),
+      files: worldFiles(bundle),
+      blobHashes: collectBundleBlobHashes(bundle),
+    })
+    return { worldId, filePath, ...written }
+  }
+
+  /** "replace" unless another mode is given. The result tells the one that was possible. */
+  importWorldPackage(filePath: string, { mode }: { mode?: PackageImportMode } = {}): Promise<WorldImport> {
+    return readStoredZip(filePath, async (zip) => {
+      const { worldId, blobs } = await readManifest(zip, 'world', worldManifestFields, 'Unsupported .world package.')
+      const bundle = await readWorldFiles(zip)
+      if (bundle.world.id !== worldId) throw new Error('Invalid .world package: manifest worldId does not match world data.')
+      return this.#files.import(zip, blobs, (register) => {
+        const arriving = planWorldImport(this.#core, bundle, mode)
+        register(arriving.workspaceId)
+        const { world } = storeWorldBundle(this.#core, arriving.bundle, arriving.workspaceId)
+        return { worldId: world.id, worldName: world.name, importMode: arriving.mode, sourceWorldId: worldId }
+      })
+    })
+  }
+
+  async exportProjectPackage(projectId: string, filePath: string, { embedWorld = true } = {}): Promise<ProjectExport> {
+    const project = this.#core.requireProject(projectId)
+    const { canvasDocuments, worlds } = this.#core.repositories
+    const contents = {
+      project,
+      canvas: canvasDocuments.get(projectId),
+      mediaVersions: this.#history.listProjectCanvasMediaVersions(projectId),
+      world: embedWorld && project.activeWorldId ? worlds.getWorld(project.activeWorldId) : null,
+    }
+    const written = await this.#files.write(filePath, {
+      manifest: projectManifest(contents),
+      files: projectFiles(contents),
+      blobHashes: collectProjectBlobHashes(contents),
+    })
+    return { projectId, filePath, ...written, embeddedWorldId: contents.world?.world.id ?? null }
+  }
+
+  inspectProjectPackage(filePath: string): Promise<ProjectPackageInspection> {
+    return readStoredZip(filePath, async (zip) => {
+      const { project, world } = await readProjectFiles(zip)
+      const { projects, worlds } = this.#core.repositories
+      return {
+        sourceProjectId: project.id,
+        projectName: project.name,
+        embeddedWorldId: world?.world.id ?? null,
+        projectConflict: projects.get(project.id) !== null,
+        worldConflict: world !== null && worlds.getWorldRecord(world.world.id) !== null,
+      }
+    })
+  }
+
+  /** As `importWorldPackage`. The project becomes the active one; what was being generated in it isn't any more. */
+  importProjectPackage(filePath: string, options: ProjectImportOptions = {}): Promise<ProjectImport> {
+    return readStoredZip(filePath, async (zip) => {
+      const contents = await readProjectFiles(zip)
+      return this.#files.import(zip, contents.blobs, (register) => {
+        const { project, ...imported } = storeArrivingProject(this.#core, this.#history, contents, options, register)
+        this.#settings.setActiveProjectId(project.id)
+        return {
+          projectId: project.id,
+          projectName: project.name,
+          embeddedWorldId: contents.world?.world.id ?? null,
+          ...imported,
+          sourceProjectId: contents.project.id,
+        }
+      })
+    })
+  }
+}

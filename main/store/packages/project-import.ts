@@ -1,0 +1,99 @@
+import { randomUUID } from 'node:crypto'
+import type { JsonRecord } from '#schema/record-reading'
+import { type ArrivingProject, type LocalProject, PROJECT_DOCUMENT_STORAGE_PREFIX } from '#schema/records/project'
+import type { CanvasMediaVersions } from '../canvas-media-versions'
+import type { StoreCore } from '../store-core'
+import { storeWorldBundle } from '../world-bundles'
+import { createUniqueCopyName, createUniqueNumberedEntityName } from './copy-names'
+import { type ArrivingProjectContents, readMediaVersions } from './project-contents'
+import { type IdMap, rewriteJsonValue } from './reference-rewriting'
+import { type PackageImportMode, planWorldImport, resolvePackageImportMode } from './world-import'
+
+export interface ProjectImportOptions {
+  projectMode?: PackageImportMode
+  worldMode?: PackageImportMode
+}
+
+export interface StoredProject {
+  project: LocalProject
+  projectImportMode: 'duplicate' | 'replace'
+  importedWorldId: string | null
+  worldImportMode: PackageImportMode | null
+}
+
+/** Runs inside a write. `register` makes the package's blobs readable in the workspace that the project belongs to. */
+export function storeArrivingProject(
+  core: StoreCore,
+  history: CanvasMediaVersions,
+  { project: source, canvas, mediaVersions, world }: ArrivingProjectContents,
+  { projectMode, worldMode }: ProjectImportOptions,
+  register: (workspaceId: string) => void,
+): StoredProject {
+  const { projects, worlds } = core.repositories
+  const isCopy = resolvePackageImportMode(core, 'projects', source.id, projectMode) === 'duplicate'
+  const replaced = isCopy ? null : projects.get(source.id)
+  const arrivingWorld = world && planWorldImport(core, world, worldMode, replaced?.workspaceId)
+  const boundWorld = source.activeWorldId ? worlds.getWorldRecord(source.activeWorldId) : null
+  const workspaceId = replaced?.workspaceId ?? (arrivingWorld ?? boundWorld)?.workspaceId ?? core.creationWorkspace().id
+  register(workspaceId)
+  const storedWorld = arrivingWorld && storeWorldBundle(core, arrivingWorld.bundle, workspaceId).world
+  const activeWorldId = storedWorld?.id ?? source.activeWorldId ?? null
+  const project = { ...(isCopy ? copyOf(core, source) : renamed(core, source)), workspaceId, activeWorldId }
+  if (isCopy || replaced) projects.upsert(project)
+  else projects.restore(project)
+  if (canvas) storeCanvas(core, history, project, canvas, mediaVersions, arrivingWorld?.replacements)
+  core.enqueueProjectSync(project.id)
+  core.emitChange('projects', { projectId: project.id })
+  return {
+    project,
+    projectImportMode: isCopy ? 'duplicate' : 'replace',
+    importedWorldId: storedWorld?.id ?? null,
+    worldImportMode: arrivingWorld?.mode ?? null,
+  }
+}
+
+function copyOf(core: StoreCore, { name }: ArrivingProject): Omit<LocalProject, 'workspaceId' | 'activeWorldId'> {
+  const id = randomUUID()
+  const now = new Date().toISOString()
+  return {
+    id,
+    name: createUniqueCopyName(name, core.repositories.projects.list()),
+    documentStorageKey: PROJECT_DOCUMENT_STORAGE_PREFIX + id,
+    createdAt: now,
+    updatedAt: now,
+  }
+}
+
+function renamed(core: StoreCore, { id, name, documentStorageKey, createdAt }: ArrivingProject) {
+  const uniqueName = createUniqueNumberedEntityName(name, core.repositories.projects.list(), id)
+  return { id, name: uniqueName, documentStorageKey, createdAt, updatedAt: new Date().toISOString() }
+}
+
+/** The canvas and its media history belong together: without a canvas in the package, a project keeps both. */
+function storeCanvas(
+  core: StoreCore,
+  history: CanvasMediaVersions,
+  { id: projectId, workspaceId }: LocalProject,
+  canvas: JsonRecord,
+  mediaVersions: readonly unknown[],
+  replacements: IdMap = new Map(),
+): void {
+  const { blobReferences, repositories } = core
+  const document = rewriteJsonValue(canvas, replacements)
+  repositories.canvasDocuments.save(projectId, document)
+  core.db.prepare('DELETE FROM canvas_media_versions WHERE project_id = ?').run(projectId)
+  blobReferences.removeCanvasReferences(projectId, workspaceId, ['canvas_media_history'])
+  for (const version of readMediaVersions(mediaVersions)) {
+    const { blobHash, createdAt } = version
+    repositories.worlds.ensureAssetBlob({ blobHash })
+    // A version can be chosen again, and then brings back the settings that it was made with.
+    const generationSnapshot = rewriteJsonValue(version.generationSnapshot, replacements)
+    const { id } = repositories.canvasMediaVersions.upsert({ ...version, projectId, generationSnapshot })
+    if (blobReferences.canAccessBlob(blobHash)) {
+      blobReferences.bindBlobToWorkspace(blobHash, workspaceId, 'canvas_media_history', `${projectId}:${id}`, createdAt)
+    }
+  }
+  if (mediaVersions.length === 0) history.seedCanvasMediaVersionsFromDocument(projectId, document)
+  core.emitChange('canvas', { projectId })
+  core.emitChange('media_versions', { projectId })
+}

@@ -1,0 +1,52 @@
+import type { ArrivingWorldBundle } from '#schema/records/world'
+import type { StoreCore } from '../store-core'
+import { createUniqueCopyName, createUniqueNumberedEntityName } from './copy-names'
+import type { IdMap } from './reference-rewriting'
+import { duplicateWorldBundleWithMap, mergeWorldBundles } from './world-bundle-copy'
+
+/** "duplicate" leaves what is stored alone; "replace" and "merge" change the world or project of the same id. */
+export type PackageImportMode = 'duplicate' | 'replace' | 'merge'
+
+export interface ArrivingWorld {
+  bundle: ArrivingWorldBundle
+  mode: PackageImportMode
+  /** Where it is going to be. */
+  workspaceId: string
+  /** What the copy calls the records of a duplicated world. */
+  replacements: IdMap
+}
+
+/** What another account has is neither changed nor brought back by a package: then the import makes a copy. */
+export function resolvePackageImportMode(
+  core: StoreCore,
+  table: 'worlds' | 'projects',
+  id: string,
+  requested: PackageImportMode = 'replace',
+): PackageImportMode {
+  const workspaceId = core.db.prepare<[string], string>(`SELECT workspace_id FROM ${table} WHERE id = ?`).pluck().get(id)
+  return workspaceId === undefined || core.accessibleWorkspaceIds().includes(workspaceId) ? requested : 'duplicate'
+}
+
+/** What to store, told within the write that stores it. A world that belongs to a project has to be in that one's workspace. */
+export function planWorldImport(
+  core: StoreCore,
+  bundle: ArrivingWorldBundle,
+  requested?: PackageImportMode,
+  projectWorkspaceId?: string,
+): ArrivingWorld {
+  const { worlds } = core.repositories
+  const { id, name } = bundle.world
+  const resolved = resolvePackageImportMode(core, 'worlds', id, requested)
+  const stored = resolved === 'duplicate' ? null : worlds.getWorldRecordIncludingDeleted(id)
+  const isElsewhere = stored !== null && projectWorkspaceId !== undefined && stored.workspaceId !== projectWorkspaceId
+  const workspaceId = projectWorkspaceId ?? stored?.workspaceId ?? core.creationWorkspace().id
+  if (resolved === 'duplicate' || isElsewhere) {
+    const copy = duplicateWorldBundleWithMap(bundle)
+    copy.bundle.world.name = createUniqueCopyName(name, worlds.listWorlds())
+    return { ...copy, mode: 'duplicate', workspaceId }
+  }
+  const existing = resolved === 'merge' ? worlds.getWorld(id) : null
+  const arriving = existing ? mergeWorldBundles(existing, bundle) : bundle
+  const world = { ...arriving.world, name: createUniqueNumberedEntityName(name, worlds.listWorlds(), id) }
+  return { bundle: { ...arriving, world }, mode: resolved, workspaceId, replacements: new Map() }
+}
