@@ -12,8 +12,9 @@ import { createRecoveryDevelopmentUserDataDirectory, resolveDevelopmentUserDataD
 import { restartDevelopmentDesktop } from './shell/development-restart'
 import { DiagnosticLogService, diagnosticsRequests } from './shell/diagnostics'
 import { loadDesktopEnvFiles } from './shell/environment-files'
-import { RuntimeDiagnostics, StartupDiagnostics } from './shell/logs'
+import { RuntimeDiagnostics, StartupDiagnostics, withTimeout } from './shell/logs'
 import { MainWindow } from './shell/main-window'
+import { NetworkProxy, proxyRequests } from './shell/proxy'
 import { SaveHandshake } from './shell/save-handshake'
 import type { DatabaseRecovery, DesktopServices, RecoveryHooks } from './shell/services'
 import { completePackagedStartupSmoke } from './shell/smoke-check'
@@ -24,6 +25,7 @@ const services: Partial<DesktopServices> = {}
 
 /** How long the page may take to save its last edits when the program ends. */
 const LAST_SAVE_LIMIT_MS = 4000
+const PROXY_LIMIT_MS = 10_000
 
 // A terminal that was closed must not end the program.
 for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
@@ -52,12 +54,14 @@ async function start() {
   logs.startup.startSession(session)
 
   const network = new NetworkSessions()
+  const proxy = new NetworkProxy({ sessions: network, userDataFolder: info.userDataFolder })
   const developmentUrl = packaged ? undefined : env.TOVAN_INTERFACE_URL
   const server = new InterfaceServer(developmentUrl ? passToServer(developmentUrl) : serveFolder(join(rootFolder, 'dist/page')))
   await server.start()
   const windows = new AppWindows({
     profileFolder: join(info.userDataFolder, 'browser'),
     own: server,
+    switches: proxy.configureProxyCommandLineFromEnvironment(),
     // Lets tests click through the program. Never in an installed one.
     debuggingPort: packaged || !env.TOVAN_DEBUGGING_PORT ? undefined : Number(env.TOVAN_DEBUGGING_PORT),
   })
@@ -96,12 +100,14 @@ async function start() {
       logs,
       services,
       recoveryHooks: recoveryHooks(),
-      configureProxy: async () => {},
+      configureProxy: () => withTimeout(proxy.configureDefaultSessionProxy(), PROXY_LIMIT_MS, 'Default session proxy configuration'),
       connectReports: (account) => {
         const reports = new DiagnosticLogService({ info, account, runtimeLog: logs.runtime, session: network.default })
         bridge.handle('diagnostics', diagnosticsRequests(reports))
       },
-      connectStore: () => {},
+      connectStore: () => {
+        bridge.handle('settings', proxyRequests(proxy))
+      },
       connectUpdates: () => {},
     })
     life.beforeQuit('unsaved edits', async () => {
