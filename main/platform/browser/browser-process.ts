@@ -57,7 +57,10 @@ export class BrowserProcess {
     for (;;) {
       const { url, key } = emptyPage(look)
       const browser = new BrowserProcess(options, ['--remote-debugging-pipe', `--app=${url}`, `--window-size=${look.width},${look.height}`])
-      const outcome = await browser.#expectPage(key)
+      const outcome = await browser.#expectPage(key).catch((error) => {
+        browser.#child.kill('SIGKILL')
+        throw error
+      })
       if (outcome.page) {
         void browser.#exit.then((code) => options.onExit(code !== 0 && !browser.#closing))
         return { browser, page: outcome.page }
@@ -91,15 +94,14 @@ export class BrowserProcess {
     this.connection.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter }).catch(() => {})
   }
 
-  /** Opens a further window in the running browser. */
+  /** Opens a further window in the running browser. Fails as `gone` when the browser ends meanwhile. */
   async openPage(look: EmptyWindow): Promise<BrowserPage> {
     const { url, key } = emptyPage(look)
     const outcome = this.#expectPage(key)
-    if (this.#options.hidden) await this.connection.send('Target.createTarget', { url, newWindow: true })
-    // A second start hands its switches to the running browser and ends. No other way opens a window without tabs and address bar.
-    else spawn(this.#options.program, [...browserSwitches(this.#options), `--app=${url}`], { stdio: 'ignore' }).on('error', () => {})
+    if (this.#options.hidden) this.connection.send('Target.createTarget', { url, newWindow: true }).catch(() => {})
+    else this.#startAgain(`--app=${url}`)
     const { page } = await outcome
-    if (!page) throw this.#noWindow('ended')
+    if (!page) throw new BrowserError('gone', 'The browser ended before it opened a further window.')
     const { windowId } = await this.connection.send<{ windowId: number }>('Browser.getWindowForTarget', { targetId: page.targetId })
     await this.connection.send('Browser.setWindowBounds', { windowId, bounds: { width: look.width, height: look.height } })
     return page
@@ -113,10 +115,17 @@ export class BrowserProcess {
     clearTimeout(impatience)
   }
 
+  /** A second start hands its switches to the running browser and ends. No other way opens a window without tabs and address bar. */
+  #startAgain(firstWindow: string) {
+    const second = spawn(this.#options.program, [...browserSwitches(this.#options), firstWindow], { stdio: 'ignore' })
+    second.on('error', () => {})
+    // Where the running browser is just ending, the second one would take its place, with a window that nobody can use.
+    void this.#exit.then(() => second.kill('SIGKILL'))
+  }
+
   async #expectPage(key: string): Promise<{ page?: BrowserPage; exitCode?: number | null }> {
     const answered = new AbortController()
     const late = sleep(START_MS, undefined, { signal: answered.signal }).then(() => {
-      this.#child.kill('SIGKILL')
       throw this.#noWindow(`opened no window in ${START_MS / 1000} seconds`)
     })
     try {

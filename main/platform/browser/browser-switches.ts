@@ -38,6 +38,8 @@ const QUIET = [
   '--disable-breakpad',
   '--metrics-recording-only',
   '--disable-features=Translate,MediaRouter,DialMediaRouteProvider,OptimizationHints',
+  // Linux desktops tell programs apart by it.
+  '--class=TovanStudio',
   // The profile holds no passwords, so nobody has to unlock the system's key store for it.
   '--password-store=basic',
   '--use-mock-keychain',

@@ -50,6 +50,8 @@ const FOCUS_SCRIPT = `if (window === window.top) {
 export class BrowserWindow implements AppWindow {
   readonly id: string
   readonly page: PageSession
+  /** Settles when the window can load an address. One that loads sooner would miss the page script and the news of its page. */
+  readonly ready: Promise<unknown>
   readonly #setup: BrowserWindowSetup
   readonly #events = new EventEmitter<EventMap>().setMaxListeners(0)
   readonly #stopPulse: () => void
@@ -71,7 +73,7 @@ export class BrowserWindow implements AppWindow {
     this.#stopPulse = watchPulse(this.page, (responsive) => this.emit(responsive ? 'responsive' : 'unresponsive', undefined))
     this.#prepare(look)
     directTraffic(this.page, this.id, rules)
-    this.#tell('Runtime.runIfWaitingForDebugger')
+    this.ready = this.page.send('Runtime.runIfWaitingForDebugger').catch(() => {})
   }
 
   get destroyed() {
@@ -103,8 +105,10 @@ export class BrowserWindow implements AppWindow {
   async loadUrl(url: string) {
     const { loaderId, errorText } = await this.page.send<{ loaderId?: string; errorText?: string }>('Page.navigate', { url })
     if (errorText) {
-      this.#loadError = errorText.replace('net::', '')
-      throw new BrowserError('load', `The window can't load ${url.slice(0, 200)}: ${this.#loadError}`)
+      const errorCode = errorText.replace('net::', '')
+      // After an aborted load the present page stays, so the code belongs to no event.
+      if (errorCode !== 'ERR_ABORTED') this.#loadError = errorCode
+      throw new BrowserError('load', `The window can't load ${url.slice(0, 200)}: ${errorCode}`)
     }
     // Without a loader only the part behind "#" has changed.
     if (loaderId) await this.#untilLoaded(loaderId)
@@ -170,7 +174,11 @@ export class BrowserWindow implements AppWindow {
   }
 
   async close() {
-    await this.#setup.browser.send('Target.closeTarget', { targetId: this.id })
+    if (this.#destroyed) return
+    const closed = new Promise<void>((resolve) => this.on('closed', resolve))
+    // The browser refuses when the window is already closing.
+    this.#setup.browser.send('Target.closeTarget', { targetId: this.id }).catch(() => {})
+    await closed
   }
 
   /** Takes over a page that this window's page has opened. Undefined when the rules don't allow that page. */

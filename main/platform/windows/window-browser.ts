@@ -23,9 +23,11 @@ export class WindowBrowser {
   /** One at a time: the first window starts the browser that the next one opens in. */
   open(options: AppWindowOptions): Promise<BrowserWindow> {
     const opened = this.#opening.then(async () => {
-      const page = this.#windows.size > 0 ? await this.#process!.openPage(options) : await this.#start(options)
+      const page = (await this.#openInRunning(options)) ?? (await this.#start(options))
       const { connection: browser } = this.#process!
-      return this.#add(new BrowserWindow({ page, browser, look: options, rules: this.#options.rules }))
+      const window = this.#add(new BrowserWindow({ page, browser, look: options, rules: this.#options.rules }))
+      await window.ready
+      return window
     })
     this.#opening = opened.catch(() => {})
     return opened
@@ -34,6 +36,14 @@ export class WindowBrowser {
   async close() {
     await this.#opening
     await this.#process?.close()
+  }
+
+  async #openInRunning(options: AppWindowOptions): Promise<BrowserPage | undefined> {
+    if (this.#windows.size === 0) return undefined
+    return this.#process?.openPage(options).catch((error) => {
+      if (error.code !== 'gone') throw error
+      return undefined
+    })
   }
 
   async #start(options: AppWindowOptions): Promise<BrowserPage> {
