@@ -99,3 +99,13 @@ test('finishes the adoption of the account’s earlier store, and queues what ca
   const queued = manager.store.repositories.syncOperations.listPending(manager.store.creationWorkspace().id)
   expect(queued.map(({ entityId }) => entityId)).toEqual(['old'])
 })
+
+test('gives the characters of the account the voices that fit them by now', async () => {
+  const { manager } = openManager({ importLegacyAccountStore: async () => false })
+  await manager.activate('mei')
+  const { worlds } = manager.store.repositories
+  const { id } = worlds.createCharacter(worlds.createWorld({ name: 'Moon harbour' }).id, { name: 'Lin', gender: 'male' })
+  manager.deactivate()
+  await manager.activate('mei')
+  expect(worlds.requireCharacter(id).voiceProfile).toMatchObject({ gender: 'male', bindingSource: 'automatic' })
+})

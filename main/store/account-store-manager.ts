@@ -84,7 +84,10 @@ export class AccountLocalStoreManager {
     if (epoch !== this.#epoch) return
     this.store.setAccessContext(userId)
     this.#activeUserId = userId
-    if (moved) enqueuePersonalWorkspaceSnapshot(this.store, userId)
+    this.store.write(() => {
+      this.store.characters.repairAutomaticVoiceProfiles()
+      if (moved) enqueuePersonalWorkspaceSnapshot(this.store, userId)
+    }, 'none')
   }
 
   #withdraw(): void {
