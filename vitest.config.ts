@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
+import tailwindcss from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
@@ -8,6 +9,21 @@ const onPath = (process.env.PATH ?? '')
   .split(delimiter)
   .flatMap((folder) => ['chromium', 'google-chrome', 'chrome'].map((name) => join(folder, name)))
 const browser = process.env.TOVAN_BROWSER_PATH ?? onPath.find((path) => existsSync(path))
+
+const PAGE_LIBRARIES = [
+  'react',
+  'react-dom',
+  'react-dom/client',
+  'react/jsx-dev-runtime',
+  'radix-ui',
+  'lucide-react',
+  'sonner',
+  'zustand',
+  '@tanstack/react-query',
+  '@tanstack/react-virtual',
+  'vitest-browser-react',
+  'axe-core',
+]
 
 export default defineConfig({
   test: {
@@ -22,10 +38,13 @@ export default defineConfig({
         },
       },
       {
-        plugins: [react()],
+        plugins: [react(), tailwindcss()],
+        // Found now, or the first run reloads the page in the middle of its tests.
+        optimizeDeps: { include: PAGE_LIBRARIES },
         test: {
           name: 'page',
-          include: ['renderer/**/*.test.ts', 'renderer/**/*.test.tsx'],
+          include: ['renderer/**/*.test.ts', 'renderer/**/*.test.tsx', 'packages/infinite-canvas/**/*.test.tsx'],
+          setupFiles: ['renderer/foundation/test-page.ts'],
           browser: {
             enabled: true,
             headless: true,

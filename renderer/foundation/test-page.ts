@@ -1,0 +1,2 @@
+// Components are tested as they look in the program.
+import '../page.css'

@@ -1,0 +1,8 @@
+import type { TextTree } from './text-tree'
+
+/** Texts that many screens share. */
+export const commonTexts = {
+  actions: {
+    cancel: { en: 'Cancel', zh: '取消', ja: 'キャンセル' },
+  },
+} satisfies TextTree

@@ -1,0 +1,36 @@
+export const LOCALES = ['zh', 'en', 'ja'] as const
+
+export type Locale = (typeof LOCALES)[number]
+
+/** One text in every language of the interface. */
+export type Text = Readonly<Record<Locale, string>>
+
+/** Texts by name. A file of texts says `satisfies TextTree`, so that one without all three languages fails the type check. */
+export interface TextTree {
+  readonly [name: string]: Text | TextTree
+}
+
+/** The dotted keys of a tree, such as `common.actions.cancel`. */
+export type KeyOf<Tree> = { [Name in keyof Tree & string]: Tree[Name] extends Text ? Name : `${Name}.${KeyOf<Tree[Name]>}` }[keyof Tree &
+  string]
+
+export interface MessageTree {
+  readonly [name: string]: string | MessageTree
+}
+
+/** The texts of one language. */
+export function messagesOf(tree: TextTree, locale: Locale): MessageTree {
+  return Object.fromEntries(Object.entries(tree).map(([name, entry]) => [name, isText(entry) ? entry[locale] : messagesOf(entry, locale)]))
+}
+
+/** The text at a dotted key; undefined when there is none, also for a key that names a group of texts. */
+export function resolveMessage(tree: MessageTree, key: string): string | undefined {
+  let node: string | MessageTree | undefined = tree
+  for (const name of key.split('.')) {
+    if (typeof node !== 'object' || !Object.hasOwn(node, name)) return undefined
+    node = node[name]
+  }
+  return typeof node === 'string' ? node : undefined
+}
+
+const isText = (entry: Text | TextTree): entry is Text => typeof entry.en === 'string'
