@@ -1,6 +1,6 @@
 import type { Packr as PackrType } from 'msgpackr'
 // @ts-expect-error The build that runs under a strict content security policy comes without types.
-import { Packr } from 'msgpackr/index-no-eval'
+import { addExtension, Packr } from 'msgpackr/index-no-eval'
 
 /** What the page sends. */
 export interface RequestMessage {
@@ -23,6 +23,14 @@ const packr: PackrType = new Packr({
     throw new TypeError('Functions cannot cross the script bridge.')
   },
 })
+
+// They would arrive as empty records.
+for (const Class of [Blob, Promise]) {
+  const write = () => {
+    throw new TypeError(`A ${Class.name} cannot cross the script bridge.`)
+  }
+  addExtension({ Class, write })
+}
 
 export function encode(value: unknown): Uint8Array<ArrayBuffer> {
   const bytes = packr.pack(value) as Uint8Array<ArrayBuffer>

@@ -13,18 +13,20 @@ import { ScriptBridge } from './script-bridge'
 
 const PAGE_ADDRESS = 'http://tovan.localhost/'
 
-let server: Server | undefined
-afterEach(() => {
-  server?.closeAllConnections()
-  server?.close()
+const running: { bridge: ScriptBridge; server: Server }[] = []
+afterEach(async () => {
+  for (const { bridge, server } of running.splice(0)) {
+    bridge.dispose()
+    await new Promise((resolve) => server.close(resolve))
+  }
 })
 
 /** The bridge on a real server, without a browser: the page's half runs here too, over real sockets. */
 async function openBridge() {
   let accept: AcceptUpgrade | undefined
-  server = createServer().listen(0, '127.0.0.1')
+  const server = createServer().listen(0, '127.0.0.1')
   server.on('upgrade', (request, socket, head) => accept?.(request, socket as never, head))
-  await new Promise((resolve) => server!.once('listening', resolve))
+  await new Promise((resolve) => server.once('listening', resolve))
   const { port } = server.address() as AddressInfo
   const bridge = new ScriptBridge({
     server: {
@@ -37,6 +39,7 @@ async function openBridge() {
     pageScript: '',
   })
   bridge.start()
+  running.push({ bridge, server })
 
   async function openWindow() {
     let settings: PageScriptSettings | undefined
@@ -135,6 +138,7 @@ test('refuses bad arguments, requests without a handler and data that cannot be 
   await expect(tovan.system.openInAppBrowser('x')).rejects.toThrow("No handler registered for 'system.openInAppBrowser'")
   await expect(tovan.system.readCanvasClipboardToken()).rejects.toThrow('Functions cannot cross')
   await expect(tovan.system.openExternalUrl((() => {}) as never)).rejects.toThrow('Functions cannot cross')
+  await expect(tovan.system.openExternalUrl(new File(['x'], 'image.png') as never)).rejects.toThrow('A Blob cannot cross')
 })
 
 test('a lost socket loses nothing, repeats nothing and keeps the order', async () => {

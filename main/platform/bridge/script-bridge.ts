@@ -39,6 +39,12 @@ export class ScriptBridge {
     this.#options.server.handleUpgrade(SOCKET_PATH, (request, socket, head) => void this.#accept(request, socket, head))
   }
 
+  /** Ends the connections to all pages, which would otherwise keep the server from closing. */
+  dispose() {
+    this.#lines.clear()
+    for (const socket of this.#sockets.clients) socket.terminate()
+  }
+
   /** Answers requests of one namespace, from now on. `refusal` is what a page hears that is not the interface. */
   handle<Group extends Namespace>(namespace: Group, handlers: Handlers<Group>, refusal?: string) {
     this.#requests.add(namespace, handlers, refusal)
@@ -49,6 +55,8 @@ export class ScriptBridge {
     const { server, pageAddress, pageScript } = this.#options
     const key = randomBytes(32).toString('hex')
     const window = await open(pageScriptText(pageScript, { pageAddress, socketUrl: server.socketUrl(SOCKET_PATH), key }))
+    // Answered after everything that the window was told before. A page that loads sooner would run without the page script.
+    await window.page.send('Runtime.runIfWaitingForDebugger')
     this.#lines.set(key, new WindowLine({ window, pageAddress, requests: this.#requests }))
     window.on('closed', () => this.#lines.delete(key))
     return window

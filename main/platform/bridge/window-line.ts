@@ -33,7 +33,7 @@ export class WindowLine implements Sender {
   }
 
   send<Name extends EventName>(event: Name, payload: EventPayload<Name>) {
-    this.#link?.send({ event, payload })
+    if (!this.window.destroyed) this.#link?.send({ event, payload })
   }
 
   /** The page's first request can arrive before the news that the window shows it: then the browser is asked. */

@@ -1,0 +1,2 @@
+export type { Clipboard, ClipboardContent } from './clipboard'
+export { PageClipboard } from './page-clipboard'
