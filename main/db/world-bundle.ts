@@ -11,7 +11,7 @@ import { insertCharacter, listCharacters, overwriteCharacter } from './world-cha
 import type { WorldConnection } from './world-connection'
 import { insertAssetImageVersion, listAssetImageVersions } from './world-image-versions'
 import { getWorldRecordByDeletedState, insertWorld, overwriteWorld } from './world-records'
-import { seedCurrentAssetRevisionSnapshots } from './world-revision-snapshots'
+import { seedCurrentAssetRevisionSnapshots, voiceSampleBlobHashes } from './world-revision-snapshots'
 import { insertSceneOrProp, listScenesOrProps } from './world-scenes-and-props'
 import { insertSharedAsset, listWorldSharedAssets } from './world-shared-assets'
 
@@ -73,6 +73,9 @@ export function replaceWorldBundle(connection: WorldConnection, bundle: Arriving
 
 /** A blob without a recorded generation source takes the first one that the bundle offers. */
 function ensureBundleBlobs(connection: WorldConnection, bundle: ArrivingWorldBundle): void {
+  // The recordings of built-in voices may reach the store after the first world that uses them.
+  const voiceSamples = bundle.characters.flatMap((character) => voiceSampleBlobHashes(character.voiceProfile))
+  for (const blobHash of voiceSamples) ensureAssetBlob(connection, { blobHash, kind: 'audio' })
   for (const blobHash of collectBundleBlobHashes(bundle)) ensureAssetBlob(connection, { blobHash })
   const sourced = [
     ...bundle.characterAssets,

@@ -111,6 +111,8 @@ test('asks the workspace folder before a change of content, and not for settings
 
 test('a write in steps ends when another account has become active, and leaves later work alone', async () => {
   const store = openTestStore({ userId: 'mei' })
+  const greeted: (string | null)[] = []
+  store.onAccessChange(() => store.write(() => void greeted.push(store.getAccessContext().userId)))
   let later: Promise<void> | undefined
   const copying = store.writeInSteps(async () => {
     store.projects.createProject('First step')
@@ -124,6 +126,7 @@ test('a write in steps ends when another account has become active, and leaves l
   expect(store.projects.listProjects().map(({ name }) => name)).toEqual(['By a timer'])
   store.setAccessContext('mei')
   expect(store.projects.listProjects().map(({ name }) => name)).toEqual(['First step'])
+  expect(greeted).toEqual(['lan', 'mei'])
 })
 
 test('an account sees its own personal workspace and the shared one, and creates in its own', () => {

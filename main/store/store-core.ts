@@ -59,7 +59,7 @@ export class StoreCore {
   #guards: Record<WriteGuard, () => void> = { content: () => {}, media: () => {}, none: () => {} }
   #write: OpenWrite | null = null
   #heldBack: LocalStoreChange[] | null = null
-  readonly #operations = new AsyncLocalStorage<Operation>()
+  readonly #operations = new AsyncLocalStorage<Operation | null>()
   readonly #changeListeners = new Set<(change: LocalStoreChange) => void>()
   readonly #accessListeners = new Set<() => void>()
 
@@ -289,7 +289,7 @@ export class StoreCore {
 
   #assertMayWrite(guard?: WriteGuard): void {
     const stored = this.#operations.getStore()
-    const operation = stored?.ended ? undefined : stored
+    const operation = stored?.ended ? null : stored
     if (operation && operation.userId !== this.#userId) throw new Error('The active account changed during the Workspace operation.')
     if (operation && operation.localWorkspaceId !== this.#localWorkspaceId) {
       throw new Error('The active Workspace changed during the operation.')
@@ -301,7 +301,10 @@ export class StoreCore {
     if (userId === this.#userId && localWorkspaceId === this.#localWorkspaceId) return
     this.#userId = userId
     this.#localWorkspaceId = localWorkspaceId
-    for (const listener of this.#accessListeners) callListener(listener)
+    // An operation that the change breaks off has nothing to say about what the listeners write for the new account.
+    this.#operations.run(null, () => {
+      for (const listener of this.#accessListeners) callListener(listener)
+    })
   }
 
   #announce(change: AnnouncedChange): void {

@@ -85,6 +85,8 @@ test('a whole world is stored with all its media in reach, and an archived one c
 
   // The recordings of built-in voices needn't be installed for it.
   expect(store.worlds.replaceWorldBundle(bundle)).toEqual(bundle)
+  const builtIn = bundle.characters.find(({ name }) => name === 'Bo')!.voiceProfile.sampleBlobHash as string
+  expect(store.blobs.getAssetBlobRows([builtIn]).get(builtIn)).toMatchObject({ kind: 'audio' })
   expect(referencesOf(store, sheet)).toEqual([
     { type: 'world_asset', id: bundle.characterAssets[0]!.id },
     { type: 'world_asset', id: lin.id },
