@@ -55,14 +55,11 @@ test('a server that offers something else than the signed package is passed over
   await expect(checked()).rejects.toThrow('Update feed does not match the signed package identity.')
 })
 
-test('a transfer that breaks off goes on where it ended, at the next try and from another server', async () => {
+test('a transfer that breaks off goes on where it ended at the next try', async () => {
   const path = releases.pathOf(published)
-  releases.answers.set(
-    path,
-    sendHalf(CONTENT, (response) => response.destroy()),
-  )
+  releases.answers.set(path, CONTENT.subarray(0, 1000))
   const transport = await checked()
-  await expect(download(transport)).rejects.toThrow()
+  await expect(download(transport)).rejects.toThrow('1000 of 2000 bytes')
   releases.answers.set(path, CONTENT)
   expect(await download(transport)).toEqual(CONTENT)
   expect(packageRequests()).toEqual([`GET ${path}`, `GET ${path} bytes=1000-`])

@@ -81,10 +81,10 @@ export async function openTestReleases() {
 export type TestReleases = Awaited<ReturnType<typeof openTestReleases>>
 
 /** Sends the first half of the file and then nothing more. */
-export function sendHalf(content: Buffer, end: (response: ServerResponse) => void = () => {}): Answer {
+export function sendHalf(content: Buffer): Answer {
   return (_request, response) => {
     response.writeHead(200, { 'content-length': content.length })
-    response.write(content.subarray(0, content.length / 2), () => end(response))
+    response.write(content.subarray(0, content.length / 2))
   }
 }
 
