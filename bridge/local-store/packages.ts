@@ -24,6 +24,7 @@ export interface ImportedWorldPackage extends ImportedPackage {
   worldId: string
   worldName: string
   importMode: PackageImportMode
+  /** As the package has it. */
   sourceWorldId: string
 }
 
@@ -46,9 +47,14 @@ export interface ImportedProjectPackage extends ImportedPackage {
   projectName: string
   embeddedWorldId: string | null
   importedWorldId: string | null
-  projectImportMode: PackageImportMode
+  projectImportMode: 'duplicate' | 'replace'
   worldImportMode: PackageImportMode | null
   sourceProjectId: string
+}
+
+export interface StarterProjectResult extends ImportedProjectPackage {
+  /** The project was there already, and became the active one again. */
+  reusedExisting?: true
 }
 
 export interface ProjectImportModes {
@@ -68,5 +74,5 @@ export const packages = {
   importProjectPackage: request<(selectionId: string, modes?: ProjectImportModes | null) => Promise<ImportedProjectPackage>>(),
   discardProjectPackageImportSelection: request<(selectionId: string) => Promise<void>>(),
   /** Answers the starter project that is there already, or else a new one. */
-  createStarterProject: request<() => Promise<Omit<ImportedProjectPackage, 'sourceProjectId'>>>(),
+  createStarterProject: request<() => Promise<StarterProjectResult>>(),
 }

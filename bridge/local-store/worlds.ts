@@ -58,7 +58,7 @@ export interface WorldAssetSelection {
   entityId: string
 }
 
-export interface WorldAssetDeletion {
+export interface WorldAssetDeletionResult {
   worldId: string
   deletedAt: string
   deletedAssets: WorldAssetSelection[]
@@ -94,7 +94,7 @@ export const worlds = {
   updateProp: request<(propId: string, patch: Partial<NewSceneOrProp>) => Promise<PropRecord>>(),
   deleteProp: request<(propId: string) => Promise<void>>(),
 
-  deleteWorldAssets: request<(deletion: { worldId: string; assets: WorldAssetSelection[] }) => Promise<WorldAssetDeletion>>(),
+  deleteWorldAssets: request<(deletion: { worldId: string; assets: WorldAssetSelection[] }) => Promise<WorldAssetDeletionResult>>(),
   undoWorldAssetDeletion: request<(undoToken: string) => Promise<WorldBundle>>(),
   /** How much of the canvases would lose its asset. */
   inspectWorldAssetReferences: request<(assets: WorldAssetSelection[]) => Promise<WorldAssetReferenceAudit>>(),

@@ -1,12 +1,8 @@
+import type { CanvasSaveOptions } from '#bridge/local-store/projects'
 import type { JsonRecord } from '#schema/record-reading'
 import { hasCanvasProjectContentChanged, type VersionedCanvasDocument } from '#schema/records/canvas-document'
 import type { CanvasSaveResult } from '../db'
 import type { StoreCore } from './store-core'
-
-export interface CanvasSaveOptions {
-  /** False for a save that isn't the user's work: the project keeps its place in the list. */
-  updateProjectModifiedAt?: boolean
-}
 
 /** The canvas document of each project. */
 export class CanvasDocuments {

@@ -1,7 +1,7 @@
 import { normalizeNameKey } from '#schema/entity-names'
 import type { JsonRecord } from '#schema/record-reading'
 import type { MaterializationInput, MaterializationResult } from '#schema/records/generated-world-asset'
-import { type CharacterRecord, type SceneRecord, WORLD_ASSET_KINDS, type WorldAssetKind, type WorldBundle } from '#schema/records/world'
+import { type CharacterRecord, type SceneRecord, WORLD_ASSET_KINDS } from '#schema/records/world'
 import { normalizeAssetDescription } from '#schema/scripts/asset-naming'
 import type { WorldRepository } from '../db'
 import type { DraftAssets } from './draft-assets'

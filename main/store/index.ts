@@ -2,4 +2,6 @@ export { AccountLocalStoreManager, type EarlierAccountStores } from './account-s
 export { currentDesktopExecutionScope, type DesktopExecutionScope, withDesktopExecutionScope } from './execution-scope'
 export { type GenerationOperation, generationOperation, withGenerationOperation } from './generation-operation'
 export { LocalStore } from './local-store'
+export { registerLocalStoreIpc, type StoreRequestOptions } from './requests/register-local-store-ipc'
+export type { LocalWorkspaceService, MediaTools, ParseNovelDocument } from './requests/services'
 export type { ExecutionMode, StoreOptions, WriteGuard } from './store-core'

@@ -1,3 +1,4 @@
+import { type AssembledReferences, assembleWorldShotReferences, type ShotReferenceInput } from '#schema/production/shot-reference-assembly'
 import type {
   EpisodeInput,
   EpisodePatch,
@@ -131,6 +132,14 @@ export class Production {
       this.#announceShot(shotId, this.requireShot(shotId).projectId)
       this.#shots.deleteShot(shotId)
     })
+  }
+
+  /** What the generator of the shot gets to see of its world. */
+  assembleShotReferences(request: ShotReferenceInput): AssembledReferences {
+    const { worlds } = this.#core.repositories
+    const bundle = worlds.getWorld(request.worldId)
+    if (!bundle) throw new Error(`World ${request.worldId} was not found.`)
+    return assembleWorldShotReferences(bundle, request, worlds.listAssetRevisionSnapshots(request.worldId))
   }
 
   requireShot(shotId: string): { shot: ShotRecord; projectId: string } {

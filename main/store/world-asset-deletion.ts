@@ -1,17 +1,11 @@
 import { randomUUID } from 'node:crypto'
+import type { WorldAssetDeletionResult } from '#bridge/local-store/worlds'
 import { auditWorldAssetReferences, type WorldAssetReferenceAudit } from '#schema/production/asset-reference-audit'
 import type { JsonRecord } from '#schema/record-reading'
 import type { WorldBundle } from '#schema/records/world'
 import { readJsonObject, type WorldAssetDeletionEntry, type WorldAssetDeletionSnapshot, type WorldAssetSelection } from '../db'
 import type { StoreCore } from './store-core'
 import { announceWorldChange, bindArrivedBlobs, findOwnVoiceSample } from './world-writes'
-
-export interface WorldAssetDeletionResult {
-  worldId: string
-  deletedAt: string
-  deletedAssets: WorldAssetSelection[]
-  undoToken: string
-}
 
 interface DeletionInput {
   worldId: string

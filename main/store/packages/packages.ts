@@ -1,55 +1,25 @@
 import { z } from 'zod'
+import type {
+  ExportedProjectPackage,
+  ExportedWorldPackage,
+  ImportedProjectPackage,
+  ImportedWorldPackage,
+  PackageImportMode,
+  ProjectPackageInspection,
+} from '#bridge/local-store/packages'
 import { collectBundleBlobHashes } from '../../db'
 import type { BlobStore } from '../blob-store'
 import type { CanvasMediaVersions } from '../canvas-media-versions'
 import type { StoreCore } from '../store-core'
 import type { StoreSettings } from '../store-settings'
 import { storeWorldBundle } from '../world-bundles'
-import { type ImportedBlobs, PackageFiles, type WrittenBlobs } from './package-files'
+import { PackageFiles } from './package-files'
 import { packageBlobs, readManifest } from './package-manifest'
 import { collectProjectBlobHashes, projectFiles, projectManifest, readProjectFiles } from './project-contents'
 import { type ProjectImportOptions, storeArrivingProject } from './project-import'
 import { readStoredZip } from './stored-zip-reader'
 import { readWorldFiles, worldFiles, worldManifest } from './world-contents'
-import { type PackageImportMode, planWorldImport } from './world-import'
-
-export interface WorldExport extends WrittenBlobs {
-  worldId: string
-  filePath: string
-}
-
-export interface WorldImport extends ImportedBlobs {
-  worldId: string
-  worldName: string
-  importMode: PackageImportMode
-  /** As the package has it. */
-  sourceWorldId: string
-}
-
-export interface ProjectExport extends WrittenBlobs {
-  projectId: string
-  filePath: string
-  embeddedWorldId: string | null
-}
-
-/** What a package would meet in the store. */
-export interface ProjectPackageInspection {
-  sourceProjectId: string
-  projectName: string
-  embeddedWorldId: string | null
-  projectConflict: boolean
-  worldConflict: boolean
-}
-
-export interface ProjectImport extends ImportedBlobs {
-  projectId: string
-  projectName: string
-  embeddedWorldId: string | null
-  importedWorldId: string | null
-  projectImportMode: 'duplicate' | 'replace'
-  worldImportMode: PackageImportMode | null
-  sourceProjectId: string
-}
+import { planWorldImport } from './world-import'
 
 const worldManifestFields = z.object({ worldId: z.string(), blobs: packageBlobs })
 
@@ -67,7 +37,7 @@ export class Packages {
     this.#files = new PackageFiles(core, blobs)
   }
 
-  async exportWorldPackage(worldId: string, filePath: string): Promise<WorldExport> {
+  async exportWorldPackage(worldId: string, filePath: string): Promise<ExportedWorldPackage> {
     const bundle = this.#core.repositories.worlds.getWorld(worldId)
     if (!bundle) throw new Error(`World ${worldId} was not found.`)
     const written = await this.#files.write(filePath, {
@@ -79,7 +49,7 @@ export class Packages {
   }
 
   /** "replace" unless another mode is given. The result tells the one that was possible. */
-  importWorldPackage(filePath: string, { mode }: { mode?: PackageImportMode } = {}): Promise<WorldImport> {
+  importWorldPackage(filePath: string, { mode }: { mode?: PackageImportMode } = {}): Promise<ImportedWorldPackage> {
     return readStoredZip(filePath, async (zip) => {
       const { worldId, blobs } = await readManifest(zip, 'world', worldManifestFields, 'Unsupported .world package.')
       const bundle = await readWorldFiles(zip)
@@ -93,7 +63,7 @@ export class Packages {
     })
   }
 
-  async exportProjectPackage(projectId: string, filePath: string, { embedWorld = true } = {}): Promise<ProjectExport> {
+  async exportProjectPackage(projectId: string, filePath: string, { embedWorld = true } = {}): Promise<ExportedProjectPackage> {
     const project = this.#core.requireProject(projectId)
     const { canvasDocuments, worlds } = this.#core.repositories
     const contents = {
@@ -125,7 +95,7 @@ export class Packages {
   }
 
   /** As `importWorldPackage`. The project becomes the active one; what was being generated in it isn't any more. */
-  importProjectPackage(filePath: string, options: ProjectImportOptions = {}): Promise<ProjectImport> {
+  importProjectPackage(filePath: string, options: ProjectImportOptions = {}): Promise<ImportedProjectPackage> {
     return readStoredZip(filePath, async (zip) => {
       const contents = await readProjectFiles(zip)
       return this.#files.import(zip, contents.blobs, (register) => {

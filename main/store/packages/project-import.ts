@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import type { PackageImportMode } from '#bridge/local-store/packages'
 import type { JsonRecord } from '#schema/record-reading'
 import { type ArrivingProject, type LocalProject, PROJECT_DOCUMENT_STORAGE_PREFIX } from '#schema/records/project'
 import type { CanvasMediaVersions } from '../canvas-media-versions'
@@ -7,7 +8,7 @@ import { storeWorldBundle } from '../world-bundles'
 import { createUniqueCopyName, createUniqueNumberedEntityName } from './copy-names'
 import { type ArrivingProjectContents, readMediaVersions } from './project-contents'
 import { type IdMap, rewriteJsonValue } from './reference-rewriting'
-import { type PackageImportMode, planWorldImport, resolvePackageImportMode } from './world-import'
+import { planWorldImport, resolvePackageImportMode } from './world-import'
 
 export interface ProjectImportOptions {
   projectMode?: PackageImportMode

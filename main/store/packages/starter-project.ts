@@ -1,13 +1,9 @@
+import type { StarterProjectResult } from '#bridge/local-store/packages'
 import { isRecord, type JsonRecord, readRecord, toList } from '#schema/record-reading'
 import type { LocalProject } from '#schema/records/project'
 import type { StoreCore } from '../store-core'
 import type { StoreSettings } from '../store-settings'
-import type { Packages, ProjectImport } from './packages'
-
-export interface StarterProjectResult extends ProjectImport {
-  /** The project was there already, and became the active one again. */
-  reusedExisting?: true
-}
+import type { Packages } from './packages'
 
 const INITIALIZED_KEY = 'onboarding.starter-project-initialized.v1'
 const PROJECT_ID_KEY = 'onboarding.starter-project-id.v1'

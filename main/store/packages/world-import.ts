@@ -1,11 +1,9 @@
+import type { PackageImportMode } from '#bridge/local-store/packages'
 import type { ArrivingWorldBundle } from '#schema/records/world'
 import type { StoreCore } from '../store-core'
 import { createUniqueCopyName, createUniqueNumberedEntityName } from './copy-names'
 import type { IdMap } from './reference-rewriting'
 import { duplicateWorldBundleWithMap, mergeWorldBundles } from './world-bundle-copy'
-
-/** "duplicate" leaves what is stored alone; "replace" and "merge" change the world or project of the same id. */
-export type PackageImportMode = 'duplicate' | 'replace' | 'merge'
 
 export interface ArrivingWorld {
   bundle: ArrivingWorldBundle

@@ -1,6 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { Packages, WorldImport } from './packages'
+import type { ImportedWorldPackage } from '#bridge/local-store/packages'
+import type { Packages } from './packages'
 import { type DownloadOptions, downloadWorldSharePackage } from './world-share-download'
 import { parseWorldShareUrl, ShareLinkError } from './world-share-url'
 
@@ -12,7 +13,12 @@ export interface ShareLinkImport extends DownloadOptions {
 }
 
 /** Downloads a shared world and adds it as a new one, whatever the store holds already. */
-export async function importWorldFromLink({ url: link, packages, temporaryFolder, ...options }: ShareLinkImport): Promise<WorldImport> {
+export async function importWorldFromLink({
+  url: link,
+  packages,
+  temporaryFolder,
+  ...options
+}: ShareLinkImport): Promise<ImportedWorldPackage> {
   const url = parseWorldShareUrl(link, options.policy)
   const folder = await mkdtemp(join(temporaryFolder, 'tovan-world-link-'))
   try {

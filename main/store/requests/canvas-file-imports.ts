@@ -1,0 +1,127 @@
+import { stat } from 'node:fs/promises'
+import { basename } from 'node:path'
+import type { CanvasFileImport, CanvasImageItem, CanvasMediaItem } from '#bridge/local-store/files'
+import type { CanvasMediaImport } from '../asset-intake'
+import { getCanvasExternalMediaDescriptor } from '../canvas-external-media'
+import { type AcquireWebpCopy, type ImportedImage, optimizeCanvasImportedImage } from '../canvas-image-optimization'
+import type { LocalStore } from '../local-store'
+import type { MediaTools } from './services'
+
+export interface CanvasFileServices {
+  /** Without it images are shown as they came. */
+  acquireWebpCopy?: AcquireWebpCopy
+  /** Without it only images can be imported. */
+  media?: Pick<MediaTools, 'probeCanvasExternalMedia'>
+}
+
+type CanvasFile = CanvasFileImport['files'][number]
+
+class CanvasFileError extends Error {
+  readonly code: 'unsupported_format' | 'file_too_large' | 'invalid'
+  constructor(code: CanvasFileError['code'], filePath: string) {
+    super(`${basename(filePath)} can't be imported: ${code}`)
+    this.code = code
+  }
+}
+
+const PROBE_TIMEOUT_MS = 15_000
+const IMAGE_TYPES: Readonly<Record<string, string>> = { png: 'image/png', jpeg: 'image/jpeg', webp: 'image/webp' }
+
+/** Files that the user brings onto a canvas. One that can't be taken keeps none of the others out. */
+export class CanvasFileImports {
+  readonly #store: LocalStore
+  readonly #services: CanvasFileServices
+
+  constructor(store: LocalStore, services: CanvasFileServices) {
+    this.#store = store
+    this.#services = services
+  }
+
+  async importImages({ projectId, files }: CanvasFileImport): Promise<{ items: CanvasImageItem[] }> {
+    const items = await importEach(files, 'invalid_image', async ({ windowId, filePath }): Promise<CanvasImageItem> => {
+      const { kind, maxBytes } = describe(filePath)
+      if (kind !== 'image') throw new CanvasFileError('unsupported_format', filePath)
+      await requireSize(filePath, maxBytes)
+      const place = { projectId, windowId, ...(await readImage(filePath)) }
+      return {
+        status: 'imported',
+        windowId,
+        image: await this.optimize(await this.#store.assets.importCanvasExternalImage(filePath, place)),
+      }
+    })
+    return { items }
+  }
+
+  async importMedia({ projectId, files }: CanvasFileImport): Promise<{ items: CanvasMediaItem[] }> {
+    const items = await importEach(files, 'invalid_media', async ({ windowId, filePath }): Promise<CanvasMediaItem> => {
+      const { kind, mimeType, maxBytes } = describe(filePath)
+      await requireSize(filePath, maxBytes)
+      const facts = kind === 'image' ? await readImage(filePath) : { mimeType, ...(await this.#probe(filePath, kind)) }
+      const stored = await this.#store.assets.importCanvasExternalMedia(filePath, {
+        projectId,
+        windowId,
+        kind,
+        durationSeconds: null,
+        ...facts,
+      })
+      return { status: 'imported', windowId, media: kind === 'image' ? await this.optimize(stored) : stored }
+    })
+    return { items }
+  }
+
+  async optimize<Image extends ImportedImage>(image: Image) {
+    const { acquireWebpCopy } = this.#services
+    return acquireWebpCopy ? optimizeCanvasImportedImage(this.#store, image, acquireWebpCopy) : image
+  }
+
+  async #probe(filePath: string, kind: 'video' | 'audio'): Promise<Pick<CanvasMediaImport, 'width' | 'height' | 'durationSeconds'>> {
+    const { media } = this.#services
+    if (!media) throw new CanvasFileError('unsupported_format', filePath)
+    const found = await media.probeCanvasExternalMedia(filePath, kind, { timeoutMs: PROBE_TIMEOUT_MS })
+    if (!found) throw new CanvasFileError('invalid', filePath)
+    const { width, height, durationSeconds } = found
+    return { width, height, durationSeconds }
+  }
+}
+
+async function importEach<Item, Invalid extends string>(
+  files: readonly CanvasFile[],
+  invalid: Invalid,
+  importFile: (file: CanvasFile) => Promise<Item>,
+) {
+  const items = []
+  for (const file of files) {
+    const item = await importFile(file).catch((error: unknown) => {
+      const { code } = error instanceof CanvasFileError ? error : { code: 'read_failed' as const }
+      const errorCode = code === 'invalid' ? invalid : code
+      return { status: 'failed' as const, windowId: file.windowId, fileName: basename(file.filePath), errorCode }
+    })
+    items.push(item)
+  }
+  return items
+}
+
+function describe(filePath: string) {
+  const descriptor = getCanvasExternalMediaDescriptor(filePath)
+  if (!descriptor) throw new CanvasFileError('unsupported_format', filePath)
+  return descriptor
+}
+
+async function requireSize(filePath: string, maxBytes: number): Promise<void> {
+  const found = await stat(filePath)
+  if (!found.isFile()) throw new Error('Canvas media path must point to a file.')
+  if (found.size > maxBytes) throw new CanvasFileError('file_too_large', filePath)
+}
+
+/** What the file really is, whatever its name says, and its size as it is shown. */
+async function readImage(filePath: string): Promise<{ mimeType: string; width: number; height: number }> {
+  const { default: sharp } = await import('sharp')
+  // It would keep the user's file open.
+  sharp.cache(false)
+  const found = await sharp(filePath)
+    .metadata()
+    .catch(() => null)
+  const mimeType = IMAGE_TYPES[found?.format ?? '']
+  if (!found || !mimeType) throw new CanvasFileError('invalid', filePath)
+  return { mimeType, ...found.autoOrient }
+}

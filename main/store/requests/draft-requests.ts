@@ -1,0 +1,33 @@
+import type { Handlers } from '../../platform/bridge'
+import type { LocalStore } from '../local-store'
+import {
+  activateWorldAssetImageVersionInput,
+  adoptProjectDraftAssetsInput,
+  createDraftAssetInput,
+  listDraftAssetsInput,
+  materializeGeneratedWorldAssetInput,
+  promoteDraftAssetInput,
+  updateDraftAssetInput,
+} from './draft-inputs'
+import { byIdAndInput, byInput } from './request-forms'
+import type { LocalWorkspaceService } from './services'
+
+export function draftRequests(store: LocalStore, folder: LocalWorkspaceService | undefined): Handlers<'localStore'> {
+  const { drafts } = store
+  return {
+    createDraftAsset: byInput(createDraftAssetInput, (draft) => drafts.createDraftAsset(draft)),
+    listDraftAssets: byInput(listDraftAssetsInput, (filter) => drafts.listDraftAssets(filter)),
+    // With a folder, the file of a dismissed draft moves to its recycle bin and back.
+    updateDraftAsset: byIdAndInput('Draft asset id', updateDraftAssetInput, (draftAssetId, patch) =>
+      (folder ?? drafts).updateDraftAsset(draftAssetId, patch),
+    ),
+    adoptProjectDraftAssets: byInput(adoptProjectDraftAssetsInput, (adoption) => drafts.adoptProjectDraftAssets(adoption)),
+    promoteDraftAsset: byInput(promoteDraftAssetInput, (promotion) => store.draftPromotion.promoteDraftAsset(promotion)),
+    materializeGeneratedWorldAsset: byInput(materializeGeneratedWorldAssetInput, (asset) =>
+      store.generatedWorldAssets.materializeGeneratedWorldAsset(asset),
+    ),
+    activateWorldAssetImageVersion: byInput(activateWorldAssetImageVersionInput, (selection) =>
+      store.worldImageHistory.activateWorldAssetImageVersion(selection),
+    ),
+  }
+}

@@ -1,0 +1,44 @@
+import { dirname } from 'node:path'
+import type { Sender } from '../../platform/bridge'
+import type { DialogOwner, Dialogs, FileFilter, SaveDialog } from '../../platform/dialogs'
+import type { AppWindow } from '../../platform/windows/app-window'
+
+export interface FileDialogOptions {
+  dialogs: Pick<Dialogs, 'showOpenDialog' | 'showSaveDialog'>
+  /** Undefined for a window that is gone: its dialogs stand alone. */
+  findDialogOwner?(window: AppWindow): DialogOwner | undefined
+}
+
+/** The file dialogs of the store's requests, over the window that asks. */
+export class FileDialogs {
+  readonly #options: FileDialogOptions
+  /** Where the user last found a file. The next search begins there, whatever it is for. */
+  #importFolder: string | undefined
+
+  constructor(options: FileDialogOptions) {
+    this.#options = options
+  }
+
+  async showRememberedOpenDialog(sender: Sender, filters?: readonly FileFilter[]): Promise<string | null> {
+    const [filePath] = await this.#options.dialogs.showOpenDialog(
+      { pick: 'file', filters, defaultPath: this.#importFolder },
+      this.#ownerOf(sender),
+    )
+    if (filePath === undefined) return null
+    this.#importFolder = dirname(filePath)
+    return filePath
+  }
+
+  async chooseFolder(sender: Sender, title: string): Promise<string | null> {
+    const [folderPath] = await this.#options.dialogs.showOpenDialog({ pick: 'folder', title }, this.#ownerOf(sender))
+    return folderPath ?? null
+  }
+
+  chooseDestination(sender: Sender, dialog: SaveDialog): Promise<string | null> {
+    return this.#options.dialogs.showSaveDialog(dialog, this.#ownerOf(sender))
+  }
+
+  #ownerOf({ window }: Sender): DialogOwner | undefined {
+    return window.destroyed ? undefined : this.#options.findDialogOwner?.(window)
+  }
+}

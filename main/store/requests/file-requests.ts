@@ -1,0 +1,98 @@
+import { basename } from 'node:path'
+import type { ImportedAssets } from '#bridge/local-store/files'
+import { isRecord } from '#schema/record-reading'
+import { answer, type Handlers, isGivenFile, type Sender } from '../../platform/bridge'
+import type { AssetFileImport } from '../asset-intake'
+import type { LocalStore } from '../local-store'
+import { requireString } from './argument-readers'
+import { CanvasFileImports, type CanvasFileServices } from './canvas-file-imports'
+import type { FileDialogs } from './file-dialogs'
+import {
+  canvasExternalImageImportInput,
+  canvasExternalMediaImportInput,
+  importAssetFileInput,
+  importAssetFilePathsInput,
+  storeGeneratedAssetInput,
+} from './file-inputs'
+import { importNovelDocument, NOVEL_EXTENSIONS } from './novel-documents'
+import { byInput } from './request-forms'
+import type { ParseNovelDocument } from './services'
+
+export interface FileServices extends CanvasFileServices {
+  parseNovelDocument?: ParseNovelDocument
+}
+
+const NOVEL_FILES = [
+  { name: 'Novel documents', extensions: NOVEL_EXTENSIONS },
+  { name: 'Text', extensions: ['txt', 'md', 'markdown'] },
+  { name: 'Word', extensions: ['doc', 'docx'] },
+  { name: 'PDF', extensions: ['pdf'] },
+]
+
+export function fileRequests(store: LocalStore, dialogs: FileDialogs, services: FileServices): Handlers<'localStore'> {
+  const { assets } = store
+  const canvasFiles = new CanvasFileImports(store, services)
+  return {
+    importAssetFile: byInput(importAssetFileInput, async (options, sender) => {
+      const { extensions } = options
+      const filePath = await dialogs.showRememberedOpenDialog(sender, extensions?.length ? [{ name: 'Assets', extensions }] : undefined)
+      return filePath === null ? null : assets.importAssetFile(filePath, options)
+    }),
+    importAssetFilePaths: answer(importAssetFilePathsInput, (filePaths, options, sender) => {
+      requireGivenFiles(sender, filePaths)
+      return importAssetFiles(store, filePaths, options)
+    }),
+    importCanvasExternalImages: byInput(canvasExternalImageImportInput, (images, sender) => {
+      requireGivenFiles(sender, filePathsOf(images))
+      return canvasFiles.importImages(images)
+    }),
+    importCanvasExternalMedia: byInput(canvasExternalMediaImportInput, (media, sender) => {
+      requireGivenFiles(sender, filePathsOf(media))
+      return canvasFiles.importMedia(media)
+    }),
+    storeGeneratedAsset: byInput(storeGeneratedAssetInput, async (input) => {
+      const asset = await assets.storeGeneratedAsset(input)
+      const isPasted = input.kind === 'canvas_external_image' && input.generationSource?.source === 'canvas_clipboard'
+      return isPasted ? canvasFiles.optimize(asset) : asset
+    }),
+    ...(services.parseNovelDocument && novelRequests(store, dialogs, services.parseNovelDocument)),
+  }
+}
+
+function novelRequests(store: LocalStore, dialogs: FileDialogs, parse: ParseNovelDocument): Handlers<'localStore'> {
+  return {
+    importNovelDocument: async (sender) => {
+      const filePath = await dialogs.showRememberedOpenDialog(sender, NOVEL_FILES)
+      return filePath === null ? { status: 'canceled' } : importNovelDocument(store.assets, parse, filePath)
+    },
+    importNovelDocumentFile: byInput(
+      (value) => ({ filePath: requireString(isRecord(value) ? value.filePath : undefined, 'Novel document file path') }),
+      ({ filePath }, sender) => {
+        requireGivenFiles(sender, [filePath])
+        return importNovelDocument(store.assets, parse, filePath)
+      },
+    ),
+  }
+}
+
+async function importAssetFiles(store: LocalStore, filePaths: readonly string[], options: AssetFileImport): Promise<ImportedAssets> {
+  const imported: ImportedAssets = { assets: [], failed: [] }
+  for (const filePath of filePaths) {
+    try {
+      imported.assets.push(await store.assets.importAssetFile(filePath, options))
+    } catch (error) {
+      imported.failed.push({ fileName: basename(filePath), message: error instanceof Error ? error.message : String(error) })
+    }
+  }
+  return imported
+}
+
+function filePathsOf({ files }: { files: readonly { filePath: string }[] }): string[] {
+  return files.map(({ filePath }) => filePath)
+}
+
+/** A page can name any path. It may only have the files that the user gave it. */
+function requireGivenFiles({ window }: Sender, filePaths: readonly string[]): void {
+  const other = filePaths.find((filePath) => !isGivenFile(window, filePath))
+  if (other !== undefined) throw new Error(`${basename(other)} was neither dropped on this window nor chosen in it.`)
+}

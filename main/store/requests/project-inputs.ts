@@ -1,0 +1,70 @@
+import type { CanvasSaveOptions } from '#bridge/local-store/projects'
+import type { JsonRecord } from '#schema/record-reading'
+import { CANVAS_MEDIA_KINDS, CANVAS_MEDIA_SOURCES, type CanvasMediaVersionInput } from '#schema/records/canvas-media-version'
+import {
+  optionalFiniteNumber,
+  optionalJsonObject,
+  optionalString,
+  requireOneOf,
+  requireRecord,
+  requireString,
+  requireWholeNumber,
+} from './argument-readers'
+
+type Save = [projectId: string, document: JsonRecord, options: CanvasSaveOptions | undefined]
+
+export function saveCanvasDocumentInput(projectId: unknown, document: unknown, options: unknown): Save {
+  const canvas = requireRecord(document, 'Canvas document')
+  return [requireString(projectId, 'Project id'), canvas, canvasDocumentSaveOptions(options)]
+}
+
+export function saveCanvasDocumentIfRevisionInput(
+  projectId: unknown,
+  document: unknown,
+  expectedRevision: unknown,
+  options: unknown,
+): [projectId: string, document: JsonRecord, expectedRevision: number, options: CanvasSaveOptions | undefined] {
+  const canvas = requireRecord(document, 'Canvas document')
+  const revision = requireWholeNumber(expectedRevision, 'Expected canvas revision must be a non-negative integer.')
+  return [requireString(projectId, 'Project id'), canvas, revision, canvasDocumentSaveOptions(options)]
+}
+
+function canvasDocumentSaveOptions(value: unknown): CanvasSaveOptions | undefined {
+  if (value === undefined || value === null) return undefined
+  const { updateProjectModifiedAt } = requireRecord(value, 'Canvas document save options')
+  if (updateProjectModifiedAt !== undefined && typeof updateProjectModifiedAt !== 'boolean') {
+    throw new Error('Canvas document save option updateProjectModifiedAt must be a boolean.')
+  }
+  return { updateProjectModifiedAt }
+}
+
+export function upsertCanvasMediaVersionInput(value: unknown): CanvasMediaVersionInput {
+  const input = requireRecord(value, 'Canvas media version')
+  const mediaKind = requireOneOf(CANVAS_MEDIA_KINDS, requireString(input.mediaKind, 'Media kind'), 'Media kind must be image or video.')
+  const source = requireOneOf(CANVAS_MEDIA_SOURCES, requireString(input.source, 'Media source'), 'Media source is invalid.')
+  return {
+    projectId: requireString(input.projectId, 'Project id'),
+    windowId: requireString(input.windowId, 'Window id'),
+    mediaKind,
+    blobHash: requireString(input.blobHash, 'Blob hash'),
+    source,
+    mimeType: optionalString(input.mimeType, 'Mime type') ?? null,
+    sizeBytes: optionalFiniteNumber(input.sizeBytes, 'Size bytes') ?? null,
+    width: optionalFiniteNumber(input.width, 'Width') ?? null,
+    height: optionalFiniteNumber(input.height, 'Height') ?? null,
+    durationSeconds: optionalFiniteNumber(input.durationSeconds, 'Duration') ?? null,
+    generationRunId: optionalString(input.generationRunId, 'Generation run id') ?? null,
+    generationTaskId: optionalString(input.generationTaskId, 'Generation task id') ?? null,
+    generationSnapshot: optionalJsonObject(input.generationSnapshot, 'Generation snapshot') ?? {},
+    createdAt: requireString(input.createdAt, 'Created at'),
+  }
+}
+
+export function activateCanvasMediaVersionInput(value: unknown): { projectId: string; windowId: string; versionId: string } {
+  const input = requireRecord(value, 'Canvas media version activation')
+  return {
+    projectId: requireString(input.projectId, 'Project id'),
+    windowId: requireString(input.windowId, 'Window id'),
+    versionId: requireString(input.versionId, 'Version id'),
+  }
+}

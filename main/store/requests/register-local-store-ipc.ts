@@ -1,0 +1,54 @@
+import type { Handlers, ScriptBridge } from '../../platform/bridge'
+import type { LocalStore } from '../local-store'
+import { StylePresetImages } from '../style-preset-images'
+import { draftRequests } from './draft-requests'
+import { FileDialogs, type FileDialogOptions } from './file-dialogs'
+import { type FileServices, fileRequests } from './file-requests'
+import { mediaRequests } from './media-requests'
+import { type PackageOptions, packageRequests } from './package-requests'
+import { productionRequests } from './production-requests'
+import { projectRequests } from './project-requests'
+import { byId } from './request-forms'
+import type { LocalWorkspaceService, MediaTools } from './services'
+import { settingsRequests } from './settings-requests'
+import { workspaceFolderRequests } from './workspace-folder-requests'
+import { worldRequests } from './world-requests'
+
+/** Requests that need a service which isn't there stay without an answer, as the interface expects of a build without it. */
+export interface StoreRequestOptions extends FileDialogOptions, FileServices, PackageOptions {
+  store: LocalStore
+  /** Holds the pictures of the style presets. */
+  styleImageFolder: string
+  workspaceFolder?: LocalWorkspaceService
+  media?: MediaTools
+}
+
+/** Answers what the interface asks of the store, and tells every window of its changes. To be called once. */
+export function registerLocalStoreIpc(bridge: Pick<ScriptBridge, 'handle' | 'broadcast'>, options: StoreRequestOptions): void {
+  const { store, workspaceFolder, media } = options
+  store.subscribe((change) => bridge.broadcast('localStore.onDidChange', change))
+  workspaceFolder?.subscribe((state) => bridge.broadcast('localStore.onLocalWorkspaceFolderDidChange', state))
+  workspaceFolder?.onWriteRequired(() => bridge.broadcast('localStore.onWorkspaceWriteRequired', undefined))
+
+  const dialogs = new FileDialogs(options)
+  bridge.handle('settings', settingsRequests(store.settings))
+  const groups: (Handlers<'localStore'> | undefined)[] = [
+    projectRequests(store, workspaceFolder),
+    worldRequests(store, workspaceFolder),
+    draftRequests(store, workspaceFolder),
+    productionRequests(store.production),
+    packageRequests(store, dialogs, options),
+    fileRequests(store, dialogs, options),
+    styleImageRequests(new StylePresetImages(store, options.styleImageFolder)),
+    workspaceFolder && workspaceFolderRequests(store, workspaceFolder, dialogs),
+    media && mediaRequests(store.blobs, dialogs, media),
+  ]
+  for (const group of groups) if (group) bridge.handle('localStore', group)
+}
+
+function styleImageRequests(images: StylePresetImages): Handlers<'localStore'> {
+  return {
+    storeBundledStylePreset: byId('Style preset id', (presetId) => images.storeBundledWorldStylePreset(presetId)),
+    storeBundledStylePresetAnchors: byId('Style preset id', (presetId) => images.storeBundledWorldStylePresetAnchors(presetId)),
+  }
+}

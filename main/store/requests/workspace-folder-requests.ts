@@ -1,0 +1,85 @@
+import {
+  WORKSPACE_CONFLICT_RESOLUTIONS,
+  WORKSPACE_REVEAL_KINDS,
+  type LocalWorkspaceState,
+  type WorkspaceConflictResolution,
+  type WorkspaceRevealTarget,
+} from '#bridge/local-store/workspace-folder'
+import { isRecord } from '#schema/record-reading'
+import type { Handlers } from '../../platform/bridge'
+import type { StoreCore } from '../store-core'
+import { requireOneOf, requireStringArray } from './argument-readers'
+import type { FileDialogs } from './file-dialogs'
+import { byId, byInput } from './request-forms'
+import type { FolderOperation, LocalWorkspaceService } from './services'
+
+export function workspaceFolderRequests(store: StoreCore, folder: LocalWorkspaceService, dialogs: FileDialogs): Handlers<'localStore'> {
+  /** A failure reaches the interface as a code, for which it has words. */
+  const runLocalWorkspaceOperation = async <Result extends LocalWorkspaceState | null>(
+    operation: FolderOperation,
+    work: () => Promise<Result>,
+  ): Promise<Result> => {
+    try {
+      return await work()
+    } catch (error) {
+      const publicError = folder.toPublicError(error, operation)
+      const code = publicError.message.replace(/^\[(.*)\]$/, '$1')
+      console.error('[TovanStudio][local-workspace] operation failed', operation, code, error)
+      throw publicError
+    }
+  }
+
+  return {
+    getLocalWorkspaceFolder: () => folder.getState(),
+    chooseLocalWorkspaceFolder: (sender) =>
+      runLocalWorkspaceOperation('select', async () => {
+        const { userId } = store.getAccessContext()
+        const folderPath = await dialogs.chooseFolder(sender, '选择 TovanStudio Workspace 文件夹')
+        if (folderPath === null) return null
+        if (store.getAccessContext().userId !== userId) throw new Error('Account changed while choosing Workspace.')
+        return folder.selectRoot(folderPath)
+      }),
+    rescanLocalWorkspaceFolder: () => runLocalWorkspaceOperation('scan', () => folder.rescan()),
+    // Another answer fails with a code too, so it is checked with the rest of the work.
+    resolveLocalWorkspaceConflict: byInput(
+      (resolution) => resolution as WorkspaceConflictResolution,
+      (resolution) =>
+        runLocalWorkspaceOperation('recover', async () =>
+          folder.resolveConflict(
+            requireOneOf(WORKSPACE_CONFLICT_RESOLUTIONS, resolution, 'Local Workspace conflict resolution is invalid.'),
+          ),
+        ),
+    ),
+
+    listLocalRecycleBinItems: () => folder.listRecycleBinItems(),
+    restoreLocalRecycleBinItems: byInput(
+      (itemIds) => requireStringArray(itemIds, 'Recycle-bin item ids must be strings.'),
+      (itemIds) => folder.restoreRecycleBinItems(itemIds),
+    ),
+    removeLocalRecycleBinItems: byInput(removeRecycleBinItemsInput, ({ itemIds, skipSystemTrash }) =>
+      folder.removeRecycleBinItems(itemIds, skipSystemTrash),
+    ),
+    revealLocalRecycleBinItem: byId('Recycle-bin item id', (itemId) => folder.revealRecycleBinItem(itemId)),
+    revealLocalWorkspacePath: byInput(revealWorkspacePathInput, (target) => folder.revealWorkspacePath(target)),
+    revealLocalWorkspaceRecovery: () => folder.revealRecoveryDirectory(),
+  }
+}
+
+function removeRecycleBinItemsInput(value: unknown): { itemIds: string[]; skipSystemTrash: boolean } {
+  const message = 'Recycle-bin removal input is invalid.'
+  if (!isRecord(value) || typeof value.skipSystemTrash !== 'boolean') throw new Error(message)
+  return { itemIds: requireStringArray(value.itemIds, message), skipSystemTrash: value.skipSystemTrash }
+}
+
+function revealWorkspacePathInput(value: unknown): WorkspaceRevealTarget {
+  if (!isRecord(value)) throw new Error('Workspace reveal input is invalid.')
+  const { entityId, parentId, scope } = value
+  const kind = requireOneOf(WORKSPACE_REVEAL_KINDS, value.kind, 'Workspace reveal kind is invalid.')
+  if (entityId !== undefined && typeof entityId !== 'string') throw new Error('Workspace reveal entity id is invalid.')
+  return {
+    kind,
+    ...(entityId !== undefined && { entityId }),
+    ...(typeof parentId === 'string' && { parentId }),
+    ...((scope === 'local' || scope === 'personal') && { scope }),
+  }
+}

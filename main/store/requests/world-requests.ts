@@ -1,0 +1,70 @@
+import { answer, type Handlers } from '../../platform/bridge'
+import type { LocalStore } from '../local-store'
+import { requireString } from './argument-readers'
+import { byId, byIdAndInput, byInput } from './request-forms'
+import type { LocalWorkspaceService } from './services'
+import {
+  attachAssetInput,
+  characterAssetInput,
+  createCharacterInput,
+  createPropInput,
+  createSceneInput,
+  createWorldInput,
+  deleteWorldAssetsInput,
+  updateCharacterInput,
+  updatePropInput,
+  updateSceneInput,
+  updateWorldInput,
+  upsertWorldAssetGenerationStateInput,
+  worldAssetEntityType,
+  worldAssetSelections,
+  worldBundleInput,
+  worldSharedAssetInput,
+} from './world-inputs'
+
+export function worldRequests(store: LocalStore, folder: LocalWorkspaceService | undefined): Handlers<'localStore'> {
+  const { worlds } = store
+  return {
+    listWorlds: () => worlds.listWorlds(),
+    createWorld: byInput(createWorldInput, (world) => worlds.createWorld(world)),
+    getWorld: byId('World id', (worldId) => worlds.getWorld(worldId)),
+    listWorldAssetGenerationStates: byId('World id', (worldId) => worlds.listWorldAssetGenerationStates(worldId)),
+    upsertWorldAssetGenerationState: byInput(upsertWorldAssetGenerationStateInput, (state) =>
+      worlds.upsertWorldAssetGenerationState(state),
+    ),
+    replaceWorldBundle: byInput(worldBundleInput, (bundle) => worlds.replaceWorldBundle(bundle)),
+    updateWorld: byIdAndInput('World id', updateWorldInput, (worldId, patch) =>
+      (folder?.hasActiveFolder() ? folder : worlds).updateWorld(worldId, patch),
+    ),
+
+    createCharacter: byIdAndInput('World id', createCharacterInput, (worldId, character) => worlds.createCharacter(worldId, character)),
+    updateCharacter: byIdAndInput('Character id', updateCharacterInput, (id, patch) => worlds.updateCharacter(id, patch)),
+    createScene: byIdAndInput('World id', createSceneInput, (worldId, scene) => worlds.createScene(worldId, scene)),
+    updateScene: byIdAndInput('Scene id', updateSceneInput, (id, patch) => worlds.updateScene(id, patch)),
+    createProp: byIdAndInput('World id', createPropInput, (worldId, prop) => worlds.createProp(worldId, prop)),
+    updateProp: byIdAndInput('Prop id', updatePropInput, (id, patch) => worlds.updateProp(id, patch)),
+    inspectWorldAssetReferences: byInput(worldAssetSelections, (assets) => store.worldAssetDeletion.inspectWorldAssetReferences(assets)),
+
+    attachCharacterAsset: byIdAndInput('Character id', characterAssetInput, (id, asset) => worlds.attachCharacterAsset(id, asset)),
+    attachSceneAsset: byIdAndInput('Scene id', attachAssetInput, (id, asset) => worlds.attachSceneAsset(id, asset)),
+    attachPropAsset: byIdAndInput('Prop id', attachAssetInput, (id, asset) => worlds.attachPropAsset(id, asset)),
+    attachWorldSharedAsset: byIdAndInput('World id', worldSharedAssetInput, (id, asset) => worlds.attachWorldSharedAsset(id, asset)),
+    removeWorldAssetGenerationReference: answer(
+      (kind, entityId) => [worldAssetEntityType(kind), requireString(entityId, 'World entity id')],
+      (kind, entityId) => worlds.removeWorldAssetGenerationReference(kind, entityId),
+    ),
+    ...(folder && worldDeletions(folder)),
+  }
+}
+
+/** What is deleted goes to the recycle bin of the folder. */
+function worldDeletions(folder: LocalWorkspaceService): Handlers<'localStore'> {
+  return {
+    archiveWorld: byId('World id', (worldId) => folder.moveWorldToRecycleBin(worldId)),
+    deleteCharacter: byId('Character id', (characterId) => folder.deleteWorldAsset('character', characterId)),
+    deleteScene: byId('Scene id', (sceneId) => folder.deleteWorldAsset('scene', sceneId)),
+    deleteProp: byId('Prop id', (propId) => folder.deleteWorldAsset('prop', propId)),
+    deleteWorldAssets: byInput(deleteWorldAssetsInput, (deletion) => folder.deleteWorldAssets(deletion)),
+    undoWorldAssetDeletion: byId('World asset undo token', (undoToken) => folder.undoWorldAssetDeletion(undoToken)),
+  }
+}
