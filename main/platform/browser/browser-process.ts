@@ -36,8 +36,8 @@ export interface BrowserProcessOptions extends BrowserSwitches {
 
 const START_MS = 30_000
 const EXIT_MS = 5_000
-// So long may a browser that is just ending keep the profile from the next one.
-const PROFILE_IN_USE_MS = 10_000
+// A browser that is just ending keeps the profile from the next one. Each try opens a window in it for a moment, so they get rare.
+const PROFILE_PAUSES_MS = [300, 1000, 3000]
 const PROFILE_IN_USE_EXIT_CODE = 21
 
 /** One running browser with a profile of its own. */
@@ -53,8 +53,7 @@ export class BrowserProcess {
   /** Starts the browser with its first window. */
   static async start(options: BrowserProcessOptions, look: EmptyWindow): Promise<{ browser: BrowserProcess; page: BrowserPage }> {
     await prepareProfile(options.profileFolder)
-    const deadline = Date.now() + PROFILE_IN_USE_MS
-    for (;;) {
+    for (let attempt = 0; ; attempt++) {
       const { url, key } = emptyPage(look)
       const browser = new BrowserProcess(options, ['--remote-debugging-pipe', `--app=${url}`, `--window-size=${look.width},${look.height}`])
       const outcome = await browser.#expectPage(key).catch((error) => {
@@ -67,8 +66,9 @@ export class BrowserProcess {
       }
       const profileInUse = outcome.exitCode === 0 || outcome.exitCode === PROFILE_IN_USE_EXIT_CODE
       if (!profileInUse) throw browser.#noWindow(`ended with code ${outcome.exitCode}`)
-      if (Date.now() > deadline) throw browser.#noWindow(`found its profile ${options.profileFolder} in use`)
-      await sleep(200)
+      const pause = PROFILE_PAUSES_MS[attempt]
+      if (!pause) throw browser.#noWindow(`found its profile ${options.profileFolder} in use`)
+      await sleep(pause)
     }
   }
 

@@ -20,6 +20,8 @@ interface Pending {
 }
 
 const BROWSER = ''
+/** What the browser says about a page that no longer is what it was asked about. */
+const PAGE_ENDED = /^(Session with given id not found|Target crashed|Inspected target navigated or closed)/
 
 /** The line to the browser itself, and through it to its pages: JSON messages over two pipes, each ended by a zero byte. */
 export class DevToolsConnection implements PageSession {
@@ -98,7 +100,8 @@ export class DevToolsConnection implements PageSession {
     }
     const pending = this.#pending.get(id)
     this.#pending.delete(id)
-    if (error) pending?.reject(new BrowserError('refused', `${pending.method}: ${error.message}`))
+    if (error && PAGE_ENDED.test(error.message)) pending?.reject(gone(pending.method))
+    else if (error) pending?.reject(new BrowserError('refused', `${pending.method}: ${error.message}`))
     else pending?.resolve(result)
   }
 

@@ -13,7 +13,7 @@ export const PAGE_GUARD = String.raw`(() => {
     ...keys('command alt ', 'B C F I J L U'),
   ] : [
     ...keys('', 'F1 F3 F5 F7 F12'),
-    ...keys('shift ', 'Escape'),
+    ...keys('shift ', 'Escape F3 F5'),
     ...keys('alt ', 'ArrowLeft ArrowRight Home'),
     ...keys('command ', 'D F G H J N O P R S T U W + - 0 F4 F5'),
     ...keys('command shift ', 'C D G I J N O P R T W + - F5 Delete'),

@@ -1,0 +1,160 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
+import { InterfaceServer } from '../page-server/interface-server'
+import type { AppWindow, AppWindowEvents } from './app-window'
+import { AppWindows } from './app-windows'
+import { openTestDisplay } from './test-display'
+
+const HOME = 'http://tovan.localhost/'
+const LOOK = { width: 800, height: 600, title: 'Start', backgroundColor: '#0f1014' }
+const PAGE = '<!doctype html><title>Page</title><script>console.warn("careful")</script>'
+
+const server = new InterfaceServer(async ({ url }) => {
+  if (url.endsWith('/never')) return new Promise(() => {})
+  if (url.endsWith('/missing.html')) return { status: 404, headers: {} }
+  return { status: 200, headers: { 'Content-Type': 'text/html' }, body: Buffer.from(PAGE) }
+})
+const studios: AppWindows[] = []
+const folder = mkdtempSync(join(tmpdir(), 'app-windows-'))
+let closeDisplay: () => void
+
+beforeAll(async () => {
+  closeDisplay = await openTestDisplay()
+  await server.start()
+})
+afterAll(async () => {
+  await Promise.all(studios.map((windows) => windows.close()))
+  await server.close()
+  closeDisplay()
+  rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
+})
+
+function newStudio(profile: string, hidden?: 'hidden') {
+  const windows = new AppWindows({ profileFolder: join(folder, profile), own: server, hidden: hidden !== undefined })
+  studios.push(windows)
+  return windows
+}
+
+const next = <Name extends keyof AppWindowEvents>(window: AppWindow, event: Name) =>
+  new Promise<AppWindowEvents[Name]>((resolve) => window.on(event, resolve))
+
+describe.concurrent('app windows', { timeout: 60_000 }, () => {
+  const shared = newStudio('shared', 'hidden')
+
+  test('a window shows pages of the interface alone, and tells what becomes of them', async () => {
+    const window = await shared.open(LOOK)
+    await vi.waitFor(async () => expect(await window.evaluate('document.title')).toBe('Start'), 10_000)
+    const said = next(window, 'console-message')
+    await window.loadUrl(HOME)
+    expect(await said).toEqual({ level: 2, message: 'careful', line: 1, sourceId: HOME })
+
+    await expect(window.loadUrl('https://example.com/')).rejects.toMatchObject({ code: 'load' })
+    await window.evaluate(`void open('${HOME}'), void (location.href = 'https://example.com/')`)
+    expect(await window.evaluate('document.title')).toBe('Page')
+    expect(window.url()).toBe(HOME)
+
+    const failed = next(window, 'load-failed')
+    await expect(window.loadUrl(`${HOME}missing.html`)).rejects.toMatchObject({ code: 'load' })
+    expect(await failed).toEqual({ url: `${HOME}missing.html`, errorCode: 'ERR_HTTP_RESPONSE_CODE_FAILURE', isMainFrame: true })
+
+    await Promise.all([next(window, 'closed'), window.close()])
+    expect(shared.all()).not.toContain(window)
+    await expect(window.evaluate('1')).rejects.toMatchObject({ code: 'gone' })
+  })
+
+  test('a page that hangs is reported, and can be loaded anew', async () => {
+    const window = await shared.open(LOOK)
+    await window.loadUrl(HOME)
+    const lost = window.evaluate(`const request = new XMLHttpRequest(); request.open('GET', '/never', false); request.send()`)
+    const hung = next(window, 'unresponsive')
+    await Promise.all([hung.then(() => window.reload()), expect(lost).rejects.toMatchObject({ code: 'gone' })])
+    expect(await window.evaluate('document.title')).toBe('Page')
+  })
+
+  test('a page that crashes is loaded anew, but not for ever', async () => {
+    const window = await shared.open(LOOK)
+    await window.loadUrl(`${HOME}#shot-7`)
+    const pages: string[] = []
+    window.on('navigated', ({ url }) => pages.push(url))
+    for (let crash = 1; crash <= 3; crash++) {
+      const gone = next(window, 'page-gone')
+      window.page.send('Page.crash').catch(() => {})
+      expect(await gone).toMatchObject({ reason: 'crashed' })
+      if (crash < 3) await vi.waitFor(() => expect(pages).toHaveLength(crash), 10_000)
+    }
+    await window.reload()
+    expect(pages).toEqual(Array(3).fill(`${HOME}#shot-7`))
+    expect(await window.evaluate('document.title')).toBe('Page')
+  })
+
+  test('a second start leaves the first one alone, and has its profile once that was killed', async () => {
+    const first = startProgram('same')
+    let said = ''
+    first.stdout.on('data', (text) => (said += text))
+    await once(first.stdout, 'data')
+    const second = newStudio('same')
+    await expect(second.open(LOOK)).rejects.toMatchObject({ code: 'start', message: expect.stringContaining('in use') })
+    expect(said).toBe('opened ')
+    first.kill('SIGKILL')
+    const window = await second.open(LOOK)
+    await window.loadUrl(HOME)
+    expect(await window.evaluate('document.title')).toBe('Page')
+  })
+
+  test('further windows share what the page has stored, and a child closes with its parent', async () => {
+    const windows = newStudio('family')
+    const parent = await windows.open(LOOK)
+    await parent.loadUrl(HOME)
+    await parent.evaluate(`localStorage.setItem('draft', 'kept')`)
+    const [child, stranger] = await Promise.all([
+      windows.open({ ...LOOK, width: 500, height: 400, parent, modal: true }),
+      windows.open(LOOK),
+    ])
+    await child.loadUrl(HOME)
+    expect(await child.evaluate(`[localStorage.getItem('draft'), innerWidth, innerHeight]`)).toEqual(['kept', 500, 400])
+    await Promise.all([next(child, 'closed'), parent.close()])
+    expect(windows.all()).toEqual([stranger])
+
+    // The browser is about to end with its last window when the next one is wanted.
+    await Promise.all([new Promise<void>((resolve) => windows.on('all-closed', resolve)), stranger.close()])
+    const late = await windows.open(LOOK)
+    await late.loadUrl(HOME)
+    expect(await late.evaluate(`localStorage.getItem('draft')`)).toBe('kept')
+  })
+
+  test('when the browser is lost, its windows close and another one can take their place', async () => {
+    const windows = newStudio('lost', 'hidden')
+    const window = await windows.open(LOOK)
+    const replaced = new Promise<AppWindow>((resolve) => windows.on('lost', () => resolve(windows.open(LOOK))))
+    const allClosed = vi.fn()
+    windows.on('all-closed', allClosed)
+    const question = window.evaluate('new Promise(() => {})')
+    window.page.send('Browser.crash').catch(() => {})
+    await expect(question).rejects.toMatchObject({ code: 'gone' })
+    const replacement = await replaced
+    await replacement.loadUrl(HOME)
+    expect(await replacement.evaluate('document.title')).toBe('Page')
+    expect([window.destroyed, windows.all()]).toEqual([true, [replacement]])
+    expect(allClosed).not.toHaveBeenCalled()
+  })
+})
+
+/** Another process with a window that shows the interface, as after a start of the whole program. */
+function startProgram(profile: string) {
+  const script = join(folder, 'program.mts')
+  const from = (path: string) => JSON.stringify(join(import.meta.dirname, path))
+  writeFileSync(
+    script,
+    `import { AppWindows } from ${from('app-windows.ts')}
+     import { InterfaceServer } from ${from('../page-server/interface-server.ts')}
+     const own = new InterfaceServer(async () => ({ status: 404, headers: {} }))
+     const window = await new AppWindows({ profileFolder: ${JSON.stringify(join(folder, profile))}, own }).open(${JSON.stringify(LOOK)})
+     window.on('closed', () => process.stdout.write('closed '))
+     process.stdout.write('opened ')`,
+  )
+  return spawn(process.execPath, ['--import', 'tsx', script], { stdio: ['ignore', 'pipe', 'inherit'] })
+}
