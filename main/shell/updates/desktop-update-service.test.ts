@@ -70,8 +70,13 @@ test('an update is found, downloaded, kept over a restart, installed and recogni
   expect(events).toEqual(['prepared', 'installed 1.2.9'])
   expect(packageRequests()).toHaveLength(1)
 
-  expect(startProgram('1.2.9').getState()).toMatchObject({ status: 'install-succeeded', availableVersion: null })
+  const { installerPath } = readStateFile().downloadedPackage
+  const updated = startProgram('1.2.9')
+  expect(updated.getState()).toMatchObject({ status: 'install-succeeded', availableVersion: null })
   expect(readStateFile()).toEqual({ lastSuccessfulVersion: '1.2.9' })
+  updated.start()
+  await vi.waitFor(() => expect(existsSync(installerPath)).toBe(false))
+  updated.stop()
 })
 
 test('a start with the old version after an installation says that it has failed', async () => {

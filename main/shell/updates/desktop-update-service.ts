@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { release } from 'node:os'
 import { join } from 'node:path'
 import semver from 'semver'
@@ -40,6 +41,7 @@ export class DesktopUpdateService {
   readonly #deps: Deps
   readonly #file: InstallStateFile
   readonly #transport: DesktopUpdateTransport
+  readonly #packageFolder: string
   /** Null when this installation can't be updated. */
   readonly #trust: ReleaseSettings['trust']
   #state: DesktopUpdateState
@@ -54,7 +56,8 @@ export class DesktopUpdateService {
     this.#deps = deps
     const { info, session, settings } = deps
     this.#file = new InstallStateFile(info.userDataFolder)
-    this.#transport = new DesktopUpdateTransport({ session, settings, folder: join(info.userDataFolder, 'cache', 'updates') })
+    this.#packageFolder = join(info.userDataFolder, 'cache', 'updates')
+    this.#transport = new DesktopUpdateTransport({ session, settings, folder: this.#packageFolder })
     const supported = isSupportedPlatform(info.resourcesFolder)
     this.#trust = supported ? settings.trust : null
     const { state, downloaded } = initialUpdateState(info, this.#file, supported)
@@ -71,6 +74,8 @@ export class DesktopUpdateService {
       runningUnderARM64Translation: runningUnderARM64Translation(),
       osRelease: release(),
     })
+    // The installer that has done its work. Windows may still be running it; then the next download removes it.
+    if (this.#state.status === 'install-succeeded') rm(this.#packageFolder, { recursive: true, force: true }).catch(() => {})
     if (!this.#trust) return
     const check = () => void this.check({ background: true })
     this.#timers = [setTimeout(check, FIRST_CHECK_MS), setInterval(check, CHECK_EVERY_MS)]
