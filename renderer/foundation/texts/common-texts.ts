@@ -4,5 +4,6 @@ import type { TextTree } from './text-tree'
 export const commonTexts = {
   actions: {
     cancel: { en: 'Cancel', zh: '取消', ja: 'キャンセル' },
+    close: { en: 'Close', zh: '关闭', ja: '閉じる' },
   },
 } satisfies TextTree

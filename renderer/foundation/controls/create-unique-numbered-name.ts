@@ -1,0 +1,9 @@
+import { findDuplicateName } from '#schema/entity-names'
+
+/** The base name with a number that makes it unlike every existing name, such as "Project 3". */
+export function createUniqueNumberedName(baseName: string, existingNames: readonly string[]): string {
+  const items = existingNames.map((name, index) => ({ id: String(index), name }))
+  let number = existingNames.length + 1
+  while (findDuplicateName(items, `${baseName} ${number}`)) number += 1
+  return `${baseName} ${number}`
+}

@@ -1,0 +1,63 @@
+import { AlertDialog as Primitive } from 'radix-ui'
+import type { ComponentProps } from 'react'
+import { type ButtonLook, buttonVariants } from '../controls/button'
+import { classNames } from '../controls/class-names'
+import './modal.css'
+import { ModalPortalLayerProvider, useModalPortalLayerStyles } from './portal-layer'
+import { useModalRootOpenState } from './use-modal-root-open-state'
+
+export function AlertDialog({ children, ...props }: ComponentProps<typeof Primitive.Root>) {
+  const { resolvedOpen, handleOpenChange } = useModalRootOpenState(props)
+  return (
+    <Primitive.Root {...props} onOpenChange={handleOpenChange}>
+      <ModalPortalLayerProvider open={resolvedOpen}>{children}</ModalPortalLayerProvider>
+    </Primitive.Root>
+  )
+}
+
+export const AlertDialogTrigger = Primitive.Trigger
+
+export function AlertDialogContent({ className, style, ...props }: ComponentProps<typeof Primitive.Content>) {
+  const layer = useModalPortalLayerStyles()
+  return (
+    <Primitive.Portal>
+      <Primitive.Overlay className="modal-overlay" style={layer.overlayStyle} />
+      <Primitive.Content
+        data-slot="alert-dialog-content"
+        {...props}
+        className={classNames('dialog dialog-confirmation', className)}
+        style={{ ...style, ...layer.contentStyle }}
+      />
+    </Primitive.Portal>
+  )
+}
+
+type AnswerLook = Pick<ButtonLook, 'variant' | 'size'>
+
+export function AlertDialogCancel({
+  variant = 'secondary',
+  size = 'md',
+  className,
+  ...props
+}: ComponentProps<typeof Primitive.Cancel> & AnswerLook) {
+  return <Primitive.Cancel data-slot="alert-dialog-cancel" {...props} className={buttonVariants({ variant, size, className })} />
+}
+
+export function AlertDialogAction({
+  variant = 'danger',
+  size = 'md',
+  className,
+  ...props
+}: ComponentProps<typeof Primitive.Action> & AnswerLook) {
+  return <Primitive.Action data-slot="alert-dialog-action" {...props} className={buttonVariants({ variant, size, className })} />
+}
+
+export function AlertDialogTitle({ className, ...props }: ComponentProps<typeof Primitive.Title>) {
+  return <Primitive.Title {...props} className={classNames('dialog-title', className)} />
+}
+
+export function AlertDialogDescription({ className, ...props }: ComponentProps<typeof Primitive.Description>) {
+  return <Primitive.Description {...props} className={classNames('dialog-description', className)} />
+}
+
+export { DialogFooter as AlertDialogFooter, DialogHeader as AlertDialogHeader } from './dialog'

@@ -1,0 +1,102 @@
+import { X } from 'lucide-react'
+import { Dialog as Primitive } from 'radix-ui'
+import type { ComponentProps } from 'react'
+import { Button } from '../controls/button'
+import { classNames } from '../controls/class-names'
+import { useI18n } from '../texts/i18n'
+import './modal.css'
+import { guardModalClose } from './modal-close-rules'
+import type { ModalContentProps } from './modal-content-props'
+import { ModalPortalLayerProvider, useModalPortalLayerStyles } from './portal-layer'
+import { useModalRootOpenState } from './use-modal-root-open-state'
+
+export function Dialog({ children, ...props }: ComponentProps<typeof Primitive.Root>) {
+  const { resolvedOpen, handleOpenChange } = useModalRootOpenState(props)
+  return (
+    <Primitive.Root {...props} onOpenChange={handleOpenChange}>
+      <ModalPortalLayerProvider open={resolvedOpen}>{children}</ModalPortalLayerProvider>
+    </Primitive.Root>
+  )
+}
+
+export function DialogContent({
+  closeOnInteractOutside = true,
+  showCloseButton = true,
+  showOverlay = true,
+  overlayClassName,
+  overlayStyle,
+  portalContainer,
+  onEscapeKeyDown,
+  onInteractOutside,
+  style,
+  className,
+  children,
+  ...props
+}: ModalContentProps) {
+  const layer = useModalPortalLayerStyles()
+  return (
+    <Primitive.Portal container={portalContainer}>
+      {showOverlay && (
+        <Primitive.Overlay className={classNames('modal-overlay', overlayClassName)} style={{ ...overlayStyle, ...layer.overlayStyle }} />
+      )}
+      <Primitive.Content
+        data-slot="dialog-content"
+        {...props}
+        className={classNames('dialog dialog-animated', className)}
+        style={{ ...style, ...layer.contentStyle }}
+        onEscapeKeyDown={(event) => guardModalClose(event, closeOnInteractOutside, onEscapeKeyDown)}
+        onInteractOutside={(event) => guardModalClose(event, closeOnInteractOutside, onInteractOutside)}
+      >
+        {children}
+        {showCloseButton && <DialogCloseButton />}
+      </Primitive.Content>
+    </Primitive.Portal>
+  )
+}
+
+function DialogCloseButton() {
+  const label = useI18n().t('common.actions.close')
+  return (
+    <Primitive.Close asChild>
+      <Button variant="ghost" size="icon" aria-label={label} className="dialog-close">
+        <X />
+        <span className="sr-only">{label}</span>
+      </Button>
+    </Primitive.Close>
+  )
+}
+
+/** Covers the whole window. Only the caller's own controls close it. */
+export function FullscreenDialogContent({ className, style, ...props }: ModalContentProps) {
+  return (
+    <DialogContent
+      {...props}
+      closeOnInteractOutside={false}
+      showCloseButton={false}
+      className={classNames('dialog-fullscreen', className)}
+      style={style}
+    />
+  )
+}
+
+export const DialogTrigger = Primitive.Trigger
+
+export function DialogClose(props: ComponentProps<typeof Primitive.Close>) {
+  return <Primitive.Close data-slot="dialog-close" {...props} />
+}
+
+export function DialogHeader({ className, ...props }: ComponentProps<'div'>) {
+  return <div {...props} className={classNames('dialog-header', className)} />
+}
+
+export function DialogFooter({ className, ...props }: ComponentProps<'div'>) {
+  return <div {...props} className={classNames('dialog-footer', className)} />
+}
+
+export function DialogTitle({ className, ...props }: ComponentProps<typeof Primitive.Title>) {
+  return <Primitive.Title {...props} className={classNames('dialog-title', className)} />
+}
+
+export function DialogDescription({ className, ...props }: ComponentProps<typeof Primitive.Description>) {
+  return <Primitive.Description {...props} className={classNames('dialog-description', className)} />
+}

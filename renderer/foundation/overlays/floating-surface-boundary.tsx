@@ -1,0 +1,103 @@
+import { createContext, type ReactNode, type Ref, type RefCallback, useContext, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { FloatingSurfaceBoundaryRegistry, type FloatingSurfaceRole } from './floating-surface-boundary-registry'
+import { mergeRefs } from './merge-refs'
+
+export interface FloatingSurfaceBoundary {
+  contains(target: EventTarget | null | undefined): boolean
+  /** Answers what unregisters the element. */
+  register(element: Element, role: FloatingSurfaceRole): () => void
+}
+
+interface BoundaryCallbacks {
+  onBoundaryEnter?: (() => void) | undefined
+  onBoundaryLeave?: (() => void) | undefined
+  onTriggerEnter?: (() => void) | undefined
+}
+
+interface FloatingSurfaceBoundaryProviderProps extends BoundaryCallbacks {
+  children: ReactNode
+  /** The pointer leaving counts as leaving even while something inside has the focus. */
+  dismissOnPointerLeaveWithFocus?: boolean
+}
+
+export const FloatingSurfaceBoundaryContext = createContext<FloatingSurfaceBoundary | null>(null)
+
+export const useFloatingSurfaceBoundary = () => useContext(FloatingSurfaceBoundaryContext)
+
+/** Tells when pointer and focus enter and leave a surface together with its trigger and everything opened from inside it. */
+export function FloatingSurfaceBoundaryProvider({
+  children,
+  dismissOnPointerLeaveWithFocus = false,
+  onBoundaryEnter,
+  onBoundaryLeave,
+  onTriggerEnter,
+}: FloatingSurfaceBoundaryProviderProps) {
+  const outer = useFloatingSurfaceBoundary()
+  const [registry] = useState(() => new FloatingSurfaceBoundaryRegistry())
+  const pointerInside = useRef(false)
+  const callbacks = useRef<BoundaryCallbacks>({})
+  useLayoutEffect(() => {
+    callbacks.current = { onBoundaryEnter, onBoundaryLeave, onTriggerEnter }
+  })
+
+  const boundary = useMemo<FloatingSurfaceBoundary>(() => {
+    function follow(element: Element) {
+      const listeners = new AbortController()
+      const listen = <Type extends 'pointerenter' | 'pointerleave' | 'focusin' | 'focusout'>(
+        type: Type,
+        listener: (event: HTMLElementEventMap[Type]) => void,
+      ) => element.addEventListener(type, listener as EventListener, { signal: listeners.signal })
+      listen('pointerenter', (event) => {
+        if (event.pointerType === 'touch') return
+        pointerInside.current = true
+        if (registry.isTrigger(element)) callbacks.current.onTriggerEnter?.()
+        callbacks.current.onBoundaryEnter?.()
+      })
+      listen('pointerleave', (event) => {
+        // A finger leaves with every tap; only a pointer that hovers can wander off.
+        if (event.pointerType === 'touch' || registry.contains(event.relatedTarget)) return
+        pointerInside.current = false
+        const focused = document.activeElement
+        if (dismissOnPointerLeaveWithFocus || !registry.contains(focused) || registry.containsTrigger(focused)) {
+          callbacks.current.onBoundaryLeave?.()
+        }
+      })
+      listen('focusin', () => callbacks.current.onBoundaryEnter?.())
+      listen('focusout', (event) => {
+        if (!registry.contains(event.relatedTarget) && !pointerInside.current) callbacks.current.onBoundaryLeave?.()
+      })
+      return () => listeners.abort()
+    }
+
+    const following = new Map<Element, () => void>()
+    return {
+      contains: (target) => registry.contains(target),
+      register(element, role) {
+        if (!following.has(element)) following.set(element, follow(element))
+        const unregisterHere = registry.register(element, role)
+        const unregisterOutside = outer?.register(element, 'portal')
+        return () => {
+          unregisterHere()
+          unregisterOutside?.()
+          if (registry.has(element)) return
+          following.get(element)?.()
+          following.delete(element)
+        }
+      },
+    }
+  }, [dismissOnPointerLeaveWithFocus, outer, registry])
+
+  return <FloatingSurfaceBoundaryContext value={boundary}>{children}</FloatingSurfaceBoundaryContext>
+}
+
+/** A reference that also makes its element known to the boundary around it. */
+export function useFloatingSurfaceBoundaryRef<T extends Element>(
+  forwardedRef: Ref<T> | undefined,
+  role: FloatingSurfaceRole,
+): RefCallback<T> {
+  const boundary = useFloatingSurfaceBoundary()
+  return useMemo(
+    () => mergeRefs<T>(forwardedRef, (element) => (element ? boundary?.register(element, role) : undefined)),
+    [boundary, forwardedRef, role],
+  )
+}
