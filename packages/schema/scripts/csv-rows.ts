@@ -1,12 +1,15 @@
 import { decodeDamagedText } from './decode-text'
 import { ScriptSpreadsheetImportError } from './spreadsheet-import-error'
 import type { ScriptSpreadsheetRow } from './storyboard-spreadsheet'
-import { MAX_COLUMNS, MAX_ROWS } from './workbook-rows'
+import { MAX_CELL_LENGTH, MAX_COLUMNS, MAX_ROWS } from './workbook-rows'
 
 const [QUOTE, COMMA, LINE_FEED, CARRIAGE_RETURN] = Array.from('",\n\r', (character) => character.charCodeAt(0))
 
 export function readCsvRows(bytes: Uint8Array): ScriptSpreadsheetRow[] {
-  return parseCsvRows(decodeDamagedText(bytes).replace(/^\uFEFF/u, ''))
+  const text = decodeDamagedText(bytes)
+  // No text holds it: this is a workbook or an image with the wrong name, or UTF-16 without a mark.
+  if (text.includes('\0')) throw new ScriptSpreadsheetImportError('invalid_file_type')
+  return parseCsvRows(text.replace(/^\uFEFF/u, ''))
 }
 
 /** Quoted cells may hold commas, line ends and doubled quotation marks. */
@@ -16,7 +19,6 @@ function parseCsvRows(text: string): ScriptSpreadsheetRow[] {
   let cell = ''
   /** Where the part of the cell begins that isn't in `cell` yet. */
   let start = 0
-  let quoted = false
   const endCell = (index: number) => {
     if (cells.length < MAX_COLUMNS) cells.push(cell + text.slice(start, index))
     cell = ''
@@ -29,15 +31,10 @@ function parseCsvRows(text: string): ScriptSpreadsheetRow[] {
   }
   for (let index = 0; index < text.length; index += 1) {
     const character = text.charCodeAt(index)
-    if (quoted) {
-      if (character !== QUOTE) continue
-      const doubled = text.charCodeAt(index + 1) === QUOTE
-      cell += text.slice(start, doubled ? index + 1 : index)
-      if (doubled) index += 1
-      else quoted = false
-      start = index + 1
-    } else if (character === QUOTE && cell === '' && start === index) {
-      quoted = true
+    if (character === QUOTE && cell === '' && start === index) {
+      index = findClosingQuote(text, index + 1)
+      if (index - start > MAX_CELL_LENGTH) throw new ScriptSpreadsheetImportError('file_too_large')
+      cell = text.slice(start + 1, index).replaceAll('""', '"')
       start = index + 1
     } else if (character === COMMA) {
       endCell(index)
@@ -53,4 +50,15 @@ function parseCsvRows(text: string): ScriptSpreadsheetRow[] {
     endRow()
   }
   return rows
+}
+
+/** The end of the text when there is none. */
+function findClosingQuote(text: string, from: number): number {
+  let index = from
+  for (; index < text.length; index += 1) {
+    if (text.charCodeAt(index) !== QUOTE) continue
+    if (text.charCodeAt(index + 1) !== QUOTE) break
+    index += 1
+  }
+  return index
 }

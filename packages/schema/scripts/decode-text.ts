@@ -10,8 +10,8 @@ const BYTE_ORDER_MARKS = [
 
 /** Reads a text file of unknown encoding; Chinese Windows programs still write GB18030. Throws when no encoding fits. */
 export function decodeText(bytes: Uint8Array): string {
-  const marked = BYTE_ORDER_MARKS.find(({ mark }) => mark.every((byte, position) => bytes[position] === byte))
-  if (marked) return decodeAs(marked.encoding, bytes)
+  const encoding = readMarkedEncoding(bytes)
+  if (encoding) return decodeAs(encoding, bytes)
   try {
     return decodeAs('utf-8', bytes)
   } catch {
@@ -24,7 +24,7 @@ export function decodeDamagedText(bytes: Uint8Array): string {
   try {
     return decodeText(bytes)
   } catch {
-    return new TextDecoder('gb18030').decode(bytes)
+    return new TextDecoder(readMarkedEncoding(bytes) ?? 'gb18030').decode(bytes)
   }
 }
 
@@ -34,6 +34,10 @@ export function decodeUtf8(bytes: Uint8Array): string {
 
 export function encodeUtf8(text: string): Uint8Array {
   return new TextEncoder().encode(text)
+}
+
+function readMarkedEncoding(bytes: Uint8Array): string | undefined {
+  return BYTE_ORDER_MARKS.find(({ mark }) => mark.every((byte, position) => bytes[position] === byte))?.encoding
 }
 
 function decodeAs(encoding: string, bytes: Uint8Array): string {

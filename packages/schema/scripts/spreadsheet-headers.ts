@@ -24,6 +24,9 @@ const headerAliases: Readonly<Record<ScriptSpreadsheetField, readonly string[]>>
 /** Parts of headers that tell of speech in any wording. */
 const SPEECH_MARKERS = ['台词', '对白', '旁白', 'dialogue', 'narration', 'voiceover']
 
+/** Longer texts are no headers, and far too many to normalise in a file that holds a book in one cell. */
+const MAX_HEADER_LENGTH = 200
+
 const UNIT = '(?:秒|seconds?|secs?|s)'
 const UNIT_AT_END = new RegExp(`(?:[(（[]\\s*${UNIT}\\s*[)）\\]]|[/／]\\s*${UNIT})\\s*$`, 'iu')
 const NORMALIZED_UNIT_AT_END = new RegExp(`/?${UNIT}$`, 'u')
@@ -54,6 +57,7 @@ export function resolveHeaderField(header: string): ScriptSpreadsheetField | und
 
 /** Also the header without the unit of its numbers: "时长（秒）" is "时长". */
 function normalizeHeaderVariants(header: string): string[] {
+  if (header.length > MAX_HEADER_LENGTH) return []
   const normalized = normalizeHeader(header)
   const withoutUnit = UNIT_AT_END.test(cleanCell(header)) ? normalized.replace(NORMALIZED_UNIT_AT_END, '') : normalized
   return [...new Set([normalized, withoutUnit])].filter(Boolean)

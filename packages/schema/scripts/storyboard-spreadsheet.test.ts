@@ -32,10 +32,15 @@ describe('a CSV file', () => {
     { name: 'UTF-8', bytes: strToU8('\uFEFF镜号,画面�') },
     { name: 'GB18030', bytes: Uint8Array.of(0xbe, 0xb5, 0xba, 0xc5, 0x2c, 0xbb, 0xad, 0xc3, 0xe6, 0x84, 0x31, 0xa4, 0x37) },
     { name: 'UTF-16', bytes: Uint8Array.from(Buffer.from('\uFEFF镜号,画面�', 'utf16le')) },
+    { name: 'UTF-8 that is marked and damaged', bytes: Uint8Array.of(...strToU8('\uFEFF镜号,画面'), 0xe9) },
   ]
   for (const { name, bytes } of encodings) {
     test(`is read as ${name}`, () => expect(parseCsv(bytes).rows[0]?.cells).toEqual(['镜号', '画面�']))
   }
+
+  test('that is a workbook with the wrong name is refused', () => {
+    expect(() => parseCsv(createTextWorkbook([['画面', '对白']]))).toThrow('invalid_file_type')
+  })
 })
 
 describe('a workbook', () => {
@@ -75,7 +80,7 @@ describe('a workbook', () => {
   })
 
   const shots = createTextWorkbook([['画面'], ['雨夜']])
-  const bomb = createSampleWorkbook('<row/>', { sharedStrings: ' '.repeat(101 * 1024 * 1024) })
+  const bomb = createSampleWorkbook('<row/>', { sharedStrings: ' '.repeat(65 * 1024 * 1024) })
   const faults = [
     { name: 'that needs a password', bytes: Uint8Array.from([0xd0, 0xcf, 0x11, 0xe0, ...Array(4096).fill(0)]), code: 'invalid_archive' },
     { name: 'that breaks off', bytes: shots.subarray(0, -60), code: 'invalid_archive' },
@@ -83,6 +88,7 @@ describe('a workbook', () => {
     { name: 'that is empty', bytes: new Uint8Array(), code: 'invalid_archive' },
     { name: 'that unpacks to more than its limit', bytes: bomb, code: 'file_too_large' },
     { name: 'that lies about what it unpacks to', bytes: declareSize(bomb, 'xl/sharedStrings.xml', 10), code: 'file_too_large' },
+    { name: 'with a book in one cell', bytes: createTextWorkbook([['画面'], ['雨'.repeat(1_000_001)]]), code: 'file_too_large' },
     { name: 'without a worksheet', bytes: zipSync({ 'word/document.xml': strToU8('<w/>') }), code: 'missing_worksheet' },
     { name: 'without a header', bytes: createTextWorkbook([['Plan'], ['雨夜']]), code: 'missing_headers' },
   ]
@@ -91,7 +97,7 @@ describe('a workbook', () => {
   }
 
   test('with a second sheet of any size is read', () => {
-    const others = { 'xl/worksheets/sheet1.xml': new Uint8Array(101 * 1024 * 1024) }
+    const others = { 'xl/worksheets/sheet1.xml': new Uint8Array(65 * 1024 * 1024) }
     expect(parseWorkbook(createSampleWorkbook('<row><c r="A1"><v>画面</v></c></row>', { others })).rows).toHaveLength(1)
   })
 })

@@ -5,10 +5,12 @@ import type { ScriptSpreadsheetRow } from './storyboard-spreadsheet'
 import { createXmlAttributeReader, decodeXml, readXmlTags } from './xml-tags'
 
 /** For the first worksheet and what it needs; other worksheets, images and styles are never unpacked. */
-const MAX_EXTRACTED_SPREADSHEET_BYTES = 100 * 1024 * 1024
+const MAX_EXTRACTED_SPREADSHEET_BYTES = 64 * 1024 * 1024
 /** The size of the largest worksheet, up to column XFD. */
 export const MAX_COLUMNS = 16_384
 export const MAX_ROWS = 1_048_576
+/** Far more than any spreadsheet program writes into one cell. */
+export const MAX_CELL_LENGTH = 1_000_000
 
 const WORKSHEET_PATH = /^xl\/worksheets\/[^/]+\.xml$/iu
 
@@ -89,12 +91,12 @@ function parseWorksheetRows(xml: string, sharedStrings: readonly string[]): Scri
     text.read(tag)
     const { name, kind, attributes } = tag
     if (name === 'row' && kind !== 'close') {
-      if (rows.length === MAX_ROWS) break
+      if (rows.length === MAX_ROWS) throw new ScriptSpreadsheetImportError('file_too_large')
       cells = []
       rows.push({ number: readRowNumber(attributes) ?? rows.length + 1, cells })
     } else if (name === 'v') {
       if (kind === 'open') valueStart = tag.end
-      else if (kind === 'close') value ??= xml.slice(valueStart, tag.start)
+      else if (kind === 'close') value ??= sliceCell(xml, valueStart, tag.start)
     } else if (name === 'c') {
       if (kind !== 'close') {
         column = columnReferenceToIndex(readReference(attributes))
@@ -117,6 +119,11 @@ function readRowNumber(attributes: string): number | undefined {
 function columnReferenceToIndex(reference = ''): number {
   const letters = /^[a-z]{1,4}/iu.exec(reference)?.[0].toUpperCase() ?? ''
   return Array.from(letters).reduce((index, letter) => (index + 1) * 26 + letter.charCodeAt(0) - 65, -1)
+}
+
+function sliceCell(xml: string, start: number, end: number): string {
+  if (end - start > MAX_CELL_LENGTH) throw new ScriptSpreadsheetImportError('file_too_large')
+  return xml.slice(start, end)
 }
 
 /** No number format is applied. */
@@ -146,7 +153,7 @@ class CellText {
     if (name === 'rph') this.#phonetic = kind === 'open'
     if (name !== 't' || this.#phonetic) return
     if (kind === 'open') this.#start = end
-    else if (kind === 'close') this.#text += unescapeCharacters(decodeXml(this.#xml.slice(this.#start, start)))
+    else if (kind === 'close') this.#text += unescapeCharacters(decodeXml(sliceCell(this.#xml, this.#start, start)))
   }
 
   take(): string {

@@ -15,7 +15,14 @@ const OPAQUE = [
   { opening: '<![CDATA[', closing: ']]>' },
   { opening: '<?', closing: '?>' },
 ]
-const TAG_NAME = /^\/?(?:[^\s/>:]*:)?([^\s/>]*)/u
+const [QUOTE, APOSTROPHE, SLASH, COLON, END] = Array.from('"\'/:>', (character) => character.charCodeAt(0)) as [
+  number,
+  number,
+  number,
+  number,
+  number,
+]
+const BLANK = 32
 const ENTITY = /&(?:#x([0-9a-f]{1,6})|#(\d{1,7})|(amp|lt|gt|quot|apos));/giu
 const NAMED_ENTITIES: Readonly<Record<string, string>> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" }
 const LAST_CODE_POINT = 0x10ffff
@@ -56,20 +63,26 @@ function findEnd(xml: string, closing: string, from: number): number {
 /** An attribute may hold a ">". */
 function findTagEnd(xml: string, start: number): number {
   for (let index = start + 1; index < xml.length; index += 1) {
-    const character = xml.charAt(index)
-    if (character === '>') return index + 1
-    if (character !== '"' && character !== "'") continue
-    index = xml.indexOf(character, index + 1)
+    const code = xml.charCodeAt(index)
+    if (code === END) return index + 1
+    if (code !== QUOTE && code !== APOSTROPHE) continue
+    index = xml.indexOf(code === QUOTE ? '"' : "'", index + 1)
     if (index === -1) return -1
   }
   return -1
 }
 
+/** Character by character, since a workbook has a million of them. */
 function readTag(xml: string, start: number, end: number): XmlTag {
-  const content = xml.slice(start + 1, end - 1)
-  const [opening, name = ''] = TAG_NAME.exec(content) ?? ['']
-  const kind = content.startsWith('/') ? 'close' : content.endsWith('/') ? 'empty' : 'open'
-  return { name: name.toLowerCase(), kind, attributes: content.slice(opening.length), start, end }
+  const closes = xml.charCodeAt(start + 1) === SLASH
+  let nameStart = start + (closes ? 2 : 1)
+  let nameEnd = nameStart
+  for (let code = xml.charCodeAt(nameEnd); code > BLANK && code !== SLASH && code !== END; code = xml.charCodeAt(nameEnd)) {
+    nameEnd += 1
+    if (code === COLON) nameStart = nameEnd
+  }
+  const kind = closes ? 'close' : xml.charCodeAt(end - 2) === SLASH ? 'empty' : 'open'
+  return { name: xml.slice(nameStart, nameEnd).toLowerCase(), kind, attributes: xml.slice(nameEnd, end - 1), start, end }
 }
 
 /** What names no character stays as it is written. */
