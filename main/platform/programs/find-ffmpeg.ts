@@ -1,13 +1,10 @@
-import { findProgram } from './find-program'
-import { installCommand } from './install-command'
+import { FFMPEG, findNeeded, installCommand } from './find-program.mjs'
 
-/** Looks afresh at each call, so that an ffmpeg installed meanwhile is found without a restart. */
 export function findFfmpeg(): string {
-  const configured = process.env.TOVAN_FFMPEG_PATH?.trim()
-  const path = findProgram('ffmpeg', configured)
+  const path = findNeeded(FFMPEG)
   if (path) return path
-  const command = installCommand(process.platform === 'win32' ? 'Gyan.FFmpeg' : 'ffmpeg')
+  const place = process.env[FFMPEG.setting]?.trim() || 'ffmpeg'
   throw new Error(
-    `ffmpeg binary is missing (${configured || 'ffmpeg'}). Install it with "${command}", or set TOVAN_FFMPEG_PATH to the program.`,
+    `ffmpeg binary is missing (${place}). Install it with "${installCommand(FFMPEG.packageName)}", or set ${FFMPEG.setting} to the program.`,
   )
 }

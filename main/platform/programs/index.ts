@@ -1,5 +1,4 @@
 export { endProgram, startProgram } from './child-program'
 export { findFfmpeg } from './find-ffmpeg'
-export { findProgram } from './find-program'
-export { installCommand } from './install-command'
+export { BROWSER, findNeeded, findProgram, installCommand } from './find-program.mjs'
 export { type ProgramResult, runProgram } from './run-program'

@@ -4,7 +4,7 @@ import { chmodSync, mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync 
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { endProgram, findFfmpeg, findProgram, runProgram, startProgram } from './index'
+import { BROWSER, endProgram, findFfmpeg, findNeeded, findProgram, runProgram, startProgram } from './index'
 
 let folder: string
 
@@ -67,10 +67,20 @@ test('relative folders on PATH and files that cannot be run are not searched', (
   }
 })
 
-test('ffmpeg is taken from its setting', () => {
-  const ffmpeg = program('my-ffmpeg')
-  vi.stubEnv('TOVAN_FFMPEG_PATH', ffmpeg)
-  expect(findFfmpeg()).toBe(ffmpeg)
+test('ffmpeg and the browser are taken from their settings', () => {
+  const chosen = program('chosen')
+  vi.stubEnv('TOVAN_FFMPEG_PATH', chosen)
+  vi.stubEnv('TOVAN_BROWSER_PATH', chosen)
+  expect([findFfmpeg(), findNeeded(BROWSER)]).toEqual([chosen, chosen])
+})
+
+test('any browser of the family will do, the preferred ones first', () => {
+  const other = program('first/brave-browser')
+  vi.stubEnv('TOVAN_BROWSER_PATH', '')
+  vi.stubEnv('PATH', `${join(folder, 'first')}:${join(folder, 'second')}`)
+  expect(findNeeded({ ...BROWSER, commands: ['missing', 'brave-browser'] })).toBe(other)
+  const preferred = program('second/chromium')
+  expect(findNeeded(BROWSER)).toBe(preferred)
 })
 
 test('ending a program ends everything that it started, also what ignores the request', async () => {

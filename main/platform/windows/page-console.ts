@@ -18,7 +18,7 @@ const SANDBOX_REMARK = 'An iframe which has both allow-scripts and allow-same-or
 export function reportConsole(page: PageSession, tell: (message: ConsoleMessage) => void) {
   page.on('Runtime.consoleAPICalled', ({ type, args, stackTrace }) => {
     const [place] = stackTrace?.callFrames ?? []
-    const message = args.map(({ value, description }: RemoteValue) => String(value ?? description ?? value)).join(' ')
+    const message = args.map(consoleText).join(' ')
     tell({ level: CALL_LEVELS[type] ?? 1, message, line: (place?.lineNumber ?? -1) + 1, sourceId: place?.url ?? '' })
   })
   page.on('Runtime.exceptionThrown', ({ exceptionDetails: { text, exception, url, lineNumber } }) => {
@@ -34,4 +34,9 @@ export function reportConsole(page: PageSession, tell: (message: ConsoleMessage)
     tell({ level: ENTRY_LEVELS[entry.level] ?? 1, message: entry.text, line: (entry.lineNumber ?? -1) + 1, sourceId: entry.url ?? '' })
   })
   for (const domain of ['Runtime', 'Log']) page.send(`${domain}.enable`).catch(() => {})
+}
+
+/** Texts as they are, objects as the browser describes them, and what has no description (`null`, `undefined`) by its name. */
+function consoleText({ value, description }: RemoteValue): string {
+  return typeof value === 'string' ? value : (description ?? JSON.stringify(value) ?? 'undefined')
 }

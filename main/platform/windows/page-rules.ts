@@ -2,9 +2,9 @@
 export interface PageRules {
   /** The requests that are judged; `*` stands for any text. All others go on. */
   judged: { urlPattern?: string; resourceType?: 'Document' }[]
-  judge(request: PageRequest): 'allow' | 'refuse' | Detour
+  judge: (request: PageRequest) => 'allow' | 'refuse' | Detour
   /** Without this the pages can't open windows. */
-  mayOpenWindow?(url: string): boolean
+  mayOpenWindow?: (url: string) => boolean
   /** Names of the DevTools protocol. All other permissions are refused without a question to the user. */
   permissions: string[]
   mayDownload: boolean
@@ -35,9 +35,9 @@ export interface OwnAddresses {
 
 export interface WebPageRules {
   /** Asked about every page that the window is about to show, redirects included. */
-  mayNavigate(url: string): boolean
+  mayNavigate: (url: string) => boolean
   /** Asked about every window that the page wants to open. That window has the same rules. */
-  mayOpenWindow?(url: string): boolean
+  mayOpenWindow?: (url: string) => boolean
 }
 
 /**

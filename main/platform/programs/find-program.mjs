@@ -1,0 +1,102 @@
+// Finds installed programs. Plain JavaScript without packages: every command of the project looks for the programs that it
+// needs before anything is installed or built.
+import { accessSync, constants, statSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { delimiter, isAbsolute, join } from 'node:path'
+
+const MAC_BROWSERS = ['Google Chrome', 'Chromium', 'Microsoft Edge', 'Brave Browser']
+const WINDOWS_BROWSERS = [
+  'Google/Chrome/Application/chrome.exe',
+  'Chromium/Application/chrome.exe',
+  'BraveSoftware/Brave-Browser/Application/brave.exe',
+  'Microsoft/Edge/Application/msedge.exe',
+]
+const LINUX_BROWSERS = ['/opt/google/chrome/chrome', '/opt/microsoft/msedge/msedge', '/opt/brave.com/brave/brave']
+
+/** Shows the studio's windows. */
+export const BROWSER = {
+  setting: 'TOVAN_BROWSER_PATH',
+  commands: [
+    'chromium',
+    'google-chrome',
+    'google-chrome-stable',
+    'microsoft-edge',
+    'microsoft-edge-stable',
+    'brave-browser',
+    'chromium-browser',
+  ],
+  places: browserPlaces(),
+  packageName: { darwin: 'google-chrome', win32: 'Google.Chrome' }[process.platform] ?? 'chromium',
+}
+
+export const FFMPEG = {
+  setting: 'TOVAN_FFMPEG_PATH',
+  commands: ['ffmpeg'],
+  places: [],
+  packageName: process.platform === 'win32' ? 'Gyan.FFmpeg' : 'ffmpeg',
+}
+
+export function findProgram(name, configuredPath) {
+  return findFirst([name], [], configuredPath)
+}
+
+export function findNeeded({ setting, commands, places }) {
+  return findFirst(commands, places, process.env[setting])
+}
+
+export function installCommand(...packages) {
+  if (process.platform === 'darwin') return `brew install ${packages.join(' ')}`
+  if (process.platform === 'win32') return packages.map((name) => `winget install ${name}`).join(' ; ')
+  const installer = LINUX_INSTALLERS.find(([program]) => findProgram(program))
+  return `${installer?.[1] ?? 'sudo apt install'} ${packages.join(' ')}`
+}
+
+const LINUX_INSTALLERS = [
+  ['apt-get', 'sudo apt install'],
+  ['dnf', 'sudo dnf install'],
+  ['pacman', 'sudo pacman -S'],
+  ['zypper', 'sudo zypper install'],
+]
+
+function findFirst(commands, places, configuredPath) {
+  const configured = configuredPath?.trim()
+  const ending = process.platform === 'win32' ? '.exe' : ''
+  const folders = programFolders()
+  const installed = commands.flatMap((command) => folders.map((folder) => join(folder, command + ending)))
+  return [...(configured ? [configured] : []), ...installed, ...places].find(isProgram) ?? null
+}
+
+/** Programs started from the desktop often get a shorter PATH than those started in a terminal. */
+function programFolders() {
+  const home = homedir()
+  const usual = {
+    darwin: ['/opt/homebrew/bin', '/usr/local/bin', '/opt/local/bin', '/usr/bin'],
+    win32: [
+      join(process.env.LOCALAPPDATA ?? join(home, 'AppData', 'Local'), 'Microsoft', 'WinGet', 'Links'),
+      join(process.env.ProgramData ?? 'C:\\ProgramData', 'chocolatey', 'bin'),
+      join(home, 'scoop', 'shims'),
+    ],
+  }
+  // A relative entry would run whatever lies in the working folder.
+  const onPath = (process.env.PATH ?? '').split(delimiter).filter(isAbsolute)
+  return [...onPath, ...(usual[process.platform] ?? ['/usr/local/bin', '/usr/bin', '/bin', join(home, '.local', 'bin'), '/snap/bin'])]
+}
+
+function browserPlaces() {
+  if (process.platform === 'darwin') {
+    const folders = ['/Applications', join(homedir(), 'Applications')]
+    return MAC_BROWSERS.flatMap((app) => folders.map((folder) => `${folder}/${app}.app/Contents/MacOS/${app}`))
+  }
+  if (process.platform !== 'win32') return LINUX_BROWSERS
+  const folders = [process.env.ProgramFiles, process.env['ProgramFiles(x86)'], process.env.LOCALAPPDATA].filter(Boolean)
+  return WINDOWS_BROWSERS.flatMap((path) => folders.map((folder) => join(folder, path)))
+}
+
+function isProgram(path) {
+  try {
+    accessSync(path, constants.X_OK)
+    return statSync(path).isFile()
+  } catch {
+    return false
+  }
+}
