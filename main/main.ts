@@ -1,7 +1,9 @@
 import { existsSync, mkdirSync, readFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { AppLife, appDataFolder, readAppInfo } from './platform/app-life'
 import { ScriptBridge } from './platform/bridge'
+import { NativeDialogs } from './platform/dialogs'
 import { NetworkSessions } from './platform/network'
 import { InterfaceServer } from './platform/page-server/interface-server'
 import { INTERFACE_ORIGIN } from './platform/page-server/own-addresses'
@@ -10,6 +12,7 @@ import { serveFolder } from './platform/page-server/serve-folder'
 import { AppWindows } from './platform/windows/app-windows'
 import { createRecoveryDevelopmentUserDataDirectory, resolveDevelopmentUserDataDirectory } from './shell/development-folders'
 import { restartDevelopmentDesktop } from './shell/development-restart'
+import { starterPackagePath } from './shell/open-data'
 import { DiagnosticLogService, diagnosticsRequests } from './shell/diagnostics'
 import { loadDesktopEnvFiles } from './shell/environment-files'
 import { RuntimeDiagnostics, StartupDiagnostics, withTimeout } from './shell/logs'
@@ -19,6 +22,8 @@ import { SaveHandshake } from './shell/save-handshake'
 import type { DatabaseRecovery, DesktopServices, RecoveryHooks } from './shell/services'
 import { completePackagedStartupSmoke } from './shell/smoke-check'
 import { startDesktop } from './shell/start-desktop'
+import { connectDesktopUpdates, type DesktopUpdateService } from './shell/updates'
+import { registerLocalStoreIpc, registerTovanAssetProtocol } from './store'
 
 /** The services of this build. Start-up connects them in its own order. */
 const services: Partial<DesktopServices> = {}
@@ -90,6 +95,7 @@ async function start() {
   windows.on('all-closed', () => life.announce('window-all-closed'))
   windows.on('lost', () => window.recover())
 
+  let updates: DesktopUpdateService | undefined
   try {
     await startDesktop({
       info,
@@ -105,11 +111,26 @@ async function start() {
         const reports = new DiagnosticLogService({ info, account, runtimeLog: logs.runtime, session: network.default })
         bridge.handle('diagnostics', diagnosticsRequests(reports))
       },
-      connectStore: () => {
+      connectStore: ({ store }) => {
+        registerTovanAssetProtocol(store, server)
+        registerLocalStoreIpc(bridge, {
+          store,
+          dialogs: new NativeDialogs(),
+          starterPackagePath: starterPackagePath(info),
+          styleImageFolder: join(rootFolder, 'dist/page'),
+          shareLinks: {
+            fetch: (...request) => network.default.fetch(...request),
+            temporaryFolder: tmpdir(),
+            policy: { shareDomain: env.TOVAN_SHARE_DOMAIN ?? null, allowDevelopmentHosts: !packaged },
+          },
+        })
         bridge.handle('settings', proxyRequests(proxy))
       },
-      connectUpdates: () => {},
+      connectUpdates: ({ store }, hooks) => {
+        updates = connectDesktopUpdates({ info, life, bridge, store, window, saveHandshake, hooks, session: network.default })
+      },
     })
+    updates?.start()
     life.beforeQuit('unsaved edits', async () => {
       if (window.current) await saveHandshake.requestWindowSave(window.current, LAST_SAVE_LIMIT_MS)
     })

@@ -1,4 +1,5 @@
 // Builds the interface, the bridge script and the main process beside each other into dist/.
+import { cpSync, existsSync } from 'node:fs'
 import { build } from 'vite'
 
 const NATIVE_PACKAGES = ['@napi-rs/keyring', 'better-sqlite3', 'open', 'pdfjs-dist', 'quickjs-wasi', 'sharp', 'trash']
@@ -17,9 +18,21 @@ export const mainBuild = {
   configFile: false,
   logLevel: 'warn',
   ssr: { noExternal: true, external: NATIVE_PACKAGES },
-  build: { ssr: 'main/main.ts', outDir: 'dist/main', target: 'node20', sourcemap: true, rollupOptions: { output: { entryFileNames: 'main.js' } } },
+  build: {
+    ssr: 'main/main.ts',
+    outDir: 'dist/main',
+    target: 'node20',
+    sourcemap: true,
+    rollupOptions: { output: { entryFileNames: 'main.js' } },
+  },
 }
 
 export const pageBuild = { configFile: 'vite.config.ts', logLevel: 'warn' }
 
-if (process.argv[1] === import.meta.filename) await Promise.all([build(pageBuild), build(bridgeBuild), build(mainBuild)])
+if (process.argv[1] === import.meta.filename) {
+  await Promise.all([build(pageBuild), build(bridgeBuild), build(mainBuild)])
+  // The page shows them by address, and the main process stores the chosen ones.
+  for (const name of ['style-presets', 'style-anchors']) {
+    if (existsSync(`renderer/${name}`)) cpSync(`renderer/${name}`, `dist/page/${name}`, { recursive: true })
+  }
+}

@@ -7,6 +7,18 @@ import type { Connection } from './connection'
  */
 export function ownMethods(connection: Connection, files: Map<number, File>): PageMethods {
   let lastFile = 0
+  const preparations = new Set<{ run: () => Promise<void> }>()
+
+  // Answered also when nobody listens: then nothing is waiting to be saved.
+  connection.subscribe('pageScript.onInstallPreparation', (requestId) => {
+    const answer = (...error: string[]) =>
+      // The main process may have stopped waiting; then nobody needs the answer.
+      connection.request('pageScript.answerInstallPreparation', [requestId, ...error]).catch(() => {})
+    Promise.all([...preparations].map(async ({ run }) => run())).then(
+      () => answer(),
+      (error) => answer(failureText(error)),
+    )
+  })
 
   return {
     async 'files.getPathForFile'(file) {
@@ -20,17 +32,9 @@ export function ownMethods(connection: Connection, files: Map<number, File>): Pa
     },
 
     'updates.onPrepareInstall'(listener) {
-      const save = async (requestId: string) => {
-        const answer: string[] = []
-        try {
-          await listener()
-        } catch (error) {
-          answer.push(failureText(error))
-        }
-        // The main process may have stopped waiting; then nobody needs the answer.
-        await connection.request('pageScript.answerInstallPreparation', [requestId, ...answer]).catch(() => {})
-      }
-      return connection.subscribe('pageScript.onInstallPreparation', (requestId) => void save(requestId))
+      const preparation = { run: listener }
+      preparations.add(preparation)
+      return () => void preparations.delete(preparation)
     },
   }
 }

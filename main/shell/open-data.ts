@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { openDatabase } from '../db'
+import type { AppInfo } from '../platform/app-life'
 import { AccountLocalStoreManager } from '../store'
 import { activateAccount } from './account-switch'
 import { degradablePhase } from './degradable-phase'
@@ -73,6 +74,9 @@ export async function openData(startup: Startup): Promise<OpenData | undefined> 
   return { storeManager, signIn, databaseRecovery, providerKeys, cloudAccount }
 }
 
+/** The sample project that ships with the program. */
+export const starterPackagePath = ({ resourcesFolder }: AppInfo) => join(resourcesFolder, 'starter-project.tovanproject')
+
 function migrateDatabase(folder: string): Promise<boolean> {
   openDatabase(join(folder, 'tovan-studio.sqlite3'), 'migrate').close()
   return Promise.resolve(true)
@@ -80,9 +84,7 @@ function migrateDatabase(folder: string): Promise<boolean> {
 
 async function fillStore({ info, logs }: Startup, storeManager: AccountLocalStoreManager, signIn: SignInState): Promise<void> {
   const { store } = storeManager
-  await degradablePhase(logs.startup, 'starter-project', () =>
-    store.starterProject.initializeStarterProject(join(info.resourcesFolder, 'starter-project')),
-  )
+  await degradablePhase(logs.startup, 'starter-project', () => store.starterProject.initializeStarterProject(starterPackagePath(info)))
   if (signIn.user) await logs.startup.phase('account-activation', () => activateAccount(storeManager, signIn))
   await degradablePhase(logs.startup, 'default-voice-assets', () =>
     store.defaultVoices.initializeDefaultVoiceAssets(join(info.resourcesFolder, 'default-voices')),

@@ -1,4 +1,5 @@
 export { AccountLocalStoreManager, type EarlierAccountStores } from './account-store-manager'
+export { registerTovanAssetProtocol } from './asset-requests'
 export { currentDesktopExecutionScope, type DesktopExecutionScope, withDesktopExecutionScope } from './execution-scope'
 export { type GenerationOperation, generationOperation, withGenerationOperation } from './generation-operation'
 export { LocalStore } from './local-store'
