@@ -4,7 +4,7 @@ import './choices.css'
 import { classNames } from './class-names'
 
 export function RadioGroup({ className, ...props }: ComponentProps<typeof Primitive.Root>) {
-  return <Primitive.Root data-slot="radio-group" {...props} className={classNames('grid gap-2', className)} />
+  return <Primitive.Root data-slot="radio-group" {...props} className={classNames('radio-group', className)} />
 }
 
 export function Radio({ className, ...props }: ComponentProps<typeof Primitive.Item>) {

@@ -171,7 +171,7 @@ export function SelectContent({
 export function SelectItem({ className, children, ...props }: ComponentProps<typeof Primitive.Item>) {
   useSelect()
   return (
-    <Primitive.Item data-slot="select-item" {...props} className={classNames('menu-item select-item', className)}>
+    <Primitive.Item data-slot="select-item" {...props} className={classNames('menu-item menu-item-look select-item', className)}>
       <Primitive.ItemText>{children}</Primitive.ItemText>
       <Primitive.ItemIndicator asChild>
         <Check size={16} className="menu-end" />

@@ -34,7 +34,8 @@ export function ContextMenuSubContent({ style, className, ...props }: ComponentP
     <Primitive.Portal>
       <Primitive.SubContent
         data-slot="context-menu-sub-content"
-        sideOffset={6}
+        sideOffset={12}
+        alignOffset={-6}
         collisionPadding={8}
         {...props}
         className={classNames('menu-surface', className)}

@@ -39,7 +39,8 @@ export function DropdownMenuSubContent({ style, className, ref, ...props }: Comp
     <Primitive.Portal>
       <Primitive.SubContent
         data-slot="dropdown-menu-sub-content"
-        sideOffset={6}
+        sideOffset={12}
+        alignOffset={-6}
         collisionPadding={8}
         {...props}
         ref={useFloatingSurfaceBoundaryRef(ref, 'portal')}
