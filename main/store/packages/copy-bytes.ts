@@ -8,6 +8,7 @@ export interface FilePosition {
 }
 
 export const CHUNK_BYTES = 1024 * 1024
+const FLUSH_BYTES = 64 * CHUNK_BYTES
 
 /**
  * Copies part of a file in constant memory and answers the checksums of what it copied. Each chunk is summed up while it is
@@ -18,6 +19,7 @@ export async function copyBytes(from: FilePosition, size: number, to: FilePositi
   let checksum = 0
   let [current, next] = [0, 1].map(() => Buffer.allocUnsafe(Math.min(CHUNK_BYTES, size))) as [Buffer, Buffer]
   let copied = 0
+  let flushed = Promise.resolve()
   let chunk = await readBytes(from, current.subarray(0, size))
   while (chunk.length > 0) {
     const done = copied + chunk.length
@@ -30,7 +32,13 @@ export async function copyBytes(from: FilePosition, size: number, to: FilePositi
     ;[chunk] = await steps
     ;[current, next] = [next, current]
     copied = done
+    if (done % FLUSH_BYTES === 0) {
+      // The disk works meanwhile, instead of taking everything at the end.
+      flushed = Promise.all([flushed, to.file.datasync()]).then(() => {})
+      flushed.catch(() => {})
+    }
   }
+  await flushed
   return { sha256: hash.digest('hex'), crc32: checksum }
 }
 

@@ -58,12 +58,13 @@ export class StoredZip {
     }
   }
 
-  /** The entry's data, which is no longer than the file, but may be anything. */
+  /** The entry's data, which is no longer than the file, but may be anything. Each chunk lasts until the next one is asked for. */
   async *readChunks(path: string): AsyncGenerator<Uint8Array> {
     const { size } = this.#require(path)
     const { file, position } = await this.#dataOf(path)
+    const buffer = Buffer.allocUnsafe(Math.min(CHUNK_BYTES, size))
     for (let start = 0; start < size; start += CHUNK_BYTES) {
-      const chunk = await readBytes({ file, position: position + start }, Buffer.allocUnsafe(Math.min(CHUNK_BYTES, size - start)))
+      const chunk = await readBytes({ file, position: position + start }, buffer.subarray(0, size - start))
       if (chunk.length === 0) throw damaged(path)
       yield chunk
     }
