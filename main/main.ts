@@ -3,12 +3,14 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { AppLife, appDataFolder, readAppInfo } from './platform/app-life'
 import { ScriptBridge } from './platform/bridge'
+import { PageClipboard } from './platform/clipboard'
 import { NativeDialogs } from './platform/dialogs'
 import { NetworkSessions } from './platform/network'
 import { InterfaceServer } from './platform/page-server/interface-server'
 import { INTERFACE_ORIGIN } from './platform/page-server/own-addresses'
 import { passToServer } from './platform/page-server/pass-to-server'
 import { serveFolder } from './platform/page-server/serve-folder'
+import { openExternal } from './platform/system-links'
 import { AppWindows } from './platform/windows/app-windows'
 import { createRecoveryDevelopmentUserDataDirectory, resolveDevelopmentUserDataDirectory } from './shell/development-folders'
 import { restartDevelopmentDesktop } from './shell/development-restart'
@@ -22,6 +24,7 @@ import { SaveHandshake } from './shell/save-handshake'
 import type { DatabaseRecovery, DesktopServices, RecoveryHooks } from './shell/services'
 import { completePackagedStartupSmoke } from './shell/smoke-check'
 import { startDesktop } from './shell/start-desktop'
+import { registerSystemIpc } from './shell/system'
 import { connectDesktopUpdates, type DesktopUpdateService } from './shell/updates'
 import { registerLocalStoreIpc, registerTovanAssetProtocol } from './store'
 
@@ -112,10 +115,13 @@ async function start() {
         bridge.handle('diagnostics', diagnosticsRequests(reports))
       },
       connectStore: ({ store }) => {
+        const dialogs = new NativeDialogs()
+        const clipboard = new PageClipboard(() => window.current!)
+        registerSystemIpc(bridge, { info, windows, clipboard, dialogs, openExternal })
         registerTovanAssetProtocol(store, server)
         registerLocalStoreIpc(bridge, {
           store,
-          dialogs: new NativeDialogs(),
+          dialogs,
           starterPackagePath: starterPackagePath(info),
           styleImageFolder: join(rootFolder, 'dist/page'),
           shareLinks: {

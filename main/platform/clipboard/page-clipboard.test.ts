@@ -57,7 +57,8 @@ test('a read between writes finds what was written before it, also while another
 
 test('keeps the clipboard when the picture is none', async () => {
   await clipboard.write({ text: 'before' })
-  await expect(clipboard.write({ png: new Uint8Array([1, 2, 3]) })).rejects.toThrow()
+  await expect(clipboard.write({ html: '<b>lost</b>', png: new Uint8Array([1, 2, 3]) })).rejects.toThrow()
   expect(await onClipboard('text/plain')).toBe('before')
+  await clipboard.write({ text: 'after' })
   expect(await clipboard.readHtml()).toBe('')
 })

@@ -62,8 +62,7 @@ const readHtmlInPage = `async () => {
 const writeInPage = `async ({ text, htmlParts, picture }) => {
   const parts = {}
   const add = (type, content) => { parts[type] = new Blob([content], { type }) }
-  if (text !== undefined) add('text/plain', text)
-  if (htmlParts) add('text/html', htmlParts.join(picture))
+  // The picture first: when it is none, the browser would keep the other parts for the next write.
   if (picture !== undefined) {
     const characters = atob(picture)
     const png = new Uint8Array(characters.length)
@@ -71,5 +70,7 @@ const writeInPage = `async ({ text, htmlParts, picture }) => {
     for (let index = 0; index < png.length; index++) png[index] = characters.charCodeAt(index)
     add('image/png', png)
   }
+  if (text !== undefined) add('text/plain', text)
+  if (htmlParts) add('text/html', htmlParts.join(picture))
   await navigator.clipboard.write([new ClipboardItem(parts)])
 }`
