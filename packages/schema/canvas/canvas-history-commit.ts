@@ -1,0 +1,85 @@
+/** What kind of change a commit of the canvas document is, and whether the user can undo it. */
+export interface CanvasHistoryCommit {
+  kind: CanvasCommitKind
+  /** "record" makes an undo step. */
+  history: 'record' | 'ignore'
+  /** Only the user's own changes can be undone, and only they need a writable workspace folder. */
+  source: 'user' | 'system'
+  /** Commits of one transaction, such as a drag, are one undo step. */
+  transactionId?: string
+  /** Commits with the same key that follow each other within the merge window are one undo step. */
+  mergeKey?: string
+  mergeWindowMs?: number
+}
+
+export type RecordedCanvasCommitKind =
+  | 'node.add'
+  | 'node.add-connected'
+  | 'node.add-derived'
+  | 'node.add-derived-copy'
+  | 'node.add-story-script-starter'
+  | 'node.add-world-assets'
+  | 'node.import'
+  | 'node.import-external-media'
+  | 'node.replace-external-media'
+  | 'node.paste'
+  | 'node.rename'
+  | 'node.update'
+  | 'node.data'
+  | 'node.move'
+  | 'node.resize'
+  | 'node.delete'
+  | 'selection.move'
+  | 'selection.delete'
+  | 'group.create'
+  | 'group.move'
+  | 'group.arrange'
+  | 'group.ungroup'
+  | 'group.background-color'
+  | 'group.delete'
+  | 'connection.add'
+  | 'connection.add-group'
+  | 'connection.delete'
+  | 'connection.sync-prompt'
+  | 'composition.edit'
+  | 'composition.from-group'
+  | 'script.update'
+  | 'script.prepare-from-text'
+  | 'script.prepare-text-source'
+  | 'script.generate-guide-board'
+  | 'script.create-video-nodes'
+  | 'media.aspect-ratio'
+  | 'director-stage.capture'
+  | 'director-stage.preview-export'
+
+export type IgnoredCanvasCommitKind =
+  | 'system.unspecified'
+  | 'system.draft-asset-recovery'
+  | 'system.legacy-generation-state'
+  | 'system.world-reference-sync'
+  | 'system.failed-deletion-rollback'
+  | 'history.undo'
+  | 'history.redo'
+  | 'selection.bring-to-front'
+  | 'selection.group-bring-to-front'
+  | 'media-version.activate'
+  | 'generation.image-state'
+  | 'generation.retry'
+  | 'generation.retry-asset-save'
+  | 'generation.stop'
+  | 'composition.export-state'
+  | 'composition.export-result'
+  | 'composition.export-error'
+
+export type CanvasCommitKind = RecordedCanvasCommitKind | IgnoredCanvasCommitKind
+
+export function recordedCanvasHistoryCommit(
+  kind: RecordedCanvasCommitKind,
+  options: Pick<CanvasHistoryCommit, 'transactionId' | 'mergeKey' | 'mergeWindowMs'> = {},
+): CanvasHistoryCommit {
+  return { kind, history: 'record', source: 'user', ...options }
+}
+
+export function ignoredCanvasHistoryCommit(kind: IgnoredCanvasCommitKind): CanvasHistoryCommit {
+  return { kind, history: 'ignore', source: 'system' }
+}
