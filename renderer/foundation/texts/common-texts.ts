@@ -1,9 +1,90 @@
+import { commonErrorTexts } from '../errors/common-error-texts'
 import type { TextTree } from './text-tree'
 
 /** Texts that many screens share. */
 export const commonTexts = {
   actions: {
+    approve: { en: 'Got it', zh: '知道了', ja: 'OK' },
+    back: { en: 'Back', zh: '返回', ja: '戻る' },
     cancel: { en: 'Cancel', zh: '取消', ja: 'キャンセル' },
     close: { en: 'Close', zh: '关闭', ja: '閉じる' },
+    confirm: { en: 'Confirm', zh: '确认', ja: '確定' },
+    delete: { en: 'Delete', zh: '删除', ja: '削除' },
+    edit: { en: 'Edit', zh: '编辑', ja: '編集' },
+    new: { en: 'New', zh: '新建', ja: '新規作成' },
+    regenerate: { en: 'Generate again', zh: '重新生成', ja: '再生成' },
+    rename: { en: 'Rename', zh: '重命名', ja: '名前を変更' },
+    rescan: { en: 'Scan again', zh: '重新扫描', ja: '再スキャン' },
+    retry: { en: 'Retry', zh: '重试', ja: '再試行' },
+    retrySave: { en: 'Save again', zh: '重新保存', ja: '再保存' },
+    save: { en: 'Save', zh: '保存', ja: '保存' },
+    undo: { en: 'Undo', zh: '撤销', ja: '元に戻す' },
+    viewAll: { en: 'View all', zh: '查看全部', ja: 'すべて表示' },
+  },
+  /** Summaries of the notices that lie across a card: a few words, the details follow elsewhere. */
+  cardNotices: {
+    exportBlocked: { en: 'Not ready to export', zh: '暂时无法导出', ja: 'まだ書き出せません' },
+    exportFailed: { en: 'Export failed', zh: '导出失败', ja: '書き出しに失敗' },
+    generationFailed: { en: 'Generation failed', zh: '生成失败', ja: '生成に失敗' },
+    operationFailed: { en: 'That did not work', zh: '操作失败', ja: '処理に失敗' },
+    recovering: { en: 'Fetching the result', zh: '正在取回结果', ja: '結果を取得中' },
+    saveFailed: { en: 'Could not be saved', zh: '保存失败', ja: '保存に失敗' },
+    savePending: { en: 'Not saved yet', zh: '尚未保存', ja: '未保存' },
+    saving: { en: 'Saving', zh: '正在保存', ja: '保存中' },
+    stale: { en: 'Out of date', zh: '已过期', ja: '内容が古くなっています' },
+  },
+  columns: {
+    name: { en: 'Name', zh: '名称', ja: '名前' },
+    workspace: { en: 'Workspace', zh: '工作区', ja: 'ワークスペース' },
+  },
+  display: {
+    cards: { en: 'Cards', zh: '卡片', ja: 'カード' },
+    label: { en: 'View', zh: '显示方式', ja: '表示方法' },
+    list: { en: 'List', zh: '列表', ja: 'リスト' },
+  },
+  errorBoundary: {
+    title: { en: 'The studio ran into a problem', zh: '程序遇到了问题', ja: '問題が発生しました' },
+    description: {
+      en: 'What you have saved is safe. Reload the view to go on.',
+      zh: '已保存的内容不会丢失。重新载入后即可继续。',
+      ja: '保存済みの内容は失われていません。再読み込みすると続けられます。',
+    },
+    retry: { en: 'Reload', zh: '重新载入', ja: '再読み込み' },
+  },
+  errors: commonErrorTexts,
+  loading: { en: 'Loading', zh: '正在加载', ja: '読み込み中' },
+  /** The counts stand directly behind, before or between these texts. */
+  package: {
+    importAsCopy: { en: 'Import as a copy', zh: '作为副本导入', ja: 'コピーとして読み込む' },
+    importedBlobCount: { en: 'Media files imported: ', zh: '已导入媒体文件：', ja: '読み込んだメディアファイル：' },
+    includedBlobCount: { en: 'Media files included: ', zh: '包含媒体文件：', ja: '含まれるメディアファイル：' },
+    mergeSameId: { en: 'Merge', zh: '合并', ja: '統合する' },
+    missingBlobWarningPrefix: { en: 'Media files that could not be found: ', zh: '有 ', ja: '見つからないメディアファイルが' },
+    missingBlobWarningSuffix: {
+      en: '. Everything else is complete.',
+      zh: ' 个媒体文件找不到，其余内容完整。',
+      ja: '件あります。ほかの内容はそろっています。',
+    },
+    moreMissingPrefix: { en: 'and ', zh: '另有 ', ja: 'ほか' },
+    moreMissingSuffix: { en: ' more', zh: ' 个', ja: '件' },
+    replaceSameId: { en: 'Replace', zh: '替换', ja: '置き換える' },
+  },
+  sort: {
+    createdAt: { en: 'Created', zh: '创建时间', ja: '作成日時' },
+    label: { en: 'Sort by', zh: '排序', ja: '並べ替え' },
+    updatedAt: { en: 'Last edited', zh: '最近编辑', ja: '最終編集' },
+  },
+  status: {
+    completed: { en: 'Done', zh: '已完成', ja: '完了' },
+    failed: { en: 'Failed', zh: '失败', ja: '失敗' },
+    pending: { en: 'Waiting', zh: '等待中', ja: '待機中' },
+    running: { en: 'Running', zh: '进行中', ja: '実行中' },
+  },
+  validation: {
+    duplicateName: {
+      en: 'That name is taken. Choose another one.',
+      zh: '名称已被使用，请换一个。',
+      ja: 'この名前は使われています。別の名前にしてください。',
+    },
   },
 } satisfies TextTree

@@ -1,9 +1,26 @@
+import { generationErrorTexts } from '../errors/generation-error-texts'
+import { promptErrorTexts } from '../errors/prompt-error-texts'
+import { failureStageTexts, priceErrorTexts, shotPromptErrorTexts, videoSoundErrorTexts } from '../errors/task-error-texts'
+import { assistantProductionTexts } from './assistant-production-texts'
+import { assistantToolTexts } from './assistant-tool-texts'
 import { commonTexts } from './common-texts'
 import { type KeyOf, type Locale, type MessageTree, messagesOf } from './text-tree'
 
 /** Every text of the interface. The texts of a screen stand beside its code and get their first name here. */
 const TEXTS = {
+  assistantRuntime: {
+    production: assistantProductionTexts,
+    tools: assistantToolTexts,
+  },
+  canvas: {
+    generationTasks: { failureStages: failureStageTexts },
+    prompt: { errors: promptErrorTexts },
+    scriptDialog: { prompts: shotPromptErrorTexts },
+    videoControls: videoSoundErrorTexts,
+  },
+  cloudPricing: priceErrorTexts,
   common: commonTexts,
+  generationErrors: generationErrorTexts,
 }
 
 export type MessageKey = KeyOf<typeof TEXTS>

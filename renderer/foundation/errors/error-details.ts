@@ -1,0 +1,59 @@
+/** Details that the main process writes into the message of a failure, since nothing else of it reaches the page. */
+
+const POLICY_TERMS = 'PROMPT_POLICY_TERMS='
+
+export interface ReferenceImageDetail {
+  /** Counted from 1. */
+  index: number
+  name: string
+  width: number
+  height: number
+}
+
+/** The words for which a prompt was refused. */
+export function promptPolicyTerms(message: string): string[] {
+  const start = message.indexOf(POLICY_TERMS)
+  if (start < 0) return []
+  const from = start + POLICY_TERMS.length
+  const terms = parseJson(message.slice(from, from + 2048))
+  if (!Array.isArray(terms)) return []
+  return terms
+    .filter((term) => typeof term === 'string')
+    .slice(0, 8)
+    .map((term) => term.slice(0, 120).replace(/[\r\n]/g, ' '))
+}
+
+/** The speakers of a dialogue that no character matches. */
+export function readVideoSpeakerLabels(message: string): string[] {
+  const labels = readEncoded(message, 'speaker-labels', 10_000)
+  const valid = Array.isArray(labels) && labels.length <= 10 && labels.every((label) => typeof label === 'string' && label.length <= 80)
+  return valid ? labels : []
+}
+
+export function readReferenceImageDetail(message: string): ReferenceImageDetail | undefined {
+  const detail = readEncoded(message, 'reference-image', 4000)
+  if (typeof detail !== 'object' || detail === null) return undefined
+  const { index, name, width, height } = detail as Partial<ReferenceImageDetail>
+  if (!isWholeNumber(index) || index < 1 || index > 1000 || typeof name !== 'string' || name.length > 120) return undefined
+  return isWholeNumber(width) && isWholeNumber(height) ? { index, name, width, height } : undefined
+}
+
+function readEncoded(message: string, name: string, longest: number): unknown {
+  const encoded = new RegExp(`${name}=(\\S+)`).exec(message)?.[1]
+  if (!encoded || encoded.length > longest) return undefined
+  try {
+    return parseJson(decodeURIComponent(encoded))
+  } catch {
+    return undefined
+  }
+}
+
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
+
+const isWholeNumber = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 0

@@ -1,0 +1,7 @@
+export { contentSafetyCode } from './content-safety-code'
+export { promptPolicyTerms, readReferenceImageDetail, readVideoSpeakerLabels } from './error-details'
+export { generationInputErrorCode } from './generation-input-error-code'
+export { localizeGenerationFailureStage, localizeProviderStatus } from './generation-status'
+export { keyFromHttpStatus, localizeGenerationError, localizeUserError } from './localize-user-error'
+export { readTechnicalErrorCode, readTechnicalErrorMessage, stripTechnicalPrefixes } from './technical-error'
+export { isWorkspaceWriteRequired } from './workspace-write-required'

@@ -1,0 +1,78 @@
+import type { Translate } from '../texts/i18n'
+import { interpolateMessage } from '../texts/interpolate-message'
+import type { MessageKey } from '../texts/messages'
+import { contentSafetyCode } from './content-safety-code'
+import { promptPolicyTerms, readReferenceImageDetail, readVideoSpeakerLabels } from './error-details'
+import { keyOfErrorCode } from './error-keys'
+import { generationInputErrorCode } from './generation-input-error-code'
+import { translateInterfaceText } from './interface-texts'
+import { keyOfMessagePattern } from './message-patterns'
+import { isRecord, readTechnicalErrorCode, readTechnicalErrorMessage } from './technical-error'
+
+const INTERRUPTION = 'Desktop process stopped before generation completed.'
+
+/** Codes that say little: a cause that the message names wins over them. */
+const GENERIC_CODES: ReadonlySet<string> = new Set([
+  'ALL_PROVIDERS_FAILED',
+  'GENERATION_FAILED',
+  'GENERATION_INPUT_REJECTED',
+  'GENERATION_CONTENT_SAFETY_REJECTED',
+  'REQUEST_VALIDATION_FAILED',
+  'INVALID_REQUEST',
+])
+
+const REFERENCE_IMAGE_SIDES = { min: 300, max: 6000 }
+
+/** Turns any failure into what users read about it. It never throws; what nothing recognises gets the text at the fallback key. */
+export function localizeUserError(
+  error: unknown,
+  t: Translate,
+  fallbackKey: MessageKey = 'common.errors.unexpected',
+  explicitCode?: string | null,
+): string {
+  const message = readTechnicalErrorMessage(error)
+  const code = message.includes(INTERRUPTION) ? 'DESKTOP_GENERATION_INTERRUPTED' : readTechnicalErrorCode(error, explicitCode)
+  switch (code) {
+    case 'GENERATION_PROMPT_POLICY_BLOCKED':
+      return [t('generationErrors.GENERATION_PROMPT_POLICY_BLOCKED'), promptPolicyTerms(message).join(' · ')].join(' ').trimEnd()
+    case 'VIDEO_SPEAKER_UNRESOLVED':
+      return interpolateMessage(t('generationErrors.VIDEO_SPEAKER_UNRESOLVED'), {
+        names: readVideoSpeakerLabels(message).join('、') || '—',
+      })
+    case 'GENERATION_REFERENCE_IMAGE_UNREADABLE':
+      return describeReferenceImage(message, t, 'common.errors.referenceImageUnreadable')
+    case 'GENERATION_REFERENCE_IMAGE_DIMENSIONS_INVALID':
+      return describeReferenceImage(message, t, 'common.errors.referenceImageDimensionsInvalid')
+  }
+  const key =
+    (!code || GENERIC_CODES.has(code) ? keyOfCause(message) : undefined) ??
+    (code ? keyOfErrorCode(code) : undefined) ??
+    keyFromHttpStatus(error)
+  return key ? t(key) : (translateInterfaceText(message, t) ?? t(keyOfMessagePattern(message) ?? fallbackKey))
+}
+
+/** For a stored generation failure: its message and code as `readTechnicalErrorMessage` and `readTechnicalErrorCode` gave them. */
+export function localizeGenerationError(message: string | null | undefined, code: string | null | undefined, t: Translate): string {
+  return localizeUserError(message ?? '', t, 'common.errors.generationFailed', code)
+}
+
+export function keyFromHttpStatus(error: unknown): MessageKey | undefined {
+  const status = isRecord(error) ? (error.httpStatus ?? error.status) : undefined
+  if (typeof status !== 'number') return undefined
+  if (status === 401 || status === 403) return 'common.errors.authenticationFailed'
+  if (status === 402) return 'common.errors.insufficientCredits'
+  if (status === 404) return 'common.errors.notFound'
+  if (status === 408 || status === 504) return 'common.errors.timeout'
+  if (status === 429) return 'common.errors.providerRateLimited'
+  return status >= 500 ? 'common.errors.providerUnavailable' : undefined
+}
+
+function keyOfCause(message: string): MessageKey | undefined {
+  const cause = contentSafetyCode(message) ?? generationInputErrorCode(message)
+  return cause ? keyOfErrorCode(cause) : undefined
+}
+
+function describeReferenceImage(message: string, t: Translate, key: MessageKey): string {
+  const detail = readReferenceImageDetail(message)
+  return detail ? interpolateMessage(t(key), { ...detail, ...REFERENCE_IMAGE_SIDES }) : t('common.errors.referenceImageValidationFailed')
+}
