@@ -9,6 +9,7 @@ import {
   Segments,
   Slider,
   Tabs,
+  TabsContent,
   TabsList,
   TabsTrigger,
   ToggleSwitch,
@@ -55,6 +56,7 @@ export function Choices() {
             </TabsTrigger>
             <TabsTrigger value="props">Props</TabsTrigger>
           </TabsList>
+          <TabsContent value="cast" />
         </Tabs>
       </Group>
       <Group title="Sliders and progress" className="[--slider-gap:var(--background)]">

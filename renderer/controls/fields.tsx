@@ -77,7 +77,7 @@ export function OpenSelect() {
         </div>
         <div className="menu-item menu-item-look select-item">Night gouache</div>
         <div className="menu-separator" />
-        <div className="menu-item menu-item-look select-item" data-disabled>
+        <div className="menu-item menu-item-look select-item" data-disabled aria-disabled>
           Film grain
         </div>
       </div>

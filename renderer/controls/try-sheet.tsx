@@ -62,9 +62,7 @@ import {
   FloatingPanelContent,
   FloatingPanelTrigger,
   FullscreenDialogContent,
-  Tooltip,
-  TooltipContent,
-  TooltipTrigger,
+  WithTooltip,
 } from '../foundation/overlays'
 import { Scissors } from 'lucide-react'
 import { Group, Sheet } from './sheet'
@@ -108,14 +106,11 @@ export function TrySheet() {
               </ActionMenuContent>
             </ActionMenu>
           ))}
-          <Tooltip>
-            <TooltipTrigger asChild>
-              <Button variant="secondary" disabled>
-                Tooltip
-              </Button>
-            </TooltipTrigger>
-            <TooltipContent>Choose a picture first</TooltipContent>
-          </Tooltip>
+          <WithTooltip tooltip="Choose a picture first">
+            <Button variant="secondary" disabled>
+              Tooltip
+            </Button>
+          </WithTooltip>
           <TryContextMenu />
         </div>
       </Group>

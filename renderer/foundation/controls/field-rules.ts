@@ -18,9 +18,11 @@ export function resolveFieldTone({ invalid, variant, tone = 'default' }: FieldSt
   return variant === 'plain' ? 'none' : tone
 }
 
+type FieldValue = string | number | readonly string[] | undefined
+
 interface CountedField {
-  value?: unknown
-  defaultValue?: unknown
+  value?: FieldValue
+  defaultValue?: FieldValue
   maxLength?: number | undefined
   warnLength?: number | undefined
 }

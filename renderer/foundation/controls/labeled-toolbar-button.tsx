@@ -9,13 +9,14 @@ export interface LabeledToolbarButtonProps
   active?: boolean
 }
 
-export function LabeledToolbarButton({ icon, label, active = false, className, ...props }: LabeledToolbarButtonProps) {
+export function LabeledToolbarButton({ icon, label, active, className, ...props }: LabeledToolbarButtonProps) {
   return (
     <Button
       type="button"
       variant="ghost"
       size="lg"
       data-active={active || undefined}
+      aria-pressed={active}
       {...props}
       className={classNames('labeled-toolbar-button text-xs', className)}
     >

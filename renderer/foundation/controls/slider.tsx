@@ -10,9 +10,9 @@ export interface SliderProps
   value: number
   /** The value as it is read aloud, such as "80 %". */
   valueText?: string
-  onValueChange(value: number): void
+  onValueChange: (value: number) => void
   /** Called once when the user lets go. */
-  onValueCommit?(value: number): void
+  onValueCommit?: (value: number) => void
 }
 
 export function Slider({ label, value, valueText, onValueChange, onValueCommit, className, ...props }: SliderProps) {

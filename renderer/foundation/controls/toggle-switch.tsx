@@ -7,7 +7,7 @@ export interface ToggleSwitchProps {
   /** The accessible name; it isn't shown. */
   label: string
   disabled?: boolean
-  onCheckedChange(checked: boolean): void
+  onCheckedChange: (checked: boolean) => void
   className?: string
 }
 

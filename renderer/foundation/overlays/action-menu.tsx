@@ -63,7 +63,7 @@ export function ActionMenuTrigger({ onClick, onPointerDown, ref, ...props }: Com
 }
 
 export interface ActionMenuContentProps extends DropdownMenuContentProps {
-  onOpenAutoFocus?(event: Event): void
+  onOpenAutoFocus?: (event: Event) => void
 }
 
 export function ActionMenuContent({

@@ -131,7 +131,7 @@ export function ContextMenuShortcut({ className, ...props }: ShortcutKeysProps) 
 }
 
 export interface ContextMenuButtonItemProps extends Omit<ButtonProps, 'onSelect'> {
-  onSelect?(event: Event): void
+  onSelect?: (event: Event) => void
 }
 
 /** An item drawn as a button, for looks that items don't have. */

@@ -5,8 +5,7 @@ import { Button } from '../controls/button'
 import { classNames } from '../controls/class-names'
 import { useI18n } from '../texts/i18n'
 import './modal.css'
-import { guardModalClose } from './modal-close-rules'
-import type { ModalContentProps } from './modal-content-props'
+import { ModalContent, type ModalContentProps } from './modal-content'
 import { ModalPortalLayerProvider, useModalPortalLayerStyles } from './portal-layer'
 import { useModalRootOpenState } from './use-modal-root-open-state'
 
@@ -20,14 +19,11 @@ export function Dialog({ children, ...props }: ComponentProps<typeof Primitive.R
 }
 
 export function DialogContent({
-  closeOnInteractOutside = true,
   showCloseButton = true,
   showOverlay = true,
   overlayClassName,
   overlayStyle,
   portalContainer,
-  onEscapeKeyDown,
-  onInteractOutside,
   style,
   className,
   children,
@@ -39,17 +35,15 @@ export function DialogContent({
       {showOverlay && (
         <Primitive.Overlay className={classNames('modal-overlay', overlayClassName)} style={{ ...overlayStyle, ...layer.overlayStyle }} />
       )}
-      <Primitive.Content
+      <ModalContent
         data-slot="dialog-content"
         {...props}
         className={classNames('dialog dialog-animated', className)}
         style={{ ...style, ...layer.contentStyle }}
-        onEscapeKeyDown={(event) => guardModalClose(event, closeOnInteractOutside, onEscapeKeyDown)}
-        onInteractOutside={(event) => guardModalClose(event, closeOnInteractOutside, onInteractOutside)}
       >
         {children}
         {showCloseButton && <DialogCloseButton />}
-      </Primitive.Content>
+      </ModalContent>
     </Primitive.Portal>
   )
 }

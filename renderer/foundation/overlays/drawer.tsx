@@ -5,8 +5,7 @@ import { Button } from '../controls/button'
 import { classNames } from '../controls/class-names'
 import { Dialog } from './dialog'
 import './modal.css'
-import { guardModalClose } from './modal-close-rules'
-import type { ModalContentProps } from './modal-content-props'
+import { ModalContent, type ModalContentProps } from './modal-content'
 import { useModalPortalLayerStyles } from './portal-layer'
 
 export const Drawer = Dialog
@@ -23,14 +22,11 @@ export interface DrawerContentProps extends ModalContentProps {
 
 export function DrawerContent({
   closeLabel,
-  closeOnInteractOutside = true,
   showCloseButton = true,
   showOverlay = true,
   overlayClassName,
   overlayStyle,
   portalContainer,
-  onEscapeKeyDown,
-  onInteractOutside,
   style,
   className,
   children,
@@ -40,13 +36,11 @@ export function DrawerContent({
   return (
     <DrawerPortal container={portalContainer}>
       {showOverlay && <DrawerOverlay className={overlayClassName} style={{ ...overlayStyle, ...layer.overlayStyle }} />}
-      <Primitive.Content
+      <ModalContent
         data-slot="drawer-content"
         {...props}
         className={classNames('drawer', className)}
         style={{ ...style, ...layer.contentStyle }}
-        onEscapeKeyDown={(event) => guardModalClose(event, closeOnInteractOutside, onEscapeKeyDown)}
-        onInteractOutside={(event) => guardModalClose(event, closeOnInteractOutside, onInteractOutside)}
       >
         {children}
         {showCloseButton && (
@@ -57,7 +51,7 @@ export function DrawerContent({
             </Button>
           </DrawerClose>
         )}
-      </Primitive.Content>
+      </ModalContent>
     </DrawerPortal>
   )
 }

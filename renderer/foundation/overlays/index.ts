@@ -93,7 +93,7 @@ export {
   useFloatingSurfaceBoundaryRef,
 } from './floating-surface-boundary'
 export { isImageFullscreenOverlayOpen } from './image-fullscreen'
-export type { ModalContentProps } from './modal-content-props'
+export type { ModalContentProps } from './modal-content'
 export {
   Popover,
   PopoverAnchor,
@@ -106,5 +106,13 @@ export {
   popoverContentVariants,
 } from './popover'
 export { useModalPortalLayerStyles, usePortalContentLayerStyle } from './portal-layer'
-export { Tooltip, TooltipContent, type TooltipContentProps, TooltipProvider, TooltipTrigger } from './tooltip'
+export {
+  Tooltip,
+  TooltipContent,
+  type TooltipContentProps,
+  TooltipProvider,
+  TooltipTrigger,
+  WithTooltip,
+  type WithTooltipProps,
+} from './tooltip'
 export { useSwitchableOverlay } from './use-switchable-overlay'

@@ -1,5 +1,5 @@
 import { Tooltip as Primitive } from 'radix-ui'
-import type { ComponentProps } from 'react'
+import type { ComponentProps, ReactElement, ReactNode } from 'react'
 import { classNames } from '../controls/class-names'
 import { usePortalContentLayerStyle } from './portal-layer'
 import './surface.css'
@@ -29,5 +29,22 @@ export function TooltipContent({ container, sideOffset = 6, style, className, ..
         style={{ ...style, ...layerStyle }}
       />
     </Primitive.Portal>
+  )
+}
+
+export interface WithTooltipProps extends Omit<TooltipContentProps, 'children' | 'content'> {
+  /** The text of the tooltip; without one there is none. */
+  tooltip: ReactNode
+  children: ReactElement
+}
+
+/** A control that explains itself when the pointer rests on it. The tooltip goes as soon as the pointer leaves. */
+export function WithTooltip({ tooltip, children, ...props }: WithTooltipProps) {
+  if (!tooltip) return children
+  return (
+    <Tooltip disableHoverableContent>
+      <TooltipTrigger asChild>{children}</TooltipTrigger>
+      <TooltipContent {...props}>{tooltip}</TooltipContent>
+    </Tooltip>
   )
 }

@@ -7,7 +7,7 @@ const CLOSE_DELAY_MS = 180
 interface HoverDisclosureProps {
   enabled: boolean
   open: boolean
-  onOpen(): void
+  onOpen: () => void
 }
 
 /** Opens a surface when the pointer rests on its trigger and closes it some time after the pointer has gone. */
@@ -29,7 +29,7 @@ export function useHoverDisclosure({ enabled, open, onOpen }: HoverDisclosurePro
   const cancelOpen = () => window.clearTimeout(opening.current)
   const cancelClose = () => window.clearTimeout(closing.current)
   return {
-    scheduleOpen() {
+    scheduleOpen: () => {
       cancelClose()
       cancelOpen()
       if (!enabled || open) return
@@ -37,7 +37,7 @@ export function useHoverDisclosure({ enabled, open, onOpen }: HoverDisclosurePro
         if (latest.current.enabled && !latest.current.open) latest.current.onOpen()
       }, OPEN_DELAY_MS)
     },
-    scheduleClose(close: () => void) {
+    scheduleClose: (close: () => void) => {
       cancelOpen()
       cancelClose()
       if (enabled && latest.current.open) closing.current = window.setTimeout(close, CLOSE_DELAY_MS)

@@ -36,7 +36,7 @@ export function useHoverSurface({ open, defaultOpen = false, onOpenChange, disab
     openedFromHoverRef,
     close: () => change(false),
     /** For the primitive: a press on the trigger, the keyboard, Escape or a press outside. */
-    requestOpenChange(next: boolean) {
+    requestOpenChange: (next: boolean) => {
       hover.cancelOpen()
       hover.cancelClose()
       if (next) openedFromHoverRef.current = false

@@ -11,7 +11,7 @@ export function useModalRootOpenState({ open, defaultOpen = false, onOpenChange 
   const [ownOpen, setOwnOpen] = useState(defaultOpen)
   return {
     resolvedOpen: open ?? ownOpen,
-    handleOpenChange(next: boolean) {
+    handleOpenChange: (next: boolean) => {
       if (open === undefined) setOwnOpen(next)
       onOpenChange?.(next)
     },

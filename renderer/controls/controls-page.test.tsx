@@ -1,0 +1,11 @@
+import axe from 'axe-core'
+import { expect, test } from 'vitest'
+import { render } from 'vitest-browser-react'
+import { ControlsPage } from './controls-page'
+
+test('every control in every state is accessible', async () => {
+  const screen = await render(<ControlsPage />)
+  await expect.element(screen.getByRole('dialog', { name: '林月' })).toBeVisible()
+  const { violations } = await axe.run(document.body, { rules: { region: { enabled: false } } })
+  expect(violations.flatMap(({ id, nodes }) => nodes.map((node) => `${id}: ${node.html.slice(0, 160)} ${node.failureSummary}`))).toEqual([])
+})

@@ -1,0 +1,163 @@
+import { Toaster, toast } from 'sonner'
+import { afterEach, expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { Button, Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../controls'
+import {
+  AlertDialog,
+  AlertDialogAction,
+  AlertDialogCancel,
+  AlertDialogContent,
+  AlertDialogDescription,
+  AlertDialogTitle,
+  AlertDialogTrigger,
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogTitle,
+  DialogTrigger,
+  FullscreenDialogContent,
+  type ModalContentProps,
+  Popover,
+  PopoverContent,
+  PopoverTrigger,
+} from '.'
+import { renderSurfaces, slot, zIndexOf } from './test-surfaces'
+
+afterEach(() => delete document.body.dataset.imageFullscreenOpen)
+
+function Example({ children, surface: Content = DialogContent, ...props }: ModalContentProps & { surface?: typeof DialogContent }) {
+  return (
+    <Dialog>
+      <DialogTrigger>Open</DialogTrigger>
+      <Content {...props}>
+        <DialogTitle>Export</DialogTitle>
+        <DialogDescription>Into one file</DialogDescription>
+        {children}
+      </Content>
+    </Dialog>
+  )
+}
+
+const pressOutside = () => userEvent.click(document.querySelector('.modal-overlay') ?? document.body, { position: { x: 4, y: 4 } })
+
+const closing = [
+  { name: 'Escape', act: () => userEvent.keyboard('{Escape}') },
+  { name: 'a press outside', act: pressOutside },
+]
+
+for (const { name, act } of closing) {
+  test(`${name} closes a dialog, and the focus returns`, async () => {
+    const screen = await renderSurfaces(<Example />)
+    await screen.getByText('Open').click()
+    await expect.element(screen.getByRole('dialog', { name: 'Export' })).toBeVisible()
+    await act()
+    await expect.element(screen.getByRole('dialog')).not.toBeInTheDocument()
+    await expect.element(screen.getByText('Open')).toHaveFocus()
+  })
+
+  test(`${name} leaves a dialog open that must be answered, but is told to the caller`, async () => {
+    const told = vi.fn()
+    const screen = await renderSurfaces(<Example closeOnInteractOutside={false} onEscapeKeyDown={told} onInteractOutside={told} />)
+    await screen.getByText('Open').click()
+    await act()
+    expect(told).toHaveBeenCalled()
+    await expect.element(screen.getByRole('dialog')).toHaveAttribute('data-state', 'open')
+    await screen.getByRole('button', { name: 'Close' }).click()
+    await expect.element(screen.getByRole('dialog')).not.toBeInTheDocument()
+  })
+
+  test(`${name} belongs to the image that fills the window, not to the dialog beneath`, async () => {
+    const told = vi.fn()
+    const screen = await renderSurfaces(<Example onEscapeKeyDown={told} onInteractOutside={told} />)
+    await screen.getByText('Open').click()
+    document.body.dataset.imageFullscreenOpen = 'true'
+    await act()
+    expect(told).not.toHaveBeenCalled()
+    await expect.element(screen.getByRole('dialog')).toHaveAttribute('data-state', 'open')
+  })
+}
+
+test('a full-window dialog covers the window and has no close button', async () => {
+  const screen = await renderSurfaces(<Example surface={FullscreenDialogContent} />)
+  await screen.getByText('Open').click()
+  await expect.element(screen.getByRole('dialog')).toBeVisible()
+  await Promise.all(
+    slot('dialog-content')
+      ?.getAnimations()
+      .map((animation) => animation.finished) ?? [],
+  )
+  const { x, y, width, height } = slot('dialog-content')?.getBoundingClientRect() ?? new DOMRect()
+  expect([x, y, width, height]).toEqual([0, 0, window.innerWidth, window.innerHeight])
+  await expect.element(screen.getByRole('button', { name: 'Close' })).not.toBeInTheDocument()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(screen.getByRole('dialog')).toHaveAttribute('data-state', 'open')
+})
+
+test('what opens later lies above, also when a dialog opens again', async () => {
+  const screen = await renderSurfaces(
+    <>
+      <Popover defaultOpen>
+        <PopoverTrigger>Panel</PopoverTrigger>
+        <PopoverContent aria-label="Panel" data-slot="page-panel" onInteractOutside={(event) => event.preventDefault()} />
+      </Popover>
+      <Example>
+        <Select defaultValue="mp4">
+          <SelectTrigger aria-label="Format">
+            <SelectValue />
+          </SelectTrigger>
+          <SelectContent>
+            <SelectItem value="mp4">MP4</SelectItem>
+          </SelectContent>
+        </Select>
+      </Example>
+    </>,
+  )
+  await screen.getByText('Open').click()
+  const first = zIndexOf('dialog-content')
+  expect(first).toBeGreaterThan(zIndexOf('page-panel'))
+  await userEvent.keyboard('{Escape}')
+  await expect.element(screen.getByRole('dialog', { name: 'Export' })).not.toBeInTheDocument()
+  await screen.getByText('Open').click()
+  expect(zIndexOf('dialog-content')).toBeGreaterThan(first)
+  await screen.getByRole('combobox').click()
+  await expect.element(screen.getByRole('option', { name: 'MP4' })).toBeVisible()
+  expect(zIndexOf('select-content')).toBeGreaterThan(zIndexOf('dialog-content'))
+})
+
+test('a notice can be answered without closing the dialog below', async () => {
+  const retry = vi.fn()
+  const screen = await renderSurfaces(
+    <>
+      <Toaster />
+      <Example />
+    </>,
+  )
+  await screen.getByText('Open').click()
+  toast('Not saved', { action: { label: 'Retry', onClick: retry } })
+  await userEvent.click(page.getByText('Retry'))
+  expect(retry).toHaveBeenCalledOnce()
+  await expect.element(screen.getByRole('dialog')).toHaveAttribute('data-state', 'open')
+})
+
+test('a confirmation waits for its answer', async () => {
+  const confirmed = vi.fn()
+  const screen = await renderSurfaces(
+    <AlertDialog>
+      <AlertDialogTrigger asChild>
+        <Button>Delete</Button>
+      </AlertDialogTrigger>
+      <AlertDialogContent>
+        <AlertDialogTitle>Delete this project?</AlertDialogTitle>
+        <AlertDialogDescription>You can restore it.</AlertDialogDescription>
+        <AlertDialogCancel>Keep project</AlertDialogCancel>
+        <AlertDialogAction onClick={confirmed}>Delete project</AlertDialogAction>
+      </AlertDialogContent>
+    </AlertDialog>,
+  )
+  await screen.getByRole('button', { name: 'Delete' }).click()
+  await expect.element(screen.getByRole('button', { name: 'Keep project' })).toHaveFocus()
+  await pressOutside()
+  await screen.getByRole('button', { name: 'Delete project' }).click()
+  expect(confirmed).toHaveBeenCalledOnce()
+  await expect.element(screen.getByRole('alertdialog')).not.toBeInTheDocument()
+})

@@ -1,0 +1,41 @@
+import { Dialog as Primitive } from 'radix-ui'
+import type { ComponentProps, CSSProperties } from 'react'
+import { isImageFullscreenOverlayOpen } from './image-fullscreen'
+
+export interface ModalContentProps extends ComponentProps<typeof Primitive.Content> {
+  /** When false, neither a press outside nor Escape closes the surface. */
+  closeOnInteractOutside?: boolean
+  showCloseButton?: boolean
+  showOverlay?: boolean
+  overlayClassName?: string
+  overlayStyle?: CSSProperties
+  portalContainer?: HTMLElement | null | undefined
+}
+
+type PanelProps = ComponentProps<typeof Primitive.Content> & Pick<ModalContentProps, 'closeOnInteractOutside'>
+
+/** The panel of a dialog or drawer, with the rules for closing it. What nobody cancels closes it. */
+export function ModalContent({ closeOnInteractOutside = true, onEscapeKeyDown, onInteractOutside, ...props }: PanelProps) {
+  function guardClose<E extends Event>(event: E, callerHandler: ((event: E) => void) | undefined) {
+    if (isImageFullscreenOverlayOpen()) {
+      event.preventDefault()
+      event.stopPropagation()
+      return
+    }
+    if (!closeOnInteractOutside) event.preventDefault()
+    callerHandler?.(event)
+  }
+  return (
+    <Primitive.Content
+      {...props}
+      onEscapeKeyDown={(event) => guardClose(event, onEscapeKeyDown)}
+      onInteractOutside={(event) => {
+        if (isOnNotice(event.detail.originalEvent.target)) event.preventDefault()
+        else guardClose(event, onInteractOutside)
+      }}
+    />
+  )
+}
+
+/** Notices lie above everything; answering one says nothing about the dialog below. */
+const isOnNotice = (target: EventTarget | null) => target instanceof Element && target.closest('[data-sonner-toaster]') !== null
