@@ -1,0 +1,69 @@
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import type { JsonRecord } from '#schema/record-reading'
+import { openTestStore } from '../test-store'
+
+const PACKAGE = join(import.meta.dirname, '../../../resources/starter-project/starter.tovanproject')
+
+test('a new store receives the starter project once, and the user opens it', async () => {
+  const store = openTestStore()
+  await store.starterProject.initializeStarterProject(PACKAGE)
+  const [project] = store.projects.listProjects()
+  expect(project?.name).toBe('The Lamp at Moon Harbour – your copy')
+  expect(store.starterProject.getStarterProjectId()).toBe(project!.id)
+  expect(store.settings.getActiveProjectId()).toBeNull()
+
+  store.projects.deleteProject(project!.id)
+  await store.starterProject.initializeStarterProject(PACKAGE)
+  expect(store.projects.listProjects()).toEqual([])
+  expect(store.starterProject.getStarterProjectId()).toBeNull()
+})
+
+test('a store that is in use gets no starter project by itself', async () => {
+  const store = openTestStore()
+  store.projects.archiveProjectForRecycleBin(store.projects.createProject('Mine').id)
+  await store.starterProject.initializeStarterProject(PACKAGE)
+  expect(store.projects.listProjects()).toEqual([])
+})
+
+test('the first start is tried again when the package could not be read', async () => {
+  const store = openTestStore()
+  await expect(store.starterProject.initializeStarterProject(`${PACKAGE}.missing`)).rejects.toThrow('ENOENT')
+  await store.starterProject.initializeStarterProject(PACKAGE)
+  expect(store.projects.listProjects()).toHaveLength(1)
+})
+
+test('there is one starter project, however often it is asked for', async () => {
+  const store = openTestStore()
+  const other = store.projects.createProject('Mine')
+  const { starterProject } = store
+  const [created, same] = await Promise.all([starterProject.createStarterProject(PACKAGE), starterProject.createStarterProject(PACKAGE)])
+  expect(same).toBe(created)
+  expect(created.missingBlobHashes).toEqual([])
+
+  // As when the project came here by another way.
+  store.db.prepare('DELETE FROM local_settings WHERE value_json = ?').run(JSON.stringify(created.projectId))
+  store.settings.setActiveProjectId(other.id)
+  const { projectId } = created
+  expect(await starterProject.createStarterProject(PACKAGE)).toMatchObject({ projectId, reusedExisting: true })
+  expect(store.settings.getActiveProjectId()).toBe(projectId)
+  expect(store.projects.listProjects()).toHaveLength(2)
+})
+
+test('the starter project holds what its guide points to', async () => {
+  const store = openTestStore()
+  const { projectId, importedWorldId } = await store.starterProject.createStarterProject(PACKAGE)
+  const { windows } = store.canvas.getCanvasDocument(projectId) as { windows: { data: JsonRecord }[] }
+  const [sample, practice] = ['sample', 'practice'].map((role) => windows.find(({ data }) => data.starterRole === role)!.data)
+  expect(practice).toMatchObject({
+    starterInitialPrompt: practice!.prompt,
+    starterInitialBlobHash: practice!.videoBlobHash,
+    status: 'complete',
+  })
+  for (const data of [sample, practice]) expect(store.blobs.getAssetFile(String(data!.videoBlobHash))?.mimeType).toBe('video/mp4')
+
+  const { characters, scenes, props } = store.worlds.getWorld(importedWorldId!)!
+  const names = new Map([...characters, ...scenes, ...props].map(({ id, name }) => [id, name]))
+  const mentions = practice!.promptMentionReferences as { entityId: string; label: string }[]
+  expect(mentions.map(({ entityId }) => names.get(entityId))).toEqual(mentions.map(({ label }) => label))
+})

@@ -1,0 +1,12 @@
+// Makes the starter project anew, from the drawings and texts in scripts/starter-project:
+//
+//   node scripts/make-starter-project.mjs
+//
+// Nothing of this is needed to build or run the program, which gets the package in resources/starter-project.
+import { build } from 'vite'
+import { mainBuild } from './build.mjs'
+import { run } from './prepare.mjs'
+
+const output = { outDir: 'dist/scripts', emptyOutDir: false, rollupOptions: { output: { entryFileNames: 'create-starter-project.js' } } }
+await build({ ...mainBuild, build: { ...mainBuild.build, ...output, ssr: 'scripts/starter-project/create-starter-project.ts' } })
+run(process.execPath, ['dist/scripts/create-starter-project.js'])

@@ -1,0 +1,256 @@
+// Draws the starter project and writes it as a package. Run by `scripts/make-starter-project.mjs`.
+import { spawn } from 'node:child_process'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import sharp from 'sharp'
+import { createTovanAssetUrl } from '#schema/blob-hash'
+import type { JsonRecord } from '#schema/record-reading'
+import type { WorldAssetKind } from '#schema/records/world'
+import { LocalStore } from '../../main/store'
+import { drawHarbour, drawLighthouse, KEEPER_TAO, LIN_YUE, STORM_LANTERN } from './drawings'
+
+const TIME = '2024-06-01T18:00:00.000Z'
+const SIZE = { width: 1280, height: 720 }
+const SECONDS = 5
+const FRAMES_PER_SECOND = 24
+
+const STORY = `Every evening, old Tao lights the lamp above Moon Harbour. Tonight he is late, and the sea is already dark.
+
+Lin Yue hangs her storm lantern on the bow and rows out under the paper lanterns, so that the boats still find their way home.
+
+Watch “The lamp”. Then change something in the prompt of “The boat”, and generate the clip anew.`
+
+const folder = mkdtempSync(join(tmpdir(), 'tovan-starter-'))
+const store = new LocalStore({ userDataFolder: folder })
+try {
+  await store.defaultVoices.initializeDefaultVoiceAssets('resources/default-voices')
+  // Everybody gets a copy, and " copy" is added to the names.
+  const world = store.worlds.createWorld({ name: 'Moon Harbour – your' })
+  const project = store.projects.createProjectFromWorld('The Lamp at Moon Harbour – your', world.id)
+
+  const tao = await addAsset(world.id, 'character', KEEPER_TAO, {
+    name: 'Tao',
+    gender: 'male',
+    description: 'An old lighthouse keeper with a short white beard, a dark blue cap and a dark blue coat. Calm, and never in a hurry.',
+  })
+  const linYue = await addAsset(world.id, 'character', LIN_YUE, {
+    name: 'Lin Yue',
+    gender: 'female',
+    description: 'A young boat builder. Straight black hair with a bun and a golden pin, a red jacket with a cream collar.',
+  })
+  const lighthouse = await addAsset(world.id, 'scene', drawLighthouse(0.76), {
+    name: 'Lighthouse Point',
+    description: 'A white lighthouse with a red band on a dark rock above the sea, at dusk. A small hut stands beside it.',
+  })
+  const harbour = await addAsset(world.id, 'scene', drawHarbour(0.5), {
+    name: 'Lantern Harbour',
+    description: 'A quiet harbour in the evening. Paper lanterns hang on a cord over the water, the town lies behind it in violet light.',
+  })
+  const lantern = await addAsset(world.id, 'prop', STORM_LANTERN, {
+    name: 'Storm Lantern',
+    description: 'A brass lantern with four panes and a round handle. Its flame never goes out.',
+  })
+
+  const lamp = await addClip({
+    id: 'starter-lamp',
+    title: 'The lamp',
+    y: 0,
+    draw: drawLighthouse,
+    assets: [tao, lighthouse],
+    prompt:
+      'The sun sinks behind @Lighthouse Point. @Tao lights the lamp, and its beam begins to turn over the sea. Slow push in, calm and warm.',
+  })
+  const boat = await addClip({
+    id: 'starter-boat',
+    title: 'The boat',
+    y: 460,
+    draw: drawHarbour,
+    assets: [linYue, harbour, lantern],
+    prompt:
+      '@Lin Yue rows her boat across @Lantern Harbour, the @Storm Lantern on its bow. Paper lanterns sway in the wind. Slow pan to the right.',
+  })
+  Object.assign(lamp.node.data, { starterRole: 'sample' })
+  const { prompt, videoBlobHash } = boat.node.data
+  Object.assign(boat.node.data, { starterRole: 'practice', starterInitialPrompt: prompt, starterInitialBlobHash: videoBlobHash })
+
+  const story = { ...nodeFacts('starter-story', 'The story'), type: 'text-editor', x: -860, y: 0, width: 400, height: 400 }
+  const nodes = [{ ...story, data: { text: STORY, worldId: world.id } }, ...lamp.assetNodes, lamp.node, ...boat.assetNodes, boat.node]
+  store.canvas.saveCanvasDocument(project.id, {
+    id: 'starter',
+    title: project.name,
+    mode: 'solo',
+    viewport: { x: 640, y: 120, zoom: 0.6 },
+    windows: nodes.map((node, index) => ({ ...node, zIndex: index + 1 })),
+    connections: [...lamp.connections, ...boat.connections],
+    groups: [],
+    updatedAt: TIME,
+  })
+  console.log(await store.packages.exportProjectPackage(project.id, 'resources/starter-project/starter.tovanproject'))
+} finally {
+  store.close()
+  rmSync(folder, { recursive: true })
+}
+
+interface Asset {
+  kind: WorldAssetKind
+  id: string
+  revision: number
+  /** The data of a node that shows the asset. */
+  data: JsonRecord
+}
+
+async function addAsset(
+  worldId: string,
+  kind: WorldAssetKind,
+  drawing: string,
+  texts: { name: string; description: string; gender?: 'male' | 'female' },
+): Promise<Asset> {
+  const data = await sharp(Buffer.from(drawing), { density: 300 }).resize(SIZE).webp({ quality: 88 }).toBuffer()
+  const { blobHash } = await addMedia(data, 'image', 'image/webp', '.webp')
+  const imageVersion = { source: 'uploaded', description: texts.description } as const
+  const { entityId, assetId, world } = store.generatedWorldAssets.materializeGeneratedWorldAsset({
+    worldId,
+    kind,
+    ...texts,
+    blobHash,
+    mimeType: 'image/webp',
+    ...SIZE,
+    imageVersion,
+  })
+  const { revision } = [...world.characters, ...world.scenes, ...world.props].find(({ id }) => id === entityId)!
+  return {
+    kind,
+    id: entityId,
+    revision,
+    data: {
+      kind: 'world_asset',
+      worldId,
+      entityType: kind,
+      entityId,
+      entityUri: `tovan://${kind}/${entityId}`,
+      entityName: texts.name,
+      instanceName: texts.name,
+      description: texts.description,
+      entityRevision: revision,
+      attachmentId: assetId,
+      previewBlobHash: blobHash,
+      previewUrl: createTovanAssetUrl(blobHash),
+      displayMode: 'compact',
+    },
+  }
+}
+
+interface Clip {
+  id: string
+  title: string
+  y: number
+  draw: (time: number) => string
+  prompt: string
+  /** What the prompt mentions. */
+  assets: Asset[]
+}
+
+/** A finished clip, with nodes for all that its prompt mentions. */
+async function addClip({ id, title, y, draw, prompt, assets }: Clip) {
+  const video = await addMedia(await film(draw), 'video', 'video/mp4', '.mp4')
+  const frame = await sharp(Buffer.from(draw(0.5)), { density: 300 })
+    .resize(SIZE)
+    .png({ palette: true })
+    .toBuffer()
+  const poster = await addMedia(frame, 'image', 'image/png', '.png')
+  const assetNodes = assets.map((asset, index) => ({
+    ...nodeFacts(`${id}-${asset.kind}`, String(asset.data.entityName)),
+    type: 'world-asset',
+    x: -400,
+    y: y + index * 140,
+    width: 320,
+    height: 120,
+    data: asset.data,
+  }))
+  const mentions = assets.map(({ kind, id: entityId, data }, index) => ({
+    id: `world-entity:${kind}:${entityId}`,
+    label: data.entityName,
+    source: 'world_asset',
+    kind,
+    worldId: data.worldId,
+    entityId,
+    previewUrl: data.previewUrl,
+    windowId: assetNodes[index]?.id,
+  }))
+  const sourceIds = assetNodes.map((node) => node.id)
+  const node = {
+    ...nodeFacts(id, title),
+    type: 'video-generation',
+    x: 0,
+    y,
+    width: 640,
+    height: 360,
+    data: {
+      prompt,
+      promptSource: 'user',
+      generationModeSelectionSource: 'default',
+      worldId: assets[0]?.data.worldId,
+      promptMentionReferences: mentions,
+      promptMentionReferenceWindowIds: sourceIds,
+      promptMentionAutoReferenceWindowIds: sourceIds,
+      aspectRatioId: '16:9',
+      renderedAspectRatioId: '16:9',
+      videoResolution: '720p',
+      videoDurationSeconds: SECONDS,
+      videoDurationSource: 'default',
+      status: 'complete',
+      completedAt: TIME,
+      videoBlobHash: video.blobHash,
+      resultUrl: createTovanAssetUrl(video.blobHash),
+      videoMimeType: 'video/mp4',
+      videoSizeBytes: video.sizeBytes,
+      videoWidth: SIZE.width,
+      videoHeight: SIZE.height,
+      videoResultDurationSeconds: SECONDS,
+      videoPosterBlobHash: poster.blobHash,
+      videoPosterSourceBlobHash: video.blobHash,
+      videoPosterMimeType: 'image/png',
+    } as JsonRecord,
+  }
+  const connections = sourceIds.map((sourceId) => ({ id: `${sourceId}-link`, fromWindowId: sourceId, toWindowId: id, createdAt: TIME }))
+  return { node, assetNodes, connections }
+}
+
+function nodeFacts(id: string, title: string) {
+  return { id, title, updatedAt: TIME }
+}
+
+function addMedia(data: Buffer, kind: 'image' | 'video', mimeType: string, extension: string) {
+  const durationSeconds = kind === 'video' ? SECONDS : null
+  const generationSource = { source: 'starter_project' }
+  return store.blobs.writeAssetBuffer({
+    data,
+    kind,
+    mimeType,
+    extension,
+    ...SIZE,
+    durationSeconds,
+    generationSource,
+    fileName: `starter${extension}`,
+  })
+}
+
+async function film(draw: (time: number) => string): Promise<Buffer> {
+  const path = join(folder, 'clip.mp4')
+  const input = ['-f', 'rawvideo', '-pix_fmt', 'rgb24', '-s', `${SIZE.width}x${SIZE.height}`, '-r', String(FRAMES_PER_SECOND), '-i', '-']
+  const video = ['-c:v', 'libx264', '-preset', 'veryslow', '-crf', '19', '-tune', 'animation', '-pix_fmt', 'yuv420p']
+  const colors = ['-vf', 'scale=out_color_matrix=bt709', '-colorspace', 'bt709', '-color_primaries', 'bt709', '-color_trc', 'bt709']
+  const file = ['-movflags', '+faststart', '-fflags', '+bitexact', '-map_metadata', '-1', path]
+  const encoder = spawn('ffmpeg', ['-v', 'error', '-y', ...input, ...colors, ...video, ...file], { stdio: ['pipe', 'inherit', 'inherit'] })
+  const done = new Promise((resolve, reject) => encoder.once('error', reject).once('close', resolve))
+  const frames = SECONDS * FRAMES_PER_SECOND
+  for (let frame = 0; frame < frames; frame += 1) {
+    const picture = sharp(Buffer.from(draw(frame / frames)), { density: 300 })
+    const pixels = await picture.resize(SIZE).removeAlpha().raw().toBuffer()
+    if (!encoder.stdin.write(pixels)) await new Promise((resolve) => encoder.stdin.once('drain', resolve))
+  }
+  encoder.stdin.end()
+  if ((await done) !== 0) throw new Error('ffmpeg failed.')
+  return readFileSync(path)
+}
