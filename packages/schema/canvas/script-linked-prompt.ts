@@ -1,0 +1,39 @@
+import { normalizeForMatch } from './scene-location'
+
+export interface ScriptLinkedPrompt {
+  prompt: string
+  /** The shot's own prompt. */
+  sourceScriptPrompt: string
+  /** "script" while the prompt follows the shot, "user" once somebody has written another. */
+  promptSource: 'script' | 'user'
+}
+
+/** A prompt copied from another shot of the script follows its own shot again. */
+export function resolveScriptLinkedVideoPrompt(input: {
+  currentPrompt: string
+  sourceScriptPrompt: string
+  siblingScriptPrompts: readonly string[]
+  promptSource: unknown
+}): ScriptLinkedPrompt {
+  const isSiblings = (comparable: string) => input.siblingScriptPrompts.some((prompt) => normalizeForMatch(prompt) === comparable)
+  return resolveLinkedPrompt(input.currentPrompt, input.sourceScriptPrompt, input.promptSource, isSiblings)
+}
+
+/** `isSiblings` tells whether another shot has a prompt of that comparison form. */
+export function resolveLinkedPrompt(
+  currentPrompt: string,
+  sourcePrompt: string,
+  promptSource: unknown,
+  isSiblings: (comparable: string) => boolean,
+): ScriptLinkedPrompt {
+  const current = currentPrompt.trim()
+  const sourceScriptPrompt = sourcePrompt.trim()
+  if (promptSource === 'user') return { prompt: current || sourceScriptPrompt, sourceScriptPrompt, promptSource }
+  const followsScript = () => {
+    const comparable = normalizeForMatch(current)
+    return comparable === '' || comparable === normalizeForMatch(sourceScriptPrompt) || isSiblings(comparable)
+  }
+  return promptSource === 'script' || followsScript()
+    ? { prompt: sourceScriptPrompt, sourceScriptPrompt, promptSource: 'script' }
+    : { prompt: current, sourceScriptPrompt, promptSource: 'user' }
+}

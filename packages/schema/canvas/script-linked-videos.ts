@@ -1,0 +1,168 @@
+import {
+  mergeShotReferencePolicies,
+  normalizeReferencePolicy,
+  type ReferencePolicy,
+  removeShotReferencePolicy,
+  type RevisionRef,
+} from '../production/reference-policy'
+import { setFields } from '../production/set-fields'
+import { getGeneratedScriptShotVisiblePrompt } from '../prompts/script-shot-prompt'
+import { isRecord, type JsonRecord, toTexts } from '../record-reading'
+import type { GeneratedScript } from '../scripts/generated-script'
+import type { CanvasConnection, CanvasDocument, CanvasWindow } from './canvas-document'
+import { isEqual } from './is-equal'
+import { normalizeForMatch } from './scene-location'
+import { resolveLinkedPrompt } from './script-linked-prompt'
+import {
+  findScriptGuideBoardWindowsForShot,
+  getReferenceWindowsForScriptMentionRefs,
+  reconcileCanonicalShotReferenceWindows,
+} from './script-reference-windows'
+import { buildReferencePolicy, mapScriptAssets, type ScriptShotReferencePolicy } from './script-shot-reference-policy'
+import { findScriptShot, mapGeneratedScripts } from './script-shots'
+import { syncScriptVideoReferenceConnections } from './script-video-connections'
+import { applyScriptVideoInputPatch } from './script-video-signature'
+
+/**
+ * Keeps the videos made from a script in step with their shots: the prompt until the user writes another, what of the world
+ * they refer to, and the connections from the nodes that show it. Videos being generated keep what they were started with.
+ */
+export function syncScriptLinkedVideoInputs(document: CanvasDocument): CanvasDocument {
+  const windows = syncGeneratedScriptVideoPrompts(document.windows)
+  const connections = syncRecoveredScriptVideoReferenceConnections(
+    document.connections ?? [],
+    document.windows,
+    windows,
+    document.updatedAt,
+  )
+  return windows === document.windows && connections === document.connections ? document : { ...document, windows, connections }
+}
+
+export function syncGeneratedScriptVideoPrompts(windows: CanvasWindow[]): CanvasWindow[] {
+  const scripts = new Map([...mapGeneratedScripts(windows)].map(([id, script]) => [id, readScript(id, script)]))
+  // Most of the canvas is no reference of any shot, and every video looks through what is.
+  const referenceWindows = windows.filter(({ type }) => type === 'world-asset' || type === 'image-generation')
+  const next = windows.map((window) => {
+    const script = isIdleVideo(window) ? scripts.get(String(window.data.sourceScriptWindowId)) : undefined
+    return script && !window.data.sourceScriptShotMissing ? followShot(window, script, referenceWindows) : window
+  })
+  return next.some((window, index) => window !== windows[index]) ? next : windows
+}
+
+/** `before` tells which connections were made for the references that a video had until now. */
+export function syncRecoveredScriptVideoReferenceConnections(
+  connections: CanvasConnection[],
+  before: readonly CanvasWindow[],
+  after: readonly CanvasWindow[],
+  now: string,
+): CanvasConnection[] {
+  const previous = new Map(before.map((window) => [window.id, window]))
+  let synced = connections
+  for (const window of after.filter(isIdleVideo)) {
+    const desired = new Set(toTexts(window.data.sourceScriptReferenceWindowIds))
+    const managed = new Set([...toTexts(previous.get(window.id)?.data.sourceScriptReferenceWindowIds), ...desired])
+    if (managed.size === 0) continue
+    synced = syncScriptVideoReferenceConnections({
+      connections: synced,
+      videoWindowId: window.id,
+      connectedReferenceWindowIds: managed,
+      desiredReferenceWindowIds: desired,
+      now,
+    })
+  }
+  return synced
+}
+
+interface ScriptView {
+  windowId: string
+  script: GeneratedScript
+  assetsById: ReturnType<typeof mapScriptAssets>
+  hasPrompt(comparable: string): boolean
+}
+
+function readScript(windowId: string, script: GeneratedScript): ScriptView {
+  let prompts: Set<string> | undefined
+  return {
+    windowId,
+    script,
+    assetsById: mapScriptAssets(script),
+    hasPrompt(comparable) {
+      prompts ??= new Set(script.shots.map((shot) => normalizeForMatch(getGeneratedScriptShotVisiblePrompt(shot))))
+      return prompts.has(comparable)
+    },
+  }
+}
+
+function isIdleVideo({ type, data }: CanvasWindow): boolean {
+  return type === 'video-generation' && isRecord(data) && data.status !== 'queued' && data.status !== 'generating'
+}
+
+function followShot(window: CanvasWindow, view: ScriptView, referenceWindows: readonly CanvasWindow[]): CanvasWindow {
+  const { data } = window
+  const { script, windowId } = view
+  const shot = findScriptShot(script, data.sourceScriptShotId, data.sourceScriptShotIndex)
+  if (!shot) return window
+  const visiblePrompt = getGeneratedScriptShotVisiblePrompt(shot)
+  const linked = resolveLinkedPrompt(typeof data.prompt === 'string' ? data.prompt : '', visiblePrompt, data.promptSource, view.hasPrompt)
+  const policies = derivePolicies(data, buildReferencePolicy(shot, view.assetsById))
+  const sources = [
+    ...getReferenceWindowsForScriptMentionRefs(shot, referenceWindows),
+    ...findScriptGuideBoardWindowsForShot(referenceWindows, windowId, script, shot),
+  ]
+  const references = reconcileCanonicalShotReferenceWindows(sources, referenceWindows, policies.referencePolicy)
+  const patch: JsonRecord = { ...linked, ...policies, sourceScriptReferenceWindowIds: references.map(({ id }) => id) }
+
+  // Notes that are made for the first time say nothing about the finished video.
+  const known = { ...setFields({ ...linked, ...policies, prompt: undefined, referencePolicy: undefined }), ...setFields(data) }
+  const next = applyScriptVideoInputPatch(known, { ...patch, assembledReferences: undefined })
+  const isUnchanged =
+    next.inputSignature === data.inputSignature &&
+    Object.keys(patch).every((key) => isEqual(patch[key], data[key] ?? (key === 'sourceScriptReferenceWindowIds' ? [] : undefined)))
+  return isUnchanged ? window : { ...window, data: setFields(next) }
+}
+
+interface VideoPolicies {
+  referencePolicy: ReferencePolicy
+  promptMentionReferencePolicy: unknown
+}
+
+/** A user's own prompt keeps its references beside those of the shot; otherwise the shot's replace the ones it had before. */
+function derivePolicies(data: JsonRecord, shotPolicy: ScriptShotReferencePolicy): VideoPolicies {
+  const { promptMentionReferencePolicy } = data
+  const current = normalizeReferencePolicy(data.referencePolicy)
+  const mentioned = isRecord(promptMentionReferencePolicy) ? normalizeReferencePolicy(promptMentionReferencePolicy) : undefined
+  const expected = keepDetails(shotPolicy, mentioned, current)
+  if (data.promptSource === 'user') return { referencePolicy: unite(current, expected, current), promptMentionReferencePolicy }
+  return {
+    referencePolicy: unite(current, expected, removeShotReferencePolicy(current, mentioned)),
+    promptMentionReferencePolicy: expected,
+  }
+}
+
+/**
+ * A script names world entities only. The revisions they were looked at in, and the style, guide board and voice that the
+ * production added to the shot, stay, or every finished video would count as out of date.
+ */
+function keepDetails(
+  policy: ScriptShotReferencePolicy,
+  mentioned: ReferencePolicy | undefined,
+  current: ReferencePolicy,
+): ScriptShotReferencePolicy {
+  const known = [mentioned, current].flatMap((from) =>
+    from ? [...from.characterRefs, ...from.propRefs, ...(from.sceneRef ? [from.sceneRef] : [])] : [],
+  )
+  const pin = (ref: RevisionRef) => known.find(({ id, revision }) => id === ref.id && revision !== undefined) ?? ref
+  return setFields<ScriptShotReferencePolicy>({
+    ...mentioned,
+    ...policy,
+    characterRefs: policy.characterRefs.map(pin),
+    propRefs: policy.propRefs.map(pin),
+    sceneRef: policy.sceneRef && pin(policy.sceneRef),
+  })
+}
+
+/** Keeps what the script workflows have noted in the node's policy. */
+function unite(current: ReferencePolicy, ...policies: ReferencePolicy[]): ReferencePolicy {
+  const { characterRefs, sceneRef, propRefs, styleProfileId, styleOverride, motionBoardBlobHash, voiceProfileRef, ...notes } = current
+  return { ...notes, ...mergeShotReferencePolicies(...policies) }
+}

@@ -1,0 +1,58 @@
+import { type ReferencePolicy, uniteRevisionRefs } from '../production/reference-policy'
+import { setFields } from '../production/set-fields'
+import { getGeneratedScriptShotMentionRefs, hasExplicitUserFinalPromptReferenceSelection } from '../prompts/final-prompt'
+import { isOneOf, toText } from '../record-reading'
+import { WORLD_ASSET_KINDS, type WorldAssetKind } from '../records/world'
+import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptMentionRef, GeneratedScriptShot } from '../scripts/generated-script'
+import { isSceneAssetCompatibleWithLocation } from './scene-location'
+
+/** The world entities that a script's shot asks for, at whatever revision they are. */
+export type ScriptShotReferencePolicy = ReferencePolicy & { sceneLocation?: string }
+
+export function mapScriptAssets(script: Pick<GeneratedScript, 'characters' | 'scenes' | 'props'>): Map<string, GeneratedScriptAsset> {
+  return new Map([...script.characters, ...script.scenes, ...script.props].map((asset) => [asset.id, asset]))
+}
+
+export function buildReferencePolicy(
+  shot: GeneratedScriptShot,
+  assetsById: ReadonlyMap<string, GeneratedScriptAsset>,
+): ScriptShotReferencePolicy {
+  const referenced = hasExplicitUserFinalPromptReferenceSelection(shot)
+    ? []
+    : shot.referencedAssetIds.map((id) => entityOfAsset(assetsById.get(id)))
+  const mentioned = getGeneratedScriptShotMentionRefs(shot).map((mention) => entityOfMention(mention, assetsById))
+  const entities = [...referenced, ...mentioned].filter((entity) => entity !== undefined)
+  const idsOf = (kind: WorldAssetKind) => uniteRevisionRefs(entities.filter((entity) => entity.kind === kind).map(({ id }) => ({ id })))
+
+  const sceneLocation = toText(shot.directorPlan?.sceneLocation)
+  const scene = entities.find(
+    ({ kind, name }) => kind === 'scene' && (name === undefined || isSceneAssetCompatibleWithLocation(sceneLocation, name)),
+  )
+  return setFields<ScriptShotReferencePolicy>({
+    characterRefs: idsOf('character'),
+    propRefs: idsOf('prop'),
+    sceneLocation: sceneLocation || undefined,
+    sceneRef: scene && { id: scene.id },
+  })
+}
+
+interface ReferencedEntity {
+  kind: WorldAssetKind
+  id: string
+  /** The name of the script's asset, which must suit the place where the shot plays. */
+  name?: string
+}
+
+function entityOfAsset(asset: GeneratedScriptAsset | undefined): ReferencedEntity | undefined {
+  return asset?.promotedEntityId ? { kind: asset.kind, id: asset.promotedEntityId, name: asset.name } : undefined
+}
+
+function entityOfMention(
+  mention: GeneratedScriptMentionRef,
+  assetsById: ReadonlyMap<string, GeneratedScriptAsset>,
+): ReferencedEntity | undefined {
+  const asset = assetsById.get(mention.scriptAssetId || (mention.source === 'script_asset' ? mention.id : ''))
+  const id = mention.entityId || asset?.promotedEntityId || asset?.worldMatch?.entityId
+  const kind = mention.kind === 'image' ? asset?.kind : (mention.kind ?? asset?.kind)
+  return id && isOneOf(WORLD_ASSET_KINDS, kind) ? { kind, id, name: asset?.name } : undefined
+}

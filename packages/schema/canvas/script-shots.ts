@@ -1,0 +1,32 @@
+import { isRecord, type JsonRecord } from '../record-reading'
+import { type GeneratedScript, type GeneratedScriptShot, isGeneratedScript } from '../scripts/generated-script'
+import type { CanvasWindow } from './canvas-document'
+
+/** The storyboards of a canvas by the ids of their script nodes. */
+export function mapGeneratedScripts(windows: readonly CanvasWindow[]): Map<string, GeneratedScript> {
+  const scripts = new Map<string, GeneratedScript>()
+  for (const { id, type, data } of windows) {
+    if (type === 'script' && isRecord(data) && isGeneratedScript(data.script)) scripts.set(id, data.script)
+  }
+  return scripts
+}
+
+/**
+ * The shot that a node was made for. Its number counts only when no shot has its id any more: numbers move on when shots are
+ * added or removed.
+ */
+export function findScriptShot(script: GeneratedScript | undefined, shotId: unknown, shotIndex: unknown): GeneratedScriptShot | undefined {
+  return script?.shots.find((shot) => shot.id === shotId) ?? script?.shots.find((shot) => shot.index === shotIndex)
+}
+
+/** The shot that a storyboard guide board belongs to, as its node remembers it. */
+export function readGuideBoardBinding(data: JsonRecord): { scriptWindowId: unknown; shotId: unknown; shotIndex: unknown } | undefined {
+  const { storyboardGuideBinding: binding } = data
+  if (!isRecord(binding)) return undefined
+  return { scriptWindowId: binding.scriptWindowId, shotId: binding.sourceShotId, shotIndex: binding.sourceShotIndex }
+}
+
+/** Such boards are stored as image nodes. */
+export function isStoryboardGuideBoard({ type, data }: Pick<CanvasWindow, 'type' | 'data'>): boolean {
+  return type === 'image-generation' && isRecord(data.targetAsset) && data.targetAsset.kind === 'motion_board'
+}
