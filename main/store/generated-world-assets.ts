@@ -1,3 +1,4 @@
+import { createUniqueNumberedEntityName } from '#schema/copy-names'
 import { normalizeNameKey } from '#schema/entity-names'
 import type { JsonRecord } from '#schema/record-reading'
 import type { MaterializationInput, MaterializationResult } from '#schema/records/generated-world-asset'
@@ -13,7 +14,6 @@ import {
   readVisualFacts,
   withoutEmptyFacts,
 } from './materialized-facts'
-import { createUniqueNumberedEntityName } from './packages/copy-names'
 import type { StoreCore } from './store-core'
 import { announceWorldChange, canonicalImageRole, operationsOf } from './world-writes'
 import type { Worlds } from './worlds'

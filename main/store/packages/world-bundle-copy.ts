@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
+import { createUniqueNumberedEntityName } from '#schema/copy-names'
 import { findDuplicateName } from '#schema/entity-names'
 import type { JsonRecord } from '#schema/record-reading'
 import type { ArrivingAttachment, ArrivingWorldBundle, WorldBundle } from '#schema/records/world'
-import { createUniqueNumberedEntityName } from './copy-names'
 import type { IdMap } from './reference-rewriting'
 
 /** The world as a new one that shares no id with the first. The caller names it anew. */

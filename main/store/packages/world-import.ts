@@ -1,7 +1,7 @@
 import type { PackageImportMode } from '#bridge/local-store/packages'
+import { createUniqueCopyName, createUniqueNumberedEntityName } from '#schema/copy-names'
 import type { ArrivingWorldBundle } from '#schema/records/world'
 import type { StoreCore } from '../store-core'
-import { createUniqueCopyName, createUniqueNumberedEntityName } from './copy-names'
 import type { IdMap } from './reference-rewriting'
 import { duplicateWorldBundleWithMap, mergeWorldBundles } from './world-bundle-copy'
 

@@ -1,7 +1,7 @@
 import { basename } from 'node:path'
+import { exportFileName } from '#schema/package-file-name'
 import type { Handlers } from '../../platform/bridge'
 import type { AssetFile, BlobStore } from '../blob-store'
-import { exportFileName } from '../packages/package-file-name'
 import type { FileDialogs } from './file-dialogs'
 import {
   composeVideoInput,

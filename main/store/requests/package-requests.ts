@@ -5,10 +5,10 @@ import {
   type ProjectImportModes,
   type ProjectPackageInspection,
 } from '#bridge/local-store/packages'
+import { packageExportFileName } from '#schema/package-file-name'
 import { answer, type Handlers } from '../../platform/bridge'
 import type { AppWindow } from '../../platform/windows/app-window'
 import type { LocalStore } from '../local-store'
-import { packageExportFileName } from '../packages/package-file-name'
 import { importWorldFromLink, type ShareLinkImport } from '../packages/world-share-links'
 import { optionalBoolean, optionalOneOf, requireRecord, requireString } from './argument-readers'
 import type { FileDialogs } from './file-dialogs'

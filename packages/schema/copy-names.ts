@@ -1,4 +1,4 @@
-import { findDuplicateName, trimEntityName } from '#schema/entity-names'
+import { findDuplicateName, trimEntityName } from './entity-names'
 
 type NamedItems = readonly { id: string; name: string }[]
 

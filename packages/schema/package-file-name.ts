@@ -23,12 +23,16 @@ function trimEnd(name: string): string {
 }
 
 function cutToBytes(text: string, longest: number): string {
-  const encoder = new TextEncoder()
   let [kept, bytes] = ['', 0]
   for (const character of text) {
-    bytes += encoder.encode(character).length
+    bytes += utf8Length(character)
     if (bytes > longest) break
     kept += character
   }
   return kept
+}
+
+function utf8Length(character: string): number {
+  const code = character.codePointAt(0) ?? 0
+  return 1 + [0x80, 0x800, 0x10000].filter((first) => code >= first).length
 }
