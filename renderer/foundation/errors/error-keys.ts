@@ -95,6 +95,8 @@ const errorKeyByCode: Readonly<Record<string, MessageKey>> = {
   PROVIDER_UNAVAILABLE: 'common.errors.providerUnavailable',
   GENERATION_QUEUE_UNAVAILABLE: 'common.errors.queueUnavailable',
   GENERATION_REAL_PERSON_REFERENCE_REJECTED: 'common.errors.realPersonReferenceRejected',
+  GENERATION_REFERENCE_IMAGE_DIMENSIONS_INVALID: 'common.errors.referenceImageValidationFailed',
+  GENERATION_REFERENCE_IMAGE_UNREADABLE: 'common.errors.referenceImageValidationFailed',
   KIE_REFERENCE_FORMAT_UNSUPPORTED: 'common.errors.referenceFormatUnsupported',
   GENERATION_MODEL_REFERENCE_LIMIT_EXCEEDED: 'common.errors.referenceLimitExceeded',
   GENERATION_REFERENCE_LIMIT_EXCEEDED: 'common.errors.referenceLimitExceeded',

@@ -170,6 +170,11 @@ export const promptErrorTexts = {
     zh: '请在桌面应用中生成视频。',
     ja: '動画の生成はデスクトップアプリで利用できます。',
   },
+  videoDurationNeedsSeedance25: {
+    en: 'This model makes videos of up to {cap} s, not {duration} s. Shorten the video or change the model.',
+    zh: '该模型最长支持 {cap} 秒，当前为 {duration} 秒，请缩短视频或更换模型。',
+    ja: 'このモデルの動画は{cap}秒までで、{duration}秒には対応していません。短くするか、モデルを変えてください。',
+  },
   videoDurationUnsupportedByModel: {
     en: '{model} can’t make videos of {duration} s. Change the length or the model.',
     zh: '{model} 不支持 {duration} 秒的视频，请更改时长或模型。',

@@ -53,6 +53,7 @@ export const commonTexts = {
   },
   errors: commonErrorTexts,
   loading: { en: 'Loading', zh: '正在加载', ja: '読み込み中' },
+  notifications: { en: 'Notifications', zh: '通知', ja: '通知' },
   /** The counts stand directly behind, before or between these texts. */
   package: {
     importAsCopy: { en: 'Import as a copy', zh: '作为副本导入', ja: 'コピーとして読み込む' },

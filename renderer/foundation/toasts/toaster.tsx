@@ -1,0 +1,38 @@
+import { CircleAlert, CircleCheck, Info, TriangleAlert } from 'lucide-react'
+import type { CSSProperties } from 'react'
+import { Toaster as Host, type ToasterProps } from 'sonner'
+import { buttonVariants } from '../controls/button'
+import { Spinner } from '../controls/spinner'
+import { useI18n } from '../texts/i18n'
+import './toaster.css'
+
+const ICONS: ToasterProps['icons'] = {
+  success: <CircleCheck className="text-success" />,
+  error: <CircleAlert className="text-danger-text" />,
+  warning: <TriangleAlert className="text-warn" />,
+  info: <Info className="text-fg-secondary" />,
+  loading: <Spinner />,
+}
+
+const STYLE = { '--width': '420px', zIndex: 'var(--z-toast)' } as CSSProperties
+
+/** The one place on the page where notices appear. */
+export function Toaster({ icons, toastOptions, style, ...props }: ToasterProps) {
+  const { t } = useI18n()
+  return (
+    <Host
+      theme="dark"
+      position="top-center"
+      className="toaster"
+      customAriaLabel={t('common.notifications')}
+      {...props}
+      icons={{ ...ICONS, ...icons }}
+      toastOptions={{
+        unstyled: true,
+        ...toastOptions,
+        classNames: { toast: 'toast', actionButton: buttonVariants({ variant: 'secondary', size: 'sm' }), ...toastOptions?.classNames },
+      }}
+      style={{ ...STYLE, ...style }}
+    />
+  )
+}

@@ -1,0 +1,63 @@
+import { toast } from 'sonner'
+import { afterEach, expect, test, vi } from 'vitest'
+import { render } from 'vitest-browser-react'
+import { Dialog, DialogContent, DialogTitle } from '../overlays'
+import { I18nProvider } from '../texts/i18n'
+import { appToast } from './app-toast'
+import { Toaster } from './toaster'
+
+afterEach(() => void toast.dismiss())
+
+const host = () => render(<Toaster />, { wrapper: I18nProvider })
+
+test('a notice stays for 3 seconds unless the caller wants it otherwise', async () => {
+  await host()
+  appToast.success('a')
+  appToast.warning('b', { description: 'b' })
+  appToast.info('c', { duration: 10_000 })
+  expect(toast.getToasts()).toMatchObject([{ duration: 3000 }, { duration: 3000 }, { duration: 10_000 }])
+})
+
+test('a refused write of the workspace folder is not told a second time', async () => {
+  const screen = await host()
+  const refusal = new Error("Error invoking remote method 'localStore.saveProject': Error: WORKSPACE_WRITE_REQUIRED")
+  expect(appToast.errorFrom(refusal, 'Not saved')).toBeUndefined()
+  expect(appToast.errorFrom(new Error('WORKSPACE_WRITE_REQUIRED_ELSEWHERE'), 'Not renamed')).toBeDefined()
+  await expect.element(screen.getByText('Not renamed')).toBeVisible()
+  expect(screen.getByText('Not saved').query()).toBeNull()
+})
+
+test('a notice takes the place of the one with its identity, and nothing of that one stays', async () => {
+  const screen = await host()
+  appToast.error('Folder not found', { id: 'folder', description: 'It was moved', action: { label: 'Scan', onClick: () => {} } })
+  await expect.element(screen.getByRole('button', { name: 'Scan' })).toBeVisible()
+  appToast.info('Folder found', { id: 'folder' })
+  await expect.element(screen.getByRole('listitem')).toHaveTextContent(/^Folder found$/)
+})
+
+test('a notice about long work stays until it is dismissed', async () => {
+  const screen = await host()
+  const id = appToast.loading('Importing')
+  await expect.element(screen.getByText('Importing')).toBeVisible()
+  appToast.dismiss(id)
+  await expect.element(screen.getByText('Importing')).not.toBeInTheDocument()
+})
+
+test('the button of a notice works over an open dialog and leaves it open', async () => {
+  const undo = vi.fn()
+  const screen = await render(
+    <I18nProvider>
+      <Toaster />
+      <Dialog defaultOpen>
+        <DialogContent aria-describedby={undefined}>
+          <DialogTitle>Export project</DialogTitle>
+        </DialogContent>
+      </Dialog>
+    </I18nProvider>,
+  )
+  appToast.success('Deleted', { action: { label: 'Undo', onClick: undo } })
+  await screen.getByRole('button', { name: 'Undo' }).click()
+  expect(undo).toHaveBeenCalledOnce()
+  await expect.element(screen.getByText('Deleted')).not.toBeInTheDocument()
+  await expect.element(screen.getByRole('dialog', { name: 'Export project' })).toBeVisible()
+})
