@@ -59,10 +59,10 @@ const changeData = (change: (data: ReturnType<typeof readData>) => void) => {
 
 /** Answers as the models do, and notes each question that is new to them. */
 function createModels(change: (mode: unknown, answer: JsonRecord) => JsonRecord | Promise<JsonRecord> = (_, answer) => answer) {
-  const asked: unknown[] = []
+  const asked: string[] = []
   const generate = async (request: JsonRecord, onProgress: (event: { taskId?: string }) => void) => {
     const { responseMode, cloudTaskId } = request
-    if (!cloudTaskId) asked.push(responseMode)
+    if (!cloudTaskId) asked.push(String(responseMode))
     onProgress({ taskId: `task-${String(responseMode)}` })
     await Promise.resolve()
     return change(responseMode, answerTo(responseMode))
@@ -157,7 +157,7 @@ describe('whenever the program ends, the job goes on and repeats no answered que
 
         const steps = readData().spreadsheetImportJob
         const unanswered = [steps.duration, steps.grouping, steps.audit].flatMap(({ result, taskId }, position) =>
-          result || (generationMode === 'cloud' && taskId) ? [] : [QUESTIONS[position]],
+          result || (generationMode === 'cloud' && taskId) ? [] : (QUESTIONS[position] ?? []),
         )
         const after = createModels()
         const runner = createRunner(after.generate)

@@ -171,7 +171,8 @@ export class ScriptSpreadsheetImportRunner {
     const context = { workspaceId: project.workspaceId, windowId: input.windowId, runId: step.runId, ...(cloudTaskId && { cloudTaskId }) }
     try {
       const result = await this.#generate({ ...request, ...job.selection, ...context }, ({ taskId }) => {
-        if (!taskId || taskId === step.taskId) return
+        // Late news of a step that has ended would overwrite what a retry has saved since.
+        if (!taskId || taskId === step.taskId || step.status !== 'processing') return
         step.taskId = taskId
         this.#write(input, job)
       })

@@ -112,6 +112,16 @@ export class ArchiveEntries {
   }
 }
 
+/** The entry that a file in the folder refers to. */
+export function resolveArchivePath(folder: string, target: string): string {
+  const segments: string[] = []
+  for (const segment of (target.startsWith('/') ? target : `${folder}/${target}`).split(/[\\/]/u)) {
+    if (segment === '..') segments.pop()
+    else if (segment !== '' && segment !== '.') segments.push(segment)
+  }
+  return segments.join('/')
+}
+
 function inflate(data: Uint8Array, take: (chunk: Uint8Array) => Uint8Array): Uint8Array {
   const chunks: Uint8Array[] = []
   let idleSteps = 0

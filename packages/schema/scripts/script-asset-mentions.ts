@@ -59,7 +59,7 @@ export function syncScriptShotReferencedAssetIds(script: GeneratedScript): Synce
   const mentions = readScriptMentions(script)
   const shots = script.shots.map((shot) => {
     const referencedAssetIds = deriveReferencedAssetIds(mentions, shot)
-    return equalJsonValue(referencedAssetIds, shot.referencedAssetIds ?? []) ? shot : { ...shot, referencedAssetIds }
+    return equalJsonValue(referencedAssetIds, shot.referencedAssetIds) ? shot : { ...shot, referencedAssetIds }
   })
   return replaceShots(script, shots)
 }

@@ -1,8 +1,8 @@
-import { ArchiveEntries, ArchiveTooLargeError } from './archive-entries'
+import { ArchiveEntries, ArchiveTooLargeError, resolveArchivePath } from './archive-entries'
 import { decodeUtf8 } from './decode-text'
 import { ScriptSpreadsheetImportError } from './spreadsheet-import-error'
 import type { ScriptSpreadsheetRow } from './storyboard-spreadsheet'
-import { createXmlAttributeReader, decodeXml, readXmlTags } from './xml-tags'
+import { createXmlAttributeReader, decodeXml, findXmlAttribute, readXmlTags } from './xml-tags'
 
 /** For the first worksheet and what it needs; other worksheets, images and styles are never unpacked. */
 const MAX_EXTRACTED_SPREADSHEET_BYTES = 64 * 1024 * 1024
@@ -44,29 +44,12 @@ function unpackWorkbook(bytes: Uint8Array): { worksheet?: string; sharedStrings:
 
 /** The workbook names its worksheets by relationships, which name the files. */
 function resolveFirstWorksheetXml(readArchiveText: (path: string) => string | undefined): string | undefined {
-  const sheetId = findAttribute(readArchiveText('xl/workbook.xml'), 'sheet', readRelationshipId)
-  const target = findAttribute(readArchiveText('xl/_rels/workbook.xml.rels'), 'relationship', (attributes) =>
+  const sheetId = findXmlAttribute(readArchiveText('xl/workbook.xml'), 'sheet', readRelationshipId)
+  const target = findXmlAttribute(readArchiveText('xl/_rels/workbook.xml.rels'), 'relationship', (attributes) =>
     sheetId !== undefined && readId(attributes) === sheetId ? readTarget(attributes) : undefined,
   )
-  const path = normalizeArchivePath(target?.startsWith('/') ? target : `xl/${target}`)
+  const path = resolveArchivePath('xl', target ?? '')
   return WORKSHEET_PATH.test(path) ? readArchiveText(path) : undefined
-}
-
-function findAttribute(xml: string | undefined, tagName: string, read: (attributes: string) => string | undefined): string | undefined {
-  for (const { name, kind, attributes } of readXmlTags(xml ?? '')) {
-    const value = name === tagName && kind !== 'close' ? read(attributes) : undefined
-    if (value !== undefined) return value
-  }
-  return undefined
-}
-
-function normalizeArchivePath(path: string): string {
-  const segments: string[] = []
-  for (const segment of path.split(/[\\/]/u)) {
-    if (segment === '..') segments.pop()
-    else if (segment !== '' && segment !== '.') segments.push(segment)
-  }
-  return segments.join('/')
 }
 
 function parseSharedStrings(xml: string): string[] {

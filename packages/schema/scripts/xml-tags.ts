@@ -55,6 +55,19 @@ export function createXmlAttributeReader(name: string): (attributes: string) => 
   }
 }
 
+/** The first value that the reader finds in a tag of that name. */
+export function findXmlAttribute(
+  xml: string | undefined,
+  tagName: string,
+  read: (attributes: string) => string | undefined,
+): string | undefined {
+  for (const { name, kind, attributes } of readXmlTags(xml ?? '')) {
+    const value = name === tagName && kind !== 'close' ? read(attributes) : undefined
+    if (value !== undefined) return value
+  }
+  return undefined
+}
+
 function findEnd(xml: string, closing: string, from: number): number {
   const start = xml.indexOf(closing, from)
   return start === -1 ? -1 : start + closing.length

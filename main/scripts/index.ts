@@ -1,0 +1,7 @@
+export {
+  type NovelDocument,
+  type NovelDocumentErrorCode,
+  NovelDocumentImportError,
+  parseNovelDocument,
+} from './novel-documents/novel-document'
+export { ScriptSpreadsheetImportRunner } from './spreadsheet-import-runner'

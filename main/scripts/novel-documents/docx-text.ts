@@ -1,0 +1,57 @@
+import { ArchiveEntries, resolveArchivePath } from '#schema/scripts/archive-entries'
+import { decodeText } from '#schema/scripts/decode-text'
+import { createXmlAttributeReader, decodeXml, findXmlAttribute, readXmlTags } from '#schema/scripts/xml-tags'
+
+const MAX_UNPACKED_BYTES = 128 * 1024 * 1024
+/** Formats, pronunciations, and text that stands elsewhere as well: where it was moved to, and in another form. */
+const SKIPPED = new Set(['ppr', 'rpr', 'rt', 'movefrom', 'fallback'])
+const CHARACTERS = new Map([
+  ['tab', '\t'],
+  ['br', '\n'],
+  ['cr', '\n'],
+  ['nobreakhyphen', '-'],
+])
+
+const readType = createXmlAttributeReader('Type')
+const readTarget = createXmlAttributeReader('Target')
+
+/** The body text of a document, a line for each paragraph. */
+export function readDocxText(bytes: Uint8Array): string {
+  const archive = new ArchiveEntries(bytes, MAX_UNPACKED_BYTES)
+  const readPart = (path: string) => {
+    const part = archive.read(path)
+    return part && decodeText(part)
+  }
+  const target = findXmlAttribute(readPart('_rels/.rels'), 'relationship', (attributes) =>
+    readType(attributes)?.endsWith('/officeDocument') ? readTarget(attributes) : undefined,
+  )
+  const xml = readPart(resolveArchivePath('', target ?? 'word/document.xml'))
+  if (xml === undefined) throw new Error('This is no Word document.')
+  return readParagraphs(xml)
+}
+
+function readParagraphs(xml: string): string {
+  let text = ''
+  let paragraph = ''
+  let skippedDepth = 0
+  let textStart = 0
+  /** Paragraphs around a text box, which has paragraphs of its own. */
+  const outer: string[] = []
+  for (const { name, kind, start, end } of readXmlTags(xml)) {
+    if (SKIPPED.has(name) && kind !== 'empty') skippedDepth += kind === 'open' ? 1 : -1
+    if (skippedDepth > 0) continue
+    if (name === 't') {
+      if (kind === 'open') textStart = end
+      else if (kind === 'close') paragraph += decodeXml(xml.slice(textStart, start))
+    } else if (name === 'txbxcontent') {
+      if (kind === 'open') outer.push(paragraph)
+      paragraph = kind === 'open' ? '' : (outer.pop() ?? '')
+    } else if (name === 'p' && kind !== 'open') {
+      text += `${paragraph}\n`
+      paragraph = ''
+    } else if (kind !== 'close') {
+      paragraph += CHARACTERS.get(name) ?? ''
+    }
+  }
+  return text + paragraph
+}

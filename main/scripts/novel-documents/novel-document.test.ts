@@ -1,0 +1,98 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { strToU8, zipSync } from 'fflate'
+import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { parseNovelDocument } from './novel-document'
+import { createSamplePdf } from './sample-pdf'
+
+const MEGABYTE = 1024 * 1024
+
+let folder: string
+beforeEach(() => void (folder = mkdtempSync(join(tmpdir(), 'tovan-novel-'))))
+afterEach(() => rmSync(folder, { recursive: true }))
+
+function write(name: string, content: string | Uint8Array): string {
+  writeFileSync(join(folder, name), content)
+  return join(folder, name)
+}
+
+describe('a plain text', () => {
+  const cases = [
+    { name: 'in UTF-8', bytes: Buffer.from('\uFEFF雨夜\r\n') },
+    { name: 'in UTF-16', bytes: Buffer.from('\uFEFF雨夜', 'utf16le') },
+    { name: 'in GB18030', bytes: Buffer.from([0xd3, 0xea, 0xd2, 0xb9]) },
+  ]
+  for (const { name, bytes } of cases) {
+    test(`${name} is read`, async () => {
+      expect(await parseNovelDocument(write('Novel.MARKDOWN', bytes))).toEqual({
+        text: '雨夜',
+        fileName: 'Novel.MARKDOWN',
+        format: 'md',
+        mimeType: 'text/markdown',
+        sizeBytes: bytes.length,
+        warnings: [],
+      })
+    })
+  }
+})
+
+describe('a Word document', () => {
+  // With a deletion that waits for approval, a footnote and a link.
+  const sample = join(import.meta.dirname, 'sample.doc')
+  const text = '第一章 雨夜\n陈伯推开木门：“进屋吧。”\nA lamp for €5, see the list.'
+
+  test('of Word 97 gives its body text', async () => {
+    expect(await parseNovelDocument(sample)).toMatchObject({ text, format: 'doc', warnings: ['doc_layout_not_preserved'] })
+  })
+
+  test('whose parts run in circles is refused', async () => {
+    const document = readFileSync(sample)
+    const firstSector = document.readUInt32LE(48)
+    const table = (document.readUInt32LE(76) + 1) * 512
+    document.writeUInt32LE(firstSector, table + (firstSector + 1) * 4)
+    await expect(parseNovelDocument(write('a.doc', document))).rejects.toMatchObject({ code: 'doc_parse_failed' })
+  })
+
+  test('gives each text once, without pronunciations', async () => {
+    const body = `<w:p><w:pPr><w:tabs><w:tab w:pos="1"/></w:tabs></w:pPr><w:r><w:t xml:space="preserve">雨 &amp; 夜</w:t><w:tab/><w:t>1</w:t></w:r></w:p><w:p/>
+      <w:p><w:moveFrom><w:r><w:t>搬走</w:t></w:r></w:moveFrom><w:r><w:ruby><w:rt><w:r><w:t>dēng</w:t></w:r></w:rt><w:rubyBase><w:r><w:t>灯</w:t></w:r></w:rubyBase></w:ruby>
+        <mc:AlternateContent><mc:Choice><w:txbxContent><w:p><w:r><w:t>信</w:t></w:r></w:p></w:txbxContent></mc:Choice><mc:Fallback><w:t>信</w:t></mc:Fallback></mc:AlternateContent>
+        <w:t>亮</w:t><w:br/><w:delText>灭</w:delText><w:t>了</w:t></w:r></w:p>`
+    const file = write('a.docx', createDocx(`<w:document><w:body>${body}</w:body></w:document>`))
+    expect((await parseNovelDocument(file)).text).toBe('雨 & 夜\t1\n\n信\n灯亮\n了')
+  })
+})
+
+test('a PDF is read with its pages', async () => {
+  const file = write('a.pdf', createSamplePdf(['雨夜']))
+  expect(await parseNovelDocument(file)).toMatchObject({ text: '雨夜', pageCount: 1, warnings: ['pdf_layout_not_preserved'] })
+})
+
+describe('a document is refused', () => {
+  const cases = [
+    { name: 'of another format, whether it exists or not', path: () => join(folder, 'a.rtf'), code: 'unsupported_format' },
+    { name: 'that is missing', path: () => join(folder, 'a.txt'), code: 'read_failed' },
+    { name: 'that is a folder', path: () => mkdirSync(join(folder, 'a.txt'), { recursive: true }) ?? '', code: 'read_failed' },
+    { name: 'in no known encoding', path: () => write('a.txt', Buffer.from([0x61, 0xff, 0xff])), code: 'read_failed' },
+    { name: 'that is blank', path: () => write('a.txt', ' \r\n'), code: 'empty_text' },
+    { name: 'that holds a library', path: () => write('a.txt', 'a'.repeat(5_000_001)), code: 'file_too_large' },
+    { name: 'that is damaged', path: () => write('a.doc', Buffer.alloc(600, 'ÐÏ\x11à¡±\x1aá', 'latin1')), code: 'doc_parse_failed' },
+  ]
+  for (const { name, path, code } of cases) {
+    test(name, async () => expect(parseNovelDocument(path())).rejects.toMatchObject({ code }))
+  }
+
+  test('that is larger than its format may be, without being read', async () => {
+    const file = write('a.md', '')
+    truncateSync(file, 20 * MEGABYTE + 1)
+    await expect(parseNovelDocument(file)).rejects.toMatchObject({ code: 'file_too_large' })
+  })
+})
+
+function createDocx(document: string): Uint8Array {
+  return zipSync({
+    '_rels/.rels': strToU8('<Relationships><Relationship Type="x/officeDocument" Target="/word/document2.xml"/></Relationships>'),
+    'word/document2.xml': strToU8(document),
+  })
+}

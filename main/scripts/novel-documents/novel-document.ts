@@ -1,0 +1,139 @@
+import { readFile, stat } from 'node:fs/promises'
+import { basename, extname } from 'node:path'
+import { decodeText } from '#schema/scripts/decode-text'
+import { isCompoundFile } from './compound-file'
+import { readDocText } from './doc-text'
+import { readDocxText } from './docx-text'
+import type { PdfText } from './pdf-text'
+import type { PdfTextNews } from './pdf-text-worker'
+
+export type NovelDocumentFormat = 'txt' | 'md' | 'doc' | 'docx' | 'pdf'
+
+export interface NovelDocument {
+  text: string
+  fileName: string
+  format: NovelDocumentFormat
+  mimeType: string
+  sizeBytes: number
+  /** Of a PDF. */
+  pageCount?: number
+  warnings: ('pdf_layout_not_preserved' | 'doc_layout_not_preserved' | 'docx_layout_not_preserved')[]
+}
+
+export type NovelDocumentErrorCode =
+  | 'unsupported_format'
+  | 'read_failed'
+  | 'file_too_large'
+  | 'empty_text'
+  | 'encrypted_pdf'
+  | 'pdf_parse_failed'
+  | 'docx_parse_failed'
+  | 'doc_parse_failed'
+
+export class NovelDocumentImportError extends Error {
+  override readonly name = 'NovelDocumentImportError'
+  readonly code: NovelDocumentErrorCode
+
+  constructor(code: NovelDocumentErrorCode, message: string, options?: ErrorOptions) {
+    super(message, options)
+    this.code = code
+  }
+}
+
+const FORMATS = new Map<string, NovelDocumentFormat>([
+  ['.txt', 'txt'],
+  ['.md', 'md'],
+  ['.markdown', 'md'],
+  ['.doc', 'doc'],
+  ['.docx', 'docx'],
+  ['.pdf', 'pdf'],
+])
+const MIME_TYPES: Record<NovelDocumentFormat, string> = {
+  txt: 'text/plain',
+  md: 'text/markdown',
+  doc: 'application/msword',
+  docx: 'application/vnd.openxmlformats-officedocument.wordprocessingml.document',
+  pdf: 'application/pdf',
+}
+
+const MAX_RICH_BYTES = 100 * 1024 * 1024
+const MAX_TEXT_BYTES = 20 * 1024 * 1024
+/** A novel of many volumes. */
+const MAX_CHARACTERS = 5_000_000
+/** Without news of another page. */
+const PDF_SILENCE_LIMIT_MS = 60_000
+
+/** Reads the text of a story. Every failure is a `NovelDocumentImportError`. */
+export async function parseNovelDocument(filePath: string): Promise<NovelDocument> {
+  const format = FORMATS.get(extname(filePath).toLowerCase())
+  if (!format) throw new NovelDocumentImportError('unsupported_format', 'Unsupported novel source format.')
+  const isPlain = format === 'txt' || format === 'md'
+  const { bytes, sizeBytes } = await readDocumentFile(filePath, isPlain ? MAX_TEXT_BYTES : MAX_RICH_BYTES)
+  const { text: extracted, pageCount } = format === 'pdf' ? await readPdf(bytes) : { text: readText(format, bytes), pageCount: 0 }
+  const text = extracted.replace(/\r\n?/gu, '\n').replaceAll('\0', '').trim()
+  if (text === '') {
+    const message =
+      format === 'pdf' ? 'PDF does not contain an extractable text layer.' : 'Novel source file does not contain readable text.'
+    throw new NovelDocumentImportError('empty_text', message)
+  }
+  if (text.length > MAX_CHARACTERS) {
+    throw new NovelDocumentImportError('file_too_large', 'Novel source text exceeds the supported character limit.')
+  }
+  return {
+    text,
+    fileName: basename(filePath),
+    format,
+    mimeType: MIME_TYPES[format],
+    sizeBytes,
+    ...(pageCount > 0 && { pageCount }),
+    warnings: isPlain ? [] : [`${format}_layout_not_preserved`],
+  }
+}
+
+async function readDocumentFile(filePath: string, maxBytes: number): Promise<{ bytes: Uint8Array; sizeBytes: number }> {
+  try {
+    const stats = await stat(filePath)
+    if (!stats.isFile()) throw new Error('Novel source path is not a file.')
+    if (stats.size > maxBytes) {
+      throw new NovelDocumentImportError('file_too_large', 'Novel source file exceeds the supported size limit.')
+    }
+    return { bytes: await readFile(filePath), sizeBytes: stats.size }
+  } catch (error) {
+    throw toImportError('read_failed', error)
+  }
+}
+
+function readText(format: Exclude<NovelDocumentFormat, 'pdf'>, bytes: Uint8Array): string {
+  try {
+    if (format === 'txt' || format === 'md') return decodeText(bytes)
+    // Many documents of either kind have the other's name.
+    return isCompoundFile(bytes) ? readDocText(bytes) : readDocxText(bytes)
+  } catch (error) {
+    throw toImportError(format === 'doc' || format === 'docx' ? `${format}_parse_failed` : 'read_failed', error)
+  }
+}
+
+async function readPdf(bytes: Uint8Array): Promise<{ text: string; pageCount: number }> {
+  const { startPdfTextWorker } = await import('./pdf-text-worker')
+  const worker = startPdfTextWorker(bytes)
+  const timer = setTimeout(() => void worker.terminate(), PDF_SILENCE_LIMIT_MS)
+  try {
+    const answer = await new Promise<PdfText>((resolve, reject) => {
+      worker.on('message', (news: PdfTextNews) => (news === 'page' ? timer.refresh() : resolve(news)))
+      worker.once('error', reject)
+      worker.once('exit', () => reject(new Error('Reading the PDF took too long.')))
+    })
+    if ('code' in answer) throw new NovelDocumentImportError(answer.code, answer.message)
+    return answer
+  } catch (error) {
+    throw toImportError('pdf_parse_failed', error)
+  } finally {
+    clearTimeout(timer)
+    void worker.terminate()
+  }
+}
+
+function toImportError(code: NovelDocumentErrorCode, error: unknown): NovelDocumentImportError {
+  if (error instanceof NovelDocumentImportError) return error
+  return new NovelDocumentImportError(code, error instanceof Error ? error.message : String(error), { cause: error })
+}
