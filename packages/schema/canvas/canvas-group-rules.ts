@@ -1,4 +1,4 @@
-import { isOneOf } from '../record-reading'
+import { isOneOf, toTexts } from '../record-reading'
 import type { WorldAssetKind } from '../records/world'
 import { type CanvasBox, getBoundsForItems } from './canvas-bounds'
 import { CANVAS_GROUP_COLORS, type CanvasGroup, type CanvasGroupColor } from './canvas-document'
@@ -51,7 +51,7 @@ export function normalizeWorkbenchGroups(
 ): CanvasGroup[] {
   const byId = new Map(windows.map((window) => [window.id, window]))
   return groups.flatMap((group) => {
-    const windowIds = group.windowIds.filter((id) => byId.has(id))
+    const windowIds = toTexts(group.windowIds).filter((id) => byId.has(id))
     if (windowIds.length < getMinimumCanvasGroupWindowCount(group.id)) return []
     const frame = getBoundsForItems(
       windowIds.map((id) => byId.get(id)!),

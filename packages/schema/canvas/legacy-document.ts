@@ -1,4 +1,4 @@
-import { type CanvasDocument, type CanvasMode, isCanvasDocument } from './canvas-document'
+import { type CanvasDocument, type CanvasMode, readCanvasDocument } from './canvas-document'
 
 /** The document that an older version left in the browser's storage; nothing when there is none or it can't be read. */
 export function readLegacyDocument(
@@ -8,9 +8,7 @@ export function readLegacyDocument(
 ): CanvasDocument | undefined {
   if (!storageKey) return undefined
   try {
-    const document: unknown = JSON.parse(readStorage(storageKey) || 'null')
-    // Whoever opens it repairs the viewport and the rest.
-    return isCanvasDocument(document) ? ({ connections: [], groups: [], ...document, mode } as unknown as CanvasDocument) : undefined
+    return readCanvasDocument(JSON.parse(readStorage(storageKey) || 'null'), mode)
   } catch {
     return undefined
   }

@@ -1,4 +1,4 @@
-import { type JsonRecord, toRecord, toText } from '../record-reading'
+import { type JsonRecord, toRecord } from '../record-reading'
 import { isGeneratedScript } from '../scripts/generated-script'
 import { syncScriptShotAssetReferences } from '../scripts/script-asset-mentions'
 import { type CanvasSize, centerSize } from './canvas-bounds'
@@ -48,7 +48,7 @@ export function normalizeWorkbenchWindow(window: CanvasWindow, { runningExportId
 
 /** Script nodes once bore the name of what they hold, and now that of what users do with them. */
 export function normalizeProductionNodeTitle(title: string): string {
-  const [, word = '', number = ''] = /^(脚本|Script|スクリプト)([\s\d]*)$/u.exec(title.trim()) ?? []
+  const [, word = '', number = ''] = /^(脚本|Script|スクリプト)(\s*\d*)$/u.exec(title.trim()) ?? []
   const renamed = new Map([
     ['脚本', '制片'],
     ['Script', 'Production'],

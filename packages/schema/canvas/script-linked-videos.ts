@@ -1,10 +1,4 @@
-import {
-  mergeShotReferencePolicies,
-  normalizeReferencePolicy,
-  type ReferencePolicy,
-  removeShotReferencePolicy,
-  type RevisionRef,
-} from '../production/reference-policy'
+import { normalizeReferencePolicy, type ReferencePolicy, removeShotReferencePolicy } from '../production/reference-policy'
 import { setFields } from '../production/set-fields'
 import { getGeneratedScriptShotVisiblePrompt } from '../prompts/script-shot-prompt'
 import { isRecord, type JsonRecord, toTexts } from '../record-reading'
@@ -22,6 +16,7 @@ import { buildReferencePolicy, mapScriptAssets, type ScriptShotReferencePolicy }
 import { findScriptShot, mapGeneratedScripts } from './script-shots'
 import { syncScriptVideoReferenceConnections } from './script-video-connections'
 import { applyScriptVideoInputPatch } from './script-video-signature'
+import { pinReferenceRevisions, uniteReferencePolicies } from './unite-reference-policies'
 
 /**
  * Keeps the videos made from a script in step with their shots: the prompt until the user writes another, what of the world
@@ -77,7 +72,8 @@ interface ScriptView {
   windowId: string
   script: GeneratedScript
   assetsById: ReturnType<typeof mapScriptAssets>
-  hasPrompt(comparable: string): boolean
+  /** Whether one of the shots shows a prompt of that comparison form. */
+  hasPrompt: (comparable: string) => boolean
 }
 
 function readScript(windowId: string, script: GeneratedScript): ScriptView {
@@ -86,7 +82,7 @@ function readScript(windowId: string, script: GeneratedScript): ScriptView {
     windowId,
     script,
     assetsById: mapScriptAssets(script),
-    hasPrompt(comparable) {
+    hasPrompt: (comparable) => {
       prompts ??= new Set(script.shots.map((shot) => normalizeForMatch(getGeneratedScriptShotVisiblePrompt(shot))))
       return prompts.has(comparable)
     },
@@ -126,43 +122,21 @@ interface VideoPolicies {
   promptMentionReferencePolicy: unknown
 }
 
-/** A user's own prompt keeps its references beside those of the shot; otherwise the shot's replace the ones it had before. */
-function derivePolicies(data: JsonRecord, shotPolicy: ScriptShotReferencePolicy): VideoPolicies {
-  const { promptMentionReferencePolicy } = data
-  const current = normalizeReferencePolicy(data.referencePolicy)
-  const mentioned = isRecord(promptMentionReferencePolicy) ? normalizeReferencePolicy(promptMentionReferencePolicy) : undefined
-  const expected = keepDetails(shotPolicy, mentioned, current)
-  if (data.promptSource === 'user') return { referencePolicy: unite(current, expected, current), promptMentionReferencePolicy }
-  return {
-    referencePolicy: unite(current, expected, removeShotReferencePolicy(current, mentioned)),
-    promptMentionReferencePolicy: expected,
-  }
-}
-
 /**
- * A script names world entities only. The revisions they were looked at in, and the style, guide board and voice that the
+ * A user's own prompt keeps its references beside those of the shot; otherwise the shot's replace the ones it had before. A
+ * script names world entities only: the revisions they were looked at in, and the style, guide board and voice that the
  * production added to the shot, stay, or every finished video would count as out of date.
  */
-function keepDetails(
-  policy: ScriptShotReferencePolicy,
-  mentioned: ReferencePolicy | undefined,
-  current: ReferencePolicy,
-): ScriptShotReferencePolicy {
-  const known = [mentioned, current].flatMap((from) =>
-    from ? [...from.characterRefs, ...from.propRefs, ...(from.sceneRef ? [from.sceneRef] : [])] : [],
-  )
-  const pin = (ref: RevisionRef) => known.find(({ id, revision }) => id === ref.id && revision !== undefined) ?? ref
-  return setFields<ScriptShotReferencePolicy>({
-    ...mentioned,
-    ...policy,
-    characterRefs: policy.characterRefs.map(pin),
-    propRefs: policy.propRefs.map(pin),
-    sceneRef: policy.sceneRef && pin(policy.sceneRef),
-  })
-}
-
-/** Keeps what the script workflows have noted in the node's policy. */
-function unite(current: ReferencePolicy, ...policies: ReferencePolicy[]): ReferencePolicy {
-  const { characterRefs, sceneRef, propRefs, styleProfileId, styleOverride, motionBoardBlobHash, voiceProfileRef, ...notes } = current
-  return { ...notes, ...mergeShotReferencePolicies(...policies) }
+function derivePolicies(data: JsonRecord, shotPolicy: ScriptShotReferencePolicy): VideoPolicies {
+  const { promptMentionReferencePolicy } = data
+  const current = isRecord(data.referencePolicy) ? normalizeReferencePolicy(data.referencePolicy) : undefined
+  const mentioned = isRecord(promptMentionReferencePolicy) ? normalizeReferencePolicy(promptMentionReferencePolicy) : undefined
+  const { sceneRef, sceneLocation } = shotPolicy
+  const expected = setFields<ScriptShotReferencePolicy>({ ...mentioned, ...shotPolicy, sceneRef, sceneLocation })
+  const isUsers = data.promptSource === 'user'
+  const united = uniteReferencePolicies(current, expected, isUsers ? current : removeShotReferencePolicy(current, mentioned))
+  return {
+    referencePolicy: pinReferenceRevisions(united, current),
+    promptMentionReferencePolicy: isUsers ? promptMentionReferencePolicy : pinReferenceRevisions(expected, mentioned),
+  }
 }

@@ -1,7 +1,7 @@
 import { type ReferencePolicy, uniteRevisionRefs } from '../production/reference-policy'
 import { setFields } from '../production/set-fields'
 import { getGeneratedScriptShotMentionRefs, hasExplicitUserFinalPromptReferenceSelection } from '../prompts/final-prompt'
-import { isOneOf, toText } from '../record-reading'
+import { isOneOf, toText, toTexts } from '../record-reading'
 import { WORLD_ASSET_KINDS, type WorldAssetKind } from '../records/world'
 import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptMentionRef, GeneratedScriptShot } from '../scripts/generated-script'
 import { isSceneAssetCompatibleWithLocation } from './scene-location'
@@ -19,7 +19,7 @@ export function buildReferencePolicy(
 ): ScriptShotReferencePolicy {
   const referenced = hasExplicitUserFinalPromptReferenceSelection(shot)
     ? []
-    : shot.referencedAssetIds.map((id) => entityOfAsset(assetsById.get(id)))
+    : toTexts(shot.referencedAssetIds).map((id) => entityOfAsset(assetsById.get(id)))
   const mentioned = getGeneratedScriptShotMentionRefs(shot).map((mention) => entityOfMention(mention, assetsById))
   const entities = [...referenced, ...mentioned].filter((entity) => entity !== undefined)
   const idsOf = (kind: WorldAssetKind) => uniteRevisionRefs(entities.filter((entity) => entity.kind === kind).map(({ id }) => ({ id })))

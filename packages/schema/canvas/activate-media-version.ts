@@ -1,0 +1,130 @@
+import { createTovanAssetUrl } from '../blob-hash'
+import { normalizeReferencePolicy } from '../production/reference-policy'
+import { setFields } from '../production/set-fields'
+import { isRecord, type JsonRecord, toRecord, toText } from '../record-reading'
+import type { LocalCanvasMediaVersion } from '../records/canvas-media-version'
+import type { GeneratedScript } from '../scripts/generated-script'
+import type { CanvasDocument, CanvasWindow } from './canvas-document'
+import { getClosestImportedMediaAspectRatioId } from './media-aspect-ratios'
+import { restoreMediaGenerationSettings } from './media-generation-settings'
+import { updateMediaWindow } from './normalize-canvas-window'
+import { findScriptShot, mapGeneratedScripts, readGuideBoardBinding } from './script-shots'
+import { createScriptVideoInputSignature, resolveScriptVideoInputSignature } from './script-video-signature'
+import { markVideoNodeStaleFromMediaReplacement } from './stale-video'
+import { createPendingVideoProductionReview } from './video-production-review'
+
+/**
+ * Shows a stored version on its node, with the settings it was made with, and tells the videos that the node feeds. The
+ * caller makes sure that the version is of the node's kind and that no generation is running there.
+ */
+export function activateCanvasMediaVersionInDocument(document: CanvasDocument, version: LocalCanvasMediaVersion): CanvasDocument {
+  const now = new Date().toISOString()
+  const source = document.windows.find(({ id }) => id === version.windowId)
+  const shownBlobHash = source?.type === `${version.mediaKind}-generation` ? source.data[`${version.mediaKind}BlobHash`] : undefined
+  const fedWindowIds = new Set(
+    shownBlobHash === version.blobHash
+      ? []
+      : (document.connections ?? []).filter(({ fromWindowId }) => fromWindowId === version.windowId).map(({ toWindowId }) => toWindowId),
+  )
+  const isGuideBoard = version.mediaKind === 'image' && source?.type === 'image-generation'
+  const binding = isGuideBoard ? readGuideBoardBinding(source.data) : undefined
+  const scripts = binding ? mapGeneratedScripts(document.windows) : new Map<string, GeneratedScript>()
+
+  const windows = document.windows.map((window) => {
+    const shown = window === source ? showVersion(window, version, now) : window
+    if (shown.type !== 'video-generation') return shown
+    const { data } = shown
+    if (version.mediaKind === 'video' && continuesFromReplacedVideo(data, version)) {
+      return withInputs(shown, { ...data, continuityIncomingReference: undefined }, now)
+    }
+    if (binding && isOfShot(data, binding, scripts.get(String(binding.scriptWindowId)))) {
+      return withInputs(
+        shown,
+        {
+          ...data,
+          sourceScriptShotId: binding.shotId,
+          sourceScriptShotIndex: binding.shotIndex,
+          referencePolicy: { ...normalizeReferencePolicy(data.referencePolicy), motionBoardBlobHash: version.blobHash },
+        },
+        now,
+      )
+    }
+    return fedWindowIds.has(shown.id) ? markVideoNodeStaleFromMediaReplacement(shown, version.windowId, version.blobHash, now) : shown
+  })
+  return { ...document, windows }
+}
+
+function showVersion(window: CanvasWindow, version: LocalCanvasMediaVersion, now: string): CanvasWindow {
+  if (window.type !== `${version.mediaKind}-generation`) return window
+  const restored = { ...window.data, ...restoreMediaGenerationSettings(version) }
+  const { generationSnapshot: snapshot, mediaKind } = version
+  const result = {
+    generationRunId: version.generationRunId ?? undefined,
+    generationTaskId: version.generationTaskId ?? undefined,
+    status: 'complete',
+    renderedAspectRatioId:
+      toText(snapshot.renderedAspectRatioId) || getClosestImportedMediaAspectRatioId(version.width, version.height, mediaKind),
+    completedAt: toText(snapshot.completedAt) || version.createdAt,
+    generationSource: isRecord(snapshot.generationSource) ? snapshot.generationSource : undefined,
+    generationError: undefined,
+    generationErrorCode: undefined,
+    generationRetryable: undefined,
+    failedAt: undefined,
+  }
+  const media = mediaKind === 'image' ? readImageFields(version) : readVideoFields(version, restored, now)
+  return updateMediaWindow(window, setFields({ ...restored, ...result, ...media }))
+}
+
+function readImageFields(version: LocalCanvasMediaVersion): JsonRecord {
+  return {
+    imageUrl: createTovanAssetUrl(version.blobHash),
+    imageBlobHash: version.blobHash,
+    imageMimeType: version.mimeType ?? undefined,
+    imageSizeBytes: version.sizeBytes ?? undefined,
+    imageWidth: version.width ?? undefined,
+    imageHeight: version.height ?? undefined,
+    imageAssetFilePath: toText(version.generationSnapshot.assetFilePath) || undefined,
+  }
+}
+
+function readVideoFields(version: LocalCanvasMediaVersion, restored: JsonRecord, now: string): JsonRecord {
+  const { generateAudio = true, promptContext, sourceScriptWindowId } = restored
+  const generatedInputSignature = toText(version.generationSnapshot.generatedInputSignature) || undefined
+  return {
+    resultUrl: createTovanAssetUrl(version.blobHash),
+    videoBlobHash: version.blobHash,
+    videoMimeType: version.mimeType ?? undefined,
+    videoSizeBytes: version.sizeBytes ?? undefined,
+    videoWidth: version.width ?? undefined,
+    videoHeight: version.height ?? undefined,
+    videoResultDurationSeconds: version.durationSeconds ?? undefined,
+    videoAssetFilePath: toText(version.generationSnapshot.assetFilePath) || undefined,
+    // The node is back at the inputs that made this video. It would count as out of date if they were signed anew, for it
+    // remembers now that the user chose them.
+    inputSignature: generatedInputSignature ?? createScriptVideoInputSignature(restored),
+    generatedInputSignature,
+    productionReview: sourceScriptWindowId ? createPendingVideoProductionReview(promptContext, Boolean(generateAudio), now) : undefined,
+  }
+}
+
+/** The video begins with a frame of the one that the node showed until now. */
+function continuesFromReplacedVideo(data: JsonRecord, version: LocalCanvasMediaVersion): boolean {
+  const { predecessorWindowId, sourceVideoBlobHash } = toRecord(data.continuityIncomingReference)
+  return predecessorWindowId === version.windowId && sourceVideoBlobHash !== version.blobHash
+}
+
+function isOfShot(
+  data: JsonRecord,
+  binding: NonNullable<ReturnType<typeof readGuideBoardBinding>>,
+  script: GeneratedScript | undefined,
+): boolean {
+  if (!data.sourceScriptWindowId || data.sourceScriptWindowId !== binding.scriptWindowId || data.sourceScriptShotMissing) return false
+  if (data.sourceScriptShotId && data.sourceScriptShotId === binding.shotId) return true
+  const shot = findScriptShot(script, binding.shotId, binding.shotIndex)
+  return shot !== undefined && shot === findScriptShot(script, data.sourceScriptShotId, data.sourceScriptShotIndex)
+}
+
+function withInputs(window: CanvasWindow, data: JsonRecord, now: string): CanvasWindow {
+  const inputSignature = resolveScriptVideoInputSignature(window.data, data)
+  return { ...window, data: setFields({ ...data, inputSignature }), updatedAt: now }
+}

@@ -1,0 +1,140 @@
+import { setFields } from '../production/set-fields'
+import { isOneOf, type JsonRecord, toRecord, toText } from '../record-reading'
+import type { LocalCanvasMediaVersion } from '../records/canvas-media-version'
+
+/** What makes up the generation settings of an image or video node. Every result remembers them, so that it can be made again. */
+const SETTING_KEYS = [
+  'prompt',
+  'providerPromptOverride',
+  'promptContext',
+  'generationMode',
+  'aspectRatioId',
+  'cloudModelId',
+  'autoModel',
+  'imageResolution',
+  'localImageProvider',
+  'videoModel',
+  'cloudResolution',
+  'videoResolution',
+  'cloudDurationSeconds',
+  'videoDurationSeconds',
+  'generateAudio',
+  'voiceMode',
+  'frameGenerationMode',
+  'videoOperation',
+  'promptMentionReferences',
+  'promptMentionReferencePolicy',
+  'referencePolicy',
+  'referenceInputOrder',
+  'manualReferenceImages',
+  'manualReferenceMedia',
+] as const
+
+const LOCAL_IMAGE_PROVIDERS = ['kie', 'openrouter', 'openai', 'seedream'] as const
+
+/** What belongs to another run or to a prompt that is being optimised. */
+const RUN_FIELDS = [
+  'promptOptimizationCandidate',
+  'promptBeforeOptimization',
+  'promptBeforeOptimizationSource',
+  'promptOptimizedAt',
+  'promptOptimizationProvider',
+  'promptOptimizationModel',
+  'providerPromptOverrideUpdatedAt',
+  'durationBeforeVideoEdit',
+  'generationExpectedCredits',
+  'generationTaskId',
+  'generationRunId',
+  'superResolution',
+  'generationProviderStatus',
+  'generationStage',
+  'generationErrorDiagnostics',
+  'generationRefundableCredits',
+  'generationCancellationMode',
+  'generationCanceledAt',
+  'generationCanCancelBeforeSubmission',
+  'generationPollAttempt',
+] as const
+
+/** Null stands for a setting that the node doesn't have, so that restoring takes it away again. */
+export function captureMediaGenerationSettings(data: JsonRecord): JsonRecord {
+  return Object.fromEntries(SETTING_KEYS.map((key) => [key, data[key] ?? null]))
+}
+
+/**
+ * The node data that brings back how a version was made, to be laid over the node's own. A key without a value clears the
+ * field. What an older version doesn't tell stays as the node has it; a file that the user brought in clears everything.
+ */
+export function restoreMediaGenerationSettings(version: LocalCanvasMediaVersion): JsonRecord {
+  const source = toRecord(version.generationSnapshot.generationSource)
+  const saved = toRecord(source.nodeGenerationSettings)
+  const isGenerated = version.source !== 'uploaded'
+  const savedKeys = SETTING_KEYS.filter((key) => Object.hasOwn(saved, key))
+  const settings: JsonRecord = {
+    ...(isGenerated ? {} : clearing(SETTING_KEYS)),
+    ...Object.fromEntries(savedKeys.map((key) => [key, saved[key] ?? undefined])),
+  }
+  const prompt = [saved.prompt, source.originalPrompt, source.prompt].find((text) => toText(text) !== '')
+  if (!isGenerated) settings.prompt = ''
+  else if (prompt !== undefined) settings.prompt = prompt
+  if (!Object.hasOwn(saved, 'providerPromptOverride')) settings.providerPromptOverride = undefined
+  if (isGenerated) Object.assign(settings, readSourceSettings(version.mediaKind, source, settings))
+
+  return {
+    ...settings,
+    ...clearing(RUN_FIELDS),
+    ...(version.mediaKind === 'video' && { autoModel: false }),
+    restoredHistory: setFields({
+      blobHash: version.blobHash,
+      incomplete: !isGenerated || Object.keys(saved).length === 0,
+      modelId: toText(source.modelId) || toText(source.model) || undefined,
+      provider: toText(source.provider) || undefined,
+    }),
+    generationModeSelectionSource: manualWhen(settings.generationMode),
+    cloudModelSelectionSource: manualWhen(settings.cloudModelId),
+    localImageProviderSelectionSource: manualWhen(settings.localImageProvider),
+    videoDurationSource: manualWhen(settings.videoDurationSeconds),
+    voiceModeSelectionSource: manualWhen(settings.voiceMode),
+    promptSource: 'user',
+  }
+}
+
+/** What the record of the run tells beyond the saved settings. */
+function readSourceSettings(mediaKind: 'image' | 'video', source: JsonRecord, settings: JsonRecord): JsonRecord {
+  const generationMode =
+    settings.generationMode ?? source.generationMode ?? source.executionMode ?? (source.provider === 'cloud' ? 'cloud' : undefined)
+  const isCloud = generationMode === 'cloud'
+  const isLocal = generationMode === 'local_byok'
+  const { resolution, durationSeconds } = source
+  const model = toText(source.model)
+  const found: JsonRecord = {
+    generationMode,
+    aspectRatioId: source.aspectRatioId,
+    cloudModelId: isCloud ? toText(source.modelId) || (model.startsWith(`${mediaKind}-model-`) ? model : undefined) : undefined,
+  }
+  if (mediaKind === 'image') {
+    found.imageResolution = resolution
+  } else {
+    const { generateAudio, voiceMode, frameGenerationMode, videoOperation, promptContext } = source
+    Object.assign(found, {
+      videoModel: isLocal ? (source.modelId ?? source.model) : undefined,
+      cloudResolution: resolution,
+      videoResolution: resolution,
+      cloudDurationSeconds: durationSeconds,
+      videoDurationSeconds: durationSeconds,
+      ...{ generateAudio, voiceMode, frameGenerationMode, videoOperation, promptContext },
+    })
+  }
+  const missing = Object.entries(found).filter(([key, value]) => value !== undefined && settings[key] === undefined)
+  // The run knows better which provider made the picture than the settings, which hold what was chosen.
+  const provider = mediaKind === 'image' && isLocal && isOneOf(LOCAL_IMAGE_PROVIDERS, source.provider) ? source.provider : undefined
+  return { ...Object.fromEntries(missing), ...(provider && { localImageProvider: provider }) }
+}
+
+function manualWhen(value: unknown): 'manual' | undefined {
+  return value ? 'manual' : undefined
+}
+
+function clearing(keys: readonly string[]): JsonRecord {
+  return Object.fromEntries(keys.map((key) => [key, undefined]))
+}

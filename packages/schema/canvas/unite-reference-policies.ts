@@ -1,0 +1,33 @@
+import { mergeShotReferencePolicies, type ReferencePolicy, type RevisionRef } from '../production/reference-policy'
+import { setFields } from '../production/set-fields'
+
+const NO_REFERENCES: Record<keyof ReferencePolicy, undefined> = {
+  characterRefs: undefined,
+  sceneRef: undefined,
+  propRefs: undefined,
+  styleProfileId: undefined,
+  styleOverride: undefined,
+  motionBoardBlobHash: undefined,
+  voiceProfileRef: undefined,
+}
+
+/** The union of the policies as the new policy of a node, which keeps the notes that others have written into the current one. */
+export function uniteReferencePolicies(
+  current: ReferencePolicy | undefined,
+  ...policies: (ReferencePolicy | undefined)[]
+): ReferencePolicy {
+  return setFields({ ...current, ...NO_REFERENCES, ...mergeShotReferencePolicies(...policies) })
+}
+
+/** References to the same entities as a known policy's get its revisions. */
+export function pinReferenceRevisions<T extends ReferencePolicy>(policy: T, known: ReferencePolicy | undefined): T {
+  if (!known) return policy
+  const refs = [...known.characterRefs, ...known.propRefs, ...(known.sceneRef ? [known.sceneRef] : [])]
+  const pin = (ref: RevisionRef) => refs.find(({ id, revision }) => id === ref.id && revision !== undefined) ?? ref
+  return setFields({
+    ...policy,
+    characterRefs: policy.characterRefs.map(pin),
+    propRefs: policy.propRefs.map(pin),
+    sceneRef: policy.sceneRef && pin(policy.sceneRef),
+  })
+}
