@@ -1,5 +1,9 @@
 import { expect, test } from 'vitest'
-import { validateReusableAssetImagePrompts, type AssetPromptCandidate } from './asset-prompt-validators'
+import {
+  formatReusableAssetPromptQualityIssues,
+  validateReusableAssetImagePrompts,
+  type AssetPromptCandidate,
+} from './asset-prompt-validators'
 import { removeNegativePersonConstraints } from './negative-person-phrases'
 
 const pier =
@@ -91,6 +95,9 @@ test('tells the model what it wrote and what to write instead', () => {
     message:
       'Reusable asset "铜灯" contains rendering-medium language "3D render" in imagePrompt. Keep only identity, construction, material, topology, palette, and lighting facts; the selected World style is injected downstream as the sole rendering-medium authority.',
   })
+  expect(issue && formatReusableAssetPromptQualityIssues([issue, issue]).split('\n')).toEqual(
+    Array(2).fill(`- [${issue?.code}] 铜灯: ${issue?.message}`),
+  )
 })
 
 test('counts only visible characters of a scene prompt', () => {

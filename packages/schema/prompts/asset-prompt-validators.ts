@@ -52,7 +52,8 @@ export interface AssetPromptIssue {
   message: string
 }
 
-const MIN_SCENE_LENGTH = { zh: 120, en: 220 }
+/** Without blanks. */
+export const MIN_SCENE_PROMPT_LENGTH = { zh: 120, en: 220 }
 /** Shorter texts are alike by chance. */
 const MIN_FINGERPRINT_LENGTH = 48
 
@@ -70,6 +71,11 @@ export function validateReusableAssetImagePrompts(
     ...(isKind(candidate, 'prop') ? validatePropAssetPrompt(candidate) : []),
   ])
   return [...issues, ...validateReusableCharacterIdentityDistinctness(candidates)]
+}
+
+/** A line for each issue, for logs and for the model that repairs the prompts. */
+export function formatReusableAssetPromptQualityIssues(issues: readonly AssetPromptIssue[]): string {
+  return issues.map(({ code, assetName, message }) => `- [${code}] ${assetName}: ${message}`).join('\n')
 }
 
 export function validateRenderingMediumNeutrality(candidate: AssetPromptCandidate): AssetPromptIssue[] {
@@ -180,7 +186,7 @@ export function validateSceneAssetPrompt(candidate: AssetPromptCandidate, charac
   }
 
   const length = prompt.replace(/\s/gu, '').length
-  const minimum = MIN_SCENE_LENGTH[readTextLanguage(prompt)]
+  const minimum = MIN_SCENE_PROMPT_LENGTH[readTextLanguage(prompt)]
   if (length < minimum) {
     report(
       'scene_asset_prompt_too_shallow',

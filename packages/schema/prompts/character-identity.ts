@@ -1,3 +1,4 @@
+import { isOneOf, toText } from '../record-reading'
 import {
   animalIdentityPattern,
   animalSheetIdentityPattern,
@@ -18,7 +19,8 @@ import {
  * collapse a non-human into a generic person, or drift to another age and gender.
  */
 
-export type CharacterSubjectForm = 'human' | 'animal' | 'humanoid' | 'creature' | 'robot' | 'unknown'
+const CHARACTER_SUBJECT_FORMS = ['human', 'animal', 'humanoid', 'creature', 'robot', 'unknown'] as const
+export type CharacterSubjectForm = (typeof CHARACTER_SUBJECT_FORMS)[number]
 export type CharacterGender = 'male' | 'female' | 'unknown'
 export type CharacterAgeGroup = (typeof CHARACTER_LIFE_STAGES)[number] | 'unknown'
 
@@ -39,7 +41,7 @@ interface Demographics {
 }
 
 /** The first that matches counts. */
-const SUBJECT_FORMS: readonly [CharacterSubjectForm, RegExp][] = [
+const SUBJECT_FORM_PATTERNS: readonly [CharacterSubjectForm, RegExp][] = [
   ['animal', animalSheetIdentityPattern],
   ['robot', robotIdentityPattern],
   ['humanoid', humanoidIdentityPattern],
@@ -100,6 +102,12 @@ const DEMOGRAPHIC_LOCK =
 const BARE_NAME = /^(?:\p{Lu}\S*\s){0,2}(?:Bear|Cobra|Crow|Falcon|Fox|Hawk|Lamb|Lynx|Panther|Raven|Swan|Viper|Wolf)$/u
 /** What a text forbids names the very beings that the character is not. */
 const PROHIBITIONS = /(?:不得|不可|不要|禁止|避免|绝不)[^，。；,;\n]*|\b(?:never|must not|do not|don't|without)\b[^.;\n]*/giu
+
+/** What a model or a stored record calls the character's form; nothing for any other word. */
+export function normalizeAssetCharacterSubjectForm(value: unknown): CharacterSubjectForm | undefined {
+  const form = toText(value).toLowerCase()
+  return isOneOf(CHARACTER_SUBJECT_FORMS, form) ? form : undefined
+}
 
 export function inferAssetCharacterSubjectForm(texts: IdentityTexts, explicit?: CharacterSubjectForm): CharacterSubjectForm {
   return findInTexts(texts, readSubjectForm) ?? explicit ?? 'human'
@@ -222,7 +230,7 @@ function findInTexts<T>(texts: IdentityTexts, find: (text: string) => T | undefi
 }
 
 function readSubjectForm(text: string): CharacterSubjectForm | undefined {
-  return SUBJECT_FORMS.find(([, pattern]) => findIdentity(text, [pattern]))?.[0]
+  return SUBJECT_FORM_PATTERNS.find(([, pattern]) => findIdentity(text, [pattern]))?.[0]
 }
 
 function findIdentity(text: string, patterns: readonly RegExp[]): string | undefined {

@@ -1,3 +1,5 @@
+import { MIN_SCENE_PROMPT_LENGTH } from '../prompts/asset-prompt-validators'
+
 /** Instructions to the language models that find and describe a story's reusable assets. */
 
 export const ASSET_EXTRACTION_CARDINALITY_RULES: readonly string[] = [
@@ -22,11 +24,11 @@ export const SCENE_ASSET_CANONICAL_NAMING_RULES: readonly string[] = [
   'The summary, visual description, and image prompt of a scene still describe an empty reusable environment; when its canonical name holds an owner or character qualifier, that prose uses a neutral functional place phrase supported by the source instead, such as "a household kitchen" for 林夏家的厨房.',
 ]
 
-/** What every image prompt of a character, scene or prop has to keep to. */
+/** What `validateReusableAssetImagePrompts` checks, as instructions. */
 export const REUSABLE_ASSET_IMAGE_PROMPT_RULES: readonly string[] = [
   'REUSABLE IMAGE PROMPT: write only positive, lasting, visible facts of this one asset, as far as the source supports them; the prompt is reused in every shot.',
-  'Leave out rendering medium, art style, lens, framing, view layout, background, and dividers: the selected World style and the asset template add them.',
+  'Leave out rendering medium, art style, lens, camera, framing, view layout, plain backgrounds, and dividers: the selected World style and the asset template add them.',
   'Character: open with species or type, gender presentation, and visual age, then give face, build, hair, default wardrobe with its materials, and permanent marks of this character alone. Never write what is absent or forbidden, since a generator draws the nouns it reads.',
-  'Scene: open with the place type, then give access, orientation, and depth, structure and materials, and permanent dressing. The place is empty: no people, character names, or actions.',
-  'Prop: open with the object category, then give silhouette, scale, construction, materials, colors, markings, and wear of one whole object, without hands, people, or surroundings.',
+  `Scene: open with the place type, then give era, function, and scale; entrances, exits, and paths; the main axis with what stands left and right or front and rear; foreground, midground, and background; structure and its materials; permanent dressing, source light, and palette: at least ${MIN_SCENE_PROMPT_LENGTH.zh} Chinese characters or ${MIN_SCENE_PROMPT_LENGTH.en} English letters. The place is empty: no people, character names, or actions.`,
+  'Prop: open with the object category, then give silhouette, scale, construction, materials, colors, markings, and wear of one whole object, without hands, people, surroundings, reflections, or studio light.',
 ]
