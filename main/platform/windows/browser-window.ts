@@ -215,8 +215,9 @@ export class BrowserWindow implements AppWindow {
       this.#shown = true
       this.emit('ready-to-show', undefined)
     })
-    this.page.on('Page.windowOpen', ({ url }) => {
-      if (this.#setup.rules.mayOpenWindow?.(url)) this.#permits++
+    this.page.on('Page.windowOpen', ({ url, userGesture }) => {
+      // The browser itself blocks windows that the user hasn't asked for with a click or a key.
+      if (userGesture && this.#setup.rules.mayOpenWindow?.(url)) this.#permits++
       else this.emit('window-refused', { url })
     })
     this.page.on('Runtime.bindingCalled', ({ name }) => {

@@ -49,6 +49,10 @@ export const PAGE_GUARD = String.raw`(() => {
   const guard = (type, applies) =>
     addEventListener(type, (event) => { if (applies(event)) suppress(event) }, { capture: true, passive: false })
 
+  // Where a page may open windows, they come without tabs and address bar.
+  const { open } = window
+  window.open = (url, target, features) => open.call(window, url, target, features ? features + ',popup' : 'popup')
+
   guard('keydown', isBrowserCommand)
   guard('wheel', (event) => event.ctrlKey)
   guard('mouseup', (event) => event.button === 3 || event.button === 4)

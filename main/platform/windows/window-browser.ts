@@ -79,12 +79,15 @@ export class WindowBrowser {
   #judge({ openerId = '', ...page }: UnaskedPage) {
     const opener = this.#windows.get(openerId)
     const window = opener?.adopt(page)
-    if (!opener || !window) {
-      this.#process?.connection.send('Target.closeTarget', { targetId: page.targetId }).catch(() => {})
-      return
-    }
+    if (!opener || !window) return this.#refuse(page)
     joinToParent(this.#add(window), opener)
     opener.emit('window-opened', { window })
+  }
+
+  /** The page may share its process with the one that opened it, which would wait with it for ever. It runs, but loads nothing. */
+  #refuse({ targetId, session }: BrowserPage) {
+    const orders = [session.send('Fetch.enable'), session.send('Runtime.runIfWaitingForDebugger')]
+    for (const order of [...orders, this.#process!.connection.send('Target.closeTarget', { targetId })]) order.catch(() => {})
   }
 
   #end(lost: boolean) {

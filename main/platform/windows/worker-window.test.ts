@@ -1,9 +1,19 @@
+import { randomUUID } from 'node:crypto'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { openTestWindow } from '../bridge/test-window'
+import { InterfaceServer } from '../page-server/interface-server'
+import { AppWindows } from './app-windows'
 
 test('a worker draws at full speed out of sight, with the code of the interface and nothing else', async () => {
-  const { windows, server, close } = await openTestWindow('', '<!doctype html><title>Drawing</title>')
-  onTestFinished(close)
+  const page = { status: 200, headers: { 'Content-Type': 'text/html' }, body: Buffer.from('<!doctype html><title>Drawing</title>') }
+  const server = new InterfaceServer(async () => page)
+  await server.start()
+  const windows = new AppWindows({ profileFolder: join(tmpdir(), `worker-${randomUUID()}`), own: server })
+  onTestFinished(async () => {
+    await windows.close()
+    await server.close()
+  })
   server.serveAssets(async () => ({ status: 200, headers: {}, body: Buffer.from('private') }))
   const worker = await windows.openWorker({ width: 1920, height: 1080, title: 'Worker', backgroundColor: '#000000' })
   await worker.loadUrl('http://tovan.localhost/')
@@ -20,5 +30,5 @@ test('a worker draws at full speed out of sight, with the code of the interface 
   expect(await read('http://tovan.localhost/')).toBe(true)
   expect(await read('http://tovan.localhost/tovan-asset/blob/x')).toBe(false)
   expect(await read(`http://127.0.0.1:${server.port}/`)).toBe(false)
-  expect(windows.all()).not.toContain(worker)
+  expect(windows.all()).toEqual([])
 })

@@ -1,0 +1,46 @@
+import type { AppWindow } from './app-window'
+
+/** Asks the page whether it objects itself, as an editor with open changes does. Its own handlers don't hear the difference. */
+const OBJECTS = `(() => {
+  const event = document.createEvent('BeforeUnloadEvent')
+  event.initEvent('beforeunload', false, true)
+  return !dispatchEvent(event) || event.returnValue !== ''
+})()`
+
+const HOLD = `addEventListener('beforeunload', (event) => { if (event.isTrusted) event.preventDefault() })`
+
+/**
+ * From now on the window of the present page closes only after `finish` when the user closes it, and stays open when the page
+ * objects. Returns the function that lets the page go.
+ */
+export async function holdClosing(window: AppWindow, finish: () => Promise<unknown>): Promise<() => void> {
+  const { page } = window
+  let held = true
+  let closing = false
+
+  async function close() {
+    try {
+      if (await window.evaluate<boolean>(OBJECTS)) return
+      await finish()
+      await window.close()
+    } finally {
+      closing = false
+    }
+  }
+
+  page.on('Page.javascriptDialogOpening', ({ type }: { type: string }) => {
+    if (type !== 'beforeunload') return
+    // The browser's own question goes before anybody can read it.
+    page.send('Page.handleJavaScriptDialog', { accept: !held }).catch(() => {})
+    if (!held || closing) return
+    closing = true
+    close().catch((error) => console.warn('[TovanStudio][window] The window could not be closed as the user wished.', error))
+  })
+  // Also when the page is loaded anew after a crash.
+  await page.send('Page.addScriptToEvaluateOnNewDocument', { source: HOLD })
+  // Browsers ask pages only that the user has touched.
+  await window.evaluate(HOLD, { userGesture: true })
+  return () => {
+    held = false
+  }
+}
