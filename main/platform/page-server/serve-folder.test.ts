@@ -27,7 +27,7 @@ afterAll(async () => {
 
 test('a page jumps to the end of a long video without loading what lies between', async () => {
   const video = join(folder, 'clip.mp4')
-  const half = (colour: string) => ['-f', 'lavfi', '-i', `color=${colour}:s=320x180:r=25:d=8,noise=alls=60:allf=t`]
+  const half = (colour: string) => ['-f', 'lavfi', '-i', `color=${colour}:s=320x180:r=25:d=20,noise=alls=60:allf=t`]
   const coding = ['-preset', 'ultrafast', '-crf', '18', '-pix_fmt', 'yuv420p', '-movflags', '+faststart']
   execFileSync(findFfmpeg(), ['-v', 'error', ...half('red'), ...half('blue'), '-filter_complex', '[0][1]concat', ...coding, video])
   let sent = 0
@@ -47,7 +47,7 @@ test('a page jumps to the end of a long video without loading what lies between'
       video.onerror = () => reject(new Error(video.error.message))
     })
     await reached('loadedmetadata')
-    video.currentTime = 15
+    video.currentTime = 38
     await reached('seeked')
     const context = new OffscreenCanvas(1, 1).getContext('2d')
     context.drawImage(video, 0, 0, 1, 1)
@@ -55,7 +55,7 @@ test('a page jumps to the end of a long video without loading what lies between'
   })()`)
   expect(colour[2]).toBeGreaterThan(colour[0] + 100)
   expect(sent).toBeLessThan(statSync(video).size / 2)
-})
+}, 60_000)
 
 test('serves no file beside its folder', async () => {
   const pages = serveFolder(join(folder, 'page'))
