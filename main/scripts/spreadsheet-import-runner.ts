@@ -64,8 +64,8 @@ export class ScriptSpreadsheetImportRunner {
     const stored = this.#read(input)
     const job = structuredClone(stored.job)
     if (job.status === 'succeeded' || (job.status === 'failed' && !input.retry)) return
-    // Before the job's first change the node holds the imported script.
-    job.appliedScriptHash ??= scriptHash(syncScriptShotAssetReferences(job.sourceScript).script)
+    // Before its first change a new job finds the imported script in the node; a failed one may find what the user made of it.
+    job.appliedScriptHash ??= syncedScriptHash(input.retry ? job.sourceScript : stored.data.script)
     if (input.retry) {
       assertOwnScript(stored.data.script, job)
       for (const name of SPREADSHEET_IMPORT_STEPS) {
@@ -237,10 +237,13 @@ function readScript(answer: JsonRecord): GeneratedScript {
 }
 
 function assertOwnScript(script: unknown, job: SpreadsheetImportJob): void {
-  if (scriptHash(script) === job.appliedScriptHash) return
   // The interface synchronises every script that it opens, which is no change by the user.
-  if (isGeneratedScript(script) && scriptHash(syncScriptShotAssetReferences(script).script) === job.appliedScriptHash) return
-  throw new Error(SCRIPT_SPREADSHEET_SOURCE_CHANGED)
+  const isOwn = [scriptHash(script), syncedScriptHash(script)].includes(job.appliedScriptHash ?? '')
+  if (!isOwn) throw new Error(SCRIPT_SPREADSHEET_SOURCE_CHANGED)
+}
+
+function syncedScriptHash(script: unknown): string {
+  return scriptHash(isGeneratedScript(script) ? syncScriptShotAssetReferences(script).script : script)
 }
 
 function scriptHash(script: unknown): string {
