@@ -27,6 +27,8 @@ export interface ImportedBlobs {
   missingBlobHashes: string[]
 }
 
+const BLOBS_AT_A_TIME = 3
+
 /** What packages of all kinds have in common: JSON files, and the blobs that these name. */
 export class PackageFiles {
   readonly #core: StoreCore
@@ -60,16 +62,9 @@ export class PackageFiles {
     store: (register: (workspaceId: string) => void) => Result,
   ): Promise<Result & ImportedBlobs> {
     return this.#core.writeInSteps(async () => {
-      const arrived = new Map<string, BlobFile>()
       const newPaths: string[] = []
       try {
-        for (const { hash, packagePath, included } of blobs) {
-          if (!included || arrived.has(hash) || !zip.has(packagePath)) continue
-          this.#core.assertWorkspaceWritable()
-          const filePath = blobFilePath(this.#core.assetRoot, hash, '')
-          if (!existsSync(filePath)) newPaths.push(filePath)
-          arrived.set(hash, await this.#storeBlob(zip, hash, packagePath))
-        }
+        const arrived = await this.#storeBlobs(zip, blobs, newPaths)
         const result = this.#core.write(() => {
           const stored = store((workspaceId) => this.#register(blobs, arrived, workspaceId))
           // The content's own records tell better how a blob was made.
@@ -116,6 +111,33 @@ export class PackageFiles {
       }
     }
     return false
+  }
+
+  /** Some at a time, so that one is being read while the disk still writes another. */
+  async #storeBlobs(zip: StoredZip, blobs: readonly PackageBlob[], newPaths: string[]): Promise<Map<string, BlobFile>> {
+    const brought = blobs.filter(({ included, packagePath }) => included && zip.has(packagePath))
+    const waiting = [...new Map(brought.map(({ hash, packagePath }) => [hash, packagePath]))]
+    const arrived = new Map<string, BlobFile>()
+    const storeWaiting = async () => {
+      for (let next = waiting.shift(); next; next = waiting.shift()) {
+        const [hash, packagePath] = next
+        this.#core.assertWorkspaceWritable()
+        const filePath = blobFilePath(this.#core.assetRoot, hash, '')
+        if (!existsSync(filePath)) newPaths.push(filePath)
+        arrived.set(hash, await this.#storeBlob(zip, hash, packagePath))
+      }
+    }
+    const outcomes = await Promise.allSettled(
+      Array.from({ length: BLOBS_AT_A_TIME }, () =>
+        storeWaiting().catch((error: unknown) => {
+          waiting.length = 0
+          throw error
+        }),
+      ),
+    )
+    const failure = outcomes.find((outcome) => outcome.status === 'rejected')
+    if (failure) throw failure.reason
+    return arrived
   }
 
   async #storeBlob(zip: StoredZip, blobHash: string, path: string): Promise<BlobFile> {
