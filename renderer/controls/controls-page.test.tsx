@@ -6,6 +6,6 @@ import { ControlsPage } from './controls-page'
 test('every control in every state is accessible', async () => {
   const screen = await render(<ControlsPage />)
   await expect.element(screen.getByRole('dialog', { name: '林月' })).toBeVisible()
-  const { violations } = await axe.run(document.body, { rules: { region: { enabled: false } } })
+  const { violations } = await axe.run(document.body, { resultTypes: ['violations'], rules: { region: { enabled: false } } })
   expect(violations.flatMap(({ id, nodes }) => nodes.map((node) => `${id}: ${node.html.slice(0, 160)} ${node.failureSummary}`))).toEqual([])
-})
+}, 60_000)

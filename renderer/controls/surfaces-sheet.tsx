@@ -24,6 +24,7 @@ import {
 import harbour from './harbour.svg'
 import { OpenDialog } from './open-dialog'
 import { OpenDrawer } from './open-drawer'
+import { OpenToasts } from './open-toasts'
 import { Group, Sheet } from './sheet'
 
 // The surfaces of this sheet stay open and stay where they are drawn.
@@ -77,6 +78,9 @@ export function SurfacesSheet() {
             <Button variant="danger">Delete project</Button>
           </DialogFooter>
         </OpenDialog>
+      </Group>
+      <Group title="Toasts" className="absolute top-[572px] left-[500px] w-[420px]">
+        <OpenToasts />
       </Group>
       <OpenDrawer />
     </Sheet>

@@ -4,6 +4,7 @@ import type { ComponentProps } from 'react'
 import { Button, type ButtonProps } from '../controls/button'
 import { classNames } from '../controls/class-names'
 import { ShortcutKeys, type ShortcutKeysProps } from '../controls/shortcut-keys'
+import './surface.css'
 import './menu.css'
 import { usePortalContentLayerStyle } from './portal-layer'
 

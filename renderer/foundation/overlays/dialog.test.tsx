@@ -1,4 +1,3 @@
-import { Toaster, toast } from 'sonner'
 import { afterEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { Button, Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../controls'
@@ -21,6 +20,7 @@ import {
   PopoverContent,
   PopoverTrigger,
 } from '.'
+import { appToast, Toaster } from '../toasts'
 import { renderSurfaces, slot, zIndexOf } from './test-surfaces'
 
 afterEach(() => delete document.body.dataset.imageFullscreenOpen)
@@ -133,7 +133,7 @@ test('a notice can be answered without closing the dialog below', async () => {
     </>,
   )
   await screen.getByText('Open').click()
-  toast('Not saved', { action: { label: 'Retry', onClick: retry } })
+  appToast.error('Not saved', { action: { label: 'Retry', onClick: retry } })
   await userEvent.click(page.getByText('Retry'))
   expect(retry).toHaveBeenCalledOnce()
   await expect.element(screen.getByRole('dialog')).toHaveAttribute('data-state', 'open')

@@ -3,6 +3,7 @@ import { DropdownMenu as Primitive } from 'radix-ui'
 import type { ComponentProps } from 'react'
 import { classNames } from '../controls/class-names'
 import { useFloatingSurfaceBoundaryRef } from './floating-surface-boundary'
+import './surface.css'
 import './menu.css'
 import { usePortalContentLayerStyle } from './portal-layer'
 
