@@ -1,8 +1,8 @@
-// Makes the starter project anew, from the drawings and texts in scripts/starter-project:
+// Makes resources/starter-project.tovanproject anew, from our own drawings and texts in scripts/starter-project:
 //
 //   node scripts/make-starter-project.mjs
 //
-// Nothing of this is needed to build or run the program, which gets the package in resources/starter-project.
+// Nothing of this is needed to build or run the program. Commit the new package with what you changed.
 import { build } from 'vite'
 import { mainBuild } from './build.mjs'
 import { run } from './prepare.mjs'

@@ -86,7 +86,7 @@ try {
     groups: [],
     updatedAt: TIME,
   })
-  console.log(await store.packages.exportProjectPackage(project.id, 'resources/starter-project/starter.tovanproject'))
+  console.log(await store.packages.exportProjectPackage(project.id, 'resources/starter-project.tovanproject'))
 } finally {
   store.close()
   rmSync(folder, { recursive: true })

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import type { JsonRecord } from '#schema/record-reading'
 import { openTestStore } from '../test-store'
 
-const PACKAGE = join(import.meta.dirname, '../../../resources/starter-project/starter.tovanproject')
+const PACKAGE = join(import.meta.dirname, '../../../resources/starter-project.tovanproject')
 
 test('a new store receives the starter project once, and the user opens it', async () => {
   const store = openTestStore()
