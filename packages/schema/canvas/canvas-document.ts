@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord } from '../record-reading'
+import type { JsonRecord } from '../record-reading'
 import { createId } from './create-id'
 
 /**
@@ -84,17 +84,6 @@ export type CanvasGroup = {
   height: number
   createdAt: string
   updatedAt: string
-}
-
-/** Whether a stored value is a canvas document. Its viewport may still be unusable. */
-export function isCanvasDocument(value: unknown): value is Partial<CanvasDocument> & Pick<CanvasDocument, 'windows'> {
-  return isRecord(value) && Array.isArray(value.windows)
-}
-
-/** The stored document, opened in that mode; nothing for a value that is none. */
-export function readCanvasDocument(value: unknown, mode: CanvasMode): CanvasDocument | undefined {
-  if (!isCanvasDocument(value)) return undefined
-  return { ...value, mode, connections: value.connections ?? [], groups: value.groups ?? [] } as CanvasDocument
 }
 
 export function createEmptyDocument(mode: CanvasMode): CanvasDocument {

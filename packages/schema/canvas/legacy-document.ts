@@ -1,4 +1,5 @@
-import { type CanvasDocument, type CanvasMode, readCanvasDocument } from './canvas-document'
+import type { CanvasDocument, CanvasMode } from './canvas-document'
+import { readCanvasDocument } from './read-canvas-document'
 
 /** The document that an older version left in the browser's storage; nothing when there is none or it can't be read. */
 export function readLegacyDocument(

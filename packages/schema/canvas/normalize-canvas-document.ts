@@ -7,9 +7,7 @@ import { adjustWorkflowLayoutForScriptNodeSize } from './script-workflow-layout'
 
 /** Repairs a stored document before it is shown. No node is ever dropped, whatever its type or data. */
 export function normalizeWorkbenchDocument(document: CanvasDocument, options: NormalizeCanvasOptions = {}): CanvasDocument {
-  // Nodes from outside can lack their data, and nobody looks out for that.
-  const stored = document.windows.map((window) => ((window.data as unknown) ? window : { ...window, data: {} }))
-  const layout = adjustWorkflowLayoutForScriptNodeSize({ windows: stored, groups: document.groups })
+  const layout = adjustWorkflowLayoutForScriptNodeSize(document)
   const windows = layout.windows.map((window) => normalizeWorkbenchWindow(window, options))
   const connections = syncScriptVideoOwnershipConnections({ connections: document.connections ?? [], windows, now: document.updatedAt })
   const synced = syncScriptLinkedVideoInputs({ ...document, windows, connections })

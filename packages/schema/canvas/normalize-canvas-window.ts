@@ -16,7 +16,7 @@ import {
   WORKBENCH_SQUARE_NODE_DEFAULT_SIZE,
   worldAssetNodeSize,
 } from './node-sizes'
-import { isStoryboardGuideBoard } from './script-shots'
+import { isStoryboardGuideBoard, unlessScriptIsDamaged } from './script-shots'
 import { normalizeVideoVoiceSelection } from './video-voice-selection'
 
 export interface NormalizeCanvasOptions {
@@ -64,7 +64,7 @@ export function updateMediaWindow(window: CanvasWindow, data: JsonRecord): Canva
 
 function normalizeScriptNode(window: CanvasWindow): CanvasWindow {
   const { script } = toRecord(window.data)
-  const synced = isGeneratedScript(script) ? syncScriptShotAssetReferences(script) : undefined
+  const synced = isGeneratedScript(script) ? unlessScriptIsDamaged(undefined, () => syncScriptShotAssetReferences(script)) : undefined
   const title = normalizeProductionNodeTitle(window.title)
   const { width, height } = WORKBENCH_SCRIPT_NODE_DEFAULT_SIZE
   if (title === window.title && width === window.width && height === window.height && !synced?.changed) return window
@@ -95,7 +95,10 @@ function chooseMediaNodeSize(window: CanvasWindow, data: JsonRecord, hasMedia: b
       : getCanvasMediaDisplaySize(data.videoWidth, data.videoHeight, 'video')
   if (decoded) return decoded
   if (!hasMedia && (shownId === fallbackId || shownId === 'auto')) return getDefaultMediaNodeSize()
-  return fitSizeToAspectRatio(window.width, window.height, getMediaAspectRatioValue(shownId, fallbackId), mediaNodeMinSize)
+  const fitted = fitSizeToAspectRatio(window.width, window.height, getMediaAspectRatioValue(shownId, fallbackId), mediaNodeMinSize)
+  // Fitting a size that fits can round it by one, and the node would creep with every opening of the canvas.
+  const fits = Math.abs(fitted.width - window.width) <= 1 && Math.abs(fitted.height - window.height) <= 1
+  return fits ? window : fitted
 }
 
 function resize(window: CanvasWindow, size: CanvasSize): CanvasWindow {

@@ -13,7 +13,7 @@ import {
   reconcileCanonicalShotReferenceWindows,
 } from './script-reference-windows'
 import { buildReferencePolicy, mapScriptAssets, type ScriptShotReferencePolicy } from './script-shot-reference-policy'
-import { findScriptShot, mapGeneratedScripts } from './script-shots'
+import { findScriptShot, mapGeneratedScripts, unlessScriptIsDamaged } from './script-shots'
 import { syncScriptVideoReferenceConnections } from './script-video-connections'
 import { applyScriptVideoInputPatch } from './script-video-signature'
 import { pinReferenceRevisions, uniteReferencePolicies } from './unite-reference-policies'
@@ -34,12 +34,15 @@ export function syncScriptLinkedVideoInputs(document: CanvasDocument): CanvasDoc
 }
 
 export function syncGeneratedScriptVideoPrompts(windows: CanvasWindow[]): CanvasWindow[] {
-  const scripts = new Map([...mapGeneratedScripts(windows)].map(([id, script]) => [id, readScript(id, script)]))
+  const scripts = new Map(
+    [...mapGeneratedScripts(windows)].map(([id, script]) => [id, unlessScriptIsDamaged(undefined, () => readScript(id, script))]),
+  )
   // Most of the canvas is no reference of any shot, and every video looks through what is.
   const referenceWindows = windows.filter(({ type }) => type === 'world-asset' || type === 'image-generation')
   const next = windows.map((window) => {
     const script = isIdleVideo(window) ? scripts.get(String(window.data.sourceScriptWindowId)) : undefined
-    return script && !window.data.sourceScriptShotMissing ? followShot(window, script, referenceWindows) : window
+    if (!script || window.data.sourceScriptShotMissing) return window
+    return unlessScriptIsDamaged(window, () => followShot(window, script, referenceWindows))
   })
   return next.some((window, index) => window !== windows[index]) ? next : windows
 }

@@ -36,10 +36,8 @@ export function reconcileCanonicalShotReferenceWindows(
   const refs = [...policy.characterRefs, ...policy.propRefs, ...(policy.sceneRef ? [policy.sceneRef] : [])]
   const entityIds = new Set<unknown>(refs.map(({ id }) => id))
   const isNamed = ({ type, data }: CanvasWindow) => type === 'world-asset' && entityIds.has(data.entityId)
-  return [
-    ...new Set([
-      ...sourceReferenceWindows.filter((window) => window.type !== 'world-asset' || isNamed(window)),
-      ...allWindows.filter(isNamed),
-    ]),
-  ]
+  const sources = sourceReferenceWindows.filter((window) => window.type !== 'world-asset' || isNamed(window))
+  const byId = new Map<string, CanvasWindow>()
+  for (const window of [...sources, ...allWindows.filter(isNamed)]) if (!byId.has(window.id)) byId.set(window.id, window)
+  return [...byId.values()]
 }

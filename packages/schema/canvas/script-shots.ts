@@ -12,11 +12,23 @@ export function mapGeneratedScripts(windows: readonly CanvasWindow[]): Map<strin
 }
 
 /**
+ * What depends on a storyboard stays as it is when the storyboard is damaged in a way that the rules for scripts don't expect:
+ * the rest of the canvas must open all the same.
+ */
+export function unlessScriptIsDamaged<T>(current: T, update: () => T): T {
+  try {
+    return update()
+  } catch {
+    return current
+  }
+}
+
+/**
  * The shot that a node was made for. Its number counts only when no shot has its id any more: numbers move on when shots are
  * added or removed.
  */
 export function findScriptShot(script: GeneratedScript | undefined, shotId: unknown, shotIndex: unknown): GeneratedScriptShot | undefined {
-  return script?.shots.find((shot) => shot.id === shotId) ?? script?.shots.find((shot) => shot.index === shotIndex)
+  return script?.shots.find((shot) => shot?.id === shotId) ?? script?.shots.find((shot) => shot?.index === shotIndex)
 }
 
 /** The shot that a storyboard guide board belongs to, as its node remembers it. */
