@@ -1,8 +1,8 @@
+import { mkdtempSync, rmSync } from 'node:fs'
 import { createServer, request } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { WebSocket, WebSocketServer } from 'ws'
 import { AppWindows } from '../windows/app-windows'
@@ -18,7 +18,8 @@ const server = new InterfaceServer(async () => ({
   headers: { 'Content-Type': 'text/html' },
   body: Buffer.from('<!doctype html><title>Interface</title>'),
 }))
-const windows = new AppWindows({ profileFolder: join(tmpdir(), `strangers-${randomUUID()}`), own: server, hidden: true })
+const folder = mkdtempSync(join(tmpdir(), 'strangers-'))
+const windows = new AppWindows({ profileFolder: join(folder, 'profile'), own: server, hidden: true })
 /** A web site that anybody may visit with any browser of this machine. */
 const site = createServer((_, response) => response.setHeader('Content-Type', 'text/html').end('<!doctype html><title>Site</title>'))
 const sockets = new WebSocketServer({ noServer: true })
@@ -42,6 +43,7 @@ afterAll(async () => {
   await server.close()
   site.closeAllConnections()
   site.close()
+  rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
 })
 
 /** What any program can send, headers that browsers forbid included. */
