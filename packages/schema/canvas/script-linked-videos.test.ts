@@ -1,0 +1,141 @@
+import { expect, test } from 'vitest'
+import { getGeneratedScriptShotVisiblePrompt } from '../prompts/script-shot-prompt'
+import type { JsonRecord } from '../record-reading'
+import type { GeneratedScriptShot } from '../scripts/generated-script'
+import { createSampleAsset } from '../scripts/sample-assets'
+import { createSampleScript, createSampleShot } from '../scripts/sample-scripts'
+import type { CanvasDocument } from './canvas-document'
+import { normalizeWorkbenchDocument } from './normalize-canvas-document'
+import { createSampleConnection, createSampleDocument, createSampleWindow } from './sample-canvas'
+import { syncScriptLinkedVideoInputs } from './script-linked-videos'
+import { createScriptVideoInputSignature, isStaleVideo } from './script-video-signature'
+import { hashStableValue, stableStringify } from './stable-hash'
+import { markVideoNodeStaleFromMediaReplacement } from './stale-video'
+import { syncWorldAssetReferences } from './sync-world-asset-references'
+
+const mara = createSampleAsset({ id: 'mara', name: 'Mara', promotedEntityId: 'entity-mara' })
+const lamp = createSampleAsset({ id: 'lamp', name: 'Lamp', kind: 'prop', promotedEntityId: 'entity-lamp' })
+
+const written = { finalPromptSource: 'user', finalPromptStatus: 'ready', finalPromptMentionRefs: undefined } as const
+const shots = [
+  createSampleShot({
+    index: 1,
+    ...written,
+    finalPrompt: 'Mara lights the lamp.',
+    referencedAssetIds: ['mara'],
+    requiredAssetNames: ['Mara'],
+  }),
+  createSampleShot({ index: 2, ...written, finalPrompt: 'The lamp goes out.', referencedAssetIds: ['lamp'], requiredAssetNames: ['Lamp'] }),
+]
+
+function canvas(video: JsonRecord, changed: Partial<GeneratedScriptShot>[] = []): CanvasDocument {
+  const script = createSampleScript(
+    shots.map((shot, index) => ({ ...shot, ...changed[index] })),
+    { characters: [mara], props: [lamp] },
+  )
+  const windows = [
+    createSampleWindow({ id: 'script', type: 'script', data: { script } }),
+    createSampleWindow({ id: 'mara', type: 'world-asset', data: { entityType: 'character', entityId: 'entity-mara', entityRevision: 4 } }),
+    createSampleWindow({ id: 'lamp', type: 'world-asset', data: { entityType: 'prop', entityId: 'entity-lamp' } }),
+    createSampleWindow({ id: 'picture', type: 'image-generation' }),
+    createSampleWindow({
+      id: 'video',
+      type: 'video-generation',
+      data: { sourceScriptWindowId: 'script', sourceScriptShotId: 'shot-1', ...video },
+    }),
+  ]
+  return createSampleDocument(windows, { connections: [createSampleConnection('picture', 'video')] })
+}
+
+const videoOf = (document: CanvasDocument) => document.windows.find(({ id }) => id === 'video')!
+const sourcesOf = (document: CanvasDocument) => document.connections.map(({ fromWindowId }) => fromWindowId)
+
+const promptCases = [
+  { name: 'follows its shot', video: { prompt: 'Old.', promptSource: 'script' }, expected: ['Mara lights the lamp.', 'script'] },
+  { name: 'leaves the prompt of another shot', video: { prompt: 'the lamp goes out' }, expected: ['Mara lights the lamp.', 'script'] },
+  { name: "keeps the user's own prompt", video: { prompt: 'A storm.' }, expected: ['A storm.', 'user'] },
+  {
+    name: 'fills a prompt that the user cleared',
+    video: { prompt: ' ', promptSource: 'user' },
+    expected: ['Mara lights the lamp.', 'user'],
+  },
+  { name: 'keeps what a run was started with', video: { prompt: 'Old.', status: 'generating' }, expected: ['Old.', undefined] },
+  {
+    name: 'leaves a video alone whose shot is gone',
+    video: { prompt: 'Old.', sourceScriptShotMissing: true },
+    expected: ['Old.', undefined],
+  },
+  {
+    name: 'goes by the number only when no shot has its id',
+    video: { sourceScriptShotId: 'shot-2', sourceScriptShotIndex: 1 },
+    expected: ['The lamp goes out.', 'script'],
+  },
+  {
+    name: 'goes by the number of a shot that was made anew',
+    video: { sourceScriptShotId: 'gone', sourceScriptShotIndex: 2 },
+    expected: ['The lamp goes out.', 'script'],
+  },
+]
+for (const { name, video, expected } of promptCases) {
+  test(`a video ${name}`, () => {
+    const { prompt, promptSource } = videoOf(syncScriptLinkedVideoInputs(canvas(video))).data
+    expect([prompt, promptSource]).toEqual(expected)
+  })
+}
+
+test('connects a video to what its shot refers to, and leaves the connections that the user drew', () => {
+  const first = syncScriptLinkedVideoInputs(canvas({}))
+  expect(sourcesOf(first)).toEqual(['picture', 'mara'])
+  expect(videoOf(first).data.referencePolicy).toEqual({ characterRefs: [{ id: 'entity-mara' }], propRefs: [] })
+  const changed = canvas(videoOf(first).data, [{ referencedAssetIds: ['lamp'] }])
+  const second = syncScriptLinkedVideoInputs({ ...changed, connections: first.connections })
+  expect(sourcesOf(second)).toEqual(['picture', 'lamp'])
+  expect(videoOf(second).data.referencePolicy).toEqual({ characterRefs: [], propRefs: [{ id: 'entity-lamp' }] })
+  expect(syncScriptLinkedVideoInputs(second)).toBe(second)
+})
+
+/** What the script workflows leave on a finished video: references at a revision, a style and a guide board. */
+function finishedVideo(): JsonRecord {
+  const characterRefs = [{ id: 'entity-mara', revision: 4 }]
+  const policy = { characterRefs, propRefs: [], styleProfileId: 'ink', motionBoardBlobHash: 'sha256:board' }
+  const data: JsonRecord = {
+    status: 'complete',
+    prompt: getGeneratedScriptShotVisiblePrompt(shots[0]!),
+    referencePolicy: policy,
+    promptMentionReferencePolicy: { characterRefs, propRefs: [], motionBoardBlobHash: 'sha256:board' },
+    sourceScriptWindowId: 'script',
+    sourceScriptShotId: 'shot-1',
+    worldId: 'world',
+  }
+  const inputSignature = createScriptVideoInputSignature(data)
+  return { ...data, inputSignature, generatedInputSignature: inputSignature }
+}
+
+test('a finished video is still current when its canvas is opened again, and out of date once its shot changes', () => {
+  const open = (document: CanvasDocument) =>
+    normalizeWorkbenchDocument(syncWorldAssetReferences(JSON.parse(JSON.stringify(document)) as CanvasDocument))
+  const opened = open(canvas(finishedVideo()))
+  // The first time connects the world asset, the second time finds it connected.
+  const again = open(opened)
+  expect([opened, again].map((document) => isStaleVideo(videoOf(document).data))).toEqual([false, false])
+  expect(videoOf(again).data.referencePolicy).toEqual(finishedVideo().referencePolicy)
+  expect(open(again)).toEqual(again)
+
+  const edited = canvas(videoOf(again).data, [{ finalPrompt: 'Mara breaks the lamp.' }])
+  expect(isStaleVideo(videoOf(open(edited)).data)).toBe(true)
+})
+
+test('a finished video is out of date once a node that feeds it shows something else', () => {
+  const video = (data: JsonRecord) => createSampleWindow({ id: 'video', type: 'video-generation', data })
+  const mark = (data: JsonRecord) => markVideoNodeStaleFromMediaReplacement(video(data), 'F', 'H', 'now').data
+  expect(mark({ status: 'complete', inputSignature: 'A' })).toMatchObject({ inputSignature: 'A|media:F:H', generatedInputSignature: 'A' })
+  expect(mark({ status: 'complete', inputSignature: 'A', generatedInputSignature: 'B' }).generatedInputSignature).toBe('B')
+  expect(mark({ status: 'complete', completedAt: 'then' }).generatedInputSignature).toBe('canvas-video:video:then')
+  expect(mark({ status: 'failed', inputSignature: 'A' })).toEqual({ status: 'failed', inputSignature: 'A' })
+})
+
+test('signs the same inputs alike', () => {
+  expect(stableStringify({ b: 1, a: [null, undefined], c: undefined, d: null })).toBe('{"a":[null,null],"b":1,"d":null}')
+  expect(hashStableValue('abc')).toBe('c6cf8fb538aadbab')
+  expect(hashStableValue('雨夜')).toMatch(/^[0-9a-f]{16}$/)
+})
