@@ -1,14 +1,8 @@
-import { existsSync } from 'node:fs'
-import { delimiter, join } from 'node:path'
 import tailwindcss from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
-
-const onPath = (process.env.PATH ?? '')
-  .split(delimiter)
-  .flatMap((folder) => ['chromium', 'google-chrome', 'chrome'].map((name) => join(folder, name)))
-const browser = process.env.TOVAN_BROWSER_PATH ?? onPath.find((path) => existsSync(path))
+import { BROWSER, findNeeded } from './main/platform/programs/find-program.mjs'
 
 const PAGE_LIBRARIES = [
   'react',
@@ -34,7 +28,9 @@ export default defineConfig({
           name: 'node',
           environment: 'node',
           include: ['packages/**/*.test.ts', 'main/**/*.test.ts', 'bridge/**/*.test.ts', 'scripts/**/*.test.ts'],
-          testTimeout: 30_000,
+          // Some start browsers and whole programs, on machines that are busy with the other tests.
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
         },
       },
       {
@@ -49,7 +45,7 @@ export default defineConfig({
             enabled: true,
             headless: true,
             screenshotFailures: false,
-            provider: playwright({ launchOptions: { executablePath: browser } }),
+            provider: playwright({ launchOptions: { executablePath: findNeeded(BROWSER) ?? undefined } }),
             instances: [{ browser: 'chromium' }],
           },
         },

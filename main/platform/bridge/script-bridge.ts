@@ -55,8 +55,6 @@ export class ScriptBridge {
     const { server, pageAddress, pageScript } = this.#options
     const key = randomBytes(32).toString('hex')
     const window = await open(pageScriptText(pageScript, { pageAddress, socketUrl: server.socketUrl(SOCKET_PATH), key }))
-    // Answered after everything that the window was told before. A page that loads sooner would run without the page script.
-    await window.page.send('Runtime.runIfWaitingForDebugger')
     this.#lines.set(key, new WindowLine({ window, pageAddress, requests: this.#requests }))
     window.on('closed', () => this.#lines.delete(key))
     return window
