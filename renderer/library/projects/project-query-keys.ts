@@ -1,0 +1,4 @@
+export const projectQueryKeys = {
+  /** The value is what `loadProjectState` answers. */
+  state: ['local-store', 'projects', 'state'] as const,
+}

@@ -1,0 +1,40 @@
+import type { QueryClient } from '@tanstack/react-query'
+import type { WorldBundle, WorldRecord, WorldSummary } from '#schema/records/world'
+import { getStoredWorld } from './stored-worlds'
+import { worldQueryKeys } from './world-query-keys'
+
+/** A world that the list didn't have goes to the front. */
+export function upsertWorldSummary(worlds: readonly WorldSummary[], world: WorldRecord): WorldSummary[] {
+  const { lore: _lore, style: _style, ...summary } = world
+  if (!worlds.some(({ id }) => id === world.id)) return [summary, ...worlds]
+  return worlds.map((listed) => (listed.id === world.id ? summary : listed))
+}
+
+export function showWorldRecord(cache: QueryClient, world: WorldRecord): void {
+  cache.setQueryData<WorldSummary[]>(worldQueryKeys.list, (worlds = []) => upsertWorldSummary(worlds, world))
+}
+
+export function showWorldBundle(cache: QueryClient, bundle: WorldBundle): void {
+  cache.setQueryData<WorldBundle | null>(worldQueryKeys.detail(bundle.world.id), bundle)
+  showWorldRecord(cache, bundle.world)
+}
+
+export function hideWorlds(cache: QueryClient, worldIds: readonly string[]): void {
+  cache.setQueryData<WorldSummary[]>(worldQueryKeys.list, (worlds = []) => worlds.filter(({ id }) => !worldIds.includes(id)))
+  for (const worldId of worldIds) cache.removeQueries({ queryKey: worldQueryKeys.detail(worldId), exact: true })
+}
+
+/** Reads the world at once, so that who waits for it sees the latest images. */
+export async function refreshCanonicalWorld(cache: QueryClient, worldId: string): Promise<void> {
+  const bundle = await getStoredWorld(worldId)
+  if (bundle) showWorldBundle(cache, bundle)
+  else invalidateWorld(cache, worldId)
+}
+
+export function invalidateWorld(cache: QueryClient, worldId: string): void {
+  void cache.invalidateQueries({ queryKey: worldQueryKeys.detail(worldId) })
+}
+
+export function invalidateDraftAssets(cache: QueryClient): void {
+  void cache.invalidateQueries({ queryKey: worldQueryKeys.allDraftAssets })
+}
