@@ -1,0 +1,116 @@
+import { Ellipsis } from 'lucide-react'
+import { Fragment, type ReactNode, type SyntheticEvent } from 'react'
+import { Button, type ButtonProps } from '../controls'
+import {
+  ActionMenu,
+  ActionMenuContent,
+  ActionMenuTrigger,
+  ContextMenu,
+  ContextMenuContent,
+  ContextMenuItem,
+  ContextMenuSeparator,
+  ContextMenuTrigger,
+  DropdownMenuItem,
+  DropdownMenuSeparator,
+} from '../overlays'
+import type { IconComponent } from './icon-component'
+
+/** One item of an entity's menu. Its text is translated already. */
+export interface EntityAction {
+  id: string
+  label: string
+  icon?: IconComponent | undefined
+  disabled?: boolean | undefined
+  /** Red, and listed last. */
+  destructive?: boolean | undefined
+  separatorBefore?: boolean | undefined
+  onSelect: () => void
+}
+
+export interface EntityMenuItemsProps {
+  actions: readonly EntityAction[]
+  /** For a context menu instead of a drop-down menu. */
+  contextMenu?: boolean
+}
+
+export function EntityMenuItems({ actions, contextMenu = false }: EntityMenuItemsProps) {
+  const Item = contextMenu ? ContextMenuItem : DropdownMenuItem
+  const Separator = contextMenu ? ContextMenuSeparator : DropdownMenuSeparator
+  const ordered = [...actions.filter((action) => !action.destructive), ...actions.filter((action) => action.destructive)]
+  return ordered.map(({ id, label, icon: Icon, disabled = false, destructive = false, separatorBefore, onSelect }, index) => {
+    const before = ordered[index - 1]
+    return (
+      <Fragment key={id}>
+        {before && (separatorBefore || (destructive && !before.destructive)) && <Separator />}
+        <Item disabled={disabled} destructive={destructive} onSelect={() => onSelect()}>
+          {Icon && <Icon size={16} />}
+          {label}
+        </Item>
+      </Fragment>
+    )
+  })
+}
+
+export interface EntityMoreMenuProps {
+  actions: readonly EntityAction[]
+  /** Names the button. */
+  label: string
+  triggerClassName?: string | undefined
+  triggerSize?: ButtonProps['size']
+  triggerVariant?: ButtonProps['variant']
+}
+
+/** The button with three dots. Its menu opens when the pointer rests on it. */
+export function EntityMoreMenu({ actions, label, triggerClassName, triggerSize = 'icon', triggerVariant = 'plain' }: EntityMoreMenuProps) {
+  return (
+    <span className="library-entity-control inline-flex" onClick={stop} onDoubleClick={stop}>
+      <ActionMenu openOn="hover">
+        <ActionMenuTrigger asChild>
+          <Button type="button" variant={triggerVariant} size={triggerSize} aria-label={label} className={triggerClassName}>
+            <Ellipsis />
+          </Button>
+        </ActionMenuTrigger>
+        <ActionMenuContent align="end" sideOffset={6} className={MENU_LOOK} onCloseAutoFocus={leaveFocusWhereItWent}>
+          <EntityMenuItems actions={actions} />
+        </ActionMenuContent>
+      </ActionMenu>
+    </span>
+  )
+}
+
+export interface EntityContextMenuProps {
+  actions: readonly EntityAction[]
+  /** Called before the menu opens. */
+  onContextSelect?: (() => void) | undefined
+  /** The card or row that the menu belongs to. */
+  children: ReactNode
+}
+
+export function EntityContextMenu({ actions, onContextSelect, children }: EntityContextMenuProps) {
+  return (
+    <ContextMenu modal={false}>
+      <ContextMenuTrigger
+        asChild
+        onContextMenu={(event) => {
+          event.stopPropagation()
+          onContextSelect?.()
+        }}
+      >
+        <div className="min-w-0">{children}</div>
+      </ContextMenuTrigger>
+      <ContextMenuContent className={MENU_LOOK} onClick={stop} onCloseAutoFocus={leaveFocusWhereItWent}>
+        <EntityMenuItems actions={actions} contextMenu />
+      </ContextMenuContent>
+    </ContextMenu>
+  )
+}
+
+// While a menu fades out, the pointer still on it would take the focus from what its item has just opened.
+const MENU_LOOK = 'min-w-44 data-[state=closed]:pointer-events-none'
+
+/** An item such as "Rename" has moved the focus on; giving it back to where the menu came from would end the renaming. */
+function leaveFocusWhereItWent(event: Event) {
+  if (document.activeElement !== document.body) event.preventDefault()
+}
+
+const stop = (event: SyntheticEvent) => event.stopPropagation()
