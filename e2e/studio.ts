@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium, type Page } from 'playwright'
@@ -27,7 +28,8 @@ interface Options {
 /** An empty folder for the program's data, which goes with the test. */
 export function newUserDataFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), 'tovan-studio-'))
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 }))
+  // The browser writes for a moment after the program has ended.
+  onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 }))
   return folder
 }
 
@@ -55,8 +57,11 @@ export function runStudio({ userDataFolder = newUserDataFolder(), environment = 
 
 /** Starts the built program in a real window and waits for the interface. */
 export async function startStudio(options: Options = {}): Promise<Studio> {
+  // The browser of a program that was killed may still be there for a moment.
+  if (options.userDataFolder) rmSync(portFileOf(options.userDataFolder), { force: true })
   const studio = runStudio(options)
   const page = await openPage(studio)
+  await page.waitForURL(({ pathname }) => pathname === '/')
   return {
     page,
     userDataFolder: studio.userDataFolder,
@@ -70,7 +75,7 @@ export async function startStudio(options: Options = {}): Promise<Studio> {
 
 /** Waits for a window of a started program that shows this address. */
 export async function openPage({ userDataFolder }: { userDataFolder: string }, url = INTERFACE_URL): Promise<Page> {
-  const portFile = join(userDataFolder, 'browser', 'DevToolsActivePort')
+  const portFile = portFileOf(userDataFolder)
   const port = await vi.waitUntil(() => existsSync(portFile) && readFileSync(portFile, 'utf8').split('\n')[0], { timeout: 60_000 })
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
   onTestFinished(() => browser.close())
@@ -82,6 +87,8 @@ export async function openPage({ userDataFolder }: { userDataFolder: string }, u
   await page.waitForLoadState()
   return page
 }
+
+const portFileOf = (userDataFolder: string) => join(userDataFolder, 'browser', 'DevToolsActivePort')
 
 function resultsFolder(testName: string): string {
   const folder = join(RESULTS_FOLDER, testName.replace(/[^\p{L}\p{N}]+/gu, '-'))

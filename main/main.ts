@@ -11,19 +11,21 @@ import { INTERFACE_ORIGIN } from './platform/page-server/own-addresses'
 import { passToServer } from './platform/page-server/pass-to-server'
 import { serveFolder } from './platform/page-server/serve-folder'
 import { openExternal } from './platform/system-links'
+import type { AppWindow } from './platform/windows/app-window'
 import { AppWindows } from './platform/windows/app-windows'
 import { createRecoveryDevelopmentUserDataDirectory, resolveDevelopmentUserDataDirectory } from './shell/development-folders'
 import { restartDevelopmentDesktop } from './shell/development-restart'
-import { starterPackagePath } from './shell/open-data'
 import { DiagnosticLogService, diagnosticsRequests } from './shell/diagnostics'
 import { loadDesktopEnvFiles } from './shell/environment-files'
 import { RuntimeDiagnostics, StartupDiagnostics, withTimeout } from './shell/logs'
 import { MainWindow } from './shell/main-window'
+import { starterPackagePath } from './shell/open-data'
 import { NetworkProxy, proxyRequests } from './shell/proxy'
 import { SaveHandshake } from './shell/save-handshake'
 import type { DatabaseRecovery, DesktopServices, RecoveryHooks } from './shell/services'
 import { completePackagedStartupSmoke } from './shell/smoke-check'
 import { startDesktop } from './shell/start-desktop'
+import { startupFailureDialog } from './shell/startup-page'
 import { registerSystemIpc } from './shell/system'
 import { connectDesktopUpdates, type DesktopUpdateService } from './shell/updates'
 import { registerLocalStoreIpc, registerTovanAssetProtocol } from './store'
@@ -49,13 +51,20 @@ const userDataFolder = packaged
 const info = readAppInfo({ rootFolder, packaged, userDataFolder })
 mkdirSync(info.userDataFolder, { recursive: true })
 
+const dialogs = new NativeDialogs()
 const life = new AppLife()
 life.start()
-if (await life.becomeOnlyInstance(info.userDataFolder)) await start()
-else process.exit()
-
-async function start() {
+if (await life.becomeOnlyInstance(info.userDataFolder)) {
   const logs = { runtime: new RuntimeDiagnostics(info.userDataFolder), startup: new StartupDiagnostics(info.userDataFolder) }
+  await start(logs).catch((failure) => endWithoutWindow(logs, failure))
+} else process.exit()
+
+interface Logs {
+  runtime: RuntimeDiagnostics
+  startup: StartupDiagnostics
+}
+
+async function start(logs: Logs) {
   logs.runtime.installConsoleCapture()
   const session = { appVersion: info.version, arch: process.arch, platform: process.platform, packaged }
   logs.runtime.info('runtime-session', session)
@@ -80,6 +89,10 @@ async function start() {
   const saveHandshake = new SaveHandshake(bridge)
   bridge.handle('pageScript', saveHandshake.handlers)
 
+  const saveLastEdits = (opened: AppWindow) =>
+    saveHandshake
+      .requestWindowSave(opened, LAST_SAVE_LIMIT_MS)
+      .catch((error) => console.error('[TovanStudio][app] The last edits could not be saved.', error))
   const readyFile = env.TOVAN_DESKTOP_SMOKE_READY_FILE
   const window = new MainWindow({
     info,
@@ -91,8 +104,11 @@ async function start() {
     afterLoad: async (opened, outcome) => {
       if (readyFile) await completePackagedStartupSmoke({ info, life, startupLog: logs.startup, readyFile }, opened, outcome)
     },
+    beforeClose: saveLastEdits,
+    endWithoutWindow: (failure) => endWithoutWindow(logs, failure),
   })
-  life.beforeQuit('windows', () => windows.close())
+  const closeWindows = () => windows.close()
+  const closeWindowsLast = life.beforeQuit('windows', closeWindows)
   life.on('second-instance', () => void window.bringForward())
   life.on('window-all-closed', () => process.platform !== 'darwin' && void life.quit())
   windows.on('all-closed', () => life.announce('window-all-closed'))
@@ -115,7 +131,6 @@ async function start() {
         bridge.handle('diagnostics', diagnosticsRequests(reports))
       },
       connectStore: ({ store }) => {
-        const dialogs = new NativeDialogs()
         const clipboard = new PageClipboard(() => window.current!)
         registerSystemIpc(bridge, { info, windows, clipboard, dialogs, openExternal })
         registerTovanAssetProtocol(store, server)
@@ -137,13 +152,25 @@ async function start() {
       },
     })
     updates?.start()
-    life.beforeQuit('unsaved edits', async () => {
-      if (window.current) await saveHandshake.requestWindowSave(window.current, LAST_SAVE_LIMIT_MS)
-    })
+    // First of all steps from now on: nothing can be edited any more while the services end.
+    closeWindowsLast()
+    life.beforeQuit('windows', closeWindows)
+    life.beforeQuit('last edits', () => window.current && saveLastEdits(window.current))
     life.on('activate', () => void window.bringForward())
   } catch (error) {
-    await window.showFailure(error)
+    // What a start-up misses that was told to quit is no failure.
+    if (!life.quitting) await window.showFailure(error)
   }
+}
+
+/** Tells the user through the system why nothing appears, and ends the program. */
+async function endWithoutWindow({ startup }: Logs, failure: unknown) {
+  if (life.quitting) return
+  process.exitCode = 1
+  const reason = failure instanceof Error ? failure.message : String(failure)
+  console.error('[TovanStudio][app] The program has no window.', failure)
+  await dialogs.showMessageDialog(startupFailureDialog(info.locale, { reason, logPath: startup.logPath })).catch(() => {})
+  await life.quit()
 }
 
 function recoveryHooks(): RecoveryHooks {

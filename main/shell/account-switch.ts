@@ -29,7 +29,7 @@ export class AccountSwitch {
    * the first scan and pull are over as well, however they ended.
    */
   async initialize(state: SignInState): Promise<{ settled: Promise<void> }> {
-    const { workspaceFolder: folder } = this.#services
+    const { workspaceFolder: folder, storeManager } = this.#services
     if (!folder) return { settled: Promise.resolve() }
     const signedIn = state.user !== undefined
     folder.beginAccountInitialization({ background: true })
@@ -45,7 +45,8 @@ export class AccountSwitch {
     const rest = async () => {
       try {
         await folder.waitForCurrentScan()
-        if (signedIn) await this.synchronizeInitialPersonalWorkspace()
+        // Another account has had its own pull by then.
+        if (signedIn && userId(state) === storeManager.getActiveUserId()) await this.synchronizeInitialPersonalWorkspace()
       } finally {
         folder.endAccountInitialization()
       }
@@ -122,7 +123,8 @@ export class AccountSwitch {
     try {
       await this.#switchTo(currentState)
       this.#services.characterAssets?.scheduleRescan()
-      cloudAccount?.announceState(currentState())
+      // Who has signed in or out meanwhile is announced behind this one, when the store has followed.
+      if (userId(currentState()) === storeManager.getActiveUserId()) cloudAccount?.announceState(currentState())
     } finally {
       folder?.endAccountInitialization()
       this.#services.autoSync?.start()
@@ -142,6 +144,8 @@ export class AccountSwitch {
     } finally {
       await folder?.start({ validateAccessContext: true, waitForScan: true })
     }
+    // Filled below, and not once more by whoever watches the folder.
+    this.#previousRoot = folder?.getState().rootPath ?? this.#previousRoot
     const active = storeManager.getActiveUserId()
     if (active !== null && active === userId(currentState())) await this.synchronizeInitialPersonalWorkspace()
   }

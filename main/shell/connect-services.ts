@@ -41,7 +41,7 @@ export async function connectServices(startup: Startup, { signIn, ...data }: Ope
 
   desktop.capabilities = services.capabilities?.(desktop)
   desktop.generationTasks = services.generationTasks?.(desktop)
-  recoverCloudTasks(desktop)
+  life.beforeQuit('cloud task recovery', recoverCloudTasks(desktop))
   const agentRuntime = services.agentRuntime?.(desktop)
   desktop.agentRuntime = agentRuntime
   if (agentRuntime) life.beforeQuit('assistant', () => agentRuntime.close())
@@ -58,14 +58,19 @@ async function run<Service extends BackgroundService>({ life }: Startup, name: s
 }
 
 /** Tasks of the cloud that were cut off go on as soon as their account and its folder are there. */
-function recoverCloudTasks({ store, workspaceFolder, generationTasks }: Desktop): void {
-  if (!generationTasks) return
+function recoverCloudTasks({ store, workspaceFolder, generationTasks }: Desktop): () => void {
+  if (!generationTasks) return () => {}
   // After the write or the change that calls for it.
   const recover = () => queueMicrotask(() => generationTasks.recoverInterruptedCloudTasks())
-  store.subscribe(({ scope }: LocalStoreChange) => (scope === 'settings' || scope === 'projects') && recover())
-  workspaceFolder?.subscribe(({ status, initializing, writable }: WorkspaceFolderState) => {
-    if (status === 'ready' && !initializing && writable) recover()
-  })
+  const stops = [
+    store.subscribe(({ scope }: LocalStoreChange) => (scope === 'settings' || scope === 'projects') && recover()),
+    workspaceFolder?.subscribe(({ status, initializing, writable }: WorkspaceFolderState) => {
+      if (status === 'ready' && !initializing && writable) recover()
+    }),
+  ]
+  return () => {
+    for (const stop of stops) stop?.()
+  }
 }
 
 function updateHooks(desktop: Desktop): UpdateHooks {
@@ -84,7 +89,15 @@ function updateHooks(desktop: Desktop): UpdateHooks {
     async recoverApplication() {
       const services = stopped
       stopped = []
-      for (const service of services) await service.start()
+      const failures: unknown[] = []
+      for (const service of services) {
+        try {
+          await service.start()
+        } catch (error) {
+          failures.push(error)
+        }
+      }
+      if (failures.length > 0) throw new AggregateError(failures, 'Not every service could be started again.')
     },
   }
 }

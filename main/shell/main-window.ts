@@ -2,13 +2,14 @@ import type { AppInfo } from '../platform/app-life'
 import type { ScriptBridge } from '../platform/bridge'
 import type { AppWindow } from '../platform/windows/app-window'
 import type { AppWindows } from '../platform/windows/app-windows'
+import { holdClosing } from '../platform/windows/hold-closing'
 import type { RuntimeDiagnostics, StartupDiagnostics } from './logs'
 import { startupPageHtml } from './startup-page'
 
 interface Deps {
-  info: AppInfo
-  windows: AppWindows
-  bridge: ScriptBridge
+  info: Pick<AppInfo, 'locale'>
+  windows: Pick<AppWindows, 'open'>
+  bridge: Pick<ScriptBridge, 'openWindow'>
   /** Address of the interface's page. */
   interfaceUrl: string
   logs: { startup: StartupDiagnostics; runtime: RuntimeDiagnostics }
@@ -16,6 +17,10 @@ interface Deps {
   loadMode: 'development-url' | 'packaged-file'
   /** Runs after each load of the interface. When it fails, the load has failed. */
   afterLoad?: (window: AppWindow, outcome: StartupOutcome) => Promise<void>
+  /** Runs when the user closes the window, which goes after it. */
+  beforeClose: (window: AppWindow) => Promise<unknown>
+  /** There is no window that could show why the program can't go on. */
+  endWithoutWindow: (failure: unknown) => Promise<void>
 }
 
 export type StartupOutcome = 'ready' | 'database-recovery'
@@ -31,6 +36,7 @@ export class MainWindow {
   #failure: unknown
   #window: AppWindow | undefined
   #opening: Promise<AppWindow> | undefined
+  #letGo = () => {}
   #losses: number[] = []
 
   constructor(deps: Deps) {
@@ -63,6 +69,8 @@ export class MainWindow {
 
   /** From now on the window shows the interface. */
   async showInterface(outcome: StartupOutcome): Promise<void> {
+    // A window that is just opening gets the start-up page first.
+    await this.#opening?.catch(() => {})
     this.#state = outcome
     if (this.#window) await this.#loadRenderer(this.#window, outcome)
     else await this.open()
@@ -80,11 +88,13 @@ export class MainWindow {
       await window.show()
     } catch (error) {
       this.#deps.logs.startup.error('startup-failure-page-failed', error)
+      await this.#deps.endWithoutWindow(failure)
     }
   }
 
   /** Opens the window again when the browser process was lost. */
   recover(): void {
+    this.#deps.logs.startup.warn('window-lost')
     const now = Date.now()
     this.#losses = [...this.#losses.filter((time) => time > now - 60_000), now]
     if (this.#losses.length > MOST_LOSSES) return
@@ -107,11 +117,12 @@ export class MainWindow {
   }
 
   async #loadRenderer(window: AppWindow, outcome: StartupOutcome): Promise<void> {
-    const { interfaceUrl, loadMode, afterLoad } = this.#deps
+    const { interfaceUrl, loadMode, afterLoad, beforeClose } = this.#deps
     const { startup } = this.#deps.logs
     startup.info('renderer-load-start', { mode: loadMode })
     await window.loadUrl(interfaceUrl)
     await window.clearHistory()
+    this.#letGo = await holdClosing(window, () => beforeClose(window))
     startup.info('renderer-load-complete')
     await afterLoad?.(window, outcome)
   }
@@ -119,6 +130,7 @@ export class MainWindow {
   async #loadFailure(window: AppWindow): Promise<void> {
     const reason = this.#failure instanceof Error ? this.#failure.message : String(this.#failure)
     const logPath = this.#deps.logs.startup.logPath
+    this.#letGo()
     await window.loadHtml(startupPageHtml({ locale: this.#deps.info.locale, failure: { reason, logPath } }))
   }
 

@@ -1,7 +1,9 @@
-interface StartupPage {
-  locale: string
-  /** Why start-up failed, as text. Without it the page says that the studio is starting. */
-  failure?: { reason: string; logPath: string }
+import { systemLanguage } from './system-language'
+import { wordmarkSvg } from './wordmark'
+
+interface StartupFailure {
+  reason: string
+  logPath: string
 }
 
 const TEXTS = {
@@ -28,62 +30,56 @@ const TEXTS = {
   },
 }
 
-const CLIPS = [
-  { width: 8, color: '#d9b945' },
-  { width: 16, color: '#ee7a62' },
-  { width: 24, color: '#72d63e' },
-  { width: 16, color: '#4c98ad' },
-  { width: 8, color: '#8878b5' },
-]
+const STYLE = `
+  html { height: 100%; background: #111311 }
+  body {
+    box-sizing: border-box; min-height: 100%; margin: 0; padding: 48px; display: flex; flex-direction: column; align-items: center;
+    justify-content: center; gap: 32px; color: #b8bdb4; font: 14px/1.65 system-ui, sans-serif;
+  }
+  h1 { margin: 0; color: #ecefe8; line-height: 0; animation: float 5s ease-in-out infinite }
+  p { display: flex; align-items: baseline; gap: 10px; max-width: 100%; margin: 0; text-wrap: pretty; word-break: auto-phrase }
+  i { flex: none; width: 8px; height: 8px; border-radius: 50%; background: #72d63e; animation: breathe 2.4s ease-in-out infinite }
+  pre {
+    box-sizing: border-box; max-height: 45vh; margin: 0; padding: 14px 16px; overflow: auto;
+    border: 1px solid rgb(230 240 224 / 0.09); border-radius: 12px; background: #171917; white-space: pre-wrap; overflow-wrap: anywhere;
+    user-select: text; font: 12px/1.65 ui-monospace, monospace;
+  }
+  pre:focus-visible { outline: 2px solid #d5f3c5; outline-offset: 2px }
+  .failed h1, .failed i { animation: none }
+  .failed h1 { color: #979d93 }
+  .failed p, pre { width: min(640px, 100%) }
+  .failed p { color: #ecefe8 }
+  .failed i { background: #ef4444 }
+  @keyframes float { 50% { transform: translateY(-5px) } }
+  @keyframes breathe { 50% { opacity: .3 } }
+  @media (prefers-reduced-motion: reduce) { h1, i { animation: none !important } }
+`
 
 /** What the main window shows until the interface can be loaded, and instead of it when start-up has failed. */
-export function startupPageHtml({ locale, failure }: StartupPage): string {
-  const language = locale.startsWith('zh') ? 'zh' : locale.startsWith('ja') ? 'ja' : 'en'
+export function startupPageHtml({ locale, failure }: { locale: string; failure?: StartupFailure }): string {
+  const language = systemLanguage(locale)
   const texts = TEXTS[language]
-  const detail = failure && `${failure.reason}\n\n${texts.log}${failure.logPath}`
+  const title = failure ? texts.failed : texts.starting
   return `<!doctype html>
 <html lang="${language === 'zh' ? 'zh-CN' : language}">
 <head>
 <meta charset="UTF-8">
 <meta name="viewport" content="width=device-width, initial-scale=1">
-<title>${escapeHtml(failure ? texts.failed : texts.starting)}</title>
-<style>
-  html, body { height: 100%; margin: 0 }
-  body {
-    display: flex; flex-direction: column; align-items: center; justify-content: center; gap: 28px;
-    background: #0f1014; color: #ecefe8; font: 14px/1.6 system-ui, "Noto Sans CJK SC", sans-serif;
-  }
-  h1 { margin: 0; animation: float 4s ease-in-out infinite }
-  p { display: flex; align-items: baseline; gap: 10px; max-width: 560px; margin: 0 32px }
-  i { flex: none; width: 8px; height: 8px; border-radius: 50%; background: #72d63e; animation: breathe 2s ease-in-out infinite }
-  pre {
-    box-sizing: border-box; max-width: min(760px, calc(100% - 64px)); max-height: 40vh; margin: 0; padding: 16px; overflow: auto;
-    border-radius: 10px; background: #1a1c20; white-space: pre-wrap; overflow-wrap: anywhere; user-select: text;
-    font: 12px/1.6 ui-monospace, monospace;
-  }
-  .failed h1, .failed i { animation: none }
-  .failed i { background: #ef4444 }
-  @keyframes float { 50% { transform: translateY(-5px) } }
-  @keyframes breathe { 50% { opacity: .35 } }
-  @media (prefers-reduced-motion: reduce) { h1, i { animation: none !important } }
-</style>
+<title>${escapeHtml(title)}</title>
+<style>${STYLE}</style>
 </head>
 <body class="${failure ? 'failed' : ''}">
-<h1 aria-label="Tovan Studio">${wordmark(failure ? 'currentColor' : undefined)}</h1>
+<h1 aria-label="Tovan Studio">${wordmarkSvg(failure ? 'plain' : 'colored')}</h1>
 <p role="status"><i aria-hidden="true"></i><span>${escapeHtml(failure ? texts.failure : texts.preparing)}</span></p>
-${detail ? `<pre tabindex="0">${escapeHtml(detail)}</pre>` : ''}
+${failure ? `<pre tabindex="0">${escapeHtml(`${failure.reason}\n\n${texts.log}${failure.logPath}`)}</pre>` : ''}
 </body>
 </html>`
 }
 
-/** The product's clips with its name, in the product's colours or in one. */
-function wordmark(color?: string): string {
-  const clips = CLIPS.map((clip, row) => {
-    const y = 4 + row * 8
-    return `<rect x="0" y="${y}" width="${clip.width * 1.5}" height="6" rx="3" fill="${color ?? clip.color}"/>`
-  })
-  return `<svg width="260" height="46" viewBox="0 0 260 46" aria-hidden="true">${clips.join('')}<text x="52" y="32"
-    fill="currentColor" font-family="system-ui, sans-serif" font-size="30" font-weight="650" textLength="200">TovanStudio</text></svg>`
+/** The same for a dialog of the system, when no window can be opened. */
+export function startupFailureDialog(locale: string, { reason, logPath }: StartupFailure) {
+  const { failed, log } = TEXTS[systemLanguage(locale)]
+  return { title: failed, message: reason, detail: `${log}${logPath}`, dismiss: 'OK' }
 }
 
 const ESCAPES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', "'": '&#39;', '"': '&quot;' }

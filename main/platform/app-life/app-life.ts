@@ -32,6 +32,11 @@ export class AppLife {
     for (const signal of END_SIGNALS) process.on(signal, () => void this.quit())
   }
 
+  /** True from the first quit request on. */
+  get quitting(): boolean {
+    return this.#quitting !== null
+  }
+
   /** False when the program already runs on this folder; it has then been told, and this process should end. */
   async becomeOnlyInstance(userDataFolder: string): Promise<boolean> {
     this.#lock = await InstanceLock.take(userDataFolder, () => this.announce('second-instance'))
