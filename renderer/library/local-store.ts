@@ -63,12 +63,13 @@ export function localStore(): LocalStore | undefined {
 export function storeRequest<Name extends keyof ContentStore>(name: Name): ContentStore[Name] {
   type Ask = (...args: unknown[]) => Promise<unknown>
   const ask: Ask = async (...args) => {
-    const store: ContentStore = localStore() ?? (await loadBrowserStore())
+    const store: ContentStore = localStore() ?? (await loadBrowserStore()).browserStore
     return (store[name] as Ask)(...args)
   }
   return ask as ContentStore[Name]
 }
 
-async function loadBrowserStore(): Promise<ContentStore> {
-  throw new Error('Content needs the desktop app.')
+/** Only for a plain browser: the desktop program never loads it. */
+export function loadBrowserStore() {
+  return import('./browser-store')
 }

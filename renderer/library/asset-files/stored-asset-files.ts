@@ -1,5 +1,5 @@
 import type { AssetImport, ImportedAssets } from '#bridge/local-store/files'
-import { localStore, storeRequest } from '../local-store'
+import { loadBrowserStore, type LocalStore, localStore, storeRequest } from '../local-store'
 import { pickBrowserFiles } from './pick-files'
 
 /** Stores the bytes of a generated image, video or recording. */
@@ -26,25 +26,41 @@ export async function importStoredAssetFiles(
   if (files.length === 0) return null
   const fault = findFault(files)
   if (fault) throw new Error(fault)
+  const store = localStore()
+  return store ? importFromPaths(store, files, input) : importFromBrowser(files, input)
+}
+
+async function importFromPaths(store: LocalStore, files: File[], input: AssetImport): Promise<ImportedAssets> {
   const paths = await Promise.all(files.map(readPath))
+  const failed = files.filter((_, index) => !paths[index]).map(({ name }) => ({ fileName: name, message: 'File path unavailable' }))
   const found = paths.filter((path) => path !== '')
-  const failed = files.filter((_, index) => paths[index] === '').map(({ name }) => ({ fileName: name, message: 'File path unavailable' }))
   if (found.length === 0) return { assets: [], failed }
-  const imported = await importPaths(found, input)
-  return { assets: imported.assets, failed: [...failed, ...imported.failed] }
+  try {
+    const imported = await store.importAssetFilePaths(found, input)
+    return { assets: imported.assets, failed: [...failed, ...imported.failed] }
+  } catch (error) {
+    throw isUnknownRequest(error) ? new AssetFileBatchUnavailableError(error) : error
+  }
+}
+
+/** One after another, so that only one of them is held in memory. */
+async function importFromBrowser(files: File[], input: AssetImport): Promise<ImportedAssets> {
+  const { importBrowserAssetFromFile } = await loadBrowserStore()
+  const imported: ImportedAssets = { assets: [], failed: [] }
+  for (const file of files) {
+    try {
+      imported.assets.push(await importBrowserAssetFromFile(file, input))
+    } catch (error) {
+      imported.failed.push({ fileName: file.name, message: error instanceof Error ? error.message : String(error) })
+    }
+  }
+  return imported
 }
 
 async function readPath(file: File): Promise<string> {
   return (await window.tovan?.files.getPathForFile(file).catch(() => '')) ?? ''
 }
 
-async function importPaths(paths: string[], input: AssetImport): Promise<ImportedAssets> {
-  const store = localStore()
-  if (!store) throw new Error('Content needs the desktop app.')
-  try {
-    return await store.importAssetFilePaths(paths, input)
-  } catch (error) {
-    const isUnknown = error instanceof Error && /No handler registered for '.*import-?asset-?file-?paths'/i.test(error.message)
-    throw isUnknown ? new AssetFileBatchUnavailableError(error) : error
-  }
+function isUnknownRequest(error: unknown): boolean {
+  return error instanceof Error && error.message.includes("No handler registered for 'localStore.importAssetFilePaths'")
 }

@@ -1,7 +1,7 @@
 import type { ExportedProjectPackage } from '#bridge/local-store/packages'
 import type { JsonRecord } from '#schema/record-reading'
 import type { LocalProject } from '#schema/records/project'
-import { localStore, storeRequest } from '../local-store'
+import { loadBrowserStore, localStore, storeRequest } from '../local-store'
 
 /** The first of two steps, so that the user can decide about conflicts. Null when no file was chosen. */
 export const selectStoredProjectPackage = storeRequest('selectProjectPackage')
@@ -11,10 +11,10 @@ export const discardStoredProjectPackageImportSelection = storeRequest('discardP
 /** Null when the user cancels. The document is for a plain browser: the store has its own. */
 export async function exportStoredProjectPackage(
   project: LocalProject,
-  _document: JsonRecord | null,
+  document: JsonRecord | null,
   options: { embedWorld?: boolean } = {},
 ): Promise<ExportedProjectPackage | null> {
   const store = localStore()
-  if (!store) throw new Error('Content needs the desktop app.')
-  return store.exportProjectPackage(project.id, options)
+  if (store) return store.exportProjectPackage(project.id, options)
+  return (await loadBrowserStore()).exportBrowserProjectPackage(project, document, options)
 }

@@ -1,5 +1,7 @@
+import { createUniqueNumberedEntityName } from '#schema/copy-names'
 import type { LocalProject } from '#schema/records/project'
-import { localStore, storeRequest } from '../local-store'
+import { clearLegacyProjectState, readLegacyActiveProjectId, readLegacyLocalProjects } from '../browser-store/project-list'
+import { type LocalStore, localStore, storeRequest } from '../local-store'
 
 export interface ProjectState {
   projects: LocalProject[]
@@ -21,14 +23,9 @@ const setProjectActiveWorldId = storeRequest('setProjectActiveWorldId')
 
 export async function loadProjectState(): Promise<ProjectState> {
   const store = localStore()
-  if (!store) throw new Error('Content needs the desktop app.')
-  const [projects, activeProjectId, starterProjectId] = await Promise.all([
-    store.listProjects(),
-    store.getActiveProjectId(),
-    store.getStarterProjectId(),
-  ])
-  const listed = (id: string | null) => (projects.some((project) => project.id === id) ? id : null)
-  return { projects, activeProjectId: listed(activeProjectId), starterProjectId: listed(starterProjectId) }
+  if (!store) return toProjectState(readLegacyLocalProjects(), readLegacyActiveProjectId(), null)
+  await carryOverBrowserProjects(store)
+  return toProjectState(...(await Promise.all([store.listProjects(), store.getActiveProjectId(), store.getStarterProjectId()])))
 }
 
 export function renameStoredProject(project: ProjectId, name: string): Promise<LocalProject> {
@@ -46,4 +43,29 @@ export async function deleteStoredProject(project: ProjectId): Promise<void> {
 
 export function setStoredProjectActiveWorldId(project: ProjectId, worldId: string | null): Promise<LocalProject> {
   return setProjectActiveWorldId(project.id, worldId)
+}
+
+function toProjectState(projects: LocalProject[], activeProjectId: string | null, starterProjectId: string | null): ProjectState {
+  const listed = (id: string | null) => (projects.some((project) => project.id === id) ? id : null)
+  return { projects, activeProjectId: listed(activeProjectId), starterProjectId: listed(starterProjectId) }
+}
+
+/** Before there was a store, the projects were in the browser. They stay there until the store has them. */
+async function carryOverBrowserProjects(store: LocalStore): Promise<void> {
+  const kept = readLegacyLocalProjects()
+  if (kept.length === 0) return
+  try {
+    const stored = await store.listProjects()
+    const listed = [...stored]
+    for (const project of kept.filter(({ id }) => !stored.some((other) => other.id === id))) {
+      listed.push({ ...project, name: createUniqueNumberedEntityName(project.name, listed) })
+    }
+    const missing = listed.slice(stored.length)
+    // The user's present choice of a project counts for more than an old one.
+    if (missing.length > 0) await store.importLegacyProjects(missing, stored.length === 0 ? readLegacyActiveProjectId() : null)
+    clearLegacyProjectState()
+  } catch (error) {
+    // The library opens without them, and the next time it does this is tried again.
+    console.warn('Projects of an earlier version could not be taken over.', error)
+  }
 }

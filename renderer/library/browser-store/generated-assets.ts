@@ -1,0 +1,133 @@
+import type { NewCharacter } from '#bridge/local-store/worlds'
+import { createUniqueNumberedEntityName } from '#schema/copy-names'
+import { findDuplicateName } from '#schema/entity-names'
+import { setFields } from '#schema/production/set-fields'
+import { readCharacterVoiceProfile } from '#schema/production/voice-profile'
+import { type JsonRecord, toText } from '#schema/record-reading'
+import type { MaterializationInput } from '#schema/records/generated-world-asset'
+import type { CharacterRecord, SceneRecord, WorldBundle } from '#schema/records/world'
+import { normalizeAssetDescription } from '#schema/scripts/asset-naming'
+import type { ContentStore } from '../local-store'
+import { attachImage, canonicalImageRole } from './attachments'
+import { addCharacter, reviseCharacter } from './characters'
+import { recordImageVersion } from './image-versions'
+import { addSceneOrProp, reviseSceneOrProp } from './scenes-and-props'
+import { now } from './timestamps'
+import {
+  allAssetsOf,
+  assetsOf,
+  type BrowserWorldState,
+  changeWorldState,
+  findAsset,
+  requireBrowserBundle,
+  visibleBrowserBundle,
+  type WorldAsset,
+} from './world-state'
+
+export const generatedAssets = {
+  async materializeGeneratedWorldAsset(input) {
+    const { worldId, kind, blobHash } = input
+    return changeWorldState((state) => {
+      const bundle = requireBrowserBundle(state, worldId)
+      const found = findMeantAsset(bundle, input)
+      const isChanged = !found || isDescribed(found, input)
+      const asset = found ? updateAsset(bundle, found, input) : createAsset(bundle, state, input)
+      const image = blobHash ? attachMadeImage(bundle, asset, blobHash, input) : { assetId: null, imageVersionId: null }
+      if (isChanged || blobHash) bundle.world.updatedAt = now()
+      return { kind, entityId: asset.id, ...image, created: !found, world: visibleBrowserBundle(bundle) }
+    })
+  },
+} satisfies Partial<ContentStore>
+
+function findMeantAsset(bundle: WorldBundle, { kind, entityId, reuseByName, name }: MaterializationInput): WorldAsset | undefined {
+  const present = assetsOf(bundle, kind).filter(({ status }) => status !== 'deleted')
+  return findAsset(bundle, kind, entityId) ?? (reuseByName === false ? undefined : findDuplicateName(present, name))
+}
+
+function createAsset(bundle: WorldBundle, state: BrowserWorldState, input: MaterializationInput): WorldAsset {
+  const { kind, gender, voiceProfile } = input
+  const name = input.reuseByName === false ? findFreeName(bundle, state, input.name) : input.name
+  const facts = readFacts(input)
+  if (kind !== 'character') {
+    const description = normalizeAssetDescription(input.description) || null
+    return addSceneOrProp(bundle, kind, { name, description, metadata: facts, status: 'ready' })
+  }
+  const voice = voiceProfile ?? findVoiceOfPersona(bundle, facts.persona)
+  return addCharacter(bundle, { name, gender, dna: facts, voiceProfile: voice, status: 'ready' })
+}
+
+function updateAsset(bundle: WorldBundle, asset: WorldAsset, input: MaterializationInput): WorldAsset {
+  if (!isDescribed(asset, input)) return asset
+  const name = input.updateIdentity ? input.name : undefined
+  const facts = readFacts(input)
+  if ('dna' in asset) {
+    const ownVoice = readCharacterVoiceProfile(asset.voiceProfile)
+    const voiceProfile = input.voiceProfile ?? (ownVoice ? undefined : findVoiceOfPersona(bundle, facts.persona))
+    const patch: Partial<NewCharacter> = { name, dna: { ...asset.dna, ...facts }, voiceProfile, gender: input.gender }
+    return reviseCharacter(bundle, asset, patch)
+  }
+  const description = input.description == null ? undefined : normalizeAssetDescription(input.description) || null
+  return reviseSceneOrProp(bundle, asset, { name, description, metadata: { ...asset.metadata, ...facts } })
+}
+
+/** How a character sounds is no reason of its own to change it. */
+function isDescribed(asset: WorldAsset, input: MaterializationInput): boolean {
+  const { voiceDirection: _voiceDirection, ...facts } = readFacts(input)
+  const hasNewGender = 'gender' in asset && input.gender !== undefined && input.gender !== asset.gender
+  return Boolean(input.updateIdentity || input.voiceProfile || hasNewGender) || Object.keys(facts).length > 0
+}
+
+/** Null and an absent text tell nothing; of a character's form and species, null clears what is stored. */
+function readFacts(input: MaterializationInput): JsonRecord {
+  const { description, visualDescription, imagePrompt, persona, clothing, subjectForm, species, voiceDirection } = input
+  const given = (text: string | null | undefined) => text ?? undefined
+  const prompt = given(imagePrompt)?.trim()
+  const seen = given(visualDescription) ?? given(description)
+  const common = {
+    visualDescription:
+      seen === undefined ? undefined : normalizeAssetDescription(visualDescription) || normalizeAssetDescription(description),
+    sourcePrompt: prompt,
+    imagePrompt: prompt,
+  }
+  if (input.kind !== 'character') return setFields(common)
+  return setFields({
+    persona: toText(persona) || undefined,
+    wardrobe: given(clothing) && normalizeAssetDescription(clothing),
+    profile: given(description) && normalizeAssetDescription(description),
+    ...common,
+    subjectForm,
+    species: species === undefined ? undefined : toText(species) || null,
+    voiceDirection: voiceDirection ?? undefined,
+  })
+}
+
+/** Drafts will want to join the world under their labels. */
+function findFreeName(bundle: WorldBundle, { draftAssets }: BrowserWorldState, name: string): string {
+  const drafts = draftAssets.filter(({ worldId, status }) => worldId === bundle.world.id && status === 'draft')
+  const labels = drafts.map(({ id, label }) => ({ id, name: label ?? '' }))
+  return createUniqueNumberedEntityName(name, [...allAssetsOf(bundle), ...labels])
+}
+
+function findVoiceOfPersona(bundle: WorldBundle, persona: unknown): JsonRecord | undefined {
+  if (persona === undefined) return undefined
+  const isSame = ({ dna, voiceProfile }: CharacterRecord) => dna.persona === persona && readCharacterVoiceProfile(voiceProfile) !== null
+  return bundle.characters.find(isSame)?.voiceProfile
+}
+
+function attachMadeImage(bundle: WorldBundle, asset: CharacterRecord | SceneRecord, blobHash: string, input: MaterializationInput) {
+  const { kind, label, generationSource, imageVersion, description } = input
+  const use = { role: canonicalImageRole(kind), label: label || asset.name }
+  const attachment = attachImage(bundle, kind, asset, { ...use, blobHash, generationSource })
+  if (!imageVersion) return { assetId: attachment.id, imageVersionId: null }
+  const { source, basePrompt = null, generationPrompt = null } = imageVersion
+  const { id: imageVersionId } = recordImageVersion(bundle, kind, asset, {
+    blobHash,
+    previewUrl: attachment.previewUrl,
+    source,
+    description: (imageVersion.description === undefined ? description : imageVersion.description) ?? null,
+    basePrompt,
+    generationPrompt,
+    generationSource: generationSource ?? {},
+  })
+  return { assetId: attachment.id, imageVersionId }
+}

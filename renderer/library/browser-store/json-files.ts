@@ -1,0 +1,18 @@
+import { pickBrowserFile } from '../asset-files/pick-files'
+
+export function downloadBrowserJson(fileName: string, value: unknown): void {
+  const url = URL.createObjectURL(new Blob([`${JSON.stringify(value, null, 2)}\n`], { type: 'application/json' }))
+  const link = document.createElement('a')
+  link.href = url
+  link.download = fileName
+  document.body.append(link)
+  link.click()
+  link.remove()
+  URL.revokeObjectURL(url)
+}
+
+/** What is in a file of the user's choice; undefined when there is none. */
+export async function pickBrowserJson(extension: string): Promise<unknown> {
+  const file = await pickBrowserFile([extension, 'json'])
+  return file ? JSON.parse(await file.text()) : undefined
+}

@@ -1,0 +1,63 @@
+import { isBlobHash } from '#schema/blob-hash'
+import { isOneOf, isRecord, type JsonRecord } from '#schema/record-reading'
+import { WORLD_ASSET_KINDS, type WorldBundle } from '#schema/records/world'
+
+type Check = (value: unknown) => boolean
+type Checks = Readonly<Record<string, Check>>
+
+const text: Check = (value) => typeof value === 'string'
+const id: Check = (value) => typeof value === 'string' && value !== ''
+const optionalText: Check = (value) => value === undefined || value === null || typeof value === 'string'
+
+const record: Checks = { id, revision: Number.isInteger, createdAt: text, updatedAt: text }
+const asset: Checks = { ...record, worldId: id, name: id, status: text }
+const image: Checks = { ...record, blobHash: isBlobHash, label: optionalText, previewUrl: optionalText, generationSource: isRecord }
+const attachment: Checks = { ...image, parentId: id, role: optionalText }
+const sceneOrProp: Checks = { ...asset, description: optionalText, metadata: isRecord }
+
+const WORLD: Checks = { ...record, workspaceId: id, name: id, status: text, lore: isRecord, style: isRecord }
+const LISTS: Record<Exclude<keyof WorldBundle, 'world'>, Checks> = {
+  characters: { ...asset, dna: isRecord, voiceProfile: isRecord, primarySheetBlobHash: optionalText },
+  characterAssets: attachment,
+  scenes: sceneOrProp,
+  sceneAssets: attachment,
+  props: sceneOrProp,
+  propAssets: attachment,
+  sharedAssets: { ...image, worldId: id, kind: text },
+  assetImageVersions: {
+    id,
+    worldId: id,
+    entityKind: (value) => isOneOf(WORLD_ASSET_KINDS, value),
+    entityId: id,
+    blobHash: isBlobHash,
+    source: (value) => isOneOf(['generated', 'uploaded'], value),
+    generationSource: isRecord,
+    createdAt: text,
+  },
+}
+
+/** The world of a package; undefined when it isn't whole, or when a part of it belongs to something else. */
+export function readWorldBundle(value: unknown): WorldBundle | undefined {
+  if (!isRecord(value) || !passes(value.world, WORLD)) return undefined
+  const bundle = { assetImageVersions: [], ...value }
+  for (const [name, checks] of Object.entries(LISTS)) {
+    const items = (bundle as JsonRecord)[name]
+    if (!Array.isArray(items) || !items.every((item) => passes(item, checks))) return undefined
+  }
+  return isOneWorld(bundle as unknown as WorldBundle) ? (bundle as unknown as WorldBundle) : undefined
+}
+
+function passes(value: unknown, checks: Checks): boolean {
+  return isRecord(value) && Object.entries(checks).every(([key, check]) => check(value[key]))
+}
+
+function isOneWorld(bundle: WorldBundle): boolean {
+  const { world, characters, scenes, props, sharedAssets, assetImageVersions } = bundle
+  const idsOf = { character: characters, scene: scenes, prop: props }
+  const has = (kind: keyof typeof idsOf, wanted: string) => idsOf[kind].some((item) => item.id === wanted)
+  return (
+    [...characters, ...scenes, ...props, ...sharedAssets, ...assetImageVersions].every(({ worldId }) => worldId === world.id) &&
+    WORLD_ASSET_KINDS.every((kind) => bundle[`${kind}Assets`].every(({ parentId }) => has(kind, parentId))) &&
+    assetImageVersions.every(({ entityKind, entityId }) => has(entityKind, entityId))
+  )
+}

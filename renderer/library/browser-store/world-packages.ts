@@ -1,0 +1,59 @@
+import type { PackageImportMode } from '#bridge/local-store/packages'
+import { createUniqueNumberedEntityName } from '#schema/copy-names'
+import { packageExportFileName } from '#schema/package-file-name'
+import { toRecord } from '#schema/record-reading'
+import type { WorldBundle } from '#schema/records/world'
+import type { ContentStore } from '../local-store'
+import { collectBrowserBundleBlobHashes, listMissingBlobs } from './blob-hashes'
+import { downloadBrowserJson, pickBrowserJson } from './json-files'
+import { readWorldBundle } from './read-world-bundle'
+import { duplicateBrowserWorldBundle, type IdMap, mergeBrowserWorldBundles } from './world-bundle-copy'
+import { now } from './timestamps'
+import { type BrowserWorldState, changeWorldState, readBrowserWorldState, requireBrowserBundle } from './world-state'
+
+/** Packages of the browser are JSON files without media, which the store doesn't read. */
+export const worldPackages = {
+  async exportWorldPackage(worldId) {
+    const bundle = requireBrowserBundle(readBrowserWorldState(), worldId)
+    const missingBlobHashes = collectBrowserBundleBlobHashes(bundle)
+    const filePath = packageExportFileName(bundle.world.name, 'world')
+    const manifest = { schemaVersion: 1, packageType: 'world', worldId, worldRevision: bundle.world.revision, createdAt: now() }
+    downloadBrowserJson(filePath, { manifest: { ...manifest, blobs: listMissingBlobs(missingBlobHashes) }, bundle })
+    return { worldId, filePath, includedBlobCount: 0, missingBlobHashes }
+  },
+
+  async importWorldPackage(options) {
+    const file = await pickBrowserJson('world')
+    if (file === undefined) return null
+    const source = readWorldBundle(toRecord(file).bundle)
+    if (!source) throw new Error('Invalid .world package.')
+    const importMode = options?.mode ?? 'replace'
+    const { bundle } = changeWorldState((state) => addArrivingWorld(state, source, importMode))
+    return {
+      worldId: bundle.world.id,
+      worldName: bundle.world.name,
+      importedBlobCount: 0,
+      missingBlobHashes: collectBrowserBundleBlobHashes(bundle),
+      importMode,
+      sourceWorldId: source.world.id,
+    }
+  },
+} satisfies Partial<ContentStore>
+
+/** The ids are those that a duplicate has got. */
+export function addArrivingWorld(
+  state: BrowserWorldState,
+  source: WorldBundle,
+  mode: PackageImportMode,
+): { bundle: WorldBundle; ids: IdMap } {
+  const worlds = state.bundles.map(({ world }) => world)
+  const stored = state.bundles.find(({ world }) => world.id === source.world.id)
+  const arriving =
+    mode === 'duplicate'
+      ? duplicateBrowserWorldBundle(source, worlds)
+      : { bundle: mode === 'merge' && stored ? mergeBrowserWorldBundles(stored, source) : source, ids: new Map() }
+  const { world } = arriving.bundle
+  if (mode !== 'duplicate') world.name = createUniqueNumberedEntityName(world.name, worlds, world.id)
+  state.bundles = [arriving.bundle, ...state.bundles.filter((bundle) => bundle.world.id !== world.id)]
+  return arriving
+}
