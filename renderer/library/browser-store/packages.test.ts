@@ -11,6 +11,7 @@ import { chooseFiles, watchDownloads } from './test-files'
 afterEach(() => localStorage.clear())
 
 const hash = (digit: string) => `sha256:${digit.repeat(64)}`
+const readAll = () => Object.fromEntries(Object.entries(localStorage))
 const toFile = (content: BlobPart) => new File([content], 'package.json')
 
 async function createWorldWithScene(): Promise<WorldBundle> {
@@ -59,7 +60,7 @@ test('a copy of a world shares no id with it', async () => {
 
 test('a package that is not whole changes nothing', async () => {
   const { world, ...assets } = await createWorldWithScene()
-  const before = { ...localStorage }
+  const before = readAll()
   const broken: unknown[] = [
     {},
     { bundle: { world } },
@@ -73,7 +74,7 @@ test('a package that is not whole changes nothing', async () => {
   }
   const project = chooseFiles([toFile(JSON.stringify({ project: { id: 'p' } }))], () => selectStoredProjectPackage())
   await expect(project).rejects.toThrow('Invalid .tovanproject package.')
-  expect({ ...localStorage }).toEqual(before)
+  expect(readAll()).toEqual(before)
 })
 
 async function exportProject() {
@@ -124,13 +125,13 @@ test('a deleted project comes back from its package', async () => {
 test('an import that finds the storage full changes nothing', async () => {
   const { select } = await exportProject()
   const selection = await select()
-  const before = { ...localStorage }
-  const store = Storage.prototype.setItem
-  const full = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(function (this: Storage, key, value) {
+  const before = readAll()
+  const store = localStorage.setItem.bind(localStorage)
+  const full = vi.spyOn(Storage.prototype, 'setItem').mockImplementation((key, value) => {
     if (key.includes('active-project')) throw new DOMException('Full', 'QuotaExceededError')
-    store.call(this, key, value)
+    store(key, value)
   })
   await expect(importStoredProjectPackage(selection?.selectionId ?? '', { worldMode: 'duplicate' })).rejects.toThrow('Full')
   full.mockRestore()
-  expect({ ...localStorage }).toEqual(before)
+  expect(readAll()).toEqual(before)
 })
