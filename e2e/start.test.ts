@@ -57,10 +57,11 @@ test('a start after kills in the middle of start-up is as good as the first one'
     process.kill('SIGKILL')
     await ended
   }
-  const { page, quit } = await startStudio({ userDataFolder })
+  const studio = await startStudio({ userDataFolder })
+  const { page } = studio
   const project = await page.evaluate(() => window.tovan!.localStore.createProject('雨夜'))
   expect(await page.evaluate(() => window.tovan!.localStore.listProjects())).toContainEqual(project)
-  expect(await quit()).toBe(0)
+  expect(await studio.quit()).toBe(0)
 })
 
 test('without a browser for its window the program ends with an error', async () => {

@@ -12,7 +12,7 @@ interface Deps {
   bridge: Pick<ScriptBridge, 'openWindow'>
   /** Address of the interface's page. */
   interfaceUrl: string
-  logs: { startup: StartupDiagnostics; runtime: RuntimeDiagnostics }
+  logs: { startup: Pick<StartupDiagnostics, 'info' | 'warn' | 'error' | 'logPath'>; runtime: Pick<RuntimeDiagnostics, 'warn'> }
   /** Where the interface comes from, for the log. */
   loadMode: 'development-url' | 'packaged-file'
   /** Runs after each load of the interface. When it fails, the load has failed. */

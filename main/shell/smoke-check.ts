@@ -8,9 +8,16 @@ import type { StartupOutcome } from './main-window'
 
 const IS_READY = "Boolean(window.tovan) && document.getElementById('root')?.childElementCount > 0"
 
+interface SmokeCheck {
+  info: Pick<AppInfo, 'version'>
+  life: Pick<AppLife, 'quit'>
+  startupLog: Pick<StartupDiagnostics, 'info'>
+  readyFile: string
+}
+
 /** Tells an automated start in `readyFile` that the interface is up, and ends the program. */
 export async function completePackagedStartupSmoke(
-  { info, life, startupLog, readyFile }: { info: AppInfo; life: AppLife; startupLog: StartupDiagnostics; readyFile: string },
+  { info, life, startupLog, readyFile }: SmokeCheck,
   window: AppWindow,
   startupOutcome: StartupOutcome,
 ): Promise<void> {

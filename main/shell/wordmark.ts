@@ -46,7 +46,7 @@ export function wordmarkSvg(look: 'colored' | 'plain'): string {
   })
   const letters: string[] = []
   let x = MARK_WIDTH
-  for (const [index, letter] of [...NAME].entries()) {
+  for (const [index, letter] of NAME.split('').entries()) {
     const { width, path } = GLYPHS[letter as keyof typeof GLYPHS]
     letters.push(`<path transform="translate(${x.toFixed(1)})" d="${path}"/>`)
     x += width + GAP - (CLOSER[NAME.slice(index, index + 2)] ?? 0)

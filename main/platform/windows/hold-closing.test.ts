@@ -1,0 +1,32 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { openTestWindow } from '../bridge/test-window'
+import { holdClosing } from './hold-closing'
+
+let studio: Awaited<ReturnType<typeof openTestWindow>>
+beforeAll(async () => {
+  studio = await openTestWindow('')
+})
+afterAll(() => studio?.close())
+
+test('a window that the user closes stays while its page objects, and until its work is finished', async () => {
+  const { window } = studio
+  let finish = () => {}
+  const work = vi.fn(() => new Promise<void>((resolve) => (finish = resolve)))
+  await holdClosing(window, work)
+  const closeAsUser = () => void window.page.send('Page.close').catch(() => {})
+
+  await window.evaluate(`void (onbeforeunload = () => { window.asked = (window.asked ?? 0) + 1; return 'open changes' })`)
+  closeAsUser()
+  // By the browser, and then whether the page itself objects.
+  await vi.waitFor(async () => expect(await window.evaluate('asked')).toBe(2), 10_000)
+  expect(work).not.toHaveBeenCalled()
+
+  await window.evaluate('void (onbeforeunload = null)')
+  closeAsUser()
+  await vi.waitFor(() => expect(work).toHaveBeenCalledOnce(), 10_000)
+  closeAsUser()
+  expect(await window.evaluate('document.title')).toBe('Test')
+  finish()
+  await vi.waitFor(() => expect(window.destroyed).toBe(true), 10_000)
+  expect(work).toHaveBeenCalledOnce()
+})

@@ -1,0 +1,40 @@
+import { mkdtempSync, mkdirSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { basename, dirname, join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { createRecoveryDevelopmentUserDataDirectory, resolveDevelopmentUserDataDirectory } from './development-folders'
+import { resolveDevelopmentRestartCommand, resolveDevelopmentWorkspaceRoot } from './development-restart'
+
+const appDataDir = join(tmpdir(), 'app-data')
+
+test('each checkout has a folder of its own, also checkouts of the same name', () => {
+  const folderOf = (workspaceDirectory: string, explicitDirectory?: string) =>
+    resolveDevelopmentUserDataDirectory({ appDataDir, workspaceDirectory, explicitDirectory })
+  const [first, second] = [folderOf('/home/mei/a b/分镜'), folderOf('/home/jun/a b/分镜')]
+  expect(first).toBe(folderOf('/home/mei/a b/分镜/'))
+  expect(first).not.toBe(second)
+  expect(dirname(first)).toBe(join(appDataDir, '@tovan-studio/dev/worktrees'))
+  expect(folderOf('/home/mei', ' data ')).toBe('/home/mei/data')
+})
+
+test('no incident leads out of the recovery folder', () => {
+  const folderOf = (migrationVersion: string | null, incidentId: string | null) =>
+    createRecoveryDevelopmentUserDataDirectory({ appDataDir, workspaceDirectory: '/work', migrationVersion, incidentId })
+  expect(basename(folderOf(null, null))).toBe('unknown-schema-new-session')
+  const hostile = folderOf('../../0007', '..\\x/../..')
+  expect(dirname(hostile)).toBe(dirname(folderOf(null, null)))
+  expect(basename(hostile)).toMatch(/^[\w-]+$/)
+})
+
+test('a development restart runs the launch command in the root of the checkout', () => {
+  expect(resolveDevelopmentRestartCommand('linux')).toEqual({ command: 'npm', args: ['run', 'dev'] })
+  expect(resolveDevelopmentRestartCommand('win32', ' ')).toEqual({ command: 'cmd.exe', args: ['/d', '/s', '/c', 'npm run dev'] })
+  expect(resolveDevelopmentRestartCommand('win32', 'C:\\cmd.exe').command).toBe('C:\\cmd.exe')
+
+  const root = realpathSync(mkdtempSync(join(tmpdir(), 'checkout-')))
+  onTestFinished(() => rmSync(root, { recursive: true }))
+  mkdirSync(join(root, 'main/shell'), { recursive: true })
+  expect(resolveDevelopmentWorkspaceRoot(join(root, 'main'))).toBe(join(root, 'main'))
+  writeFileSync(join(root, 'package-lock.json'), '')
+  expect(resolveDevelopmentWorkspaceRoot(join(root, 'main/shell'))).toBe(root)
+})

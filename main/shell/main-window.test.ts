@@ -1,0 +1,97 @@
+import { expect, test, vi } from 'vitest'
+import type { AppWindow } from '../platform/windows/app-window'
+import { MainWindow } from './main-window'
+
+const INTERFACE = 'http://interface/'
+
+/** The main window over windows that only remember what they show. */
+function prepare() {
+  const opened: { shows: string; close: () => void }[] = []
+  const log: string[] = []
+  const behaviour = { canOpen: true, loads: Promise.resolve() as Promise<void> }
+  const endWithoutWindow = vi.fn(async () => {})
+  const note = (event: string) => void log.push(event)
+
+  async function open() {
+    if (!behaviour.canOpen) throw new Error('no browser')
+    const closed: (() => void)[] = []
+    const state = { shows: '', close: () => closed.forEach((listener) => listener()) }
+    opened.push(state)
+    const load = (content: string) => async () => {
+      await behaviour.loads
+      state.shows = content
+    }
+    return {
+      page: { on: () => () => {}, send: async () => ({}) },
+      on: (event: string, listener: () => void) => event === 'closed' && closed.push(listener),
+      loadUrl: (url: string) => load(url)(),
+      loadHtml: (html: string) => load(/<pre.*?>(.*?)\n/s.exec(html)?.[1] ?? 'start-up page')(),
+      show: async () => note('brought forward'),
+      clearHistory: async () => {},
+      evaluate: async () => {},
+    } as unknown as AppWindow
+  }
+
+  const window = new MainWindow({
+    info: { locale: 'en' },
+    windows: { open },
+    bridge: { openWindow: (openWith) => openWith('') },
+    interfaceUrl: INTERFACE,
+    logs: { startup: { info: note, warn: note, error: note, logPath: '/log' }, runtime: { warn: note } },
+    loadMode: 'packaged-file',
+    beforeClose: async () => {},
+    endWithoutWindow,
+  })
+  const shown = () => opened.map(({ shows }) => shows)
+  return { window, opened, log, shown, behaviour, endWithoutWindow }
+}
+
+test('a new window shows what the program has to show by then', async () => {
+  const { window, opened, shown, log } = prepare()
+  await window.open()
+  expect(shown()).toEqual(['start-up page'])
+  await window.showInterface('ready')
+  expect(shown()).toEqual([INTERFACE])
+  await window.bringForward()
+  expect([shown(), log.at(-1)]).toEqual([[INTERFACE], 'brought forward'])
+
+  opened[0]!.close()
+  expect(window.current).toBeUndefined()
+  await window.bringForward()
+  expect(shown()).toEqual([INTERFACE, INTERFACE])
+
+  await window.showFailure(new Error('1 < 2 & "3"'))
+  opened[1]!.close()
+  await window.bringForward()
+  const reason = '1 &lt; 2 &amp; &quot;3&quot;'
+  expect(shown()).toEqual([INTERFACE, reason, reason])
+})
+
+test('a second start while the window opens gets the same one, and the interface replaces its start-up page', async () => {
+  const { window, shown, behaviour } = prepare()
+  let goOn = () => {}
+  behaviour.loads = new Promise((resolve) => (goOn = resolve))
+  const all = [window.open(), window.bringForward(), window.showInterface('ready')]
+  goOn()
+  await Promise.all(all)
+  expect(shown()).toEqual([INTERFACE])
+})
+
+test('a window that was lost is replaced, but not for ever', async () => {
+  const { window, opened } = prepare()
+  await window.open()
+  for (let loss = 1; loss <= 5; loss++) {
+    window.recover()
+    await window.open()
+  }
+  expect(opened).toHaveLength(4)
+})
+
+test('without a window the failure is told in another way', async () => {
+  const { window, behaviour, endWithoutWindow, log } = prepare()
+  behaviour.canOpen = false
+  const failure = new Error('no data')
+  await window.showFailure(failure)
+  expect(endWithoutWindow).toHaveBeenCalledWith(failure)
+  expect(log).toEqual(['startup-failed', 'startup-failure-page-failed'])
+})
