@@ -1,0 +1,82 @@
+import { toList, toText } from '../../record-reading'
+import type { CanvasBox, CanvasSize } from '../canvas-bounds'
+import type { CanvasGroup, CanvasWindow } from '../canvas-document'
+import { getScriptBatchGroupId } from '../canvas-group-rules'
+import { createWindowFromModule, type WindowModule } from '../create-window-from-module'
+import { normalizeWorkbenchWindow } from '../normalize-canvas-window'
+import type { CanvasPosition } from './arrange-boxes'
+import { rectsIntersect } from './canvas-selection'
+import { derivedModuleGap } from './layout-gaps'
+
+export interface ScriptComposition {
+  windows: readonly CanvasWindow[]
+  compositionWindowId?: string
+  created: boolean
+}
+
+/** Gives the group of a script's videos the one composition that cuts them together, or brings it up to date. */
+export function ensureAutomaticScriptComposition({
+  windows,
+  groups,
+  scriptWindow,
+  compositionDefinition,
+  aspectRatioId,
+  expectedShotCount,
+  now,
+}: {
+  windows: readonly CanvasWindow[]
+  groups: readonly CanvasGroup[]
+  scriptWindow: CanvasWindow
+  compositionDefinition: WindowModule
+  aspectRatioId: string
+  expectedShotCount: number
+  /** ISO-8601. */
+  now: string
+}): ScriptComposition {
+  const videoGroupId = getScriptBatchGroupId(scriptWindow.id, 'videos')
+  const videoGroup = groups.find(({ id }) => id === videoGroupId)
+  if (!videoGroup) return { windows, created: false }
+
+  const existing = windows.find(({ type, data }) => type === 'composition' && toList(data.sourceGroupIds).includes(videoGroupId))
+  if (existing) {
+    const data = { ...existing.data, aspectRatioId: toText(existing.data.aspectRatioId) || aspectRatioId, expectedShotCount }
+    const isCurrent = data.aspectRatioId === existing.data.aspectRatioId && expectedShotCount === existing.data.expectedShotCount
+    const updated = windows.map((window) => (window === existing ? { ...window, data, updatedAt: now } : window))
+    return { windows: isCurrent ? windows : updated, compositionWindowId: existing.id, created: false }
+  }
+
+  const position = findAutomaticScriptCompositionPosition(videoGroup, scriptWindow, compositionDefinition.defaultSize, windows)
+  const zIndex = windows.reduce((highest, window) => Math.max(highest, window.zIndex), 0) + 1
+  const created = createWindowFromModule(compositionDefinition, position, zIndex)
+  const composition = normalizeWorkbenchWindow({
+    ...created,
+    title: createUniqueCompositionTitle(compositionDefinition.title, windows),
+    data: { ...created.data, sourceGroupIds: [videoGroupId], aspectRatioId, expectedShotCount },
+    updatedAt: now,
+  })
+  return { windows: [...windows, composition], compositionWindowId: composition.id, created: true }
+}
+
+/** To the right of the videos, level with the script, past whatever stands there. */
+export function findAutomaticScriptCompositionPosition(
+  videoGroup: CanvasBox,
+  scriptWindow: CanvasBox,
+  size: CanvasSize,
+  windows: readonly CanvasBox[],
+): CanvasPosition {
+  let x = videoGroup.x + videoGroup.width + derivedModuleGap
+  const { y } = scriptWindow
+  for (let tries = 0; tries <= windows.length; tries += 1) {
+    const obstacle = windows.find((window) => rectsIntersect(window, { x, y, width: size.width, height: size.height }))
+    if (!obstacle) break
+    x = Math.max(x, obstacle.x + obstacle.width + derivedModuleGap)
+  }
+  return { x, y }
+}
+
+export function createUniqueCompositionTitle(baseTitle: string, windows: readonly CanvasWindow[]): string {
+  const taken = new Set(windows.filter(({ type }) => type === 'composition').map(({ title }) => title))
+  let number = taken.size + 1
+  while (taken.has(`${baseTitle}${number}`)) number += 1
+  return `${baseTitle}${number}`
+}
