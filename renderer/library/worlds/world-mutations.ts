@@ -1,4 +1,4 @@
-import { useMutation } from '@tanstack/react-query'
+import { type QueryClient, useMutation } from '@tanstack/react-query'
 import type { PackageImportMode } from '#bridge/local-store/packages'
 import type { NewWorld, WorldPatch } from '#bridge/local-store/worlds'
 import type { WorldBundle, WorldRecord, WorldSummary } from '#schema/records/world'
@@ -8,7 +8,6 @@ import { useDuplicateNameToast } from './use-duplicate-name-toast'
 import { hideWorlds, invalidateWorld, showWorldBundle, showWorldRecord } from './world-cache'
 import { exportStoredWorldPackage, importStoredWorldFromLink, importStoredWorldPackage } from './world-packages'
 import { worldQueryKeys } from './world-query-keys'
-import type { QueryClient } from '@tanstack/react-query'
 
 const NO_ASSETS = {
   characters: [],
