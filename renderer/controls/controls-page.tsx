@@ -1,6 +1,8 @@
 import { TooltipProvider } from '../foundation/overlays'
 import { I18nProvider } from '../foundation/texts/i18n'
 import { ControlsSheet } from './controls-sheet'
+import { LibrarySheet } from './library-sheet'
+import { MediaSheet } from './media-sheet'
 import { SurfacesSheet } from './surfaces-sheet'
 import { TrySheet } from './try-sheet'
 
@@ -12,6 +14,8 @@ export function ControlsPage() {
         <main>
           <ControlsSheet />
           <SurfacesSheet />
+          <LibrarySheet />
+          <MediaSheet />
           <TrySheet />
         </main>
       </TooltipProvider>

@@ -1,0 +1,73 @@
+import type { StoredAsset } from '#schema/records/stored-asset'
+import type { PosterFrame } from './capture-poster'
+import { JobLane } from './job-lane'
+
+/** Stills of stored videos, which the main process keeps as images of their own. */
+export class StoredPosters {
+  #assets = new Map<string, StoredAsset>()
+  readonly #asked = new Set<string>()
+  /** How many displays want each poster now. */
+  readonly #wanted = new Map<string, number>()
+  readonly #listeners = new Set<() => void>()
+  readonly #making = new JobLane(1)
+
+  find(videoBlobHash: string, frame: PosterFrame): StoredAsset | undefined {
+    return this.#assets.get(posterCacheKey(videoBlobHash, frame))
+  }
+
+  /** Hears when a poster has come. */
+  readonly subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener)
+    return () => void this.#listeners.delete(listener)
+  }
+
+  /** Asks for the poster when the page has nothing better to do, unless it is released before. */
+  want(videoBlobHash: string, frame: PosterFrame): () => void {
+    const key = posterCacheKey(videoBlobHash, frame)
+    this.#wanted.set(key, (this.#wanted.get(key) ?? 0) + 1)
+    const scheduled = requestIdleCallback(() => void this.#request(videoBlobHash, frame), { timeout: 1200 })
+    return () => {
+      cancelIdleCallback(scheduled)
+      const left = (this.#wanted.get(key) ?? 0) - 1
+      if (left > 0) this.#wanted.set(key, left)
+      else this.#wanted.delete(key)
+    }
+  }
+
+  /** The posters belong to the account that was active when they were made. */
+  clear(): void {
+    this.#assets = new Map()
+    this.#tell()
+  }
+
+  async #request(videoBlobHash: string, frame: PosterFrame): Promise<void> {
+    const key = posterCacheKey(videoBlobHash, frame)
+    if (this.#asked.has(key) || this.#assets.has(key)) return
+    this.#asked.add(key)
+    const assets = this.#assets
+    const make = async () => (this.#wanted.has(key) ? makePoster(videoBlobHash, frame) : undefined)
+    // Whoever wants the poster next asks again.
+    const asset = await this.#making.run(make).catch(() => undefined)
+    this.#asked.delete(key)
+    if (!asset) return
+    assets.set(key, asset)
+    this.#tell()
+  }
+
+  #tell() {
+    for (const listener of this.#listeners) listener()
+  }
+}
+
+export const storedPosters = new StoredPosters()
+
+function posterCacheKey(videoBlobHash: string, frame: PosterFrame): string {
+  return frame === 'first' ? `first:${videoBlobHash}` : videoBlobHash
+}
+
+async function makePoster(videoBlobHash: string, frame: PosterFrame): Promise<StoredAsset | undefined> {
+  const store = window.tovan?.localStore
+  // A refused request would ask the user for a folder.
+  if (!store || !(await store.getLocalWorkspaceFolder()).writable) return undefined
+  return frame === 'first' ? store.extractVideoFrame({ videoBlobHash, frameIndex: 0 }) : store.extractVideoPosterFrame({ videoBlobHash })
+}
