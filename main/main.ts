@@ -137,6 +137,7 @@ async function start(logs: Logs) {
         registerLocalStoreIpc(bridge, {
           store,
           dialogs,
+          findDialogOwner: (opened) => opened,
           starterPackagePath: starterPackagePath(info),
           styleImageFolder: join(rootFolder, 'dist/page'),
           shareLinks: {

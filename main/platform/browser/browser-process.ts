@@ -94,6 +94,10 @@ export class BrowserProcess {
     this.connection.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter }).catch(() => {})
   }
 
+  get processId(): number {
+    return this.#child.pid!
+  }
+
   /** Opens a further window in the running browser. Fails as `gone` when the browser ends meanwhile. */
   async openPage(look: EmptyWindow): Promise<BrowserPage> {
     const { url, key } = emptyPage(look)

@@ -39,6 +39,8 @@ export interface AppWindowEvents {
 export interface AppWindow {
   readonly id: string
   readonly page: PageSession
+  /** The process that owns the window on the screen. Dialogs of the system are attached to its front window. */
+  readonly processId: number
   readonly destroyed: boolean
   /** Address of the document in the main frame. */
   url(): string

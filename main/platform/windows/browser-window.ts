@@ -14,6 +14,7 @@ export interface BrowserWindowSetup {
   page: BrowserPage
   /** The line to the browser that shows the page. */
   browser: PageSession
+  processId: number
   look: Pick<AppWindowOptions, 'backgroundColor' | 'pageScript'>
   rules: PageRules
 }
@@ -74,6 +75,10 @@ export class BrowserWindow implements AppWindow {
     this.#prepare(look)
     directTraffic(this.page, this.id, rules)
     this.ready = this.page.send('Runtime.runIfWaitingForDebugger').catch(() => {})
+  }
+
+  get processId() {
+    return this.#setup.processId
   }
 
   get destroyed() {

@@ -24,8 +24,8 @@ export class WindowBrowser {
   open(options: AppWindowOptions): Promise<BrowserWindow> {
     const opened = this.#opening.then(async () => {
       const page = (await this.#openInRunning(options)) ?? (await this.#start(options))
-      const { connection: browser } = this.#process!
-      const window = this.#add(new BrowserWindow({ page, browser, look: options, rules: this.#options.rules }))
+      const { connection: browser, processId } = this.#process!
+      const window = this.#add(new BrowserWindow({ page, browser, processId, look: options, rules: this.#options.rules }))
       await window.ready
       return window
     })

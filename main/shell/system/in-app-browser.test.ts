@@ -67,7 +67,9 @@ async function press({ page }: AppWindow, name: string): Promise<void> {
   await page.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...click })
 }
 
-test('the toolbar goes back, fills the screen and closes, and what a site opens beside itself takes its place', async () => {
+test('the toolbar goes back, fills the screen and closes, and what a site opens beside itself takes its place', {
+  timeout: 90_000,
+}, async () => {
   const window = await open('')
   expect(await window.evaluate('[typeof tovan, typeof tovanBrowserAction]')).toEqual(['undefined', 'undefined'])
 

@@ -47,7 +47,7 @@ function systemRequests({ info, windows, clipboard, dialogs, openExternal }: Sys
       (url) => [readExternalUrl(url)],
       (url) => openExternal(url),
     ),
-    saveStoryboardTemplate: () => saveStoryboardTemplate(info, dialogs),
+    saveStoryboardTemplate: ({ window }) => saveStoryboardTemplate(info, dialogs, window.destroyed ? undefined : window),
     openInAppBrowser: answer(
       (url) => [readExternalUrl(url)],
       (url, { window }) => openInAppBrowser(url, { windows, locale: info.locale, parent: window }),
