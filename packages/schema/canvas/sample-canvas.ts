@@ -143,7 +143,7 @@ function createEpisodeScript(title: string, scriptId: string, shotCount: number)
     createSampleAsset({
       id: `${scriptId}-character-${position}`,
       name,
-      promotedEntityId: `character-${position}`,
+      promotedEntityId: `${scriptId}-entity-${position}`,
       promotedWorldId: 'world',
       worldAssetWindowId: `${scriptId}-character-node-${position}`,
     }),

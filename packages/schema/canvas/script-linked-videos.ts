@@ -4,6 +4,7 @@ import { getGeneratedScriptShotVisiblePrompt } from '../prompts/script-shot-prom
 import { isRecord, type JsonRecord, toTexts } from '../record-reading'
 import type { GeneratedScript } from '../scripts/generated-script'
 import type { CanvasConnection, CanvasDocument, CanvasWindow } from './canvas-document'
+import { indexWindows } from './canvas-index'
 import { isEqual } from './is-equal'
 import { normalizeForMatch } from './scene-location'
 import { resolveLinkedPrompt } from './script-linked-prompt'
@@ -13,8 +14,8 @@ import {
   reconcileCanonicalShotReferenceWindows,
 } from './script-reference-windows'
 import { buildReferencePolicy, mapScriptAssets, type ScriptShotReferencePolicy } from './script-shot-reference-policy'
-import { findScriptShot, mapGeneratedScripts, unlessScriptIsDamaged } from './script-shots'
-import { syncScriptVideoReferenceConnections } from './script-video-connections'
+import { findScriptShot, isStoryboardGuideBoard, mapGeneratedScripts, unlessScriptIsDamaged } from './script-shots'
+import { type ScriptVideoReferences, syncReferenceConnections } from './script-video-connections'
 import { applyScriptVideoInputPatch } from './script-video-signature'
 import { pinReferenceRevisions, uniteReferencePolicies } from './unite-reference-policies'
 
@@ -37,12 +38,11 @@ export function syncGeneratedScriptVideoPrompts(windows: CanvasWindow[]): Canvas
   const scripts = new Map(
     [...mapGeneratedScripts(windows)].map(([id, script]) => [id, unlessScriptIsDamaged(undefined, () => readScript(id, script))]),
   )
-  // Most of the canvas is no reference of any shot, and every video looks through what is.
-  const referenceWindows = windows.filter(({ type }) => type === 'world-asset' || type === 'image-generation')
+  const references = listReferenceWindows(windows)
   const next = windows.map((window) => {
     const script = isIdleVideo(window) ? scripts.get(String(window.data.sourceScriptWindowId)) : undefined
     if (!script || window.data.sourceScriptShotMissing) return window
-    return unlessScriptIsDamaged(window, () => followShot(window, script, referenceWindows))
+    return unlessScriptIsDamaged(window, () => followShot(window, script, references))
   })
   return next.some((window, index) => window !== windows[index]) ? next : windows
 }
@@ -54,21 +54,13 @@ export function syncRecoveredScriptVideoReferenceConnections(
   after: readonly CanvasWindow[],
   now: string,
 ): CanvasConnection[] {
-  const previous = new Map(before.map((window) => [window.id, window]))
-  let synced = connections
-  for (const window of after.filter(isIdleVideo)) {
-    const desired = new Set(toTexts(window.data.sourceScriptReferenceWindowIds))
-    const managed = new Set([...toTexts(previous.get(window.id)?.data.sourceScriptReferenceWindowIds), ...desired])
-    if (managed.size === 0) continue
-    synced = syncScriptVideoReferenceConnections({
-      connections: synced,
-      videoWindowId: window.id,
-      connectedReferenceWindowIds: managed,
-      desiredReferenceWindowIds: desired,
-      now,
-    })
-  }
-  return synced
+  const previous = indexWindows(before)
+  const references = after.filter(isIdleVideo).map(({ id, data }): [string, ScriptVideoReferences] => {
+    const desired = toTexts(data.sourceScriptReferenceWindowIds)
+    const managed = toTexts(previous.get(id)?.data.sourceScriptReferenceWindowIds)
+    return [id, { managed: new Set([...managed, ...desired]), desired: new Set(desired) }]
+  })
+  return syncReferenceConnections(connections, new Map(references), now)
 }
 
 interface ScriptView {
@@ -96,7 +88,16 @@ function isIdleVideo({ type, data }: CanvasWindow): boolean {
   return type === 'video-generation' && isRecord(data) && data.status !== 'queued' && data.status !== 'generating'
 }
 
-function followShot(window: CanvasWindow, view: ScriptView, referenceWindows: readonly CanvasWindow[]): CanvasWindow {
+/** Every video looks through the nodes that can be a reference, and most nodes of a canvas can't. */
+function listReferenceWindows(windows: readonly CanvasWindow[]) {
+  return {
+    worldAssets: windows.filter(({ type }) => type === 'world-asset'),
+    guideBoards: windows.filter(isStoryboardGuideBoard),
+    all: windows,
+  }
+}
+
+function followShot(window: CanvasWindow, view: ScriptView, windows: ReturnType<typeof listReferenceWindows>): CanvasWindow {
   const { data } = window
   const { script, windowId } = view
   const shot = findScriptShot(script, data.sourceScriptShotId, data.sourceScriptShotIndex)
@@ -105,19 +106,18 @@ function followShot(window: CanvasWindow, view: ScriptView, referenceWindows: re
   const linked = resolveLinkedPrompt(typeof data.prompt === 'string' ? data.prompt : '', visiblePrompt, data.promptSource, view.hasPrompt)
   const policies = derivePolicies(data, buildReferencePolicy(shot, view.assetsById))
   const sources = [
-    ...getReferenceWindowsForScriptMentionRefs(shot, referenceWindows),
-    ...findScriptGuideBoardWindowsForShot(referenceWindows, windowId, script, shot),
+    ...getReferenceWindowsForScriptMentionRefs(shot, windows.all),
+    ...findScriptGuideBoardWindowsForShot(windows.guideBoards, windowId, script, shot),
   ]
-  const references = reconcileCanonicalShotReferenceWindows(sources, referenceWindows, policies.referencePolicy)
+  const references = reconcileCanonicalShotReferenceWindows(sources, windows.worldAssets, policies.referencePolicy)
   const patch: JsonRecord = { ...linked, ...policies, sourceScriptReferenceWindowIds: references.map(({ id }) => id) }
+
+  const isUnchanged = Object.keys(patch).every((key) => isEqual(patch[key], data[key]))
+  if (isUnchanged && data.inputSignature) return window
 
   // Notes that are made for the first time say nothing about the finished video.
   const known = { ...setFields({ ...linked, ...policies, prompt: undefined, referencePolicy: undefined }), ...setFields(data) }
-  const next = applyScriptVideoInputPatch(known, { ...patch, assembledReferences: undefined })
-  const isUnchanged =
-    next.inputSignature === data.inputSignature &&
-    Object.keys(patch).every((key) => isEqual(patch[key], data[key] ?? (key === 'sourceScriptReferenceWindowIds' ? [] : undefined)))
-  return isUnchanged ? window : { ...window, data: setFields(next) }
+  return { ...window, data: setFields(applyScriptVideoInputPatch(known, { ...patch, assembledReferences: undefined })) }
 }
 
 interface VideoPolicies {

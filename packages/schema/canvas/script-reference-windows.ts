@@ -6,8 +6,9 @@ import { findScriptShot, isStoryboardGuideBoard, readGuideBoardBinding } from '.
 
 /** The world asset and image nodes that a shot mentions, in the canvas's order. */
 export function getReferenceWindowsForScriptMentionRefs(shot: GeneratedScriptShot, windows: readonly CanvasWindow[]): CanvasWindow[] {
-  const ids = new Set(getGeneratedScriptShotMentionRefs(shot).map(({ windowId }) => windowId))
-  return windows.filter(({ id, type }) => (type === 'world-asset' || type === 'image-generation') && ids.has(id))
+  const ids = new Set(getGeneratedScriptShotMentionRefs(shot).flatMap(({ windowId }) => windowId || []))
+  if (ids.size === 0) return []
+  return windows.filter(({ id, type }) => ids.has(id) && (type === 'world-asset' || type === 'image-generation'))
 }
 
 /** The storyboard guide boards drawn for a shot, unless they are marked as having lost it. */

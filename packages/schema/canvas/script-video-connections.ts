@@ -1,31 +1,44 @@
 import { toText } from '../record-reading'
 import type { CanvasConnection, CanvasWindow } from './canvas-document'
+import { indexTargets } from './canvas-index'
 import { createId } from './create-id'
 
+export interface ScriptVideoReferences {
+  /** The nodes whose connections the script workflows look after. */
+  managed: ReadonlySet<string>
+  desired: ReadonlySet<string>
+}
+
 /**
- * Joins the wanted nodes to a video node. Of the other connections into it only those from managed nodes go: what the user
+ * Joins the desired nodes to a video node. Of the other connections into it only those from managed nodes go: what the user
  * connected by hand stays.
  */
 export function syncScriptVideoReferenceConnections(input: {
   connections: CanvasConnection[]
   videoWindowId: string
-  /** The nodes whose connections the script workflows look after. */
   connectedReferenceWindowIds: ReadonlySet<string>
   desiredReferenceWindowIds: ReadonlySet<string>
   now: string
 }): CanvasConnection[] {
-  const { videoWindowId, connectedReferenceWindowIds, desiredReferenceWindowIds } = input
-  const kept = input.connections.filter(
-    ({ fromWindowId, toWindowId }) =>
-      toWindowId !== videoWindowId || !connectedReferenceWindowIds.has(fromWindowId) || desiredReferenceWindowIds.has(fromWindowId),
+  const references = { managed: input.connectedReferenceWindowIds, desired: input.desiredReferenceWindowIds }
+  return syncReferenceConnections(input.connections, new Map([[input.videoWindowId, references]]), input.now)
+}
+
+/** The same for many video nodes, whose ids are the keys. */
+export function syncReferenceConnections(
+  connections: CanvasConnection[],
+  references: ReadonlyMap<string, ScriptVideoReferences>,
+  now: string,
+): CanvasConnection[] {
+  const kept = connections.filter(({ fromWindowId, toWindowId }) => {
+    const video = references.get(toWindowId)
+    return !video?.managed.has(fromWindowId) || video.desired.has(fromWindowId)
+  })
+  const targets = indexTargets(kept)
+  const missing = [...references].flatMap(([videoId, { desired }]) =>
+    [...desired].filter((id) => !targets.get(id)?.includes(videoId)).map((id) => connect(id, videoId, now)),
   )
-  const connected = new Set(kept.filter(({ toWindowId }) => toWindowId === videoWindowId).map(({ fromWindowId }) => fromWindowId))
-  const missing = [...desiredReferenceWindowIds].filter((id) => !connected.has(id))
-  return replaceConnections(
-    input.connections,
-    kept,
-    missing.map((id) => connect(id, videoWindowId, input.now)),
-  )
+  return replaceConnections(connections, kept, missing)
 }
 
 /** Joins every video made from a script to that script's node, and to no other script's. */

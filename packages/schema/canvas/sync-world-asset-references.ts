@@ -23,19 +23,34 @@ export function syncWorldAssetReferences(document: CanvasDocument): CanvasDocume
   const assetsByConsumer = new Map<string, JsonRecord[]>()
   for (const { fromWindowId, toWindowId } of document.connections ?? []) {
     const asset = assetsById.get(fromWindowId)
-    if (asset) assetsByConsumer.set(toWindowId, [...(assetsByConsumer.get(toWindowId) ?? []), asset])
+    const known = assetsByConsumer.get(toWindowId)
+    if (asset && known) known.push(asset)
+    else if (asset) assetsByConsumer.set(toWindowId, [asset])
   }
   const now = new Date().toISOString()
   let changed = false
   const windows = document.windows.map((window): CanvasWindow => {
     if (!isReferenceConsumerType(window.type) || !isRecord(window.data)) return window
-    const data = syncConsumerDataWithConnectedAssets(window.data, assetsByConsumer.get(window.id) ?? [])
-    if (data === window.data) return window
+    const assets = assetsByConsumer.get(window.id) ?? []
+    if (isInStep(window.data, assets)) return window
+    const data = syncConsumerDataWithConnectedAssets(window.data, assets)
+    if (data === window.data) {
+      inStep.set(window.data, assets)
+      return window
+    }
     changed = true
     const patched = window.type === 'video-generation' ? setFields(applyScriptVideoInputPatch(window.data, data)) : data
     return { ...window, data: patched, updatedAt: now }
   })
   return changed ? { ...document, windows } : document
+}
+
+/** Node data and the assets that it follows already: this runs with every key that the user presses. */
+const inStep = new WeakMap<JsonRecord, readonly JsonRecord[]>()
+
+function isInStep(data: JsonRecord, assets: readonly JsonRecord[]): boolean {
+  const known = inStep.get(data)
+  return known?.length === assets.length && known.every((asset, index) => asset === assets[index])
 }
 
 export function syncConsumerDataWithConnectedAssets(data: JsonRecord, assets: readonly JsonRecord[]): JsonRecord {
