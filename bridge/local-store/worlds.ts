@@ -82,7 +82,8 @@ export const worlds = {
   /** Stores a whole world, new or in place of what it held. */
   replaceWorldBundle: request<(bundle: WorldBundle) => Promise<WorldBundle>>(),
   updateWorld: request<(worldId: string, patch: WorldPatch) => Promise<WorldRecord>>(),
-  archiveWorld: request<(worldId: string) => Promise<RecycleBinItem>>(),
+  /** Null where there is no recycle bin. */
+  archiveWorld: request<(worldId: string) => Promise<RecycleBinItem | null>>(),
 
   createCharacter: request<(worldId: string, character: NewCharacter) => Promise<CharacterRecord>>(),
   updateCharacter: request<(characterId: string, patch: Partial<NewCharacter>) => Promise<CharacterRecord>>(),

@@ -38,9 +38,12 @@ test('takes over the projects of an older interface, and leaves out what is none
   expect(await localStore.getActiveProjectId()).toBe('old')
 })
 
-test('a build without a workspace folder deletes nothing', async () => {
+test('without a workspace folder, what is deleted leaves the store at once', async () => {
   const { localStore } = openTestRequests()
   const { id } = await localStore.createProject('Dawn')
-  await expect(localStore.deleteProject(id)).rejects.toThrow("No handler registered for 'localStore.deleteProject'")
-  expect(await localStore.listProjects()).toHaveLength(1)
+  const world = await localStore.createWorld({ name: 'Salt Street', lore: {}, style: {} })
+  expect(await localStore.deleteProject(id)).toBeNull()
+  expect(await localStore.archiveWorld(world.id)).toBeNull()
+  expect([...(await localStore.listProjects()), ...(await localStore.listWorlds())]).toEqual([])
+  await expect(localStore.deleteProject(id)).rejects.toThrow(`Project ${id} was not found.`)
 })

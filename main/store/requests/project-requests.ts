@@ -28,7 +28,11 @@ export function projectRequests(store: LocalStore, folder: LocalWorkspaceService
       (projectId, name) => (folder?.hasActiveFolder() ? folder : projects).renameProject(projectId, name),
     ),
     touchProject: byId('Project id', (projectId) => projects.touchProject(projectId)),
-    deleteProject: folder && byId('Project id', (projectId) => folder.moveProjectToRecycleBin(projectId)),
+    deleteProject: byId('Project id', (projectId) => {
+      if (folder) return folder.moveProjectToRecycleBin(projectId)
+      projects.deleteProject(projectId)
+      return null
+    }),
     setProjectActiveWorldId: answer(
       (projectId, worldId) => [requireString(projectId, 'Project id'), optionalString(worldId, 'World id') ?? null],
       (projectId, worldId) => projects.setProjectActiveWorldId(projectId, worldId),

@@ -53,14 +53,18 @@ export function worldRequests(store: LocalStore, folder: LocalWorkspaceService |
       (kind, entityId) => [worldAssetEntityType(kind), requireString(entityId, 'World entity id')],
       (kind, entityId) => worlds.removeWorldAssetGenerationReference(kind, entityId),
     ),
-    ...(folder && worldDeletions(folder)),
+    archiveWorld: byId('World id', (worldId) => {
+      if (folder) return folder.moveWorldToRecycleBin(worldId)
+      store.worldArchive.archiveWorld(worldId)
+      return null
+    }),
+    ...(folder && worldAssetDeletions(folder)),
   }
 }
 
 /** What is deleted goes to the recycle bin of the folder. */
-function worldDeletions(folder: LocalWorkspaceService): Handlers<'localStore'> {
+function worldAssetDeletions(folder: LocalWorkspaceService): Handlers<'localStore'> {
   return {
-    archiveWorld: byId('World id', (worldId) => folder.moveWorldToRecycleBin(worldId)),
     deleteCharacter: byId('Character id', (characterId) => folder.deleteWorldAsset('character', characterId)),
     deleteScene: byId('Scene id', (sceneId) => folder.deleteWorldAsset('scene', sceneId)),
     deleteProp: byId('Prop id', (propId) => folder.deleteWorldAsset('prop', propId)),
