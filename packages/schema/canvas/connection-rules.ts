@@ -95,10 +95,10 @@ export function createUserCanvasConnection(fromWindowId: string, toWindowId: str
 }
 
 /** Why the user can't draw the connection, in words; nothing when it is allowed. `getNodeTitle` is the title that a node shows. */
-export function getCanvasConnectionCandidateMessage<Key extends string>(
+export function getCanvasConnectionCandidateMessage(
   candidate: CanvasConnectionCandidate,
   document: Pick<CanvasDocument, 'windows'>,
-  translate: (key: Key | CanvasConnectionMessageKey) => string,
+  translate: (key: CanvasConnectionMessageKey) => string,
   getNodeTitle: (window: CanvasWindow) => string,
 ): string | undefined {
   if (!candidate.reason) return undefined

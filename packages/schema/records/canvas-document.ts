@@ -1,8 +1,8 @@
 import { equalJsonValue } from '../equal-json-value'
 import type { JsonRecord } from '../record-reading'
 
-export interface VersionedCanvasDocument {
-  document: JsonRecord
+export interface VersionedCanvasDocument<Document extends JsonRecord = JsonRecord> {
+  document: Document
   /** 1 for a new document, raised by one with every save. */
   revision: number
 }
