@@ -60,7 +60,10 @@ export async function startStudio(options: Options = {}): Promise<Studio> {
   // The browser of a program that was killed may still be there for a moment.
   if (options.userDataFolder) rmSync(portFileOf(options.userDataFolder), { force: true })
   const studio = runStudio(options)
-  const page = await openPage(studio)
+  const early = studio.ended.then((code) => {
+    throw new Error(`The program ended with code ${code} before it had a window.\n${studio.output().slice(-2000)}`)
+  })
+  const page = await Promise.race([openPage(studio), early])
   await page.waitForURL(({ pathname }) => pathname === '/')
   return {
     page,
