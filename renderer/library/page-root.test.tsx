@@ -1,15 +1,15 @@
 import { useQuery } from '@tanstack/react-query'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
-import type { LocalStoreScope } from '#schema/records/local-store-change'
+import type { LocalStoreChange } from '#schema/records/local-store-change'
 import { I18nProvider } from '../foundation/texts/i18n'
 import { ErrorBoundary } from './error-boundary'
-import { queryClient } from './query-cache'
+import { coverQueryKeys, queryClient } from './query-cache'
 import { QueryCacheProvider } from './query-cache-provider'
 
-test('stored content on screen is read again when it has changed, and only then', async () => {
-  const listeners = new Set<(change: { scope: LocalStoreScope }) => void>()
-  const onDidChange = (listener: (change: { scope: LocalStoreScope }) => void) => {
+test('stored content on screen is read again once after a burst of changes, and covers only when they are concerned', async () => {
+  const listeners = new Set<(change: LocalStoreChange) => void>()
+  const onDidChange = (listener: (change: LocalStoreChange) => void) => {
     listeners.add(listener)
     return () => listeners.delete(listener)
   }
@@ -18,18 +18,27 @@ test('stored content on screen is read again when it has changed, and only then'
     Reflect.deleteProperty(window, 'tovan')
     queryClient.clear()
   })
-  const reads = { worlds: 0, projects: 0 }
+  const hear = (...changes: Omit<LocalStoreChange, 'occurredAt'>[]) => {
+    for (const change of changes) for (const listener of listeners) listener({ ...change, occurredAt: '2024-05-01' })
+  }
+  const reads = { worlds: 0, projects: 0, a: 0, b: 0 }
+  const useReads = (name: keyof typeof reads, queryKey: readonly string[]) => useQuery({ queryKey, queryFn: () => ++reads[name] }).data
   function Library() {
-    const worlds = useQuery({ queryKey: ['local-store', 'worlds', 'list'], queryFn: () => ++reads.worlds })
-    const projects = useQuery({ queryKey: ['local-store', 'projects', 'state'], queryFn: () => ++reads.projects })
-    return `worlds ${worlds.data}, projects ${projects.data}`
+    const worlds = useReads('worlds', ['local-store', 'worlds', 'list'])
+    const projects = useReads('projects', ['local-store', 'projects', 'state'])
+    const covers = [useReads('a', [...coverQueryKeys.projects, 'a', '1']), useReads('b', [...coverQueryKeys.projects, 'b', '1'])]
+    return `worlds ${worlds}, projects ${projects}, covers ${covers}`
   }
   const screen = await render(<Library />, { wrapper: QueryCacheProvider })
-  await expect.element(screen.getByText('worlds 1, projects 1')).toBeVisible()
-  for (const scope of ['canvas', 'draft_assets'] as const) for (const hear of listeners) hear({ scope })
-  await expect.element(screen.getByText('worlds 2, projects 1')).toBeVisible()
-  for (const hear of listeners) hear({ scope: 'settings' })
-  await expect.element(screen.getByText('worlds 2, projects 2')).toBeVisible()
+  await expect.element(screen.getByText('worlds 1, projects 1, covers 1,1')).toBeVisible()
+  hear({ scope: 'canvas' }, { scope: 'draft_assets' })
+  await expect.element(screen.getByText('worlds 2, projects 1, covers 1,1')).toBeVisible()
+  hear(...Array.from({ length: 20 }, () => ({ scope: 'projects' as const, projectId: 'a' })))
+  await expect.element(screen.getByText('worlds 2, projects 2, covers 2,1')).toBeVisible()
+  hear({ scope: 'projects', projectId: 'a' }, { scope: 'projects' })
+  await expect.element(screen.getByText('worlds 2, projects 3, covers 3,2')).toBeVisible()
+  hear({ scope: 'settings' })
+  await expect.element(screen.getByText('worlds 2, projects 4, covers 3,2')).toBeVisible()
   await screen.unmount()
   expect(listeners).toHaveLength(0)
 })

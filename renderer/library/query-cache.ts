@@ -1,5 +1,5 @@
-import { QueryClient } from '@tanstack/react-query'
-import type { LocalStoreScope } from '#schema/records/local-store-change'
+import { type Query, QueryClient } from '@tanstack/react-query'
+import type { LocalStoreChange, LocalStoreScope } from '#schema/records/local-store-change'
 
 /** What must be read again after stored content has changed. The keys are the beginnings of query keys. */
 const STALE_KEYS: { readonly [Scope in LocalStoreScope]?: readonly string[][] } = {
@@ -21,6 +21,15 @@ const STALE_KEYS: { readonly [Scope in LocalStoreScope]?: readonly string[][] } 
   ],
 }
 
+/** The covers of projects and worlds. The id of what they show comes next in the key. */
+export const coverQueryKeys = {
+  projects: ['local-store', 'projects', 'preview-images'] as const,
+  worlds: ['local-store', 'worlds', 'summary-preview'] as const,
+}
+
+/** Long enough for the changes that one action makes, too short to be seen. */
+const BURST_MS = 50
+
 /** Everything that the page has read. Most of it lies on this computer, so it is read without a network, too. */
 export const queryClient = new QueryClient({
   defaultOptions: {
@@ -29,6 +38,37 @@ export const queryClient = new QueryClient({
   },
 })
 
-export function invalidateStoredContent(scope: LocalStoreScope): void {
-  for (const queryKey of STALE_KEYS[scope] ?? []) void queryClient.invalidateQueries({ queryKey })
+type Change = Omit<LocalStoreChange, 'occurredAt'>
+
+let burst: Change[] = []
+
+/** Has the changed content read again, once for all changes of a moment. */
+export function noteStoredChange(change: Change): void {
+  burst.push(change)
+  if (burst.length > 1) return
+  setTimeout(() => {
+    const changes = burst
+    burst = []
+    for (const scope of new Set(changes.map((change) => change.scope))) {
+      // No setting is part of a cover.
+      const predicate = isConcerned(scope === 'settings' ? [] : changes.filter((change) => change.scope === scope))
+      for (const queryKey of STALE_KEYS[scope] ?? []) void queryClient.invalidateQueries({ queryKey, predicate })
+    }
+  }, BURST_MS)
+}
+
+/** A cover takes a whole canvas or world to read, so that those of other projects and worlds stay as they are. */
+function isConcerned(changes: readonly Change[]): (query: Pick<Query, 'queryKey'>) => boolean {
+  const projectIds = changedIds(changes.map(({ projectId, projectIds = projectId && [projectId] }) => projectIds || null))
+  const worldIds = changedIds(changes.map(({ worldId, worldIds = worldId && [worldId] }) => worldIds || null))
+  return ({ queryKey: [, , family, id] }) => {
+    if (family === coverQueryKeys.projects[2]) return projectIds?.has(id) ?? true
+    if (family === coverQueryKeys.worlds[2]) return worldIds?.has(id) ?? true
+    return true
+  }
+}
+
+/** Null when a change tells no ids, which stands for all of them. */
+function changedIds(lists: readonly (readonly string[] | null)[]): ReadonlySet<unknown> | null {
+  return lists.includes(null) ? null : new Set(lists.flatMap((ids) => ids ?? []))
 }
