@@ -2,6 +2,7 @@ import { generationErrorTexts } from '../errors/generation-error-texts'
 import { promptErrorTexts } from '../errors/prompt-error-texts'
 import { failureStageTexts, priceErrorTexts, shotPromptErrorTexts, videoSoundErrorTexts } from '../errors/task-error-texts'
 import { mediaPlayerTexts } from '../media/player/media-player-texts'
+import { canvasEmptyStateTexts } from '../../workbench/canvas-empty-state-texts'
 import { assistantProductionTexts } from './assistant-production-texts'
 import { assistantToolTexts } from './assistant-tool-texts'
 import { commonTexts } from './common-texts'
@@ -14,6 +15,7 @@ const TEXTS = {
     tools: assistantToolTexts,
   },
   canvas: {
+    emptyState: canvasEmptyStateTexts,
     generationTasks: { failureStages: failureStageTexts },
     mediaPlayer: mediaPlayerTexts,
     prompt: { errors: promptErrorTexts },

@@ -66,7 +66,7 @@ export function getScriptAssetWindowIdsByKind({ characters, scenes, props }: Gen
   const ids = { character: new Set<string>(), scene: new Set<string>(), prop: new Set<string>() }
   for (const { kind, worldAssetWindowId, imageWindowId } of [...characters, ...scenes, ...props]) {
     const id = worldAssetWindowId || imageWindowId
-    if (id) ids[kind].add(id)
+    if (id) ids[kind]?.add(id)
   }
   return { character: [...ids.character], scene: [...ids.scene], prop: [...ids.prop] }
 }

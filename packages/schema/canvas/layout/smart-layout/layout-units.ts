@@ -111,11 +111,17 @@ export function medianStage(stages: readonly number[]): number {
 }
 
 function createUnit(id: string, box: CanvasBox, windowIds: string[], memberTypes: string[], groupId?: string): LayoutUnit {
-  const { x, y, width, height } = box
-  const [category = '', ...others] = new Set(memberTypes.map(getWindowCategory))
+  const category = getWindowCategory(memberTypes[0]!)
   return {
-    ...{ id, groupId, windowIds, x, y, width, height, memberTypes },
+    id,
+    groupId,
+    windowIds,
+    memberTypes,
+    x: box.x,
+    y: box.y,
+    width: box.width,
+    height: box.height,
     stage: medianStage(memberTypes.map(getWindowStage)),
-    category: others.length > 0 ? 'mixed' : category,
+    category: memberTypes.every((type) => getWindowCategory(type) === category) ? category : 'mixed',
   }
 }

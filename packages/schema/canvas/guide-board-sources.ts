@@ -1,0 +1,94 @@
+import { cutText, numberOr, toText } from '../record-reading'
+import type { GeneratedScript } from '../scripts/generated-script'
+import type { CanvasWindow } from './canvas-document'
+import { mapGeneratedScripts, unlessScriptIsDamaged } from './script-shots'
+
+/** A script whose shots a storyboard guide board can be drawn from. */
+export interface GuideBoardSource {
+  scriptWindowId: string
+  scriptTitle: string
+  shots: GuideBoardShot[]
+}
+
+export interface GuideBoardShot {
+  id: string
+  index: number
+  durationSeconds: number
+  label: string
+  /** Changes when a board drawn from the shot is out of date. */
+  sourceSignature: string
+  /** The videos made from the shot, if any. */
+  videoSources?: GuideBoardVideo[]
+}
+
+export interface GuideBoardVideo {
+  windowId: string
+  title: string
+  durationSeconds: number
+  label: string
+  inputSignature?: string
+}
+
+/** A changed script is another record, so what is known of a record holds as long as it lives. */
+export type GuideBoardShotCache = WeakMap<GeneratedScript, readonly GuideBoardShot[]>
+
+export type SignGuideBoardSource = (source: { script: GeneratedScript; shotId: string }) => string
+
+const LABEL_LENGTH = 60
+
+export function buildCanvasGuideBoardSources(
+  windows: readonly CanvasWindow[],
+  cache: GuideBoardShotCache,
+  createSourceSignature: SignGuideBoardSource,
+): GuideBoardSource[] {
+  const shotsByScript = new Map<string, readonly GuideBoardShot[]>()
+  for (const [scriptWindowId, script] of mapGeneratedScripts(windows)) {
+    const shots = cache.get(script) ?? unlessScriptIsDamaged([], () => listShots(script, createSourceSignature))
+    cache.set(script, shots)
+    if (shots.length > 0) shotsByScript.set(scriptWindowId, shots)
+  }
+  const videos = new Map<GuideBoardShot, GuideBoardVideo[]>()
+  for (const window of windows) {
+    for (const shot of findVideoShots(window, shotsByScript)) videos.set(shot, [...(videos.get(shot) ?? []), describeVideo(window, shot)])
+  }
+  return windows.flatMap(({ id, title }) => {
+    const shots = shotsByScript.get(id)
+    if (!shots) return []
+    const withVideos = shots.map((shot) => (videos.has(shot) ? { ...shot, videoSources: videos.get(shot)! } : shot))
+    return [{ scriptWindowId: id, scriptTitle: title, shots: withVideos }]
+  })
+}
+
+function listShots(script: GeneratedScript, createSourceSignature: SignGuideBoardSource): GuideBoardShot[] {
+  return script.shots.map(({ id, index, durationSeconds, visualDescription }) => ({
+    id,
+    index,
+    durationSeconds,
+    label: compactGuideBoardShotLabel(visualDescription),
+    sourceSignature: createSourceSignature({ script, shotId: id }),
+  }))
+}
+
+/** By their id; by their number only when no shot has the id any more, because numbers move on. */
+function findVideoShots({ type, data }: CanvasWindow, shotsByScript: ReadonlyMap<string, readonly GuideBoardShot[]>): GuideBoardShot[] {
+  if (type !== 'video-generation' || data.sourceScriptShotMissing) return []
+  const shots = shotsByScript.get(toText(data.sourceScriptWindowId)) ?? []
+  const sameShot = shots.filter(({ id }) => id === data.sourceScriptShotId)
+  return sameShot.length > 0 ? sameShot : shots.filter(({ index }) => index === data.sourceScriptShotIndex)
+}
+
+function describeVideo({ id, title, data }: CanvasWindow, shot: GuideBoardShot): GuideBoardVideo {
+  const inputSignature = toText(data.inputSignature)
+  return {
+    windowId: id,
+    title,
+    durationSeconds: numberOr(data.videoDurationSeconds, shot.durationSeconds),
+    label: compactGuideBoardShotLabel(data.prompt),
+    ...(inputSignature && { inputSignature }),
+  }
+}
+
+function compactGuideBoardShotLabel(text: unknown): string {
+  const line = toText(text).replace(/\s+/gu, ' ')
+  return line.length > LABEL_LENGTH ? `${cutText(line, LABEL_LENGTH - 1)}…` : line
+}
