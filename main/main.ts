@@ -78,7 +78,8 @@ async function start(logs: Logs) {
   const windows = new AppWindows({
     profileFolder: join(info.userDataFolder, 'browser'),
     own: server,
-    switches: proxy.configureProxyCommandLineFromEnvironment(),
+    // On Linux the browser doesn't ask the system which language its user speaks.
+    switches: [...proxy.configureProxyCommandLineFromEnvironment(), `--accept-lang=${info.locale}`],
     // Lets tests click through the program. Never in an installed one.
     debuggingPort: packaged || !env.TOVAN_DEBUGGING_PORT ? undefined : Number(env.TOVAN_DEBUGGING_PORT),
   })
