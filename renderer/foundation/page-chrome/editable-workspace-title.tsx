@@ -1,5 +1,6 @@
 import { Check, Pencil } from 'lucide-react'
 import { type SyntheticEvent, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { Button, classNames, Input } from '../controls'
 import { CutText } from './cut-text'
 import './editable-workspace-title.css'
@@ -71,11 +72,12 @@ export function EditableWorkspaceTitle({
     try {
       await onRename(name)
       setEditing(false)
-    } catch {
-      // The caller has told the user. The field lost the focus when it was locked.
-      requestAnimationFrame(() => inputRef.current?.focus())
-    } finally {
       setSaving(false)
+    } catch {
+      // The caller has told the user.
+      flushSync(() => setSaving(false))
+      // The field lost the focus when it was locked.
+      if (document.activeElement === document.body) inputRef.current?.focus()
     }
   }
 
@@ -144,6 +146,7 @@ export function EditableWorkspaceTitle({
       <Input
         ref={inputRef}
         size="sm"
+        className="editable-title-field"
         aria-label={labels.edit}
         value={text}
         maxLength={maxLength}

@@ -1,5 +1,6 @@
 import { Ellipsis } from 'lucide-react'
-import { Fragment, type ReactNode, type SyntheticEvent } from 'react'
+import { Fragment, type MouseEvent, memo, type ReactNode, type SyntheticEvent, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { Button, type ButtonProps } from '../controls'
 import {
   ActionMenu,
@@ -61,10 +62,25 @@ export interface EntityMoreMenuProps {
 }
 
 /** The button with three dots. Its menu opens when the pointer rests on it. */
-export function EntityMoreMenu({ actions, label, triggerClassName, triggerSize = 'icon', triggerVariant = 'plain' }: EntityMoreMenuProps) {
+export function EntityMoreMenu({ actions, ...props }: EntityMoreMenuProps) {
+  const [used, setUsed] = useState(false)
+  return <MoreMenu {...props} actions={used ? actions : NO_ACTIONS} onUse={setUsed} />
+}
+
+const NO_ACTIONS: readonly EntityAction[] = []
+
+/** Hundreds of these stand in a library; those that were never opened take no part in its updates. */
+const MoreMenu = memo(function MoreMenu({
+  actions,
+  label,
+  triggerClassName,
+  triggerSize = 'icon',
+  triggerVariant = 'plain',
+  onUse,
+}: EntityMoreMenuProps & { onUse: (used: true) => void }) {
   return (
     <span className="library-entity-control inline-flex" onClick={stop} onDoubleClick={stop}>
-      <ActionMenu openOn="hover">
+      <ActionMenu openOn="hover" onOpenChange={(open) => open && onUse(true)}>
         <ActionMenuTrigger asChild>
           <Button type="button" variant={triggerVariant} size={triggerSize} aria-label={label} className={triggerClassName}>
             <Ellipsis />
@@ -76,7 +92,7 @@ export function EntityMoreMenu({ actions, label, triggerClassName, triggerSize =
       </ActionMenu>
     </span>
   )
-}
+})
 
 export interface EntityContextMenuProps {
   actions: readonly EntityAction[]
@@ -87,21 +103,33 @@ export interface EntityContextMenuProps {
 }
 
 export function EntityContextMenu({ actions, onContextSelect, children }: EntityContextMenuProps) {
+  const [used, setUsed] = useState(false)
+  const triggerRef = useRef<HTMLSpanElement>(null)
+
+  function open(event: MouseEvent) {
+    event.preventDefault()
+    event.stopPropagation()
+    onContextSelect?.()
+    const { clientX, clientY } = event
+    // The menu is made with its first use, because a library holds hundreds. Its trigger then hears of the gesture.
+    flushSync(() => setUsed(true))
+    triggerRef.current?.dispatchEvent(new window.MouseEvent('contextmenu', { bubbles: true, cancelable: true, clientX, clientY }))
+  }
+
   return (
-    <ContextMenu modal={false}>
-      <ContextMenuTrigger
-        asChild
-        onContextMenu={(event) => {
-          event.stopPropagation()
-          onContextSelect?.()
-        }}
-      >
-        <div className="min-w-0">{children}</div>
-      </ContextMenuTrigger>
-      <ContextMenuContent className={MENU_LOOK} onClick={stop} onCloseAutoFocus={leaveFocusWhereItWent}>
-        <EntityMenuItems actions={actions} contextMenu />
-      </ContextMenuContent>
-    </ContextMenu>
+    <>
+      <div className="min-w-0" onContextMenu={open}>
+        {children}
+      </div>
+      {used && (
+        <ContextMenu modal={false}>
+          <ContextMenuTrigger ref={triggerRef} hidden onContextMenu={stop} />
+          <ContextMenuContent className={MENU_LOOK} onClick={stop} onCloseAutoFocus={leaveFocusWhereItWent}>
+            <EntityMenuItems actions={actions} contextMenu />
+          </ContextMenuContent>
+        </ContextMenu>
+      )}
+    </>
   )
 }
 

@@ -1,5 +1,4 @@
 import { X } from 'lucide-react'
-import { FocusScope } from 'radix-ui/internal'
 import { type SyntheticEvent, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { Button, Spinner } from '../controls'
@@ -28,17 +27,21 @@ export function FullscreenImageOverlay({ mounted = true, ...props }: FullscreenI
 function ImageLayer({ open, onOpenChange, src, alt, closeLabel }: FullscreenImageOverlayProps) {
   const { overlayStyle } = useModalPortalLayerStyles()
   const layerRef = useRef<HTMLDivElement>(null)
+  const closeButtonRef = useRef<HTMLButtonElement>(null)
   const [settledSrc, setSettledSrc] = useState('')
   const loading = settledSrc !== src && !loadedFullscreenSrcSet.has(src)
   const close = useEffectEvent(() => onOpenChange(false))
 
   useEffect(() => {
-    if (!open) return
+    const layer = layerRef.current
+    if (!open || !layer) return
+    const isInside = (target: EventTarget | null) => target instanceof Node && layer.contains(target)
     const listening = new AbortController()
     const early = { capture: true, signal: listening.signal }
     document.addEventListener(
       'keydown',
       (event) => {
+        if (event.key === 'Tab') event.preventDefault()
         if (event.key !== 'Escape') return
         event.preventDefault()
         event.stopImmediatePropagation()
@@ -46,28 +49,25 @@ function ImageLayer({ open, onOpenChange, src, alt, closeLabel }: FullscreenImag
       },
       early,
     )
-    // At the window: the dialog around the opener would otherwise take the press for one of its own and miss the next outside it.
-    window.addEventListener(
-      'pointerdown',
-      (event) => {
-        if (layerRef.current?.contains(event.target as Node)) event.stopImmediatePropagation()
-      },
-      early,
-    )
+    // At the window, before the dialog or panel around the opener hears of them: it would take the focus back, close, or count
+    // a press in here as one of its own and miss the next one outside.
+    const keepFromBelow = (event: PointerEvent | FocusEvent) => {
+      if (isInside(event.target) || isInside(event.relatedTarget)) event.stopImmediatePropagation()
+    }
+    for (const type of ['pointerdown', 'focusin', 'focusout'] as const) window.addEventListener(type, keepFromBelow, early)
+
+    const focusedBefore = document.activeElement
+    closeButtonRef.current?.focus()
     const unmark = markFullscreenOverlayOpen()
     const unlockScroll = lockBodyScroll()
     return () => {
+      if (focusedBefore instanceof HTMLElement) focusedBefore.focus({ preventScroll: true })
       listening.abort()
       unmark()
       unlockScroll()
     }
   }, [open])
 
-  const closeButton = (
-    <Button type="button" variant="overlay" size="iconLg" round aria-label={closeLabel}>
-      <X />
-    </Button>
-  )
   return (
     <div
       ref={layerRef}
@@ -99,15 +99,17 @@ function ImageLayer({ open, onOpenChange, src, alt, closeLabel }: FullscreenImag
         }}
         onError={() => setSettledSrc(src)}
       />
-      <div className="absolute top-4 right-4">
-        {open ? (
-          <FocusScope.Root trapped loop>
-            {closeButton}
-          </FocusScope.Root>
-        ) : (
-          closeButton
-        )}
-      </div>
+      <Button
+        ref={closeButtonRef}
+        type="button"
+        variant="overlay"
+        size="iconLg"
+        round
+        aria-label={closeLabel}
+        className="absolute top-4 right-4"
+      >
+        <X />
+      </Button>
     </div>
   )
 }

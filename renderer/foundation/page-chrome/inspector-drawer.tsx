@@ -47,7 +47,7 @@ function InspectorInPage(props: InspectorDrawerProps) {
           <X />
         </Button>
       </header>
-      <div className="grid min-h-0 flex-1 content-start gap-5 overflow-y-auto p-5">
+      <div className="grid min-h-0 flex-1 auto-rows-max gap-5 overflow-y-auto p-5">
         {isPanelOpen(props) && leadingPanel}
         {image}
         {fields}
@@ -81,7 +81,7 @@ function InspectorInDrawer(props: InspectorDrawerProps) {
 function StackedBody({ image, fields, footerActions }: InspectorDrawerProps) {
   return (
     <>
-      <DrawerBody className="grid content-start gap-6">
+      <DrawerBody className="grid auto-rows-max gap-6">
         {image}
         {fields}
       </DrawerBody>
