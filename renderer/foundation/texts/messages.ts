@@ -2,6 +2,11 @@ import { generationErrorTexts } from '../errors/generation-error-texts'
 import { promptErrorTexts } from '../errors/prompt-error-texts'
 import { failureStageTexts, priceErrorTexts, shotPromptErrorTexts, videoSoundErrorTexts } from '../errors/task-error-texts'
 import { mediaPlayerTexts } from '../media/player/media-player-texts'
+import { homeHeroTexts } from '../../library/home/home-texts'
+import { localFileTexts } from '../../library/local-file-texts'
+import { projectTexts } from '../../library/projects/project-texts'
+import { starterTexts } from '../../library/starter/starter-texts'
+import { worldTexts } from '../../library/worlds/world-texts'
 import { canvasEmptyStateTexts } from '../../workbench/canvas-empty-state-texts'
 import { assistantProductionTexts } from './assistant-production-texts'
 import { assistantToolTexts } from './assistant-tool-texts'
@@ -10,6 +15,7 @@ import { type KeyOf, type Locale, type MessageTree, messagesOf } from './text-tr
 
 /** Every text of the interface. The texts of a screen stand beside its code and get their first name here. */
 const TEXTS = {
+  appShell: { hero: homeHeroTexts },
   assistantRuntime: {
     production: assistantProductionTexts,
     tools: assistantToolTexts,
@@ -25,6 +31,10 @@ const TEXTS = {
   cloudPricing: priceErrorTexts,
   common: commonTexts,
   generationErrors: generationErrorTexts,
+  localFiles: localFileTexts,
+  projects: projectTexts,
+  starter: starterTexts,
+  worlds: worldTexts,
 }
 
 export type MessageKey = KeyOf<typeof TEXTS>
