@@ -81,7 +81,7 @@ export function LibrarySheet() {
         labels={{ edit: 'Rename', confirm: 'Save' }}
         editRequestKey={renames[id] ?? 0}
         onRename={async (next) => setNames({ ...names, [id]: next })}
-        className={`library-entity-control h-6 text-base font-semibold tracking-title text-fg ${asList ? 'max-w-full justify-self-start' : 'flex-1'}`}
+        className={`h-6 text-base font-semibold tracking-title text-fg ${asList ? 'max-w-full justify-self-start' : 'flex-1'}`}
       />
     )
     const more = <EntityMoreMenu actions={actions} label="More" triggerSize="iconSm" />

@@ -27,6 +27,9 @@ export const collectionImageClassName = `size-full object-cover ${collectionMedi
 /** For placeholders of a card's size. */
 export const libraryEntityCardSizeClass = 'collection-card-size'
 
+/** On controls inside a card or row, which lie above the button that the whole item is. */
+export const libraryEntityControlClassName = 'library-entity-control'
+
 /** On controls that show while the element marked `data-hover-reveal` around them is hovered or holds the focus, or while `data-visible` is "true". */
 export const hoverRevealClassName = 'hover-reveal'
 

@@ -14,6 +14,7 @@ export {
   collectionRowClassName,
   hoverRevealClassName,
   libraryEntityCardSizeClass,
+  libraryEntityControlClassName,
   libraryEntityListColumnTemplate,
   recycleBinListColumnTemplate,
   starterProjectListColumnTemplate,

@@ -9,7 +9,7 @@ interface LibraryEntityProps {
   preview: ReactNode
   /** Lies over the preview, such as the check box or a notice. */
   previewOverlay?: ReactNode
-  /** Controls in here need `library-entity-control` to lie above the card's own button. */
+  /** Own controls in here need the `libraryEntityControlClassName`. */
   children?: ReactNode
   selected?: boolean
   ariaPressed?: boolean | undefined
