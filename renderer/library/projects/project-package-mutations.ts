@@ -1,0 +1,31 @@
+import { useMutation } from '@tanstack/react-query'
+import type { ProjectImportModes } from '#bridge/local-store/packages'
+import type { LocalProject } from '#schema/records/project'
+import { worldQueryKeys } from '../worlds/world-query-keys'
+import { exportStoredProjectPackage, importStoredProjectPackage, selectStoredProjectPackage } from './project-packages'
+import { projectQueryKeys } from './project-query-keys'
+import { getStoredProjectCanvasDocument } from './stored-canvas-documents'
+
+/** The data is null when the user has named no file. */
+export function useExportProjectPackageMutation() {
+  return useMutation({
+    mutationFn: async ({ project, options = {} }: { project: LocalProject; options?: { embedWorld?: boolean } }) =>
+      exportStoredProjectPackage(project, await getStoredProjectCanvasDocument(project), options),
+  })
+}
+
+/** Lets the user choose a package, to be imported in a second step. The data is null when there is none. */
+export function useSelectProjectPackageMutation() {
+  return useMutation({ mutationFn: () => selectStoredProjectPackage() })
+}
+
+export function useImportProjectPackageMutation() {
+  return useMutation({
+    mutationFn: ({ selectionId, options }: { selectionId: string; options: ProjectImportModes }) =>
+      importStoredProjectPackage(selectionId, options),
+    onSuccess: (_imported, _input, _result, { client }) => {
+      void client.invalidateQueries({ queryKey: projectQueryKeys.state })
+      void client.invalidateQueries({ queryKey: worldQueryKeys.list })
+    },
+  })
+}

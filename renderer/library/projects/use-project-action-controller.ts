@@ -1,0 +1,62 @@
+import { useState } from 'react'
+import type { LocalProject } from '#schema/records/project'
+import { useI18n } from '../../foundation/texts/i18n'
+import { appToast } from '../../foundation/toasts'
+import type { PackageFeedback } from './package-feedback-dialog'
+import { projectExportFeedback } from './project-package-feedback'
+import { useDeleteProjectMutation } from './project-mutations'
+import { useExportProjectPackageMutation } from './project-package-mutations'
+
+export interface ProjectActionController {
+  deletePending: boolean
+  exportPending: boolean
+  feedback: PackageFeedback | null
+  /** Waits for the user's confirmation. */
+  pendingDeleteProject: LocalProject | null
+  requestDelete: (project: LocalProject) => void
+  confirmDelete: () => Promise<void>
+  /** Does nothing while a project is being deleted. */
+  closeDeleteDialog: () => void
+  /** With its world in the package. */
+  exportProject: (project: LocalProject) => Promise<void>
+  closeFeedback: () => void
+}
+
+/** What the menus of projects do, to be drawn with `ProjectActionDialogs`. */
+export function useProjectActionController(): ProjectActionController {
+  const { t } = useI18n()
+  const deletion = useDeleteProjectMutation()
+  const packageExport = useExportProjectPackageMutation()
+  const [pendingDeleteProject, setPendingDeleteProject] = useState<LocalProject | null>(null)
+  const [feedback, setFeedback] = useState<PackageFeedback | null>(null)
+
+  return {
+    deletePending: deletion.isPending,
+    exportPending: packageExport.isPending,
+    feedback,
+    pendingDeleteProject,
+    requestDelete: setPendingDeleteProject,
+    async confirmDelete() {
+      const project = pendingDeleteProject
+      if (!project) return
+      try {
+        await deletion.mutateAsync(project)
+        setPendingDeleteProject((pending) => (pending?.id === project.id ? null : pending))
+      } catch (error) {
+        appToast.errorFrom(error, t('projects.deleteDialog.failed'))
+      }
+    },
+    closeDeleteDialog() {
+      if (!deletion.isPending) setPendingDeleteProject(null)
+    },
+    async exportProject(project) {
+      try {
+        const exported = await packageExport.mutateAsync({ project, options: { embedWorld: true } })
+        if (exported) setFeedback(projectExportFeedback(exported, t))
+      } catch (error) {
+        appToast.errorFrom(error, t('projects.package.exportFailed'))
+      }
+    },
+    closeFeedback: () => setFeedback(null),
+  }
+}

@@ -1,0 +1,99 @@
+import { Box, Globe, Image, Users } from 'lucide-react'
+import { type MouseEvent, type ReactNode, useState } from 'react'
+import { ViewfinderCorners } from '../../foundation/controls'
+import { CutText, type EntityAction, EntityMoreMenu, LibraryEntityCard } from '../../foundation/page-chrome'
+import { useI18n } from '../../foundation/texts/i18n'
+import { CollectionCoverMosaic, EmptyCover } from '../collections/collection-cover-mosaic'
+import type { CollectionCoverMedia } from '../collections/cover-media'
+import { type LibraryEntityNaming, LibraryEntityTitle } from '../collections/library-entity-title'
+import type { WorldPreviewSummary } from './world-preview'
+
+export interface WorldSummaryCardProps extends LibraryEntityNaming {
+  worldName: string
+  marker?: string | undefined
+  /** A short text, such as a date. */
+  meta?: string | undefined
+  preview?: WorldPreviewSummary | undefined
+  previewOverlay?: ReactNode
+  selected?: boolean
+  selectionActive?: boolean
+  selectionId?: string | undefined
+  /** Gets what starts the renaming. */
+  actions?: ((requestRename: () => void) => readonly EntityAction[]) | undefined
+  onContextSelect?: (() => void) | undefined
+  onClick?: ((event: MouseEvent) => void) | undefined
+}
+
+export function WorldSummaryCard({
+  worldName,
+  marker,
+  meta,
+  preview,
+  previewOverlay,
+  selected = false,
+  selectionActive = false,
+  selectionId,
+  actions,
+  onContextSelect,
+  onClick,
+  ...naming
+}: WorldSummaryCardProps) {
+  const { t } = useI18n()
+  const [editRequests, setEditRequests] = useState(0)
+  const menu = actions?.(() => setEditRequests((count) => count + 1)) ?? []
+  return (
+    <LibraryEntityCard
+      ariaLabel={worldName}
+      preview={<WorldPreviewMosaic worldName={worldName} images={preview?.images ?? []} />}
+      previewOverlay={previewOverlay}
+      previewBadge={marker}
+      previewBadgePlacement={previewOverlay ? 'left' : 'right'}
+      selected={selected}
+      ariaPressed={selectionActive ? selected : undefined}
+      selectionId={selectionId}
+      contextActions={menu}
+      onContextSelect={onContextSelect}
+      onClick={onClick}
+    >
+      <div className="flex h-6 items-center gap-1">
+        <LibraryEntityTitle {...naming} title={worldName} editRequestKey={editRequests} onClick={onClick} className="flex-1" />
+        {menu.length > 0 && <EntityMoreMenu actions={menu} label={t('worlds.actions.more')} triggerSize="iconSm" />}
+      </div>
+      <div className="flex items-center justify-between gap-3 text-xs text-fg-muted tabular-nums">
+        <WorldAssetStatLine preview={preview} />
+        {meta && <CutText>{meta}</CutText>}
+      </div>
+    </LibraryEntityCard>
+  )
+}
+
+export function WorldPreviewMosaic({ worldName, images }: { worldName: string; images: readonly CollectionCoverMedia[] }) {
+  const empty = (
+    <EmptyCover>
+      <ViewfinderCorners />
+      <Globe />
+    </EmptyCover>
+  )
+  return <CollectionCoverMosaic media={images} title={worldName} empty={empty} />
+}
+
+/** How many characters, scenes and props a world has, as far as that is known. */
+export function WorldAssetStatLine({ preview }: { preview: WorldPreviewSummary | undefined }) {
+  const { t } = useI18n()
+  const stats = [
+    { icon: Users, label: t('worlds.stats.characters'), count: preview?.characterCount },
+    { icon: Image, label: t('worlds.stats.scenes'), count: preview?.sceneCount },
+    { icon: Box, label: t('worlds.stats.props'), count: preview?.propCount },
+  ]
+  return (
+    <span className="flex flex-none items-center gap-3">
+      {stats.map(({ icon: Icon, label, count }) => (
+        <span key={label} className="flex items-center gap-1">
+          <Icon size={13} aria-hidden />
+          <span className="sr-only">{label}</span>
+          {count ?? '—'}
+        </span>
+      ))}
+    </span>
+  )
+}
