@@ -5,6 +5,13 @@ import { mediaPlayerTexts } from '../media/player/media-player-texts'
 import { homeHeroTexts } from '../../library/home/home-texts'
 import { localFileTexts } from '../../library/local-file-texts'
 import { projectTexts } from '../../library/projects/project-texts'
+import { accountTexts, authTexts } from '../../library/shell/account/account-texts'
+import { clientBannerTexts } from '../../library/shell/cloud/client-banner-texts'
+import { databaseRecoveryTexts } from '../../library/shell/database-recovery/database-recovery-texts'
+import { clientUpdateTitle, updateNoticeTexts } from '../../library/shell/desktop-update/update-notice-texts'
+import { backendTexts, creditTexts, languageTexts, navigationTexts } from '../../library/shell/rail/rail-texts'
+import { recycleBinTexts } from '../../library/shell/recycle-bin/recycle-bin-texts'
+import { workspaceFolderTexts, workspaceUpgradeTexts } from '../../library/shell/workspace-folder/workspace-folder-texts'
 import { starterTexts } from '../../library/starter/starter-texts'
 import { worldTexts } from '../../library/worlds/world-texts'
 import { canvasEmptyStateTexts } from '../../workbench/canvas-empty-state-texts'
@@ -15,11 +22,14 @@ import { type KeyOf, type Locale, type MessageTree, messagesOf } from './text-tr
 
 /** Every text of the interface. The texts of a screen stand beside its code and get their first name here. */
 const TEXTS = {
-  appShell: { hero: homeHeroTexts },
+  account: accountTexts,
+  appShell: { credits: creditTexts, hero: homeHeroTexts, language: languageTexts, navigation: navigationTexts },
   assistantRuntime: {
     production: assistantProductionTexts,
     tools: assistantToolTexts,
   },
+  auth: authTexts,
+  backend: backendTexts,
   canvas: {
     emptyState: canvasEmptyStateTexts,
     generationTasks: { failureStages: failureStageTexts },
@@ -28,11 +38,16 @@ const TEXTS = {
     scriptDialog: { prompts: shotPromptErrorTexts },
     videoControls: videoSoundErrorTexts,
   },
+  clientBanners: clientBannerTexts,
   cloudPricing: priceErrorTexts,
   common: commonTexts,
+  databaseRecovery: databaseRecoveryTexts,
+  desktopUpdate: { notice: updateNoticeTexts },
   generationErrors: generationErrorTexts,
   localFiles: localFileTexts,
-  projects: projectTexts,
+  projects: { ...projectTexts, workspaceFolder: workspaceFolderTexts, workspaceUpgrade: workspaceUpgradeTexts },
+  recycleBin: recycleBinTexts,
+  settings: { generation: { clientUpdate: clientUpdateTitle } },
   starter: starterTexts,
   worlds: worldTexts,
 }

@@ -1,4 +1,4 @@
-import { readTechnicalErrorCode } from '../../../foundation/errors'
+import { readTechnicalErrorMessage } from '../../../foundation/errors'
 import type { Translate } from '../../../foundation/texts/i18n'
 import type { MessageKey } from '../../../foundation/texts/messages'
 import type { workspaceFolderTexts } from './workspace-folder-texts'
@@ -25,7 +25,7 @@ const TEXT_BY_CODE: Readonly<Record<string, keyof typeof workspaceFolderTexts.er
 
 /** What users read about a failure of the workspace folder, or about the message that its state has kept of one. */
 export function localWorkspaceErrorMessage(failure: unknown, t: Translate, fallbackKey: MessageKey): string {
-  const code = readTechnicalErrorCode(failure)
+  const code = /\bWORKSPACE_[A-Z_]+/.exec(readTechnicalErrorMessage(failure))?.[0]
   const name = code && Object.hasOwn(TEXT_BY_CODE, code) ? TEXT_BY_CODE[code] : undefined
   return t(name ? `projects.workspaceFolder.errors.${name}` : fallbackKey)
 }

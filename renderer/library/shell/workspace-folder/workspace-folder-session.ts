@@ -52,8 +52,8 @@ export class WorkspaceFolderSession {
     this.#store = store
     this.actions = {
       requestWrite: () => this.#requestWrite(),
-      chooseFolder: () => this.#operate((folder) => folder.chooseLocalWorkspaceFolder()),
-      rescanFolder: () => this.#operate((folder) => folder.rescanLocalWorkspaceFolder()),
+      chooseFolder: () => this.#operate((folder) => folder.chooseLocalWorkspaceFolder()).then((state) => this.#showConflict(state)),
+      rescanFolder: () => this.#operate((folder) => folder.rescanLocalWorkspaceFolder()).then((state) => this.#showConflict(state)),
       resolveConflict: (resolution) => this.#operate((folder) => folder.resolveLocalWorkspaceConflict(resolution)),
     }
   }
@@ -128,6 +128,12 @@ export class WorkspaceFolderSession {
     } finally {
       this.#show({ busy: false })
     }
+  }
+
+  /** Also one that the user has put aside before. */
+  #showConflict<State extends LocalWorkspaceState | null>(state: State): State {
+    if (state) this.#show({ conflictOpen: state.status === 'conflict' })
+    return state
   }
 
   #take(state: LocalWorkspaceState) {

@@ -139,6 +139,11 @@ export const workspaceUpgradeTexts = {
     zh: '项目 {projectCount} · 世界 {worldCount} · 节点 {nodeCount} · 资产 {worldAssetCount}',
     ja: 'プロジェクト {projectCount} · ワールド {worldCount} · ノード {nodeCount} · アセット {worldAssetCount}',
   },
+  fileManagers: {
+    mac: { en: 'Finder', zh: '访达', ja: 'Finder' },
+    other: { en: 'your file manager', zh: '文件管理器', ja: 'ファイルマネージャー' },
+    windows: { en: 'File Explorer', zh: '文件资源管理器', ja: 'エクスプローラー' },
+  },
   filesystem: { en: 'Keep the folder’s version', zh: '保留文件夹中的版本', ja: 'フォルダーの内容を残す' },
   filesystemBody: {
     en: 'Projects and Worlds that the folder lacks go to the recycle bin.',
