@@ -13,6 +13,7 @@ import { serveFolder } from './platform/page-server/serve-folder'
 import { openExternal } from './platform/system-links'
 import type { AppWindow } from './platform/windows/app-window'
 import { AppWindows } from './platform/windows/app-windows'
+import { CLOUD_PATH, passCloudRequests } from './shell/cloud-pass/pass-cloud-requests'
 import { createRecoveryDevelopmentUserDataDirectory, resolveDevelopmentUserDataDirectory } from './shell/development-folders'
 import { restartDevelopmentDesktop } from './shell/development-restart'
 import { DiagnosticLogService, diagnosticsRequests } from './shell/diagnostics'
@@ -74,6 +75,7 @@ async function start(logs: Logs) {
   const proxy = new NetworkProxy({ sessions: network, userDataFolder: info.userDataFolder })
   const developmentUrl = packaged ? undefined : env.TOVAN_INTERFACE_URL
   const server = new InterfaceServer(developmentUrl ? passToServer(developmentUrl) : serveFolder(join(rootFolder, 'dist/page')))
+  server.serve(`${CLOUD_PATH}/`, passCloudRequests({ address: env.TOVAN_CLOUD_API_URL, fetch: network.default.fetch }))
   await server.start()
   const windows = new AppWindows({
     profileFolder: join(info.userDataFolder, 'browser'),
