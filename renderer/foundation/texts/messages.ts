@@ -14,7 +14,9 @@ import { recycleBinTexts } from '../../library/shell/recycle-bin/recycle-bin-tex
 import { workspaceFolderTexts, workspaceUpgradeTexts } from '../../library/shell/workspace-folder/workspace-folder-texts'
 import { starterTexts } from '../../library/starter/starter-texts'
 import { worldTexts } from '../../library/worlds/world-texts'
-import { canvasEmptyStateTexts } from '../../workbench/canvas-empty-state-texts'
+import { canvasTexts } from '../../workbench/canvas-texts'
+import { panelTexts } from '../../workbench/media-preview/frame-inspector-texts'
+import { projectFolderTexts } from '../../workbench/project-folder/project-folder-texts'
 import { assistantProductionTexts } from './assistant-production-texts'
 import { assistantToolTexts } from './assistant-tool-texts'
 import { commonTexts } from './common-texts'
@@ -31,10 +33,10 @@ const TEXTS = {
   auth: authTexts,
   backend: backendTexts,
   canvas: {
-    emptyState: canvasEmptyStateTexts,
+    ...canvasTexts,
     generationTasks: { failureStages: failureStageTexts },
     mediaPlayer: mediaPlayerTexts,
-    prompt: { errors: promptErrorTexts },
+    prompt: { errors: promptErrorTexts, panel: panelTexts },
     scriptDialog: { prompts: shotPromptErrorTexts },
     videoControls: videoSoundErrorTexts,
   },
@@ -45,6 +47,7 @@ const TEXTS = {
   desktopUpdate: { notice: updateNoticeTexts },
   generationErrors: generationErrorTexts,
   localFiles: localFileTexts,
+  projectFolder: projectFolderTexts,
   projects: { ...projectTexts, workspaceFolder: workspaceFolderTexts, workspaceUpgrade: workspaceUpgradeTexts },
   recycleBin: recycleBinTexts,
   settings: { generation: { clientUpdate: clientUpdateTitle } },

@@ -1,0 +1,22 @@
+import type { TextTree } from '../foundation/texts/text-tree'
+import { actionMenuTexts, modulePickerTexts } from './add-node/add-node-texts'
+import { canvasEmptyStateTexts } from './canvas-empty-state-texts'
+import { smartLayoutTexts, toolbarTexts } from './chrome/chrome-texts'
+import { shortcutTexts } from './chrome/shortcut-texts'
+import { frameInspectorTexts } from './media-preview/frame-inspector-texts'
+import { nodeTypeTexts } from './node-types/node-type-texts'
+import { nodeMenuTexts, scriptStepTexts } from './project-folder/project-folder-texts'
+
+/** The texts of the workbench under the name "canvas". */
+export const canvasTexts = {
+  actionMenu: actionMenuTexts,
+  emptyState: canvasEmptyStateTexts,
+  frameInspector: frameInspectorTexts,
+  modulePicker: modulePickerTexts,
+  modules: nodeTypeTexts,
+  nodeCards: { script: { steps: scriptStepTexts } },
+  nodeMenu: nodeMenuTexts,
+  shortcuts: shortcutTexts,
+  smartLayout: smartLayoutTexts,
+  toolbar: toolbarTexts,
+} satisfies TextTree
