@@ -1,0 +1,138 @@
+import type { CanvasSize } from '#schema/canvas/canvas-bounds'
+import { type CanvasDocument, type CanvasMode, createEmptyDocument } from '#schema/canvas/canvas-document'
+import { DEFAULT_IMAGE_ASPECT_RATIO_ID, DEFAULT_VIDEO_ASPECT_RATIO_ID } from '#schema/canvas/media-aspect-ratios'
+import {
+  getDefaultMediaNodeSize,
+  WORKBENCH_AUDIO_NODE_DEFAULT_SIZE,
+  WORKBENCH_SCRIPT_NODE_DEFAULT_SIZE,
+  WORKBENCH_SQUARE_NODE_DEFAULT_SIZE,
+  WORKBENCH_TEXT_NODE_DEFAULT_SIZE,
+  worldAssetNodeSize,
+} from '#schema/canvas/node-sizes'
+import { createInitialDirectorStageData } from '#schema/production/director-stage'
+import type { VideoAspectRatioId } from '#schema/production/shot-generation-contract'
+import type { JsonRecord } from '#schema/record-reading'
+import type { Translate } from '../foundation/texts/i18n'
+import { WORKBENCH_NODE_TYPES, type WorkbenchNodeType } from '../workbench/node-types/node-definitions'
+import { getWorkbenchNodeTitle } from '../workbench/node-types/node-title'
+import type { GenerationMode, ModuleDefinition } from './module-definition'
+import { createPlainNodeModule } from './plain-node-module'
+import {
+  DEFAULT_KIE_VIDEO_DURATION_SECONDS,
+  DEFAULT_KIE_VIDEO_GENERATE_AUDIO,
+  DEFAULT_KIE_VIDEO_MODEL,
+  DEFAULT_KIE_VIDEO_RESOLUTION,
+} from './video-defaults'
+
+export interface ModuleOptions {
+  activeWorldId?: string | null
+  defaultGenerationMode?: GenerationMode
+  defaultVideoAspectRatioId?: VideoAspectRatioId
+}
+
+/** Everything that users can put on a canvas, in the order of the menus. The options are read whenever a node is made. */
+export function createModuleDefinitions(t: Translate, options: ModuleOptions = {}): ModuleDefinition[] {
+  return WORKBENCH_NODE_TYPES.map((type) => {
+    const { defaultSize, Component, createData } = NODE_MODULES[type]
+    return { type, title: getWorkbenchNodeTitle(type, t), defaultSize, Component, createInitialData: () => createData(options) }
+  })
+}
+
+/** What is shown until the stored canvas has been read. */
+export function createWorkbenchDocument(mode: CanvasMode, title: string): CanvasDocument {
+  return { ...createEmptyDocument(mode), title }
+}
+
+interface NodeModule extends Pick<ModuleDefinition, 'Component'> {
+  defaultSize: CanvasSize
+  createData: (options: ModuleOptions) => JsonRecord
+}
+
+/** The card of each type, and what its nodes begin with. The data are a stored format. */
+const NODE_MODULES: Record<WorkbenchNodeType, NodeModule> = {
+  'text-editor': {
+    Component: createPlainNodeModule('text-editor'),
+    defaultSize: WORKBENCH_TEXT_NODE_DEFAULT_SIZE,
+    createData: (options) => ({ text: '', ...worldOf(options) }),
+  },
+  script: {
+    Component: createPlainNodeModule('script'),
+    defaultSize: WORKBENCH_SCRIPT_NODE_DEFAULT_SIZE,
+    createData: (options) => ({ ...generationOf(options), sourceRefs: [] }),
+  },
+  'image-generation': {
+    Component: createPlainNodeModule('image-generation'),
+    defaultSize: getDefaultMediaNodeSize(),
+    createData: (options) => ({
+      ...generationOf(options),
+      aspectRatioId: DEFAULT_IMAGE_ASPECT_RATIO_ID,
+      ...worldOf(options),
+      targetAsset: { kind: 'shot_concept' },
+    }),
+  },
+  'storyboard-guide-board': {
+    Component: createPlainNodeModule('storyboard-guide-board'),
+    defaultSize: getDefaultMediaNodeSize(),
+    createData: (options) => ({
+      ...generationOf(options),
+      aspectRatioId: '16:9',
+      imageResolution: '2K',
+      ...worldOf(options),
+      targetAsset: { kind: 'motion_board', attachToWorld: false },
+      storyboardGuideSelection: {},
+    }),
+  },
+  'video-generation': {
+    Component: createPlainNodeModule('video-generation'),
+    defaultSize: getDefaultMediaNodeSize(),
+    createData: (options) => ({
+      ...generationOf(options),
+      videoModel: DEFAULT_KIE_VIDEO_MODEL,
+      videoResolution: DEFAULT_KIE_VIDEO_RESOLUTION,
+      videoDurationSeconds: DEFAULT_KIE_VIDEO_DURATION_SECONDS,
+      videoDurationSource: 'default',
+      generateAudio: DEFAULT_KIE_VIDEO_GENERATE_AUDIO,
+      voiceMode: 'voice_reference',
+      voiceModeSelectionSource: 'default',
+      aspectRatioId: options.defaultVideoAspectRatioId ?? DEFAULT_VIDEO_ASPECT_RATIO_ID,
+      ...worldOf(options),
+    }),
+  },
+  audio: {
+    Component: createPlainNodeModule('audio'),
+    defaultSize: WORKBENCH_AUDIO_NODE_DEFAULT_SIZE,
+    createData: () => ({
+      canvasRole: 'external_reference',
+      audioBlobHash: '',
+      audioMimeType: null,
+      audioSizeBytes: 0,
+      audioAssetFilePath: '',
+      generationSource: {},
+    }),
+  },
+  'world-asset': {
+    Component: createPlainNodeModule('world-asset'),
+    defaultSize: worldAssetNodeSize,
+    createData: (options) => ({ kind: 'world_asset', ...worldOf(options), displayMode: 'compact' }),
+  },
+  composition: {
+    Component: createPlainNodeModule('composition'),
+    defaultSize: getDefaultMediaNodeSize(),
+    createData: () => ({ clips: [], clipOrderMode: 'automatic', aspectRatioId: 'auto' }),
+  },
+  'director-stage': {
+    Component: createPlainNodeModule('director-stage'),
+    defaultSize: WORKBENCH_SQUARE_NODE_DEFAULT_SIZE,
+    createData: ({ activeWorldId }) => ({ ...createInitialDirectorStageData(activeWorldId) }),
+  },
+}
+
+/** Without a world the field is left out. */
+const worldOf = ({ activeWorldId }: ModuleOptions) => (activeWorldId ? { worldId: activeWorldId } : {})
+
+const generationOf = ({ defaultGenerationMode = 'local_byok' }: ModuleOptions) => ({
+  prompt: '',
+  generationMode: defaultGenerationMode,
+  generationModeSelectionSource: 'default',
+  status: 'idle',
+})

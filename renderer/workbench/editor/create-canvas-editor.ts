@@ -1,0 +1,9 @@
+import type { CanvasEditor, EditorCore } from './canvas-editor'
+import { createWorkbenchActions } from './workbench-actions'
+
+/** Builds the editor from its core. Every group of actions is one line here; see the README. */
+export function createCanvasEditor(core: EditorCore): CanvasEditor {
+  // Groups take the editor while it is being filled, so they read what others offer only when they are called.
+  const editor = { ...core } as CanvasEditor
+  return Object.assign(editor, createWorkbenchActions(editor))
+}

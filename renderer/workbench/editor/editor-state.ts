@@ -1,0 +1,185 @@
+import type { CanvasSize } from '#schema/canvas/canvas-bounds'
+import { type CanvasDocument, type CanvasMode, type CanvasViewport, createEmptyDocument } from '#schema/canvas/canvas-document'
+import type { CanvasHistoryState } from '#schema/canvas/canvas-history-manager'
+import type { CanvasPresence } from '#schema/canvas/canvas-snapshot'
+import type { LocalProject } from '#schema/records/project'
+import type { WorldBundle } from '#schema/records/world'
+import type { CanvasPoint } from '#canvas/canvas-point'
+import type { SnapGuide } from '#canvas/resolve-canvas-bounds-snap'
+import type { WindowGestureKind } from '#canvas/window-gesture'
+import type { Locale } from '../../foundation/texts/text-tree'
+import type { Translate } from '../../foundation/texts/i18n'
+import type { GenerationMode, ModuleDefinition } from '../../nodes/module-definition'
+import type { CanvasContextMenuRecord } from '../add-node/canvas-context-menu'
+import type { CanvasToolMode } from '../chrome/tool-mode-switch'
+import type { CanvasDeletionPlan } from '../deletion/canvas-deletion-plan'
+
+/** What the editor of the open project shows. It begins anew whenever a project is opened. */
+export interface EditorState
+  extends EditorSurroundings,
+    CanvasSelection,
+    ConnectionDraft,
+    CanvasGestures,
+    FocusTransition,
+    OpenPanels,
+    SmartLayoutDecision {
+  /** The latest committed document, like `documentRef` of the editor. */
+  document: CanvasDocument
+  presence: CanvasPresence[]
+  historyState: CanvasHistoryState
+  /** Of the canvas on the screen, in pixels. */
+  viewportSize: CanvasSize
+  projectView: ProjectView
+}
+
+/** What comes from the program around the editor. Only the root writes it. */
+export interface EditorSurroundings {
+  project: LocalProject
+  mode: CanvasMode
+  /** The world that the project is bound to; null also while it is being read. */
+  activeWorld: WorldBundle | null
+  activeWorldLoading: boolean
+  locale: Locale
+  t: Translate
+  /** What nodes can be made, in the order of the menus. */
+  moduleDefinitions: readonly ModuleDefinition[]
+  moduleDefinitionMap: ReadonlyMap<string, ModuleDefinition>
+  /** Where new nodes generate unless the user chooses otherwise. */
+  generationModeDefault: GenerationMode
+}
+
+/** At most one of the four is set. */
+export interface CanvasSelection {
+  selectedWindowId: string | null
+  /** Several nodes that are in no group of their own. */
+  selectedWindowIds: readonly string[]
+  selectedGroupId: string | null
+  selectedConnectionId: string | null
+}
+
+export const NOTHING_SELECTED: CanvasSelection = {
+  selectedWindowId: null,
+  selectedWindowIds: [],
+  selectedGroupId: null,
+  selectedConnectionId: null,
+}
+
+export const selectOnlyWindow = (windowId: string): CanvasSelection => ({ ...NOTHING_SELECTED, selectedWindowId: windowId })
+
+/** A connection that is being drawn. It has one anchor: the node it leaves, the node it enters, or a group whose videos it takes along. */
+export interface ConnectionDraft {
+  connectingFromWindowId: string | null
+  connectingToWindowId: string | null
+  connectingFromGroupId: string | null
+  /** Both ends of the line, in world units. */
+  connectionStartPoint: CanvasPoint | null
+  connectionDraftPoint: CanvasPoint | null
+}
+
+export const NO_CONNECTION_DRAFT: ConnectionDraft = {
+  connectingFromWindowId: null,
+  connectingToWindowId: null,
+  connectingFromGroupId: null,
+  connectionStartPoint: null,
+  connectionDraftPoint: null,
+}
+
+export const isConnecting = (state: ConnectionDraft) =>
+  Boolean(state.connectingFromWindowId ?? state.connectingToWindowId ?? state.connectingFromGroupId)
+
+export interface CanvasGestures {
+  activeWindowGesture: { windowId: string; kind: WindowGestureKind } | null
+  draggingGroupId: string | null
+  looseSelectionDragging: boolean
+  marqueeSelection: MarqueeSelection | null
+  snapToGridEnabled: boolean
+  snapGuides: readonly SnapGuide[]
+  canvasToolMode: CanvasToolMode
+  /** A held key switches to the other tool. */
+  temporaryToolSwitchActive: boolean
+  /** The text node that is being written in. */
+  editingTextWindowId: string | null
+}
+
+/** Screen points are pixels from the canvas's top-left corner. */
+export interface MarqueeSelection {
+  startScreen: CanvasPoint
+  currentScreen: CanvasPoint
+  startWorld: CanvasPoint
+  currentWorld: CanvasPoint
+}
+
+/** An animated move of the viewport. */
+export interface FocusTransition {
+  focusTransitioning: boolean
+  /** Decides what is drawn during the move. */
+  focusTransitionRenderViewport: CanvasViewport | null
+  focusTransitionLightweight: boolean
+  focusTransitionSettling: boolean
+}
+
+export interface OpenPanels {
+  contextMenu: CanvasContextMenuRecord | null
+  modulePickerOpen: boolean
+  shortcutsOpen: boolean
+  projectDraftsOpen: boolean
+  worldAssetsDialogOpen: boolean
+  compositionDialogWindowId: string | null
+  directorStageWindowId: string | null
+  scriptDialogWindowId: string | null
+  scriptDialogInitialWorkspace: ScriptWorkspace | null
+  novelAssetsDialogWindowId: string | null
+  /** A deletion that the user has yet to confirm. */
+  pendingCanvasDeletion: { kind: 'node' | 'selection' | 'group'; plan: CanvasDeletionPlan } | null
+}
+
+export type ScriptWorkspace = 'assets' | 'prompts'
+export type ProjectView = 'canvas' | 'folder'
+
+export interface SmartLayoutDecision {
+  smartLayoutScope: 'canvas' | 'selection'
+  smartLayoutConfirmOpen: boolean
+  /** How many undo steps there were before the layout that the user may still discard. */
+  pendingSmartLayoutUndoCount: number | null
+}
+
+export function createEditorState(surroundings: EditorSurroundings, own: Partial<EditorState> = {}): EditorState {
+  return {
+    ...surroundings,
+    document: { ...createEmptyDocument(surroundings.mode), title: surroundings.project.name },
+    presence: [],
+    historyState: { canUndo: false, canRedo: false, undoCount: 0, redoCount: 0, undoKind: undefined, redoKind: undefined },
+    viewportSize: { width: 0, height: 0 },
+    projectView: 'canvas',
+    ...NOTHING_SELECTED,
+    ...NO_CONNECTION_DRAFT,
+    activeWindowGesture: null,
+    draggingGroupId: null,
+    looseSelectionDragging: false,
+    marqueeSelection: null,
+    snapToGridEnabled: false,
+    snapGuides: [],
+    canvasToolMode: 'select',
+    temporaryToolSwitchActive: false,
+    editingTextWindowId: null,
+    focusTransitioning: false,
+    focusTransitionRenderViewport: null,
+    focusTransitionLightweight: false,
+    focusTransitionSettling: false,
+    contextMenu: null,
+    modulePickerOpen: false,
+    shortcutsOpen: false,
+    projectDraftsOpen: false,
+    worldAssetsDialogOpen: false,
+    compositionDialogWindowId: null,
+    directorStageWindowId: null,
+    scriptDialogWindowId: null,
+    scriptDialogInitialWorkspace: null,
+    novelAssetsDialogWindowId: null,
+    pendingCanvasDeletion: null,
+    smartLayoutScope: 'canvas',
+    smartLayoutConfirmOpen: false,
+    pendingSmartLayoutUndoCount: null,
+    ...own,
+  }
+}

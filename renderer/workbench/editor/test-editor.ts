@@ -1,0 +1,72 @@
+import { createStore } from 'zustand/vanilla'
+import { type CanvasDocument, createEmptyDocument } from '#schema/canvas/canvas-document'
+import { type CanvasHistoryCommit, ignoredCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
+import { CanvasHistoryManager } from '#schema/canvas/canvas-history-manager'
+import { PROJECT_DOCUMENT_STORAGE_PREFIX } from '#schema/records/project'
+import { MESSAGES } from '../../foundation/texts/messages'
+import { resolveMessage } from '../../foundation/texts/text-tree'
+import { createModuleDefinitions } from '../../nodes/module-definitions'
+import type { CanvasEditor } from './canvas-editor'
+import { createCanvasEditor } from './create-canvas-editor'
+import { createEditorState, type EditorState, type EditorSurroundings } from './editor-state'
+
+export interface TestEditor extends CanvasEditor {
+  /** What was committed, in order. */
+  commits: CanvasHistoryCommit[]
+  /** Stands for a workspace folder that takes no changes. */
+  refusesChanges: boolean
+}
+
+/** An editor on a document in memory, with real undo. */
+export function createTestEditor(document: Partial<CanvasDocument> = {}, state: Partial<EditorState> = {}): TestEditor {
+  const surroundings = createTestSurroundings()
+  const first = { ...createEmptyDocument('solo'), ...document }
+  const store = createStore(() => createEditorState(surroundings, { document: first, ...state }))
+  const history = new CanvasHistoryManager()
+  const documentRef = { current: first }
+  const commits: CanvasHistoryCommit[] = []
+
+  function show(next: CanvasDocument | undefined) {
+    if (!next) return
+    documentRef.current = next
+    store.setState({ document: next, historyState: history.getState() })
+  }
+
+  const editor = createCanvasEditor({
+    ...{ store, get: store.getState, set: store.setState, documentRef },
+    containerRef: { current: null },
+    canvasNavigationRef: { current: null },
+    nodeBottomPanelRef: { current: null },
+    saveDocument(next, commit = ignoredCanvasHistoryCommit('system.unspecified')) {
+      if (testEditor.refusesChanges && commit.source === 'user') return false
+      history.record(documentRef.current, next, commit)
+      commits.push(commit)
+      show(next)
+      return true
+    },
+    flushPersistence: async () => {},
+    updateViewport: (viewport) => show({ ...documentRef.current, viewport }),
+    undo: () => show(history.undo(documentRef.current)),
+    redo: () => show(history.redo(documentRef.current)),
+  })
+  const testEditor: TestEditor = Object.assign(editor, { commits, refusesChanges: false })
+  return testEditor
+}
+
+function createTestSurroundings(): EditorSurroundings {
+  const t: EditorSurroundings['t'] = (key) => resolveMessage(MESSAGES.en, key) ?? key
+  const moduleDefinitions = createModuleDefinitions(t)
+  const createdAt = '2026-01-01T00:00:00.000Z'
+  const project = { id: 'project', workspaceId: 'workspace', name: 'Harbour', activeWorldId: null, createdAt, updatedAt: createdAt }
+  return {
+    project: { ...project, documentStorageKey: `${PROJECT_DOCUMENT_STORAGE_PREFIX}project` },
+    mode: 'solo',
+    activeWorld: null,
+    activeWorldLoading: false,
+    locale: 'en',
+    t,
+    moduleDefinitions,
+    moduleDefinitionMap: new Map(moduleDefinitions.map((definition) => [definition.type, definition])),
+    generationModeDefault: 'local_byok',
+  }
+}
