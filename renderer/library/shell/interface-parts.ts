@@ -1,0 +1,52 @@
+import { type ComponentType, createContext, type ReactNode, useContext } from 'react'
+import type { LocalProject } from '#schema/records/project'
+import type { AccountUser } from './account/account-service'
+
+export interface ProjectViewProps {
+  project: LocalProject
+  /** The signed-in user's id, or "anonymous". */
+  accountKey: string
+  onBack: () => void
+  /** Both reject when it fails. */
+  onRename: (project: LocalProject, name: string) => Promise<void>
+  onActiveWorldChange: (project: LocalProject, worldId: string | null) => Promise<void>
+  /** The project was worked on. */
+  onTouch: (projectId: string) => void
+}
+
+export interface WorldViewProps {
+  worldId: string
+  onClose: () => void
+  onCreateProject: (worldId: string) => void
+}
+
+/**
+ * What the other subsystems show inside the shell. Whatever is missing here is left out of the interface, together with
+ * every way that leads there.
+ */
+export interface InterfaceParts {
+  Project?: ComponentType<ProjectViewProps>
+  World?: ComponentType<WorldViewProps>
+  Settings?: ComponentType<{ onBack: () => void }>
+  Profile?: ComponentType<{ user: AccountUser; onBack: () => void }>
+
+  /** Open while the account context says so. */
+  SignInDialog?: ComponentType
+  /** Answers `requestCreditRecharge`. */
+  CreditRechargeHost?: ComponentType
+  /** Provides `DesktopUpdateContext`. */
+  DesktopUpdateProvider?: ComponentType<{ children: ReactNode }>
+  /** What can be done about an update now. */
+  DesktopUpdateDetails?: ComponentType
+  /** The rail's button with the settings for everything that is generated. */
+  GenerationQuickAccess?: ComponentType
+  /** Draws nothing; takes over the conversations that earlier versions kept in the page. */
+  ConversationUpgrade?: ComponentType<{ accountKey: string; projects: readonly LocalProject[] }>
+
+  /** Resolves when nothing is left to be saved. */
+  saveOpenCanvases?: () => Promise<void>
+}
+
+export const InterfacePartsContext = createContext<InterfaceParts>({})
+
+export const useInterfaceParts = (): InterfaceParts => useContext(InterfacePartsContext)
