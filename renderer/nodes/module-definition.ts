@@ -11,7 +11,7 @@ export type GenerationMode = 'cloud' | 'local_byok'
 /** What the editor knows of a type of node. */
 export interface ModuleDefinition extends WindowModule {
   /** Answers a new record each time, so that no two nodes share one. */
-  createInitialData(): JsonRecord
+  createInitialData: () => JsonRecord
   /** Draws what is inside the node's frame. */
   Component: ComponentType<NodeModuleProps>
 }

@@ -4,9 +4,9 @@ import type { CanvasSize } from '#schema/canvas/canvas-bounds'
 
 /** Moves and resizes nodes. What happens between a gesture's start and end is one undo step. */
 export interface CanvasGestureActions {
-  handleWindowGestureStart(windowId: string, kind: WindowGestureKind): void
-  handleWindowGestureEnd(windowId: string, kind: WindowGestureKind): void
-  moveWindow(windowId: string, position: CanvasPoint): void
-  resizeWindow(windowId: string, size: CanvasSize, position?: CanvasPoint): void
-  toggleSnapToGrid(): void
+  handleWindowGestureStart: (windowId: string, kind: WindowGestureKind) => void
+  handleWindowGestureEnd: (windowId: string, kind: WindowGestureKind) => void
+  moveWindow: (windowId: string, position: CanvasPoint) => void
+  resizeWindow: (windowId: string, size: CanvasSize, position?: CanvasPoint) => void
+  toggleSnapToGrid: () => void
 }

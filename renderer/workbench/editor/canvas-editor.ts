@@ -35,8 +35,8 @@ export interface EditorCore extends DocumentPersistence {
   /** What components subscribe to, through `useEditorState`. */
   readonly store: Pick<StoreApi<EditorState>, 'getState' | 'getInitialState' | 'subscribe'>
   /** The state as it is now, also in the middle of an event. */
-  get(): EditorState
-  set(patch: Partial<EditorState> | ((state: EditorState) => Partial<EditorState>)): void
+  get: () => EditorState
+  set: (patch: Partial<EditorState> | ((state: EditorState) => Partial<EditorState>)) => void
 
   /** The latest committed document, from which every change starts. */
   readonly documentRef: Readonly<RefObject<CanvasDocument>>
@@ -48,11 +48,11 @@ export interface EditorCore extends DocumentPersistence {
 
 export interface DocumentPersistence {
   /** False when the workspace folder takes no changes: nothing has happened then, and the user has been told. */
-  saveDocument(document: CanvasDocument, commit?: CanvasHistoryCommit, options?: { updateProjectModifiedAt?: boolean }): boolean
+  saveDocument: (document: CanvasDocument, commit?: CanvasHistoryCommit, options?: { updateProjectModifiedAt?: boolean }) => boolean
   /** Settles when everything committed so far is stored. */
-  flushPersistence(): Promise<void>
+  flushPersistence: () => Promise<void>
   /** Not an undo step. */
-  updateViewport(viewport: CanvasViewport): void
-  undo(): void
-  redo(): void
+  updateViewport: (viewport: CanvasViewport) => void
+  undo: () => void
+  redo: () => void
 }

@@ -5,19 +5,19 @@ import type { CanvasEditor } from './canvas-editor'
 /** What the editor offers to everything that is built on it. */
 export interface WorkbenchActions {
   /** From the window's pixels to world units; the origin while there is no canvas on the screen. */
-  screenToWorld(screenX: number, screenY: number): CanvasPoint
+  screenToWorld: (screenX: number, screenY: number) => CanvasPoint
   /** From the window's pixels to those of the canvas. */
-  screenToCanvasPoint(screenX: number, screenY: number): CanvasPoint
-  getViewportZoom(): number
+  screenToCanvasPoint: (screenX: number, screenY: number) => CanvasPoint
+  getViewportZoom: () => number
 
-  selectWindow(windowId: string): void
-  openWindowFromContextMenu(windowId: string): void
+  selectWindow: (windowId: string) => void
+  openWindowFromContextMenu: (windowId: string) => void
   /** Selects a node and, unless told not to, goes to it. */
-  handleWindowFocusAction(windowId: string, options?: { preserveViewport?: boolean }): void
-  focusGenerationTaskWindow(windowId: string): void
+  handleWindowFocusAction: (windowId: string, options?: { preserveViewport?: boolean }) => void
+  focusGenerationTaskWindow: (windowId: string) => void
 
-  openScriptDialog(windowId: string, workspace: ScriptWorkspace): void
-  openNovelAssetsDialog(windowId: string): void
+  openScriptDialog: (windowId: string, workspace: ScriptWorkspace) => void
+  openNovelAssetsDialog: (windowId: string) => void
 }
 
 export function createWorkbenchActions(editor: CanvasEditor): WorkbenchActions {

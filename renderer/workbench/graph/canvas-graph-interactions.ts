@@ -5,29 +5,29 @@ import type { ModuleDefinition } from '../../nodes/module-definition'
 /** Copies, names and connects nodes. */
 export interface CanvasGraphInteractions {
   /** False when there is no such node. */
-  copyWindow(windowId: string): boolean
-  copySelectedWindow(): boolean
+  copyWindow: (windowId: string) => boolean
+  copySelectedWindow: () => boolean
   /** False when nothing was pasted, as the clipboard holds something else by now. */
-  pasteCopiedWindow(position: CanvasPoint | undefined, clipboardToken: string | undefined): boolean
+  pasteCopiedWindow: (position: CanvasPoint | undefined, clipboardToken: string | undefined) => boolean
 
-  validateWindowName(windowId: string, name: string): boolean
-  warnDuplicateWindowName(): void
-  renameWindow(windowId: string, name: string): void
+  validateWindowName: (windowId: string, name: string) => boolean
+  warnDuplicateWindowName: () => void
+  renameWindow: (windowId: string, name: string) => void
 
-  startConnection(windowId: string, direction?: ConnectionDirection): void
+  startConnection: (windowId: string, direction?: ConnectionDirection) => void
   /** Takes the group's videos along. */
-  startGroupConnection(groupId: string): void
-  cancelConnectionGesture(): void
+  startGroupConnection: (groupId: string) => void
+  cancelConnectionGesture: () => void
   /** The connection that is being drawn ends at this node. */
-  completeConnection(windowId: string): void
+  completeConnection: (windowId: string) => void
   /** Answers the new node, or nothing when it can't be connected. */
-  createConnectedWindowFromGesture(
+  createConnectedWindowFromGesture: (
     definition: ModuleDefinition,
     position: CanvasPoint,
     gesture: { anchorWindowId: string; direction: ConnectionDirection },
-  ): string | undefined
+  ) => string | undefined
 
-  selectConnection(connectionId: string): void
-  deleteConnection(connectionId: string): void
-  deleteSelectedConnection(): void
+  selectConnection: (connectionId: string) => void
+  deleteConnection: (connectionId: string) => void
+  deleteSelectedConnection: () => void
 }
