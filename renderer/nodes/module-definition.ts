@@ -1,5 +1,4 @@
 import type { ComponentType } from 'react'
-import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import type { WindowModule } from '#schema/canvas/create-window-from-module'
 import type { JsonRecord } from '#schema/record-reading'
 import type { CanvasPoint } from '#canvas/canvas-point'
@@ -63,5 +62,3 @@ export interface NodeRequest {
   data?: JsonRecord | undefined
   position?: CanvasPoint | undefined
 }
-
-export type NodeUpdater = (window: CanvasWindow) => CanvasWindow

@@ -1,3 +1,4 @@
+import { createCanvasModuleActions } from '../../nodes/actions/canvas-module-actions'
 import type { CanvasEditor, EditorCore } from './canvas-editor'
 import { createWorkbenchActions } from './workbench-actions'
 
@@ -5,5 +6,5 @@ import { createWorkbenchActions } from './workbench-actions'
 export function createCanvasEditor(core: EditorCore): CanvasEditor {
   // Groups take the editor while it is being filled, so they read what others offer only when they are called.
   const editor = { ...core } as CanvasEditor
-  return Object.assign(editor, createWorkbenchActions(editor))
+  return Object.assign(editor, createWorkbenchActions(editor), createCanvasModuleActions(editor))
 }
