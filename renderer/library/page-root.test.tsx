@@ -27,7 +27,7 @@ test('stored content on screen is read again once after a burst of changes, and 
     const worlds = useReads('worlds', ['local-store', 'worlds', 'list'])
     const projects = useReads('projects', ['local-store', 'projects', 'state'])
     const covers = [useReads('a', [...coverQueryKeys.projects, 'a', '1']), useReads('b', [...coverQueryKeys.projects, 'b', '1'])]
-    return `worlds ${worlds}, projects ${projects}, covers ${covers}`
+    return `worlds ${worlds}, projects ${projects}, covers ${covers.join()}`
   }
   const screen = await render(<Library />, { wrapper: QueryCacheProvider })
   await expect.element(screen.getByText('worlds 1, projects 1, covers 1,1')).toBeVisible()

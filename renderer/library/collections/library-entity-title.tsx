@@ -1,6 +1,6 @@
 import type { MouseEvent, SyntheticEvent } from 'react'
 import { classNames } from '../../foundation/controls'
-import { CutText, EditableWorkspaceTitle } from '../../foundation/page-chrome'
+import { CutText, EditableWorkspaceTitle, libraryEntityControlClassName } from '../../foundation/page-chrome'
 import { useI18n } from '../../foundation/texts/i18n'
 
 export interface LibraryEntityNaming {
@@ -35,7 +35,7 @@ export function LibraryEntityTitle({
   if (!onRename) return <CutText className={look}>{title}</CutText>
   return (
     <div
-      className={classNames('library-entity-control min-w-0', look)}
+      className={classNames(libraryEntityControlClassName, 'min-w-0', look)}
       onPointerDown={stop}
       onDoubleClick={stop}
       onClick={(event) => {

@@ -80,6 +80,7 @@ export const worldTexts = {
     exportCompleteTitle: { en: 'World exported', zh: '世界已导出', ja: 'ワールドを書き出しました' },
     /** Followed by a number. */
     exportDescription: { en: 'Media files included: ', zh: '包含媒体文件：', ja: '含まれるメディアファイル：' },
+    exportFailed: { en: 'The World could not be exported', zh: '世界导出失败', ja: 'ワールドを書き出せませんでした' },
     exportPartialTitle: {
       en: 'World exported, with media missing',
       zh: '世界已导出，但缺少部分媒体',
