@@ -34,18 +34,20 @@ export function createKnownCovers(cache: QueryClient) {
 
 export type KnownCovers = ReturnType<typeof createKnownCovers>
 
-export function useProjectCovers({ id, updatedAt }: LocalProject, known: KnownCovers): CollectionCoverMedia[] {
-  const { data } = useQuery({
+/** Undefined until they are known. */
+export function useProjectCovers({ id, updatedAt }: LocalProject, known: KnownCovers): CollectionCoverMedia[] | undefined {
+  const { data, isError } = useQuery({
     queryKey: [...coverQueryKeys.projects, id, updatedAt],
     queryFn: ({ signal }) => readInTurn(signal, async () => getProjectPreviewImages(await getStoredProjectCanvasDocument({ id }))),
     staleTime: FRESH_MS,
     placeholderData: (previous) => previous ?? known.ofProject(id),
   })
-  return data ?? []
+  return data ?? (isError ? [] : undefined)
 }
 
-export function useWorldPreview({ id, updatedAt }: WorldSummary, known: KnownCovers): WorldPreviewSummary | undefined {
-  const { data } = useQuery({
+/** Undefined until it is known, null when the world can't be read. */
+export function useWorldPreview({ id, updatedAt }: WorldSummary, known: KnownCovers): WorldPreviewSummary | null | undefined {
+  const { data, isError } = useQuery({
     queryKey: [...coverQueryKeys.worlds, id, updatedAt, COVER_COUNT],
     queryFn: ({ signal }) =>
       readInTurn(signal, async () => {
@@ -55,5 +57,5 @@ export function useWorldPreview({ id, updatedAt }: WorldSummary, known: KnownCov
     staleTime: FRESH_MS,
     placeholderData: (previous) => previous ?? known.ofWorld(id),
   })
-  return data ?? undefined
+  return data ?? (isError ? null : data)
 }

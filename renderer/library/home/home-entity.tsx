@@ -19,7 +19,8 @@ interface HomeEntityProps extends LibraryEntityNaming {
   title: string
   /** Names the workspace. */
   marker: string
-  previewImages?: readonly CollectionCoverMedia[] | undefined
+  /** Undefined until they are known. */
+  previewImages: readonly CollectionCoverMedia[] | undefined
   selected?: boolean
   selectionActive?: boolean
   selectionControl?: ReactNode
@@ -77,14 +78,14 @@ export function HomeEntityRow({ moreLabel, createdAt, updatedAt, ...props }: Hom
   )
 }
 
-function HomeEntityCover({ icon: Icon, title, previewImages = [], framed = false }: HomeEntityProps & { framed?: boolean }) {
+function HomeEntityCover({ icon: Icon, title, previewImages, framed = false }: HomeEntityProps & { framed?: boolean }) {
   const empty = (
     <EmptyCover>
       {framed && <ViewfinderCorners />}
       <Icon size={framed ? 24 : 16} />
     </EmptyCover>
   )
-  return <CollectionCoverMosaic media={previewImages} title={title} empty={empty} />
+  return previewImages && <CollectionCoverMosaic media={previewImages} title={title} empty={empty} />
 }
 
 function useHomeEntity({

@@ -74,7 +74,7 @@ export function WorldItem({ world, onOpen, ...item }: HomeItemProps & { world: W
       icon={Globe}
       title={world.name}
       marker={marker}
-      previewImages={preview?.images}
+      previewImages={preview === null ? [] : preview?.images}
       moreLabel={t('worlds.actions.more')}
     />
   )

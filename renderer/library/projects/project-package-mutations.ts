@@ -1,6 +1,7 @@
 import { useMutation } from '@tanstack/react-query'
 import type { ProjectImportModes } from '#bridge/local-store/packages'
 import type { LocalProject } from '#schema/records/project'
+import { captureAnalyticsEvent } from '../shell/analytics/analytics'
 import { worldQueryKeys } from '../worlds/world-query-keys'
 import { exportStoredProjectPackage, importStoredProjectPackage, selectStoredProjectPackage } from './project-packages'
 import { projectQueryKeys } from './project-query-keys'
@@ -11,6 +12,9 @@ export function useExportProjectPackageMutation() {
   return useMutation({
     mutationFn: async ({ project, options = {} }: { project: LocalProject; options?: { embedWorld?: boolean } }) =>
       exportStoredProjectPackage(project, await getStoredProjectCanvasDocument(project), options),
+    onSuccess: (exported, { options }) => {
+      if (exported) captureAnalyticsEvent('project package exported', { embed_world: options?.embedWorld ?? false })
+    },
   })
 }
 
@@ -23,7 +27,8 @@ export function useImportProjectPackageMutation() {
   return useMutation({
     mutationFn: ({ selectionId, options }: { selectionId: string; options: ProjectImportModes }) =>
       importStoredProjectPackage(selectionId, options),
-    onSuccess: (_imported, _input, _result, { client }) => {
+    onSuccess: ({ projectImportMode }, _input, _result, { client }) => {
+      captureAnalyticsEvent('project package imported', { import_mode: projectImportMode })
       void client.invalidateQueries({ queryKey: projectQueryKeys.state })
       void client.invalidateQueries({ queryKey: worldQueryKeys.list })
     },

@@ -3,6 +3,7 @@ import type { PackageImportMode } from '#bridge/local-store/packages'
 import type { NewWorld, WorldPatch } from '#bridge/local-store/worlds'
 import type { WorldBundle, WorldRecord, WorldSummary } from '#schema/records/world'
 import { projectQueryKeys } from '../projects/project-query-keys'
+import { captureAnalyticsEvent } from '../shell/analytics/analytics'
 import { archiveStoredWorld, createStoredWorld, updateStoredWorld } from './stored-worlds'
 import { useDuplicateNameToast } from './use-duplicate-name-toast'
 import { hideWorlds, invalidateWorld, showWorldBundle, showWorldRecord } from './world-cache'
@@ -68,7 +69,10 @@ export function useArchiveWorldsMutation() {
 export function useImportWorldFromLinkMutation() {
   return useMutation({
     mutationFn: (url: string) => importStoredWorldFromLink(url),
-    onSuccess: ({ worldId }, _url, _result, { client }) => readImportedWorld(client, worldId),
+    onSuccess: ({ worldId }, _url, _result, { client }) => {
+      captureAnalyticsEvent('world package imported', { import_mode: 'duplicate' })
+      readImportedWorld(client, worldId)
+    },
   })
 }
 
@@ -77,7 +81,9 @@ export function useImportWorldPackageMutation() {
   return useMutation({
     mutationFn: (options: { mode?: PackageImportMode }) => importStoredWorldPackage(options),
     onSuccess: (imported, _options, _result, { client }) => {
-      if (imported) readImportedWorld(client, imported.worldId)
+      if (!imported) return
+      captureAnalyticsEvent('world package imported', { import_mode: imported.importMode })
+      readImportedWorld(client, imported.worldId)
     },
   })
 }

@@ -13,7 +13,8 @@ export interface WorldSummaryCardProps extends LibraryEntityNaming {
   marker?: string | undefined
   /** A short text, such as a date. */
   meta?: string | undefined
-  preview?: WorldPreviewSummary | undefined
+  /** Undefined until it is known, null when the world can't be read. */
+  preview?: WorldPreviewSummary | null | undefined
   previewOverlay?: ReactNode
   selected?: boolean
   selectionActive?: boolean
@@ -44,7 +45,7 @@ export function WorldSummaryCard({
   return (
     <LibraryEntityCard
       ariaLabel={worldName}
-      preview={<WorldPreviewMosaic worldName={worldName} images={preview?.images ?? []} />}
+      preview={preview !== undefined && <WorldPreviewMosaic worldName={worldName} images={preview?.images ?? []} />}
       previewOverlay={previewOverlay}
       previewBadge={marker}
       previewBadgePlacement={previewOverlay ? 'left' : 'right'}
@@ -78,7 +79,7 @@ export function WorldPreviewMosaic({ worldName, images }: { worldName: string; i
 }
 
 /** How many characters, scenes and props a world has, as far as that is known. */
-export function WorldAssetStatLine({ preview }: { preview: WorldPreviewSummary | undefined }) {
+export function WorldAssetStatLine({ preview }: { preview: WorldPreviewSummary | null | undefined }) {
   const { t } = useI18n()
   const stats = [
     { icon: Users, label: t('worlds.stats.characters'), count: preview?.characterCount },
