@@ -1,5 +1,4 @@
 import type { CanvasSize } from '#schema/canvas/canvas-bounds'
-import { type CanvasDocument, type CanvasMode, createEmptyDocument } from '#schema/canvas/canvas-document'
 import { DEFAULT_IMAGE_ASPECT_RATIO_ID, DEFAULT_VIDEO_ASPECT_RATIO_ID } from '#schema/canvas/media-aspect-ratios'
 import {
   getDefaultMediaNodeSize,
@@ -36,11 +35,6 @@ export function createModuleDefinitions(t: Translate, options: ModuleOptions = {
     const { defaultSize, Component, createData } = NODE_MODULES[type]
     return { type, title: getWorkbenchNodeTitle(type, t), defaultSize, Component, createInitialData: () => createData(options) }
   })
-}
-
-/** What is shown until the stored canvas has been read. */
-export function createWorkbenchDocument(mode: CanvasMode, title: string): CanvasDocument {
-  return { ...createEmptyDocument(mode), title }
 }
 
 interface NodeModule extends Pick<ModuleDefinition, 'Component'> {

@@ -1,15 +1,17 @@
 import type { RefObject } from 'react'
 import type { StoreApi } from 'zustand'
 import type { CanvasNavigation } from '#canvas/canvas-navigator'
-import type { CanvasDocument, CanvasViewport } from '#schema/canvas/canvas-document'
-import type { CanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
+import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import type { CanvasDocumentPersistence } from '../../canvas-document'
 import type { CanvasModuleActions } from '../../nodes/actions/canvas-module-actions'
 import type { CanvasImportActions } from '../../nodes/import/canvas-import-actions'
 import type { CanvasDeletionActions } from '../deletion/canvas-deletion-actions'
 import type { CanvasGestureActions } from '../editing/canvas-gesture-actions'
 import type { CanvasPasteActions } from '../editing/canvas-paste-actions'
+import type { SmartLayoutActions } from '../editing/smart-layout-actions'
 import type { CanvasGraphInteractions } from '../graph/canvas-graph-interactions'
 import type { CanvasGroupInteractions } from '../graph/canvas-group-interactions'
+import type { CanvasSelectionActions } from '../viewport/canvas-selection-actions'
 import type { CanvasViewportInteractions } from '../viewport/canvas-viewport-interactions'
 import type { EditorState } from './editor-state'
 import type { WorkbenchActions } from './workbench-actions'
@@ -21,9 +23,11 @@ import type { WorkbenchActions } from './workbench-actions'
 export interface CanvasEditor
   extends EditorCore,
     WorkbenchActions,
+    SmartLayoutActions,
     CanvasModuleActions,
     CanvasGraphInteractions,
     CanvasGroupInteractions,
+    CanvasSelectionActions,
     CanvasViewportInteractions,
     CanvasDeletionActions,
     CanvasGestureActions,
@@ -31,7 +35,7 @@ export interface CanvasEditor
     CanvasImportActions {}
 
 /** What all actions build on. */
-export interface EditorCore extends DocumentPersistence {
+export interface EditorCore extends DocumentPersistence, ProjectActions {
   /** What components subscribe to, through `useEditorState`. */
   readonly store: Pick<StoreApi<EditorState>, 'getState' | 'getInitialState' | 'subscribe'>
   /** The state as it is now, also in the middle of an event. */
@@ -46,13 +50,11 @@ export interface EditorCore extends DocumentPersistence {
   readonly nodeBottomPanelRef: RefObject<HTMLDivElement | null>
 }
 
-export interface DocumentPersistence {
-  /** False when the workspace folder takes no changes: nothing has happened then, and the user has been told. */
-  saveDocument: (document: CanvasDocument, commit?: CanvasHistoryCommit, options?: { updateProjectModifiedAt?: boolean }) => boolean
-  /** Settles when everything committed so far is stored. */
-  flushPersistence: () => Promise<void>
-  /** Not an undo step. */
-  updateViewport: (viewport: CanvasViewport) => void
-  undo: () => void
-  redo: () => void
+export type DocumentPersistence = Omit<CanvasDocumentPersistence, 'status' | 'loadError' | 'historyState'>
+
+/** What the editor can ask of the program around it. Both promises reject when it fails. */
+export interface ProjectActions {
+  onBackToProjects: () => void
+  onProjectRename: (name: string) => Promise<unknown>
+  onProjectActiveWorldChange: (worldId: string | null) => Promise<unknown>
 }

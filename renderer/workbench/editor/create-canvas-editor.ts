@@ -1,4 +1,7 @@
 import { createCanvasModuleActions } from '../../nodes/actions/canvas-module-actions'
+import { createCanvasGestureActions } from '../editing/canvas-gesture-actions'
+import { createSmartLayoutActions } from '../editing/smart-layout-actions'
+import { createCanvasSelectionActions } from '../viewport/canvas-selection-actions'
 import type { CanvasEditor, EditorCore } from './canvas-editor'
 import { createWorkbenchActions } from './workbench-actions'
 
@@ -6,5 +9,12 @@ import { createWorkbenchActions } from './workbench-actions'
 export function createCanvasEditor(core: EditorCore): CanvasEditor {
   // Groups take the editor while it is being filled, so they read what others offer only when they are called.
   const editor = { ...core } as CanvasEditor
-  return Object.assign(editor, createWorkbenchActions(editor), createCanvasModuleActions(editor))
+  return Object.assign(
+    editor,
+    createWorkbenchActions(editor),
+    createCanvasModuleActions(editor),
+    createCanvasSelectionActions(editor),
+    createCanvasGestureActions(editor),
+    createSmartLayoutActions(editor),
+  )
 }

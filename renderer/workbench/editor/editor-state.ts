@@ -1,5 +1,5 @@
 import type { CanvasSize } from '#schema/canvas/canvas-bounds'
-import { type CanvasDocument, type CanvasMode, type CanvasViewport, createEmptyDocument } from '#schema/canvas/canvas-document'
+import { type CanvasDocument, type CanvasMode, type CanvasViewport } from '#schema/canvas/canvas-document'
 import type { CanvasHistoryState } from '#schema/canvas/canvas-history-manager'
 import type { CanvasPresence } from '#schema/canvas/canvas-snapshot'
 import type { LocalProject } from '#schema/records/project'
@@ -9,10 +9,13 @@ import type { SnapGuide } from '#canvas/resolve-canvas-bounds-snap'
 import type { WindowGestureKind } from '#canvas/window-gesture'
 import type { Locale } from '../../foundation/texts/text-tree'
 import type { Translate } from '../../foundation/texts/i18n'
+import { createWorkbenchDocument } from '../../nodes/create-workbench-document'
 import type { GenerationMode, ModuleDefinition } from '../../nodes/module-definition'
 import type { CanvasContextMenuRecord } from '../add-node/canvas-context-menu'
 import type { CanvasToolMode } from '../chrome/tool-mode-switch'
 import type { CanvasDeletionPlan } from '../deletion/canvas-deletion-plan'
+import type { PendingSmartLayout } from '../editing/smart-layout-actions'
+import type { ProjectView } from './project-view'
 
 /** What the editor of the open project shows. It begins anew whenever a project is opened. */
 export interface EditorState
@@ -27,6 +30,8 @@ export interface EditorState
   document: CanvasDocument
   presence: CanvasPresence[]
   historyState: CanvasHistoryState
+  /** Until the canvas is ready, the document is an empty one. Edits of it are kept; after a failure there are none. */
+  canvasLoad: { status: 'loading' | 'ready' | 'failed'; error: unknown }
   /** Of the canvas on the screen, in pixels. */
   viewportSize: CanvasSize
   projectView: ProjectView
@@ -134,21 +139,21 @@ export interface OpenPanels {
 }
 
 export type ScriptWorkspace = 'assets' | 'prompts'
-export type ProjectView = 'canvas' | 'folder'
 
 export interface SmartLayoutDecision {
   smartLayoutScope: 'canvas' | 'selection'
   smartLayoutConfirmOpen: boolean
-  /** How many undo steps there were before the layout that the user may still discard. */
-  pendingSmartLayoutUndoCount: number | null
+  /** The last layout, until the user has decided about it. */
+  pendingSmartLayout: PendingSmartLayout | null
 }
 
 export function createEditorState(surroundings: EditorSurroundings, own: Partial<EditorState> = {}): EditorState {
   return {
     ...surroundings,
-    document: { ...createEmptyDocument(surroundings.mode), title: surroundings.project.name },
+    document: createWorkbenchDocument(surroundings.mode, surroundings.project.name),
     presence: [],
     historyState: { canUndo: false, canRedo: false, undoCount: 0, redoCount: 0, undoKind: undefined, redoKind: undefined },
+    canvasLoad: { status: 'loading', error: undefined },
     viewportSize: { width: 0, height: 0 },
     projectView: 'canvas',
     ...NOTHING_SELECTED,
@@ -179,7 +184,7 @@ export function createEditorState(surroundings: EditorSurroundings, own: Partial
     pendingCanvasDeletion: null,
     smartLayoutScope: 'canvas',
     smartLayoutConfirmOpen: false,
-    pendingSmartLayoutUndoCount: null,
+    pendingSmartLayout: null,
     ...own,
   }
 }

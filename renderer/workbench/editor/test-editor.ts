@@ -48,6 +48,10 @@ export function createTestEditor(document: Partial<CanvasDocument> = {}, state: 
     updateViewport: (viewport) => show({ ...documentRef.current, viewport }),
     undo: () => show(history.undo(documentRef.current)),
     redo: () => show(history.redo(documentRef.current)),
+    retryLoad() {},
+    onBackToProjects() {},
+    onProjectRename: async () => {},
+    onProjectActiveWorldChange: async () => {},
   })
   const testEditor: TestEditor = Object.assign(editor, { commits, refusesChanges: false })
   return testEditor

@@ -1,0 +1,67 @@
+import { useLayoutEffect } from 'react'
+import { CanvasConnections, InfiniteCanvas } from '#canvas/index'
+import { CanvasNodes } from '../nodes/canvas-nodes'
+import { useCanvasRenderPlan } from '../nodes/use-canvas-render-plan'
+import type { CanvasEditor } from './editor/canvas-editor'
+import { useCanvasEditor, useEditorState } from './editor/editor-context'
+
+/** The canvas with everything that lies on it. */
+export function CanvasSurface() {
+  const editor = useCanvasEditor()
+  const plan = useCanvasRenderPlan()
+  const state = useEditorState((all) => ({
+    projectId: all.project.id,
+    viewport: all.document.viewport,
+    canvasToolMode: all.canvasToolMode,
+    selectedConnectionId: all.selectedConnectionId,
+    selectedWindowId: all.selectedWindowId,
+    connectingFromWindowId: all.connectingFromWindowId,
+    connectingToWindowId: all.connectingToWindowId,
+    connectionStartPoint: all.connectionStartPoint,
+    connectionDraftPoint: all.connectionDraftPoint,
+    focusTransitioning: all.focusTransitioning,
+    focusTransitionSettling: all.focusTransitionSettling,
+  }))
+  useLayoutEffect(() => followViewportSize(editor), [editor])
+
+  return (
+    <InfiniteCanvas
+      containerRef={editor.containerRef}
+      navigationRef={editor.canvasNavigationRef}
+      viewport={state.viewport}
+      onViewportChange={editor.updateViewport}
+      interactionMode={state.canvasToolMode}
+      wheelSurfaceId={`canvas-workbench:${state.projectId}`}
+      focusTransitioning={state.focusTransitioning}
+      focusTransitionSettling={state.focusTransitionSettling}
+      onPointerMove={editor.handlePointerMove}
+      onContextMenu={editor.handleContextMenu}
+      onCanvasDeselect={editor.deselectCanvas}
+      onBlankPointerDown={editor.handleBlankPointerDown}
+    >
+      <CanvasConnections
+        windows={plan.windows}
+        connections={plan.connections}
+        connectingFromWindowId={state.connectingFromWindowId}
+        connectingToWindowId={state.connectingToWindowId}
+        draftStartPoint={state.connectionStartPoint}
+        draftPoint={state.connectionDraftPoint}
+        selectedConnectionId={state.selectedConnectionId}
+        selectedWindowId={state.selectedWindowId}
+        onSelectConnection={editor.selectConnection}
+        onDeleteConnection={editor.deleteConnection}
+      />
+      <CanvasNodes plan={plan} />
+    </InfiniteCanvas>
+  )
+}
+
+function followViewportSize({ containerRef, set }: CanvasEditor): () => void {
+  const container = containerRef.current
+  if (!container) return () => {}
+  const measure = () => set({ viewportSize: { width: container.clientWidth, height: container.clientHeight } })
+  measure()
+  const sizes = new ResizeObserver(measure)
+  sizes.observe(container)
+  return () => sizes.disconnect()
+}

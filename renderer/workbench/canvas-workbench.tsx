@@ -1,0 +1,17 @@
+import type { ProjectViewProps } from '../library/shell/interface-parts'
+import { CanvasWorkbenchView } from './canvas-workbench-view'
+import { EditorContext } from './editor/editor-context'
+import { useOpenCanvasEditor } from './editor/use-open-canvas-editor'
+
+/** Edits one project; mounted anew for each. How things are added here is told in the README. */
+export function CanvasWorkbench(props: ProjectViewProps) {
+  const editor = useOpenCanvasEditor(props)
+  return <EditorContext value={editor}>{CONTENT}</EditorContext>
+}
+
+/** Always the same elements, so that a change of the document draws only what shows it. */
+const CONTENT = (
+  <>
+    <CanvasWorkbenchView />
+  </>
+)
