@@ -1,4 +1,6 @@
 import { CanvasLoadFailure } from '../canvas-document'
+import { CanvasContextMenu } from './add-node/canvas-context-menu'
+import { CanvasEmptyState } from './canvas-empty-state'
 import { CanvasSurface } from './canvas-surface'
 import { useCanvasEditor, useEditorState } from './editor/editor-context'
 
@@ -6,9 +8,29 @@ import { useCanvasEditor, useEditorState } from './editor/editor-context'
 export function CanvasWorkbenchView() {
   const editor = useCanvasEditor()
   const { status, error } = useEditorState((state) => state.canvasLoad)
+  const isEmpty = useEditorState((state) => state.document.windows.length === 0)
   return (
     <main className="relative h-full overflow-hidden">
       {status === 'failed' ? <CanvasLoadFailure error={error} onRetry={editor.retryLoad} /> : <CanvasSurface />}
+      {status === 'ready' && isEmpty && <CanvasEmptyState onCreateStoryScript={editor.createStoryScriptStarter} />}
+      <CanvasMenu />
     </main>
+  )
+}
+
+function CanvasMenu() {
+  const editor = useCanvasEditor()
+  const menu = useEditorState((state) => state.contextMenu)
+  const modules = useEditorState((state) => state.moduleDefinitions)
+  if (!menu) return null
+  return (
+    <CanvasContextMenu
+      menu={menu}
+      modules={modules}
+      onCreateModule={(definition) => editor.createModuleFromMenu(definition)}
+      onUpload={(position) => void editor.requestCanvasUpload(position)}
+      onPaste={(position) => void editor.requestCanvasPaste(position)}
+      onClose={() => editor.set({ contextMenu: null })}
+    />
   )
 }

@@ -1,4 +1,4 @@
-import { createStore } from 'zustand/vanilla'
+import { createStore } from 'zustand'
 import { type CanvasDocument, createEmptyDocument } from '#schema/canvas/canvas-document'
 import { type CanvasHistoryCommit, ignoredCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import { CanvasHistoryManager } from '#schema/canvas/canvas-history-manager'

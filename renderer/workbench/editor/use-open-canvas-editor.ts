@@ -1,6 +1,5 @@
 import { type Dispatch, type SetStateAction, useLayoutEffect, useMemo, useState } from 'react'
-import { useStore } from 'zustand'
-import { createStore } from 'zustand/vanilla'
+import { createStore, useStore } from 'zustand'
 import { useLatest } from '#canvas/use-latest'
 import type { CanvasSnapshot } from '#schema/canvas/canvas-snapshot'
 import { useCanvasAdapter, useCanvasDocumentPersistence } from '../../canvas-document'

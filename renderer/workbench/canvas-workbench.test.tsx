@@ -1,0 +1,49 @@
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import { PROJECT_DOCUMENT_STORAGE_PREFIX } from '#schema/records/project'
+import { TooltipProvider } from '../foundation/overlays'
+import { I18nProvider } from '../foundation/texts/i18n'
+import { QueryCacheProvider } from '../library/query-cache-provider'
+import { CanvasWorkbench } from './canvas-workbench'
+
+const PROJECT = {
+  ...{ id: 'harbour', workspaceId: 'local', name: 'Harbour', activeWorldId: null },
+  ...{
+    documentStorageKey: `${PROJECT_DOCUMENT_STORAGE_PREFIX}harbour`,
+    createdAt: '2026-01-01T00:00:00Z',
+    updatedAt: '2026-01-01T00:00:00Z',
+  },
+}
+
+function open() {
+  const done = async () => {}
+  return render(
+    <I18nProvider>
+      <QueryCacheProvider>
+        <TooltipProvider>
+          <div style={{ width: 1200, height: 800 }}>
+            <CanvasWorkbench
+              project={PROJECT}
+              accountKey="anonymous"
+              onBack={() => {}}
+              onRename={done}
+              onActiveWorldChange={done}
+              onTouch={() => {}}
+            />
+          </div>
+        </TooltipProvider>
+      </QueryCacheProvider>
+    </I18nProvider>,
+  )
+}
+
+test('what is put on the canvas is there when the project is opened again', async () => {
+  await page.viewport(1280, 860)
+  const first = await open()
+  await first.getByRole('button', { name: /story/i }).click()
+  await expect.element(first.getByText('Text1')).toBeVisible()
+  await first.unmount()
+  const second = await open()
+  await expect.element(second.getByText('Text1')).toBeVisible()
+})
