@@ -11,7 +11,7 @@ async function ask(path: string, { address = 'https://cloud.example/api/', metho
   return {
     status,
     type: answered['Content-Type'],
-    text: `${body as Buffer}`,
+    text: (body as Buffer).toString(),
     sent: fetch.mock.calls.map(([url]) => (url as URL).href),
     fetch,
   }

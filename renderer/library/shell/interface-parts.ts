@@ -8,8 +8,8 @@ export interface ProjectViewProps {
   accountKey: string
   onBack: () => void
   /** Both reject when it fails. */
-  onRename: (project: LocalProject, name: string) => Promise<void>
-  onActiveWorldChange: (project: LocalProject, worldId: string | null) => Promise<void>
+  onRename: (project: LocalProject, name: string) => Promise<unknown>
+  onActiveWorldChange: (project: LocalProject, worldId: string | null) => Promise<unknown>
   /** The project was worked on. */
   onTouch: (projectId: string) => void
 }

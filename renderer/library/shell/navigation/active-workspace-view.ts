@@ -1,0 +1,52 @@
+import { isRecord } from '#schema/record-reading'
+import type { WorldReturnSection } from './workspace-location'
+
+/** What fills the window. */
+export type ActiveWorkspaceView =
+  | { kind: 'home' | 'profile' | 'settings' | 'trash' }
+  /** Without an id, the store's active project. */
+  | { kind: 'project'; projectId?: string }
+  | { kind: 'world'; worldId: string; returnSection: WorldReturnSection }
+  /** Nothing is known of this session: the store's active project, or else the library. */
+  | { kind: 'stored' }
+
+const activeWorkspaceViewKeyPrefix = 'tovan-studio-active-workspace-view:v2'
+
+/** Each account has its own view. It outlives a reload of the window, not the session. */
+export const accountWorkspaceViewKey = (accountKey: string) => `${activeWorkspaceViewKeyPrefix}:${accountKey}`
+
+export function storeActiveWorkspaceView(accountKey: string, view: Exclude<ActiveWorkspaceView, { kind: 'stored' }>): void {
+  try {
+    sessionStorage.setItem(accountWorkspaceViewKey(accountKey), JSON.stringify(view))
+  } catch {
+    // Then a reload begins in the library.
+  }
+}
+
+export function readActiveWorkspaceView(accountKey: string): ActiveWorkspaceView {
+  const view = readStored(accountWorkspaceViewKey(accountKey))
+  switch (view?.kind) {
+    case 'production':
+      return { kind: 'project' }
+    case 'project':
+      return typeof view.projectId === 'string' ? { kind: 'project', projectId: view.projectId } : { kind: 'project' }
+    case 'home':
+    case 'profile':
+    case 'settings':
+    case 'trash':
+      return { kind: view.kind }
+    case 'world':
+      if (typeof view.worldId !== 'string') break
+      return { kind: 'world', worldId: view.worldId, returnSection: view.returnSection === 'all' ? 'all' : 'worlds' }
+  }
+  return { kind: 'stored' }
+}
+
+function readStored(key: string): Record<string, unknown> | null {
+  try {
+    const value: unknown = JSON.parse(sessionStorage.getItem(key) ?? 'null')
+    return isRecord(value) ? value : null
+  } catch {
+    return null
+  }
+}
