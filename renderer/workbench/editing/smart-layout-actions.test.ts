@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest'
+import { createSampleProduction } from '#schema/canvas/sample-canvas'
+import { createTestEditor } from '../editor/test-editor'
+import { isSmartLayoutPending } from './smart-layout-actions'
+
+test('a discarded layout leaves no trace, but what was done since stays', () => {
+  const document = createSampleProduction(20)
+  const editor = createTestEditor(document)
+  const places = () => editor.documentRef.current.windows.map(({ x, y }) => `${x} ${y}`)
+  const before = places()
+  const layOut = () => {
+    editor.requestSmartLayout('canvas')
+    editor.confirmSmartLayout()
+    expect(places()).not.toEqual(before)
+    expect(isSmartLayoutPending(editor.get())).toBe(true)
+  }
+  layOut()
+  editor.discardSmartLayout()
+  expect(places()).toEqual(before)
+  expect(editor.get().historyState.canUndo).toBe(false)
+
+  layOut()
+  editor.updateWindow(document.windows[0]!.id, (window) => ({ ...window, title: 'Renamed' }))
+  editor.discardSmartLayout()
+  expect(places()).toEqual(before)
+  expect(editor.documentRef.current.windows[0]?.title).toBe('Renamed')
+
+  layOut()
+  editor.undo()
+  expect(isSmartLayoutPending(editor.get())).toBe(false)
+})
