@@ -116,6 +116,7 @@ export function ProjectHome(props: ProjectHomeProps) {
 
   return (
     <main className="home">
+      <h1 className="sr-only">{t('appShell.hero.library')}</h1>
       <MarqueeSelectionSurface
         ref={setSurface}
         aria-label={t('appShell.hero.library')}

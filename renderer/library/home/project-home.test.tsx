@@ -1,0 +1,123 @@
+import { expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { numbered, renderHome } from './test-home'
+
+const card = (name: string) => page.getByRole('button', { name, exact: true })
+const press = (name: string) => card(name).click({ modifiers: ['Control'], position: { x: 40, y: 100 } })
+
+async function choose(name: string, item: string) {
+  await card(name).click({ button: 'right', position: { x: 40, y: 100 } })
+  await page.getByRole('menuitem', { name: item }).click()
+}
+
+test('a project gets another name, unless that is taken', async () => {
+  const { screen } = await renderHome({ projects: ['Rain', 'Dawn'] })
+  await choose('Rain', 'Rename')
+  const field = screen.getByRole('textbox', { name: 'Rename' })
+  await expect.element(field).toHaveFocus()
+  await userEvent.keyboard('ＤＡＷＮ{Enter}')
+  await expect.element(screen.getByText('That name is taken. Choose another one.')).toBeVisible()
+  await field.fill('Storm')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(card('Storm')).toBeVisible()
+  await expect.element(card('Rain')).not.toBeInTheDocument()
+})
+
+test('what is selected is deleted after one question for the projects and one for the worlds', async () => {
+  const { screen } = await renderHome({ projects: numbered('Film', 3), worlds: numbered('World', 2) })
+  for (const name of ['Film 1', 'Film 2', 'World 1']) await press(name)
+  await userEvent.keyboard('{Delete}')
+  const dialog = screen.getByRole('alertdialog')
+  // Nothing takes up what is deleted here.
+  await expect.element(dialog).toHaveTextContent('This can’t be undone.')
+  await dialog.getByRole('button', { name: 'Delete' }).click()
+  await expect.element(dialog).toHaveTextContent('Selected Worlds: 1.')
+  await dialog.getByRole('button', { name: 'Delete' }).click()
+  await expect.element(dialog).not.toBeInTheDocument()
+  await expect.element(card('Film 3')).toBeVisible()
+  for (const name of ['Film 1', 'Film 2', 'World 1']) await expect.element(card(name)).not.toBeInTheDocument()
+})
+
+test('a project that can not be deleted stays, and the user hears of it', async () => {
+  const deleteProject = () => Promise.reject(new Error('Disk full'))
+  const { screen } = await renderHome({ projects: ['Rain'], store: { deleteProject } })
+  await choose('Rain', 'Delete project')
+  await screen.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click()
+  await expect.element(screen.getByText('The project could not be deleted')).toBeVisible()
+  await expect.element(screen.getByRole('alertdialog')).not.toBeInTheDocument()
+  await expect.element(card('Rain')).toBeVisible()
+})
+
+test('after a failure in the middle, the library shows what is left', async () => {
+  const stored = new Set(numbered('Film', 3))
+  const { screen } = await renderHome({
+    projects: [...stored],
+    store: {
+      deleteProject: async (id) => {
+        if (id === 'Film 2') throw new Error('Disk full')
+        stored.delete(id)
+        return null
+      },
+    },
+  })
+  const listProjects = window.tovan!.localStore.listProjects
+  Object.assign(window.tovan!.localStore, {
+    listProjects: async () => (await listProjects()).filter(({ id }: { id: string }) => stored.has(id)),
+  })
+  await userEvent.keyboard('{Control>}a{/Control}{Delete}')
+  await screen.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click()
+  await expect.element(screen.getByText('The projects could not be deleted')).toBeVisible()
+  await expect.element(screen.getByRole('alertdialog')).toHaveTextContent('Selected projects: 2.')
+  await screen.getByRole('button', { name: 'Cancel' }).click()
+  await expect.element(card('Film 2')).toBeVisible()
+  await expect.element(card('Film 1')).not.toBeInTheDocument()
+})
+
+test('cancelling one save dialog ends the export of a selection', async () => {
+  const exportProjectPackage = vi.fn().mockResolvedValueOnce({ missingBlobHashes: [] }).mockResolvedValueOnce(null)
+  const exportWorldPackage = vi.fn()
+  const { screen } = await renderHome({
+    projects: numbered('Film', 3),
+    worlds: ['World 1'],
+    store: { exportProjectPackage, exportWorldPackage },
+  })
+  await userEvent.keyboard('{Control>}a{/Control}')
+  const button = screen.getByRole('button', { name: 'Export' })
+  await button.click()
+  await vi.waitFor(() => expect(exportProjectPackage).toHaveBeenCalledTimes(2))
+  await expect.element(button).toBeEnabled()
+  expect(exportWorldPackage).not.toHaveBeenCalled()
+  await expect.element(screen.getByText('4 selected')).toBeVisible()
+})
+
+const found = { selectionId: 's1', sourceProjectId: 'Rain', projectName: 'Rain', embeddedWorldId: 'w', projectConflict: true }
+const imported = { projectName: 'Rain', importedBlobCount: 2, missingBlobHashes: ['a', 'b', 'c', 'd', 'e'], projectImportMode: 'replace' }
+
+const answers = [
+  { worldConflict: true, answer: 'Import as a copy', modes: { projectMode: 'duplicate', worldMode: 'duplicate' } },
+  { worldConflict: true, answer: 'Replace the project, merge the World', modes: { projectMode: 'replace', worldMode: 'merge' } },
+  { worldConflict: false, answer: 'Import as a copy', modes: { projectMode: 'duplicate', worldMode: 'replace' } },
+]
+for (const { worldConflict, answer, modes } of answers) {
+  test(`"${answer}" for a project that is there already, ${worldConflict ? 'with' : 'without'} its World`, async () => {
+    const importProjectPackage = vi.fn().mockResolvedValue(imported)
+    const selectProjectPackage = async () => ({ ...found, worldConflict })
+    const discardProjectPackageImportSelection = async () => {}
+    const { screen } = await renderHome({ store: { selectProjectPackage, importProjectPackage, discardProjectPackageImportSelection } })
+    await screen.getByRole('button', { name: 'Import project' }).click()
+    await screen.getByRole('button', { name: answer }).click()
+    const result = screen.getByRole('alertdialog', { name: 'Project imported, with media missing' })
+    await expect.element(result).toHaveTextContent('Media files that could not be found: 5')
+    await expect.element(result).toHaveTextContent('and 2 more')
+    expect(importProjectPackage.mock.calls).toEqual([['s1', modes]])
+  })
+}
+
+test('a package that the user decides against is let go', async () => {
+  const discardProjectPackageImportSelection = vi.fn(async () => {})
+  const selectProjectPackage = async () => ({ ...found, worldConflict: false })
+  const { screen } = await renderHome({ store: { selectProjectPackage, discardProjectPackageImportSelection } })
+  await screen.getByRole('button', { name: 'Import project' }).click()
+  await screen.getByRole('button', { name: 'Cancel' }).click()
+  await vi.waitFor(() => expect(discardProjectPackageImportSelection.mock.calls).toEqual([['s1']]))
+})
