@@ -2,6 +2,7 @@ import { generationErrorTexts } from '../errors/generation-error-texts'
 import { promptErrorTexts } from '../errors/prompt-error-texts'
 import { failureStageTexts, priceErrorTexts, shotPromptErrorTexts, videoSoundErrorTexts } from '../errors/task-error-texts'
 import { mediaPlayerTexts } from '../media/player/media-player-texts'
+import { canvasDocumentTexts } from '../../canvas-document/canvas-document-texts'
 import { homeHeroTexts } from '../../library/home/home-texts'
 import { localFileTexts } from '../../library/local-file-texts'
 import { projectTexts } from '../../library/projects/project-texts'
@@ -15,6 +16,7 @@ import { workspaceFolderTexts, workspaceUpgradeTexts } from '../../library/shell
 import { starterTexts } from '../../library/starter/starter-texts'
 import { worldTexts } from '../../library/worlds/world-texts'
 import { canvasTexts } from '../../workbench/canvas-texts'
+import { worldBindingActionTexts, worldBindingTexts } from '../../workbench/chrome/world-binding-texts'
 import { panelTexts } from '../../workbench/media-preview/frame-inspector-texts'
 import { projectFolderTexts } from '../../workbench/project-folder/project-folder-texts'
 import { assistantProductionTexts } from './assistant-production-texts'
@@ -40,6 +42,7 @@ const TEXTS = {
     scriptDialog: { prompts: shotPromptErrorTexts },
     videoControls: videoSoundErrorTexts,
   },
+  canvasDocument: canvasDocumentTexts,
   clientBanners: clientBannerTexts,
   cloudPricing: priceErrorTexts,
   common: commonTexts,
@@ -52,7 +55,7 @@ const TEXTS = {
   recycleBin: recycleBinTexts,
   settings: { generation: { clientUpdate: clientUpdateTitle } },
   starter: starterTexts,
-  worlds: worldTexts,
+  worlds: { ...worldTexts, actions: { ...worldTexts.actions, ...worldBindingActionTexts }, binding: worldBindingTexts },
 }
 
 export type MessageKey = KeyOf<typeof TEXTS>

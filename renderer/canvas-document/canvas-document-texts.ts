@@ -1,0 +1,17 @@
+import type { TextTree } from '../foundation/texts/text-tree'
+
+export const canvasDocumentTexts = {
+  loadFailed: { en: 'This canvas could not be opened', zh: '无法打开画布', ja: 'キャンバスを開けませんでした' },
+  loadFailedHint: {
+    en: 'Nothing in it was changed.',
+    zh: '画布内容没有任何改动。',
+    ja: '内容は変更されていません。',
+  },
+  saveFailed: { en: 'Your latest changes are not saved yet', zh: '最近的修改尚未保存', ja: '最新の変更がまだ保存されていません' },
+  saveFailedHint: {
+    en: 'Keep the studio open. It goes on trying.',
+    zh: '请不要关闭程序，稍后会自动重试。',
+    ja: 'アプリを開いたままにしてください。自動で再試行します。',
+  },
+  saved: { en: 'All changes are saved', zh: '所有修改均已保存', ja: 'すべての変更を保存しました' },
+} satisfies TextTree

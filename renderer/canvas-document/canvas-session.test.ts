@@ -1,0 +1,290 @@
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import { ignoredCanvasHistoryCommit, recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
+import { createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
+import { createSeededRandom, SampleEditor } from '#schema/canvas/sample-edits'
+import { CanvasSession, type CanvasView, openCanvasSession } from './canvas-session'
+import { StoreCanvasAdapter } from './store-canvas-adapter'
+import { copy, createTestView, TestCanvasStore } from './test-canvas'
+import { prepareRendererForDesktopUpdate } from './update-preparation'
+
+/** Each test has a project of its own: the page remembers the canvases that were left and what can be undone. */
+let projectId = ''
+
+beforeEach(({ task }) => {
+  projectId = task.id
+  vi.useFakeTimers()
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+})
+
+afterEach(() => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
+
+const user = { id: 'mei', name: 'Mei', color: 'blue' }
+const adapterOf = (store: TestCanvasStore) =>
+  new StoreCanvasAdapter(store, { projectId, mode: 'solo', currentUser: user, storageKey: 'canvas-of-project' })
+
+function openCanvas(store: TestCanvasStore, changes: Partial<CanvasView> = {}) {
+  const view = createTestView()
+  const session = openCanvasSession(projectId, adapterOf(store))
+  const close = session.attach({ ...view, ...changes })
+  return { session, view, close, shown: () => view.show.mock.lastCall?.[0].document }
+}
+
+const start = () => createSampleDocument(['lamp', 'street'].map((id) => createSampleWindow({ id })))
+const idsOf = (document: CanvasDocument | undefined) => document?.windows.map(({ id }) => id)
+const add = (session: CanvasSession, id: string, commit = recordedCanvasHistoryCommit('node.add')) =>
+  session.saveDocument({ ...session.document, windows: [...session.document.windows, createSampleWindow({ id })] }, commit)
+
+test('two writers never lose what neither deleted, whatever the order of their saves and failures', async () => {
+  for (let seed = 1; seed <= 200; seed += 1) {
+    const random = createSeededRandom(seed)
+    const store = new TestCanvasStore(start())
+    const writers = ['anna', 'ben'].map((name, index) => {
+      const session = new CanvasSession(projectId, adapterOf(store))
+      return { session, close: session.attach(createTestView()), editor: new SampleEditor(name, seed * 2 + index) }
+    })
+    await Promise.all(writers.map(({ session }) => session.load()))
+    store.isSlow = true
+    store.fail = () => (random() < 0.15 ? 'SQLITE_BUSY' : undefined)
+
+    const made = listEntities(start())
+    const deleted = new Set<string>()
+    for (let step = 0; step < 100; step += 1) {
+      const { session, editor } = writers[Math.floor(random() * 2)]!
+      const choice = random()
+      if (choice < 0.5) await store.deliver(random)
+      else if (choice < 0.7) session.flush().catch(() => {})
+      else {
+        const before = listEntities(session.document)
+        const { document, commit } = editor.edit(session.document)
+        session.saveDocument(document, commit)
+        const after = listEntities(session.document)
+        for (const entity of before) if (!after.has(entity)) deleted.add(entity)
+        for (const entity of after) made.add(entity)
+      }
+    }
+    store.fail = () => undefined
+    for (let round = 0; round < 4; round += 1) {
+      for (const { session } of writers) session.flush().catch(() => {})
+      while (await store.deliver(random));
+    }
+    // News that could not be read before.
+    await vi.advanceTimersByTimeAsync(1500)
+    while (await store.deliver(random));
+
+    const expected = [...made].filter((entity) => !deleted.has(entity) && !deleted.has(entity.split('/')[0]!))
+    expect([...listEntities(store.document)].sort(), `seed ${seed}`).toEqual(expected.sort())
+    for (const { session, close } of writers) {
+      expect(copy(session.document), `seed ${seed}`).toEqual(store.document)
+      close()
+    }
+  }
+})
+
+test('leaving a canvas at any moment and opening it again shows the last edit', async () => {
+  for (let seed = 1; seed <= 200; seed += 1) {
+    const random = createSeededRandom(seed)
+    const store = new TestCanvasStore(start())
+    store.isSlow = true
+    const deliverAll = async () => {
+      while (await store.deliver(random));
+    }
+    const editor = new SampleEditor('anna', seed)
+    let last = copy(store.document)
+    for (let visit = 0; visit < 6; visit += 1) {
+      const { session, close } = openCanvas(store)
+      await deliverAll()
+      expect(copy(session.document), `seed ${seed}, visit ${visit}`).toEqual(last)
+      for (let step = 0; step < 6; step += 1) {
+        const { document, commit } = editor.edit(session.document)
+        if (random() < 0.5) session.saveDocument(document, commit)
+        else if (random() < 0.5) session.flush().catch(() => {})
+        else await store.deliver(random)
+      }
+      last = copy(session.document)
+      close()
+      for (let count = 0; count < random() * 8; count += 1) await store.deliver(random)
+    }
+    await deliverAll()
+    expect(store.document, `seed ${seed}`).toEqual(last)
+  }
+})
+
+test('an edit is shown at once, stored a moment later, and can be undone', async () => {
+  const store = new TestCanvasStore(start())
+  const { session, shown } = openCanvas(store)
+  await session.load()
+  expect(add(session, 'rain')).toBe(true)
+  expect(idsOf(shown())).toEqual(['lamp', 'street', 'rain'])
+  expect(store.saves).toEqual([])
+  await vi.advanceTimersByTimeAsync(300)
+  expect(idsOf(store.document)).toEqual(['lamp', 'street', 'rain'])
+  expect(session.getState().history).toMatchObject({ canUndo: true, undoKind: 'node.add' })
+
+  session.undo()
+  expect(idsOf(shown())).toEqual(['lamp', 'street'])
+  session.redo()
+  session.undo()
+  session.undo()
+  session.updateViewport({ x: 40, y: 0, zoom: 2 })
+  await vi.advanceTimersByTimeAsync(300)
+  expect(idsOf(store.document)).toEqual(['lamp', 'street'])
+  expect(session.getState().history).toMatchObject({ canUndo: false, redoCount: 1 })
+
+  // Looking around is no change of the project, and looking at the same place none at all.
+  session.updateViewport({ x: 50, y: 0, zoom: 2 })
+  await vi.advanceTimersByTimeAsync(300)
+  session.updateViewport({ x: 50, y: 0, zoom: 2 })
+  await vi.advanceTimersByTimeAsync(300)
+  expect(store.saves).toEqual([true, true, false])
+})
+
+test('while edits follow each other, they are stored every second', async () => {
+  const store = new TestCanvasStore(start())
+  const { session } = openCanvas(store)
+  await session.load()
+  for (let edit = 0; edit < 25; edit += 1) {
+    add(session, `note-${edit}`)
+    await vi.advanceTimersByTimeAsync(100)
+  }
+  expect(store.saves).toHaveLength(2)
+})
+
+test('what others store appears beside the edits that are not stored yet, and never in their place', async () => {
+  const store = new TestCanvasStore(start())
+  const { session, shown } = openCanvas(store)
+  await session.load()
+  add(session, 'mine')
+  const ofAgent = start()
+  ofAgent.windows[0]!.title = 'Lamp of the agent'
+  store.write({ ...ofAgent, windows: [...ofAgent.windows, createSampleWindow({ id: 'theirs' })] })
+  await vi.advanceTimersByTimeAsync(300)
+  expect(idsOf(store.document)?.sort()).toEqual(['lamp', 'mine', 'street', 'theirs'])
+  expect(copy(shown())).toEqual(store.document)
+  // A node that nobody has touched is not drawn again.
+  const street = session.document.windows.find(({ id }) => id === 'street')
+  store.write({ ...store.document, windows: store.document.windows.filter(({ id }) => id !== 'mine') })
+  await vi.advanceTimersByTimeAsync(10)
+  expect(idsOf(shown())).not.toContain('mine')
+  expect(shown()?.windows).toContain(street)
+})
+
+test('a failed save is told, tried again with growing pauses, and still knows what it goes back to', async () => {
+  const store = new TestCanvasStore(start())
+  const { session, view } = openCanvas(store)
+  await session.load()
+  store.fail = () => 'SQLITE_FULL'
+  add(session, 'mine')
+  await vi.advanceTimersByTimeAsync(300)
+  expect(view.onSaveFailed).toHaveBeenCalledOnce()
+  await vi.advanceTimersByTimeAsync(7000)
+  expect(view.onSaveFailed).toHaveBeenCalledTimes(4)
+  await expect(session.flush()).rejects.toThrow('SQLITE_FULL')
+
+  store.write({ ...start(), windows: [...start().windows, createSampleWindow({ id: 'theirs' })] })
+  store.fail = () => undefined
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(view.onSaveRecovered).toHaveBeenCalledOnce()
+  expect(idsOf(store.document)?.sort()).toEqual(['lamp', 'mine', 'street', 'theirs'])
+  // The failed saves were the user's work, too.
+  expect(store.saves.at(-1)).toBe(true)
+})
+
+test('while the folder takes no changes, the user’s are refused and all others wait, also for a canvas that was left', async () => {
+  const store = new TestCanvasStore(start())
+  let isWritable = true
+  const folder = { canWrite: () => isWritable, requestWrite: () => isWritable }
+  const { session, close } = openCanvas(store, folder)
+  await session.load()
+  add(session, 'first')
+  await vi.advanceTimersByTimeAsync(300)
+
+  isWritable = false
+  expect(add(session, 'refused')).toBe(false)
+  session.undo()
+  expect(add(session, 'result', ignoredCanvasHistoryCommit('generation.image-state'))).toBe(true)
+  await expect(session.flush()).rejects.toThrow('WORKSPACE_WRITE_REQUIRED')
+  close()
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(store.saves).toHaveLength(1)
+
+  const again = openCanvas(store, folder)
+  expect(idsOf(again.shown())).toEqual(['lamp', 'street', 'first', 'result'])
+  isWritable = true
+  again.session.resume()
+  await vi.advanceTimersByTimeAsync(300)
+  expect(idsOf(store.document)).toEqual(['lamp', 'street', 'first', 'result'])
+  expect(store.saves).toHaveLength(2)
+})
+
+test('a canvas that can’t be read can’t be edited until it was read', async () => {
+  const store = new TestCanvasStore(start())
+  store.fail = () => '[CANVAS_DOCUMENT_UNREADABLE] The stored canvas document can’t be read.'
+  const { session, shown } = openCanvas(store)
+  await session.load()
+  expect(session.getState()).toMatchObject({
+    status: 'failed',
+    loadError: { message: expect.stringContaining('CANVAS_DOCUMENT_UNREADABLE') },
+  })
+  expect(add(session, 'mine')).toBe(false)
+  store.fail = () => undefined
+  await session.load()
+  expect(session.getState()).toMatchObject({ status: 'ready', loadError: undefined })
+  expect(idsOf(shown())).toEqual(['lamp', 'street'])
+
+  store.write({ newFormat: true })
+  const foreign = openCanvas(store)
+  await foreign.session.load()
+  expect(foreign.session.getState().status).toBe('failed')
+})
+
+test('edits from before the canvas was loaded are carried over to it', async () => {
+  const store = new TestCanvasStore(start())
+  const { session } = openCanvas(store)
+  add(session, 'early')
+  await session.load()
+  expect(session.document).toMatchObject({ id: 'canvas', title: 'Rainy Night' })
+  expect(idsOf(session.document)).toEqual(['early', 'lamp', 'street'])
+  await vi.advanceTimersByTimeAsync(300)
+  expect(idsOf(store.document)).toEqual(['early', 'lamp', 'street'])
+})
+
+test('a canvas from the browser’s storage joins the one that an agent has begun in the store', async () => {
+  const store = new TestCanvasStore()
+  localStorage.setItem('canvas-of-project', JSON.stringify(start()))
+  onTestFinished(() => localStorage.removeItem('canvas-of-project'))
+  const { session } = openCanvas(store)
+  await session.load()
+  expect(idsOf(session.document)).toEqual(['lamp', 'street'])
+  expect(store.stored).toBeNull()
+
+  store.write(createSampleDocument([createSampleWindow({ id: 'theirs' })]))
+  add(session, 'mine')
+  await session.flush()
+  expect(idsOf(store.document)?.sort()).toEqual(['lamp', 'mine', 'street', 'theirs'])
+})
+
+test('the program ends after the last save of every canvas, and hears when one has failed', async () => {
+  const store = new TestCanvasStore(start())
+  const { session } = openCanvas(store)
+  await session.load()
+  add(session, 'last')
+  await prepareRendererForDesktopUpdate()
+  expect(idsOf(store.document)).toContain('last')
+
+  store.fail = () => 'SQLITE_FULL'
+  add(session, 'lost')
+  await expect(prepareRendererForDesktopUpdate()).rejects.toThrow('SQLITE_FULL')
+  // Such edits can't be kept; the program must end all the same.
+  store.fail = () => 'WORKSPACE_WRITE_REQUIRED'
+  await prepareRendererForDesktopUpdate()
+})
+
+/** Nodes, connections and groups, and inside the nodes the notes that every change of their data leaves. */
+function listEntities({ windows, connections, groups }: CanvasDocument): Set<string> {
+  const notes = windows.flatMap(({ id, data }) => Object.keys(data).flatMap((key) => (key.startsWith('note-') ? `${id}/${key}` : [])))
+  return new Set([...[...windows, ...connections, ...groups].map(({ id }) => id), ...notes])
+}

@@ -1,0 +1,300 @@
+import type { CanvasSaveOptions } from '#bridge/local-store/projects'
+import { type CanvasDocument, type CanvasViewport, createEmptyDocument } from '#schema/canvas/canvas-document'
+import { type CanvasHistoryCommit, ignoredCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
+import type { CanvasHistoryState } from '#schema/canvas/canvas-history-manager'
+import { type CanvasSnapshot, mergeIncomingSnapshot } from '#schema/canvas/canvas-snapshot'
+import { isValidCanvasViewport, normalizeCanvasViewport } from '#schema/canvas/canvas-viewport'
+import { isEqual } from '#schema/canvas/is-equal'
+import { mergeCanvasDocuments } from '#schema/canvas/merge-canvas-documents'
+import { getProjectHistorySession, type ProjectHistorySession } from '#schema/canvas/project-history'
+import { hasCanvasProjectContentChanged } from '#schema/records/canvas-document'
+import type { CanvasAdapter } from './canvas-adapter'
+import { CanvasSaver } from './canvas-saver'
+import { isProjectGone, isSaveRefused } from './save-refusal'
+import { touchDocument } from './touch-document'
+import { registerUpdatePreparationHandler } from './update-preparation'
+
+/** What the session needs of the editor that shows it. */
+export interface CanvasView {
+  /** What it shows until the canvas is loaded. */
+  readonly document: CanvasDocument
+  show(snapshot: CanvasSnapshot): void
+  readProjectName(): string
+  /** Brings what depends on other nodes or on the world in step with them. The same document when nothing changes. */
+  synchronize(document: CanvasDocument): CanvasDocument
+  /** Repairs a stored document. */
+  normalize(document: CanvasDocument): CanvasDocument
+  canWrite(): boolean
+  /** Tells the user why when it answers false. */
+  requestWrite(): boolean
+  onSaveFailed(error: unknown): void
+  /** The first save after failures. */
+  onSaveRecovered(): void
+  onStored(options: CanvasSaveOptions): void
+}
+
+export interface CanvasSessionState {
+  status: 'loading' | 'ready' | 'failed'
+  loadError: unknown
+  history: CanvasHistoryState
+}
+
+const sessions = new Map<string, CanvasSession>()
+
+/** The one that was left with edits which aren't stored yet, or a new one. */
+export function openCanvasSession(projectId: string, adapter: CanvasAdapter): CanvasSession {
+  const left = sessions.get(projectId)
+  return left?.hasUnsavedEdits ? left : new CanvasSession(projectId, adapter)
+}
+
+/**
+ * The open canvas of a project. It outlives its editor until the last edit is stored, so that leaving a canvas loses nothing,
+ * even while the store fails or the workspace folder takes no changes.
+ */
+export class CanvasSession {
+  readonly #projectId: string
+  readonly #adapter: CanvasAdapter
+  readonly #saver: CanvasSaver
+  readonly #history: ProjectHistorySession
+  readonly #listeners = new Set<() => void>()
+  /** What is shown before the canvas is loaded. Edits of it are carried over. */
+  #placeholder = createEmptyDocument('solo')
+  #snapshot: CanvasSnapshot = { document: this.#placeholder, presence: [] }
+  #state: CanvasSessionState
+  #view: CanvasView | undefined
+  #isShown = false
+  #isProjectGone = false
+  #loading: Promise<void> | undefined
+  #stop: (() => void) | undefined
+
+  constructor(projectId: string, adapter: CanvasAdapter) {
+    this.#projectId = projectId
+    this.#adapter = adapter
+    this.#history = getProjectHistorySession(projectId)
+    this.#state = { status: 'loading', loadError: undefined, history: this.#history.manager.getState() }
+    this.#saver = new CanvasSaver({
+      save: (options) => this.#store(options),
+      canWrite: () => this.#canWrite(),
+      onFailed: (error) => this.#tellFailure(error),
+      onRecovered: () => this.#view?.onSaveRecovered(),
+      onIdle: () => this.#stopWhenDone(),
+    })
+  }
+
+  get hasUnsavedEdits(): boolean {
+    return this.#saver.hasUnsavedEdits || (this.#state.status !== 'ready' && this.#isPlaceholderEdited)
+  }
+
+  /** The latest one that was committed. */
+  get document(): CanvasDocument {
+    return this.#snapshot.document
+  }
+
+  readonly getState = (): CanvasSessionState => this.#state
+
+  readonly subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener)
+    return () => void this.#listeners.delete(listener)
+  }
+
+  /** Shows the canvas in an editor until the returned function is called. */
+  attach(view: CanvasView): () => void {
+    this.#view = view
+    this.#isShown = true
+    this.#isProjectGone = false
+    if (this.#state.status !== 'ready' && !this.#isPlaceholderEdited) {
+      this.#placeholder = view.document
+      this.#snapshot = { ...this.#snapshot, document: view.document }
+    }
+    sessions.set(this.#projectId, this)
+    this.#start()
+    if (this.#state.status === 'ready') view.show(this.#snapshot)
+    else void this.load()
+    return () => {
+      this.#isShown = false
+      this.#saveBeforeLeaving()
+      // React may attach it again at once.
+      queueMicrotask(() => this.#stopWhenDone())
+    }
+  }
+
+  /** Also after a failure. */
+  load(): Promise<void> {
+    this.#loading ??= this.#load().finally(() => {
+      this.#loading = undefined
+      this.#stopWhenDone()
+    })
+    return this.#loading
+  }
+
+  /** False when the user may not edit now; then nothing has changed. */
+  saveDocument(
+    next: CanvasDocument,
+    commit: CanvasHistoryCommit = ignoredCanvasHistoryCommit('system.unspecified'),
+    { updateProjectModifiedAt = true }: CanvasSaveOptions = {},
+  ): boolean {
+    const view = this.#view
+    if (!view || this.#state.status === 'failed' || (commit.source === 'user' && !view.requestWrite())) return false
+    const base = this.#snapshot.document
+    const document = touchDocument({
+      ...view.synchronize(next),
+      title: view.readProjectName(),
+      viewport: isValidCanvasViewport(next.viewport) ? next.viewport : normalizeCanvasViewport(next.viewport, base.viewport),
+    })
+    this.#history.manager.record(base, document, commit)
+    this.#change({ history: this.#history.manager.getState() })
+    this.#commit(document, updateProjectModifiedAt && hasCanvasProjectContentChanged(base, document))
+    return true
+  }
+
+  updateViewport(next: CanvasViewport): void {
+    const { document } = this.#snapshot
+    const viewport = normalizeCanvasViewport(next, document.viewport)
+    if (this.#state.status === 'ready' && !isEqual(viewport, document.viewport))
+      this.#commit(touchDocument({ ...document, viewport }), false)
+  }
+
+  undo(): void {
+    this.#step('undo')
+  }
+
+  redo(): void {
+    this.#step('redo')
+  }
+
+  /** The workspace folder takes changes again. */
+  resume(): void {
+    this.#saver.resume()
+  }
+
+  /** Resolves when everything that was committed before is stored. */
+  async flush(): Promise<void> {
+    await this.#loading
+    if (!this.#canWrite()) {
+      this.#view?.requestWrite()
+      throw new Error('WORKSPACE_WRITE_REQUIRED')
+    }
+    try {
+      await this.#saver.flush()
+    } catch (error) {
+      if (isSaveRefused(error)) {
+        this.#view?.requestWrite()
+        throw error
+      }
+      await this.#saver.flush()
+    }
+  }
+
+  get #isPlaceholderEdited(): boolean {
+    return this.#snapshot.document !== this.#placeholder
+  }
+
+  #step(direction: 'undo' | 'redo'): void {
+    const { manager } = this.#history
+    const { canUndo, canRedo } = manager.getState()
+    if (!(direction === 'undo' ? canUndo : canRedo) || this.#state.status === 'failed' || !this.#view?.requestWrite()) return
+    const document = manager[direction](this.#snapshot.document)
+    if (document) this.saveDocument(document, ignoredCanvasHistoryCommit(`history.${direction}`))
+  }
+
+  async #load(): Promise<void> {
+    this.#change({ status: 'loading', loadError: undefined })
+    try {
+      const snapshot = await this.#adapter.load()
+      if (this.#view && (this.#isShown || this.hasUnsavedEdits)) this.#open(snapshot, this.#view)
+    } catch (loadError) {
+      console.error('[TovanStudio][canvas-persistence] load failed', loadError)
+      this.#change({ status: 'failed', loadError })
+    }
+  }
+
+  #open({ document: loaded, presence }: CanvasSnapshot, view: CanvasView): void {
+    const isEdited = this.#isPlaceholderEdited
+    const merged = isEdited ? mergeCanvasDocuments(this.#placeholder, loaded, this.#snapshot.document) : loaded
+    const read = view.synchronize({ ...merged, title: merged.title || view.readProjectName() })
+    const normalized = view.normalize(read)
+    const isRepaired = !isEqual(normalized, read)
+    const document = isRepaired ? touchDocument(normalized) : read
+
+    if (this.#history.documentId !== undefined && this.#history.documentId !== document.id) this.#history.manager.clear()
+    this.#history.documentId = document.id
+    this.#adapter.stage?.(document)
+    this.#change({ status: 'ready', history: this.#history.manager.getState() })
+    this.#show({ document, presence })
+    if (isEdited || isRepaired) this.#saver.schedule({ changesContent: isEdited })
+  }
+
+  #commit(document: CanvasDocument, changesContent: boolean): void {
+    this.#start()
+    this.#show({ ...this.#snapshot, document })
+    // Edits of the placeholder are carried over when the canvas is loaded.
+    if (this.#state.status !== 'ready') return
+    this.#adapter.stage?.(document)
+    this.#saver.schedule({ changesContent })
+  }
+
+  async #store(options: CanvasSaveOptions): Promise<void> {
+    await this.#adapter.save(this.#snapshot.document, options)
+    this.#view?.onStored(options)
+  }
+
+  /** An adapter that is told of every edit has merged them; of the others the newer document counts. */
+  #take(incoming: CanvasSnapshot): void {
+    if (this.#state.status !== 'ready') return
+    this.#show(this.#adapter.stage ? incoming : mergeIncomingSnapshot(this.#snapshot, incoming))
+  }
+
+  #show(snapshot: CanvasSnapshot): void {
+    if (snapshot === this.#snapshot) return
+    this.#snapshot = snapshot
+    if (this.#isShown) this.#view?.show(snapshot)
+  }
+
+  #canWrite(): boolean {
+    return this.#view?.canWrite() ?? true
+  }
+
+  #saveBeforeLeaving(): void {
+    if (this.#canWrite()) this.#saver.flush().catch(() => {})
+  }
+
+  #tellFailure(error: unknown): void {
+    this.#isProjectGone = isProjectGone(error)
+    if (this.#isShown || !this.#isProjectGone) this.#view?.onSaveFailed(error)
+  }
+
+  #start(): void {
+    if (this.#stop) return
+    if (!sessions.has(this.#projectId)) sessions.set(this.#projectId, this)
+    const leave = () => this.#saveBeforeLeaving()
+    addEventListener('beforeunload', leave)
+    const stopListening = this.#adapter.subscribe((snapshot) => this.#take(snapshot))
+    const stopPreparing = registerUpdatePreparationHandler(() => this.#finish())
+    this.#stop = () => {
+      removeEventListener('beforeunload', leave)
+      stopListening()
+      stopPreparing()
+    }
+  }
+
+  /** Edits of a project that is gone wait for its return: it may belong to an account that has signed out. */
+  #stopWhenDone(): void {
+    if (this.#isShown || (this.hasUnsavedEdits && !this.#isProjectGone)) return
+    this.#stop?.()
+    this.#stop = undefined
+    if (!this.hasUnsavedEdits && sessions.get(this.#projectId) === this) sessions.delete(this.#projectId)
+  }
+
+  /** Before the page goes. What the folder refuses can't be kept, and must not keep the program from ending. */
+  async #finish(): Promise<void> {
+    await this.#loading
+    await this.#saver.flush().catch((error) => {
+      if (!isSaveRefused(error)) throw error
+    })
+  }
+
+  #change(change: Partial<CanvasSessionState>): void {
+    this.#state = { ...this.#state, ...change }
+    for (const listener of this.#listeners) listener()
+  }
+}

@@ -1,0 +1,7 @@
+export type { CanvasAdapter } from './canvas-adapter'
+export { CanvasLoadFailure } from './canvas-load-failure'
+export { touchDocument } from './touch-document'
+export { prepareRendererForDesktopUpdate, registerUpdatePreparationHandler } from './update-preparation'
+export { useCanvasAdapter } from './use-canvas-adapter'
+export { type CanvasDocumentPersistence, useCanvasDocumentPersistence } from './use-canvas-document-persistence'
+export type { WorldAssetRules } from './use-canvas-repairs'

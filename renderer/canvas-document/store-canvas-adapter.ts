@@ -1,0 +1,199 @@
+import type { CanvasSaveOptions } from '#bridge/local-store/projects'
+import { type CanvasDocument, type CanvasMode, createEmptyDocument } from '#schema/canvas/canvas-document'
+import type { CanvasPresence, CanvasSnapshot } from '#schema/canvas/canvas-snapshot'
+import { readLegacyDocument } from '#schema/canvas/legacy-document'
+import { mergeCanvasDocuments } from '#schema/canvas/merge-canvas-documents'
+import { clamp } from '#schema/record-reading'
+import type { VersionedCanvasDocument } from '#schema/records/canvas-document'
+import type { LocalStoreChange } from '#schema/records/local-store-change'
+import { type LocalStore, localStore } from '../library/local-store'
+import { type CanvasAdapter, replacePresence } from './canvas-adapter'
+import { type StoredCanvas, shareUnchanged, toVersionedCanvasDocument } from './versioned-canvas-document'
+
+export type CanvasStore = Pick<LocalStore, 'getCanvasDocumentSnapshot' | 'saveCanvasDocumentIfRevision' | 'onDidChange'>
+
+export interface CanvasAdapterOptions {
+  projectId: string
+  mode: CanvasMode
+  currentUser: CanvasPresence
+  /** Where the browser's storage has the canvas, when the store has none. */
+  storageKey: string
+}
+
+const ATTEMPTS = 5
+/** Whoever writes is announced; reading also without that is a precaution. */
+const REREAD_EVERY_MS = 1500
+/** Reading a large canvas takes the page a moment in which nothing moves, so that it happens more rarely. */
+const REREAD_PAUSE_PER_MS = 200
+const REREAD_AT_LEAST_EVERY_MS = 20_000
+
+/** Keeps the canvas of a project in the store, where agents, the workspace folder and sync write it too. */
+export function createSqliteCanvasAdapter(options: CanvasAdapterOptions): CanvasAdapter {
+  const store = localStore()
+  if (!store) throw new Error('Local canvas storage requires the desktop storage bridge.')
+  return new StoreCanvasAdapter(store, options)
+}
+
+export class StoreCanvasAdapter implements CanvasAdapter {
+  readonly #store: CanvasStore
+  readonly #options: CanvasAdapterOptions
+  readonly #listeners = new Set<(snapshot: CanvasSnapshot) => void>()
+  #snapshot: CanvasSnapshot
+  /**
+   * The stored version that all unsaved edits go back to. It only changes together with the shown document, which has then
+   * taken over what is new in it; any other base would make a merge believe that the user has deleted that.
+   */
+  #stored: StoredCanvas | undefined
+  #isOpen = false
+  #opening: Promise<void> | undefined
+  #isSaving = false
+  #isReading = false
+  /** How many changes in the store were announced that this page hasn't looked at; less than none while its own is on its way. */
+  #news = 0
+  #stopFollowing = () => {}
+
+  constructor(store: CanvasStore, options: CanvasAdapterOptions) {
+    this.#store = store
+    this.#options = options
+    this.#snapshot = { document: createEmptyDocument(options.mode), presence: [options.currentUser] }
+  }
+
+  async load(): Promise<CanvasSnapshot> {
+    if (!this.#isOpen) {
+      this.#opening ??= this.#open().finally(() => {
+        this.#opening = undefined
+      })
+      await this.#opening
+    }
+    return this.#snapshot
+  }
+
+  stage(document: CanvasDocument): void {
+    this.#snapshot = { ...this.#snapshot, document }
+  }
+
+  async save(document: CanvasDocument, options?: CanvasSaveOptions): Promise<void> {
+    this.stage(document)
+    this.#isSaving = true
+    try {
+      const saved = await this.#send(document, { updateProjectModifiedAt: options?.updateProjectModifiedAt ?? true })
+      this.#stored = saved
+      // The user may have gone on meanwhile.
+      this.#show(mergeCanvasDocuments(document, saved.document, this.#snapshot.document))
+      // This save is announced, too.
+      this.#news -= 1
+    } finally {
+      this.#isSaving = false
+      void this.#readNews()
+    }
+  }
+
+  subscribe(listener: (snapshot: CanvasSnapshot) => void): () => void {
+    if (this.#listeners.size === 0) this.#stopFollowing = this.#follow()
+    this.#listeners.add(listener)
+    return () => {
+      if (this.#listeners.delete(listener) && this.#listeners.size === 0) this.#stopFollowing()
+    }
+  }
+
+  updatePresence(entry: CanvasPresence): void {
+    this.#snapshot = { ...this.#snapshot, presence: replacePresence(this.#snapshot.presence, entry) }
+    this.#tell()
+  }
+
+  async #open(): Promise<void> {
+    const { mode, storageKey } = this.#options
+    this.#stored = await this.#read()
+    const document = this.#stored?.document ?? readLegacyDocument(mode, storageKey, (key) => localStorage.getItem(key))
+    if (document) this.stage(document)
+    this.#isOpen = true
+  }
+
+  /** Whoever has saved meanwhile is merged in. The first attempt leaves at once, also from a page that is being closed. */
+  async #send(document: CanvasDocument, options: CanvasSaveOptions): Promise<StoredCanvas> {
+    const { projectId } = this.#options
+    let remote = this.#stored
+    for (let attempt = 0; attempt < ATTEMPTS; attempt += 1) {
+      const merged = mergeCanvasDocuments(this.#stored?.document, document, remote?.document)
+      const answer = await this.#store.saveCanvasDocumentIfRevision(projectId, merged, remote?.revision ?? 0, options)
+      remote = this.#receive(answer.snapshot, merged)
+      if (answer.saved && remote) return remote
+    }
+    throw new Error(`Canvas ${projectId} changed repeatedly while saving.`)
+  }
+
+  #follow(): () => void {
+    const stopListening = this.#store.onDidChange((change) => {
+      if (!this.#isConcerned(change)) return
+      this.#news += 1
+      void this.#readNews()
+    })
+    let timer: ReturnType<typeof setTimeout>
+    let isFollowing = true
+    const reread = async () => {
+      const start = performance.now()
+      this.#news = 1
+      await this.#readNews()
+      const pause = clamp((performance.now() - start) * REREAD_PAUSE_PER_MS, REREAD_EVERY_MS, REREAD_AT_LEAST_EVERY_MS)
+      if (isFollowing) timer = setTimeout(() => void reread(), pause)
+    }
+    void reread()
+    return () => {
+      isFollowing = false
+      stopListening()
+      clearTimeout(timer)
+    }
+  }
+
+  #isConcerned({ scope, projectId, projectIds }: LocalStoreChange): boolean {
+    if (scope !== 'canvas') return false
+    return projectIds ? projectIds.includes(this.#options.projectId) : !projectId || projectId === this.#options.projectId
+  }
+
+  async #readNews(): Promise<void> {
+    if (this.#isReading) return
+    this.#isReading = true
+    try {
+      while (this.#news > 0 && this.#isOpen && !this.#isSaving) {
+        this.#news = 0
+        const stored = await this.#read()
+        if (this.#isSaving) this.#news += 1
+        else if (stored && stored.revision > (this.#stored?.revision ?? 0)) this.#takeOver(stored)
+      }
+    } catch {
+      // The next time is soon.
+    } finally {
+      this.#isReading = false
+    }
+  }
+
+  /** What a save would make of it, so that the user's edits stay and are still to be saved. */
+  #takeOver(stored: StoredCanvas): void {
+    const document = mergeCanvasDocuments(this.#stored?.document, this.#snapshot.document, stored.document)
+    this.#stored = stored
+    this.#show(document)
+  }
+
+  async #read(): Promise<StoredCanvas | undefined> {
+    return this.#receive(await this.#store.getCanvasDocumentSnapshot(this.#options.projectId), this.#snapshot.document)
+  }
+
+  #receive(stored: VersionedCanvasDocument | null, known: CanvasDocument): StoredCanvas | undefined {
+    if (!stored) return undefined
+    const view = { width: innerWidth, height: innerHeight }
+    const canvas = toVersionedCanvasDocument(stored, this.#options.mode, known.viewport, view)
+    // An empty canvas in its place would be written over it.
+    if (!canvas) throw new Error(`[CANVAS_DOCUMENT_UNREADABLE] What is stored for project ${this.#options.projectId} is no canvas.`)
+    return { ...canvas, document: shareUnchanged(canvas.document, known) }
+  }
+
+  #show(document: CanvasDocument): void {
+    if (document === this.#snapshot.document) return
+    this.stage(document)
+    this.#tell()
+  }
+
+  #tell(): void {
+    for (const listener of [...this.#listeners]) listener(this.#snapshot)
+  }
+}

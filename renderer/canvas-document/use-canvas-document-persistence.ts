@@ -1,0 +1,124 @@
+import { type Dispatch, type RefObject, type SetStateAction, useEffect, useEffectEvent, useMemo, useSyncExternalStore } from 'react'
+import type { CanvasSaveOptions } from '#bridge/local-store/projects'
+import type { CanvasDocument, CanvasViewport } from '#schema/canvas/canvas-document'
+import type { CanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
+import type { CanvasHistoryState } from '#schema/canvas/canvas-history-manager'
+import type { CanvasPresence, CanvasSnapshot } from '#schema/canvas/canvas-snapshot'
+import { normalizeWorkbenchDocument } from '#schema/canvas/normalize-canvas-document'
+import { syncWorldAssetReferences } from '#schema/canvas/sync-world-asset-references'
+import type { LocalProject } from '#schema/records/project'
+import { localizeUserError } from '../foundation/errors'
+import { useI18n } from '../foundation/texts/i18n'
+import { appToast } from '../foundation/toasts'
+import { localStore } from '../library/local-store'
+import { useOptionalLocalWorkspaceFolder } from '../library/shell/workspace-folder/workspace-folder-context'
+import type { CanvasAdapter } from './canvas-adapter'
+import { type CanvasSessionState, openCanvasSession } from './canvas-session'
+import { type CanvasRepairInputs, useCanvasRepairs } from './use-canvas-repairs'
+
+interface Inputs extends Omit<CanvasRepairInputs, 'projectId'> {
+  adapter: CanvasAdapter
+  currentUser: CanvasPresence
+  project: Pick<LocalProject, 'id' | 'name'>
+  /** Always holds the latest committed document, also before it is drawn. Only written here. */
+  documentRef: RefObject<CanvasDocument>
+  setSnapshot: Dispatch<SetStateAction<CanvasSnapshot>>
+  /** Only called where there is no store that knows by itself. */
+  onProjectTouched: () => void
+  /** Brings the clips of compositions in step with the videos that feed them. */
+  syncCompositionClips?: (document: CanvasDocument) => CanvasDocument
+  /** The composition exports that go on while the canvas is closed and opened. */
+  runningExportIds?: ReadonlySet<unknown>
+}
+
+export interface CanvasDocumentPersistence {
+  /** Nothing can be edited while it has failed. */
+  status: CanvasSessionState['status']
+  loadError: unknown
+  retryLoad: () => void
+  historyState: CanvasHistoryState
+  /** False when the change was refused; the user knows why. */
+  saveDocument: (next: CanvasDocument, commit?: CanvasHistoryCommit, options?: CanvasSaveOptions) => boolean
+  /** For whoever is about to let the main process read the stored document. */
+  flushPersistence: () => Promise<void>
+  updateViewport: (viewport: CanvasViewport) => void
+  undo: () => void
+  redo: () => void
+}
+
+/** Loads the canvas of the open project, and takes every change of it to the screen, the undo history and the store. */
+export function useCanvasDocumentPersistence(inputs: Inputs): CanvasDocumentPersistence {
+  const { adapter, project, currentUser, document, documentRef, setSnapshot, onProjectTouched } = inputs
+  const { syncCompositionClips, runningExportIds } = inputs
+  const { t } = useI18n()
+  const folder = useOptionalLocalWorkspaceFolder()
+  // Without a state there is no folder that could refuse anything.
+  const canWrite = !folder || (folder.initialized && (!folder.state || folder.state.writable))
+
+  const session = useMemo(() => openCanvasSession(project.id, adapter), [project.id, adapter])
+  const { status, loadError, history } = useSyncExternalStore(session.subscribe, session.getState)
+
+  const show = useEffectEvent(({ document: shown, presence }: CanvasSnapshot) => {
+    documentRef.current = shown
+    setSnapshot({ document: shown, presence: presence.length > 0 ? presence : [currentUser] })
+  })
+  const synchronize = useEffectEvent((next: CanvasDocument) => {
+    const synchronized = syncWorldAssetReferences(next)
+    return syncCompositionClips?.(synchronized) ?? synchronized
+  })
+  const normalize = useEffectEvent((stored: CanvasDocument) => normalizeWorkbenchDocument(stored, { runningExportIds }))
+  const readProjectName = useEffectEvent(() => project.name)
+  const mayWrite = useEffectEvent(() => canWrite)
+  const requestWrite = useEffectEvent(() => folder?.requestWrite() ?? true)
+
+  const noticeId = `canvas-save:${project.id}`
+  const tellFailure = useEffectEvent((error: unknown) =>
+    appToast.errorFrom(error, t('canvasDocument.saveFailed'), {
+      id: noticeId,
+      duration: Number.POSITIVE_INFINITY,
+      description: localizeUserError(error, t, 'canvasDocument.saveFailedHint'),
+      action: { label: t('common.actions.retrySave'), onClick: () => void session.flush().catch(() => {}) },
+    }),
+  )
+  const tellRecovery = useEffectEvent(() => appToast.success(t('canvasDocument.saved'), { id: noticeId }))
+  const touchProject = useEffectEvent(({ updateProjectModifiedAt }: CanvasSaveOptions) => {
+    if (updateProjectModifiedAt && !localStore()) onProjectTouched()
+  })
+
+  useEffect(
+    () =>
+      session.attach({
+        document: documentRef.current,
+        show: (snapshot) => show(snapshot),
+        synchronize: (next) => synchronize(next),
+        normalize: (stored) => normalize(stored),
+        readProjectName: () => readProjectName(),
+        canWrite: () => mayWrite(),
+        requestWrite: () => requestWrite(),
+        onSaveFailed: (error) => tellFailure(error),
+        onSaveRecovered: () => tellRecovery(),
+        onStored: (options) => touchProject(options),
+      }),
+    [session, documentRef],
+  )
+  useEffect(() => {
+    if (canWrite) session.resume()
+  }, [session, canWrite])
+
+  useCanvasRepairs({ ...inputs, projectId: project.id, document, session, canWrite, isReady: status === 'ready' })
+
+  return useMemo(
+    () => ({
+      status,
+      loadError,
+      historyState: history,
+      retryLoad: () => void session.load(),
+      saveDocument: (...change) => session.saveDocument(...change),
+      flushPersistence: () => session.flush(),
+      updateViewport: (viewport) => session.updateViewport(viewport),
+      undo: () => session.undo(),
+      redo: () => session.redo(),
+    }),
+    [session, status, loadError, history],
+  )
+}

@@ -1,0 +1,81 @@
+import { useEffect, useEffectEvent } from 'react'
+import type { NewWorldAssetGenerationState } from '#bridge/local-store/worlds'
+import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
+import { type IgnoredCanvasCommitKind, ignoredCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
+import type { JsonRecord } from '#schema/record-reading'
+import type { DraftAsset } from '#schema/records/draft-asset'
+import type { WorldAssetGenerationState, WorldBundle } from '#schema/records/world'
+import type { CanonicalAttachment } from '../library/worlds/world-asset-generation'
+import { collectNewGenerationStates, finishLegacyScripts, recoverDraftImages } from './canvas-repairs'
+import type { CanvasSession } from './canvas-session'
+
+/** Stored generation states by any key. */
+export type GenerationStates = ReadonlyMap<string, WorldAssetGenerationState>
+
+/** How the nodes that show a world's assets follow the world. */
+export interface WorldAssetRules {
+  /** The very list when nothing changes. */
+  resolveWorldAssetWindows: (windows: CanvasWindow[], world: WorldBundle, states: GenerationStates) => CanvasWindow[]
+  resolveWorldAssetCanonicalData: (data: JsonRecord, world: WorldBundle) => (JsonRecord & CanonicalAttachment) | null
+}
+
+export interface CanvasRepairInputs {
+  projectId: string
+  /** The document now shown. */
+  document: CanvasDocument
+  activeWorld: WorldBundle | null
+  worldAssetGenerationStateByKey: GenerationStates
+  projectDraftAssets: readonly DraftAsset[]
+  upsertWorldAssetGenerationState: (state: NewWorldAssetGenerationState) => unknown
+  worldAssetRules?: WorldAssetRules
+}
+
+interface Options extends CanvasRepairInputs {
+  session: CanvasSession
+  isReady: boolean
+  canWrite: boolean
+}
+
+/** Brings a loaded canvas up to date with what has happened around it. None of this can be undone, and none of it moves the project up in the list. */
+export function useCanvasRepairs({
+  session,
+  isReady,
+  canWrite,
+  projectId,
+  document,
+  activeWorld,
+  worldAssetGenerationStateByKey: states,
+  projectDraftAssets: drafts,
+  upsertWorldAssetGenerationState,
+  worldAssetRules,
+}: Options): void {
+  const { windows } = document
+
+  useEffect(() => {
+    if (!isReady || !activeWorld || !worldAssetRules) return
+    repair(session, 'system.world-reference-sync', (current) => worldAssetRules.resolveWorldAssetWindows(current, activeWorld, states))
+  }, [session, isReady, document.id, activeWorld, states, worldAssetRules])
+
+  const upsert = useEffectEvent(upsertWorldAssetGenerationState)
+  useEffect(() => {
+    if (!isReady || !canWrite || !activeWorld) return
+    const resolveCanonical = worldAssetRules?.resolveWorldAssetCanonicalData ?? (() => null)
+    const news = collectNewGenerationStates({ projectId, windows, world: activeWorld, stored: states.values(), resolveCanonical })
+    for (const state of news) upsert(state)
+  }, [isReady, canWrite, projectId, windows, activeWorld, states, worldAssetRules])
+
+  useEffect(() => {
+    if (isReady) repair(session, 'system.draft-asset-recovery', (current) => recoverDraftImages(current, drafts))
+  }, [session, isReady, drafts])
+
+  useEffect(() => {
+    if (isReady) repair(session, 'system.legacy-generation-state', finishLegacyScripts)
+  }, [session, isReady, windows])
+}
+
+function repair(session: CanvasSession, kind: IgnoredCanvasCommitKind, change: (windows: CanvasWindow[]) => CanvasWindow[]): void {
+  const { document } = session
+  const windows = change(document.windows)
+  if (windows === document.windows) return
+  session.saveDocument({ ...document, windows }, ignoredCanvasHistoryCommit(kind), { updateProjectModifiedAt: false })
+}
