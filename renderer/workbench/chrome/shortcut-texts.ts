@@ -17,7 +17,7 @@ export const shortcutTexts = {
   other: { en: 'Edit', zh: '编辑', ja: '編集' },
   rows: {
     connect: { en: 'Connect', zh: '连接节点', ja: 'ノードをつなぐ' },
-    contextMenu: { en: 'Canvas menu', zh: '画布菜单', ja: 'キャンバスメニュー' },
+    contextMenu: { en: 'Open the menu', zh: '打开菜单', ja: 'メニューを開く' },
     copy: { en: 'Copy', zh: '复制', ja: 'コピー' },
     delete: { en: 'Delete', zh: '删除', ja: '削除' },
     fit: { en: 'Show everything', zh: '显示全部', ja: '全体を表示' },
