@@ -1,5 +1,6 @@
 import { useMemo } from 'react'
 import { canStartManualConnection } from '#schema/canvas/connection-rules'
+import { useI18n } from '../foundation/texts/i18n'
 import { useEditorState } from '../workbench/editor/editor-context'
 import { isConnecting } from '../workbench/editor/editor-state'
 import {
@@ -12,6 +13,8 @@ import { WorkbenchWindowNode } from './workbench-window-node'
 
 /** The nodes of the open canvas, each in its frame. Nodes of types that this version doesn't know aren't drawn. */
 export function CanvasNodes({ plan }: { plan: CanvasRenderPlan }) {
+  const { t } = useI18n()
+  const frameLabels = useMemo(() => ({ connectInput: t('canvas.frame.connectInput'), connectOutput: t('canvas.frame.connectOutput') }), [t])
   const state = useEditorState((all) => ({
     moduleDefinitionMap: all.moduleDefinitionMap,
     zoom: all.document.viewport.zoom,
@@ -33,6 +36,7 @@ export function CanvasNodes({ plan }: { plan: CanvasRenderPlan }) {
         key={id}
         window={window}
         definition={definition}
+        frameLabels={frameLabels}
         selected={id === state.selectedWindowId}
         editing={editing}
         textEditorExpanded={false}

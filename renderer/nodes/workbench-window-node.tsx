@@ -9,6 +9,7 @@ import type { ModuleDefinition } from './module-definition'
 export interface WorkbenchWindowNodeProps {
   window: CanvasWindow
   definition: ModuleDefinition
+  frameLabels: { connectInput: string; connectOutput: string }
   /** Takes the place of the node's own while its group is raised. */
   displayZIndex?: number | undefined
   selected: boolean
@@ -43,6 +44,7 @@ export const WorkbenchWindowNode = memo(function WorkbenchWindowNode(props: Work
       selected={selected}
       getZoom={editor.getViewportZoom}
       frameTitle={window.title}
+      labels={props.frameLabels}
       onSelect={editor.selectWindow}
       onBringToFront={editor.bringToFront}
       onMove={editor.moveWindow}

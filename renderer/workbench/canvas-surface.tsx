@@ -1,5 +1,6 @@
 import { useLayoutEffect } from 'react'
 import { CanvasConnections, InfiniteCanvas } from '#canvas/index'
+import { useI18n } from '../foundation/texts/i18n'
 import { CanvasNodes } from '../nodes/canvas-nodes'
 import { useCanvasRenderPlan } from '../nodes/use-canvas-render-plan'
 import type { CanvasEditor } from './editor/canvas-editor'
@@ -8,6 +9,7 @@ import { useCanvasEditor, useEditorState } from './editor/editor-context'
 /** The canvas with everything that lies on it. */
 export function CanvasSurface() {
   const editor = useCanvasEditor()
+  const { t } = useI18n()
   const plan = useCanvasRenderPlan()
   const state = useEditorState((all) => ({
     projectId: all.project.id,
@@ -50,6 +52,7 @@ export function CanvasSurface() {
         selectedWindowId={state.selectedWindowId}
         onSelectConnection={editor.selectConnection}
         onDeleteConnection={editor.deleteConnection}
+        labels={{ deleteConnection: t('canvas.connections.delete') }}
       />
       <CanvasNodes plan={plan} />
     </InfiniteCanvas>

@@ -3,6 +3,7 @@ import { actionMenuTexts, modulePickerTexts } from './add-node/add-node-texts'
 import { canvasEmptyStateTexts } from './canvas-empty-state-texts'
 import { smartLayoutTexts, toolbarTexts } from './chrome/chrome-texts'
 import { shortcutTexts } from './chrome/shortcut-texts'
+import { connectionTexts, frameTexts } from './graph/connection-texts'
 import { frameInspectorTexts } from './media-preview/frame-inspector-texts'
 import { nodeTypeTexts } from './node-types/node-type-texts'
 import { nodeMenuTexts, scriptStepTexts } from './project-folder/project-folder-texts'
@@ -10,7 +11,9 @@ import { nodeMenuTexts, scriptStepTexts } from './project-folder/project-folder-
 /** The texts of the workbench under the name "canvas". */
 export const canvasTexts = {
   actionMenu: actionMenuTexts,
+  connections: connectionTexts,
   emptyState: canvasEmptyStateTexts,
+  frame: frameTexts,
   frameInspector: frameInspectorTexts,
   modulePicker: modulePickerTexts,
   modules: nodeTypeTexts,

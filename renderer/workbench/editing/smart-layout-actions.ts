@@ -4,6 +4,7 @@ import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commi
 import { createId } from '#schema/canvas/create-id'
 import { createSmartCanvasLayout } from '#schema/canvas/layout/smart-layout/create-smart-canvas-layout'
 import type { CanvasEditor } from '../editor/canvas-editor'
+import { getSelectedWindowIds } from '../editor/editor-selectors'
 import type { EditorState } from '../editor/editor-state'
 
 /** Tidies up the canvas or a selection. The user sees the result before deciding about it. */
@@ -74,12 +75,6 @@ export function isSmartLayoutPending({ pendingSmartLayout, document }: EditorSta
     const place = pendingSmartLayout.windows.get(id)
     return place !== undefined && (place.x !== x || place.y !== y)
   })
-}
-
-/** The nodes that an action on the selection is about. */
-export function getSelectedWindowIds({ document, selectedGroupId, selectedWindowId, selectedWindowIds }: EditorState): readonly string[] {
-  if (selectedGroupId) return document.groups.find(({ id }) => id === selectedGroupId)?.windowIds ?? []
-  return selectedWindowIds.length > 0 || !selectedWindowId ? selectedWindowIds : [selectedWindowId]
 }
 
 function readPlaces(items: readonly (CanvasPoint & { id: string })[], movedIds: readonly string[]): Map<string, CanvasPoint> {
