@@ -1,4 +1,4 @@
-import { Fragment, type ReactNode, type RefObject, useImperativeHandle, useMemo } from 'react'
+import { Fragment, memo, type ReactNode, type RefObject, useImperativeHandle, useMemo } from 'react'
 import { COLLECTION_CARD_HEIGHT, COLLECTION_CARD_WIDTH, COLLECTION_GAP } from '../../foundation/page-chrome'
 import type { MarqueeItemRect } from '../../foundation/selection'
 import type { LibraryViewMode } from '../collections/library-view-mode'
@@ -49,11 +49,14 @@ export function WindowedHomeCollection({ viewMode, columns, ids, render, scrollE
     <WindowedCollectionBody height={height}>
       {visibleRows.map(({ key, top, height: rowHeight, items }) => (
         <WindowedCollectionRow key={key} top={top} height={rowHeight} columns={grid.columns} itemWidth={grid.itemWidth} gap={grid.gap}>
-          {items.map((id) => (
-            <Fragment key={id}>{render(id)}</Fragment>
-          ))}
+          <RowItems ids={items} render={render} />
         </WindowedCollectionRow>
       ))}
     </WindowedCollectionBody>
   )
 }
+
+/** Rows that stay in sight take no part in the scrolling. */
+const RowItems = memo(function RowItems({ ids, render }: Pick<HomeCollectionProps, 'ids' | 'render'>) {
+  return ids.map((id) => <Fragment key={id}>{render(id)}</Fragment>)
+})
