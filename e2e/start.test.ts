@@ -16,7 +16,7 @@ function startupLog(userDataFolder: string): LogEntry[] {
 
 test('the studio opens its window, answers the interface and ends when asked to', async () => {
   const studio = await startStudio()
-  await studio.page.getByRole('heading', { name: 'TovanStudio' }).waitFor()
+  await studio.page.getByRole('heading', { name: 'Projects' }).waitFor()
   expect(await studio.page.evaluate(() => typeof window.tovan)).toBe('object')
   expect(await studio.quit()).toBe(0)
   const phases = startupLog(studio.userDataFolder).filter(({ event }) => event === 'phase-complete')

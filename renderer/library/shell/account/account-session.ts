@@ -82,7 +82,11 @@ export class AccountSession {
       return () => {}
     }
     const stopListening = [
-      service.onStateChanged((state) => this.#apply(state)),
+      service.onStateChanged((state) => {
+        // Newer than the first answer, whatever it says.
+        if (this.#view.state.status === 'bootstrapping') this.#era += 1
+        this.#apply(state)
+      }),
       service.onRequired(() => this.#show({ dialogOpen: true })),
     ]
     void this.#ask(() => service.getState())
@@ -107,8 +111,10 @@ export class AccountSession {
   #apply(state: AuthState) {
     if (state.status === 'verification_unavailable' && this.#lastSignedIn) return
     const accountId = state.status === 'authenticated' ? state.user.id : null
-    if (accountId !== this.#accountId) this.#deps.forgetContent()
-    if (accountId !== this.#accountId || (state.status === 'anonymous' && this.#view.state.status === 'bootstrapping')) this.#era += 1
+    if (accountId !== this.#accountId) {
+      this.#deps.forgetContent()
+      this.#era += 1
+    }
     this.#accountId = accountId
     if (state.status === 'authenticated') this.#lastSignedIn = state
     else if (state.status === 'anonymous') this.#lastSignedIn = null

@@ -14,13 +14,13 @@ export const databaseRecoveryTexts = {
     useIsolatedDevelopmentData: { en: 'Start with separate test data', zh: '使用独立的测试数据启动', ja: '別のテストデータで起動' },
   },
   advancedDescription: {
-    en: 'Only if repairing doesn’t help:',
-    zh: '仅在修复无效时使用：',
-    ja: '修復で解決しないときだけ使ってください：',
+    en: 'Only if nothing else helps:',
+    zh: '仅在其他方法无效时使用：',
+    ja: 'ほかの方法で解決しないときだけ使ってください：',
   },
   backup: {
     backupSourceVersion: { en: 'Backup made by version', zh: '备份所用版本', ja: 'バックアップ時のバージョン' },
-    backupTargetSchema: { en: 'Made before update', zh: '备份后的目标格式', ja: 'バックアップ後の更新先' },
+    backupTargetSchema: { en: 'Backup made for format', zh: '备份对应的数据库格式', ja: 'バックアップの対象形式' },
     createdAt: { en: 'Backup from', zh: '备份时间', ja: 'バックアップ日時' },
     currentAppVersion: { en: 'This version', zh: '当前版本', ja: '現在のバージョン' },
     currentTargetSchema: { en: 'Database format', zh: '数据库格式', ja: 'データベース形式' },

@@ -21,7 +21,7 @@ export function RecycleCardPreview({ item, framed = false }: { item: RecycleBinI
   )
   if (framed && item.nodeType === 'text-editor' && item.previewText) {
     return (
-      <p className="size-full p-3">
+      <p className="size-full px-3 pt-8">
         <span className="line-clamp-5 text-xs text-fg-secondary">{item.previewText}</span>
       </p>
     )

@@ -70,9 +70,9 @@ export const workspaceFolderTexts = {
       ja: 'ドライブの空き容量がありません。空きを作ってからもう一度お試しください。',
     },
     unavailable: {
-      en: 'The folder is not there any more. Connect its drive or choose another folder.',
-      zh: '找不到文件夹，请连接所在的磁盘或更换文件夹。',
-      ja: 'フォルダーが見つかりません。ドライブを接続するか、別のフォルダーを選んでください。',
+      en: 'Connect its drive, or choose another folder.',
+      zh: '请连接文件夹所在的磁盘，或更换文件夹。',
+      ja: 'ドライブを接続するか、別のフォルダーを選んでください。',
     },
   },
   initializationCount: { en: '{completed} of {total}', zh: '{completed} / {total}', ja: '{completed} / {total}' },
