@@ -1,0 +1,22 @@
+import type { VideoFrameMetadata } from '#bridge/local-store/media'
+import { clamp } from '#schema/record-reading'
+
+type Frames = Pick<VideoFrameMetadata, 'frameRate' | 'frameCount'>
+
+/** Of the last frame that can be looked at. */
+export const getMaxFrameIndex = ({ frameCount }: Frames): number => Math.max(0, (frameCount ?? 1) - 1)
+
+export const clampFrameIndex = (index: number, frames: Frames): number => clamp(Math.round(index), 0, getMaxFrameIndex(frames))
+
+/** When a frame begins, in seconds. A capture takes the picture of this moment. */
+export const getFrameTime = (index: number, { frameRate }: Frames): number => index / frameRate
+
+/** Where to put the player. At a frame's very beginning, rounding could show the one before. */
+export const getFrameSeekTime = (index: number, { frameRate }: Frames): number => (index + 0.5) / frameRate
+
+/** The frame that is shown at that time. */
+export const getFrameIndexAt = (seconds: number, frames: Frames): number =>
+  clampFrameIndex(Math.floor(seconds * frames.frameRate + ROUNDING), frames)
+
+/** The player's times are microseconds, which can lie a little before the frame that they name. */
+const ROUNDING = 1e-3
