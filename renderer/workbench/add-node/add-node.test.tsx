@@ -11,7 +11,7 @@ const modules = WORKBENCH_NODE_TYPES.toReversed().map((type) => ({ type, title: 
 test('each way to choose a type creates one node', async () => {
   const create = vi.fn()
   const screen = await render(<AddNodeMenu modules={modules} onCreateModule={create} />, { wrapper: I18nProvider })
-  const script = screen.getByRole('button', { name: 'Script' })
+  const script = screen.getByRole('button', { name: 'Production' })
   await userEvent.click(script)
   expect(create).toHaveBeenCalledExactlyOnceWith(modules.find(({ type }) => type === 'script'))
   ;(script.element() as HTMLElement).focus()
@@ -33,7 +33,7 @@ test('types stand in the order of their sections, and what cannot act is not off
     .elements()
     .map((button) => button.textContent)
   expect(names).toEqual([
-    ...['Text', 'Script', 'World asset'],
+    ...['Text', 'Production', 'World asset'],
     ...['Image', 'Video', 'Audio', 'Composition'],
     ...['Storyboard guideOptional', 'Director stageOptional'],
   ])

@@ -25,7 +25,7 @@ function TestToolbar({ onChange, ...props }: Toolbar & { onChange?: (name: strin
   const report = (name: string) => () => onChange?.(name)
   return (
     <WorkbenchToolbar
-      modules={[{ type: 'script', title: 'Script' }]}
+      modules={[{ type: 'script', title: 'Production' }]}
       modulePickerOpen={isPicking}
       onModulePickerOpenChange={(open) => {
         setPicking(open)

@@ -6,7 +6,7 @@ export const nodeTypeTexts = {
   composition: { title: { en: 'Composition', zh: '合成', ja: 'コンポジション' } },
   directorStage: { title: { en: 'Director stage', zh: '导演台', ja: 'ディレクターステージ' } },
   imageGeneration: { title: { en: 'Image', zh: '图片', ja: '画像' } },
-  script: { title: { en: 'Script', zh: '剧本', ja: '脚本' } },
+  script: { title: { en: 'Production', zh: '制片', ja: 'プロダクション' } },
   storyboardGuideBoard: { title: { en: 'Storyboard guide', zh: '分镜导板', ja: '絵コンテガイド' } },
   textEditor: { title: { en: 'Text', zh: '文本', ja: 'テキスト' } },
   videoGeneration: { title: { en: 'Video', zh: '视频', ja: '動画' } },
