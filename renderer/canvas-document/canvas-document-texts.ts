@@ -11,7 +11,7 @@ export const canvasDocumentTexts = {
   saveFailedHint: {
     en: 'Keep the studio open. It goes on trying.',
     zh: '请不要关闭程序，稍后会自动重试。',
-    ja: 'アプリを開いたままにしてください。自動で再試行します。',
+    ja: '閉じずにお待ちください。自動で再試行します。',
   },
   saved: { en: 'All changes are saved', zh: '所有修改均已保存', ja: 'すべての変更を保存しました' },
 } satisfies TextTree

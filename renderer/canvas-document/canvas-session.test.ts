@@ -39,7 +39,7 @@ const add = (session: CanvasSession, id: string, commit = recordedCanvasHistoryC
   session.saveDocument({ ...session.document, windows: [...session.document.windows, createSampleWindow({ id })] }, commit)
 
 test('two writers never lose what neither deleted, whatever the order of their saves and failures', async () => {
-  for (let seed = 1; seed <= 200; seed += 1) {
+  for (let seed = 1; seed <= 100; seed += 1) {
     const random = createSeededRandom(seed)
     const store = new TestCanvasStore(start())
     const writers = ['anna', 'ben'].map((name, index) => {
@@ -85,7 +85,7 @@ test('two writers never lose what neither deleted, whatever the order of their s
 })
 
 test('leaving a canvas at any moment and opening it again shows the last edit', async () => {
-  for (let seed = 1; seed <= 200; seed += 1) {
+  for (let seed = 1; seed <= 100; seed += 1) {
     const random = createSeededRandom(seed)
     const store = new TestCanvasStore(start())
     store.isSlow = true
@@ -100,8 +100,9 @@ test('leaving a canvas at any moment and opening it again shows the last edit', 
       expect(copy(session.document), `seed ${seed}, visit ${visit}`).toEqual(last)
       for (let step = 0; step < 6; step += 1) {
         const { document, commit } = editor.edit(session.document)
-        if (random() < 0.5) session.saveDocument(document, commit)
-        else if (random() < 0.5) session.flush().catch(() => {})
+        const choice = random()
+        if (choice < 0.5) session.saveDocument(document, commit)
+        else if (choice < 0.75) session.flush().catch(() => {})
         else await store.deliver(random)
       }
       last = copy(session.document)

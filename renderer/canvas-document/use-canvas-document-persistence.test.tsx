@@ -1,0 +1,105 @@
+import { StrictMode, useRef, useState } from 'react'
+import { expect, test, vi } from 'vitest'
+import { render } from 'vitest-browser-react'
+import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
+import type { CanvasSnapshot } from '#schema/canvas/canvas-snapshot'
+import { createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
+import { I18nProvider } from '../foundation/texts/i18n'
+import { Toaster } from '../foundation/toasts'
+import { provideLocalStore } from '../library/test-bridge'
+import { CanvasLoadFailure } from './canvas-load-failure'
+import { TestCanvasStore } from './test-canvas'
+import { useCanvasAdapter } from './use-canvas-adapter'
+import { useCanvasDocumentPersistence } from './use-canvas-document-persistence'
+
+const user = { id: 'mei', name: 'Mei', color: 'blue' }
+const empty = createSampleDocument([])
+const noStates = new Map()
+const noDrafts: never[] = []
+
+/** A workbench that lists the titles of its nodes. */
+function Canvas({ projectId, name }: { projectId: string; name: string }) {
+  const project = { id: projectId, name, documentStorageKey: `canvas:${projectId}` }
+  const [{ document }, setSnapshot] = useState<CanvasSnapshot>({ document: empty, presence: [] })
+  const documentRef = useRef<CanvasDocument>(document)
+  const adapter = useCanvasAdapter({ project, mode: 'solo', currentUser: user })
+  const canvas = useCanvasDocumentPersistence({
+    ...{ adapter, currentUser: user, project, document, documentRef, setSnapshot },
+    ...{ activeWorld: null, worldAssetGenerationStateByKey: noStates, projectDraftAssets: noDrafts },
+    ...{ onProjectTouched: () => {}, upsertWorldAssetGenerationState: () => {} },
+  })
+  function addNode() {
+    const { current } = documentRef
+    const title = `Note ${current.windows.length + 1}`
+    const windows = [...current.windows, createSampleWindow({ id: title })]
+    canvas.saveDocument({ ...current, windows }, recordedCanvasHistoryCommit('node.add'))
+  }
+  if (canvas.status === 'failed') return <CanvasLoadFailure error={canvas.loadError} onRetry={canvas.retryLoad} />
+  return (
+    <>
+      <h1>{document.title}</h1>
+      {document.windows.map(({ id, title }) => (
+        <p key={id}>{title}</p>
+      ))}
+      <button type="button" onClick={addNode}>
+        Add
+      </button>
+    </>
+  )
+}
+
+function openCanvas(store: TestCanvasStore, projectId: string) {
+  provideLocalStore(store)
+  const page = (name: string | undefined) => (
+    <StrictMode>
+      <I18nProvider>
+        <Toaster />
+        {name !== undefined && <Canvas projectId={projectId} name={name} />}
+      </I18nProvider>
+    </StrictMode>
+  )
+  return { page, screen: render(page('Rainy Night')) }
+}
+
+test('a project with a new name keeps its canvas as it is, and a canvas that is left its last edit', async () => {
+  const store = new TestCanvasStore(createSampleDocument([createSampleWindow({ id: 'Lamp' })]))
+  const { page, screen: rendering } = openCanvas(store, 'renamed')
+  const screen = await rendering
+  await expect.element(screen.getByText('Lamp')).toBeVisible()
+  await screen.getByText('Add').click()
+  await screen.rerender(page('Stormy Night'))
+  await screen.getByText('Add').click()
+  await expect.element(screen.getByText('Note 2')).toBeVisible()
+  await expect.element(screen.getByText('Note 3')).toBeVisible()
+  await expect.element(screen.getByRole('heading')).toHaveTextContent('Stormy Night')
+
+  await screen.rerender(page(undefined))
+  await screen.rerender(page('Stormy Night'))
+  await expect.element(screen.getByText('Note 3')).toBeVisible()
+  await vi.waitFor(() => expect(store.document.windows.map(({ title }) => title)).toEqual(['Lamp', 'Note 2', 'Note 3']))
+})
+
+test('the user reads that changes are not saved, and that they are again', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const store = new TestCanvasStore(empty)
+  const screen = await openCanvas(store, 'failing').screen
+  await expect.element(screen.getByRole('heading')).toHaveTextContent('Rainy Night')
+  store.fail = () => 'SQLITE_FULL: database or disk is full'
+  await screen.getByText('Add').click()
+  await expect.element(screen.getByText('Your latest changes are not saved yet')).toBeVisible()
+  store.fail = () => undefined
+  await expect.element(screen.getByText('All changes are saved')).toBeVisible()
+  expect(store.document.windows).toHaveLength(1)
+})
+
+test('a canvas that can’t be read says so and is read again on request', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const store = new TestCanvasStore(createSampleDocument([createSampleWindow({ id: 'Lamp' })]))
+  store.fail = () => '[CANVAS_DOCUMENT_UNREADABLE] It can’t be read.'
+  const screen = await openCanvas(store, 'unreadable').screen
+  await expect.element(screen.getByRole('alert')).toHaveTextContent('Its file was left untouched.')
+  store.fail = () => undefined
+  await screen.getByRole('button', { name: 'Retry' }).click()
+  await expect.element(screen.getByText('Lamp')).toBeVisible()
+})
