@@ -1,0 +1,80 @@
+import { memo, useState } from 'react'
+import { Scissors } from 'lucide-react'
+import { ConnectionFlow } from './connection-flow'
+import { getConnectionGeometry } from './connection-geometry'
+
+export interface ConnectionEdgeProps {
+  id: string
+  /** The anchors of its nodes, as plain numbers: only connections that moved are drawn anew. */
+  startX: number
+  startY: number
+  endX: number
+  endY: number
+  isActive: boolean
+  isRelated: boolean
+  isDimmed: boolean
+  isDeletable: boolean
+  flowAnimationsEnabled: boolean
+  edgeInteractionsEnabled: boolean
+  deleteLabel: string
+  onSelect: (id: string) => void
+  onDelete: (id: string) => void
+}
+
+const DELETE_SIZE = 32
+
+export const ConnectionEdge = memo(function ConnectionEdge(props: ConnectionEdgeProps) {
+  const { id, isActive, isRelated } = props
+  const [isPointedAt, setPointedAt] = useState(false)
+  const geometry = getConnectionGeometry({ x: props.startX, y: props.startY }, { x: props.endX, y: props.endY })
+  const isInteractive = props.edgeInteractionsEnabled || isActive
+  const isHovered = isInteractive && isPointedAt
+  const isEmphasised = isActive || isRelated || isHovered
+  const classes = ['connection-path', isActive && 'is-active', isEmphasised && 'is-related']
+  const { path, midPoint } = geometry
+
+  return (
+    <g
+      className={props.isDimmed ? 'connection-group is-production-scope-dimmed' : 'connection-group'}
+      data-connection-id={id}
+      onPointerEnter={isInteractive ? () => setPointedAt(true) : undefined}
+      onPointerLeave={() => setPointedAt(false)}
+    >
+      {isInteractive && (
+        <path
+          className="connection-hit-path"
+          d={path}
+          onPointerDown={(event) => {
+            event.preventDefault()
+            event.stopPropagation()
+            props.onSelect(id)
+          }}
+        />
+      )}
+      <path className={classes.filter(Boolean).join(' ')} d={path} />
+      {isEmphasised && (props.flowAnimationsEnabled || isActive || isRelated) && <ConnectionFlow id={id} geometry={geometry} />}
+      {props.isDeletable && (isActive || isHovered) && (
+        <foreignObject
+          className="connection-delete-control is-visible"
+          x={midPoint.x - DELETE_SIZE / 2}
+          y={midPoint.y - DELETE_SIZE / 2}
+          width={DELETE_SIZE}
+          height={DELETE_SIZE}
+        >
+          <button
+            type="button"
+            title={props.deleteLabel}
+            aria-label={props.deleteLabel}
+            onPointerDown={(event) => event.stopPropagation()}
+            onClick={(event) => {
+              event.stopPropagation()
+              props.onDelete(id)
+            }}
+          >
+            <Scissors />
+          </button>
+        </foreignObject>
+      )}
+    </g>
+  )
+})
