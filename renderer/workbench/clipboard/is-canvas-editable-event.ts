@@ -1,0 +1,17 @@
+const EDITABLE = [
+  'textarea',
+  'select',
+  // Buttons and the like take no text, so shortcuts go on working after a click on one.
+  `input${['button', 'submit', 'reset', 'image', 'checkbox', 'radio', 'file', 'color'].map((type) => `:not([type=${type}])`).join('')}`,
+  '[role=textbox]',
+  '[role=searchbox]',
+].join(',')
+
+/** Whether a shortcut or a paste belongs to a text field or the like, and not to the canvas. */
+export function isCanvasEditableEvent(event: Event): boolean {
+  return [...event.composedPath(), event.target, document.activeElement].some(isCanvasEditableTarget)
+}
+
+export function isCanvasEditableTarget(target: unknown): boolean {
+  return target instanceof Element && (target.matches(EDITABLE) || (target instanceof HTMLElement && target.isContentEditable))
+}
