@@ -68,7 +68,7 @@ export function MediaPlayerControls({
         <Button type="button" variant="ghost" size="iconSm" aria-label={isPlaying ? labels.pause : labels.play} onClick={onTogglePlay}>
           {isPlaying ? <Pause fill="currentColor" /> : <Play fill="currentColor" />}
         </Button>
-        <span className="mr-auto tabular-nums">
+        <span className="mr-auto whitespace-nowrap tabular-nums">
           {formatMediaTime(currentTime)} / {formatMediaTime(duration)}
         </span>
         <div role="group" aria-label={labels.volume} className="flex w-20 items-center gap-1.5">

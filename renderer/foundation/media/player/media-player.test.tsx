@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { MediaPlayer, type MediaPlayerProps, mediaPlayerLabels } from '..'
@@ -57,6 +57,22 @@ test('at its end a video goes back to the poster, and plays again from the start
   await screen.getByRole('button', { name: 'Play' }).click()
   await isPlaying()
   expect(media()[0]?.currentTime).toBeLessThan(3)
+})
+
+test('a pause keeps the place, even in a video that does not tell its length', async () => {
+  const duration = vi.spyOn(HTMLMediaElement.prototype, 'duration', 'get').mockReturnValue(Number.POSITIVE_INFINITY)
+  onTestFinished(() => duration.mockRestore())
+  const screen = await show(<Player />)
+  await screen.getByRole('button', { name: 'Play' }).click()
+  await isPlaying()
+  await screen.getByRole('button', { name: 'Pause' }).click()
+  await expect.element(screen.getByRole('button', { name: 'Play' })).toBeVisible()
+  const place = media()[0]?.currentTime
+  const jump = vi.fn()
+  media()[0]?.addEventListener('seeking', jump)
+  await screen.getByRole('button', { name: 'Play' }).click()
+  await vi.waitFor(() => expect(media()[0]?.currentTime).toBeGreaterThan(place!), PATIENCE)
+  expect(jump).not.toHaveBeenCalled()
 })
 
 test('one player plays at a time', async () => {

@@ -40,7 +40,7 @@ export function useMediaPlayback({ src, durationHint, active, hasPoster }: Media
   useExclusiveMediaPlayback(isPlaying, () => element.current?.pause())
 
   const play = (started: HTMLMediaElement) => {
-    if (started.currentTime >= duration) started.currentTime = 0
+    if (duration > 0 && started.currentTime >= duration) started.currentTime = 0
     started.play().catch(() => element.current === started && change({ isPlaying: false }))
   }
   const start = useEffectEvent((created: HTMLVideoElement) => {
@@ -53,18 +53,14 @@ export function useMediaPlayback({ src, durationHint, active, hasPoster }: Media
     const created = element.current
     if (!isMounted || !created) return
     start(created)
+    const frame = created instanceof HTMLVideoElement && created.requestVideoFrameCallback(() => change({ hasShownFrame: true }))
     return () => {
+      if (frame) created.cancelVideoFrameCallback(frame)
       // Frees the decoder now and not with the next garbage collection.
       created.pause()
       created.removeAttribute('src')
       created.load()
     }
-  }, [isMounted, media])
-  useLayoutEffect(() => {
-    const created = element.current
-    if (!isMounted || !(created instanceof HTMLVideoElement)) return
-    const frame = created.requestVideoFrameCallback(() => change({ hasShownFrame: true }))
-    return () => created.cancelVideoFrameCallback(frame)
   }, [isMounted, media])
 
   // An element that has just been removed may still have something to tell.
