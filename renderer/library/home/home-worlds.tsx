@@ -1,8 +1,10 @@
 import { ArrowRight, Globe } from 'lucide-react'
 import { useMemo } from 'react'
+import { isDuplicateNameError } from '#schema/entity-names'
 import type { WorldSummary } from '#schema/records/world'
 import { Button, createUniqueNumberedName } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
+import { appToast } from '../../foundation/toasts'
 import { ListImportActions } from '../collections/list-import-actions'
 import { captureAnalyticsEvent } from '../shell/analytics/analytics'
 import { ImportWorldFromLinkAction } from '../worlds/import-world-from-link-action'
@@ -48,12 +50,16 @@ export function HomeWorlds(props: HomeWorldsProps) {
       t('worlds.defaultName'),
       allWorlds.map((world) => world.name),
     )
-    const { id } = await createWorld.mutateAsync({ name, lore: {}, style: {} })
-    captureAnalyticsEvent('world created', { source: 'blank' })
-    onOpenWorld(id)
+    try {
+      const { id } = await createWorld.mutateAsync({ name, lore: {}, style: {} })
+      captureAnalyticsEvent('world created', { source: 'blank' })
+      onOpenWorld(id)
+    } catch (error) {
+      if (!isDuplicateNameError(error)) appToast.errorFrom(error, t('common.errors.requestFailed'))
+    }
   }
 
-  const creation = { label: t('worlds.actions.newWorld'), loading: createWorld.isPending, onClick: () => void create().catch(() => {}) }
+  const creation = { label: t('worlds.actions.newWorld'), loading: createWorld.isPending, onClick: () => void create() }
 
   function renderItem(id: string) {
     if (id === 'create') return isList ? <HomeCreateRow {...creation} /> : <HomeCreateCard {...creation} />
