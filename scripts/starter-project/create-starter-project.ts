@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { createTovanAssetUrl } from '#schema/blob-hash'
+import { worldAssetNodeSize } from '#schema/canvas/node-sizes'
 import type { JsonRecord } from '#schema/record-reading'
 import type { WorldAssetKind } from '#schema/records/world'
 import { LocalStore } from '../../main/store'
@@ -64,7 +65,7 @@ try {
   const boat = await addClip({
     id: 'starter-boat',
     title: 'The boat',
-    y: 460,
+    y: 720,
     draw: drawHarbour,
     assets: [linYue, harbour, lantern],
     prompt:
@@ -80,7 +81,7 @@ try {
     id: 'starter',
     title: project.name,
     mode: 'solo',
-    viewport: { x: 640, y: 120, zoom: 0.6 },
+    viewport: { x: 580, y: 100, zoom: 0.48 },
     windows: nodes.map((node, index) => ({ ...node, zIndex: index + 1 })),
     connections: [...lamp.connections, ...boat.connections],
     groups: [],
@@ -162,10 +163,9 @@ async function addClip({ id, title, y, draw, prompt, assets }: Clip) {
   const assetNodes = assets.map((asset, index) => ({
     ...nodeFacts(`${id}-${asset.kind}`, String(asset.data.entityName)),
     type: 'world-asset',
-    x: -400,
-    y: y + index * 140,
-    width: 320,
-    height: 120,
+    x: -360,
+    y: y + index * (worldAssetNodeSize.height + 40),
+    ...worldAssetNodeSize,
     data: asset.data,
   }))
   const mentions = assets.map(({ kind, id: entityId, data }, index) => ({

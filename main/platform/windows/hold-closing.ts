@@ -17,6 +17,8 @@ export async function holdClosing(window: AppWindow, finish: () => Promise<unkno
   const { page } = window
   let held = true
   let closing = false
+  /** Why the page wants to show another document, while it does. */
+  let navigation: string | undefined
 
   async function close() {
     try {
@@ -30,11 +32,19 @@ export async function holdClosing(window: AppWindow, finish: () => Promise<unkno
 
   page.on('Page.javascriptDialogOpening', ({ type }: { type: string }) => {
     if (type !== 'beforeunload') return
+    const reason = navigation
+    navigation = undefined
     // The browser's own question goes before anybody can read it.
-    page.send('Page.handleJavaScriptDialog', { accept: !held }).catch(() => {})
-    if (!held || closing) return
+    page.send('Page.handleJavaScriptDialog', { accept: !held || reason === 'reload' }).catch(() => {})
+    if (!held || closing || reason) return
     closing = true
     close().catch((error) => console.warn('[TovanStudio][window] The window could not be closed as the user wished.', error))
+  })
+  page.on('Page.frameRequestedNavigation', ({ frameId, reason }: { frameId: string; reason: string }) => {
+    if (frameId === window.id) navigation = reason
+  })
+  page.on('Page.frameNavigated', () => {
+    navigation = undefined
   })
   // Also when the page is loaded anew after a crash.
   await page.send('Page.addScriptToEvaluateOnNewDocument', { source: HOLD })
