@@ -1,6 +1,7 @@
 import { Play } from 'lucide-react'
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { ImageWithFallback, MediaPlayer, mediaPlayerLabels } from '../../foundation/media'
+import { usePortalContentLayerStyle } from '../../foundation/overlays'
 import { CutText } from '../../foundation/page-chrome'
 import { useI18n } from '../../foundation/texts/i18n'
 import { ExpandableBottomPanel } from './expandable-bottom-panel'
@@ -34,6 +35,8 @@ export function CanvasNodeMediaPreview({ preview, onClosed, onFrameCaptured }: C
   const [expanded, setExpanded] = useState(false)
   const panel = useRef<HTMLElement>(null)
   const closing = useRef<ReturnType<typeof setTimeout>>(undefined)
+  // Also above a drawer that it was opened from.
+  const layerStyle = usePortalContentLayerStyle()
 
   useEffect(() => {
     // The first frame shows the panel on its node; only then can it be seen to grow.
@@ -57,9 +60,23 @@ export function CanvasNodeMediaPreview({ preview, onClosed, onFrameCaptured }: C
     else closing.current = setTimeout(onClosed, CLOSE_MS)
   }
 
+  // Escape belongs to the preview alone. The drawer beneath listens for it on the whole document, so this comes before.
+  const closeOnEscape = useEffectEvent((event: KeyboardEvent) => {
+    if (event.key !== 'Escape' || !expanded || !panel.current?.contains(event.target as Node)) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+    requestExpanded(false)
+  })
+  useEffect(() => {
+    const listener = (event: KeyboardEvent) => closeOnEscape(event)
+    window.addEventListener('keydown', listener, { capture: true })
+    return () => window.removeEventListener('keydown', listener, { capture: true })
+  }, [])
+
   return (
     <ExpandableBottomPanel
       ref={panel}
+      style={layerStyle}
       tabIndex={-1}
       aria-label={preview.title}
       collapsedLeft={anchor.left + anchor.width / 2}
@@ -67,7 +84,6 @@ export function CanvasNodeMediaPreview({ preview, onClosed, onFrameCaptured }: C
       collapsedWidth={anchor.width}
       collapsedHeight={anchor.height}
       collapsedMaxHeight={anchor.height}
-      elevatedWhenCollapsed
       expanded={expanded}
       onExpandedChange={requestExpanded}
       expandLabel={t('canvas.prompt.panel.maximize')}

@@ -6,6 +6,7 @@ export const projectFolderTexts = {
   create: { en: 'Add a node', zh: '添加节点', ja: 'ノードを追加' },
   empty: { en: 'This project has no nodes yet', zh: '此项目还没有节点', ja: 'このプロジェクトにはまだノードがありません' },
   inspect: { en: 'Details', zh: '详情', ja: '詳細' },
+  nodes: { en: 'Nodes', zh: '节点', ja: 'ノード' },
   noMatches: { en: 'No node has that name', zh: '没有匹配的节点', ja: '一致するノードはありません' },
   open: { en: 'Open', zh: '打开', ja: '開く' },
   search: { en: 'Search nodes', zh: '搜索节点', ja: 'ノードを検索' },

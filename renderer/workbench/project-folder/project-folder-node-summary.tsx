@@ -1,0 +1,69 @@
+import { Check } from 'lucide-react'
+import type { CanvasWindow } from '#schema/canvas/canvas-document'
+import { Spinner } from '../../foundation/controls'
+import { useI18n } from '../../foundation/texts/i18n'
+import './project-folder.css'
+import { getCurrentStep, type ReadScriptProgress, SCRIPT_STEPS, type ScriptProgress } from './script-progress'
+
+export interface ProjectFolderNodeSummaryProps {
+  node: CanvasWindow
+  /** One line. */
+  compact?: boolean
+  /** The nodes for the videos of a script's shots exist. */
+  downstreamNodesCreated?: boolean | undefined
+  /** Scripts are summed up only with it. */
+  readScriptProgress?: ReadScriptProgress | undefined
+}
+
+/** What a text says, or how far a script has come. Nothing for other nodes. */
+export function ProjectFolderNodeSummary({
+  node: { type, data },
+  compact = false,
+  downstreamNodesCreated = false,
+  readScriptProgress,
+}: ProjectFolderNodeSummaryProps) {
+  if (type === 'script' && readScriptProgress) {
+    return <ScriptSteps progress={readScriptProgress(data, downstreamNodesCreated)} compact={compact} />
+  }
+  const text = type === 'text-editor' && readFolderNodeText(data.text, compact)
+  if (!text) return null
+  return compact ? (
+    <p className="truncate text-xs text-fg-secondary">{text}</p>
+  ) : (
+    <p className="size-full p-3">
+      <span className="line-clamp-6 text-xs whitespace-pre-line text-fg-secondary">{text}</span>
+    </p>
+  )
+}
+
+/** As much of a text as can be seen. */
+export const readFolderNodeText = (text: unknown, compact = false): string =>
+  typeof text === 'string' ? text.slice(0, compact ? 180 : 600).trim() : ''
+
+function ScriptSteps({ progress, compact }: { progress: ScriptProgress; compact: boolean }) {
+  const { t } = useI18n()
+  const current = getCurrentStep(progress)
+  return (
+    <ol className="grid w-full grid-cols-4 px-3 text-center text-3xs">
+      {SCRIPT_STEPS.map((step, index) => {
+        const isDone = progress.done[step]
+        const isBusy = progress.busy === step
+        return (
+          <li
+            key={step}
+            aria-busy={isBusy}
+            aria-current={step === current ? 'step' : undefined}
+            data-done={isDone || undefined}
+            className="folder-script-step"
+          >
+            <span className="folder-script-step-mark">
+              {isBusy ? <Spinner size={12} /> : isDone ? <Check size={13} strokeWidth={2.5} /> : index + 1}
+            </span>
+            <span className={compact ? 'sr-only' : 'truncate'}>{t(`canvas.nodeCards.script.steps.${step}`)}</span>
+            {isDone && <span className="sr-only">{t('common.status.completed')}</span>}
+          </li>
+        )
+      })}
+    </ol>
+  )
+}

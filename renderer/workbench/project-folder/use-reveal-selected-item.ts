@@ -1,0 +1,25 @@
+import { useEffect, useRef } from 'react'
+import type { CollectionItemRect } from '../../library/windowed-collection/collection-layout'
+
+/** Scrolls to an item when it comes to be the selected one, as little as needed, and once only. */
+export function useRevealSelectedItem(
+  surface: HTMLElement | null,
+  selectedId: string | undefined,
+  getItemRects: () => readonly CollectionItemRect[],
+): void {
+  const revealed = useRef<string>(undefined)
+  useEffect(() => {
+    if (!selectedId) revealed.current = undefined
+    if (!surface || !selectedId || revealed.current === selectedId) return
+    // The collection may have to be laid out first, and the item may come into sight only later.
+    const frame = requestAnimationFrame(() => {
+      const item = getItemRects().find(({ id }) => id === selectedId)
+      if (!item) return
+      revealed.current = selectedId
+      const { scrollTop, clientHeight } = surface
+      if (item.top < scrollTop) surface.scrollTop = item.top
+      else if (item.bottom > scrollTop + clientHeight) surface.scrollTop = item.bottom - clientHeight
+    })
+    return () => cancelAnimationFrame(frame)
+  }, [surface, selectedId, getItemRects])
+}
