@@ -69,14 +69,15 @@ test('a clipboard that refuses fails no copy', async () => {
 test('in a browser, a picture that comes late leaves the newer copy alone', async () => {
   const clipboard = fakeBrowserClipboard()
   const image = await jpegNode()
-  const slow = Promise.withResolvers<Response>()
   const loaded = await fetch(String(image.data.imageUrl))
-  const fetching = vi.spyOn(globalThis, 'fetch').mockReturnValueOnce(slow.promise)
+  let finishLoading = () => {}
+  const slow = new Promise<Response>((resolve) => (finishLoading = () => resolve(loaded)))
+  const fetching = vi.spyOn(globalThis, 'fetch').mockReturnValueOnce(slow)
   const writing = writeCanvasWindowToSystemClipboard(image, FIRST)
   await vi.waitFor(() => expect(fetching).toHaveBeenCalled())
   expect(await readCurrentCanvasClipboardToken()).toBe(FIRST)
   await writeCanvasWindowToSystemClipboard(createSampleWindow({ id: 'text', data: { text: 'a < b' } }), SECOND)
-  slow.resolve(loaded)
+  finishLoading()
   await writing
   expect(await clipboard.textOf('text/plain')).toBe('a < b')
 

@@ -1,6 +1,7 @@
 import { createCanvasModuleActions } from '../../nodes/actions/canvas-module-actions'
 import { createCanvasGestureActions } from '../editing/canvas-gesture-actions'
 import { createSmartLayoutActions } from '../editing/smart-layout-actions'
+import { createCanvasGraphInteractions } from '../graph/canvas-graph-interactions'
 import { createCanvasSelectionActions } from '../viewport/canvas-selection-actions'
 import type { CanvasEditor, EditorCore } from './canvas-editor'
 import { createWorkbenchActions } from './workbench-actions'
@@ -13,6 +14,7 @@ export function createCanvasEditor(core: EditorCore): CanvasEditor {
     editor,
     createWorkbenchActions(editor),
     createCanvasModuleActions(editor),
+    createCanvasGraphInteractions(editor),
     createCanvasSelectionActions(editor),
     createCanvasGestureActions(editor),
     createSmartLayoutActions(editor),

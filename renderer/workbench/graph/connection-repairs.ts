@@ -1,0 +1,67 @@
+import type { CanvasGroup, CanvasWindow } from '#schema/canvas/canvas-document'
+import { applyScriptVideoInputPatch } from '#schema/canvas/script-video-signature'
+import { isReferenceConsumerType } from '#schema/canvas/sync-world-asset-references'
+import { type JsonRecord, toRecord, toText, toTexts } from '#schema/record-reading'
+import { videoReferenceDisconnectionPatch } from './video-reference-disconnection'
+
+// What a node keeps of its connections in its own data. Each answers the changed fields, and nothing when there are none.
+
+/** A video stays among the references of another one whatever the prompt mentions, and comes back to a composition that left it out. */
+export function patchConnectedTarget(target: CanvasWindow, source: CanvasWindow, connectionId: string): JsonRecord | undefined {
+  if (source.type !== 'video-generation') return undefined
+  if (target.type === 'composition') return includeVideos(target, [source])
+  if (target.type !== 'video-generation') return undefined
+  return { pinnedReferenceIds: [...toTexts(target.data.pinnedReferenceIds), connectionId] }
+}
+
+/** Nothing when the composition leaves none of the videos out. */
+export function includeVideos({ data }: CanvasWindow, videos: readonly CanvasWindow[]): JsonRecord | undefined {
+  const windowIds = new Set(videos.map(({ id }) => id))
+  const shotIds = new Set(videos.map((video) => toText(video.data.shotId)))
+  const excludedSourceWindowIds = toTexts(data.excludedSourceWindowIds)
+  const excludedShotIds = toTexts(data.excludedShotIds)
+  if (!excludedSourceWindowIds.some((id) => windowIds.has(id)) && !excludedShotIds.some((id) => shotIds.has(id))) return undefined
+  return {
+    excludedSourceWindowIds: excludedSourceWindowIds.filter((id) => !windowIds.has(id)),
+    excludedShotIds: excludedShotIds.filter((id) => !shotIds.has(id)),
+  }
+}
+
+export function patchDisconnectedTarget(
+  target: CanvasWindow,
+  source: CanvasWindow,
+  connectionId: string,
+  groups: readonly CanvasGroup[],
+): JsonRecord | undefined {
+  if (isReferenceConsumerType(target.type)) return dropReference(target, source, connectionId)
+  if (target.type !== 'composition' || source.type !== 'video-generation') return undefined
+  return excludeVideo(target.data, source, groups)
+}
+
+function dropReference({ type, data }: CanvasWindow, source: CanvasWindow, connectionId: string): JsonRecord {
+  const videoOperation = toRecord(data.videoOperation)
+  const isOperationSource = toText(source.data.videoBlobHash) !== '' && source.data.videoBlobHash === videoOperation.sourceBlobHash
+  return {
+    referenceInputOrder: toTexts(data.referenceInputOrder).filter((id) => id !== connectionId),
+    pinnedReferenceIds: toTexts(data.pinnedReferenceIds).filter((id) => id !== connectionId && id !== source.id),
+    ...(isOperationSource && { videoOperation: { ...videoOperation, sourceBlobHash: '' } }),
+    ...(type === 'video-generation' && source.type === 'video-generation' && videoReferenceDisconnectionPatch(data, source, connectionId)),
+  }
+}
+
+/** A composition that follows the video's group would take the video in again. */
+function excludeVideo(data: JsonRecord, source: CanvasWindow, groups: readonly CanvasGroup[]): JsonRecord | undefined {
+  const followed = toTexts(data.sourceGroupIds)
+  if (!groups.some(({ id, windowIds }) => followed.includes(id) && windowIds.includes(source.id))) return undefined
+  return {
+    excludedSourceWindowIds: toTexts([...toTexts(data.excludedSourceWindowIds), source.id]),
+    excludedShotIds: toTexts([...toTexts(data.excludedShotIds), source.data.shotId]),
+  }
+}
+
+/** The nodes with other data in one of them. */
+export function patchWindow(windows: CanvasWindow[], patched: CanvasWindow, patch: JsonRecord | undefined): CanvasWindow[] {
+  if (!patch) return windows
+  const data = patched.type === 'video-generation' ? applyScriptVideoInputPatch(patched.data, patch) : { ...patched.data, ...patch }
+  return windows.map((window) => (window === patched ? { ...window, data, updatedAt: new Date().toISOString() } : window))
+}

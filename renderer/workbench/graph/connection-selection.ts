@@ -1,0 +1,41 @@
+import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
+import { indexWindows } from '#schema/canvas/canvas-index'
+import { isCanvasConnectionDisconnectable } from '#schema/canvas/connection-rules'
+import type { CanvasEditor } from '../editor/canvas-editor'
+import { NOTHING_SELECTED } from '../editor/editor-state'
+import { patchDisconnectedTarget, patchWindow } from './connection-repairs'
+
+export interface ConnectionSelection {
+  selectConnection: (connectionId: string) => void
+  /** Connections that tell where a node comes from stay. */
+  deleteConnection: (connectionId: string) => void
+  deleteSelectedConnection: () => void
+}
+
+export function createConnectionSelection(editor: CanvasEditor): ConnectionSelection {
+  const { get, set, documentRef } = editor
+
+  function deleteConnection(connectionId: string) {
+    const document = documentRef.current
+    const connection = document.connections.find(({ id }) => id === connectionId)
+    if (!connection || !isCanvasConnectionDisconnectable(document, connection)) return
+    const windowsById = indexWindows(document.windows)
+    const [source, target] = [windowsById.get(connection.fromWindowId), windowsById.get(connection.toWindowId)]
+    const connections = document.connections.filter((other) => other !== connection)
+    const windows =
+      source && target
+        ? patchWindow(document.windows, target, patchDisconnectedTarget(target, source, connectionId, document.groups))
+        : document.windows
+    if (!editor.saveDocument({ ...document, windows, connections }, recordedCanvasHistoryCommit('connection.delete'))) return
+    if (get().selectedConnectionId === connectionId) set({ selectedConnectionId: null })
+  }
+
+  return {
+    selectConnection: (selectedConnectionId) => set({ ...NOTHING_SELECTED, selectedConnectionId }),
+    deleteConnection,
+    deleteSelectedConnection() {
+      const { selectedConnectionId } = get()
+      if (selectedConnectionId) deleteConnection(selectedConnectionId)
+    },
+  }
+}
