@@ -3,6 +3,7 @@ import { actionMenuTexts, modulePickerTexts } from './add-node/add-node-texts'
 import { canvasEmptyStateTexts } from './canvas-empty-state-texts'
 import { smartLayoutTexts, toolbarTexts } from './chrome/chrome-texts'
 import { shortcutTexts } from './chrome/shortcut-texts'
+import { deletionTexts } from './deletion/deletion-texts'
 import { connectionTexts, frameTexts } from './graph/connection-texts'
 import { frameInspectorTexts } from './media-preview/frame-inspector-texts'
 import { nodeTypeTexts } from './node-types/node-type-texts'
@@ -10,6 +11,7 @@ import { nodeMenuTexts, scriptStepTexts } from './project-folder/project-folder-
 
 /** The texts of the workbench under the name "canvas". */
 export const canvasTexts = {
+  ...deletionTexts,
   actionMenu: actionMenuTexts,
   connections: connectionTexts,
   emptyState: canvasEmptyStateTexts,

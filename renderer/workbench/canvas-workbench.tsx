@@ -1,5 +1,6 @@
 import type { ProjectViewProps } from '../library/shell/interface-parts'
 import { CanvasWorkbenchView } from './canvas-workbench-view'
+import { PendingCanvasDeletion } from './deletion/canvas-delete-dialog'
 import { EditorContext } from './editor/editor-context'
 import { useOpenCanvasEditor } from './editor/use-open-canvas-editor'
 
@@ -13,5 +14,6 @@ export function CanvasWorkbench(props: ProjectViewProps) {
 const CONTENT = (
   <>
     <CanvasWorkbenchView />
+    <PendingCanvasDeletion />
   </>
 )

@@ -1,4 +1,17 @@
-import type { CanvasDeletionPlan } from './canvas-deletion-plan'
+import { ignoredCanvasHistoryCommit, recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
+import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import { createId } from '#schema/canvas/create-id'
+import type { MessageKey } from '../../foundation/texts/messages'
+import { appToast } from '../../foundation/toasts'
+import type { CanvasEditor } from '../editor/canvas-editor'
+import { getSelectedGroup } from '../editor/editor-selectors'
+import { type EditorState, NO_CONNECTION_DRAFT } from '../editor/editor-state'
+import {
+  type CanvasDeletionPlan,
+  createCanvasDeletionPlan,
+  persistCanvasDeletionPlan,
+  restoreCanvasDeletionPlan,
+} from './canvas-deletion-plan'
 
 /** Deletes at once, or asks first where more than one node or a production is concerned. */
 export interface CanvasDeletionActions {
@@ -8,5 +21,128 @@ export interface CanvasDeletionActions {
   requestDeleteActiveCollection: () => void
   confirmCanvasDeletion: () => Promise<void>
   /** True when the nodes are gone and stored as gone. */
-  deleteWindows: (plan: CanvasDeletionPlan, kind: 'node.delete' | 'selection.delete' | 'group.delete') => Promise<boolean>
+  deleteWindows: (plan: CanvasDeletionPlan, kind: DeletionKind) => Promise<boolean>
+}
+
+type DeletionKind = 'node.delete' | 'selection.delete' | 'group.delete'
+
+/** The notice with the way back, one for each project. */
+export const getDeletionNoticeId = (projectId: string) => `canvas-deletion:${projectId}`
+
+export function createCanvasDeletionActions(editor: CanvasEditor): CanvasDeletionActions {
+  const { get, set, documentRef } = editor
+  let isConfirming = false
+
+  async function carryOut(plan: CanvasDeletionPlan, kind: DeletionKind, transactionId = createId('history')): Promise<boolean> {
+    const before = documentRef.current
+    const isStored = await persistCanvasDeletionPlan({
+      plan,
+      getDocument: () => documentRef.current,
+      save(next) {
+        if (!editor.saveDocument(next, recordedCanvasHistoryCommit(kind, { transactionId }))) return false
+        set(forgetMissing(get(), next))
+        return true
+      },
+      flush: editor.flushPersistence,
+      rollback: (restored) => editor.saveDocument(restored, ignoredCanvasHistoryCommit('system.failed-deletion-rollback')),
+    })
+    return isStored && documentRef.current.id === before.id
+  }
+
+  /** True when it is done. The user is told otherwise, unless the workspace folder tells it. */
+  async function deleteWithNotice(plan: CanvasDeletionPlan, kind: DeletionKind, notice?: Notice): Promise<boolean> {
+    const transactionId = createId('history')
+    try {
+      if (!(await carryOut(plan, kind, transactionId))) return false
+    } catch (error) {
+      appToast.errorFrom(error, get().t('common.cardNotices.saveFailed'))
+      return false
+    }
+    if (notice) offerWayBack(notice, plan, kind, transactionId)
+    return true
+  }
+
+  function offerWayBack(notice: Notice, plan: CanvasDeletionPlan, kind: DeletionKind, transactionId: string) {
+    const { t, project } = get()
+    appToast.success(t(notice.message), {
+      id: getDeletionNoticeId(project.id),
+      ...(notice.description && { description: t(notice.description) }),
+      action: {
+        label: t('common.actions.undo'),
+        onClick() {
+          const document = documentRef.current
+          // The user may have undone it already.
+          if (plan.windowIds.every((id) => document.windows.some((window) => window.id === id))) return
+          // Together with the deletion it is no undo step, unless something else was done in between.
+          editor.saveDocument(restoreCanvasDeletionPlan(document, plan), recordedCanvasHistoryCommit(kind, { transactionId }))
+        },
+      },
+    })
+  }
+
+  async function requestDeleteWindow(windowId: string) {
+    const plan = createCanvasDeletionPlan(documentRef.current, [windowId])
+    if (plan?.productionImpact) set({ pendingCanvasDeletion: { kind: 'node', plan } })
+    else if (plan) await deleteWithNotice(plan, 'node.delete', { message: 'canvas.nodeMovedToTrash' })
+  }
+
+  function ask(kind: 'selection' | 'group', windowIds: readonly string[]) {
+    const plan = createCanvasDeletionPlan(documentRef.current, windowIds)
+    if (plan) set({ pendingCanvasDeletion: { kind, plan } })
+  }
+
+  function requestDeleteWindows(windowIds: readonly string[]) {
+    const [first, ...others] = new Set(windowIds)
+    if (first && others.length === 0) void requestDeleteWindow(first)
+    else ask('selection', windowIds)
+  }
+
+  return {
+    requestDeleteWindow,
+    requestDeleteWindows,
+    requestDeleteActiveCollection() {
+      const group = getSelectedGroup(get())
+      const present = new Set(documentRef.current.windows.map(({ id }) => id))
+      if (group) ask('group', group.windowIds)
+      else requestDeleteWindows(get().selectedWindowIds.filter((id) => present.has(id)))
+    },
+    async confirmCanvasDeletion() {
+      const pending = get().pendingCanvasDeletion
+      if (!pending || isConfirming) return
+      isConfirming = true
+      // The nodes may have changed while the dialog was open, or be gone already.
+      const plan = createCanvasDeletionPlan(documentRef.current, pending.plan.windowIds)
+      const notice = plan?.productionImpact && PRODUCTION_NOTICE
+      const isDone = !plan || (await deleteWithNotice(plan, `${pending.kind}.delete`, notice))
+      isConfirming = false
+      if (isDone && get().pendingCanvasDeletion === pending) set({ pendingCanvasDeletion: null })
+    },
+    deleteWindows: (plan, kind) => carryOut(plan, kind),
+  }
+}
+
+interface Notice {
+  message: MessageKey
+  description?: MessageKey
+}
+
+const PRODUCTION_NOTICE: Notice = {
+  message: 'canvas.productionDeleteDialog.deleted',
+  description: 'canvas.productionDeleteDialog.undoHint',
+}
+
+/** The editor no longer names what isn't in the document. */
+function forgetMissing(state: EditorState, { windows, groups, connections }: CanvasDocument): Partial<EditorState> {
+  const present = new Set([...windows, ...groups, ...connections].map(({ id }) => id))
+  const keep = (id: string | null) => (id !== null && present.has(id) ? id : null)
+  const anchorId = state.connectingFromWindowId ?? state.connectingToWindowId ?? state.connectingFromGroupId
+  return {
+    selectedWindowId: keep(state.selectedWindowId),
+    selectedWindowIds: state.selectedWindowIds.filter((id) => present.has(id)),
+    selectedGroupId: keep(state.selectedGroupId),
+    selectedConnectionId: keep(state.selectedConnectionId),
+    editingTextWindowId: keep(state.editingTextWindowId),
+    scriptDialogWindowId: keep(state.scriptDialogWindowId),
+    ...(anchorId !== null && !present.has(anchorId) && NO_CONNECTION_DRAFT),
+  }
 }

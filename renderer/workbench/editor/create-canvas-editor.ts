@@ -1,4 +1,5 @@
 import { createCanvasModuleActions } from '../../nodes/actions/canvas-module-actions'
+import { createCanvasDeletionActions } from '../deletion/canvas-deletion-actions'
 import { createCanvasGestureActions } from '../editing/canvas-gesture-actions'
 import { createSmartLayoutActions } from '../editing/smart-layout-actions'
 import { createCanvasGraphInteractions } from '../graph/canvas-graph-interactions'
@@ -15,6 +16,7 @@ export function createCanvasEditor(core: EditorCore): CanvasEditor {
     createWorkbenchActions(editor),
     createCanvasModuleActions(editor),
     createCanvasGraphInteractions(editor),
+    createCanvasDeletionActions(editor),
     createCanvasSelectionActions(editor),
     createCanvasGestureActions(editor),
     createSmartLayoutActions(editor),

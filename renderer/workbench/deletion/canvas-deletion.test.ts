@@ -1,0 +1,179 @@
+import { afterEach, describe, expect, test, vi } from 'vitest'
+import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import { createSampleConnection, createSampleGroup, createSampleWindow } from '#schema/canvas/sample-canvas'
+import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
+import { appToast, type ToastOptions } from '../../foundation/toasts'
+import { NO_CONNECTION_DRAFT } from '../editor/editor-state'
+import { createTestEditor } from '../editor/test-editor'
+
+const node = createSampleWindow
+const [a, b, c] = ['a', 'b', 'c'].map((id) => node({ id })) as [ReturnType<typeof node>, ReturnType<typeof node>, ReturnType<typeof node>]
+const script = node({ id: 'script', type: 'script' })
+
+const CANVAS = {
+  windows: [a, b, c, script],
+  connections: [createSampleConnection('a', 'script'), createSampleConnection('b', 'script')],
+  groups: [createSampleGroup('trio', [a, b, c]), createSampleGroup('pair', [a, script])],
+}
+
+/** The document as far as deletions concern it. */
+const summary = ({ windows, connections, groups }: CanvasDocument) => ({
+  windows: windows.map(({ id }) => id).toSorted(),
+  connections: connections.map(({ id }) => id).toSorted(),
+  groups: Object.fromEntries(groups.map(({ id, windowIds }) => [id, windowIds.join(' ')])),
+})
+const WHOLE = {
+  windows: ['a', 'b', 'c', 'script'],
+  connections: ['a>script', 'b>script'],
+  groups: { trio: 'a b c', pair: 'a script' },
+}
+
+afterEach(() => void vi.restoreAllMocks())
+
+/** Answers a press of the notice's button. */
+function watchNotices() {
+  const notices = { shown: [] as string[], press: () => {} }
+  vi.spyOn(appToast, 'success').mockImplementation((message, options?: ToastOptions) => {
+    const { onClick } = options!.action as unknown as { onClick: () => void }
+    notices.press = onClick
+    return notices.shown.push(message)
+  })
+  vi.spyOn(appToast, 'error').mockImplementation((message) => notices.shown.push(message))
+  return notices
+}
+
+test('a node goes at once, with its connections and its place in groups, and nothing names it any more', async () => {
+  const notices = watchNotices()
+  const editor = createTestEditor(CANVAS, {
+    ...{ selectedWindowId: 'a', selectedWindowIds: ['a', 'b'], selectedGroupId: 'pair', selectedConnectionId: 'a>script' },
+    ...{ connectingFromWindowId: 'a', connectionDraftPoint: { x: 1, y: 1 }, editingTextWindowId: 'a' },
+  })
+  await editor.requestDeleteWindow('a')
+  expect(summary(editor.documentRef.current)).toEqual({
+    windows: ['b', 'c', 'script'],
+    connections: ['b>script'],
+    groups: { trio: 'b c' },
+  })
+  expect(editor.get()).toMatchObject({
+    ...NO_CONNECTION_DRAFT,
+    ...{ selectedWindowId: null, selectedWindowIds: ['b'], selectedGroupId: null, selectedConnectionId: null, editingTextWindowId: null },
+  })
+  expect(notices.shown).toEqual(['Node deleted'])
+  editor.undo()
+  expect(summary(editor.documentRef.current)).toEqual(WHOLE)
+})
+
+describe('the way back in the notice', () => {
+  test('leaves no undo step when nothing else happened', async () => {
+    const notices = watchNotices()
+    const editor = createTestEditor(CANVAS)
+    await editor.requestDeleteWindow('a')
+    notices.press()
+    expect(summary(editor.documentRef.current)).toEqual(WHOLE)
+    expect(editor.get().historyState.canUndo).toBe(false)
+  })
+
+  test('undoes that deletion whatever was done since, and only once', async () => {
+    const notices = watchNotices()
+    const editor = createTestEditor(CANVAS)
+    await editor.requestDeleteWindow('a')
+    const { press } = notices
+    editor.renameWindow('b', 'Rain')
+    await editor.requestDeleteWindow('c')
+    press()
+    press()
+    expect(summary(editor.documentRef.current)).toEqual({
+      windows: ['a', 'b', 'script'],
+      connections: WHOLE.connections,
+      // The trio was down to one member.
+      groups: { trio: 'a b', pair: 'a script' },
+    })
+    expect(editor.documentRef.current.windows.find(({ id }) => id === 'b')?.title).toBe('Rain')
+    expect(editor.commits).toHaveLength(4)
+  })
+})
+
+describe('the user is asked', () => {
+  test.each([
+    { name: 'a group', selection: { selectedGroupId: 'trio' }, kind: 'group', windowIds: ['a', 'b', 'c'] },
+    { name: 'several nodes', selection: { selectedWindowIds: ['c', 'a', 'gone'] }, kind: 'selection', windowIds: ['a', 'c'] },
+    {
+      name: 'one script among what was selected',
+      selection: { selectedWindowIds: ['script', 'gone'] },
+      kind: 'node',
+      windowIds: ['script'],
+    },
+  ])('about $name', async ({ selection, kind, windowIds }) => {
+    watchNotices()
+    const editor = createTestEditor(CANVAS, selection)
+    editor.requestDeleteActiveCollection()
+    expect(editor.get().pendingCanvasDeletion).toMatchObject({ kind, plan: { windowIds } })
+    expect(editor.commits).toEqual([])
+    await editor.confirmCanvasDeletion()
+    expect(editor.commits.map((commit) => commit.kind)).toEqual([`${kind}.delete`])
+    expect(editor.get().pendingCanvasDeletion).toBeNull()
+  })
+
+  test('about a production, with the shots of its storyboard', async () => {
+    const shots = [1, 2, 3].map((index) => createSampleShot({ index }))
+    const grouped = { ...createSampleScript(shots.slice(0, 1)), editorialShots: shots }
+    const editor = createTestEditor({ ...CANVAS, windows: [a, { ...script, data: { script: grouped } }] })
+    await editor.requestDeleteWindow('script')
+    const none = { assetCount: 0, videoCount: 0, compositionCount: 0, sharedAssetCount: 0 }
+    expect(editor.get().pendingCanvasDeletion?.plan.productionImpact).toEqual({ storyboardCount: 3, ...none })
+  })
+
+  test('about nothing that is not shown', async () => {
+    const editor = createTestEditor({ windows: [node({ id: 'later', type: 'later' })] }, { selectedWindowIds: ['later', 'gone'] })
+    editor.requestDeleteActiveCollection()
+    editor.requestDeleteWindows(['later', 'gone'])
+    await editor.requestDeleteWindow('gone')
+    expect(editor.get().pendingCanvasDeletion).toBeNull()
+    expect(editor.commits).toEqual([])
+  })
+
+  test('and the question goes when somebody else has deleted the nodes meanwhile', async () => {
+    const editor = createTestEditor(CANVAS, { selectedGroupId: 'trio' })
+    editor.requestDeleteActiveCollection()
+    editor.saveDocument({ ...editor.documentRef.current, windows: [script] })
+    await editor.confirmCanvasDeletion()
+    expect(editor.get().pendingCanvasDeletion).toBeNull()
+    expect(editor.commits).toHaveLength(1)
+  })
+})
+
+test('a refused deletion keeps the question and says nothing', async () => {
+  const notices = watchNotices()
+  const editor = createTestEditor(CANVAS, { selectedGroupId: 'trio' })
+  editor.requestDeleteActiveCollection()
+  editor.refusesChanges = true
+  const before = editor.get()
+  await editor.confirmCanvasDeletion()
+  expect(editor.get()).toBe(before)
+  expect(notices.shown).toEqual([])
+})
+
+test('what could not be stored comes back, beside what was made meanwhile, and the user may try again', async () => {
+  const notices = watchNotices()
+  const editor = createTestEditor(CANVAS, { selectedGroupId: 'trio' })
+  let fail = (_error: Error) => {}
+  const flushPersistence = vi.fn(() => new Promise<void>((_resolve, reject) => (fail = reject)))
+  Object.assign(editor, { flushPersistence })
+  editor.requestDeleteActiveCollection()
+  const deleting = editor.confirmCanvasDeletion()
+  await editor.confirmCanvasDeletion()
+  const { current } = editor.documentRef
+  const again = node({ id: 'a', title: 'Made again' })
+  editor.saveDocument({ ...current, windows: [...current.windows, node({ id: 'new' }), again] })
+  fail(new Error('disk full'))
+  await deleting
+  expect(summary(editor.documentRef.current)).toEqual({ ...WHOLE, windows: ['a', 'b', 'c', 'new', 'script'] })
+  expect(editor.documentRef.current.windows).toContain(again)
+  expect(editor.commits.at(-1)).toMatchObject({ kind: 'system.failed-deletion-rollback', history: 'ignore' })
+  expect(notices.shown).toEqual(['Could not be saved'])
+  expect(editor.get().pendingCanvasDeletion?.kind).toBe('group')
+
+  flushPersistence.mockResolvedValue()
+  await editor.confirmCanvasDeletion()
+  expect(editor.documentRef.current.windows.map(({ id }) => id).toSorted()).toEqual(['new', 'script'])
+})
