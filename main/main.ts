@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { createMediaTools, WebImages } from './media'
 import { AppLife, appDataFolder, readAppInfo } from './platform/app-life'
 import { ScriptBridge } from './platform/bridge'
 import { PageClipboard } from './platform/clipboard'
@@ -13,6 +14,7 @@ import { serveFolder } from './platform/page-server/serve-folder'
 import { openExternal } from './platform/system-links'
 import type { AppWindow } from './platform/windows/app-window'
 import { AppWindows } from './platform/windows/app-windows'
+import { parseNovelDocument } from './scripts'
 import { CLOUD_PATH, passCloudRequests } from './shell/cloud-pass/pass-cloud-requests'
 import { createRecoveryDevelopmentUserDataDirectory, resolveDevelopmentUserDataDirectory } from './shell/development-folders'
 import { restartDevelopmentDesktop } from './shell/development-restart'
@@ -137,8 +139,12 @@ async function start(logs: Logs) {
         const clipboard = new PageClipboard(() => window.current!)
         registerSystemIpc(bridge, { info, windows, clipboard, dialogs, openExternal })
         registerTovanAssetProtocol(store, server)
+        const webImages = new WebImages(network.default)
         registerLocalStoreIpc(bridge, {
           store,
+          media: createMediaTools(store),
+          parseNovelDocument,
+          fetchWebImage: (url) => webImages.fetch(url),
           dialogs,
           findDialogOwner: (opened) => opened,
           starterPackagePath: starterPackagePath(info),

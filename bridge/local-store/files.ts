@@ -64,6 +64,11 @@ export interface NovelDocument {
   warnings: string[]
 }
 
+export interface WebImage {
+  mimeType: string
+  bytes: Uint8Array
+}
+
 export type NovelDocumentErrorCode =
   | 'unsupported_format'
   | 'file_too_large'
@@ -88,6 +93,8 @@ export const fileImports = {
   importAssetFilePaths: request<(filePaths: string[], options?: AssetImport | null) => Promise<ImportedAssets>>(),
   importCanvasExternalImages: request<(images: CanvasFileImport) => Promise<{ items: CanvasImageItem[] }>>(),
   importCanvasExternalMedia: request<(media: CanvasFileImport) => Promise<{ items: CanvasMediaItem[] }>>(),
+  /** A picture of a web page, which the interface can't read itself. Rejects for everything else, and for local addresses. */
+  fetchWebImage: request<(url: string) => Promise<WebImage>>(),
   /** For what the page made itself, or was pasted into it. */
   storeGeneratedAsset: request<(asset: GeneratedAssetInput) => Promise<StoredAsset & { originalImage?: StoredAsset }>>(),
 }

@@ -11,7 +11,7 @@ export interface CanvasFileServices {
   /** Without it images are shown as they came. */
   acquireWebpCopy?: AcquireWebpCopy
   /** Without it only images can be imported. */
-  media?: Pick<MediaTools, 'probeCanvasExternalMedia'>
+  media?: Partial<Pick<MediaTools, 'probeCanvasExternalMedia'>>
 }
 
 type CanvasFile = CanvasFileImport['files'][number]
@@ -76,7 +76,7 @@ export class CanvasFileImports {
 
   async #probe(filePath: string, kind: 'video' | 'audio'): Promise<Pick<CanvasMediaImport, 'width' | 'height' | 'durationSeconds'>> {
     const { media } = this.#services
-    if (!media) throw new CanvasFileError('unsupported_format', filePath)
+    if (!media?.probeCanvasExternalMedia) throw new CanvasFileError('unsupported_format', filePath)
     const found = await media.probeCanvasExternalMedia(filePath, kind, { timeoutMs: PROBE_TIMEOUT_MS })
     if (!found) throw new CanvasFileError('invalid', filePath)
     const { width, height, durationSeconds } = found

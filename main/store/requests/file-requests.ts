@@ -1,5 +1,5 @@
 import { basename } from 'node:path'
-import type { ImportedAssets } from '#bridge/local-store/files'
+import type { ImportedAssets, WebImage } from '#bridge/local-store/files'
 import { isRecord } from '#schema/record-reading'
 import { answer, type Handlers, isGivenFile, type Sender } from '../../platform/bridge'
 import type { AssetFileImport } from '../asset-intake'
@@ -15,11 +15,12 @@ import {
   storeGeneratedAssetInput,
 } from './file-inputs'
 import { importNovelDocument, NOVEL_EXTENSIONS } from './novel-documents'
-import { byInput } from './request-forms'
+import { byId, byInput } from './request-forms'
 import type { ParseNovelDocument } from './services'
 
 export interface FileServices extends CanvasFileServices {
   parseNovelDocument?: ParseNovelDocument
+  fetchWebImage?: (url: string) => Promise<WebImage>
 }
 
 const NOVEL_FILES = [
@@ -55,6 +56,7 @@ export function fileRequests(store: LocalStore, dialogs: FileDialogs, services: 
       const isPasted = input.kind === 'canvas_external_image' && input.generationSource?.source === 'canvas_clipboard'
       return isPasted ? canvasFiles.optimize(asset) : asset
     }),
+    ...(services.fetchWebImage && { fetchWebImage: byId('Image address', services.fetchWebImage) }),
     ...(services.parseNovelDocument && novelRequests(store, dialogs, services.parseNovelDocument)),
   }
 }

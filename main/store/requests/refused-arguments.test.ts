@@ -68,7 +68,8 @@ const refused: [method: string, args: unknown[], message: string][] = [
 test('wrong arguments are refused with the name of the field, and change nothing', async () => {
   const folder = { subscribe: () => {}, onWriteRequired: () => {} } as unknown as LocalWorkspaceService
   const parseNovelDocument = () => Promise.reject(new Error())
-  const { store, localStore } = openTestRequests({ workspaceFolder: folder, media: {} as MediaTools, parseNovelDocument })
+  const media = new Proxy({}, { has: () => true }) as MediaTools
+  const { store, localStore } = openTestRequests({ workspaceFolder: folder, media, parseNovelDocument })
   const countChanges = store.db.prepare('SELECT total_changes()').pluck()
   const before = countChanges.get()
   const methods = localStore as unknown as Record<string, (...args: unknown[]) => Promise<unknown>>

@@ -20,7 +20,7 @@ export interface StoreRequestOptions extends FileDialogOptions, FileServices, Pa
   /** Holds the pictures of the style presets. */
   styleImageFolder: string
   workspaceFolder?: LocalWorkspaceService
-  media?: MediaTools
+  media?: Partial<MediaTools>
 }
 
 /** Answers what the interface asks of the store, and tells every window of its changes. To be called once. */

@@ -1,0 +1,76 @@
+import { execFileSync } from 'node:child_process'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import sharp from 'sharp'
+import { expect, onTestFinished, test } from 'vitest'
+import { findFfmpeg } from '../platform/programs'
+import { openTestStore } from '../store/test-store'
+import { createMediaTools } from '.'
+import { posterTime } from './extract-video-frame'
+import { parseMediaProbe, probeCanvasExternalMedia, resolveVideoFrameSelection, toVideoFrameMetadata } from './probe-media'
+
+function makeMedia(name: string, ...args: string[]): string {
+  const folder = mkdtempSync(join(tmpdir(), 'tovan-media-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const path = join(folder, name)
+  if (args.length > 0) execFileSync(findFfmpeg(), ['-loglevel', 'error', ...args, path])
+  else writeFileSync(path, '')
+  return path
+}
+
+/** Red for half a second, then blue. */
+const filmWith = (size: string) => [
+  ...['-f', 'lavfi', '-i', `color=red:s=${size}:d=0.5:r=10`, '-f', 'lavfi', '-i', `color=blue:s=${size}:d=1.5:r=10`],
+  ...['-filter_complex', 'concat=n=2', '-pix_fmt', 'yuv420p'],
+]
+
+test('only files with a stream of the expected kind are media', async () => {
+  const film = makeMedia('Duration: 09:00:00 film.mp4', ...filmWith('320x180'))
+  const sound = makeMedia('sound.mp3', '-f', 'lavfi', '-i', 'sine=d=1')
+  expect(await probeCanvasExternalMedia(film, 'video')).toEqual({ width: 320, height: 180, durationSeconds: 2, frameRate: 10 })
+  expect(await probeCanvasExternalMedia(film, 'audio')).toBeNull()
+  expect(await probeCanvasExternalMedia(sound, 'audio')).toMatchObject({ width: null, durationSeconds: expect.closeTo(1, 0) })
+  expect(await probeCanvasExternalMedia(makeMedia('empty.mp4'), 'video', { timeoutMs: 15_000 })).toBeNull()
+})
+
+test.each([
+  { line: 'Video: h264 (avc1 / 0x31637661), yuv420p, 1920x1080 [SAR 1:1], 29.97 fps, 30 tbr', width: 1920, frameRate: 29.97 },
+  {
+    line: 'Video: h264, 1920x1080, 29.97 fps\n    Side data:\n      displaymatrix: rotation of -90.00 degrees',
+    width: 1080,
+    frameRate: 29.97,
+  },
+  { line: 'Video: h264, 1920x1080, 1000 fps', width: 1920, frameRate: null },
+  { line: 'Video: none (0x31637661), 12 kb/s', width: null, frameRate: null },
+])('$line', ({ line, width, frameRate }) => {
+  const text = `  Duration: N/A, start: 0\n  Stream #0:1[0x2](und): ${line}`
+  expect(parseMediaProbe(text, 'video')).toMatchObject({ width, frameRate, durationSeconds: null })
+})
+
+test('frames are counted from the length of the video', () => {
+  const metadata = toVideoFrameMetadata({ width: 1, height: 1, durationSeconds: 2, frameRate: 30 })
+  expect(metadata.frameCount).toBe(60)
+  expect(resolveVideoFrameSelection(metadata, 1000)).toEqual({ frameIndex: 59, captureTimeSeconds: 59 / 30 })
+  expect([10, 30, 2, 0.2, null].map(posterTime)).toEqual([0.8, 1, 0.25, expect.closeTo(0.15), 0.25])
+})
+
+test('pictures of a stored video', async () => {
+  const store = openTestStore({ userId: 'mei' })
+  const { blobHash: videoBlobHash } = await store.assets.importAssetFile(makeMedia('film.mp4', ...filmWith('1280x720')))
+  const media = createMediaTools(store)
+  const colourOf = async (picture: Buffer | string) => (await sharp(picture).stats()).dominant
+  const first = await media.getStoredVideoPreview!({ videoBlobHash, frame: 'first' })
+  expect(first).toMatchObject({ width: 640, height: 360 })
+  expect(await colourOf(Buffer.from(first!.base64Data, 'base64'))).toMatchObject({ r: 248, b: 8 })
+
+  const frame = await media.extractStoredVideoFrame!({ videoBlobHash, frameIndex: 99 })
+  expect(frame).toMatchObject({ fileName: 'video-frame-000020.png', frameIndex: 19, width: 1280 })
+  expect(await colourOf(frame.filePath)).toMatchObject({ r: 8, b: 248 })
+  expect(await media.extractStoredVideoPosterFrame!({ videoBlobHash })).toMatchObject({ fileName: 'video-poster.png', height: 360 })
+
+  const late = media.extractStoredVideoPosterFrame!({ videoBlobHash })
+  store.setAccessContext(null)
+  await expect(late).rejects.toThrow('Desktop account changed')
+  expect(await media.getStoredVideoPreview!({ videoBlobHash })).toBeNull()
+})

@@ -1,0 +1,89 @@
+import type { VideoFrameMetadata } from '#bridge/local-store/media'
+import { runFfmpeg } from './run-ffmpeg'
+
+/** What isn't known is null, as are the picture's measures of a sound. */
+export interface MediaProbe {
+  width: number | null
+  height: number | null
+  durationSeconds: number | null
+  frameRate: number | null
+}
+
+export interface MediaProbeOptions {
+  signal?: AbortSignal
+  timeoutMs?: number
+}
+
+/** For videos that don't tell their own. */
+const DEFAULT_FRAME_RATE = 30
+const MAX_FRAME_RATE = 240
+
+/** Null for a file without a stream of that kind, which includes every file that is no media at all. */
+export async function probeCanvasExternalMedia(
+  filePath: string,
+  kind: 'video' | 'audio',
+  { signal, timeoutMs }: MediaProbeOptions = {},
+): Promise<MediaProbe | null> {
+  signal?.throwIfAborted()
+  const limits = [signal, timeoutMs ? AbortSignal.timeout(timeoutMs) : undefined].filter((limit) => limit !== undefined)
+  const limit = limits.length > 0 ? AbortSignal.any(limits) : undefined
+  // Without an output, ffmpeg reads the headers, describes them and ends with an error.
+  const { text } = await runFfmpeg(['-i', filePath], limit).catch((cause: unknown) => {
+    throw limit?.aborted ? new Error('Media probe canceled or timed out.', { cause }) : cause
+  })
+  return parseMediaProbe(text, kind)
+}
+
+export function parseMediaProbe(text: string, kind: 'video' | 'audio'): MediaProbe | null {
+  const stream = text.split('\n').find((line) => STREAM[kind].test(line))
+  if (!stream) return null
+  const durationSeconds = parseMediaDurationSeconds(text)
+  if (kind === 'audio') return { width: null, height: null, durationSeconds, frameRate: null }
+  const size = parseVideoDimensions(stream)
+  // Phones store what they filmed upright lying on its side, and say so.
+  const isTurned = /displaymatrix: rotation of -?(90|270)\b/.test(text.slice(text.indexOf(stream)))
+  const [width, height] = isTurned ? [size?.height, size?.width] : [size?.width, size?.height]
+  return { width: width ?? null, height: height ?? null, durationSeconds, frameRate: parseVideoFrameRate(stream) }
+}
+
+/** The lines that follow name the file's own texts, so only ffmpeg's own lines count. */
+const STREAM = {
+  video: /^\s*Stream #\d+:\d+(\[[^\]]*\])?(\([^)]*\))?: Video:/,
+  audio: /^\s*Stream #\d+:\d+(\[[^\]]*\])?(\([^)]*\))?: Audio:/,
+}
+
+function parseMediaDurationSeconds(text: string): number | null {
+  const [, hours, minutes, seconds] = /^\s*Duration:\s*(\d+):(\d+):(\d+(?:\.\d+)?)/m.exec(text) ?? []
+  return seconds === undefined ? null : Number(hours) * 3600 + Number(minutes) * 60 + Number(seconds)
+}
+
+function parseVideoDimensions(stream: string): { width: number; height: number } | null {
+  const [, width, height] = /(?:^|[\s,])(\d{1,9})x(\d{1,9})(?=[\s,]|$)/.exec(stream) ?? []
+  return Number(width) > 0 && Number(height) > 0 ? { width: Number(width), height: Number(height) } : null
+}
+
+function parseVideoFrameRate(stream: string): number | null {
+  const rate = Number(/(?:^|[\s,])(\d+(?:\.\d+)?)\s+fps(?=[\s,]|$)/.exec(stream)?.[1])
+  return rate > 0 && rate <= MAX_FRAME_RATE ? rate : null
+}
+
+export async function probeVideoFrameMetadata(filePath: string): Promise<VideoFrameMetadata> {
+  const probe = await probeCanvasExternalMedia(filePath, 'video')
+  if (!probe) throw new Error('Frame source is not a readable video.')
+  return toVideoFrameMetadata(probe)
+}
+
+export function toVideoFrameMetadata({ frameRate: ownRate, ...measures }: MediaProbe): VideoFrameMetadata {
+  const frameRate = ownRate ?? DEFAULT_FRAME_RATE
+  const { durationSeconds } = measures
+  // Durations are rounded: the last frame mustn't be counted twice.
+  const frameCount = durationSeconds === null ? null : Math.max(1, Math.ceil(durationSeconds * frameRate - 0.000001))
+  return { ...measures, frameRate, frameRateSource: ownRate === null ? 'fallback' : 'stream', frameCount }
+}
+
+/** The frame that is there for a wanted one, and when it is shown. */
+export function resolveVideoFrameSelection({ frameCount, frameRate }: VideoFrameMetadata, requestedFrameIndex: number) {
+  const last = frameCount === null ? requestedFrameIndex : frameCount - 1
+  const frameIndex = Math.max(0, Math.min(Math.floor(requestedFrameIndex), last))
+  return { frameIndex, captureTimeSeconds: frameIndex / frameRate }
+}
