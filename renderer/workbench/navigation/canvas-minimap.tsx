@@ -1,15 +1,14 @@
-import { memo, type PointerEvent, useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef } from 'react'
+import { type PointerEvent, useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef } from 'react'
 import type { CanvasSize } from '#schema/canvas/canvas-bounds'
 import type { CanvasViewport } from '#schema/canvas/canvas-document'
 import type { CanvasPoint } from '#canvas/canvas-point'
-import { getWorkbenchNodeDefinition } from '../node-types/node-definitions'
 import './canvas-navigation.css'
+import { MinimapNodes } from './minimap-nodes'
 import {
   centerCanvasViewportFromMinimapPoint,
   createCanvasMinimapLayoutResolver,
   createCanvasMinimapProjectionResolver,
   getCanvasMinimapProjectionTransform,
-  type MinimapLayout,
   type MinimapNode,
   type MinimapProjection,
   projectCanvasViewport,
@@ -19,6 +18,8 @@ import type { NavigationLink } from './navigation-link'
 
 /** In pixels; the drawing has the same coordinates. */
 const SIZE: CanvasSize = { width: 196, height: 118 }
+/** How long the map rests until its nodes are drawn sharply again. */
+const SHARPEN_MS = 200
 
 export interface CanvasMinimapProps {
   link: NavigationLink
@@ -34,7 +35,8 @@ export interface CanvasMinimapProps {
 /** A map of all nodes, and of the part of the canvas that is on the screen. Pressing it goes there. */
 export function CanvasMinimap({ link, label, nodes, viewportSize: { width, height }, scopeIds, onScriptHover }: CanvasMinimapProps) {
   const box = useRef<HTMLButtonElement>(null)
-  const nodeLayer = useRef<SVGGElement>(null)
+  const nodeLayer = useRef<SVGSVGElement>(null)
+  const resting = useRef<ReturnType<typeof setTimeout>>(undefined)
   const visiblePart = useRef<SVGRectElement>(null)
   const displayed = useRef<MinimapProjection>(undefined)
   /** While the pointer drags, the map stands still under it. */
@@ -50,7 +52,7 @@ export function CanvasMinimap({ link, label, nodes, viewportSize: { width, heigh
     const projection = frozen.current ?? resolveProjection(viewport, { width, height }, SIZE)
     displayed.current = projection
     const { x, y, scale } = getCanvasMinimapProjectionTransform(base, projection)
-    setAttribute(nodeLayer.current, 'transform', `matrix(${scale} 0 0 ${scale} ${x} ${y})`)
+    moveNodes(`matrix(${scale}, 0, 0, ${scale}, ${x}, ${y})`)
     const visible = projectCanvasViewport(projection, viewport, { width, height })
     setAttribute(visiblePart.current, 'x', `${visible.left}`)
     setAttribute(visiblePart.current, 'y', `${visible.top}`)
@@ -58,6 +60,17 @@ export function CanvasMinimap({ link, label, nodes, viewportSize: { width, heigh
     setAttribute(visiblePart.current, 'height', `${Math.max(1, visible.height)}`)
   })
   useLayoutEffect(() => link.subscribe((viewport) => paint(viewport)), [link])
+  useEffect(() => () => clearTimeout(resting.current), [])
+
+  /** While it moves, the browser keeps the drawing as a picture, or thousands of nodes would be drawn anew in every frame. */
+  function moveNodes(transform: string) {
+    const layer = nodeLayer.current
+    if (!layer || layer.style.transform === transform) return
+    layer.style.transform = transform
+    layer.style.willChange = 'transform'
+    clearTimeout(resting.current)
+    resting.current = setTimeout(() => layer.style.removeProperty('will-change'), SHARPEN_MS)
+  }
 
   const turnWheel = useEffectEvent((wheel: MinimapWheel, event: WheelEvent) => {
     event.preventDefault()
@@ -131,45 +144,15 @@ export function CanvasMinimap({ link, label, nodes, viewportSize: { width, heigh
         link.commit()
       }}
     >
-      <svg {...SIZE} aria-hidden>
-        <g ref={nodeLayer}>
-          <MinimapNodes rects={base.nodeRects} scopeIds={scopeIds} hover={latestHover} />
-        </g>
+      <svg ref={nodeLayer} {...SIZE} aria-hidden className="canvas-minimap-nodes">
+        <MinimapNodes rects={base.nodeRects} scopeIds={scopeIds} hoverScript={latestHover} />
+      </svg>
+      <svg {...SIZE} aria-hidden className="pointer-events-none absolute inset-0">
         <rect ref={visiblePart} rx={4} className="canvas-minimap-visible" />
       </svg>
     </button>
   )
 }
-
-interface MinimapNodesProps {
-  rects: MinimapLayout['nodeRects']
-  scopeIds: ReadonlySet<string> | undefined
-  hover: { current: (id: string, isHovered: boolean) => void }
-}
-
-const OUT_OF_SCOPE_OPACITY = 0.08
-
-/** Neighbours differ a little, so that they don't run together. */
-const opacityOf = (type: string, index: number) => (type === 'script' ? 1 : 0.42 + (index % 3) * 0.12)
-
-const MinimapNodes = memo(function MinimapNodes({ rects, scopeIds, hover }: MinimapNodesProps) {
-  return rects.map(({ id, type, left, top, width, height }, index) => (
-    <rect
-      key={id}
-      x={left}
-      y={top}
-      width={width}
-      height={height}
-      rx={Math.min(width, height) * 0.05}
-      fill={getWorkbenchNodeDefinition(type)?.ink ?? 'var(--fg-secondary)'}
-      opacity={scopeIds && !scopeIds.has(id) ? OUT_OF_SCOPE_OPACITY : opacityOf(type, index)}
-      {...(type === 'script' && {
-        onPointerEnter: () => hover.current(id, true),
-        onPointerLeave: () => hover.current(id, false),
-      })}
-    />
-  ))
-})
 
 function setAttribute(element: Element | null, name: string, value: string) {
   if (element && element.getAttribute(name) !== value) element.setAttribute(name, value)

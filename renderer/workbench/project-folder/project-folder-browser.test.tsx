@@ -108,7 +108,7 @@ test('what a search hides is no longer selected', async () => {
 
 test('Enter opens a node also while others are selected', async () => {
   await render(<Folder selected={['d']} />, { wrapper })
-  ;(page.getByRole('region', { name: 'Nodes' }).last().element() as HTMLElement).focus()
+  ;(page.getByRole('region', { name: 'Nodes' }).element() as HTMLElement).focus()
   await userEvent.keyboard('{Enter}')
   expect(calls).toEqual(['select d'])
   await page.getByRole('button', { name: 'Close' }).click()

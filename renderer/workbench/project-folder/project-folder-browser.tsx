@@ -176,8 +176,7 @@ function ProjectFolder<Module extends NodeMenuModule>(props: ProjectFolderBrowse
   )
 
   return (
-    <section
-      aria-label={t('projectFolder.nodes')}
+    <div
       className="project-folder"
       onKeyDown={pressKeyInView}
       onDragOver={(event) => {
@@ -229,7 +228,7 @@ function ProjectFolder<Module extends NodeMenuModule>(props: ProjectFolderBrowse
       >
         {props.inspector}
       </FolderInspectorDrawer>
-    </section>
+    </div>
   )
 }
 
