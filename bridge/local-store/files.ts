@@ -13,6 +13,9 @@ export interface ImportedAssets {
   failed: { fileName: string; message: string }[]
 }
 
+/** How many files one request may bring onto a canvas. */
+export const CANVAS_EXTERNAL_BATCH_MAXIMUM = 50
+
 /** Files and the canvas nodes that will show them. */
 export interface CanvasFileImport {
   projectId: string

@@ -6,9 +6,6 @@ export interface CanvasExternalMediaDescriptor {
   maxBytes: number
 }
 
-/** How many files one request may bring onto a canvas. */
-export const CANVAS_EXTERNAL_BATCH_MAXIMUM = 50
-
 const MIB = 1024 * 1024
 const MAX_BYTES = { image: 100 * MIB, video: 4096 * MIB, audio: 1024 * MIB }
 

@@ -1,7 +1,6 @@
-import type { CanvasFileImport, GeneratedAssetInput } from '#bridge/local-store/files'
+import { CANVAS_EXTERNAL_BATCH_MAXIMUM, type CanvasFileImport, type GeneratedAssetInput } from '#bridge/local-store/files'
 import { isRecord } from '#schema/record-reading'
 import type { GeneratedAsset } from '../asset-intake'
-import { CANVAS_EXTERNAL_BATCH_MAXIMUM } from '../canvas-external-media'
 import {
   optionalJsonObject,
   optionalNumber,

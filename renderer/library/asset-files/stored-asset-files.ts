@@ -31,7 +31,7 @@ export async function importStoredAssetFiles(
 }
 
 async function importFromPaths(store: LocalStore, files: File[], input: AssetImport): Promise<ImportedAssets> {
-  const paths = await Promise.all(files.map(readPath))
+  const paths = await Promise.all(files.map(readFilePath))
   const failed = files.filter((_, index) => !paths[index]).map(({ name }) => ({ fileName: name, message: 'File path unavailable' }))
   const found = paths.filter((path) => path !== '')
   if (found.length === 0) return { assets: [], failed }
@@ -57,7 +57,8 @@ async function importFromBrowser(files: File[], input: AssetImport): Promise<Imp
   return imported
 }
 
-async function readPath(file: File): Promise<string> {
+/** Where a file lies that the user dropped or chose; an empty text when it isn't on the disk. */
+export async function readFilePath(file: File): Promise<string> {
   return (await window.tovan?.files.getPathForFile(file).catch(() => '')) ?? ''
 }
 

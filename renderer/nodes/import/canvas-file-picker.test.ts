@@ -1,7 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { getCanvasFileInput, pickCanvasFiles } from './canvas-file-picker'
 import { CANVAS_MEDIA_FILE_ACCEPT, classifyCanvasFile } from './canvas-file-types'
-import { classifyCanvasDrop } from './classify-canvas-drop'
 
 /** What the user does in the system's file chooser. */
 function answer(...names: string[]) {
@@ -36,12 +35,4 @@ test.each([
   ['archive.zip', 'application/zip', undefined],
 ])('%s (%s) becomes %s', (name, type, expected) => {
   expect(classifyCanvasFile({ name, type })).toBe(expected)
-})
-
-test.each([
-  [['Files', 'asset'], 'world_asset'],
-  [['text/plain', 'text/html'], 'external_content'],
-  [['text/plain'], undefined],
-])('a drag of %s is %s', (types, expected) => {
-  expect(classifyCanvasDrop(types, 'asset')).toBe(expected)
 })

@@ -1,15 +1,25 @@
 import type { CanvasPoint } from '#canvas/canvas-point'
-import type { LocalCanvasMediaVersion } from '#schema/records/canvas-media-version'
 import type { CanvasMediaKind } from '../../nodes/module-definition'
+import { CANVAS_MEDIA_FILE_ACCEPT } from '../../nodes/import/canvas-file-types'
+import { pickCanvasFiles } from '../../nodes/import/canvas-file-picker'
+import { appToast } from '../../foundation/toasts'
+import { readFilePath } from '../../library/asset-files/stored-asset-files'
+import { readCurrentCanvasClipboardToken } from '../clipboard/canvas-clipboard-token'
+import { isCanvasEditableEvent } from '../clipboard/is-canvas-editable-event'
+import type { CanvasEditor } from '../editor/canvas-editor'
+import { isBehindModal } from '../keyboard/is-behind-modal'
+import { fetchDroppedImage, findDroppedMediaUrl } from './fetch-dropped-image'
 
-/** Brings onto the canvas what the user pastes, drops or chooses, and brings back earlier media of a node. */
+/** Brings onto the canvas what the user pastes, drops or chooses. */
 export interface CanvasPasteActions {
   importCanvasDrop: (input: CanvasDropInput, position: CanvasPoint) => Promise<void>
+  /** Where the pointer was last on the canvas, unless a position is given. */
   requestCanvasPaste: (position?: CanvasPoint) => Promise<void>
   handleNativePaste: (event: ClipboardEvent) => Promise<void>
   requestCanvasUpload: (position?: CanvasPoint) => Promise<void>
   requestMediaUpload: (windowId: string, kind: CanvasMediaKind) => Promise<void>
-  activateMediaVersion: (version: LocalCanvasMediaVersion) => Promise<void>
+  /** In the window's pixels. */
+  rememberCanvasPointer: (pointer: CanvasPoint) => void
 }
 
 /** What a drop or a paste holds. */
@@ -19,4 +29,99 @@ export interface CanvasDropInput {
   uriList: string
   plainText: string
   downloadUrl: string
+}
+
+export function createCanvasPasteActions(editor: CanvasEditor): CanvasPasteActions {
+  const { get } = editor
+  let lastPointer: CanvasPoint | undefined
+
+  function getPastePosition(): CanvasPoint {
+    return lastPointer && get().projectView === 'canvas' ? editor.screenToWorld(lastPointer.x, lastPointer.y) : editor.getCanvasCenter()
+  }
+
+  /** False when there was nothing to import. */
+  async function importFiles(files: readonly File[], position: CanvasPoint): Promise<boolean> {
+    const paths = await Promise.all(files.map(readFilePath))
+    const stored = files.filter((_, index) => paths[index])
+    const picture = files.find((file, index) => !paths[index] && file.type.startsWith('image/'))
+    if (stored.length > 0) await editor.importFiles(stored, position)
+    if (picture) await editor.importClipboardImage(picture, position)
+    return stored.length > 0 || picture !== undefined
+  }
+
+  async function importImageFrom(url: string, position: CanvasPoint) {
+    const { t } = get()
+    const notice = appToast.loading(t('canvas.import.processing'))
+    const image = await fetchDroppedImage(url).catch(() => undefined)
+    appToast.dismiss(notice)
+    if (!editor.isOpen()) return
+    if (image) await editor.importClipboardImage(image, position)
+    else appToast.error(t('canvas.import.errors.readFailed'))
+  }
+
+  function tellUnsupported() {
+    appToast.warning(get().t('canvas.import.errors.unsupported'))
+  }
+
+  /** True when a node came of it. */
+  async function importClipboardItem(item: ClipboardItem, position: CanvasPoint): Promise<boolean> {
+    const imageType = item.types.find((type) => type.startsWith('image/'))
+    if (imageType && (await editor.importClipboardImage(await item.getType(imageType), position))) return true
+    const html = item.types.includes('text/html') ? await (await item.getType('text/html')).text() : ''
+    const url = findDroppedMediaUrl({ html, uriList: '', downloadUrl: '' })
+    const image = url && (await fetchDroppedImage(url).catch(() => undefined))
+    return image ? editor.importClipboardImage(image, position) : false
+  }
+
+  return {
+    rememberCanvasPointer(pointer) {
+      lastPointer = pointer
+    },
+
+    async importCanvasDrop(input, position) {
+      if (await importFiles(input.files, position)) return
+      const url = findDroppedMediaUrl(input)
+      if (url) await importImageFrom(url, position)
+      else tellUnsupported()
+    },
+
+    async requestCanvasPaste(position = getPastePosition()) {
+      const token = await readCurrentCanvasClipboardToken()
+      if (!editor.isOpen() || editor.pasteCopiedWindow(position, token)) return
+      try {
+        const items = navigator.clipboard.read ? await navigator.clipboard.read() : []
+        for (const item of items) if (await importClipboardItem(item, position)) return
+        const text = await navigator.clipboard.readText()
+        if (editor.isOpen() && !editor.createTextNode(text, position)) tellUnsupported()
+      } catch (error) {
+        if (editor.isOpen()) appToast.errorFrom(error, get().t('canvas.import.errors.readFailed'))
+      }
+    },
+
+    async handleNativePaste(event) {
+      const { clipboardData } = event
+      if (!clipboardData || event.defaultPrevented || isBehindModal() || isCanvasEditableEvent(event)) return
+      event.preventDefault()
+      // The data are gone once the event has ended.
+      const files = [...clipboardData.files]
+      const html = clipboardData.getData('text/html')
+      const text = clipboardData.getData('text/plain')
+      const position = getPastePosition()
+      const token = await readCurrentCanvasClipboardToken(html)
+      if (!editor.isOpen() || editor.pasteCopiedWindow(position, token)) return
+      if (await importFiles(files, position)) return
+      const url = findDroppedMediaUrl({ html, uriList: '', downloadUrl: '' })
+      if (url) await importImageFrom(url, position)
+      else if (!editor.createTextNode(text, position)) tellUnsupported()
+    },
+
+    async requestCanvasUpload(position) {
+      const files = await pickCanvasFiles()
+      if (editor.isOpen()) await editor.importFiles(files, position ?? editor.getCanvasCenter())
+    },
+    async requestMediaUpload(windowId, kind) {
+      const [file] = await pickCanvasFiles({ accept: CANVAS_MEDIA_FILE_ACCEPT[kind], multiple: false })
+      if (file && editor.isOpen()) await editor.replaceExternalMedia(windowId, kind, file)
+    },
+  }
 }

@@ -15,6 +15,8 @@ export interface TestEditor extends CanvasEditor {
   commits: CanvasHistoryCommit[]
   /** Stands for a workspace folder that takes no changes. */
   refusesChanges: boolean
+  /** Stands for a project that the user has left. */
+  isClosed: boolean
 }
 
 /** An editor on a document in memory, with real undo. */
@@ -34,6 +36,7 @@ export function createTestEditor(document: Partial<CanvasDocument> = {}, state: 
 
   const editor = createCanvasEditor({
     ...{ store, get: store.getState, set: store.setState, documentRef },
+    isOpen: () => !testEditor.isClosed,
     containerRef: { current: null },
     canvasNavigationRef: { current: null },
     nodeBottomPanelRef: { current: null },
@@ -53,7 +56,7 @@ export function createTestEditor(document: Partial<CanvasDocument> = {}, state: 
     onProjectRename: async () => {},
     onProjectActiveWorldChange: async () => {},
   })
-  const testEditor: TestEditor = Object.assign(editor, { commits, refusesChanges: false })
+  const testEditor: TestEditor = Object.assign(editor, { commits, refusesChanges: false, isClosed: false })
   return testEditor
 }
 

@@ -1,4 +1,4 @@
-import { type Dispatch, type SetStateAction, useLayoutEffect, useMemo, useState } from 'react'
+import { type Dispatch, type SetStateAction, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { createStore, useStore } from 'zustand'
 import { useLatest } from '#canvas/use-latest'
 import type { CanvasSnapshot } from '#schema/canvas/canvas-snapshot'
@@ -37,10 +37,19 @@ export function useOpenCanvasEditor(props: ProjectViewProps): CanvasEditor {
   const canvasLoad = useMemo(() => ({ status, error: loadError }), [status, loadError])
   useLayoutEffect(() => store.setState({ ...surroundings, historyState, canvasLoad }), [store, surroundings, historyState, canvasLoad])
 
+  const isOpen = useRef(false)
+  useLayoutEffect(() => {
+    isOpen.current = true
+    return () => {
+      isOpen.current = false
+    }
+  }, [])
+
   const latest = useLatest({ ...persistence, props })
   const [editor] = useState(() =>
     createCanvasEditor({
       ...{ store, get: store.getState, set: store.setState, documentRef },
+      isOpen: () => isOpen.current,
       containerRef: { current: null },
       canvasNavigationRef: { current: null },
       nodeBottomPanelRef: { current: null },

@@ -1,0 +1,119 @@
+import type { CanvasPoint } from '#canvas/canvas-point'
+import { getClosestImportedMediaAspectRatioId } from '#schema/canvas/media-aspect-ratios'
+import { setFields } from '#schema/production/set-fields'
+import type { JsonRecord } from '#schema/record-reading'
+import { appToast } from '../../foundation/toasts'
+import { readFilePath } from '../../library/asset-files/stored-asset-files'
+import { localStore } from '../../library/local-store'
+import { blobToDataUrl } from '../../workbench/clipboard/clipboard-image'
+import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
+import { classifyCanvasFile } from './canvas-file-types'
+import { offsetImportPosition } from './import-places'
+import { createUploadedMediaVersion, persistImportedMediaHistory } from './imported-media-versions'
+
+export interface ContentImport {
+  /** Files that lie on the disk, of any kind. */
+  importFiles: (files: readonly File[], position: CanvasPoint) => Promise<void>
+  /** A picture without a file. True when a node was made. */
+  importClipboardImage: (image: Blob, position: CanvasPoint) => Promise<boolean>
+  /** False for a blank text. */
+  createTextNode: (text: string, position: CanvasPoint, sourceDocument?: JsonRecord) => boolean
+  /**
+   * Makes a script of a table of shots. Resolves when the user has finished with it, so that the next table can have its turn.
+   * Without it, tables count as unsupported.
+   */
+  importSpreadsheet?: (file: File, position: CanvasPoint) => Promise<void>
+}
+
+export function createContentImport(editor: CanvasEditor): ContentImport {
+  const { get } = editor
+
+  async function importNovel(file: File, position: CanvasPoint) {
+    const { t } = get()
+    const filePath = await readFilePath(file)
+    const answer = filePath
+      ? await localStore()
+          ?.importNovelDocumentFile({ filePath })
+          .catch(() => undefined)
+      : undefined
+    if (!editor.isOpen()) return
+    if (answer?.status === 'imported') {
+      const { text, ...sourceDocument } = answer.document
+      editor.createTextNode(text, position, sourceDocument)
+      return
+    }
+    const isUnsupported = answer?.status === 'failed' && answer.errorCode === 'unsupported_format'
+    appToast.error(t(isUnsupported ? 'canvas.import.errors.unsupported' : 'canvas.import.errors.readFailed'))
+  }
+
+  return {
+    async importFiles(files, position) {
+      const mediaFiles: File[] = []
+      let hasUnsupported = false
+      let slot = 0
+      for (const file of files) {
+        const kind = classifyCanvasFile(file)
+        if (kind === 'media') mediaFiles.push(file)
+        else if (kind === 'novel') await importNovel(file, offsetImportPosition(position, slot++))
+        else if (kind === 'spreadsheet' && editor.importSpreadsheet) {
+          await editor.importSpreadsheet(file, offsetImportPosition(position, slot++))
+        } else hasUnsupported = true
+      }
+      if (mediaFiles.length > 0) await editor.importExternalMedia(mediaFiles, offsetImportPosition(position, slot))
+      if (hasUnsupported && editor.isOpen()) appToast.warning(get().t('canvas.import.errors.unsupported'))
+    },
+
+    async importClipboardImage(image, position) {
+      const store = localStore()
+      if (!store) return false
+      const { t, project } = get()
+      const notice = appToast.loading(t('canvas.import.processing'))
+      let id: string | undefined
+      try {
+        const { width, height } = await readImageSize(image)
+        const mimeType = image.type || 'image/png'
+        const { originalImage, ...asset } = await store.storeGeneratedAsset({
+          ...{ kind: 'canvas_external_image', generationSource: { source: 'canvas_clipboard' }, mimeType, width, height },
+          base64Data: (await blobToDataUrl(image)).replace(/^[^,]*,/, ''),
+          fileName: `clipboard-${Date.now()}.${mimeType === 'image/jpeg' ? 'jpg' : 'png'}`,
+        })
+        if (!editor.isOpen()) return false
+        const { createdAt } = asset
+        const data = {
+          ...{ canvasRole: 'external_reference', prompt: '', status: 'complete', completedAt: createdAt },
+          ...{ imageBlobHash: asset.blobHash, imageMimeType: asset.mimeType, imageSizeBytes: asset.sizeBytes },
+          ...{ imageWidth: width, imageHeight: height },
+          renderedAspectRatioId: getClosestImportedMediaAspectRatioId(width, height, 'image'),
+          targetAsset: { kind: 'shot_concept', attachToWorld: false },
+          generationSource: setFields({
+            ...{ source: 'canvas_clipboard', sourceKind: 'canvas-external-reference', importedAt: createdAt },
+            originalBlobHash: originalImage?.blobHash,
+          }),
+        }
+        id = editor.createModuleWithData('image-generation', data, position)
+        if (!id) return false
+        const media = { ...asset, width, height, durationSeconds: null, filePath: '' }
+        await persistImportedMediaHistory(store, createUploadedMediaVersion(project.id, { id, data }, 'image', media), originalImage)
+      } catch (error) {
+        if (editor.isOpen()) appToast.errorFrom(error, t('canvas.import.errors.readFailed'))
+      } finally {
+        appToast.dismiss(notice)
+      }
+      return id !== undefined
+    },
+
+    createTextNode(text, position, sourceDocument) {
+      if (!text.trim()) return false
+      const { activeWorldId } = get().project
+      const data = setFields({ text, editorMode: 'editing', worldId: activeWorldId ?? undefined, sourceDocument })
+      return editor.createModuleWithData('text-editor', data, position) !== undefined
+    },
+  }
+}
+
+async function readImageSize(image: Blob): Promise<{ width: number; height: number }> {
+  const bitmap = await createImageBitmap(image)
+  const { width, height } = bitmap
+  bitmap.close()
+  return { width, height }
+}
