@@ -2,56 +2,89 @@ import { useMemo } from 'react'
 import { canStartManualConnection } from '#schema/canvas/connection-rules'
 import { useI18n } from '../foundation/texts/i18n'
 import { useEditorState } from '../workbench/editor/editor-context'
-import { isConnecting } from '../workbench/editor/editor-state'
+import { getDraggingGroupWindowIds, getSelectedGroup } from '../workbench/editor/editor-selectors'
+import { type EditorState, isConnecting } from '../workbench/editor/editor-state'
 import {
   type CanvasRenderPlan,
   countCanvasInputConnections,
   isCanvasConnectionInteractionEnabled,
   resolveCanvasWindowRenderDetail,
 } from './canvas-render-plan'
-import { WorkbenchWindowNode } from './workbench-window-node'
+import { resolveCanvasStacking } from './canvas-stacking'
+import { NodeContextMenu } from './frame/node-context-menu'
+import { WorkbenchWindowNode } from './frame/workbench-window-node'
 
 /** The nodes of the open canvas, each in its frame. Nodes of types that this version doesn't know aren't drawn. */
 export function CanvasNodes({ plan }: { plan: CanvasRenderPlan }) {
   const { t } = useI18n()
   const frameLabels = useMemo(() => ({ connectInput: t('canvas.frame.connectInput'), connectOutput: t('canvas.frame.connectOutput') }), [t])
-  const state = useEditorState((all) => ({
-    moduleDefinitionMap: all.moduleDefinitionMap,
-    zoom: all.document.viewport.zoom,
-    connections: all.document.connections,
-    selectedWindowId: all.selectedWindowId,
-    editingTextWindowId: all.editingTextWindowId,
-    isConnecting: isConnecting(all),
-    connectingFromWindowId: all.connectingFromWindowId,
-    connectingToWindowId: all.connectingToWindowId,
-  }))
-  const inputCounts = useMemo(() => countCanvasInputConnections(state.connections), [state.connections])
-  return plan.windows.map((window) => {
-    const { id, type } = window
-    const definition = state.moduleDefinitionMap.get(type)
-    if (!definition) return null
-    const editing = id === state.editingTextWindowId
-    return (
-      <WorkbenchWindowNode
-        key={id}
-        window={window}
-        definition={definition}
-        frameLabels={frameLabels}
-        selected={id === state.selectedWindowId}
-        editing={editing}
-        textEditorExpanded={false}
-        inputConnectionCount={inputCounts.get(id) ?? 0}
-        renderDetail={resolveCanvasWindowRenderDetail({ editing, plannedFullDetail: plan.fullDetailWindowIds.has(id) })}
-        connectionInteractionsEnabled={isCanvasConnectionInteractionEnabled(state.zoom)}
-        mediaActive={plan.mediaWindowIds.has(id)}
-        mediaVisible={plan.visibleWindowIds.has(id)}
-        groupDragging={false}
-        isConnecting={state.isConnecting}
-        isConnectingFrom={id === state.connectingFromWindowId}
-        isConnectingTo={id === state.connectingToWindowId}
-        canConnectInput={canStartManualConnection(type, 'incoming')}
-        canConnectOutput={canStartManualConnection(type, 'outgoing')}
-      />
-    )
-  })
+  const state = useEditorState(selectFrames)
+  const raisedWindowIds = useEditorState(selectRaisedWindowIds)
+  const movingWindowIds = useEditorState(selectMovingWindowIds)
+  const { windows, connections, groups } = state
+  const inputCounts = useMemo(() => countCanvasInputConnections(connections), [connections])
+  const raisedZIndexes = useMemo(
+    () => (raisedWindowIds.length > 0 ? resolveCanvasStacking({ windows, groups }, raisedWindowIds).raisedWindowZIndexes : undefined),
+    [windows, groups, raisedWindowIds],
+  )
+  const moving = useMemo(() => new Set(movingWindowIds), [movingWindowIds])
+
+  return (
+    <NodeContextMenu>
+      {plan.windows.map((window) => {
+        const { id, type } = window
+        const definition = state.moduleDefinitionMap.get(type)
+        if (!definition) return null
+        const editing = id === state.editingTextWindowId
+        const isVisible = plan.visibleWindowIds.has(id)
+        return (
+          <WorkbenchWindowNode
+            key={id}
+            window={window}
+            definition={definition}
+            frameLabels={frameLabels}
+            displayZIndex={raisedZIndexes?.get(id)}
+            selected={id === state.selectedWindowId}
+            editing={editing}
+            textEditorExpanded={id === state.expandedTextWindowId}
+            inputConnectionCount={inputCounts.get(id) ?? 0}
+            renderDetail={resolveCanvasWindowRenderDetail({ editing, plannedFullDetail: plan.fullDetailWindowIds.has(id) })}
+            connectionInteractionsEnabled={isCanvasConnectionInteractionEnabled(state.zoom)}
+            mediaActive={plan.mediaWindowIds.has(id)}
+            mediaVisible={isVisible}
+            groupDragging={moving.has(id)}
+            // The pointer can't reach the others, and drawing a connection should not draw them all anew.
+            isConnecting={state.isConnecting && isVisible}
+            isConnectingFrom={id === state.connectingFromWindowId}
+            isConnectingTo={id === state.connectingToWindowId}
+            canConnectInput={canStartManualConnection(type, 'incoming')}
+            canConnectOutput={canStartManualConnection(type, 'outgoing')}
+          />
+        )
+      })}
+    </NodeContextMenu>
+  )
 }
+
+const selectFrames = (state: EditorState) => ({
+  moduleDefinitionMap: state.moduleDefinitionMap,
+  windows: state.document.windows,
+  connections: state.document.connections,
+  groups: state.document.groups,
+  zoom: state.document.viewport.zoom,
+  selectedWindowId: state.selectedWindowId,
+  editingTextWindowId: state.editingTextWindowId,
+  expandedTextWindowId: state.expandedTextWindowId,
+  isConnecting: isConnecting(state),
+  connectingFromWindowId: state.connectingFromWindowId,
+  connectingToWindowId: state.connectingToWindowId,
+})
+
+/** Of the selected group, or what is being dragged together. */
+export const selectRaisedWindowIds = (state: EditorState): readonly string[] =>
+  getSelectedGroup(state)?.windowIds ?? (state.looseSelectionDragging ? state.selectedWindowIds : NONE)
+
+const selectMovingWindowIds = (state: EditorState): readonly string[] =>
+  state.looseSelectionDragging ? state.selectedWindowIds : getDraggingGroupWindowIds(state)
+
+const NONE: readonly string[] = []

@@ -6,3 +6,5 @@ export function changeNodeText(data: JsonRecord, text: string): JsonRecord {
   const { worldDraft: _outdated, ...kept } = data
   return { ...kept, text, extractedAssets: [] }
 }
+
+export const readNodeText = ({ text }: JsonRecord): string => (typeof text === 'string' ? text : '')

@@ -15,7 +15,12 @@ import type { Translate } from '../foundation/texts/i18n'
 import { WORKBENCH_NODE_TYPES, type WorkbenchNodeType } from '../workbench/node-types/node-definitions'
 import { getWorkbenchNodeTitle } from '../workbench/node-types/node-title'
 import type { GenerationMode, ModuleDefinition } from './module-definition'
-import { createPlainNodeModule } from './plain-node-module'
+import { AudioModule } from './modules/audio-module'
+import { ImageGenerationModule } from './modules/image-generation-module'
+import { createPlainModule } from './modules/plain-module'
+import { VideoGenerationModule } from './modules/video-generation-module'
+import { WorldAssetModule } from './modules/world-asset-module'
+import { TextEditorModule } from './text/text-editor-module'
 import {
   DEFAULT_KIE_VIDEO_DURATION_SECONDS,
   DEFAULT_KIE_VIDEO_GENERATE_AUDIO,
@@ -45,17 +50,17 @@ interface NodeModule extends Pick<ModuleDefinition, 'Component'> {
 /** The card of each type, and what its nodes begin with. The data are a stored format. */
 const NODE_MODULES: Record<WorkbenchNodeType, NodeModule> = {
   'text-editor': {
-    Component: createPlainNodeModule('text-editor'),
+    Component: TextEditorModule,
     defaultSize: WORKBENCH_TEXT_NODE_DEFAULT_SIZE,
     createData: (options) => ({ text: '', ...worldOf(options) }),
   },
   script: {
-    Component: createPlainNodeModule('script'),
+    Component: createPlainModule('script'),
     defaultSize: WORKBENCH_SCRIPT_NODE_DEFAULT_SIZE,
     createData: (options) => ({ ...generationOf(options), sourceRefs: [] }),
   },
   'image-generation': {
-    Component: createPlainNodeModule('image-generation'),
+    Component: ImageGenerationModule,
     defaultSize: getDefaultMediaNodeSize(),
     createData: (options) => ({
       ...generationOf(options),
@@ -65,7 +70,7 @@ const NODE_MODULES: Record<WorkbenchNodeType, NodeModule> = {
     }),
   },
   'storyboard-guide-board': {
-    Component: createPlainNodeModule('storyboard-guide-board'),
+    Component: ImageGenerationModule,
     defaultSize: getDefaultMediaNodeSize(),
     createData: (options) => ({
       ...generationOf(options),
@@ -77,7 +82,7 @@ const NODE_MODULES: Record<WorkbenchNodeType, NodeModule> = {
     }),
   },
   'video-generation': {
-    Component: createPlainNodeModule('video-generation'),
+    Component: VideoGenerationModule,
     defaultSize: getDefaultMediaNodeSize(),
     createData: (options) => ({
       ...generationOf(options),
@@ -93,7 +98,7 @@ const NODE_MODULES: Record<WorkbenchNodeType, NodeModule> = {
     }),
   },
   audio: {
-    Component: createPlainNodeModule('audio'),
+    Component: AudioModule,
     defaultSize: WORKBENCH_AUDIO_NODE_DEFAULT_SIZE,
     createData: () => ({
       canvasRole: 'external_reference',
@@ -105,17 +110,17 @@ const NODE_MODULES: Record<WorkbenchNodeType, NodeModule> = {
     }),
   },
   'world-asset': {
-    Component: createPlainNodeModule('world-asset'),
+    Component: WorldAssetModule,
     defaultSize: worldAssetNodeSize,
     createData: (options) => ({ kind: 'world_asset', ...worldOf(options), displayMode: 'compact' }),
   },
   composition: {
-    Component: createPlainNodeModule('composition'),
+    Component: createPlainModule('composition'),
     defaultSize: getDefaultMediaNodeSize(),
     createData: () => ({ clips: [], clipOrderMode: 'automatic', aspectRatioId: 'auto' }),
   },
   'director-stage': {
-    Component: createPlainNodeModule('director-stage'),
+    Component: createPlainModule('director-stage'),
     defaultSize: WORKBENCH_SQUARE_NODE_DEFAULT_SIZE,
     createData: ({ activeWorldId }) => ({ ...createInitialDirectorStageData(activeWorldId) }),
   },

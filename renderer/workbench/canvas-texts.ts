@@ -1,4 +1,5 @@
 import type { TextTree } from '../foundation/texts/text-tree'
+import { mediaUploadTexts, nodeCardTexts } from '../nodes/cards/node-card-texts'
 import { actionMenuTexts, modulePickerTexts } from './add-node/add-node-texts'
 import { canvasEmptyStateTexts } from './canvas-empty-state-texts'
 import { smartLayoutTexts, toolbarTexts } from './chrome/chrome-texts'
@@ -17,9 +18,10 @@ export const canvasTexts = {
   emptyState: canvasEmptyStateTexts,
   frame: frameTexts,
   frameInspector: frameInspectorTexts,
+  mediaUpload: mediaUploadTexts,
   modulePicker: modulePickerTexts,
   modules: nodeTypeTexts,
-  nodeCards: { script: { steps: scriptStepTexts } },
+  nodeCards: { ...nodeCardTexts, script: { steps: scriptStepTexts } },
   nodeMenu: nodeMenuTexts,
   shortcuts: shortcutTexts,
   smartLayout: smartLayoutTexts,

@@ -1,4 +1,6 @@
 import type { ProjectViewProps } from '../library/shell/interface-parts'
+import { OpenMediaPreview } from '../nodes/frame/open-media-preview'
+import { ExpandedTextEditor } from '../nodes/text/expanded-text-editor'
 import { CanvasWorkbenchView } from './canvas-workbench-view'
 import { PendingCanvasDeletion } from './deletion/canvas-delete-dialog'
 import { EditorContext } from './editor/editor-context'
@@ -14,6 +16,8 @@ export function CanvasWorkbench(props: ProjectViewProps) {
 const CONTENT = (
   <>
     <CanvasWorkbenchView />
+    <ExpandedTextEditor />
+    <OpenMediaPreview />
     <PendingCanvasDeletion />
   </>
 )

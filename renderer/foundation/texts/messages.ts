@@ -15,6 +15,7 @@ import { recycleBinTexts } from '../../library/shell/recycle-bin/recycle-bin-tex
 import { workspaceFolderTexts, workspaceUpgradeTexts } from '../../library/shell/workspace-folder/workspace-folder-texts'
 import { starterTexts } from '../../library/starter/starter-texts'
 import { worldTexts } from '../../library/worlds/world-texts'
+import { cloudRecoveryTexts, videoProviderTexts } from '../../nodes/cards/node-card-texts'
 import { canvasTexts } from '../../workbench/canvas-texts'
 import { worldBindingActionTexts, worldBindingTexts } from '../../workbench/chrome/world-binding-texts'
 import { panelTexts } from '../../workbench/media-preview/frame-inspector-texts'
@@ -36,9 +37,9 @@ const TEXTS = {
   backend: backendTexts,
   canvas: {
     ...canvasTexts,
-    generationTasks: { failureStages: failureStageTexts },
+    generationTasks: { ...cloudRecoveryTexts, failureStages: failureStageTexts },
     mediaPlayer: mediaPlayerTexts,
-    prompt: { errors: promptErrorTexts, panel: panelTexts },
+    prompt: { errors: promptErrorTexts, panel: panelTexts, providers: videoProviderTexts },
     scriptDialog: { prompts: shotPromptErrorTexts },
     videoControls: videoSoundErrorTexts,
   },

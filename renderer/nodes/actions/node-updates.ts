@@ -77,9 +77,18 @@ export function createNodeUpdates(editor: CanvasEditor): NodeUpdates {
 
 const GENERATION_STATE = ignoredCanvasHistoryCommit('generation.image-state')
 
+const MEASURED = ignoredCanvasHistoryCommit('system.unspecified')
+
+/** What the program reads from a node's media by itself. */
+const MEASURED_KEYS: ReadonlySet<string> = new Set([
+  ...['imageWidth', 'imageHeight', 'videoWidth', 'videoHeight'],
+  ...['videoPosterBlobHash', 'videoPosterSourceBlobHash', 'videoPosterMimeType'],
+])
+
 /** Undoing the start of a generation would drop a run that goes on, and is paid for. */
 function createDataCommit(windowId: string, patch: JsonRecord): CanvasHistoryCommit {
   const keys = Object.keys(patch).toSorted()
+  if (keys.every((key) => MEASURED_KEYS.has(key))) return MEASURED
   if (keys.some((key) => key === 'status' || key === 'generationRunId' || key === 'generationTaskId')) return GENERATION_STATE
   return recordedCanvasHistoryCommit('node.data', { mergeKey: `node:${windowId}:data:${keys.join(',')}` })
 }

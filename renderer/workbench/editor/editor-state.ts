@@ -15,6 +15,7 @@ import type { CanvasContextMenuRecord } from '../add-node/canvas-context-menu'
 import type { CanvasToolMode } from '../chrome/tool-mode-switch'
 import type { CanvasDeletionPlan } from '../deletion/canvas-deletion-plan'
 import type { PendingSmartLayout } from '../editing/smart-layout-actions'
+import type { CanvasNodeMediaPreviewRecord } from '../media-preview/canvas-node-media-preview'
 import type { ProjectView } from './project-view'
 
 /** What the editor of the open project shows. It begins anew whenever a project is opened. */
@@ -134,6 +135,9 @@ export interface OpenPanels {
   scriptDialogWindowId: string | null
   scriptDialogInitialWorkspace: ScriptWorkspace | null
   novelAssetsDialogWindowId: string | null
+  /** The text node that is open large. */
+  expandedTextWindowId: string | null
+  mediaPreview: CanvasNodeMediaPreviewRecord | null
   /** A deletion that the user has yet to confirm. */
   pendingCanvasDeletion: { kind: 'node' | 'selection' | 'group'; plan: CanvasDeletionPlan } | null
 }
@@ -181,6 +185,8 @@ export function createEditorState(surroundings: EditorSurroundings, own: Partial
     scriptDialogWindowId: null,
     scriptDialogInitialWorkspace: null,
     novelAssetsDialogWindowId: null,
+    expandedTextWindowId: null,
+    mediaPreview: null,
     pendingCanvasDeletion: null,
     smartLayoutScope: 'canvas',
     smartLayoutConfirmOpen: false,

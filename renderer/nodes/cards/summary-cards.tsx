@@ -1,0 +1,93 @@
+import { visibleImageGenerationUrl } from '#schema/canvas/visible-images'
+import type { JsonRecord } from '#schema/record-reading'
+import { MediaThumbnail } from '../../foundation/media'
+import type { IconComponent } from '../../foundation/page-chrome'
+import { useI18n } from '../../foundation/texts/i18n'
+import { readNodeText } from '../change-node-text'
+import { getVideoUrl } from '../media/node-media'
+import { useVideoPosterAsset } from '../media/use-video-poster-asset'
+import { VideoGenerationFailureNotice } from '../media/video-generation-failure-notice'
+import { CanvasNodeCard, CanvasNodeCenterIcon } from './canvas-node-card'
+import '../text/text-node.css'
+import { NodeMediaUploadControl } from './node-card-buttons'
+
+// Light cards for a canvas that is seen from far away.
+
+interface SummaryCardProps {
+  data: JsonRecord
+  icon: IconComponent
+}
+
+interface MediaSummaryCardProps extends SummaryCardProps {
+  /** Media may load. */
+  active: boolean
+  /** On the screen: they load at once. */
+  visible: boolean
+  onUpload: () => void
+}
+
+export function VideoGenerationSummaryCard({
+  data,
+  icon,
+  updateData,
+  active,
+  visible,
+  onUpload,
+}: MediaSummaryCardProps & { updateData: (patch: JsonRecord) => void }) {
+  const { t } = useI18n()
+  const poster = useVideoPosterAsset(data, updateData, active)
+  const hasResult = getVideoUrl(data) !== undefined
+  if (!hasResult && data.status === 'failed') {
+    return (
+      <CanvasNodeCard>
+        <VideoGenerationFailureNotice data={data} />
+      </CanvasNodeCard>
+    )
+  }
+  return (
+    <CanvasNodeCard className="items-center justify-center">
+      {poster ? (
+        <MediaThumbnail
+          kind="video"
+          poster={poster}
+          alt={t('canvas.nodeCards.videoControls.play')}
+          active={active}
+          viewportManaged={visible}
+          className="size-full"
+        />
+      ) : (
+        <CanvasNodeCenterIcon icon={icon} />
+      )}
+      {hasResult && !isGenerating(data) && <NodeMediaUploadControl compact revealOnHover onUpload={onUpload} />}
+      {hasResult && <VideoGenerationFailureNotice data={data} hasPreviousResult />}
+    </CanvasNodeCard>
+  )
+}
+
+export function ImageGenerationSummaryCard({ data, icon, active, visible, onUpload }: MediaSummaryCardProps) {
+  const src = visibleImageGenerationUrl(data)
+  return (
+    <CanvasNodeCard className="items-center justify-center">
+      {src ? (
+        <MediaThumbnail kind="image" src={src} alt="" active={active} viewportManaged={visible} className="size-full" />
+      ) : (
+        <CanvasNodeCenterIcon icon={icon} />
+      )}
+      {src && !isGenerating(data) && <NodeMediaUploadControl compact revealOnHover onUpload={onUpload} />}
+    </CanvasNodeCard>
+  )
+}
+
+/** As much as the six lines of the card can hold. */
+const SUMMARY_LENGTH = 400
+
+export function TextEditorSummaryCard({ data, icon }: SummaryCardProps) {
+  const text = readNodeText(data).trimStart().slice(0, SUMMARY_LENGTH).trimEnd()
+  return (
+    <CanvasNodeCard className="items-center justify-center">
+      {text ? <p className="node-text-summary">{text}</p> : <CanvasNodeCenterIcon icon={icon} />}
+    </CanvasNodeCard>
+  )
+}
+
+const isGenerating = ({ status }: JsonRecord) => status === 'queued' || status === 'generating'

@@ -1,0 +1,78 @@
+import { visibleImageGenerationUrl } from '#schema/canvas/visible-images'
+import type { JsonRecord } from '#schema/record-reading'
+import { useCanvasEditor } from '../../workbench/editor/editor-context'
+import { getShownNodeType, getWorkbenchNodeDefinition } from '../../workbench/node-types/node-definitions'
+import type { CanvasRenderDetail } from '../canvas-render-plan'
+import { CanvasNodeCard, CanvasNodeCenterIcon } from '../cards/canvas-node-card'
+import { ImageGenerationSummaryCard, TextEditorSummaryCard, VideoGenerationSummaryCard } from '../cards/summary-cards'
+import { shouldRenderCanvasMediaModule } from '../media/canvas-media-placeholder'
+import { isCanvasNodeWorkflowActive } from './is-canvas-node-workflow-active'
+import { WorkbenchNodeModule, type WorkbenchNodeModuleProps } from './workbench-node-module'
+
+interface NodeContentProps extends Omit<WorkbenchNodeModuleProps, 'mediaDetail'> {
+  renderDetail: CanvasRenderDetail
+  mediaVisible: boolean
+}
+
+/** The node's whole card, or a light one while the canvas is seen from far away. */
+export function NodeContent({ renderDetail, mediaVisible, ...module }: NodeContentProps) {
+  const { window, data, mediaActive } = module
+  const isSummary = renderDetail === 'summary' && getWorkbenchNodeDefinition(window.type) !== undefined
+  if (isSummary && !keepsModule({ type: window.type, data, renderDetail, mediaVisible, mediaActive })) {
+    return <NodeSummary windowId={window.id} type={window.type} data={data} active={mediaActive} visible={mediaVisible} />
+  }
+  return <WorkbenchNodeModule {...module} mediaDetail={renderDetail === 'full' ? 'preview' : 'thumbnail'} />
+}
+
+/** Pictures in sight, empty media cards and running work stay as they are. */
+function keepsModule(node: {
+  type: string
+  data: JsonRecord
+  renderDetail: CanvasRenderDetail
+  mediaVisible: boolean
+  mediaActive: boolean
+}): boolean {
+  const { type, data } = node
+  if (type === 'image-generation' && node.mediaVisible && visibleImageGenerationUrl(data)) return true
+  if ((type === 'image-generation' || type === 'video-generation') && shouldRenderCanvasMediaModule(node)) return true
+  return node.mediaActive && isCanvasNodeWorkflowActive(type, data)
+}
+
+interface NodeSummaryProps {
+  windowId: string
+  type: string
+  data: JsonRecord
+  active: boolean
+  visible: boolean
+}
+
+function NodeSummary({ windowId, type, data, active, visible }: NodeSummaryProps) {
+  const editor = useCanvasEditor()
+  const { icon } = getWorkbenchNodeDefinition(getShownNodeType({ type, data })) ?? {}
+  if (!icon) return null
+  switch (type) {
+    case 'text-editor':
+      return <TextEditorSummaryCard data={data} icon={icon} />
+    case 'image-generation':
+      return (
+        <ImageGenerationSummaryCard
+          {...{ data, icon, active, visible }}
+          onUpload={() => void editor.requestMediaUpload(windowId, 'image')}
+        />
+      )
+    case 'video-generation':
+      return (
+        <VideoGenerationSummaryCard
+          {...{ data, icon, active, visible }}
+          updateData={(patch) => editor.updateWindowData(windowId, patch)}
+          onUpload={() => void editor.requestMediaUpload(windowId, 'video')}
+        />
+      )
+    default:
+      return (
+        <CanvasNodeCard className="items-center justify-center">
+          <CanvasNodeCenterIcon icon={icon} />
+        </CanvasNodeCard>
+      )
+  }
+}

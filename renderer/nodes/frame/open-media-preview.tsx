@@ -1,0 +1,9 @@
+import { useCanvasEditor, useEditorState } from '../../workbench/editor/editor-context'
+import { CanvasNodeMediaPreview } from '../../workbench/media-preview/canvas-node-media-preview'
+
+/** The picture or film of a node that is open large. */
+export function OpenMediaPreview() {
+  const editor = useCanvasEditor()
+  const preview = useEditorState((state) => state.mediaPreview)
+  return preview && <CanvasNodeMediaPreview key={preview.windowId} preview={preview} onClosed={() => editor.set({ mediaPreview: null })} />
+}

@@ -1,0 +1,56 @@
+import { useMemo } from 'react'
+import type { CanvasWindow } from '#schema/canvas/canvas-document'
+import type { JsonRecord } from '#schema/record-reading'
+import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
+import { useCanvasEditor } from '../../workbench/editor/editor-context'
+import { readNodeText } from '../change-node-text'
+import type { ModuleDefinition, NodeModuleActions, NodeModuleState } from '../module-definition'
+
+export interface WorkbenchNodeModuleProps extends Omit<NodeModuleState, 'editorExpanded' | 'expanded'> {
+  window: CanvasWindow
+  definition: ModuleDefinition
+  /** What the card shows, which may be more than the node stores. */
+  data: JsonRecord
+  textEditorExpanded: boolean
+}
+
+/** A node's whole card, with everything that it can do. */
+export function WorkbenchNodeModule({ window, definition, data, textEditorExpanded, ...state }: WorkbenchNodeModuleProps) {
+  const editor = useCanvasEditor()
+  const { id, width, height } = window
+  const { Component, defaultSize } = definition
+  const { updateData, ...actions } = useMemo(() => bindToNode(editor, id), [editor, id])
+  return (
+    <Component
+      windowId={id}
+      data={data}
+      updateData={updateData}
+      actions={actions}
+      state={{ ...state, editorExpanded: textEditorExpanded, expanded: width > defaultSize.width || height > defaultSize.height }}
+    />
+  )
+}
+
+/** What the card of a node may do with the editor. It reads the node anew each time. */
+function bindToNode(editor: CanvasEditor, windowId: string): NodeModuleActions & { updateData: (patch: JsonRecord) => void } {
+  const find = (type?: string) =>
+    editor.documentRef.current.windows.find((window) => window.id === windowId && (!type || window.type === type))
+  return {
+    updateData: (patch) => editor.updateWindowData(windowId, patch),
+    activateWindow: editor.activateWindow,
+    openComposition: editor.activateWindow,
+    createModule(request) {
+      const window = find()
+      return window && editor.createModuleFromRequest(window, request)
+    },
+    prepareScriptFromText(id) {
+      const window = id === windowId ? find('text-editor') : undefined
+      return window && editor.prepareScriptFromTextWindow(id, readNodeText(window.data), { editorMode: 'choice' })
+    },
+    prepareTextForScript: (id) => (id === windowId && find('script') ? editor.prepareTextForScriptWindow(id) : undefined),
+    setTextEditorExpanded: editor.changeTextEditorExpanded,
+    openScriptDialog: editor.openScriptDialog,
+    openDirectorStage: (id) => editor.set({ directorStageWindowId: id }),
+    requestMediaUpload: (id, kind) => void editor.requestMediaUpload(id, kind),
+  }
+}

@@ -1,0 +1,55 @@
+import { describe, expect, test } from 'vitest'
+import type { JsonRecord } from '#schema/record-reading'
+import { MESSAGES } from '../../foundation/texts/messages'
+import { resolveMessage } from '../../foundation/texts/text-tree'
+import { hasCanvasMediaGenerationInput, isCanvasMediaIdlePlaceholder } from './canvas-media-placeholder'
+import { getCloudTaskRecoveryPhase } from './cloud-task-recovery'
+import { getNodeMedia } from './node-media'
+import { getVideoErrorMessage } from './video-failure'
+
+const t = (key: string) => resolveMessage(MESSAGES.en, key) ?? key
+
+test.each([
+  { data: { status: 'idle', imageUrl: '  ' }, isIdle: true },
+  { data: { status: 'idle', generationRunId: 'run' }, isIdle: false },
+  { data: { status: 'idle', canvasRole: 'external_reference' }, isIdle: false },
+  { data: { status: 'complete' }, isIdle: false },
+])('$data is untouched: $isIdle', ({ data, isIdle }) => expect(isCanvasMediaIdlePlaceholder(data)).toBe(isIdle))
+
+test.each<{ data: JsonRecord; hasInput: boolean }>([
+  { data: { prompt: ' ' }, hasInput: false },
+  { data: { sourceScriptPrompt: 'Rain' }, hasInput: true },
+  { data: { manualReferenceImages: [{}] }, hasInput: true },
+  { data: { promptMentionReferencePolicy: { sceneRef: { id: 'harbour' } } }, hasInput: true },
+  { data: { referencePolicy: { characterRefs: [], styleProfileId: ' ' } }, hasInput: false },
+])('$data is something to generate from: $hasInput', ({ data, hasInput }) => {
+  expect(hasCanvasMediaGenerationInput(data)).toBe(hasInput)
+  expect(hasCanvasMediaGenerationInput(data, 1)).toBe(true)
+})
+
+describe('a cloud task', () => {
+  const task = { status: 'failed', generationMode: 'cloud', generationTaskId: 'task' }
+  test.each<{ data: JsonRecord; phase: string | undefined }>([
+    { data: { ...task, generationErrorCode: 'cloud_asset_store_failed' }, phase: 'available' },
+    { data: { ...task, generationRetryable: true, generationProviderStatus: ' CANCELED ' }, phase: undefined },
+    { data: { ...task, generationRetryable: true, generationTaskId: ' ' }, phase: undefined },
+    { data: { ...task, generationRetryable: true, generationErrorCode: 'CLOUD_ASSET_RECOVERY_EXHAUSTED' }, phase: undefined },
+    { data: { ...task, status: 'generating', generationStage: 'waiting_for_service' }, phase: 'confirming' },
+    { data: { ...task, status: 'generating', generationProviderStatus: 'asset_backup_pending' }, phase: 'delivering' },
+    { data: { ...task, status: 'complete', generationProviderStatus: 'succeeded' }, phase: undefined },
+  ])('$data can be recovered: $phase', ({ data, phase }) => expect(getCloudTaskRecoveryPhase(data)).toBe(phase))
+})
+
+test('a failure names whoever generated', () => {
+  const failure = { status: 'complete', generationError: 'x', generationErrorCode: 'INSUFFICIENT_CREDITS' }
+  const reason = getVideoErrorMessage(failure, t)
+  expect(reason).toMatch(/credits/i)
+  expect(getVideoErrorMessage({ ...failure, generationProvider: 'runway' }, t)).toBe(`Runway · ${reason}`)
+  expect(getVideoErrorMessage({ status: 'complete' }, t)).toBeUndefined()
+})
+
+test('a size counts only when it is one', () => {
+  const sizeOf = (imageWidth: unknown) => getNodeMedia({ type: 'image-generation', data: { imageWidth, imageHeight: 99.6 } }).resolution
+  expect(sizeOf(200.2)).toEqual({ width: 200, height: 100 })
+  expect([sizeOf(0), sizeOf('200'), sizeOf(Number.NaN)]).toEqual([undefined, undefined, undefined])
+})

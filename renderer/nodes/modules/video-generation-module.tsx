@@ -1,0 +1,65 @@
+import { useI18n } from '../../foundation/texts/i18n'
+import { WORKBENCH_NODE_DEFINITIONS } from '../../workbench/node-types/node-definitions'
+import { CanvasNodeCenterIcon } from '../cards/canvas-node-card'
+import { NodeMediaUploadControl } from '../cards/node-card-buttons'
+import { NodeCardScaffold } from '../cards/node-card-scaffold'
+import { NodeMediaPlayer } from '../cards/node-media-player'
+import { hasCanvasMediaGenerationInput } from '../media/canvas-media-placeholder'
+import { getCloudTaskRecoveryPhase } from '../media/cloud-task-recovery'
+import { getVideoUrl } from '../media/node-media'
+import { useVideoPosterAsset } from '../media/use-video-poster-asset'
+import { getVideoErrorMessage } from '../media/video-failure'
+import { VideoGenerationFailureNotice } from '../media/video-generation-failure-notice'
+import type { NodeModuleProps } from '../module-definition'
+
+/** Plays the video of a node, or says why there is none. */
+export function VideoGenerationModule({ windowId, data, updateData, actions, state }: NodeModuleProps) {
+  const { t } = useI18n()
+  const src = getVideoUrl(data)
+  const poster = useVideoPosterAsset(data, updateData, state.mediaActive)
+  const hasFailed = getVideoErrorMessage(data, t) !== undefined || getCloudTaskRecoveryPhase(data) !== undefined
+  const isWaiting = data.status === 'queued' || data.status === 'generating'
+  const { requestMediaUpload } = actions
+  const upload = requestMediaUpload && !isWaiting ? () => requestMediaUpload(windowId, 'video') : undefined
+
+  if (src) {
+    const media = (
+      <NodeMediaPlayer
+        kind="video"
+        src={src}
+        poster={poster}
+        posterAlt={t('canvas.nodeCards.videoControls.play')}
+        placeholder={<CanvasNodeCenterIcon icon={WORKBENCH_NODE_DEFINITIONS['video-generation'].icon} />}
+        active={state.mediaActive}
+        durationHint={readDurationHint(data)}
+        onSurfaceDoubleClick={actions.activateWindow && (() => actions.activateWindow?.(windowId))}
+      />
+    )
+    const overlay = (
+      <>
+        {upload && <NodeMediaUploadControl compact revealOnHover onUpload={upload} />}
+        <VideoGenerationFailureNotice data={data} hasPreviousResult overlayClassName="node-notice-above-player" />
+      </>
+    )
+    return <NodeCardScaffold type="video-generation" media={media} overlay={overlay} />
+  }
+  return (
+    <NodeCardScaffold
+      type="video-generation"
+      media={hasFailed && !isWaiting && <VideoGenerationFailureNotice data={data} />}
+      emptyLabel={t('canvas.nodeCards.emptyStates.video')}
+      emptyAction={
+        upload && !hasCanvasMediaGenerationInput(data, state.inputConnectionCount) && <NodeMediaUploadControl onUpload={upload} />
+      }
+    />
+  )
+}
+
+function readDurationHint({
+  videoResultDurationSeconds,
+  generationDurationSeconds,
+  videoDurationSeconds,
+}: NodeModuleProps['data']): number {
+  const known = [videoResultDurationSeconds, generationDurationSeconds, videoDurationSeconds]
+  return known.find((seconds) => typeof seconds === 'number') ?? 0
+}

@@ -1,0 +1,81 @@
+import { useEffect, useEffectEvent, useState } from 'react'
+import { WHEEL_SURFACE } from '#canvas/wheel-routing'
+import type { CanvasWindow } from '#schema/canvas/canvas-document'
+import { CutText } from '../../foundation/page-chrome'
+import { useI18n } from '../../foundation/texts/i18n'
+import { useCanvasEditor, useEditorState } from '../../workbench/editor/editor-context'
+import { ExpandableBottomPanel } from '../../workbench/media-preview/expandable-bottom-panel'
+import { getNodeScreenRect } from '../actions/node-activation'
+import { readNodeText } from '../change-node-text'
+import { TextNodeEditor } from './text-node-editor'
+import { createTextPatch } from './text-node-patches'
+
+/** As long as the panel takes to shrink. */
+const CLOSE_MS = 300
+
+/** The text that is open large, above the canvas. It stays until it has shrunk back onto its node. */
+export function ExpandedTextEditor() {
+  const expandedId = useEditorState((state) => state.expandedTextWindowId)
+  const [shownId, setShownId] = useState<string | null>(null)
+  if (expandedId !== null && expandedId !== shownId) setShownId(expandedId)
+  const window = useEditorState(({ document }) => document.windows.find(({ id }) => id === shownId))
+  const editor = useCanvasEditor()
+  const isGone = shownId !== null && !window
+  useEffect(() => {
+    if (isGone) editor.set({ expandedTextWindowId: null })
+  }, [isGone, editor])
+  return window && <ExpandedText key={window.id} window={window} isOpen={window.id === expandedId} onClosed={() => setShownId(null)} />
+}
+
+function ExpandedText({ window: node, isOpen, onClosed }: { window: CanvasWindow; isOpen: boolean; onClosed: () => void }) {
+  const { t } = useI18n()
+  const editor = useCanvasEditor()
+  const { id, title, data } = node
+  const [rect, setRect] = useState(() => getNodeScreenRect(editor, node))
+  const [isGrown, setGrown] = useState(false)
+  const text = readNodeText(data)
+
+  const resize = useEffectEvent((grown: boolean) => {
+    // The node may have moved.
+    if (!grown) setRect(getNodeScreenRect(editor, node))
+    setGrown(grown)
+  })
+  const close = useEffectEvent(onClosed)
+  useEffect(() => {
+    // The first frame shows the panel on its node; only then can it be seen to grow.
+    let frame = requestAnimationFrame(() => {
+      frame = requestAnimationFrame(() => resize(isOpen))
+    })
+    const isAtOnce = window.matchMedia('(prefers-reduced-motion: reduce)').matches
+    const closing = isOpen ? undefined : setTimeout(() => close(), isAtOnce ? 0 : CLOSE_MS)
+    return () => {
+      cancelAnimationFrame(frame)
+      clearTimeout(closing)
+    }
+  }, [isOpen])
+
+  return (
+    <ExpandableBottomPanel
+      {...{ [WHEEL_SURFACE]: `text-node-editor:${id}` }}
+      aria-label={title}
+      collapsedLeft={rect.left + rect.width / 2}
+      collapsedTop={rect.top}
+      collapsedWidth={rect.width}
+      collapsedHeight={rect.height}
+      collapsedMaxHeight={rect.height}
+      expanded={isGrown}
+      onExpandedChange={(expanded) => editor.changeTextEditorExpanded(id, expanded)}
+      expandLabel={t('canvas.prompt.panel.maximize')}
+      collapseLabel={t('canvas.prompt.panel.minimize')}
+      firstRow={<CutText className="px-1 font-semibold">{title}</CutText>}
+    >
+      <TextNodeEditor
+        namespace={`text-node-${id}`}
+        value={text}
+        placeholder={t('canvas.nodeCards.textImport.placeholder')}
+        className="node-text-large"
+        onChange={(next) => next !== text && editor.updateWindowData(id, createTextPatch(next))}
+      />
+    </ExpandableBottomPanel>
+  )
+}

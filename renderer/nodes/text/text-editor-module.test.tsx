@@ -1,0 +1,106 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { cdp, userEvent } from 'vitest/browser'
+import { createSampleWindow } from '#schema/canvas/sample-canvas'
+import type { JsonRecord } from '#schema/record-reading'
+import { provideLocalStore } from '../../library/test-bridge'
+import { renderNodes } from '../test-nodes'
+import { ExpandedTextEditor } from './expanded-text-editor'
+
+const note = (data: JsonRecord = {}) =>
+  createSampleWindow({ id: 'note', type: 'text-editor', title: 'Chapter 3', width: 320, height: 320, data: { text: '', ...data } })
+
+/** The input methods of the system, as far as the browser knows them. */
+const browser = cdp() as unknown as { send: (method: string, params: object) => Promise<unknown> }
+
+const PLACEHOLDER = 'Write your story or a note'
+
+test('an empty text offers ways to begin, and what is written is one undo step of the canvas', async () => {
+  const { editor, screen, dataOf } = await renderNodes([note({ text: '  ', worldDraft: { name: 'Old' }, extractedAssets: ['lamp'] })])
+  await screen.getByRole('button', { name: 'Write here' }).click()
+  const field = screen.getByRole('textbox', { name: PLACEHOLDER })
+  await expect.element(field).toHaveFocus()
+  await userEvent.keyboard('{Control>}a{/Control}Salt Street{Enter}{Enter}雨')
+  expect(dataOf('note')).toEqual({ text: 'Salt Street\n\n雨', editorMode: 'editing', extractedAssets: [], worldDraft: undefined })
+  await expect.element(screen.getByText('14 characters')).toBeInTheDocument()
+
+  editor.undo()
+  await expect.element(field).toHaveTextContent('')
+  expect(dataOf('note')).toMatchObject({ text: '  ', extractedAssets: ['lamp'], worldDraft: { name: 'Old' } })
+})
+
+test('pasted lines keep their ends, and copying them gives them back', async () => {
+  const { screen, dataOf } = await renderNodes([note({ editorMode: 'editing' })], { editingTextWindowId: 'note' })
+  const field = screen.getByRole('textbox')
+  await expect.element(field).toHaveFocus()
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/plain', 'Rain\r\n\r\nand more rain\r\n')
+  clipboardData.setData('text/html', '<b>Rain</b>')
+  field.element().dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  await expect.poll(() => dataOf('note')?.text).toBe('Rain\n\nand more rain\n')
+
+  await userEvent.keyboard('{Control>}a{/Control}')
+  const copied = new DataTransfer()
+  field.element().dispatchEvent(new ClipboardEvent('copy', { clipboardData: copied, bubbles: true, cancelable: true }))
+  expect(copied.getData('text/plain')).toBe('Rain\n\nand more rain\n')
+})
+
+test('another writer never interrupts the input method, and shows once it has given up', async () => {
+  const { editor, screen, dataOf } = await renderNodes([note({ text: '雨' })], { editingTextWindowId: 'note' })
+  const field = screen.getByRole('textbox')
+  await expect.element(field).toHaveFocus()
+  const compose = (text: string) => browser.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+  await compose('ye')
+  await expect.element(field).toHaveTextContent('雨ye')
+  expect(dataOf('note')?.text).toBe('雨')
+
+  editor.updateWindowData('note', { text: '雪' })
+  await expect.element(field).toHaveTextContent('雨ye')
+  await compose('')
+  await expect.element(field).toHaveTextContent('雪')
+
+  await compose('ye')
+  await browser.send('Input.insertText', { text: '夜' })
+  await expect.poll(() => dataOf('note')?.text).toContain('夜')
+  expect(dataOf('note')?.text).not.toContain('ye')
+})
+
+test('a double click opens the text large, and Escape brings it back', async () => {
+  const { editor, screen, dataOf } = await renderNodes([note({ text: 'Rain' })], {}, <ExpandedTextEditor />)
+  await screen.getByText('Rain').dblClick()
+  const panel = screen.getByRole('region', { name: 'Chapter 3' })
+  await expect.element(panel).toHaveAttribute('data-expanded', 'true')
+  await expect.element(panel.getByRole('textbox')).toHaveFocus()
+  await userEvent.keyboard(' again')
+  expect(dataOf('note')?.text).toBe('Rain again')
+  await userEvent.keyboard('{Escape}')
+  await expect.element(panel).not.toBeInTheDocument()
+  expect(editor.get().expandedTextWindowId).toBeNull()
+
+  editor.changeTextEditorExpanded('note', true)
+  await expect.element(panel).toBeVisible()
+  editor.saveDocument({ ...editor.documentRef.current, windows: [] })
+  await expect.element(panel).not.toBeInTheDocument()
+})
+
+test('a document from the disk becomes the text, and a broken one says so', async () => {
+  const importNovelDocument = vi.fn()
+  provideLocalStore({ importNovelDocument })
+  const { screen, dataOf } = await renderNodes([note()])
+  const open = screen.getByRole('button', { name: 'Import a document' })
+  importNovelDocument.mockResolvedValueOnce({ status: 'canceled' })
+  await open.click()
+  await expect.element(open).toBeEnabled()
+  expect(dataOf('note')).toEqual({ text: '' })
+
+  const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
+  onTestFinished(() => logged.mockRestore())
+  importNovelDocument.mockRejectedValueOnce(new Error('gone'))
+  await open.click()
+  await expect.poll(() => logged.mock.calls.length).toBe(1)
+  await expect.element(open).toBeEnabled()
+
+  const source = { fileName: 'night.pdf', format: 'pdf', warnings: ['pdf_layout_not_preserved'], sourceBlobHash: 'sha256:night' }
+  importNovelDocument.mockResolvedValueOnce({ status: 'imported', document: { ...source, text: 'Rain' } })
+  await open.click()
+  await expect.poll(() => dataOf('note')).toMatchObject({ text: 'Rain', editorMode: 'editing', sourceDocument: source })
+})

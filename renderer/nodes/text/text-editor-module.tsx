@@ -1,0 +1,107 @@
+import { Clapperboard, FileUp, Pencil } from 'lucide-react'
+import { useState } from 'react'
+import { toIntlLocale } from '../../foundation/texts/locale'
+import { useI18n } from '../../foundation/texts/i18n'
+import { WORKBENCH_NODE_DEFINITIONS } from '../../workbench/node-types/node-definitions'
+import { CanvasNodeCard, CanvasNodeCenterIcon } from '../cards/canvas-node-card'
+import { CanvasNodeStartAction } from '../cards/node-card-buttons'
+import { readNodeText } from '../change-node-text'
+import type { NodeModuleProps } from '../module-definition'
+import { createImportPatch, createTextPatch } from './text-node-patches'
+import { startsWithTitle, TextNodeEditor } from './text-node-editor'
+import { toLines } from './text-lines'
+import './text-node.css'
+import { useNovelDocumentImport } from './use-novel-document-import'
+
+/** A story or a note: first a choice of how to begin, then its text. */
+export function TextEditorModule({ windowId, data, updateData, actions, state }: NodeModuleProps) {
+  const { t, locale } = useI18n()
+  const { editing, editorExpanded } = state
+  const [isWriting, setWriting] = useState(editing)
+  const [wasEditing, setWasEditing] = useState(editing)
+  if (wasEditing !== editing) {
+    setWasEditing(editing)
+    setWriting(editing)
+  }
+  const text = readNodeText(data)
+  const hasText = text.trim() !== ''
+  const novel = useNovelDocumentImport((document) => {
+    setWriting(true)
+    updateData(createImportPatch(document))
+  })
+
+  // It is open large, above the canvas.
+  if (editorExpanded) return <CanvasNodeCard />
+
+  if (!(data.editorMode === 'editing' || hasText || data.sourceDocument || editing)) {
+    return (
+      <CanvasNodeCard className="node-text-start">
+        <CanvasNodeCenterIcon icon={WORKBENCH_NODE_DEFINITIONS['text-editor'].icon} />
+        <div className="flex w-full flex-col">
+          <CanvasNodeStartAction
+            icon={Pencil}
+            label={t('canvas.nodeCards.textImport.writeContent')}
+            onClick={() => {
+              setWriting(true)
+              updateData({ editorMode: 'editing' })
+            }}
+          />
+          <CanvasNodeStartAction
+            icon={FileUp}
+            label={t('canvas.nodeCards.textImport.uploadFile')}
+            loading={novel.importing}
+            onClick={novel.importDocument}
+          />
+          <CanvasNodeStartAction
+            icon={Clapperboard}
+            label={t('canvas.nodeCards.textImport.createScript')}
+            onClick={actions.prepareScriptFromText && (() => actions.prepareScriptFromText?.(windowId))}
+          />
+        </div>
+      </CanvasNodeCard>
+    )
+  }
+
+  const placeholder = t('canvas.nodeCards.textImport.placeholder')
+  return (
+    <CanvasNodeCard onDoubleClick={() => setWriting(true)}>
+      {editing || isWriting ? (
+        <TextNodeEditor
+          namespace={`text-node-${windowId}`}
+          value={text}
+          placeholder={placeholder}
+          onChange={(next) => next !== text && updateData(createTextPatch(next))}
+          onBlur={() => setWriting(false)}
+        />
+      ) : (
+        <TextNodeText text={text} placeholder={placeholder} />
+      )}
+      <p className="node-text-count">
+        {text.length.toLocaleString(toIntlLocale(locale))} {t('canvas.nodeCards.textImport.characters')}
+      </p>
+    </CanvasNodeCard>
+  )
+}
+
+/** More lines than this don't fit into any card. */
+const SHOWN_LINES = 200
+const SHOWN_LENGTH = 12_000
+
+/** The text as the editor shows it, but as light as can be: canvases hold hundreds. */
+function TextNodeText({ text, placeholder }: { text: string; placeholder: string }) {
+  return (
+    <div className="node-text node-text-resting">
+      <div className="node-text-content" data-titled={startsWithTitle(text) || undefined}>
+        {text === '' && <p className="text-fg-muted">{placeholder}</p>}
+        {toLines(text.slice(0, SHOWN_LENGTH))
+          .slice(0, SHOWN_LINES)
+          .map((line, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: Lines have nothing else that tells them apart.
+            <p key={index} className="node-text-line">
+              {line || <br />}
+            </p>
+          ))}
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,111 @@
+import { LexicalComposer } from '@lexical/react/LexicalComposer'
+import { useLexicalComposerContext } from '@lexical/react/LexicalComposerContext'
+import { ContentEditable } from '@lexical/react/LexicalContentEditable'
+import { LexicalErrorBoundary } from '@lexical/react/LexicalErrorBoundary'
+import { HistoryPlugin } from '@lexical/react/LexicalHistoryPlugin'
+import { PlainTextPlugin } from '@lexical/react/LexicalPlainTextPlugin'
+import { CLEAR_HISTORY_COMMAND, COMPOSITION_END_TAG, type LexicalEditor } from 'lexical'
+import { type FocusEvent, type SyntheticEvent, useEffect, useEffectEvent, useRef } from 'react'
+import { classNames } from '../../foundation/controls'
+import { $writeText, keepLinesApart, readEditorText, toLines } from './text-lines'
+import './text-node.css'
+
+export interface TextNodeEditorProps {
+  /** Differs between editors. */
+  namespace: string
+  value: string
+  /** Shown while there is no text, and the accessible name. */
+  placeholder: string
+  className?: string
+  /** Gets the whole text after every change, but no half-typed characters of an input method. */
+  onChange: (text: string) => void
+  onBlur?: (() => void) | undefined
+}
+
+/** Texts longer than this are opened at their beginning, shorter ones where they go on. */
+const LONG_TEXT = 1500
+
+/** Writes plain text. It has the keyboard as soon as it is there. */
+export function TextNodeEditor({ namespace, value, placeholder, className, onChange, onBlur }: TextNodeEditorProps) {
+  return (
+    <LexicalComposer initialConfig={{ namespace, theme: { paragraph: 'node-text-line' }, editorState: () => $writeText(value), onError }}>
+      <div className={classNames('node-text', className)} {...keepFromCanvas} onBlur={(event) => hasLeft(event) && onBlur?.()}>
+        <PlainTextPlugin
+          contentEditable={
+            <ContentEditable
+              className="node-text-content"
+              data-titled={startsWithTitle(value) || undefined}
+              aria-label={placeholder}
+              aria-placeholder={placeholder}
+              placeholder={<div className="node-text-placeholder">{placeholder}</div>}
+            />
+          }
+          ErrorBoundary={LexicalErrorBoundary}
+        />
+      </div>
+      <HistoryPlugin />
+      <TextExchange value={value} onChange={onChange} />
+    </LexicalComposer>
+  )
+}
+
+/** A heading, as stories and chapters have one: a short first line with more below it. */
+export function startsWithTitle(text: string): boolean {
+  const [title = '', ...rest] = toLines(text.slice(0, 400))
+  return (
+    title.trim() !== '' &&
+    title.length <= 40 &&
+    !/[.,;:!?。，、；：！？…]$/.test(title.trimEnd()) &&
+    rest.some((line) => line.trim() !== '')
+  )
+}
+
+/** Hands the text over in both directions. What an input method is still composing is left alone. */
+function TextExchange({ value, onChange }: Pick<TextNodeEditorProps, 'value' | 'onChange'>) {
+  const [editor] = useLexicalComposerContext()
+  const agreed = useRef(value)
+
+  const send = useEffectEvent(() => {
+    const text = readEditorText(editor)
+    if (editor.isComposing() || text === agreed.current) return false
+    agreed.current = text
+    if (text !== value) onChange(text)
+    return true
+  })
+  const receive = useEffectEvent(() => {
+    if (editor.isComposing() || readEditorText(editor) === value) return
+    agreed.current = value
+    // The editor's own undo must not take back what others wrote.
+    editor.update(() => $writeText(value), { onUpdate: () => editor.dispatchCommand(CLEAR_HISTORY_COMMAND, undefined) })
+  })
+
+  useEffect(() => {
+    const stopListening = editor.registerUpdateListener(({ dirtyElements, dirtyLeaves, tags }) => {
+      if (dirtyElements.size + dirtyLeaves.size > 0 && !send() && tags.has(COMPOSITION_END_TAG)) receive()
+    })
+    const stopKeeping = keepLinesApart(editor)
+    const frame = requestAnimationFrame(() => editor.focus(undefined, { defaultSelection: startsAtTop(editor) ? 'rootStart' : 'rootEnd' }))
+    return () => {
+      cancelAnimationFrame(frame)
+      stopListening()
+      stopKeeping()
+    }
+  }, [editor])
+  // Undo on the canvas, or another writer.
+  useEffect(() => receive(), [value])
+  return null
+}
+
+const startsAtTop = (editor: LexicalEditor) => readEditorText(editor).length > LONG_TEXT
+
+function onError(error: Error) {
+  throw error
+}
+
+/** A window that goes to the background takes the focus along and brings it back. */
+const hasLeft = ({ target }: FocusEvent) => document.activeElement !== target
+
+const stop = (event: SyntheticEvent) => event.stopPropagation()
+
+/** Selecting text neither drags nor selects the node, and its menu is that of the text. */
+const keepFromCanvas = { onPointerDown: stop, onMouseDown: stop, onDoubleClick: stop, onContextMenu: stop }
