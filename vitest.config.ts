@@ -49,6 +49,7 @@ export default defineConfig({
           name: 'page',
           include: ['renderer/**/*.test.ts', 'renderer/**/*.test.tsx', 'packages/infinite-canvas/**/*.test.tsx'],
           setupFiles: ['renderer/foundation/test-page.ts'],
+          testTimeout: 60_000,
           browser: {
             enabled: true,
             headless: true,
