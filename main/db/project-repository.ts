@@ -11,6 +11,8 @@ const COLUMNS = `id, workspace_id AS workspaceId, name, document_storage_key AS 
 const CLEAR_ACTIVE_WORLD = `UPDATE projects
   SET active_world_id = NULL, active_show_id = NULL, active_episode_id = NULL, updated_at = @now`
 
+type StoredProject = LocalProject & { deletedAt: string | null }
+
 export class ProjectRepository {
   readonly #db: Database
   readonly #scope: WorkspaceScope
@@ -41,6 +43,12 @@ export class ProjectRepository {
       { projectId },
     )
     return project ?? null
+  }
+
+  /** Whatever workspace it is in, and also when it is in the recycle bin. */
+  getIncludingDeleted(projectId: string): StoredProject | null {
+    const select = this.#db.prepare<unknown[], StoredProject>(`SELECT ${COLUMNS}, deleted_at AS deletedAt FROM projects WHERE id = ?`)
+    return select.get(projectId) ?? null
   }
 
   requireAccessible(projectId: string): LocalProject {

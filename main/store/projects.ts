@@ -6,8 +6,6 @@ import type { WorldRecord } from '#schema/records/world'
 import type { StoreCore } from './store-core'
 import type { StoreSettings } from './store-settings'
 
-type ProjectRow = LocalProject & { deletedAt: string | null }
-
 /** The projects of the active account, from their creation to the recycle bin and back. */
 export class Projects {
   readonly #core: StoreCore
@@ -84,7 +82,7 @@ export class Projects {
   /** For a project whose folder came back; null when there is nothing to restore. */
   restoreExternallyDeletedProject(projectId: string, workspaceId: string): LocalProject | null {
     this.#core.requireExecutionWorkspace(workspaceId)
-    const row = this.#findRow(projectId)
+    const row = this.#core.repositories.projects.getIncludingDeleted(projectId)
     if (row && row.workspaceId !== workspaceId) throw new Error('Project belongs to another Workspace.')
     if (!row?.deletedAt) return null
     const { deletedAt: _deletedAt, ...project } = row
@@ -94,7 +92,7 @@ export class Projects {
   /** Removes a project for good, also out of the recycle bin. */
   deleteProject(projectId: string): void {
     this.#core.write(() => {
-      const workspaceId = this.#findRow(projectId)?.workspaceId
+      const workspaceId = this.#core.repositories.projects.getIncludingDeleted(projectId)?.workspaceId
       if (!workspaceId || !this.#core.accessibleWorkspaceIds().includes(workspaceId)) throw new Error(`Project ${projectId} was not found.`)
       this.#core.blobReferences.removeAssistantInputReferences(projectId)
       this.#core.blobReferences.removeCanvasReferences(projectId, workspaceId, ['canvas_node', 'canvas_media_history'])
@@ -130,16 +128,5 @@ export class Projects {
   #announceRemoval(projectId: string, workspaceId: string): void {
     this.#core.enqueueSyncDeletion('project', projectId, workspaceId)
     this.#core.emitChange('projects', { projectId })
-  }
-
-  /** Whatever workspace it is in, and also when it is in the recycle bin. */
-  #findRow(projectId: string): ProjectRow | undefined {
-    return this.#core.db
-      .prepare<[string], ProjectRow>(
-        `SELECT id, workspace_id AS workspaceId, name, document_storage_key AS documentStorageKey, active_world_id AS activeWorldId,
-          created_at AS createdAt, updated_at AS updatedAt, deleted_at AS deletedAt
-        FROM projects WHERE id = ?`,
-      )
-      .get(projectId)
   }
 }

@@ -173,6 +173,16 @@ test('neither changes nor shows what another account has', async () => {
   expect(store.worlds.getWorld(worldId)?.world.name).toBe('Harbour')
 })
 
+test('brings a project back from the recycle bin after its owner has signed in', async () => {
+  const store = openTestStore()
+  const project = store.projects.createProject('Storm')
+  await store.packages.exportProjectPackage(project.id, packagePath)
+  store.projects.archiveProjectForRecycleBin(project.id)
+  store.setAccessContext('mei')
+  await store.packages.importProjectPackage(packagePath)
+  expect(store.projects.listProjects()).toEqual([{ ...project, updatedAt: expect.any(String) }])
+})
+
 test('keeps the canvas of a project and its media history when a package brings none', async () => {
   const store = openTestStore()
   const { projectId } = fillStore(store)

@@ -32,7 +32,8 @@ export function storeArrivingProject(
 ): StoredProject {
   const { projects, worlds } = core.repositories
   const isCopy = resolvePackageImportMode(core, 'projects', source.id, projectMode) === 'duplicate'
-  const replaced = isCopy ? null : projects.get(source.id)
+  // One in the recycle bin comes back to the workspace that it was deleted from.
+  const replaced = isCopy ? null : projects.getIncludingDeleted(source.id)
   const arrivingWorld = world && planWorldImport(core, world, worldMode, replaced?.workspaceId)
   const boundWorld = source.activeWorldId ? worlds.getWorldRecord(source.activeWorldId) : null
   const workspaceId = replaced?.workspaceId ?? (arrivingWorld ?? boundWorld)?.workspaceId ?? core.creationWorkspace().id
@@ -40,7 +41,7 @@ export function storeArrivingProject(
   const storedWorld = arrivingWorld && storeWorldBundle(core, arrivingWorld.bundle, workspaceId).world
   const activeWorldId = storedWorld?.id ?? source.activeWorldId ?? null
   const project = { ...(isCopy ? copyOf(core, source) : renamed(core, source)), workspaceId, activeWorldId }
-  if (isCopy || replaced) projects.upsert(project)
+  if (projects.get(project.id)) projects.upsert(project)
   else projects.restore(project)
   if (canvas) storeCanvas(core, history, project, canvas, mediaVersions, arrivingWorld?.replacements)
   core.enqueueProjectSync(project.id)
