@@ -14,6 +14,7 @@ export type EntityKind =
   | 'show'
   | 'episode'
   | 'shot'
+  | 'asset_file'
 
 export function newEntityId(kind: EntityKind): string {
   return `${kind}_${randomUUID().replaceAll('-', '').slice(0, 16)}`

@@ -9,6 +9,7 @@ export {
 export { openDatabase, type SchemaMode } from './open-database'
 export { CanvasDocumentRepository, type CanvasSaveResult } from './canvas-document-repository'
 export { newEntityId } from './entity-id'
+export { type ExistingAssetFile, findExistingAssetFiles } from './existing-asset-files'
 export { readJsonObject } from './json-column'
 export { ProjectRepository } from './project-repository'
 export { WorkspaceRepository } from './workspace-repository'

@@ -1,9 +1,10 @@
 import type { ArrivingAttachment, AssetAttachmentRecord, WorldAssetKind } from '#schema/records/world'
 import { newEntityId } from './entity-id'
+import { findExistingAssetFiles } from './existing-asset-files'
 import { readJsonObject } from './json-column'
 import { timestamp } from './timestamp'
 import { IS_ACTIVE, tablesOf } from './world-assets'
-import { type AssetBlobFacts, ensureAssetBlob, findBlobsOnDisk, getAssetGenerationSource, normalizePreviewUrl } from './world-blobs'
+import { type AssetBlobFacts, ensureAssetBlob, getAssetGenerationSource, normalizePreviewUrl } from './world-blobs'
 import { requireCharacter, updateCharacter } from './world-characters'
 import type { WorldConnection } from './world-connection'
 import { clearCurrentAssetImageVersion } from './world-image-versions'
@@ -36,8 +37,8 @@ export function listAttachments(connection: WorldConnection, kind: WorldAssetKin
 
 /** Completes rows that were read together with their blob's generation source. */
 export function withPreviews<Row extends { blobHash: string; generationSource: string | null }>(connection: WorldConnection, rows: Row[]) {
-  const stored = findBlobsOnDisk(
-    connection,
+  const stored = findExistingAssetFiles(
+    connection.db,
     rows.map((row) => row.blobHash),
   )
   return rows.map((row) => {

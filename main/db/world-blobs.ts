@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs'
 import { createTovanAssetUrl, isBlobHash } from '#schema/blob-hash'
 import type { JsonRecord } from '#schema/record-reading'
 import { readJsonObject, toJsonText } from './json-column'
@@ -15,8 +14,6 @@ export interface AssetBlobFacts {
   durationSeconds?: number | null
   generationSource?: JsonRecord | null
 }
-
-const HASHES_PER_STATEMENT = 500
 
 /** Makes sure that a blob has its row. What is known about it already stays; the facts given here fill the gaps. */
 export function ensureAssetBlob(connection: WorldConnection, blob: AssetBlobFacts): void {
@@ -55,24 +52,6 @@ export function getAssetGenerationSource(connection: WorldConnection, blobHash: 
     .prepare<{ text: string }>('SELECT generation_source_json AS text FROM asset_blobs WHERE hash = @blobHash')
     .get({ blobHash })
   return readJsonObject(row?.text ?? null)
-}
-
-/** The blobs among the given ones whose file is really on this machine. */
-export function findBlobsOnDisk(connection: WorldConnection, blobHashes: readonly string[]): Set<string> {
-  const found = new Set<string>()
-  const distinct = [...new Set(blobHashes)]
-  const files = connection.prepare<{ blobHash: string; filePath: string }>(
-    `SELECT blob_hash AS blobHash, file_path AS filePath FROM asset_files
-     WHERE availability = 'available' AND blob_hash IN (SELECT value FROM json_each(@blobHashes))
-     ORDER BY updated_at DESC`,
-  )
-  for (let start = 0; start < distinct.length; start += HASHES_PER_STATEMENT) {
-    const chunk = JSON.stringify(distinct.slice(start, start + HASHES_PER_STATEMENT))
-    for (const { blobHash, filePath } of files.all({ blobHashes: chunk })) {
-      if (!found.has(blobHash) && existsSync(filePath)) found.add(blobHash)
-    }
-  }
-  return found
 }
 
 /** An address that the interface can load. What a generation source names as its preview counts only when it is the blob's own address. */

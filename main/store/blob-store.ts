@@ -1,9 +1,9 @@
-import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { basename } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { JsonRecord } from '#schema/record-reading'
 import type { StoredAsset } from '#schema/records/stored-asset'
+import { type ExistingAssetFile, findExistingAssetFiles, newEntityId } from '../db'
 import { type BlobFile, readChunks, storeBlobBytes, storeBlobFile } from './blob-files'
 import type { StoreCore } from './store-core'
 
@@ -58,7 +58,6 @@ export type MediaProbe = (
   options: { timeoutMs: number },
 ) => Promise<{ width: number | null; height: number | null; durationSeconds: number | null } | null>
 
-const HASHES_PER_STATEMENT = 500
 const PROBE_TIMEOUT_MS = 15_000
 
 /** Every media file and imported document, kept once under the hash of its bytes, with the places where its copies lie. */
@@ -155,19 +154,8 @@ export class BlobStore {
   }
 
   /** For each blob that has a copy on disk, the newest. */
-  getExistingAssetFileRows(blobHashes: readonly string[]): Map<string, { blobHash: string; filePath: string }> {
-    const found = new Map<string, { blobHash: string; filePath: string }>()
-    const copies = this.#core.db.prepare<[string], { blobHash: string; filePath: string }>(
-      `SELECT blob_hash AS blobHash, file_path AS filePath FROM asset_files
-      WHERE availability = 'available' AND blob_hash IN (SELECT value FROM json_each(?))
-      ORDER BY updated_at DESC, rowid DESC`,
-    )
-    for (let start = 0; start < blobHashes.length; start += HASHES_PER_STATEMENT) {
-      for (const copy of copies.all(JSON.stringify(blobHashes.slice(start, start + HASHES_PER_STATEMENT)))) {
-        if (!found.has(copy.blobHash) && existsSync(copy.filePath)) found.set(copy.blobHash, copy)
-      }
-    }
-    return found
+  getExistingAssetFileRows(blobHashes: readonly string[]): Map<string, ExistingAssetFile> {
+    return findExistingAssetFiles(this.#core.db, blobHashes)
   }
 
   /** Every registered copy of every account, a blob's newest first. */
@@ -264,13 +252,12 @@ export class BlobStore {
       )
       .run({ blobHash, filePath, now })
     if (changes > 0) return
-    const id = `asset_file_${randomUUID().replaceAll('-', '').slice(0, 16)}`
     this.#core.db
       .prepare(
         `INSERT INTO asset_files (id, blob_hash, file_path, availability, last_checked_at, created_at, updated_at)
         VALUES (@id, @blobHash, @filePath, 'available', @now, @now, @now)`,
       )
-      .run({ id, blobHash, filePath, now })
+      .run({ id: newEntityId('asset_file'), blobHash, filePath, now })
   }
 }
 
