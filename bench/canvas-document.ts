@@ -16,6 +16,8 @@ const open = (document: CanvasDocument) => normalizeWorkbenchDocument(syncWorldA
 const stored = open(open(createSampleProduction(2000)))
 const text = JSON.stringify(stored)
 const load = () => JSON.parse(text) as CanvasDocument
+// Every script has a node for the same two characters, and each of these nodes is connected with every video.
+const sharing = JSON.stringify(open(open(JSON.parse(text.replace(/script-\d+-entity-/g, 'entity-')))))
 console.log(`${stored.windows.length} nodes, ${stored.connections.length} connections, ${(text.length / 2 ** 20).toFixed(1)} MB`)
 
 // A document that comes from the store shares nothing with the one on the page.
@@ -32,6 +34,11 @@ compare(
   'open',
   () => normalizeWorkbenchDocument(syncWorldAssetReferences(load())),
   () => structuredClone(load()),
+)
+compare(
+  'open with characters that all scripts share',
+  () => normalizeWorkbenchDocument(syncWorldAssetReferences(JSON.parse(sharing))),
+  () => structuredClone(JSON.parse(sharing)),
 )
 compare('merge changes of 1,000 and 667 nodes', () => mergeCanvasDocuments(base, moved, others))
 compare('merge a dragged node', () => mergeCanvasDocuments(base, dragged, others))

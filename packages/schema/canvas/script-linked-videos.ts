@@ -56,9 +56,8 @@ export function syncRecoveredScriptVideoReferenceConnections(
 ): CanvasConnection[] {
   const previous = indexWindows(before)
   const references = after.filter(isIdleVideo).map(({ id, data }): [string, ScriptVideoReferences] => {
-    const desired = toTexts(data.sourceScriptReferenceWindowIds)
     const managed = toTexts(previous.get(id)?.data.sourceScriptReferenceWindowIds)
-    return [id, { managed: new Set([...managed, ...desired]), desired: new Set(desired) }]
+    return [id, { managed, desired: toTexts(data.sourceScriptReferenceWindowIds) }]
   })
   return syncReferenceConnections(connections, new Map(references), now)
 }

@@ -1,12 +1,11 @@
 import { toText } from '../record-reading'
 import type { CanvasConnection, CanvasWindow } from './canvas-document'
-import { indexTargets } from './canvas-index'
 import { createId } from './create-id'
 
 export interface ScriptVideoReferences {
   /** The nodes whose connections the script workflows look after. */
-  managed: ReadonlySet<string>
-  desired: ReadonlySet<string>
+  managed: Iterable<string>
+  desired: Iterable<string>
 }
 
 /**
@@ -24,21 +23,33 @@ export function syncScriptVideoReferenceConnections(input: {
   return syncReferenceConnections(input.connections, new Map([[input.videoWindowId, references]]), input.now)
 }
 
-/** The same for many video nodes, whose ids are the keys. */
+/**
+ * The same for many video nodes, whose ids are the keys. A character that every script of a large canvas has a node for gives
+ * tens of thousands of these connections, so that each is looked up once.
+ */
 export function syncReferenceConnections(
   connections: CanvasConnection[],
   references: ReadonlyMap<string, ScriptVideoReferences>,
   now: string,
 ): CanvasConnection[] {
+  const sourcesByVideo = new Map([...references].map(([videoId, sources]) => [videoId, markSources(sources)]))
   const kept = connections.filter(({ fromWindowId, toWindowId }) => {
-    const video = references.get(toWindowId)
-    return !video?.managed.has(fromWindowId) || video.desired.has(fromWindowId)
+    const sources = sourcesByVideo.get(toWindowId)
+    const state = sources?.get(fromWindowId)
+    if (state === 'missing') sources?.set(fromWindowId, 'connected')
+    return state !== 'outdated'
   })
-  const targets = indexTargets(kept)
-  const missing = [...references].flatMap(([videoId, { desired }]) =>
-    [...desired].filter((id) => !targets.get(id)?.includes(videoId)).map((id) => connect(id, videoId, now)),
+  const added = [...sourcesByVideo].flatMap(([videoId, sources]) =>
+    [...sources].flatMap(([id, state]) => (state === 'missing' ? connect(id, videoId, now) : [])),
   )
-  return replaceConnections(connections, kept, missing)
+  return replaceConnections(connections, kept, added)
+}
+
+function markSources({ managed, desired }: ScriptVideoReferences): Map<string, 'missing' | 'connected' | 'outdated'> {
+  const sources = new Map<string, 'missing' | 'connected' | 'outdated'>()
+  for (const id of desired) sources.set(id, 'missing')
+  for (const id of managed) if (!sources.has(id)) sources.set(id, 'outdated')
+  return sources
 }
 
 /** Joins every video made from a script to that script's node, and to no other script's. */

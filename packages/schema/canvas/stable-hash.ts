@@ -20,8 +20,8 @@ export function hashStableValue(value: unknown): string {
   for (let index = 0; index < text.length; index += 1) {
     const mixed = (low ^ text.charCodeAt(index)) >>> 0
     const product = mixed * 435
-    high = (high * 435 + Math.floor(product / 2 ** 32) + ((mixed << 8) >>> 0)) % 2 ** 32
-    low = product % 2 ** 32
+    high = (high * 435 + Math.floor(product / 2 ** 32) + ((mixed << 8) >>> 0)) >>> 0
+    low = product >>> 0
   }
   return [high, low].map((half) => half.toString(16).padStart(8, '0')).join('')
 }
