@@ -149,6 +149,34 @@ for (const { mode, importMode, names, characters } of worldModes) {
   })
 }
 
+const mergedImages = [
+  { name: 'the one that both sides chose', here: 'sea', there: 'sea', history: ['sea'], shown: 'sea' },
+  { name: 'the arriving one', here: 'sea', there: 'sky', history: ['sea', 'sky'], shown: 'sky' },
+  { name: 'the only one', here: 'sea', there: null, history: ['sea'], shown: 'sea' },
+]
+for (const { name, here, there, history, shown } of mergedImages) {
+  test(`after a merge a character shows ${name}`, async () => {
+    const [store, other] = [openTestStore(), openTestStore()]
+    const { id: worldId } = store.worlds.createWorld({ name: 'Harbour' })
+    const { id: entityId } = store.worlds.createCharacter(worldId, { name: 'Mei' })
+    await store.packages.exportWorldPackage(worldId, packagePath)
+    await other.packages.importWorldPackage(packagePath)
+    const choose = (chooser: LocalStore, content: string) => {
+      const image = { blobHash: addTestBlob(chooser, content), imageVersion: { source: 'uploaded' } } as const
+      chooser.generatedWorldAssets.materializeGeneratedWorldAsset({ worldId, kind: 'character', entityId, name: 'Mei', ...image })
+    }
+    if (there) choose(other, there)
+    await other.packages.exportWorldPackage(worldId, packagePath)
+    choose(store, here)
+
+    await store.packages.importWorldPackage(packagePath, { mode: 'merge' })
+    const { characters, assetImageVersions } = store.worlds.getWorld(worldId)!
+    expect(characters[0]?.primarySheetBlobHash).toBe(hashOf(shown))
+    expect(assetImageVersions.filter(({ isCurrent }) => isCurrent).map(({ blobHash }) => blobHash)).toEqual([hashOf(shown)])
+    expect(new Set(assetImageVersions.map(({ blobHash }) => blobHash))).toEqual(new Set(history.map(hashOf)))
+  })
+}
+
 test('neither changes nor shows what another account has', async () => {
   const store = openTestStore({ userId: 'mei' })
   const { worldId, projectId, blobs } = fillStore(store)

@@ -2,6 +2,7 @@ import type { PackageImportMode } from '#bridge/local-store/packages'
 import { createUniqueCopyName, createUniqueNumberedEntityName } from '#schema/copy-names'
 import type { ArrivingWorldBundle } from '#schema/records/world'
 import type { StoreCore } from '../store-core'
+import { settleMergedImages } from './merged-images'
 import type { IdMap } from './reference-rewriting'
 import { duplicateWorldBundleWithMap, mergeWorldBundles } from './world-bundle-copy'
 
@@ -44,7 +45,7 @@ export function planWorldImport(
     return { ...copy, mode: 'duplicate', workspaceId }
   }
   const existing = resolved === 'merge' ? worlds.getWorld(id) : null
-  const arriving = existing ? mergeWorldBundles(existing, bundle) : bundle
+  const arriving = existing ? settleMergedImages(mergeWorldBundles(existing, bundle), existing, bundle) : bundle
   const world = { ...arriving.world, name: createUniqueNumberedEntityName(name, worlds.listWorlds(), id) }
   return { bundle: { ...arriving, world }, mode: resolved, workspaceId, replacements: new Map() }
 }
