@@ -5,6 +5,9 @@ import { CanvasNodes } from '../nodes/canvas-nodes'
 import { useCanvasRenderPlan } from '../nodes/use-canvas-render-plan'
 import type { CanvasEditor } from './editor/canvas-editor'
 import { useCanvasEditor, useEditorState } from './editor/editor-context'
+import { useConnectionMenu } from './graph/connection-menu'
+import { CanvasGroups } from './groups/canvas-groups'
+import { resolveEffectiveCanvasToolMode } from './chrome/temporary-tool-switch'
 
 /** The canvas with everything that lies on it. */
 export function CanvasSurface() {
@@ -14,7 +17,7 @@ export function CanvasSurface() {
   const state = useEditorState((all) => ({
     projectId: all.project.id,
     viewport: all.document.viewport,
-    canvasToolMode: all.canvasToolMode,
+    toolMode: resolveEffectiveCanvasToolMode(all.canvasToolMode, all.temporaryToolSwitchActive),
     selectedConnectionId: all.selectedConnectionId,
     selectedWindowId: all.selectedWindowId,
     connectingFromWindowId: all.connectingFromWindowId,
@@ -24,38 +27,46 @@ export function CanvasSurface() {
     focusTransitioning: all.focusTransitioning,
     focusTransitionSettling: all.focusTransitionSettling,
   }))
+  const { releaseConnection, connectionMenu } = useConnectionMenu()
   useLayoutEffect(() => followViewportSize(editor), [editor])
 
   return (
-    <InfiniteCanvas
-      containerRef={editor.containerRef}
-      navigationRef={editor.canvasNavigationRef}
-      viewport={state.viewport}
-      onViewportChange={editor.updateViewport}
-      interactionMode={state.canvasToolMode}
-      wheelSurfaceId={`canvas-workbench:${state.projectId}`}
-      focusTransitioning={state.focusTransitioning}
-      focusTransitionSettling={state.focusTransitionSettling}
-      onPointerMove={editor.handlePointerMove}
-      onContextMenu={editor.handleContextMenu}
-      onCanvasDeselect={editor.deselectCanvas}
-      onBlankPointerDown={editor.handleBlankPointerDown}
-    >
-      <CanvasConnections
-        windows={plan.windows}
-        connections={plan.connections}
-        connectingFromWindowId={state.connectingFromWindowId}
-        connectingToWindowId={state.connectingToWindowId}
-        draftStartPoint={state.connectionStartPoint}
-        draftPoint={state.connectionDraftPoint}
-        selectedConnectionId={state.selectedConnectionId}
-        selectedWindowId={state.selectedWindowId}
-        onSelectConnection={editor.selectConnection}
-        onDeleteConnection={editor.deleteConnection}
-        labels={{ deleteConnection: t('canvas.connections.delete') }}
-      />
-      <CanvasNodes plan={plan} />
-    </InfiniteCanvas>
+    <>
+      <InfiniteCanvas
+        containerRef={editor.containerRef}
+        navigationRef={editor.canvasNavigationRef}
+        viewport={state.viewport}
+        onViewportChange={editor.updateViewport}
+        interactionMode={state.toolMode}
+        wheelSurfaceId={`canvas-workbench:${state.projectId}`}
+        focusTransitioning={state.focusTransitioning}
+        focusTransitionSettling={state.focusTransitionSettling}
+        onPointerMove={editor.handlePointerMove}
+        onContextMenu={editor.handleContextMenu}
+        onDragOver={editor.handleCanvasDragOver}
+        onDrop={editor.handleCanvasDrop}
+        onCanvasDeselect={editor.deselectCanvas}
+        onBlankPointerDown={editor.handleBlankPointerDown}
+        onBlankPointerUp={releaseConnection}
+      >
+        <CanvasGroups groups={plan.groups} />
+        <CanvasConnections
+          windows={plan.windows}
+          connections={plan.connections}
+          connectingFromWindowId={state.connectingFromWindowId}
+          connectingToWindowId={state.connectingToWindowId}
+          draftStartPoint={state.connectionStartPoint}
+          draftPoint={state.connectionDraftPoint}
+          selectedConnectionId={state.selectedConnectionId}
+          selectedWindowId={state.selectedWindowId}
+          onSelectConnection={editor.selectConnection}
+          onDeleteConnection={editor.deleteConnection}
+          labels={{ deleteConnection: t('canvas.connections.delete') }}
+        />
+        <CanvasNodes plan={plan} />
+      </InfiniteCanvas>
+      {connectionMenu}
+    </>
   )
 }
 

@@ -2,10 +2,11 @@ import type { TextTree } from '../foundation/texts/text-tree'
 import { mediaUploadTexts, nodeCardTexts } from '../nodes/cards/node-card-texts'
 import { actionMenuTexts, modulePickerTexts } from './add-node/add-node-texts'
 import { canvasEmptyStateTexts } from './canvas-empty-state-texts'
-import { smartLayoutTexts, toolbarTexts } from './chrome/chrome-texts'
+import { smartLayoutTexts, toolbarTexts, viewportRecoveryTexts } from './chrome/chrome-texts'
 import { shortcutTexts } from './chrome/shortcut-texts'
 import { deletionTexts } from './deletion/deletion-texts'
 import { connectionTexts, frameTexts } from './graph/connection-texts'
+import { groupTexts } from './groups/group-texts'
 import { frameInspectorTexts } from './media-preview/frame-inspector-texts'
 import { nodeTypeTexts } from './node-types/node-type-texts'
 import { nodeMenuTexts, scriptStepTexts } from './project-folder/project-folder-texts'
@@ -18,6 +19,7 @@ export const canvasTexts = {
   emptyState: canvasEmptyStateTexts,
   frame: frameTexts,
   frameInspector: frameInspectorTexts,
+  groups: groupTexts,
   mediaUpload: mediaUploadTexts,
   modulePicker: modulePickerTexts,
   modules: nodeTypeTexts,
@@ -26,4 +28,5 @@ export const canvasTexts = {
   shortcuts: shortcutTexts,
   smartLayout: smartLayoutTexts,
   toolbar: toolbarTexts,
+  viewportRecovery: viewportRecoveryTexts,
 } satisfies TextTree

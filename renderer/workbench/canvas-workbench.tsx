@@ -5,10 +5,12 @@ import { CanvasWorkbenchView } from './canvas-workbench-view'
 import { PendingCanvasDeletion } from './deletion/canvas-delete-dialog'
 import { EditorContext } from './editor/editor-context'
 import { useOpenCanvasEditor } from './editor/use-open-canvas-editor'
+import { useCanvasInput } from './use-canvas-input'
 
 /** Edits one project; mounted anew for each. How things are added here is told in the README. */
 export function CanvasWorkbench(props: ProjectViewProps) {
   const editor = useOpenCanvasEditor(props)
+  useCanvasInput(editor)
   return <EditorContext value={editor}>{CONTENT}</EditorContext>
 }
 

@@ -34,4 +34,16 @@ export const smartLayoutTexts = {
     },
     selectionTitle: { en: 'Tidy up the selection?', zh: '整理所选节点？', ja: '選択したノードを整列しますか？' },
   },
+  decision: {
+    discard: { en: 'Put back', zh: '还原', ja: '元に戻す' },
+    keep: { en: 'Keep', zh: '保留', ja: 'このまま使う' },
+    message: { en: 'Keep this layout?', zh: '保留新的布局？', ja: 'この配置を残しますか？' },
+  },
+  selectionAction: { en: 'Tidy up', zh: '智能整理', ja: '自動で整列' },
+} satisfies TextTree
+
+/** Shown when none of the nodes is on the screen. */
+export const viewportRecoveryTexts = {
+  action: { en: 'Show everything', zh: '显示全部', ja: '全体を表示' },
+  message: { en: 'All nodes are out of sight', zh: '所有节点都在视野之外', ja: 'ノードはすべて画面の外にあります' },
 } satisfies TextTree

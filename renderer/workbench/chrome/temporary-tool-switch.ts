@@ -1,3 +1,5 @@
+import type { CanvasToolMode } from './tool-mode-switch'
+
 export type CanvasKeyboardPlatform = 'mac' | 'other'
 
 /** From the system's own name for itself, `navigator.platform`. */
@@ -34,4 +36,10 @@ export function updatePressedCanvasTemporaryToolSwitchCodes(
   if (isDown) next.add(code)
   else next.delete(code)
   return next
+}
+
+/** The tool that a press on the canvas uses now. A held switch key gives the other one. */
+export function resolveEffectiveCanvasToolMode(mode: CanvasToolMode, temporaryToolSwitchActive: boolean): CanvasToolMode {
+  if (!temporaryToolSwitchActive) return mode
+  return mode === 'select' ? 'pan' : 'select'
 }

@@ -3,7 +3,9 @@ import { createCanvasDeletionActions } from '../deletion/canvas-deletion-actions
 import { createCanvasGestureActions } from '../editing/canvas-gesture-actions'
 import { createSmartLayoutActions } from '../editing/smart-layout-actions'
 import { createCanvasGraphInteractions } from '../graph/canvas-graph-interactions'
+import { createCanvasGroupInteractions } from '../groups/canvas-group-interactions'
 import { createCanvasSelectionActions } from '../viewport/canvas-selection-actions'
+import { createCanvasViewportInteractions } from '../viewport/canvas-viewport-interactions'
 import type { CanvasEditor, EditorCore } from './canvas-editor'
 import { createWorkbenchActions } from './workbench-actions'
 
@@ -17,7 +19,9 @@ export function createCanvasEditor(core: EditorCore): CanvasEditor {
     createCanvasModuleActions(editor),
     createCanvasGraphInteractions(editor),
     createCanvasDeletionActions(editor),
+    createCanvasGroupInteractions(editor),
     createCanvasSelectionActions(editor),
+    createCanvasViewportInteractions(editor),
     createCanvasGestureActions(editor),
     createSmartLayoutActions(editor),
   )

@@ -1,15 +1,15 @@
 import type { CanvasPoint } from '#canvas/canvas-point'
-import type { CanvasConnection, CanvasGroup, CanvasWindow } from '#schema/canvas/canvas-document'
+import type { CanvasGroup, CanvasWindow } from '#schema/canvas/canvas-document'
 import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import { indexWindows } from '#schema/canvas/canvas-index'
 import { type ConnectionDirection, createUserCanvasConnection, resolveCanvasConnectionCandidate } from '#schema/canvas/connection-rules'
-import { createId } from '#schema/canvas/create-id'
 import { normalizeWorkbenchWindow } from '#schema/canvas/normalize-canvas-window'
 import { toTexts } from '#schema/record-reading'
 import { createDefaultNodeTitle, createNode } from '../../nodes/actions/new-node'
 import type { ModuleDefinition } from '../../nodes/module-definition'
 import type { CanvasEditor } from '../editor/canvas-editor'
 import { type ConnectionDraft, NO_CONNECTION_DRAFT, selectOnlyWindow } from '../editor/editor-state'
+import { connectVideosInOrder, listGroupVideos } from '../groups/group-videos'
 import { includeVideos, patchConnectedTarget, patchWindow } from './connection-repairs'
 
 export interface ConnectionGestures {
@@ -57,15 +57,9 @@ export function createConnectionGestures(editor: CanvasEditor): ConnectionGestur
     const included = includeVideos(composition, videos)
     if (missing.length === 0 && sourceGroupIds.includes(groupId) && !included) return
 
-    const now = Date.now()
-    // Each a little later than the one before: a composition plays its videos in the order of their connections.
-    const added = missing.map(({ id }, index): CanvasConnection => {
-      const createdAt = new Date(now + index).toISOString()
-      return { id: createId('connection'), fromWindowId: id, toWindowId: compositionId, createdAt }
-    })
     const patch = { ...included, sourceGroupIds: toTexts([...sourceGroupIds, groupId]) }
     const windows = patchWindow(document.windows, composition, patch)
-    const next = { ...document, windows, connections: [...document.connections, ...added] }
+    const next = { ...document, windows, connections: [...document.connections, ...connectVideosInOrder(missing, compositionId)] }
     editor.saveDocument(next, recordedCanvasHistoryCommit('connection.add-group'))
   }
 
@@ -118,10 +112,4 @@ function draftFrom(anchor: Partial<ConnectionDraft>, point: CanvasPoint): Connec
 /** In the middle of the right edge, or of the left one for connections that come in. */
 function portOf({ x, y, width, height }: CanvasWindow | CanvasGroup, direction: ConnectionDirection): CanvasPoint {
   return { x: direction === 'incoming' ? x : x + width, y: y + height / 2 }
-}
-
-/** In the group's order. */
-function listGroupVideos({ windowIds }: CanvasGroup, windows: readonly CanvasWindow[]): CanvasWindow[] {
-  const windowsById = indexWindows(windows)
-  return windowIds.flatMap((id) => windowsById.get(id) ?? []).filter(({ type }) => type === 'video-generation')
 }

@@ -4,16 +4,15 @@ import { ignoredCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit
 import { getTopZIndex } from '../../nodes/actions/new-node'
 import type { CanvasEditor } from '../editor/canvas-editor'
 import { isConnecting, NO_CONNECTION_DRAFT, NOTHING_SELECTED, selectOnlyWindow } from '../editor/editor-state'
+import { createMarqueeActions, type MarqueeActions } from './marquee-actions'
 
 /** Selects on the canvas, and answers the pointer where no node is. */
-export interface CanvasSelectionActions {
+export interface CanvasSelectionActions extends MarqueeActions {
   /** Also gives up a connection that is being drawn. */
   deselectCanvas: () => void
   /** Selects the group instead when the nodes are exactly its members, unless told not to. */
   selectWindowsByIds: (windowIds: readonly string[], options?: { selectMatchingGroup?: boolean }) => void
   bringToFront: (windowId: string) => void
-  /** Begins a marquee. */
-  handleBlankPointerDown: (event: PointerEvent<HTMLDivElement>) => void
   handlePointerMove: (event: PointerEvent<HTMLDivElement>) => void
 }
 
@@ -25,6 +24,7 @@ export function createCanvasSelectionActions(editor: CanvasEditor): CanvasSelect
   }
 
   return {
+    ...createMarqueeActions(editor),
     deselectCanvas,
     selectWindowsByIds(windowIds, { selectMatchingGroup = true } = {}) {
       const [first] = windowIds
@@ -44,18 +44,6 @@ export function createCanvasSelectionActions(editor: CanvasEditor): CanvasSelect
       editor.updateWindow(windowId, (window) => (window.zIndex === top ? window : { ...window, zIndex: top + 1 }), raise)
     },
 
-    handleBlankPointerDown(event) {
-      if (isConnecting(get())) return
-      event.preventDefault()
-      const screen = editor.screenToCanvasPoint(event.clientX, event.clientY)
-      const world = editor.screenToWorld(event.clientX, event.clientY)
-      set({
-        ...NOTHING_SELECTED,
-        editingTextWindowId: null,
-        contextMenu: null,
-        marqueeSelection: { startScreen: screen, currentScreen: screen, startWorld: world, currentWorld: world },
-      })
-    },
     handlePointerMove(event) {
       if (isConnecting(get())) set({ connectionDraftPoint: editor.screenToWorld(event.clientX, event.clientY) })
     },

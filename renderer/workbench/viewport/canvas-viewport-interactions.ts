@@ -1,16 +1,68 @@
-import type { DragEvent } from 'react'
-import type { CanvasPoint } from '#canvas/canvas-point'
-import type { CanvasWindow } from '#schema/canvas/canvas-document'
+import { fitCanvasViewportToWindows, maxCanvasZoom, minCanvasZoom } from '#schema/canvas/canvas-viewport'
+import { clamp } from '#schema/record-reading'
+import { zoomViewportAt } from '#canvas/canvas-zoom'
+import type { CanvasEditor } from '../editor/canvas-editor'
+import { type CanvasDrops, createCanvasDrops } from './canvas-drops'
+import { focusCanvasViewport } from './focus-viewport'
+import { shouldShowNodeBottomPanel } from './should-show-node-bottom-panel'
+import { ViewportTravel } from './viewport-travel'
 
 /** Moves the viewport, and takes what is dropped on the canvas. */
-export interface CanvasViewportInteractions {
+export interface CanvasViewportInteractions extends CanvasDrops {
   /** About the middle of the canvas. */
   setZoom: (zoom: number) => void
   fitCanvasToContent: () => void
   /** Once the node and its panel are laid out. */
   focusWindow: (windowId: string) => void
+  /** Leaves the viewport where it is on its way. */
+  stopViewportTravel: () => void
+}
 
-  handleCanvasDragOver: (event: DragEvent<HTMLElement>) => void
-  handleCanvasDrop: (event: DragEvent<HTMLElement>, position?: CanvasPoint) => void
-  handleWorldAssetDropOnWindow: (event: DragEvent<HTMLElement>, target: CanvasWindow) => void
+/** An empty canvas begins here, beside the rail and below the header. */
+const EMPTY_VIEWPORT = { x: 320, y: 160, zoom: 1 }
+/** Until the panel is on the screen. */
+const NODE_BOTTOM_PANEL_HEIGHT = 172
+
+export function createCanvasViewportInteractions(editor: CanvasEditor): CanvasViewportInteractions {
+  const { documentRef, containerRef, canvasNavigationRef, nodeBottomPanelRef } = editor
+  const travel = new ViewportTravel(editor)
+  let pendingFocus = 0
+
+  function readView() {
+    const container = containerRef.current
+    return container && { width: container.clientWidth, height: container.clientHeight }
+  }
+
+  function focusWindowNow(windowId: string) {
+    const window = documentRef.current.windows.find(({ id }) => id === windowId)
+    const view = readView()
+    if (!window || !view) return
+    const panelHeight = shouldShowNodeBottomPanel(window) ? (nodeBottomPanelRef.current?.offsetHeight ?? NODE_BOTTOM_PANEL_HEIGHT) : 0
+    travel.travelTo(focusCanvasViewport(window, view, panelHeight))
+  }
+
+  return {
+    ...createCanvasDrops(editor),
+    setZoom(zoom) {
+      const viewport = canvasNavigationRef.current?.getViewport() ?? documentRef.current.viewport
+      const next = clamp(zoom, minCanvasZoom, maxCanvasZoom)
+      const view = readView()
+      travel.navigate(view ? zoomViewportAt(viewport, next, { x: view.width / 2, y: view.height / 2 }) : { ...viewport, zoom: next })
+    },
+    fitCanvasToContent() {
+      cancelAnimationFrame(pendingFocus)
+      const { windows, viewport } = documentRef.current
+      const view = readView()
+      if (windows.length === 0) travel.jumpTo(EMPTY_VIEWPORT)
+      else if (view) travel.travelTo(fitCanvasViewportToWindows(windows, view, viewport))
+    },
+    focusWindow(windowId) {
+      cancelAnimationFrame(pendingFocus)
+      pendingFocus = requestAnimationFrame(() => focusWindowNow(windowId))
+    },
+    stopViewportTravel() {
+      cancelAnimationFrame(pendingFocus)
+      travel.stop()
+    },
+  }
 }

@@ -1,0 +1,96 @@
+import { useMemo } from 'react'
+import { useI18n } from '../../foundation/texts/i18n'
+import { useCanvasEditor, useEditorState } from '../editor/editor-context'
+import { CanvasNavigationChrome } from '../navigation/canvas-navigation-chrome'
+import { WorkbenchToolbar } from './workbench-toolbar'
+
+/** The bars around the canvas. */
+export function CanvasControls() {
+  return (
+    <>
+      <Toolbar />
+      <Navigation />
+    </>
+  )
+}
+
+function Toolbar() {
+  const editor = useCanvasEditor()
+  const { t } = useI18n()
+  const { canUndo, canRedo } = useEditorState((state) => state.historyState)
+  const state = useEditorState((all) => ({
+    modules: all.moduleDefinitions,
+    modulePickerOpen: all.modulePickerOpen,
+    toolMode: all.canvasToolMode,
+    shortcutsOpen: all.shortcutsOpen,
+    nodeCount: all.document.windows.length,
+    smartArrangeOpen: all.smartLayoutConfirmOpen && all.smartLayoutScope === 'canvas',
+  }))
+  return (
+    <WorkbenchToolbar
+      modules={state.modules}
+      modulePickerOpen={state.modulePickerOpen}
+      onModulePickerOpenChange={(modulePickerOpen) => editor.set({ modulePickerOpen })}
+      toolMode={state.toolMode}
+      onToolModeChange={(canvasToolMode) => editor.set({ canvasToolMode })}
+      shortcutsOpen={state.shortcutsOpen}
+      onShortcutsOpenChange={(shortcutsOpen) => editor.set({ shortcutsOpen })}
+      onCreateModule={editor.createModuleFromMenu}
+      onUpload={() => void editor.requestCanvasUpload()}
+      onPaste={() => void editor.requestCanvasPaste()}
+      canUndo={canUndo}
+      canRedo={canRedo}
+      onUndo={editor.undo}
+      onRedo={editor.redo}
+      canSmartArrange={state.nodeCount > 1}
+      smartArrangeOpen={state.smartArrangeOpen}
+      smartArrangeNodeCount={state.nodeCount}
+      onSmartArrange={() => editor.requestSmartLayout('canvas')}
+      onSmartArrangeOpenChange={(smartLayoutConfirmOpen) => editor.set({ smartLayoutConfirmOpen })}
+      onSmartArrangeConfirm={editor.confirmSmartLayout}
+      labels={{
+        openTools: t('canvas.toolbar.openTools'),
+        toolToggle: t('canvas.toolbar.toolToggle'),
+        selectTool: t('canvas.toolbar.selectTool'),
+        panTool: t('canvas.toolbar.panTool'),
+        undo: t('canvas.toolbar.undo'),
+        redo: t('canvas.toolbar.redo'),
+        smartArrange: t('canvas.toolbar.smartArrange'),
+        shortcuts: t('canvas.toolbar.shortcuts'),
+        shortcutAlternative: t('canvas.toolbar.shortcutAlternative'),
+      }}
+    />
+  )
+}
+
+function Navigation() {
+  const editor = useCanvasEditor()
+  const { t } = useI18n()
+  const state = useEditorState(({ document, viewportSize, snapToGridEnabled }) => ({
+    ...{ windows: document.windows, viewport: document.viewport, viewportSize, snapToGridEnabled },
+  }))
+  const labels = useMemo(
+    () => ({
+      minimapNavigate: t('canvas.toolbar.minimapNavigate'),
+      hideMinimap: t('canvas.toolbar.hideMinimap'),
+      showMinimap: t('canvas.toolbar.showMinimap'),
+      enableSnapToGrid: t('canvas.toolbar.enableSnapToGrid'),
+      disableSnapToGrid: t('canvas.toolbar.disableSnapToGrid'),
+      zoom: t('canvas.toolbar.zoom'),
+    }),
+    [t],
+  )
+  return (
+    <CanvasNavigationChrome
+      navigationRef={editor.canvasNavigationRef}
+      windows={state.windows}
+      viewport={state.viewport}
+      viewportSize={state.viewportSize}
+      onViewportChange={editor.updateViewport}
+      onZoomChange={editor.setZoom}
+      snapToGridEnabled={state.snapToGridEnabled}
+      onToggleSnapToGrid={editor.toggleSnapToGrid}
+      labels={labels}
+    />
+  )
+}

@@ -1,0 +1,81 @@
+import { type PointerEvent, useState } from 'react'
+import { type ConnectionDirection, getConnectionMenuNodeTypes } from '#schema/canvas/connection-rules'
+import { isOneOf } from '#schema/record-reading'
+import type { ModuleDefinition } from '../../nodes/module-definition'
+import { CanvasContextMenu, type CanvasContextMenuRecord } from '../add-node/canvas-context-menu'
+import type { CanvasEditor } from '../editor/canvas-editor'
+import { useCanvasEditor, useEditorState } from '../editor/editor-context'
+import { type EditorState, isConnecting } from '../editor/editor-state'
+
+interface ConnectionMenuRecord extends CanvasContextMenuRecord {
+  direction: ConnectionDirection
+  anchorWindowId: string
+}
+
+/** Where a connection is released on empty canvas, a menu offers the nodes that it could lead to. */
+export function useConnectionMenu() {
+  const editor = useCanvasEditor()
+  const [menu, setMenu] = useState<ConnectionMenuRecord | null>(null)
+  const isActive = useEditorState(isConnecting)
+  if (menu && !isActive) setMenu(null)
+
+  function releaseConnection(event: PointerEvent<HTMLDivElement>) {
+    if (!isConnecting(editor.get())) return
+    const opened = openMenu(editor, event)
+    if (!opened) {
+      editor.cancelConnectionGesture()
+      return
+    }
+    event.preventDefault()
+    event.stopPropagation()
+    setMenu(opened)
+  }
+
+  return { releaseConnection, connectionMenu: menu && <ConnectionMenu menu={menu} onClose={() => setMenu(null)} /> }
+}
+
+function ConnectionMenu({ menu, onClose }: { menu: ConnectionMenuRecord; onClose: () => void }) {
+  const editor = useCanvasEditor()
+  const modules = useEditorState((state) => listModules(state, menu))
+  return (
+    <CanvasContextMenu
+      menu={menu}
+      modules={modules}
+      showActions={false}
+      onCreateModule={(definition) => createNodeAt(editor, definition, menu) !== undefined}
+      onUpload={() => {}}
+      onPaste={() => {}}
+      onDismiss={editor.cancelConnectionGesture}
+      onClose={onClose}
+    />
+  )
+}
+
+/** Nothing when there is nothing to offer. */
+function openMenu(editor: CanvasEditor, { clientX, clientY }: PointerEvent): ConnectionMenuRecord | undefined {
+  const state = editor.get()
+  const direction = state.connectingFromWindowId ? 'outgoing' : 'incoming'
+  const anchorWindowId = state.connectingFromWindowId ?? state.connectingToWindowId
+  if (!anchorWindowId || listModules(state, { direction, anchorWindowId }).length === 0) return undefined
+  const point = editor.screenToCanvasPoint(clientX, clientY)
+  const { x, y, zoom } = editor.canvasNavigationRef.current?.getDisplayedViewport() ?? state.document.viewport
+  const place = { screenX: clientX, screenY: clientY, worldX: (point.x - x) / zoom, worldY: (point.y - y) / zoom }
+  return { direction, anchorWindowId, ...place }
+}
+
+/** Assets are chosen in the dialog of the project's world. */
+function listModules(
+  { document, moduleDefinitions }: EditorState,
+  { direction, anchorWindowId }: Pick<ConnectionMenuRecord, 'direction' | 'anchorWindowId'>,
+): ModuleDefinition[] {
+  const anchor = document.windows.find(({ id }) => id === anchorWindowId)
+  const types = anchor ? getConnectionMenuNodeTypes(anchor.type, direction) : []
+  return moduleDefinitions.filter(({ type }) => type !== 'world-asset' && isOneOf(types, type))
+}
+
+/** Its port comes to lie at the pointer. */
+function createNodeAt(editor: CanvasEditor, definition: ModuleDefinition, menu: ConnectionMenuRecord): string | undefined {
+  const { width, height } = definition.defaultSize
+  const position = { x: menu.worldX - (menu.direction === 'incoming' ? width : 0), y: menu.worldY - height / 2 }
+  return editor.createConnectedWindowFromGesture(definition, position, menu)
+}

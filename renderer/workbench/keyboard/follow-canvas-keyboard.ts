@@ -1,0 +1,66 @@
+import {
+  isCanvasTemporaryToolSwitchCode,
+  resolveCanvasKeyboardPlatform,
+  shouldPreventDefaultForCanvasTemporaryToolSwitch,
+  updatePressedCanvasTemporaryToolSwitchCodes,
+} from '../chrome/temporary-tool-switch'
+import { isCanvasEditableEvent } from '../clipboard/is-canvas-editable-event'
+import type { CanvasEditor } from '../editor/canvas-editor'
+import { runCanvasShortcut } from './canvas-shortcuts'
+import { isBehindModal } from './is-behind-modal'
+
+/** Answers the keys of the open project, after whatever has the focus. */
+export function followCanvasKeyboard(editor: CanvasEditor): () => void {
+  const platform = resolveCanvasKeyboardPlatform(navigator.platform)
+  let pressedSwitches: ReadonlySet<string> = new Set()
+
+  function setPressedSwitches(codes: ReadonlySet<string>) {
+    pressedSwitches = codes
+    const temporaryToolSwitchActive = codes.size > 0
+    if (editor.get().temporaryToolSwitchActive !== temporaryToolSwitchActive) editor.set({ temporaryToolSwitchActive })
+  }
+  const releaseSwitches = () => setPressedSwitches(new Set())
+
+  function press(event: KeyboardEvent) {
+    if (event.defaultPrevented || isBehindModal() || isCanvasEditableEvent(event)) return
+    const { code, key, repeat } = event
+    if (editor.get().projectView === 'canvas' && isCanvasTemporaryToolSwitchCode(code, platform)) {
+      if (isPressOfControl(event)) return
+      if (shouldPreventDefaultForCanvasTemporaryToolSwitch(code)) event.preventDefault()
+      setPressedSwitches(updatePressedCanvasTemporaryToolSwitchCodes(pressedSwitches, code, true, platform))
+      return
+    }
+    const shortcut = { key: key.toLowerCase(), mod: event.metaKey || event.ctrlKey, shift: event.shiftKey }
+    if (runCanvasShortcut(editor, shortcut, repeat)) event.preventDefault()
+  }
+
+  function release({ code, key }: KeyboardEvent) {
+    // macOS tells nothing of other keys that are released while ⌘ is held.
+    if (key === 'Meta') releaseSwitches()
+    else setPressedSwitches(updatePressedCanvasTemporaryToolSwitchCodes(pressedSwitches, code, false, platform))
+  }
+
+  function leave() {
+    if (document.hidden) releaseSwitches()
+  }
+
+  const stopFollowingView = editor.store.subscribe(({ projectView }, before) => {
+    if (projectView !== before.projectView) releaseSwitches()
+  })
+  window.addEventListener('keydown', press)
+  window.addEventListener('keyup', release)
+  window.addEventListener('blur', releaseSwitches)
+  document.addEventListener('visibilitychange', leave)
+  return () => {
+    stopFollowingView()
+    window.removeEventListener('keydown', press)
+    window.removeEventListener('keyup', release)
+    window.removeEventListener('blur', releaseSwitches)
+    document.removeEventListener('visibilitychange', leave)
+  }
+}
+
+/** Whoever has reached a button with the keyboard presses it with Space. */
+function isPressOfControl({ code, target }: KeyboardEvent): boolean {
+  return code === 'Space' && target instanceof Element && target.matches('button:focus-visible, [role]:focus-visible')
+}

@@ -1,0 +1,85 @@
+import type { CanvasDocument, CanvasViewport } from '#schema/canvas/canvas-document'
+import type { CanvasEditor } from '../editor/canvas-editor'
+import type { FocusTransition } from '../editor/editor-state'
+
+/** A little longer than the surface's animation. */
+const TRAVEL_MS = 460
+
+const ARRIVED: FocusTransition = {
+  focusTransitioning: false,
+  focusTransitionRenderViewport: null,
+  focusTransitionLightweight: false,
+  focusTransitionSettling: false,
+}
+
+/** Moves the viewport, in front of the user's eyes or at once. Each move takes the place of the one before it. */
+export class ViewportTravel {
+  readonly #editor: CanvasEditor
+  #frame = 0
+  #timer: ReturnType<typeof setTimeout> | undefined
+
+  constructor(editor: CanvasEditor) {
+    this.#editor = editor
+  }
+
+  travelTo(viewport: CanvasViewport) {
+    const { set, documentRef, canvasNavigationRef } = this.#editor
+    const document = documentRef.current
+    const isHeavy = shouldUseLightweightCanvasFocusTransition(document, window.devicePixelRatio)
+    this.#cancel()
+    set({
+      focusTransitioning: true,
+      focusTransitionRenderViewport: canvasNavigationRef.current?.getDisplayedViewport() ?? document.viewport,
+      focusTransitionLightweight: isHeavy,
+      focusTransitionSettling: false,
+    })
+    // The light cards must be on the screen before anything moves.
+    if (isHeavy) this.#afterTwoFrames(() => this.#depart(viewport, isHeavy))
+    else this.#depart(viewport, isHeavy)
+  }
+
+  jumpTo(viewport: CanvasViewport) {
+    this.stop()
+    this.navigate(viewport)
+  }
+
+  navigate(viewport: CanvasViewport) {
+    const surface = this.#editor.canvasNavigationRef.current
+    if (surface) surface.navigateViewport(viewport)
+    else this.#editor.updateViewport(viewport)
+  }
+
+  stop() {
+    this.#cancel()
+    this.#editor.set(ARRIVED)
+  }
+
+  #depart(viewport: CanvasViewport, isHeavy: boolean) {
+    this.navigate(viewport)
+    this.#timer = setTimeout(() => {
+      if (!isHeavy) return this.stop()
+      this.#editor.set({ ...ARRIVED, focusTransitioning: true, focusTransitionSettling: true })
+      this.#afterTwoFrames(() => this.stop())
+    }, TRAVEL_MS)
+  }
+
+  #afterTwoFrames(act: () => void) {
+    this.#frame = requestAnimationFrame(() => {
+      this.#frame = requestAnimationFrame(act)
+    })
+  }
+
+  #cancel() {
+    cancelAnimationFrame(this.#frame)
+    clearTimeout(this.#timer)
+  }
+}
+
+/** Whether so much is on the canvas that it would stutter if all of it moved in full detail. Dense screens draw four times as much. */
+export function shouldUseLightweightCanvasFocusTransition(
+  { windows, groups, connections }: Pick<CanvasDocument, 'windows' | 'groups' | 'connections'>,
+  devicePixelRatio: number,
+): boolean {
+  const weight = windows.length + groups.length + connections.length / 4
+  return weight > (devicePixelRatio > 1.5 ? 60 : 120)
+}
