@@ -1,10 +1,10 @@
 import { useLayoutEffect } from 'react'
-import { CanvasConnections, InfiniteCanvas } from '#canvas/index'
-import { useI18n } from '../foundation/texts/i18n'
+import { InfiniteCanvas } from '#canvas/index'
 import { CanvasNodes } from '../nodes/canvas-nodes'
 import { useCanvasRenderPlan } from '../nodes/use-canvas-render-plan'
 import type { CanvasEditor } from './editor/canvas-editor'
 import { useCanvasEditor, useEditorState } from './editor/editor-context'
+import { ConnectionLines } from './graph/connection-lines'
 import { useConnectionMenu } from './graph/connection-menu'
 import { CanvasGroups } from './groups/canvas-groups'
 import { resolveEffectiveCanvasToolMode } from './chrome/temporary-tool-switch'
@@ -12,18 +12,11 @@ import { resolveEffectiveCanvasToolMode } from './chrome/temporary-tool-switch'
 /** The canvas with everything that lies on it. */
 export function CanvasSurface() {
   const editor = useCanvasEditor()
-  const { t } = useI18n()
   const plan = useCanvasRenderPlan()
   const state = useEditorState((all) => ({
     projectId: all.project.id,
     viewport: all.document.viewport,
     toolMode: resolveEffectiveCanvasToolMode(all.canvasToolMode, all.temporaryToolSwitchActive),
-    selectedConnectionId: all.selectedConnectionId,
-    selectedWindowId: all.selectedWindowId,
-    connectingFromWindowId: all.connectingFromWindowId,
-    connectingToWindowId: all.connectingToWindowId,
-    connectionStartPoint: all.connectionStartPoint,
-    connectionDraftPoint: all.connectionDraftPoint,
     focusTransitioning: all.focusTransitioning,
     focusTransitionSettling: all.focusTransitionSettling,
   }))
@@ -50,19 +43,7 @@ export function CanvasSurface() {
         onBlankPointerUp={releaseConnection}
       >
         <CanvasGroups groups={plan.groups} />
-        <CanvasConnections
-          windows={plan.windows}
-          connections={plan.connections}
-          connectingFromWindowId={state.connectingFromWindowId}
-          connectingToWindowId={state.connectingToWindowId}
-          draftStartPoint={state.connectionStartPoint}
-          draftPoint={state.connectionDraftPoint}
-          selectedConnectionId={state.selectedConnectionId}
-          selectedWindowId={state.selectedWindowId}
-          onSelectConnection={editor.selectConnection}
-          onDeleteConnection={editor.deleteConnection}
-          labels={{ deleteConnection: t('canvas.connections.delete') }}
-        />
+        <ConnectionLines plan={plan} />
         <CanvasNodes plan={plan} />
       </InfiniteCanvas>
       {connectionMenu}

@@ -1,33 +1,60 @@
 import { CanvasLoadFailure } from '../canvas-document'
+import { StarterProjectGuide } from '../library/starter/starter-project-guide'
 import { CanvasContextMenu } from './add-node/canvas-context-menu'
 import { CanvasEmptyState } from './canvas-empty-state'
 import { CanvasSurface } from './canvas-surface'
 import { CanvasControls } from './chrome/canvas-controls'
-import { ProjectChrome } from './chrome/project-chrome'
+import { ProjectHeader } from './chrome/project-header'
+import { WorldControls } from './chrome/world-controls'
 import { useCanvasEditor, useEditorState } from './editor/editor-context'
 import { ActiveGroupPanel } from './groups/active-group-panel'
 import { CanvasOverlays } from './overlays/canvas-overlays'
+import { FolderView } from './project-folder/folder-view'
 
 /** The page of the open project. */
 export function CanvasWorkbenchView() {
   const editor = useCanvasEditor()
   const { status, error } = useEditorState((state) => state.canvasLoad)
-  const isEmpty = useEditorState((state) => state.document.windows.length === 0)
-  const projectName = useEditorState((state) => state.project.name)
+  const view = useEditorState((state) => state.projectView)
   return (
     <main className="relative h-full overflow-hidden">
-      {status === 'failed' ? <CanvasLoadFailure error={error} onRetry={editor.retryLoad} /> : <CanvasSurface />}
-      {status === 'ready' && isEmpty && <CanvasEmptyState onCreateStoryScript={editor.createStoryScriptStarter} />}
-      {status !== 'failed' && (
-        <>
-          <ActiveGroupPanel />
-          <CanvasOverlays />
-          <CanvasControls />
-        </>
+      {status === 'failed' ? (
+        <CanvasLoadFailure error={error} onRetry={editor.retryLoad} />
+      ) : view === 'folder' ? (
+        <FolderView />
+      ) : (
+        <CanvasView />
       )}
-      <ProjectChrome projectName={projectName} onBackToProjects={editor.onBackToProjects} onRenameProject={editor.onProjectRename} />
-      <CanvasMenu />
+      <ProjectHeader />
     </main>
+  )
+}
+
+function CanvasView() {
+  const editor = useCanvasEditor()
+  const isEmpty = useEditorState((state) => state.canvasLoad.status === 'ready' && state.document.windows.length === 0)
+  return (
+    <>
+      <CanvasSurface />
+      {isEmpty && <CanvasEmptyState onCreateStoryScript={editor.createStoryScriptStarter} />}
+      <ActiveGroupPanel />
+      <CanvasOverlays />
+      <StarterGuide />
+      <CanvasControls />
+      <WorldControls className="fixed right-4 bottom-4 z-(--z-canvas-chrome)" />
+      <CanvasMenu />
+    </>
+  )
+}
+
+/** Beside the rail. */
+function StarterGuide() {
+  const editor = useCanvasEditor()
+  const document = useEditorState((state) => state.document)
+  return (
+    <div className="absolute top-0 left-16">
+      <StarterProjectGuide document={document} onFocus={editor.handleWindowFocusAction} onOpenWorld={editor.worldDialogs?.openAssets} />
+    </div>
   )
 }
 

@@ -67,7 +67,9 @@ function posterCacheKey(videoBlobHash: string, frame: PosterFrame): string {
 
 async function makePoster(videoBlobHash: string, frame: PosterFrame): Promise<StoredAsset | undefined> {
   const store = window.tovan?.localStore
-  // A refused request would ask the user for a folder.
-  if (!store || !(await store.getLocalWorkspaceFolder()).writable) return undefined
+  if (!store) return undefined
+  // A refused request would ask the user for a folder. Without this service there is none that could refuse it.
+  const folder = await store.getLocalWorkspaceFolder().catch(() => null)
+  if (folder && !folder.writable) return undefined
   return frame === 'first' ? store.extractVideoFrame({ videoBlobHash, frameIndex: 0 }) : store.extractVideoPosterFrame({ videoBlobHash })
 }

@@ -16,6 +16,7 @@ import { workspaceFolderTexts, workspaceUpgradeTexts } from '../../library/shell
 import { starterTexts } from '../../library/starter/starter-texts'
 import { worldTexts } from '../../library/worlds/world-texts'
 import { cloudRecoveryTexts, videoProviderTexts } from '../../nodes/cards/node-card-texts'
+import { mediaHistoryRestoreTexts } from '../../nodes/import/import-texts'
 import { canvasTexts } from '../../workbench/canvas-texts'
 import { worldBindingActionTexts, worldBindingTexts } from '../../workbench/chrome/world-binding-texts'
 import { panelTexts } from '../../workbench/media-preview/frame-inspector-texts'
@@ -51,6 +52,7 @@ const TEXTS = {
   desktopUpdate: { notice: updateNoticeTexts },
   generationErrors: generationErrorTexts,
   localFiles: localFileTexts,
+  mediaHistoryRestore: mediaHistoryRestoreTexts,
   projectFolder: projectFolderTexts,
   projects: { ...projectTexts, workspaceFolder: workspaceFolderTexts, workspaceUpgrade: workspaceUpgradeTexts },
   recycleBin: recycleBinTexts,

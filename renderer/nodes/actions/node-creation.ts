@@ -45,7 +45,11 @@ export function createNodeCreation(editor: CanvasEditor): NodeCreation {
   ): string | undefined {
     const document = documentRef.current
     const title = options.title || createDefaultNodeTitle(definition, document.windows)
-    const node = normalizeWorkbenchWindow(createNode(definition, position, document.windows, { ...options, title }))
+    const node = {
+      ...normalizeWorkbenchWindow(createNode(definition, position, document.windows, { ...options, title })),
+      // A node that takes the shape of its media keeps its middle, but belongs where the user wants it.
+      ...{ x: position.x, y: position.y },
+    }
     const next = { ...document, windows: [...document.windows, node] }
     return editor.saveDocument(next, recordedCanvasHistoryCommit(kind)) ? selectNew(node) : undefined
   }

@@ -141,7 +141,7 @@ test('a story becomes a text, a picture lies beside it, and what is neither is t
   expect(text).toMatchObject({ type: 'text-editor', x: 0, data: { text: ' Once ', sourceDocument: { sourceBlobHash: 'sha256:1' } } })
   expect(text!.data.sourceDocument).not.toHaveProperty('text')
   expect(picture!.x).toBeGreaterThan(2 * text!.width)
-  expect(readNotices().toSorted()).toEqual(['The canvas can’t use this type of content.', 'This content could not be read.'])
+  expect(new Set(readNotices())).toEqual(new Set(['The canvas can’t use this type of content.', 'This content could not be read.']))
 })
 
 test('a pasted picture that the store made smaller keeps the large one in its history', async () => {

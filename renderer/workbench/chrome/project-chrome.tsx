@@ -18,7 +18,7 @@ export function ProjectChrome({ projectName, onBackToProjects, onRenameProject }
       backLabel={t('canvas.toolbar.projects')}
       onBack={onBackToProjects}
       stopPointerDown
-      className="left-20"
+      className="static max-w-full"
       title={
         <EditableWorkspaceTitle
           value={projectName}

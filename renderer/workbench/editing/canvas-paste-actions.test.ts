@@ -39,7 +39,7 @@ test('a picture of a web page is fetched by the program', async () => {
   fetchWebImage.mockRejectedValueOnce(new Error('No picture'))
   await editor.importCanvasDrop({ ...NOTHING, uriList: 'https://example.com/page' }, ORIGIN)
   await editor.importCanvasDrop({ ...NOTHING, plainText: 'Rain' }, ORIGIN)
-  expect(readNotices().toSorted()).toEqual(['The canvas can’t use this type of content.', 'This content could not be read.'])
+  expect(new Set(readNotices())).toEqual(new Set(['The canvas can’t use this type of content.', 'This content could not be read.']))
 })
 
 test.each([

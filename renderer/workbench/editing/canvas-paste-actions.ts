@@ -8,6 +8,7 @@ import { readCurrentCanvasClipboardToken } from '../clipboard/canvas-clipboard-t
 import { isCanvasEditableEvent } from '../clipboard/is-canvas-editable-event'
 import type { CanvasEditor } from '../editor/canvas-editor'
 import { isBehindModal } from '../keyboard/is-behind-modal'
+import { getFolderNodePosition } from '../project-folder/folder-node-position'
 import { fetchDroppedImage, findDroppedMediaUrl } from './fetch-dropped-image'
 
 /** Brings onto the canvas what the user pastes, drops or chooses. */
@@ -36,7 +37,8 @@ export function createCanvasPasteActions(editor: CanvasEditor): CanvasPasteActio
   let lastPointer: CanvasPoint | undefined
 
   function getPastePosition(): CanvasPoint {
-    return lastPointer && get().projectView === 'canvas' ? editor.screenToWorld(lastPointer.x, lastPointer.y) : editor.getCanvasCenter()
+    if (get().projectView === 'folder') return getFolderNodePosition(editor)
+    return lastPointer ? editor.screenToWorld(lastPointer.x, lastPointer.y) : editor.getCanvasCenter()
   }
 
   /** False when there was nothing to import. */

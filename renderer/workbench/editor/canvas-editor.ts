@@ -5,15 +5,18 @@ import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import type { CanvasDocumentPersistence } from '../../canvas-document'
 import type { CanvasModuleActions } from '../../nodes/actions/canvas-module-actions'
 import type { CanvasImportActions } from '../../nodes/import/canvas-import-actions'
+import type { WorldAccess } from '../chrome/world-controls'
 import type { CanvasDeletionActions } from '../deletion/canvas-deletion-actions'
 import type { CanvasGestureActions } from '../editing/canvas-gesture-actions'
 import type { CanvasPasteActions } from '../editing/canvas-paste-actions'
+import type { MediaVersionActions } from '../editing/media-version-actions'
 import type { SmartLayoutActions } from '../editing/smart-layout-actions'
 import type { CanvasGraphInteractions } from '../graph/canvas-graph-interactions'
 import type { CanvasGroupInteractions } from '../groups/canvas-group-interactions'
 import type { CanvasSelectionActions } from '../viewport/canvas-selection-actions'
 import type { CanvasViewportInteractions } from '../viewport/canvas-viewport-interactions'
 import type { EditorState } from './editor-state'
+import type { ProjectViewActions } from './project-view-actions'
 import type { WorkbenchActions } from './workbench-actions'
 
 /**
@@ -23,6 +26,7 @@ import type { WorkbenchActions } from './workbench-actions'
 export interface CanvasEditor
   extends EditorCore,
     WorkbenchActions,
+    ProjectViewActions,
     SmartLayoutActions,
     CanvasModuleActions,
     CanvasGraphInteractions,
@@ -32,7 +36,9 @@ export interface CanvasEditor
     CanvasDeletionActions,
     CanvasGestureActions,
     CanvasPasteActions,
-    CanvasImportActions {}
+    MediaVersionActions,
+    CanvasImportActions,
+    WorldAccess {}
 
 /** What all actions build on. */
 export interface EditorCore extends DocumentPersistence, ProjectActions {
@@ -41,6 +47,8 @@ export interface EditorCore extends DocumentPersistence, ProjectActions {
   /** The state as it is now, also in the middle of an event. */
   get: () => EditorState
   set: (patch: Partial<EditorState> | ((state: EditorState) => Partial<EditorState>)) => void
+  /** False once the user has left the project. What ends only then changes nothing and says nothing. */
+  isOpen: () => boolean
 
   /** The latest committed document, from which every change starts. */
   readonly documentRef: Readonly<RefObject<CanvasDocument>>

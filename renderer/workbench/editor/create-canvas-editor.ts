@@ -1,12 +1,16 @@
 import { createCanvasModuleActions } from '../../nodes/actions/canvas-module-actions'
+import { createCanvasImportActions } from '../../nodes/import/canvas-import-actions'
 import { createCanvasDeletionActions } from '../deletion/canvas-deletion-actions'
 import { createCanvasGestureActions } from '../editing/canvas-gesture-actions'
+import { createCanvasPasteActions } from '../editing/canvas-paste-actions'
+import { createMediaVersionActions } from '../editing/media-version-actions'
 import { createSmartLayoutActions } from '../editing/smart-layout-actions'
 import { createCanvasGraphInteractions } from '../graph/canvas-graph-interactions'
 import { createCanvasGroupInteractions } from '../groups/canvas-group-interactions'
 import { createCanvasSelectionActions } from '../viewport/canvas-selection-actions'
 import { createCanvasViewportInteractions } from '../viewport/canvas-viewport-interactions'
 import type { CanvasEditor, EditorCore } from './canvas-editor'
+import { createProjectViewActions } from './project-view-actions'
 import { createWorkbenchActions } from './workbench-actions'
 
 /** Builds the editor from its core. Every group of actions is one line here; see the README. */
@@ -16,6 +20,7 @@ export function createCanvasEditor(core: EditorCore): CanvasEditor {
   return Object.assign(
     editor,
     createWorkbenchActions(editor),
+    createProjectViewActions(editor),
     createCanvasModuleActions(editor),
     createCanvasGraphInteractions(editor),
     createCanvasDeletionActions(editor),
@@ -24,5 +29,8 @@ export function createCanvasEditor(core: EditorCore): CanvasEditor {
     createCanvasViewportInteractions(editor),
     createCanvasGestureActions(editor),
     createSmartLayoutActions(editor),
+    createCanvasImportActions(editor),
+    createCanvasPasteActions(editor),
+    createMediaVersionActions(editor),
   )
 }

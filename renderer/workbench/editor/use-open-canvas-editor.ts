@@ -1,4 +1,4 @@
-import { type Dispatch, type SetStateAction, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { type Dispatch, type SetStateAction, useLayoutEffect, useMemo, useState } from 'react'
 import { createStore, useStore } from 'zustand'
 import { useLatest } from '#canvas/use-latest'
 import type { CanvasSnapshot } from '#schema/canvas/canvas-snapshot'
@@ -37,19 +37,14 @@ export function useOpenCanvasEditor(props: ProjectViewProps): CanvasEditor {
   const canvasLoad = useMemo(() => ({ status, error: loadError }), [status, loadError])
   useLayoutEffect(() => store.setState({ ...surroundings, historyState, canvasLoad }), [store, surroundings, historyState, canvasLoad])
 
-  const isOpen = useRef(false)
-  useLayoutEffect(() => {
-    isOpen.current = true
-    return () => {
-      isOpen.current = false
-    }
-  }, [])
+  const [lifetime] = useState(createLifetime)
+  useLayoutEffect(() => lifetime.begin(), [lifetime])
 
   const latest = useLatest({ ...persistence, props })
   const [editor] = useState(() =>
     createCanvasEditor({
       ...{ store, get: store.getState, set: store.setState, documentRef },
-      isOpen: () => isOpen.current,
+      isOpen: lifetime.isOpen,
       containerRef: { current: null },
       canvasNavigationRef: { current: null },
       nodeBottomPanelRef: { current: null },
@@ -74,4 +69,18 @@ function createDocumentHolder(store: { getState: () => EditorState; setState: (p
     store.setState({ document, presence })
   }
   return { documentRef: { current: store.getState().document }, setSnapshot }
+}
+
+/** A project can be shown anew with the same editor. */
+function createLifetime() {
+  let isOpen = false
+  return {
+    isOpen: () => isOpen,
+    begin() {
+      isOpen = true
+      return () => {
+        isOpen = false
+      }
+    },
+  }
 }

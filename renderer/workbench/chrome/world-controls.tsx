@@ -1,0 +1,42 @@
+import { Globe } from 'lucide-react'
+import { useMemo } from 'react'
+import { Button } from '../../foundation/controls'
+import { useI18n } from '../../foundation/texts/i18n'
+import { getWorldPreviewSummary } from '../../library/worlds/world-preview'
+import { useCanvasEditor, useEditorState } from '../editor/editor-context'
+import { CanvasChromeBar } from './canvas-chrome-bar'
+import { ProjectWorldChrome } from './project-world-chrome'
+import { ToolbarTooltip } from './toolbar-tooltip'
+
+/** Without these dialogs, nothing in the interface leads to the worlds. */
+export interface WorldAccess {
+  worldDialogs?: {
+    /** Lets the user choose a world for the project. True when one was bound. */
+    requestSelect: () => Promise<boolean>
+    openAssets: () => void
+  }
+}
+
+/** The world of the open project, or the way to one. */
+export function WorldControls({ className }: { className?: string }) {
+  const { t } = useI18n()
+  const { worldDialogs } = useCanvasEditor()
+  const isBound = useEditorState((state) => state.project.activeWorldId !== null)
+  const world = useEditorState((state) => state.activeWorld)
+  const preview = useMemo(() => (world ? getWorldPreviewSummary(world) : undefined), [world])
+  if (!worldDialogs) return null
+  const label = t('worlds.binding.title')
+  return (
+    <CanvasChromeBar className={className}>
+      {isBound ? (
+        <ProjectWorldChrome worldName={world?.world.name} worldPreview={preview} onOpenWorldDialog={worldDialogs.openAssets} />
+      ) : (
+        <ToolbarTooltip label={label}>
+          <Button type="button" variant="ghost" size="icon" aria-label={label} onClick={() => void worldDialogs.requestSelect()}>
+            <Globe size={16} />
+          </Button>
+        </ToolbarTooltip>
+      )}
+    </CanvasChromeBar>
+  )
+}

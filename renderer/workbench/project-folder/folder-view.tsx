@@ -1,0 +1,50 @@
+import { useMemo } from 'react'
+import { WorldControls } from '../chrome/world-controls'
+import { useCanvasEditor, useEditorState } from '../editor/editor-context'
+import { getSelectedWindow, getSelectedWindowIds } from '../editor/editor-selectors'
+import { resolveCanvasNodeMediaPreviewDetails } from '../media-preview/media-preview-details'
+import { getFolderNodePosition } from './folder-node-position'
+import { NodeInspector } from './node-inspector'
+import { ProjectFolderBrowser } from './project-folder-browser'
+
+/** Whether all shots of a script have their videos. */
+const NO_SCRIPT_VIDEOS: ReadonlyMap<string, boolean> = new Map()
+
+/** The open project as a folder of nodes. */
+export function FolderView() {
+  const editor = useCanvasEditor()
+  const { canUndo, canRedo } = useEditorState((state) => state.historyState)
+  const state = useEditorState((all) => ({
+    projectId: all.project.id,
+    document: all.document,
+    modules: all.moduleDefinitions,
+    selectedWindow: getSelectedWindow(all),
+  }))
+  const selectedIds = useEditorState(getSelectedWindowIds)
+  const getPosition = () => getFolderNodePosition(editor)
+  const inspector = useMemo(() => <NodeInspector />, [])
+  return (
+    <ProjectFolderBrowser
+      {...state}
+      selectedIds={selectedIds}
+      inspector={inspector}
+      resolvePreview={resolvePreview}
+      onSelectionChange={editor.selectWindowsByIds}
+      onCreate={(definition) => editor.createModuleFromMenu(definition, getPosition())}
+      onUpload={() => void editor.requestCanvasUpload(getPosition())}
+      onPaste={() => void editor.requestCanvasPaste(getPosition())}
+      onDelete={editor.requestDeleteWindows}
+      onCopy={editor.copyWindow}
+      onShowInCanvas={editor.showNodeInCanvas}
+      onUndo={editor.undo}
+      onRedo={editor.redo}
+      canUndo={canUndo}
+      canRedo={canRedo}
+      onDrop={(event) => editor.handleCanvasDrop(event, getPosition())}
+      footerActions={editor.worldDialogs && <WorldControls />}
+      scriptVideoNodesCreatedByWindowId={NO_SCRIPT_VIDEOS}
+    />
+  )
+}
+
+const resolvePreview = (node: Parameters<typeof resolveCanvasNodeMediaPreviewDetails>[0]) => resolveCanvasNodeMediaPreviewDetails(node)
