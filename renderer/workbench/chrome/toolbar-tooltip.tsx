@@ -35,7 +35,15 @@ export interface ToolbarTooltipProps extends ToolbarTooltipContentProps, Pick<Co
 export function ToolbarTooltip({ hidden = false, align, children, ...content }: ToolbarTooltipProps) {
   return (
     <Tooltip disableHoverableContent>
-      <TooltipTrigger asChild>{children}</TooltipTrigger>
+      <TooltipTrigger
+        asChild
+        // A panel that closes gives the focus back, and the tooltip would lie over what came of it.
+        onFocus={(event) => {
+          if (!event.currentTarget.matches(':focus-visible')) event.preventDefault()
+        }}
+      >
+        {children}
+      </TooltipTrigger>
       {!hidden && (
         <TooltipContent side="top" sideOffset={10} align={align}>
           <ToolbarTooltipContent {...content} />

@@ -1,4 +1,4 @@
-import { useMemo } from 'react'
+import { type CSSProperties, useMemo } from 'react'
 import { getConnectionGeometry } from '#canvas/connection-geometry'
 import type { CanvasGroup } from '#schema/canvas/canvas-document'
 import { useI18n } from '../../foundation/texts/i18n'
@@ -20,14 +20,17 @@ export function CanvasGroups({ groups }: { groups: readonly CanvasGroup[] }) {
   }))
   const raisedWindowIds = useEditorState(selectRaisedWindowIds)
   const looseBounds = useEditorState(getLooseSelectionBounds)
+  const zoom = useEditorState((all) => all.document.viewport.zoom)
   const { windows, allGroups, selectedGroupId, draggingGroupId } = state
   const stacking = useMemo(
     () => resolveCanvasStacking({ windows, groups: allGroups }, raisedWindowIds),
     [windows, allGroups, raisedWindowIds],
   )
 
+  // Frames are looked for most where the canvas is small.
+  const style = { '--group-line': `${1.5 / Math.min(1, zoom)}px` } as CSSProperties
   return (
-    <>
+    <div className="contents" style={style}>
       {groups.map((group) => {
         const active = group.id === selectedGroupId
         return (
@@ -55,7 +58,7 @@ export function CanvasGroups({ groups }: { groups: readonly CanvasGroup[] }) {
         />
       )}
       <GroupDraftConnection />
-    </>
+    </div>
   )
 }
 

@@ -1,4 +1,5 @@
 import type { SnapGuide } from '#canvas/index'
+import { WHEEL_SURFACE } from '#canvas/wheel-routing'
 import { useI18n } from '../../foundation/texts/i18n'
 import { isSmartLayoutPending } from '../editing/smart-layout-actions'
 import { useCanvasEditor, useEditorState } from '../editor/editor-context'
@@ -15,12 +16,19 @@ export function CanvasOverlays() {
   const editor = useCanvasEditor()
   const marquee = useEditorState((state) => state.marqueeSelection)
   const snapGuides = useEditorState((state) => state.snapGuides)
+  const wheelSurfaceId = useEditorState((state) => `canvas-workbench:${state.project.id}`)
   const isLost = useEditorState(areAllNodesOutsideViewport)
   const isLayoutPending = useEditorState(isSmartLayoutPending)
   return (
     <>
       {snapGuides.length > 0 && <SnapGuides guides={snapGuides} />}
-      {marquee && <CanvasMarquee selection={marquee} />}
+      {marquee && (
+        <>
+          {/* Nodes would answer the pointer that passes over them. */}
+          <div className="absolute inset-0" {...{ [WHEEL_SURFACE]: wheelSurfaceId }} />
+          <CanvasMarquee selection={marquee} />
+        </>
+      )}
       {isLost && (
         <CanvasViewportRecoveryPrompt
           message={t('canvas.viewportRecovery.message')}
