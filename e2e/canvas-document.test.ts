@@ -75,6 +75,30 @@ test.each(ends)('an open canvas has its last edit, and that of another writer, a
   expect((await list(second.page)).sort()).toEqual(['first', 'last', 'mine', 'theirs'])
 })
 
+test('a page that is loaded anew has its last edit stored beside that of another writer', async () => {
+  const code = await buildEditor()
+  const { page } = await startStudio()
+  const projectId = await page.evaluate(async () => {
+    const { createProject, saveCanvasDocument } = window.tovan!.localStore
+    const { id } = await createProject('Rainy Night')
+    // A whole canvas of that size doesn't get out of a page that is going away.
+    await saveCanvasDocument(id, { windows: [{ id: 'first', data: { text: 'Rain. '.repeat(500_000) } }] })
+    return id
+  })
+  await openCanvas(page, code, projectId)
+  const loaded = page.waitForEvent('load')
+  await page.evaluate(async (id) => {
+    const { getCanvasDocumentSnapshot, saveCanvasDocumentIfRevision } = window.tovan!.localStore
+    const { document, revision } = (await getCanvasDocumentSnapshot(id))!
+    await saveCanvasDocumentIfRevision(id, { ...document, windows: [...(document.windows as object[]), { id: 'theirs' }] }, revision)
+    window.editor.add('last')
+    setTimeout(() => location.reload())
+  }, projectId)
+  await loaded
+  await openCanvas(page, code, projectId)
+  expect((await list(page)).sort()).toEqual(['first', 'last', 'theirs'])
+})
+
 function endOf({ process }: Studio): Promise<unknown> {
   return new Promise((resolve) => process.on('close', resolve))
 }

@@ -49,6 +49,15 @@ export const projects = {
     request<
       (projectId: string, document: JsonRecord, expectedRevision: number, options?: CanvasSaveOptions) => Promise<CanvasSaveResult>
     >(),
+  /**
+   * Saves a document together with whatever others have stored since `base`, the version that its writer started from; null
+   * for none. Both may leave out the entities on which they agree. For a page that goes away, and can't try again with what is
+   * stored by then. Answers what is stored afterwards.
+   */
+  mergeCanvasDocument:
+    request<
+      (projectId: string, document: JsonRecord, base: JsonRecord | null, options?: CanvasSaveOptions) => Promise<VersionedCanvasDocument>
+    >(),
 
   /** Newest first. */
   listCanvasMediaVersions: request<(projectId: string, windowId: string) => Promise<LocalCanvasMediaVersion[]>>(),

@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
 import { addTestBlob, openTestStore, recordChanges } from './test-store'
 
 test('of two saves over the same revision the first one stays, and the second gets it back', () => {
@@ -13,6 +14,21 @@ test('of two saves over the same revision the first one stays, and the second ge
   }
   expect(changes).toEqual([])
   expect(store.repositories.syncOperations.listPending(workspaceId)).toEqual([queued])
+})
+
+test('a page’s last save keeps what others have stored since, and starts a canvas that nobody has stored', () => {
+  const store = openTestStore()
+  const { id } = store.projects.createProject('Dawn')
+  const canvas = (...ids: string[]) => createSampleDocument(ids.map((window) => createSampleWindow({ id: window })))
+  expect(store.canvas.mergeCanvasDocument(id, canvas('lamp', 'street'), null)).toMatchObject({ revision: 1 })
+  store.canvas.saveCanvasDocument(id, canvas('lamp', 'street', 'theirs'))
+  const { document, revision } = store.canvas.mergeCanvasDocument(id, canvas('lamp', 'mine'), canvas('lamp', 'street'))
+  expect(revision).toBe(3)
+  expect(document).toEqual(canvas('lamp', 'theirs', 'mine'))
+  expect(store.canvas.getCanvasDocument(id)).toEqual(document)
+
+  store.canvas.saveCanvasDocument(id, { newFormat: true })
+  expect(() => store.canvas.mergeCanvasDocument(id, canvas('mine'), null)).toThrow('[CANVAS_DOCUMENT_UNREADABLE]')
 })
 
 const saves = [

@@ -1,4 +1,7 @@
 import type { CanvasSaveOptions } from '#bridge/local-store/projects'
+import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import { mergeCanvasDocuments } from '#schema/canvas/merge-canvas-documents'
+import { readCanvasDocument } from '#schema/canvas/read-canvas-document'
 import type { JsonRecord } from '#schema/record-reading'
 import { hasCanvasProjectContentChanged, type VersionedCanvasDocument } from '#schema/records/canvas-document'
 import type { CanvasSaveResult } from '../db'
@@ -37,6 +40,22 @@ export class CanvasDocuments {
     options?: CanvasSaveOptions,
   ): CanvasSaveResult {
     return this.#core.write(() => this.#save(projectId, this.getCanvasDocumentSnapshot(projectId), document, expectedRevision, options))
+  }
+
+  /** Unites the document with what others have stored since `base`, the version that its writer started from; null for none. */
+  mergeCanvasDocument(
+    projectId: string,
+    document: CanvasDocument,
+    base: CanvasDocument | null,
+    options?: CanvasSaveOptions,
+  ): VersionedCanvasDocument {
+    return this.#core.write(() => {
+      const stored = this.getCanvasDocumentSnapshot(projectId)
+      const remote = stored && readCanvasDocument(stored.document, document.mode)
+      if (stored && !remote) throw new Error(`[CANVAS_DOCUMENT_UNREADABLE] What is stored for project ${projectId} is no canvas.`)
+      const { snapshot } = this.#save(projectId, stored, mergeCanvasDocuments(base, document, remote), stored?.revision ?? 0, options)
+      return snapshot!
+    })
   }
 
   #save(

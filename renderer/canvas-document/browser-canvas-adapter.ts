@@ -44,6 +44,11 @@ class BrowserCanvasAdapter implements CanvasAdapter {
     this.#post({ type: 'document', document })
   }
 
+  /** Storage is written at once. */
+  saveLast(document: CanvasDocument): Promise<void> {
+    return this.save(document)
+  }
+
   subscribe(listener: (snapshot: CanvasSnapshot) => void): () => void {
     if (this.#listeners.size === 0 && this.#channelName) {
       this.#channel = new BroadcastChannel(this.#channelName)

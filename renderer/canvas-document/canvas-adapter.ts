@@ -10,6 +10,8 @@ export interface CanvasAdapter {
   stage?(document: CanvasDocument): void
   /** Resolves when the document, the last one staged, is stored. After a failure the next save brings everything along. One at a time. */
   save(document: CanvasDocument, options?: CanvasSaveOptions): Promise<void>
+  /** The same for a page that may be gone before the answer. Also beside a save that is under way. */
+  saveLast(document: CanvasDocument, options?: CanvasSaveOptions): Promise<void>
   /** The listener gets what others have made of the document; the next edit starts from that. Nobody is followed without a listener. */
   subscribe(listener: (snapshot: CanvasSnapshot) => void): () => void
   updatePresence(presence: CanvasPresence): void

@@ -4,7 +4,9 @@ import { isSaveRefused } from './save-refusal'
 
 interface Deps {
   /** Stores the newest document. */
-  save(options: CanvasSaveOptions): Promise<void>
+  save: (options: CanvasSaveOptions) => Promise<void>
+  /** The same for a page that may be gone before the answer. Also beside a save that is under way. */
+  saveLast: (options: CanvasSaveOptions) => Promise<void>
   /** Whether the workspace folder takes changes. */
   canWrite(): boolean
   onFailed(error: unknown): void
@@ -23,6 +25,8 @@ export class CanvasSaver {
   readonly #scheduler = createCanvasDocumentPersistScheduler(() => this.#saveSoon())
   #hasUnsaved = false
   #isContentChanged = false
+  /** The same of the edits that are being saved. */
+  #isSavingContent = false
   #isDue = false
   #saving: Promise<void> | undefined
   #failures = 0
@@ -54,29 +58,39 @@ export class CanvasSaver {
     if (this.hasUnsavedEdits) await this.#save()
   }
 
+  /** The page may be gone in a moment: all edits leave now, also those of a save under way, which the store could still refuse. */
+  leave(): void {
+    if (!this.hasUnsavedEdits || !this.#deps.canWrite()) return
+    const { saveLast } = this.#deps
+    const updateProjectModifiedAt = this.#isContentChanged || this.#isSavingContent
+    const leaving = this.#saving ? saveLast({ updateProjectModifiedAt }) : this.#save(saveLast)
+    leaving.catch(() => {})
+  }
+
   #saveSoon(): void {
     // Without write access the edits wait for `resume`; a refused save would only bring up another notice.
     if (this.#hasUnsaved && this.#deps.canWrite()) this.#save().catch(() => {})
   }
 
-  #save(): Promise<void> {
+  #save(save = this.#deps.save): Promise<void> {
     this.#isDue = true
-    this.#saving ??= this.#saveWhatIsDue().finally(() => {
+    this.#saving ??= this.#saveWhatIsDue(save).finally(() => {
       this.#saving = undefined
       this.#deps.onIdle()
     })
     return this.#saving
   }
 
-  async #saveWhatIsDue(): Promise<void> {
+  async #saveWhatIsDue(save: Deps['save']): Promise<void> {
     while (this.#isDue && this.#hasUnsaved) {
       const updateProjectModifiedAt = this.#isContentChanged
+      this.#isSavingContent = updateProjectModifiedAt
       this.#isDue = false
       this.#hasUnsaved = false
       this.#isContentChanged = false
       clearTimeout(this.#retry)
       try {
-        await this.#deps.save({ updateProjectModifiedAt })
+        await save({ updateProjectModifiedAt })
         if (this.#failures > 0) this.#deps.onRecovered()
         this.#failures = 0
       } catch (error) {

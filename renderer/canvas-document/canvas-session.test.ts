@@ -4,7 +4,7 @@ import { ignoredCanvasHistoryCommit, recordedCanvasHistoryCommit } from '#schema
 import { createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
 import { createSeededRandom, SampleEditor } from '#schema/canvas/sample-edits'
 import { CanvasSession, type CanvasView, openCanvasSession } from './canvas-session'
-import { StoreCanvasAdapter } from './store-canvas-adapter'
+import { type CanvasStore, StoreCanvasAdapter } from './store-canvas-adapter'
 import { copy, createTestView, TestCanvasStore } from './test-canvas'
 import { prepareRendererForDesktopUpdate } from './update-preparation'
 
@@ -23,7 +23,7 @@ afterEach(() => {
 })
 
 const user = { id: 'mei', name: 'Mei', color: 'blue' }
-const adapterOf = (store: TestCanvasStore) =>
+const adapterOf = (store: CanvasStore) =>
   new StoreCanvasAdapter(store, { projectId, mode: 'solo', currentUser: user, storageKey: 'canvas-of-project' })
 
 function openCanvas(store: TestCanvasStore, changes: Partial<CanvasView> = {}) {
@@ -31,6 +31,25 @@ function openCanvas(store: TestCanvasStore, changes: Partial<CanvasView> = {}) {
   const session = openCanvasSession(projectId, adapterOf(store))
   const close = session.attach({ ...view, ...changes })
   return { session, view, close, shown: () => view.show.mock.lastCall?.[0].document }
+}
+
+/** From `vanish` on, the page sends nothing more and hears no answer. `forget` lets the session of the test end. */
+function openPage(store: TestCanvasStore) {
+  let isGone = false
+  let forget: (error: Error) => void = () => {}
+  const silence = new Promise<never>((_, reject) => (forget = reject))
+  silence.catch(() => {})
+  const ask =
+    <Args extends unknown[], Answer>(request: (...args: Args) => Promise<Answer>) =>
+    (...args: Args): Promise<Answer> =>
+      isGone ? silence : request(...args).finally(() => (isGone ? silence : undefined))
+  const page: CanvasStore = {
+    getCanvasDocumentSnapshot: ask(store.getCanvasDocumentSnapshot),
+    saveCanvasDocumentIfRevision: ask(store.saveCanvasDocumentIfRevision),
+    mergeCanvasDocument: ask(store.mergeCanvasDocument),
+    onDidChange: store.onDidChange,
+  }
+  return { page, vanish: () => (isGone = true), forget: () => forget(new Error(`Project ${projectId} was not found.`)) }
 }
 
 const start = () => createSampleDocument(['lamp', 'street'].map((id) => createSampleWindow({ id })))
@@ -111,6 +130,43 @@ test('leaving a canvas at any moment and opening it again shows the last edit', 
     }
     await deliverAll()
     expect(store.document, `seed ${seed}`).toEqual(last)
+  }
+})
+
+test('a page that goes away at any moment leaves all its edits in the store, beside those of others', async () => {
+  for (let seed = 1; seed <= 200; seed += 1) {
+    const random = createSeededRandom(seed)
+    const store = new TestCanvasStore(start())
+    const { page, vanish, forget } = openPage(store)
+    const session = new CanvasSession(projectId, adapterOf(page))
+    const close = session.attach(createTestView())
+    await session.load()
+    store.isSlow = true
+    store.fail = () => (random() < 0.05 ? 'SQLITE_BUSY' : undefined)
+    const theirs: string[] = []
+    for (let step = 0; step < 12; step += 1) {
+      const choice = random()
+      const { document } = session
+      if (choice < 0.2) session.flush().catch(() => {})
+      else if (choice < 0.5) await store.deliver(() => 0)
+      else if (choice < 0.6) {
+        theirs.push(`theirs-${step}`)
+        store.write({ ...store.document, windows: [...store.document.windows, createSampleWindow({ id: `theirs-${step}` })] })
+      } else if (choice < 0.7) {
+        session.saveDocument({ ...document, windows: document.windows.filter(({ id }) => !id.startsWith('mine')) })
+      } else if (choice < 0.8) add(session, `mine-${step}`)
+      else session.saveDocument({ ...document, windows: document.windows.map((window) => ({ ...window, title: `Title ${step}` })) })
+    }
+    store.fail = () => undefined
+    dispatchEvent(new Event('beforeunload'))
+    vanish()
+    while (await store.deliver(() => 0));
+
+    const own = ({ windows }: CanvasDocument) => windows.flatMap(({ id, title }) => (id.startsWith('theirs') ? [] : `${id}: ${title}`))
+    expect(own(store.document).sort(), `seed ${seed}`).toEqual(own(session.document).sort())
+    expect(idsOf(store.document), `seed ${seed}`).toEqual(expect.arrayContaining(theirs))
+    close()
+    forget()
   }
 })
 

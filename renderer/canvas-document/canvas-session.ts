@@ -73,7 +73,8 @@ export class CanvasSession {
     this.#history = getProjectHistorySession(projectId)
     this.#state = { status: 'loading', loadError: undefined, history: this.#history.manager.getState() }
     this.#saver = new CanvasSaver({
-      save: (options) => this.#store(options),
+      save: (options) => this.#store(options, (...edits) => adapter.save(...edits)),
+      saveLast: (options) => this.#store(options, (...edits) => adapter.saveLast(...edits)),
       canWrite: () => this.#canWrite(),
       onFailed: (error) => this.#tellFailure(error),
       onRecovered: () => this.#view?.onSaveRecovered(),
@@ -233,8 +234,8 @@ export class CanvasSession {
     this.#saver.schedule({ changesContent })
   }
 
-  async #store(options: CanvasSaveOptions): Promise<void> {
-    await this.#adapter.save(this.#snapshot.document, options)
+  async #store(options: CanvasSaveOptions, save: CanvasAdapter['save']): Promise<void> {
+    await save(this.#snapshot.document, options)
     this.#view?.onStored(options)
   }
 
@@ -266,7 +267,7 @@ export class CanvasSession {
   #start(): void {
     if (this.#stop) return
     if (!sessions.has(this.#projectId)) sessions.set(this.#projectId, this)
-    const leave = () => this.#saveBeforeLeaving()
+    const leave = () => this.#saver.leave()
     addEventListener('beforeunload', leave)
     const stopListening = this.#adapter.subscribe((snapshot) => this.#take(snapshot))
     const stopPreparing = registerUpdatePreparationHandler(() => this.#finish())

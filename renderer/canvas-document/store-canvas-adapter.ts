@@ -2,7 +2,7 @@ import type { CanvasSaveOptions } from '#bridge/local-store/projects'
 import { type CanvasDocument, type CanvasMode, createEmptyDocument } from '#schema/canvas/canvas-document'
 import type { CanvasPresence, CanvasSnapshot } from '#schema/canvas/canvas-snapshot'
 import { readLegacyDocument } from '#schema/canvas/legacy-document'
-import { mergeCanvasDocuments } from '#schema/canvas/merge-canvas-documents'
+import { mergeCanvasDocuments, omitUnchangedEntities } from '#schema/canvas/merge-canvas-documents'
 import { clamp } from '#schema/record-reading'
 import type { VersionedCanvasDocument } from '#schema/records/canvas-document'
 import type { LocalStoreChange } from '#schema/records/local-store-change'
@@ -10,7 +10,10 @@ import { type LocalStore, localStore } from '../library/local-store'
 import { type CanvasAdapter, replacePresence } from './canvas-adapter'
 import { type StoredCanvas, shareUnchanged, toVersionedCanvasDocument } from './versioned-canvas-document'
 
-export type CanvasStore = Pick<LocalStore, 'getCanvasDocumentSnapshot' | 'saveCanvasDocumentIfRevision' | 'onDidChange'>
+export type CanvasStore = Pick<
+  LocalStore,
+  'getCanvasDocumentSnapshot' | 'saveCanvasDocumentIfRevision' | 'mergeCanvasDocument' | 'onDidChange'
+>
 
 export interface CanvasAdapterOptions {
   projectId: string
@@ -46,7 +49,8 @@ export class StoreCanvasAdapter implements CanvasAdapter {
   #stored: StoredCanvas | undefined
   #isOpen = false
   #opening: Promise<void> | undefined
-  #isSaving = false
+  /** The document that is being saved. */
+  #saving: CanvasDocument | undefined
   #isReading = false
   /** How many changes in the store were announced that this page hasn't looked at; less than none while its own is on its way. */
   #news = 0
@@ -72,20 +76,19 @@ export class StoreCanvasAdapter implements CanvasAdapter {
     this.#snapshot = { ...this.#snapshot, document }
   }
 
-  async save(document: CanvasDocument, options?: CanvasSaveOptions): Promise<void> {
-    this.stage(document)
-    this.#isSaving = true
-    try {
-      const saved = await this.#send(document, { updateProjectModifiedAt: options?.updateProjectModifiedAt ?? true })
-      this.#stored = saved
-      // The user may have gone on meanwhile.
-      this.#show(mergeCanvasDocuments(document, saved.document, this.#snapshot.document))
-      // This save is announced, too.
-      this.#news -= 1
-    } finally {
-      this.#isSaving = false
-      void this.#readNews()
-    }
+  save(document: CanvasDocument, options?: CanvasSaveOptions): Promise<void> {
+    return this.#save(document, () => this.#send(document, options))
+  }
+
+  /** One message, which needs no answer: the store merges in what others have saved meanwhile. */
+  async saveLast(document: CanvasDocument, options?: CanvasSaveOptions): Promise<void> {
+    const { document: base } = this.#stored ?? {}
+    const saving = this.#saving
+    if (!saving) return this.#save(document, () => this.#merge(document, base, options))
+    // That one may be refused or fail yet. Sent like this it is stored in any case, and the edits since then go back to it.
+    const merges = [this.#merge(saving, base, options)]
+    if (document !== saving) merges.push(this.#merge(document, saving, options))
+    await Promise.all(merges)
   }
 
   subscribe(listener: (snapshot: CanvasSnapshot) => void): () => void {
@@ -101,6 +104,22 @@ export class StoreCanvasAdapter implements CanvasAdapter {
     this.#tell()
   }
 
+  async #save(document: CanvasDocument, send: () => Promise<StoredCanvas>): Promise<void> {
+    this.stage(document)
+    this.#saving = document
+    try {
+      const saved = await send()
+      this.#stored = saved
+      // The user may have gone on meanwhile.
+      this.#show(mergeCanvasDocuments(document, saved.document, this.#snapshot.document))
+      // This save is announced, too.
+      this.#news -= 1
+    } finally {
+      this.#saving = undefined
+      void this.#readNews()
+    }
+  }
+
   async #open(): Promise<void> {
     const { mode, storageKey } = this.#options
     this.#stored = await this.#read()
@@ -109,8 +128,8 @@ export class StoreCanvasAdapter implements CanvasAdapter {
     this.#isOpen = true
   }
 
-  /** Whoever has saved meanwhile is merged in. The first attempt leaves at once, also from a page that is being closed. */
-  async #send(document: CanvasDocument, options: CanvasSaveOptions): Promise<StoredCanvas> {
+  /** Whoever has saved meanwhile is merged in. */
+  async #send(document: CanvasDocument, options?: CanvasSaveOptions): Promise<StoredCanvas> {
     const { projectId } = this.#options
     let remote = this.#stored
     for (let attempt = 0; attempt < ATTEMPTS; attempt += 1) {
@@ -120,6 +139,12 @@ export class StoreCanvasAdapter implements CanvasAdapter {
       if (answer.saved && remote) return remote
     }
     throw new Error(`Canvas ${projectId} changed repeatedly while saving.`)
+  }
+
+  async #merge(document: CanvasDocument, base: CanvasDocument | undefined, options?: CanvasSaveOptions): Promise<StoredCanvas> {
+    const edits = base ? omitUnchangedEntities(base, document) : ([null, document] as const)
+    const stored = await this.#store.mergeCanvasDocument(this.#options.projectId, edits[1], edits[0], options)
+    return this.#receive(stored, document)!
   }
 
   #follow(): () => void {
@@ -154,10 +179,10 @@ export class StoreCanvasAdapter implements CanvasAdapter {
     if (this.#isReading) return
     this.#isReading = true
     try {
-      while (this.#news > 0 && this.#isOpen && !this.#isSaving) {
+      while (this.#news > 0 && this.#isOpen && !this.#saving) {
         this.#news = 0
         const stored = await this.#read()
-        if (this.#isSaving) this.#news += 1
+        if (this.#saving) this.#news += 1
         else if (stored && stored.revision > (this.#stored?.revision ?? 0)) this.#takeOver(stored)
       }
     } catch {

@@ -1,6 +1,7 @@
 import { vi } from 'vitest'
 import type { CanvasSaveOptions } from '#bridge/local-store/projects'
 import { type CanvasDocument, createEmptyDocument } from '#schema/canvas/canvas-document'
+import { mergeCanvasDocuments } from '#schema/canvas/merge-canvas-documents'
 import type { JsonRecord } from '#schema/record-reading'
 import type { VersionedCanvasDocument } from '#schema/records/canvas-document'
 import type { LocalStoreChange } from '#schema/records/local-store-change'
@@ -44,6 +45,14 @@ export class TestCanvasStore implements CanvasStore {
       const saved = revision === (this.stored?.revision ?? 0)
       if (saved) this.write(sent, options)
       return { saved, snapshot: this.stored }
+    })
+  }
+
+  readonly mergeCanvasDocument = (_: string, document: JsonRecord, base: JsonRecord | null, options?: CanvasSaveOptions) => {
+    const sent = copy([base, document]) as [CanvasDocument, CanvasDocument]
+    return this.#answer(() => {
+      this.write(mergeCanvasDocuments(...sent, this.stored?.document as CanvasDocument | undefined), options)
+      return this.stored!
     })
   }
 

@@ -1,4 +1,6 @@
 import type { CanvasSaveOptions } from '#bridge/local-store/projects'
+import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import { readCanvasDocument } from '#schema/canvas/read-canvas-document'
 import type { JsonRecord } from '#schema/record-reading'
 import { CANVAS_MEDIA_KINDS, CANVAS_MEDIA_SOURCES, type CanvasMediaVersionInput } from '#schema/records/canvas-media-version'
 import {
@@ -27,6 +29,24 @@ export function saveCanvasDocumentIfRevisionInput(
   const canvas = requireRecord(document, 'Canvas document')
   const revision = requireWholeNumber(expectedRevision, 'Expected canvas revision must be a non-negative integer.')
   return [requireString(projectId, 'Project id'), canvas, revision, canvasDocumentSaveOptions(options)]
+}
+
+export function mergeCanvasDocumentInput(
+  projectId: unknown,
+  document: unknown,
+  base: unknown,
+  options: unknown,
+): [projectId: string, document: CanvasDocument, base: CanvasDocument | null, options: CanvasSaveOptions | undefined] {
+  const canvas = requireCanvas(document, 'Canvas document')
+  const known = base === undefined || base === null ? null : requireCanvas(base, 'Base of the canvas document')
+  return [requireString(projectId, 'Project id'), canvas, known, canvasDocumentSaveOptions(options)]
+}
+
+function requireCanvas(value: unknown, label: string): CanvasDocument {
+  const record = requireRecord(value, label)
+  const canvas = readCanvasDocument(record, record.mode === 'collaboration' ? 'collaboration' : 'solo')
+  if (!canvas) throw new Error(`${label} must have a list of windows.`)
+  return canvas
 }
 
 function canvasDocumentSaveOptions(value: unknown): CanvasSaveOptions | undefined {

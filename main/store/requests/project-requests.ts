@@ -3,6 +3,7 @@ import type { LocalStore } from '../local-store'
 import { optionalString, requireArray, requireString } from './argument-readers'
 import {
   activateCanvasMediaVersionInput,
+  mergeCanvasDocumentInput,
   saveCanvasDocumentIfRevisionInput,
   saveCanvasDocumentInput,
   upsertCanvasMediaVersionInput,
@@ -57,6 +58,9 @@ export function projectRequests(store: LocalStore, folder: LocalWorkspaceService
     ),
     saveCanvasDocumentIfRevision: answer(saveCanvasDocumentIfRevisionInput, (projectId, document, expectedRevision, options) =>
       canvas.saveCanvasDocumentIfRevision(projectId, document, expectedRevision, options),
+    ),
+    mergeCanvasDocument: answer(mergeCanvasDocumentInput, (projectId, document, base, options) =>
+      canvas.mergeCanvasDocument(projectId, document, base, options),
     ),
 
     listCanvasMediaVersions: answer(

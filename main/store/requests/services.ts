@@ -17,7 +17,9 @@ import type {
   WorkspaceRevealTarget,
 } from '#bridge/local-store/workspace-folder'
 import type { WorldAssetDeletionResult, WorldAssetSelection, WorldPatch } from '#bridge/local-store/worlds'
+import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import type { JsonRecord } from '#schema/record-reading'
+import type { VersionedCanvasDocument } from '#schema/records/canvas-document'
 import type { DraftAsset, DraftStatus } from '#schema/records/draft-asset'
 import type { LocalProject } from '#schema/records/project'
 import type { StoredAsset } from '#schema/records/stored-asset'
@@ -51,6 +53,13 @@ export interface LocalWorkspaceService {
     expectedRevision: number,
     options?: CanvasSaveOptions,
   ): Promise<CanvasSaveResult>
+  /** As `CanvasDocuments` does it, with what that removes from the stored canvas in the recycle bin. */
+  mergeCanvasDocument(
+    projectId: string,
+    document: CanvasDocument,
+    base: CanvasDocument | null,
+    options?: CanvasSaveOptions,
+  ): Promise<VersionedCanvasDocument>
   updateDraftAsset(draftAssetId: string, patch: { label?: string | null; status?: DraftStatus }): Promise<DraftAsset>
 
   moveProjectToRecycleBin(projectId: string): Promise<RecycleBinItem>

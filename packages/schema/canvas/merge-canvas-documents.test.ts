@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { CanvasDocument, CanvasWindow } from './canvas-document'
-import { mergeCanvasDocuments } from './merge-canvas-documents'
+import { mergeCanvasDocuments, omitUnchangedEntities } from './merge-canvas-documents'
 import type { Entity } from './merge-json-value'
 import {
   createSampleConnection,
@@ -117,7 +117,9 @@ test('never loses what one writer made and none deleted, however their saves int
     const deleted = new Set<string>()
     const save = (writer: (typeof writers)[number]) => {
       const merged = mergeCanvasDocuments(writer.base, writer.current, stored)
+      const mergedFromEdits = mergeCanvasDocuments(...omitUnchangedEntities(writer.base, writer.current), stored)
       stored = JSON.parse(JSON.stringify(merged)) as CanvasDocument
+      expect(JSON.parse(JSON.stringify(mergedFromEdits))).toEqual(stored)
       writer.base = merged
       writer.current = merged
     }

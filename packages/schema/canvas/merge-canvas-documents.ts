@@ -26,6 +26,28 @@ export function mergeCanvasDocuments(
   }
 }
 
+/**
+ * The base and the local document without the entities on which they agree. Merged into a remote document they give the same,
+ * and a message with them is short.
+ */
+export function omitUnchangedEntities(base: CanvasDocument, local: CanvasDocument): [base: CanvasDocument, local: CanvasDocument] {
+  return [omitShared(base, local), omitShared(local, base)]
+}
+
+function omitShared(document: CanvasDocument, other: CanvasDocument): CanvasDocument {
+  return {
+    ...document,
+    windows: findChanged(document.windows, other.windows),
+    connections: findChanged(document.connections, other.connections),
+    groups: findChanged(document.groups, other.groups),
+  }
+}
+
+function findChanged<T extends Entity>(entities: readonly T[], others: readonly T[]): T[] {
+  const otherById = new Map(others.map((entity) => [entity.id, entity]))
+  return entities.filter((entity) => !isEqual(entity, otherById.get(entity.id)))
+}
+
 function mergeWindow(base: CanvasWindow, local: CanvasWindow, remote: CanvasWindow): CanvasWindow {
   return {
     id: base.id,
