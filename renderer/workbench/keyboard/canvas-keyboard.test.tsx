@@ -82,6 +82,18 @@ test('Escape ends whatever is open or chosen, also in the folder', () => {
   })
 })
 
+test.each([
+  { from: 'a button with a tooltip', html: '<button></button>', selected: null },
+  { from: 'an open menu', html: '<div role="menu"><button></button></div>', selected: 'a' },
+])('Escape that closes something at $from leaves $selected selected', async ({ html, selected }) => {
+  const { editor } = openEditor(oneNode)
+  const screen = await render(<div dangerouslySetInnerHTML={{ __html: html }} />)
+  screen.container.addEventListener('keydown', (event) => event.preventDefault())
+  const event = new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, cancelable: true })
+  screen.container.querySelector('button')?.dispatchEvent(event)
+  expect(editor.get().selectedWindowId).toBe(selected)
+})
+
 test('the other tool is on for as long as any of its keys is held', () => {
   const { editor } = openEditor()
   const isSwitched = () => editor.get().temporaryToolSwitchActive

@@ -22,7 +22,7 @@ export function followCanvasKeyboard(editor: CanvasEditor): () => void {
   const releaseSwitches = () => setPressedSwitches(new Set())
 
   function press(event: KeyboardEvent) {
-    if (event.defaultPrevented || isBehindModal() || isCanvasEditableEvent(event)) return
+    if (isAnswered(event) || isBehindModal() || isCanvasEditableEvent(event)) return
     const { code, key, repeat } = event
     if (editor.get().projectView === 'canvas' && isCanvasTemporaryToolSwitchCode(code, platform)) {
       if (isPressOfControl(event)) return
@@ -58,6 +58,12 @@ export function followCanvasKeyboard(editor: CanvasEditor): () => void {
     window.removeEventListener('blur', releaseSwitches)
     document.removeEventListener('visibilitychange', leave)
   }
+}
+
+/** Escape also sends away a tooltip, which is no answer. */
+function isAnswered({ defaultPrevented, key, target }: KeyboardEvent): boolean {
+  const isInSurface = target instanceof Element && target.closest('[role="dialog"], [role="menu"], [role="listbox"]') !== null
+  return defaultPrevented && (key !== 'Escape' || isInSurface)
 }
 
 /** Whoever has reached a button with the keyboard presses it with Space. */
