@@ -4,7 +4,7 @@ import type { Readable, Writable } from 'node:stream'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { BrowserError } from './browser-error'
 import { prepareProfile } from './browser-profile'
-import { type BrowserSwitches, browserSwitches } from './browser-switches'
+import { browserEnvironment, type BrowserSwitches, browserSwitches } from './browser-switches'
 import { DevToolsConnection } from './devtools-connection'
 import type { PageSession } from './page-session'
 
@@ -75,6 +75,7 @@ export class BrowserProcess {
   private constructor(options: BrowserProcessOptions, firstWindow: string[]) {
     this.#options = options
     this.#child = spawn(options.program, [...browserSwitches(options), ...firstWindow], {
+      env: browserEnvironment(options),
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
       // Ctrl+C in the terminal asks the studio to quit and must not end its windows first. With the pipe the browser ends anyway.
       detached: process.platform !== 'win32',

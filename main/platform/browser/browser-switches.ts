@@ -2,6 +2,8 @@ export interface BrowserSwitches {
   profileFolder: string
   /** Draws into memory at full rate, without a window on the screen. */
   hidden?: boolean
+  /** What the browser itself paints, before a page does, is dark. Pages learn that the user likes it so. */
+  dark?: boolean
   /** Draws WebGL without a graphics card. For tests and machines without one. */
   softwareWebGl?: boolean
   /** Lets other programs drive the browser over this port (0: any free one). For tests only. */
@@ -15,12 +17,18 @@ export function browserSwitches(options: BrowserSwitches, isRoot = process.getui
     `--user-data-dir=${options.profileFolder}`,
     ...QUIET,
     ...(options.hidden ? UNTHROTTLED : []),
+    ...(options.dark ? ['--force-dark-mode'] : []),
     ...(options.softwareWebGl ? ['--enable-unsafe-swiftshader'] : []),
     ...(options.debuggingPort === undefined ? [] : [`--remote-debugging-port=${options.debuggingPort}`]),
     // The browser refuses to run sandboxed as root. The second switch hides the warning bar that the first puts into the window.
     ...(isRoot ? ['--no-sandbox', '--test-type'] : []),
     ...(options.switches ?? []),
   ]
+}
+
+/** On Linux, new windows are filled with the colour of the GTK theme for as long as the browser needs to start. */
+export function browserEnvironment({ dark }: BrowserSwitches): NodeJS.ProcessEnv {
+  return dark && process.platform === 'linux' ? { ...process.env, GTK_THEME: 'Adwaita:dark' } : process.env
 }
 
 /** The browser is the studio's window here: it asks nothing, offers nothing and calls nobody on its own account. */

@@ -59,6 +59,7 @@ export class AppWindows {
     this.#interface ??= this.#browser({
       rules: interfaceRules(own),
       profileFolder,
+      dark: true,
       onExit: (lost) => lost && this.#events.emit('lost'),
       onOpen: (window) => {
         this.#show(window)
