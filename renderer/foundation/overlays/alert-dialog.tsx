@@ -4,6 +4,7 @@ import { type ButtonLook, buttonVariants } from '../controls/button'
 import { classNames } from '../controls/class-names'
 import './modal.css'
 import { ModalPortalLayerProvider, useModalPortalLayerStyles } from './portal-layer'
+import { useFocusReturn } from './use-focus-return'
 import { useModalRootOpenState } from './use-modal-root-open-state'
 
 export function AlertDialog({ children, ...props }: ComponentProps<typeof Primitive.Root>) {
@@ -19,17 +20,32 @@ export const AlertDialogTrigger = Primitive.Trigger
 
 export function AlertDialogContent({ className, style, ...props }: ComponentProps<typeof Primitive.Content>) {
   const layer = useModalPortalLayerStyles()
+  const focus = useFocusReturn(props)
   return (
     <Primitive.Portal>
       <Primitive.Overlay className="modal-overlay" style={layer.overlayStyle} />
       <Primitive.Content
         data-slot="alert-dialog-content"
         {...props}
+        {...focus}
+        onOpenAutoFocus={(event) => {
+          focus.onOpenAutoFocus(event)
+          if (!event.defaultPrevented) focusSafestAnswer(event)
+        }}
         className={classNames('dialog dialog-confirmation', className)}
         style={{ ...style, ...layer.contentStyle }}
       />
     </Primitive.Portal>
   )
+}
+
+/** Cancel where there is one. Without any focus in the dialog, Enter would still press what lies behind it. */
+function focusSafestAnswer(event: Event) {
+  event.preventDefault()
+  const dialog = event.currentTarget as HTMLElement
+  const answer = dialog.querySelector<HTMLElement>('[data-slot="alert-dialog-cancel"]:enabled') ?? dialog.querySelector('button:enabled')
+  const target = answer ?? dialog
+  target.focus({ preventScroll: true })
 }
 
 type AnswerLook = Pick<ButtonLook, 'variant' | 'size'>

@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import { afterEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { Button, Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../controls'
@@ -137,6 +138,29 @@ test('a notice can be answered without closing the dialog below', async () => {
   await userEvent.click(page.getByText('Retry'))
   expect(retry).toHaveBeenCalledOnce()
   await expect.element(screen.getByRole('dialog')).toHaveAttribute('data-state', 'open')
+})
+
+test('a report with one answer takes the focus, and gives it back to where it was', async () => {
+  function Export() {
+    const [exported, setExported] = useState(false)
+    return (
+      <>
+        <Button onClick={() => setExported(true)}>Export</Button>
+        <AlertDialog open={exported} onOpenChange={setExported}>
+          <AlertDialogContent>
+            <AlertDialogTitle>Project exported</AlertDialogTitle>
+            <AlertDialogDescription>With all its media</AlertDialogDescription>
+            <AlertDialogAction>Got it</AlertDialogAction>
+          </AlertDialogContent>
+        </AlertDialog>
+      </>
+    )
+  }
+  const screen = await renderSurfaces(<Export />)
+  await screen.getByRole('button', { name: 'Export' }).click()
+  await expect.element(screen.getByRole('button', { name: 'Got it' })).toHaveFocus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(screen.getByRole('button', { name: 'Export' })).toHaveFocus()
 })
 
 test('a confirmation waits for its answer', async () => {

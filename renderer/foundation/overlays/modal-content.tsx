@@ -1,6 +1,7 @@
 import { Dialog as Primitive } from 'radix-ui'
 import type { ComponentProps, CSSProperties } from 'react'
 import { isImageFullscreenOverlayOpen } from './image-fullscreen'
+import { useFocusReturn } from './use-focus-return'
 
 export interface ModalContentProps extends ComponentProps<typeof Primitive.Content> {
   /** When false, neither a press outside nor Escape closes the surface. */
@@ -25,9 +26,11 @@ export function ModalContent({ closeOnInteractOutside = true, onEscapeKeyDown, o
     if (!closeOnInteractOutside) event.preventDefault()
     callerHandler?.(event)
   }
+  const focus = useFocusReturn(props)
   return (
     <Primitive.Content
       {...props}
+      {...focus}
       onEscapeKeyDown={(event) => guardClose(event, onEscapeKeyDown)}
       onInteractOutside={(event) => {
         if (isOnNotice(event.detail.originalEvent.target)) event.preventDefault()

@@ -1,5 +1,5 @@
 import { Ellipsis } from 'lucide-react'
-import { Fragment, type MouseEvent, memo, type ReactNode, type SyntheticEvent, useRef, useState } from 'react'
+import { Fragment, type MouseEvent, memo, type ReactNode, type RefObject, type SyntheticEvent, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { Button, type ButtonProps } from '../controls'
 import {
@@ -32,18 +32,25 @@ export interface EntityMenuItemsProps {
   actions: readonly EntityAction[]
   /** For a context menu instead of a drop-down menu. */
   contextMenu?: boolean
+  /** Gets the focus before an action is run, so that a dialog which the action opens can give it back. */
+  origin?: RefObject<HTMLElement | null>
 }
 
-export function EntityMenuItems({ actions, contextMenu = false }: EntityMenuItemsProps) {
+export function EntityMenuItems({ actions, contextMenu = false, origin }: EntityMenuItemsProps) {
   const Item = contextMenu ? ContextMenuItem : DropdownMenuItem
   const Separator = contextMenu ? ContextMenuSeparator : DropdownMenuSeparator
+  function run(action: EntityAction) {
+    origin?.current?.focus({ preventScroll: true })
+    action.onSelect()
+  }
   const ordered = [...actions.filter((action) => !action.destructive), ...actions.filter((action) => action.destructive)]
-  return ordered.map(({ id, label, icon: Icon, disabled = false, destructive = false, separatorBefore, onSelect }, index) => {
+  return ordered.map((action, index) => {
+    const { id, label, icon: Icon, disabled = false, destructive = false, separatorBefore } = action
     const before = ordered[index - 1]
     return (
       <Fragment key={id}>
         {before && (separatorBefore || (destructive && !before.destructive)) && <Separator />}
-        <Item disabled={disabled} destructive={destructive} onSelect={() => onSelect()}>
+        <Item disabled={disabled} destructive={destructive} onSelect={() => run(action)}>
           {Icon && <Icon size={16} />}
           {label}
         </Item>
@@ -78,16 +85,17 @@ const MoreMenu = memo(function MoreMenu({
   triggerVariant = 'plain',
   onUse,
 }: EntityMoreMenuProps & { onUse: (used: true) => void }) {
+  const triggerRef = useRef<HTMLButtonElement>(null)
   return (
     <span className="library-entity-control inline-flex" onClick={stop} onDoubleClick={stop}>
       <ActionMenu openOn="hover" onOpenChange={(open) => open && onUse(true)}>
-        <ActionMenuTrigger asChild>
+        <ActionMenuTrigger asChild ref={triggerRef}>
           <Button type="button" variant={triggerVariant} size={triggerSize} aria-label={label} className={triggerClassName}>
             <Ellipsis />
           </Button>
         </ActionMenuTrigger>
         <ActionMenuContent align="end" sideOffset={6} className={MENU_LOOK} onCloseAutoFocus={leaveFocusWhereItWent}>
-          <EntityMenuItems actions={actions} />
+          <EntityMenuItems actions={actions} origin={triggerRef} />
         </ActionMenuContent>
       </ActionMenu>
     </span>
@@ -105,11 +113,13 @@ export interface EntityContextMenuProps {
 export function EntityContextMenu({ actions, onContextSelect, children }: EntityContextMenuProps) {
   const [used, setUsed] = useState(false)
   const triggerRef = useRef<HTMLSpanElement>(null)
+  const originRef = useRef<HTMLElement>(null)
 
   function open(event: MouseEvent) {
     event.preventDefault()
     event.stopPropagation()
     onContextSelect?.()
+    originRef.current = document.activeElement as HTMLElement | null
     const { clientX, clientY } = event
     // The menu is made with its first use, because a library holds hundreds. Its trigger then hears of the gesture.
     flushSync(() => setUsed(true))
@@ -125,7 +135,7 @@ export function EntityContextMenu({ actions, onContextSelect, children }: Entity
         <ContextMenu modal={false}>
           <ContextMenuTrigger ref={triggerRef} hidden onContextMenu={stop} />
           <ContextMenuContent className={MENU_LOOK} onClick={stop} onCloseAutoFocus={leaveFocusWhereItWent}>
-            <EntityMenuItems actions={actions} contextMenu />
+            <EntityMenuItems actions={actions} contextMenu origin={originRef} />
           </ContextMenuContent>
         </ContextMenu>
       )}
