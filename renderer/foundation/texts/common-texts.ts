@@ -69,6 +69,11 @@ export const commonTexts = {
     moreMissingPrefix: { en: 'and ', zh: '另有 ', ja: 'ほか' },
     moreMissingSuffix: { en: ' more', zh: ' 个', ja: '件' },
     replaceSameId: { en: 'Replace', zh: '替换', ja: '置き換える' },
+    unreadable: {
+      en: 'The file is damaged or of another kind.',
+      zh: '文件已损坏或类型不符。',
+      ja: 'ファイルが壊れているか、種類が違います。',
+    },
   },
   sort: {
     createdAt: { en: 'Created', zh: '创建时间', ja: '作成日時' },

@@ -7,6 +7,7 @@ import type { PackageFeedback } from '../projects/package-feedback-dialog'
 import { projectImportFeedback } from '../projects/project-package-feedback'
 import { useImportProjectPackageMutation, useSelectProjectPackageMutation } from '../projects/project-package-mutations'
 import { discardStoredProjectPackageImportSelection } from '../projects/project-packages'
+import { packageProblem } from '../package-problem'
 
 export type ProjectPackageSelection = ProjectPackageInspection & { selectionId: string }
 export type ProjectPackageImportMode = 'duplicate' | 'merge' | 'replace'
@@ -45,7 +46,8 @@ export function useProjectPackageImport(onImported: (feedback: PackageFeedback) 
     return () => discard(pending)
   }, [pending])
 
-  const tellFailure = (error: unknown) => appToast.errorFrom(error, localizeUserError(error, t, 'projects.package.importFailed'))
+  const tellFailure = (error: unknown) =>
+    appToast.errorFrom(error, localizeUserError(error, t, 'projects.package.importFailed'), packageProblem(error, t))
 
   async function finish(selection: ProjectPackageSelection, mode: ProjectPackageImportMode) {
     try {

@@ -9,6 +9,7 @@ import { localStore } from '../local-store'
 import type { PackageFeedback } from '../projects/package-feedback-dialog'
 import { fileManagerRevealLabel, revealLocalFile } from '../reveal-local-file'
 import { useArchiveWorldMutation, useExportWorldPackageMutation, useImportWorldPackageMutation } from '../worlds/world-mutations'
+import { packageProblem } from '../package-problem'
 
 export interface WorldActions {
   menu: (world: WorldSummary, requestRename: () => void) => EntityAction[]
@@ -82,7 +83,7 @@ export function useWorldActions(onPackageDone: (feedback: PackageFeedback) => vo
         const imported = await packageImport.mutateAsync({ mode })
         if (imported) onPackageDone(worldImportFeedback(imported, t))
       } catch (error) {
-        appToast.errorFrom(error, t('worlds.package.importFailed'))
+        appToast.errorFrom(error, t('worlds.package.importFailed'), packageProblem(error, t))
       }
     },
   }

@@ -3,10 +3,11 @@ import type { Translate } from '../../foundation/texts/i18n'
 import type { PackageFeedback } from './package-feedback-dialog'
 
 export function projectExportFeedback(exported: ExportedProjectPackage, t: Translate): PackageFeedback {
-  const { includedBlobCount, missingBlobHashes } = exported
+  const { includedBlobCount, missingBlobHashes, embeddedWorldId } = exported
+  const media = `${t('common.package.includedBlobCount')}${includedBlobCount}`
   return {
     title: t(missingBlobHashes.length > 0 ? 'projects.package.exportPartialTitle' : 'projects.package.exportCompleteTitle'),
-    description: `${t('projects.package.embeddedWorldOn')} · ${t('common.package.includedBlobCount')}${includedBlobCount}`,
+    description: embeddedWorldId === null ? media : `${t('projects.package.embeddedWorldOn')} · ${media}`,
     missingBlobHashes,
   }
 }

@@ -76,7 +76,7 @@ export const projectTexts = {
       zh: '你的项目库中已有此项目所用的世界。',
       ja: 'このプロジェクトのワールドはすでにライブラリにあります。',
     },
-    importFailed: { en: 'The project could not be imported.', zh: '项目导入失败。', ja: 'プロジェクトを読み込めませんでした。' },
+    importFailed: { en: 'The project could not be imported', zh: '项目导入失败', ja: 'プロジェクトを読み込めませんでした' },
     importPartialTitle: {
       en: 'Project imported, with media missing',
       zh: '项目已导入，但缺少部分媒体',

@@ -34,10 +34,12 @@ export function useWorkspaceNavigation({ accountKey, signedIn, projectState }: O
   const [homeSection, setHomeSection] = useState<HomeSection>(view.kind === 'world' ? view.returnSection : 'all')
   const history = useRef<readonly WorkspaceNavigationLocation[]>([])
 
-  const projectId =
-    view.kind === 'project' || view.kind === 'stored'
-      ? (view.kind === 'project' && view.projectId) || projectState?.activeProjectId
-      : undefined
+  // Decided once: a project that becomes the active one later, such as an imported one, is not to open by itself.
+  if (projectState && (view.kind === 'stored' || (view.kind === 'project' && view.projectId === undefined))) {
+    const active = projectState.projects.find(({ id }) => id === projectState.activeProjectId)
+    setView(active ? { kind: 'project', projectId: active.id } : { kind: 'home' })
+  }
+  const projectId = view.kind === 'project' ? view.projectId : undefined
   const project = projectState?.projects.find(({ id }) => id === projectId)
   const current = locationOf(view, homeSection, project)
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
+import { projectQueryKeys } from '../../projects/project-query-keys'
 import { queryClient } from '../../query-cache'
 import type { InterfaceParts } from '../interface-parts'
 import { renderApp } from '../test-shell'
@@ -66,6 +67,15 @@ test('a new session begins with the project opened last, a reload with the last 
   // Nothing lies behind it any more.
   await button('Leave').click()
   await expect.element(heading('Worlds')).toBeVisible()
+})
+
+test('a project that becomes the active one in the library, such as an imported one, waits there', async () => {
+  await renderApp({ projects: ['Rain'], parts })
+  await expect.element(button('Rain')).toBeVisible()
+  await window.tovan!.localStore.setActiveProjectId('Rain')
+  await queryClient.invalidateQueries()
+  expect(queryClient.getQueryData(projectQueryKeys.state)).toMatchObject({ activeProjectId: 'Rain' })
+  await expect.element(button('Rain')).toBeVisible()
 })
 
 test('a new project opens at once, and one press makes one', async () => {
