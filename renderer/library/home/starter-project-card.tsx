@@ -78,7 +78,9 @@ export function StarterProjectCard({ onOpenProject, variant = 'cards' }: Starter
   }
   return (
     <LibraryEntityCard {...shared} previewBadge={t('starter.badge')} previewBadgePlacement="left">
-      <p className="h-6 truncate text-base font-semibold tracking-title">{t('starter.cardTitle')}</p>
+      <div className="flex h-6 items-center">
+        <p className="truncate text-base font-semibold tracking-title">{t('starter.cardTitle')}</p>
+      </div>
       <div className="flex justify-between gap-2">
         <p className="truncate text-xs text-fg-muted">{t('starter.description')}</p>
         {!creation.isError && status}

@@ -12,7 +12,7 @@ export const starterTexts = {
   },
   create: { en: 'Add to library', zh: '添加到库', ja: 'ライブラリに追加' },
   creating: { en: 'Adding…', zh: '正在添加…', ja: '追加中…' },
-  description: { en: 'A finished scene to take apart', zh: '可供拆解学习的完整片段', ja: '完成した一場面を見て学ぶ' },
+  description: { en: 'A scene to take apart', zh: '可供拆解学习的完整片段', ja: '完成した一場面' },
   edit: { en: 'Change the prompt', zh: '修改提示词', ja: 'プロンプトを変える' },
   edited: { en: 'You have changed it. Now generate it.', zh: '已修改，接下来生成看看。', ja: '変更しました。次は生成してみましょう。' },
   editHint: { en: 'Another weather, another mood', zh: '换个天气，换种气氛', ja: '天気や雰囲気を変えてみる' },

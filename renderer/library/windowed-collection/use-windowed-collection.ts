@@ -85,8 +85,7 @@ export function useWindowedCollection<Item>(
 }
 
 function measureViewport(scrollElement: HTMLElement, rows: readonly CollectionRow<unknown>[]): Viewport {
-  const { paddingLeft, paddingRight } = getComputedStyle(scrollElement)
-  const width = scrollElement.clientWidth - Number.parseFloat(paddingLeft) - Number.parseFloat(paddingRight)
+  const width = (bodyOf(scrollElement) ?? scrollElement).clientWidth
   const height = scrollElement.clientHeight
   const range = getVisibleCollectionRange(rows, scrollElement.scrollTop - bodyOrigin(scrollElement).y, height)
   const focusedRow = scrollElement.querySelector<HTMLElement>('[data-collection-row]:focus-within')
@@ -95,7 +94,7 @@ function measureViewport(scrollElement: HTMLElement, rows: readonly CollectionRo
 
 /** Where the rows begin in the scrollable content, below a header that scrolls with them. */
 function bodyOrigin(scrollElement: HTMLElement): { x: number; y: number } {
-  const body = scrollElement.querySelector('[data-collection-body]')?.getBoundingClientRect()
+  const body = bodyOf(scrollElement)?.getBoundingClientRect()
   if (!body) return { x: 0, y: 0 }
   const box = scrollElement.getBoundingClientRect()
   return {
@@ -103,5 +102,7 @@ function bodyOrigin(scrollElement: HTMLElement): { x: number; y: number } {
     y: body.top - box.top - scrollElement.clientTop + scrollElement.scrollTop,
   }
 }
+
+const bodyOf = (scrollElement: HTMLElement) => scrollElement.querySelector('[data-collection-body]')
 
 const isSame = (one: Viewport, other: Viewport) => (Object.keys(one) as (keyof Viewport)[]).every((key) => one[key] === other[key])
