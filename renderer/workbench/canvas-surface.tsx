@@ -36,8 +36,6 @@ export function CanvasSurface() {
         focusTransitionSettling={state.focusTransitionSettling}
         onPointerMove={editor.handlePointerMove}
         onContextMenu={editor.handleContextMenu}
-        onDragOver={editor.handleCanvasDragOver}
-        onDrop={editor.handleCanvasDrop}
         onCanvasDeselect={editor.deselectCanvas}
         onBlankPointerDown={editor.handleBlankPointerDown}
         onBlankPointerUp={releaseConnection}

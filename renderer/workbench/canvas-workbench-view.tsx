@@ -34,7 +34,8 @@ function CanvasView() {
   const editor = useCanvasEditor()
   const isEmpty = useEditorState((state) => state.canvasLoad.status === 'ready' && state.document.windows.length === 0)
   return (
-    <>
+    // What lies over the canvas takes no drops of its own, and the first file is often dropped on the invitation in the middle.
+    <div className="contents" onDragOver={editor.handleCanvasDragOver} onDrop={(event) => editor.handleCanvasDrop(event)}>
       <CanvasSurface />
       {isEmpty && <CanvasEmptyState onCreateStoryScript={editor.createStoryScriptStarter} />}
       <ActiveGroupPanel />
@@ -43,7 +44,7 @@ function CanvasView() {
       <CanvasControls />
       <WorldControls className="fixed right-4 bottom-4 z-(--z-canvas-chrome)" />
       <CanvasMenu />
-    </>
+    </div>
   )
 }
 

@@ -1,6 +1,6 @@
 import { isStoryboardGuideBoard } from '#schema/canvas/script-shots'
 import { visibleImageGenerationUrl } from '#schema/canvas/visible-images'
-import { toText } from '#schema/record-reading'
+import { type JsonRecord, toText } from '#schema/record-reading'
 import { ImageWithFallback } from '../../foundation/media'
 import { useI18n } from '../../foundation/texts/i18n'
 import { getWorkbenchNodeTitle } from '../../workbench/node-types/node-title'
@@ -27,7 +27,7 @@ export function ImageGenerationModule({ windowId, data, actions, state }: NodeMo
             src={src}
             alt={toText(data.prompt) || getWorkbenchNodeTitle(type, t)}
             active={state.mediaActive}
-            sourceDetail={chooseImageDetail(state)}
+            sourceDetail={isHuge(data) ? 'preview' : chooseImageDetail(state)}
             className="size-full object-contain"
           />
         )
@@ -38,6 +38,11 @@ export function ImageGenerationModule({ windowId, data, actions, state }: NodeMo
     />
   )
 }
+
+/** Drawing the whole of a larger picture stops the page for seconds. */
+const MAX_DRAWN_PIXELS = 64_000_000
+
+const isHuge = ({ imageWidth, imageHeight }: JsonRecord) => Number(imageWidth) * Number(imageHeight) > MAX_DRAWN_PIXELS
 
 /** As sharp as the node is large. */
 export function chooseImageDetail({ mediaDetail, selected, expanded }: Pick<NodeModuleState, 'mediaDetail' | 'selected' | 'expanded'>) {
