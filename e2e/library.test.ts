@@ -47,13 +47,15 @@ test.runIf(process.platform === 'linux')('a project is exported, deleted and imp
   const exports = mkdtempSync(join(tmpdir(), 'tovan-exports-'))
   onTestFinished(() => rm(exports, { recursive: true, force: true }))
   const { page } = await startStudio({ environment: chooseInDialogs(join(exports, 'Harbour.tovanproject')) })
-  await toLibrary(page)
+  await page.getByRole('heading', { name: 'Projects 1' }).waitFor()
   const [sample] = await listProjects(page)
   const { id, name } = sample!
   const canvas = await page.evaluate((projectId) => window.tovan!.localStore.getCanvasDocument(projectId), id)
 
   await choose(page, name, 'Export project')
-  await page.getByRole('alertdialog', { name: 'Project exported' }).getByRole('button').click()
+  // The report has the focus, not the project behind it.
+  await page.getByRole('alertdialog', { name: 'Project exported' }).waitFor()
+  await page.keyboard.press('Enter')
   expect(readdirSync(exports)).toEqual(['Harbour.tovanproject'])
 
   await choose(page, name, 'Delete project')
