@@ -39,7 +39,8 @@ const listNodes = (page: Page) => page.locator('.library-entity-open').evaluateA
 
 test('files of the desktop become nodes, and are there again after a restart', async () => {
   const files = await fillDesktop()
-  const { page, userDataFolder, quit } = await startStudio()
+  const studio = await startStudio()
+  const { page, userDataFolder } = studio
   await page.getByRole('button', { name: 'New project' }).click()
   await page.getByText('Start with a story').waitFor()
   await drop(page, files)
@@ -47,7 +48,7 @@ test('files of the desktop become nodes, and are there again after a restart', a
   await page.getByRole('radio', { name: 'Folder' }).click()
   const names = ['Text1', 'sea.png', 'map.png', 'clip.mp4', 'rain.mp3']
   await vi.waitFor(async () => expect(await listNodes(page)).toEqual(names), WAITING)
-  await quit()
+  await studio.quit()
   const { page: again } = await startStudio({ userDataFolder })
   await vi.waitFor(async () => expect(await listNodes(again)).toEqual(names), WAITING)
 })

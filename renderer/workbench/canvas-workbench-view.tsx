@@ -1,6 +1,7 @@
 import { CanvasLoadFailure } from '../canvas-document'
 import { StarterProjectGuide } from '../library/starter/starter-project-guide'
 import { CanvasContextMenu } from './add-node/canvas-context-menu'
+import { useCreatableModules } from './add-node/use-creatable-modules'
 import { CanvasEmptyState } from './canvas-empty-state'
 import { CanvasSurface } from './canvas-surface'
 import { CanvasControls } from './chrome/canvas-controls'
@@ -54,7 +55,11 @@ function StarterGuide() {
   const document = useEditorState((state) => state.document)
   return (
     <div className="absolute top-0 left-16">
-      <StarterProjectGuide document={document} onFocus={editor.handleWindowFocusAction} onOpenWorld={editor.worldDialogs?.openAssets} />
+      <StarterProjectGuide
+        document={document}
+        onFocus={editor.handleWindowFocusAction}
+        onOpenWorld={editor.onRequestWorldSelect && (() => editor.set({ worldAssetsDialogOpen: true }))}
+      />
     </div>
   )
 }
@@ -62,7 +67,7 @@ function StarterGuide() {
 function CanvasMenu() {
   const editor = useCanvasEditor()
   const menu = useEditorState((state) => state.contextMenu)
-  const modules = useEditorState((state) => state.moduleDefinitions)
+  const modules = useCreatableModules()
   if (!menu) return null
   return (
     <CanvasContextMenu

@@ -1,5 +1,6 @@
 import { useMemo } from 'react'
 import { useI18n } from '../../foundation/texts/i18n'
+import { useCreatableModules } from '../add-node/use-creatable-modules'
 import { useCanvasEditor, useEditorState } from '../editor/editor-context'
 import { CanvasNavigationChrome } from '../navigation/canvas-navigation-chrome'
 import { WorkbenchToolbar } from './workbench-toolbar'
@@ -17,9 +18,9 @@ export function CanvasControls() {
 function Toolbar() {
   const editor = useCanvasEditor()
   const { t } = useI18n()
+  const modules = useCreatableModules()
   const { canUndo, canRedo } = useEditorState((state) => state.historyState)
   const state = useEditorState((all) => ({
-    modules: all.moduleDefinitions,
     modulePickerOpen: all.modulePickerOpen,
     toolMode: all.canvasToolMode,
     shortcutsOpen: all.shortcutsOpen,
@@ -28,7 +29,7 @@ function Toolbar() {
   }))
   return (
     <WorkbenchToolbar
-      modules={state.modules}
+      modules={modules}
       modulePickerOpen={state.modulePickerOpen}
       onModulePickerOpenChange={(modulePickerOpen) => editor.set({ modulePickerOpen })}
       toolMode={state.toolMode}

@@ -1,4 +1,5 @@
 import { useMemo } from 'react'
+import { useCreatableModules } from '../add-node/use-creatable-modules'
 import { WorldControls } from '../chrome/world-controls'
 import { useCanvasEditor, useEditorState } from '../editor/editor-context'
 import { getSelectedWindow, getSelectedWindowIds } from '../editor/editor-selectors'
@@ -17,15 +18,16 @@ export function FolderView() {
   const state = useEditorState((all) => ({
     projectId: all.project.id,
     document: all.document,
-    modules: all.moduleDefinitions,
     selectedWindow: getSelectedWindow(all),
   }))
+  const modules = useCreatableModules()
   const selectedIds = useEditorState(getSelectedWindowIds)
   const getPosition = () => getFolderNodePosition(editor)
   const inspector = useMemo(() => <NodeInspector />, [])
   return (
     <ProjectFolderBrowser
       {...state}
+      modules={modules}
       selectedIds={selectedIds}
       inspector={inspector}
       resolvePreview={resolvePreview}
@@ -41,7 +43,7 @@ export function FolderView() {
       canUndo={canUndo}
       canRedo={canRedo}
       onDrop={(event) => editor.handleCanvasDrop(event, getPosition())}
-      footerActions={editor.worldDialogs && <WorldControls />}
+      footerActions={editor.onRequestWorldSelect && <WorldControls />}
       scriptVideoNodesCreatedByWindowId={NO_SCRIPT_VIDEOS}
     />
   )
