@@ -81,7 +81,7 @@ try {
     id: 'starter',
     title: project.name,
     mode: 'solo',
-    viewport: { x: 580, y: 100, zoom: 0.48 },
+    viewport: { x: 790, y: 110, zoom: 0.48 },
     windows: nodes.map((node, index) => ({ ...node, zIndex: index + 1 })),
     connections: [...lamp.connections, ...boat.connections],
     groups: [],
