@@ -54,6 +54,7 @@ export function MarqueeSelectionSurface({
   onPointerCancel,
   onLostPointerCapture,
   onKeyDown,
+  onFocus,
   ref,
   className,
   children,
@@ -179,6 +180,11 @@ export function MarqueeSelectionSurface({
       onLostPointerCapture={(event) => {
         onLostPointerCapture?.(event)
         if (isDragging(event)) endDrag('cancel')
+      }}
+      onFocus={(event) => {
+        onFocus?.(event)
+        const surface = event.currentTarget
+        if (event.target === surface) surface.toggleAttribute('data-keyboard-focus', surface.matches(':focus-visible'))
       }}
       onKeyDown={(event) => {
         onKeyDown?.(event)
