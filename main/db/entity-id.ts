@@ -1,4 +1,4 @@
-import { randomUUID } from 'node:crypto'
+import { createEntityId } from '#schema/records/entity-id'
 
 export type EntityKind =
   | 'world'
@@ -17,5 +17,5 @@ export type EntityKind =
   | 'asset_file'
 
 export function newEntityId(kind: EntityKind): string {
-  return `${kind}_${randomUUID().replaceAll('-', '').slice(0, 16)}`
+  return createEntityId(kind)
 }

@@ -16,7 +16,6 @@ export { WorkspaceRepository } from './workspace-repository'
 export type { WorldAssetDeletionEntry, WorldAssetDeletionSnapshot } from './world-asset-deletion'
 export { WorldAssetGenerationStateRepository } from './world-asset-generation-state-repository'
 export type { WorldAssetSelection } from './world-assets'
-export { collectBundleBlobHashes } from './world-bundle-contents'
 export { WorldRepository } from './world-repository'
 export {
   AssistantHistoryRepository,

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { WorldAssetImageVersion, WorldBundle } from '#schema/records/world'
+import { latestCurrentImageVersionIds } from '#schema/worlds/world-bundle-contents'
 import { openTestWorld, testBlobHash } from './test-world'
-import { latestCurrentImageVersionIds } from './world-bundle-contents'
 
 /** A world with one character, scene and prop, an image on each and a generation under way. */
 function openFilledWorld() {

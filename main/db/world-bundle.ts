@@ -1,17 +1,18 @@
+import { voiceSampleBlobHashes } from '#schema/production/voice-profile'
 import type { ArrivingWorldBundle, WorldBundle } from '#schema/records/world'
-import { insertAttachment, listAttachments } from './world-attachments'
-import { ensureAssetBlob } from './world-blobs'
 import {
   collectBundleBlobHashes,
   latestCurrentImageVersionIds,
   validateAssetImageVersions,
   validateBundleMembership,
-} from './world-bundle-contents'
+} from '#schema/worlds/world-bundle-contents'
+import { insertAttachment, listAttachments } from './world-attachments'
+import { ensureAssetBlob } from './world-blobs'
 import { insertCharacter, listCharacters, overwriteCharacter } from './world-characters'
 import type { WorldConnection } from './world-connection'
 import { insertAssetImageVersion, listAssetImageVersions } from './world-image-versions'
 import { getWorldRecordByDeletedState, insertWorld, overwriteWorld } from './world-records'
-import { seedCurrentAssetRevisionSnapshots, voiceSampleBlobHashes } from './world-revision-snapshots'
+import { seedCurrentAssetRevisionSnapshots } from './world-revision-snapshots'
 import { insertSceneOrProp, listScenesOrProps } from './world-scenes-and-props'
 import { insertSharedAsset, listWorldSharedAssets } from './world-shared-assets'
 

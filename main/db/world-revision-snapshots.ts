@@ -1,5 +1,5 @@
-import { isBlobHash } from '#schema/blob-hash'
-import { readString, toRecord } from '#schema/record-reading'
+import { voiceSampleBlobHashes } from '#schema/production/voice-profile'
+import { readString } from '#schema/record-reading'
 import {
   type ArrivingAttachment,
   type ArrivingWorldBundle,
@@ -77,12 +77,6 @@ export function recordVoiceRevision(connection: WorldConnection, character: Char
     label: readString(character.voiceProfile, 'sampleFileName') ?? null,
     createdAt: character.updatedAt,
   })
-}
-
-/** Where a voice profile names its sample; the later two keys are older forms. */
-export function voiceSampleBlobHashes(voiceProfile: unknown): string[] {
-  const { sampleBlobHash, voiceSampleBlobHash, blobHash } = toRecord(voiceProfile)
-  return [sampleBlobHash, voiceSampleBlobHash, blobHash].filter(isBlobHash)
 }
 
 export function voiceSampleBlobHash(voiceProfile: unknown): string | undefined {

@@ -1,4 +1,4 @@
-import { settleCharacterVoices } from './character-voices'
+import { settleCharacterVoices } from '#schema/worlds/character-voices'
 import type { StoreCore } from './store-core'
 
 export class Characters {

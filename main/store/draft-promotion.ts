@@ -1,20 +1,14 @@
-import { readCharacterVoiceDirection } from '#schema/production/voice-direction'
-import { readEnum } from '#schema/record-reading'
 import type { DraftAsset, DraftPromotionInput, DraftTargetKind } from '#schema/records/draft-asset'
 import type { WorldAssetKind, WorldBundle } from '#schema/records/world'
-import { readJsonString, resolveDraftAssetName } from '#schema/scripts/asset-naming'
+import { resolveDraftAssetName } from '#schema/scripts/asset-naming'
+import { canonicalImageRole } from '#schema/worlds/canonical-image-role'
+import { readPromotedCharacter, readPromotedSceneOrProp, requirePromotedAssetKind } from '#schema/worlds/promoted-draft'
 import type { DraftAssets } from './draft-assets'
 import { saveDraft } from './draft-rows'
 import type { Projects } from './projects'
 import type { StoreCore } from './store-core'
-import { announceWorldChange, canonicalImageRole, operationsOf } from './world-writes'
+import { announceWorldChange, operationsOf } from './world-writes'
 import type { Worlds } from './worlds'
-
-const ASSET_KINDS = new Map<DraftTargetKind, WorldAssetKind>([
-  ['character_sheet', 'character'],
-  ['scene_ref', 'scene'],
-  ['prop_ref', 'prop'],
-])
 
 /** Makes characters, scenes, props and style images of a world out of drafts. */
 export class DraftPromotion {
@@ -80,24 +74,18 @@ export class DraftPromotion {
     if (targetKind === 'style_ref') {
       return { entityId: null, assetId: worlds.attachWorldSharedAsset(worldId, { ...image, kind: targetKind }).id }
     }
-    const kind = ASSET_KINDS.get(targetKind)
-    if (!kind) throw new Error(`Draft asset target ${targetKind} belongs to a shot and cannot be promoted into a World.`)
+    const kind = requirePromotedAssetKind(targetKind)
     const entityId = this.#createEntity(draft, worldId, kind, name)
     const { id: assetId } = operationsOf(worlds, kind).attach(entityId, { ...image, role: canonicalImageRole(kind), kind: 'image' })
     return { entityId, assetId }
   }
 
-  #createEntity({ blobHash, prompt, generationSource }: DraftAsset, worldId: string, kind: WorldAssetKind, name: string): string {
-    const description = readJsonString(generationSource, 'assetDescription')
-    const prompts = prompt?.trim() ? { sourcePrompt: prompt, imagePrompt: prompt } : {}
+  #createEntity(draft: DraftAsset, worldId: string, kind: WorldAssetKind, name: string): string {
     if (kind === 'character') {
-      const gender = readEnum(generationSource, ['male', 'female'], 'characterGender')
-      const voiceDirection = readCharacterVoiceDirection(generationSource.characterVoiceDirection)
-      const dna = { ...(description && { profile: description }), ...prompts, ...(voiceDirection && { voiceDirection }) }
-      return this.#worlds.createCharacter(worldId, { name, gender, dna, primarySheetBlobHash: blobHash, status: 'ready' }).id
+      const character = { name, ...readPromotedCharacter(draft), primarySheetBlobHash: draft.blobHash }
+      return this.#worlds.createCharacter(worldId, character).id
     }
-    const metadata = { ...(description && { visualDescription: description }), ...prompts }
-    const record = { name, description: description || null, metadata, status: 'draft' }
+    const record = { name, ...readPromotedSceneOrProp(draft) }
     return (kind === 'scene' ? this.#worlds.createScene(worldId, record) : this.#worlds.createProp(worldId, record)).id
   }
 }

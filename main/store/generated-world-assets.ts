@@ -4,18 +4,19 @@ import type { JsonRecord } from '#schema/record-reading'
 import type { MaterializationInput, MaterializationResult } from '#schema/records/generated-world-asset'
 import { type CharacterRecord, type SceneRecord, WORLD_ASSET_KINDS } from '#schema/records/world'
 import { normalizeAssetDescription } from '#schema/scripts/asset-naming'
-import type { WorldRepository } from '../db'
-import type { DraftAssets } from './draft-assets'
-import { imageGenerationBatchCandidates } from './image-batch'
 import {
   hasMaterializationSource,
   readCharacterFacts,
   readMaterializationSource,
   readVisualFacts,
   withoutEmptyFacts,
-} from './materialized-facts'
+} from '#schema/worlds/materialized-facts'
+import { canonicalImageRole } from '#schema/worlds/canonical-image-role'
+import type { WorldRepository } from '../db'
+import type { DraftAssets } from './draft-assets'
+import { imageGenerationBatchCandidates } from './image-batch'
 import type { StoreCore } from './store-core'
-import { announceWorldChange, canonicalImageRole, operationsOf } from './world-writes'
+import { announceWorldChange, operationsOf } from './world-writes'
 import type { Worlds } from './worlds'
 
 type Entity = CharacterRecord | SceneRecord

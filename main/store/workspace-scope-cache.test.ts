@@ -1,8 +1,8 @@
+import { rewriteJsonValue } from '#schema/worlds/reference-rewriting'
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { LocalStore } from './local-store'
-import { rewriteJsonValue } from './packages/reference-rewriting'
 import { addTestBlob, openTestStore, recordChanges } from './test-store'
 import { rewriteWorkspaceScopeCache } from './workspace-scope-cache'
 

@@ -1,9 +1,9 @@
 import type { Database } from 'better-sqlite3'
 import { PROJECT_DOCUMENT_STORAGE_PREFIX } from '#schema/records/project'
 import type { WorldBundle } from '#schema/records/world'
-import { collectBundleBlobHashes } from '../db'
+import { type IdMap, rewriteJsonValue } from '#schema/worlds/reference-rewriting'
+import { collectBundleBlobHashes } from '#schema/worlds/world-bundle-contents'
 import type { BlobReferenceType } from './blob-references'
-import { type IdMap, rewriteJsonValue } from './packages/reference-rewriting'
 import type { StoreCore } from './store-core'
 
 type Row = Record<string, unknown>

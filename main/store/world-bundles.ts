@@ -1,5 +1,5 @@
 import type { ArrivingWorldBundle, WorldBundle } from '#schema/records/world'
-import { withCharacterGendersAndVoices } from './character-voices'
+import { withCharacterGendersAndVoices } from '#schema/worlds/character-voices'
 import type { StoreCore } from './store-core'
 import { announceWorldChange, bindArrivedBlobs, findOwnVoiceSample, type WorldBlob } from './world-writes'
 

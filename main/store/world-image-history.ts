@@ -1,6 +1,8 @@
 import type { CharacterRecord, SceneRecord, WorldAssetImageVersion, WorldAssetKind, WorldBundle } from '#schema/records/world'
+import { canonicalImageRole } from '#schema/worlds/canonical-image-role'
+import { restoreCharacterTexts, restoreSceneOrPropTexts } from '#schema/worlds/image-version-texts'
 import type { StoreCore } from './store-core'
-import { announceWorldChange, canonicalImageRole, operationsOf } from './world-writes'
+import { announceWorldChange, operationsOf } from './world-writes'
 
 /** The images that the characters, scenes and props of a world have had. */
 export class WorldImageHistory {
@@ -35,22 +37,12 @@ export class WorldImageHistory {
     })
   }
 
-  /** Null, for a text that isn't known, leaves the stored one. An empty text empties it. */
-  #restoreTexts(entity: CharacterRecord | SceneRecord, { entityKind, description, basePrompt }: WorldAssetImageVersion): void {
-    if (description === null && basePrompt === null) return
+  #restoreTexts(entity: CharacterRecord | SceneRecord, version: WorldAssetImageVersion): void {
+    if (version.description === null && version.basePrompt === null) return
     const { worlds } = this.#core.repositories
-    const prompts = basePrompt === null ? {} : { sourcePrompt: basePrompt, imagePrompt: basePrompt }
-    if ('dna' in entity) {
-      const texts = description === null ? {} : { profile: description, visualDescription: description }
-      // Past the choice of a voice: another picture is no reason for a character to sound different.
-      worlds.updateCharacter(entity.id, { dna: { ...entity.dna, ...texts, ...prompts } })
-      return
-    }
-    const texts = description === null ? {} : { visualDescription: description }
-    const update = entityKind === 'scene' ? worlds.updateScene : worlds.updateProp
-    update(entity.id, {
-      ...(description !== null && { description: description || null }),
-      metadata: { ...entity.metadata, ...texts, ...prompts },
-    })
+    // Past the choice of a voice: another picture is no reason for a character to sound different.
+    if ('dna' in entity) worlds.updateCharacter(entity.id, { dna: restoreCharacterTexts(entity.dna, version) })
+    else if (version.entityKind === 'scene') worlds.updateScene(entity.id, restoreSceneOrPropTexts(entity, version))
+    else worlds.updateProp(entity.id, restoreSceneOrPropTexts(entity, version))
   }
 }

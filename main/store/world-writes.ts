@@ -58,8 +58,3 @@ export function operationsOf(worlds: WorldRepository, kind: WorldAssetKind) {
     },
   }[kind]
 }
-
-/** The role of the image that stands for an asset. */
-export function canonicalImageRole(kind: WorldAssetKind): string {
-  return kind === 'character' ? 'character_sheet' : 'reference'
-}

@@ -11,9 +11,10 @@ import type {
   WorldSharedAssetRecord,
   WorldSummary,
 } from '#schema/records/world'
-import { collectBundleBlobHashes, type WorldRepository } from '../db'
+import { withCharacterGenderAndVoiceForUpdate, withDefaultCharacterVoice } from '#schema/worlds/character-voices'
+import { collectBundleBlobHashes } from '#schema/worlds/world-bundle-contents'
+import type { WorldRepository } from '../db'
 import type { WorldEntityTable } from './blob-references'
-import { type CharacterPatch, type NewCharacter, withCharacterGenderAndVoiceForUpdate, withDefaultCharacterVoice } from './character-voices'
 import type { Projects } from './projects'
 import type { StoreCore } from './store-core'
 import { storeWorldBundle } from './world-bundles'
@@ -21,6 +22,8 @@ import { announceWorldChange, findOwnVoiceSample, type NewAttachment, operations
 
 type NewWorld = Parameters<WorldRepository['createWorld']>[0]
 type WorldPatch = Parameters<WorldRepository['updateWorld']>[1]
+type NewCharacter = Parameters<WorldRepository['createCharacter']>[1]
+type CharacterPatch = Parameters<WorldRepository['updateCharacter']>[1]
 type NewSceneOrProp = Parameters<WorldRepository['createScene']>[1]
 type NewSharedAsset = Parameters<WorldRepository['attachWorldSharedAsset']>[1]
 

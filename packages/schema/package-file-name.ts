@@ -9,6 +9,11 @@ export function packageExportFileName(name: string, kind: 'project' | 'world'): 
     : exportFileName(name, '.world', 'TovanStudio World')
 }
 
+/** Where a package keeps the file of a blob. */
+export function blobPackagePath(blobHash: string): string {
+  return `blobs/sha256/${blobHash.slice('sha256:'.length)}`
+}
+
 /** A file name that every operating system takes, made from what users call the thing. */
 export function exportFileName(name: string, extension: string, fallback: string): string {
   let base = trimEnd(name.trim().replace(/[\\/:*?"<>|]|\p{Cc}/gu, '-'))

@@ -1,10 +1,11 @@
 import { existsSync, rmSync } from 'node:fs'
 import { open } from 'node:fs/promises'
+import { blobPackagePath } from '#schema/package-file-name'
 import { isRecord } from '#schema/record-reading'
 import { type BlobFile, blobFilePath, storeBlobFile } from '../blob-files'
 import type { BlobStore } from '../blob-store'
 import type { StoreCore } from '../store-core'
-import { blobPackagePath, type PackageBlob } from './package-manifest'
+import type { PackageBlob } from './package-manifest'
 import type { StoredZip } from './stored-zip-reader'
 import { createStoredZip, type StoredZipWriter } from './stored-zip-writer'
 

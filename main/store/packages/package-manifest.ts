@@ -19,10 +19,6 @@ export type PackageBlob = z.infer<typeof packageBlob>
 
 export const packageBlobs = z.array(packageBlob)
 
-export function blobPackagePath(blobHash: string): string {
-  return `blobs/sha256/${blobHash.slice('sha256:'.length)}`
-}
-
 /** What a package says about itself, provided that it is one of that kind. */
 export async function readManifest<Schema extends z.ZodType>(
   zip: StoredZip,

@@ -1,3 +1,4 @@
+import { collectBundleBlobHashes } from '#schema/worlds/world-bundle-contents'
 import { z } from 'zod'
 import type {
   ExportedProjectPackage,
@@ -7,7 +8,6 @@ import type {
   PackageImportMode,
   ProjectPackageInspection,
 } from '#bridge/local-store/packages'
-import { collectBundleBlobHashes } from '../../db'
 import type { BlobStore } from '../blob-store'
 import type { CanvasMediaVersions } from '../canvas-media-versions'
 import type { StoreCore } from '../store-core'

@@ -3,11 +3,11 @@ import type { PackageImportMode } from '#bridge/local-store/packages'
 import { createUniqueCopyName, createUniqueNumberedEntityName } from '#schema/copy-names'
 import type { JsonRecord } from '#schema/record-reading'
 import { type ArrivingProject, type LocalProject, PROJECT_DOCUMENT_STORAGE_PREFIX } from '#schema/records/project'
+import { type IdMap, rewriteJsonValue } from '#schema/worlds/reference-rewriting'
 import type { CanvasMediaVersions } from '../canvas-media-versions'
 import type { StoreCore } from '../store-core'
 import { storeWorldBundle } from '../world-bundles'
 import { type ArrivingProjectContents, readMediaVersions } from './project-contents'
-import { type IdMap, rewriteJsonValue } from './reference-rewriting'
 import { planWorldImport, resolvePackageImportMode } from './world-import'
 
 export interface ProjectImportOptions {

@@ -1,10 +1,10 @@
 import type { PackageImportMode } from '#bridge/local-store/packages'
 import { createUniqueCopyName, createUniqueNumberedEntityName } from '#schema/copy-names'
 import type { ArrivingWorldBundle } from '#schema/records/world'
+import { settleMergedImages } from '#schema/worlds/merged-images'
+import type { IdMap } from '#schema/worlds/reference-rewriting'
+import { duplicateWorldBundleWithMap, mergeWorldBundles } from '#schema/worlds/world-bundle-copy'
 import type { StoreCore } from '../store-core'
-import { settleMergedImages } from './merged-images'
-import type { IdMap } from './reference-rewriting'
-import { duplicateWorldBundleWithMap, mergeWorldBundles } from './world-bundle-copy'
 
 export interface ArrivingWorld {
   bundle: ArrivingWorldBundle

@@ -1,3 +1,4 @@
+import { isBlobHash } from '../blob-hash'
 import { isOneOf, readEnum, readString, toRecord } from '../record-reading'
 import { findCatalogueVoice, sampleFileNameOf, type CatalogueVoice, type VoiceGender } from './voice-catalogue'
 
@@ -9,6 +10,8 @@ export const REFERENCE_AUDIO_PROVIDER = 'seedance_reference'
 
 const VOICE_SOURCES = ['builtin', 'custom', 'uploaded'] as const
 const BINDING_SOURCES = ['automatic', 'manual'] as const
+/** The later two are older forms. */
+const SAMPLE_KEYS = ['sampleBlobHash', 'voiceSampleBlobHash', 'blobHash'] as const
 
 export type VoiceBindingSource = (typeof BINDING_SOURCES)[number]
 
@@ -37,8 +40,14 @@ export interface UnresolvedVoiceProfile {
   status: 'unresolved'
 }
 
+/** Everything that a voice profile names as its recording. */
+export function voiceSampleBlobHashes(voiceProfile: unknown): string[] {
+  const profile = toRecord(voiceProfile)
+  return SAMPLE_KEYS.map((key) => profile[key]).filter(isBlobHash)
+}
+
 export function readCharacterVoiceProfile(value: unknown): CharacterVoiceProfile | null {
-  const sampleBlobHash = readString(value, 'sampleBlobHash', 'voiceSampleBlobHash', 'blobHash')
+  const sampleBlobHash = readString(value, ...SAMPLE_KEYS)
   if (sampleBlobHash === undefined) return null
 
   const id = readString(value, 'id')

@@ -2,6 +2,7 @@ import type { NewAttachment, NewWorldSharedAsset } from '#bridge/local-store/wor
 import { createId } from '#schema/canvas/create-id'
 import { readString } from '#schema/record-reading'
 import type { AssetAttachmentRecord, WorldAssetKind, WorldBundle, WorldSharedAssetRecord } from '#schema/records/world'
+import { canonicalImageRole } from '#schema/worlds/canonical-image-role'
 import type { ContentStore } from '../local-store'
 import { now } from './timestamps'
 import { changeAsset, changeWorld, type WorldAsset } from './world-state'
@@ -31,11 +32,6 @@ export const attachments = {
     })
   },
 } satisfies Partial<ContentStore>
-
-/** The role of the image that stands for an asset. */
-export function canonicalImageRole(kind: WorldAssetKind): string {
-  return kind === 'character' ? 'character_sheet' : 'reference'
-}
 
 /** Takes the place of the asset's image of the same role. What stands for the asset from now on is no earlier version. */
 export function attachImage(bundle: WorldBundle, kind: WorldAssetKind, asset: WorldAsset, input: NewAttachment): AssetAttachmentRecord {

@@ -1,14 +1,15 @@
 import type { NewCharacter } from '#bridge/local-store/worlds'
 import { createUniqueNumberedEntityName } from '#schema/copy-names'
 import { findDuplicateName } from '#schema/entity-names'
-import { setFields } from '#schema/production/set-fields'
 import { readCharacterVoiceProfile } from '#schema/production/voice-profile'
-import { type JsonRecord, toText } from '#schema/record-reading'
+import type { JsonRecord } from '#schema/record-reading'
 import type { MaterializationInput } from '#schema/records/generated-world-asset'
 import type { CharacterRecord, SceneRecord, WorldBundle } from '#schema/records/world'
 import { normalizeAssetDescription } from '#schema/scripts/asset-naming'
+import { canonicalImageRole } from '#schema/worlds/canonical-image-role'
+import { readCharacterFacts, readVisualFacts, withoutEmptyFacts } from '#schema/worlds/materialized-facts'
 import type { ContentStore } from '../local-store'
-import { attachImage, canonicalImageRole } from './attachments'
+import { attachImage } from './attachments'
 import { addCharacter, reviseCharacter } from './characters'
 import { recordImageVersion } from './image-versions'
 import { addSceneOrProp, reviseSceneOrProp } from './scenes-and-props'
@@ -47,7 +48,7 @@ function findMeantAsset(bundle: WorldBundle, { kind, entityId, reuseByName, name
 function createAsset(bundle: WorldBundle, state: BrowserWorldState, input: MaterializationInput): WorldAsset {
   const { kind, gender, voiceProfile } = input
   const name = input.reuseByName === false ? findFreeName(bundle, state, input.name) : input.name
-  const facts = readFacts(input)
+  const facts = withoutEmptyFacts(readFacts(input))
   if (kind !== 'character') {
     const description = normalizeAssetDescription(input.description) || null
     return addSceneOrProp(bundle, kind, { name, description, metadata: facts, status: 'ready' })
@@ -77,28 +78,8 @@ function isDescribed(asset: WorldAsset, input: MaterializationInput): boolean {
   return Boolean(input.updateIdentity || input.voiceProfile || hasNewGender) || Object.keys(facts).length > 0
 }
 
-/** Null and an absent text tell nothing; of a character's form and species, null clears what is stored. */
 function readFacts(input: MaterializationInput): JsonRecord {
-  const { description, visualDescription, imagePrompt, persona, clothing, subjectForm, species, voiceDirection } = input
-  const given = (text: string | null | undefined) => text ?? undefined
-  const prompt = given(imagePrompt)?.trim()
-  const seen = given(visualDescription) ?? given(description)
-  const common = {
-    visualDescription:
-      seen === undefined ? undefined : normalizeAssetDescription(visualDescription) || normalizeAssetDescription(description),
-    sourcePrompt: prompt,
-    imagePrompt: prompt,
-  }
-  if (input.kind !== 'character') return setFields(common)
-  return setFields({
-    persona: toText(persona) || undefined,
-    wardrobe: given(clothing) && normalizeAssetDescription(clothing),
-    profile: given(description) && normalizeAssetDescription(description),
-    ...common,
-    subjectForm,
-    species: species === undefined ? undefined : toText(species) || null,
-    voiceDirection: voiceDirection ?? undefined,
-  })
+  return input.kind === 'character' ? readCharacterFacts(input) : readVisualFacts(input)
 }
 
 /** Drafts will want to join the world under their labels. */

@@ -1,7 +1,9 @@
 import { createId } from '#schema/canvas/create-id'
 import type { WorldAssetImageVersion, WorldAssetKind, WorldBundle } from '#schema/records/world'
+import { canonicalImageRole } from '#schema/worlds/canonical-image-role'
+import { restoreCharacterTexts, restoreSceneOrPropTexts } from '#schema/worlds/image-version-texts'
 import type { ContentStore } from '../local-store'
-import { attachImage, canonicalImageRole } from './attachments'
+import { attachImage } from './attachments'
 import { now } from './timestamps'
 import { changeWorld, findAsset, visibleBrowserBundle, type WorldAsset } from './world-state'
 
@@ -45,17 +47,8 @@ export function recordImageVersion(
   return version
 }
 
-/** Null, for a text that isn't known, leaves the stored one. An empty text empties it. */
-function restoreTexts(asset: WorldAsset, { description, basePrompt }: WorldAssetImageVersion): void {
-  const prompts = basePrompt === null ? {} : { sourcePrompt: basePrompt, imagePrompt: basePrompt }
-  const seen = description === null ? {} : { visualDescription: description }
-  if ('dna' in asset) {
-    // Past the choice of a voice: another picture is no reason for a character to sound different.
-    asset.dna = { ...asset.dna, ...(description !== null && { profile: description }), ...seen, ...prompts }
-    return
-  }
-  if (description !== null) asset.description = description || null
-  asset.metadata = { ...asset.metadata, ...seen, ...prompts }
-  asset.revision += 1
-  asset.updatedAt = now()
+function restoreTexts(asset: WorldAsset, version: WorldAssetImageVersion): void {
+  // Past the choice of a voice: another picture is no reason for a character to sound different.
+  if ('dna' in asset) asset.dna = restoreCharacterTexts(asset.dna, version)
+  else Object.assign(asset, restoreSceneOrPropTexts(asset, version), { revision: asset.revision + 1, updatedAt: now() })
 }

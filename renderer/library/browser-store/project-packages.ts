@@ -6,16 +6,16 @@ import { isRecord, type JsonRecord } from '#schema/record-reading'
 import { type ArrivingProject, isLocalProject, type LocalProject, PROJECT_DOCUMENT_STORAGE_PREFIX } from '#schema/records/project'
 import { LOCAL_SHARED_WORKSPACE_ID } from '#schema/records/workspace'
 import type { WorldBundle } from '#schema/records/world'
+import { collectBlobHashesFromJsonValue, rewriteJsonValue } from '#schema/worlds/reference-rewriting'
+import { collectBundleBlobHashes } from '#schema/worlds/world-bundle-contents'
 import type { ContentStore } from '../local-store'
-import { collectBrowserBundleBlobHashes, collectBrowserJsonBlobHashes, listMissingBlobs } from './blob-hashes'
 import { downloadBrowserJson, pickBrowserJson } from './json-files'
 import { browserProjectStorageKeys, readLegacyLocalProjects, writeLegacyActiveProjectId, writeLegacyLocalProjects } from './project-list'
 import { storedCanvasOf } from './projects'
 import { readWorldBundle } from './read-world-bundle'
 import { storeTogether } from './stored-value'
 import { now } from './timestamps'
-import { renewReferences } from './world-bundle-copy'
-import { addArrivingWorld } from './world-packages'
+import { addArrivingWorld, listMissingBlobs } from './world-packages'
 import { readBrowserWorldState, storedWorldState } from './world-state'
 
 interface ProjectPackage {
@@ -72,7 +72,7 @@ export const projectPackages = {
     storeTogether([storedWorldState.key, storedCanvas.key, listKey, activeProject], () => {
       if (arrived) storedWorldState.set(state)
       // In a copy of the world, everything that the canvas shows of it has another id.
-      if (canvas) storedCanvas.set(arrived ? renewReferences(canvas, arrived.ids) : canvas)
+      if (canvas) storedCanvas.set(arrived ? rewriteJsonValue(canvas, arrived.ids) : canvas)
       writeLegacyLocalProjects([project, ...listed.filter(({ id }) => id !== project.id)])
       writeLegacyActiveProjectId(project.id)
     })
@@ -136,5 +136,5 @@ function renamed({ id, name, createdAt }: ArrivingProject, listed: readonly Loca
 }
 
 function listBlobHashes(canvas: JsonRecord | null, world: WorldBundle | null | undefined): string[] {
-  return [...new Set([...collectBrowserJsonBlobHashes(canvas), ...(world ? collectBrowserBundleBlobHashes(world) : [])])]
+  return [...new Set([...collectBlobHashesFromJsonValue(canvas), ...(world ? collectBundleBlobHashes(world) : [])])]
 }

@@ -1,6 +1,7 @@
 import { isBlobHash } from '#schema/blob-hash'
 import { isOneOf, isRecord, type JsonRecord } from '#schema/record-reading'
 import { WORLD_ASSET_KINDS, type WorldBundle } from '#schema/records/world'
+import { validateAssetImageVersions, validateBundleMembership } from '#schema/worlds/world-bundle-contents'
 
 type Check = (value: unknown) => boolean
 type Checks = Readonly<Record<string, Check>>
@@ -44,20 +45,15 @@ export function readWorldBundle(value: unknown): WorldBundle | undefined {
     const items = (bundle as JsonRecord)[name]
     if (!Array.isArray(items) || !items.every((item) => passes(item, checks))) return undefined
   }
-  return isOneWorld(bundle as unknown as WorldBundle) ? (bundle as unknown as WorldBundle) : undefined
+  try {
+    validateBundleMembership(bundle as unknown as WorldBundle)
+    validateAssetImageVersions(bundle as unknown as WorldBundle)
+  } catch {
+    return undefined
+  }
+  return bundle as unknown as WorldBundle
 }
 
 function passes(value: unknown, checks: Checks): boolean {
   return isRecord(value) && Object.entries(checks).every(([key, check]) => check(value[key]))
-}
-
-function isOneWorld(bundle: WorldBundle): boolean {
-  const { world, characters, scenes, props, sharedAssets, assetImageVersions } = bundle
-  const idsOf = { character: characters, scene: scenes, prop: props }
-  const has = (kind: keyof typeof idsOf, wanted: string) => idsOf[kind].some((item) => item.id === wanted)
-  return (
-    [...characters, ...scenes, ...props, ...sharedAssets, ...assetImageVersions].every(({ worldId }) => worldId === world.id) &&
-    WORLD_ASSET_KINDS.every((kind) => bundle[`${kind}Assets`].every(({ parentId }) => has(kind, parentId))) &&
-    assetImageVersions.every(({ entityKind, entityId }) => has(entityKind, entityId))
-  )
 }

@@ -1,13 +1,15 @@
 import type { PackageImportMode } from '#bridge/local-store/packages'
-import { createUniqueNumberedEntityName } from '#schema/copy-names'
-import { packageExportFileName } from '#schema/package-file-name'
+import { createUniqueCopyName, createUniqueNumberedEntityName } from '#schema/copy-names'
+import { blobPackagePath, packageExportFileName } from '#schema/package-file-name'
 import { toRecord } from '#schema/record-reading'
-import type { WorldBundle } from '#schema/records/world'
+import type { WorldBundle, WorldRecord } from '#schema/records/world'
+import { settleMergedImages } from '#schema/worlds/merged-images'
+import { type IdMap, rewriteJsonValue } from '#schema/worlds/reference-rewriting'
+import { collectBundleBlobHashes } from '#schema/worlds/world-bundle-contents'
+import { duplicateWorldBundleWithMap, mergeWorldBundles } from '#schema/worlds/world-bundle-copy'
 import type { ContentStore } from '../local-store'
-import { collectBrowserBundleBlobHashes, listMissingBlobs } from './blob-hashes'
 import { downloadBrowserJson, pickBrowserJson } from './json-files'
 import { readWorldBundle } from './read-world-bundle'
-import { duplicateBrowserWorldBundle, type IdMap, mergeBrowserWorldBundles } from './world-bundle-copy'
 import { now } from './timestamps'
 import { type BrowserWorldState, changeWorldState, readBrowserWorldState, requireBrowserBundle } from './world-state'
 
@@ -15,7 +17,7 @@ import { type BrowserWorldState, changeWorldState, readBrowserWorldState, requir
 export const worldPackages = {
   async exportWorldPackage(worldId) {
     const bundle = requireBrowserBundle(readBrowserWorldState(), worldId)
-    const missingBlobHashes = collectBrowserBundleBlobHashes(bundle)
+    const missingBlobHashes = collectBundleBlobHashes(bundle)
     const filePath = packageExportFileName(bundle.world.name, 'world')
     const manifest = { schemaVersion: 1, packageType: 'world', worldId, worldRevision: bundle.world.revision, createdAt: now() }
     downloadBrowserJson(filePath, { manifest: { ...manifest, blobs: listMissingBlobs(missingBlobHashes) }, bundle })
@@ -33,7 +35,7 @@ export const worldPackages = {
       worldId: bundle.world.id,
       worldName: bundle.world.name,
       importedBlobCount: 0,
-      missingBlobHashes: collectBrowserBundleBlobHashes(bundle),
+      missingBlobHashes: collectBundleBlobHashes(bundle),
       importMode,
       sourceWorldId: source.world.id,
     }
@@ -48,12 +50,22 @@ export function addArrivingWorld(
 ): { bundle: WorldBundle; ids: IdMap } {
   const worlds = state.bundles.map(({ world }) => world)
   const stored = state.bundles.find(({ world }) => world.id === source.world.id)
+  const merge = (existing: WorldBundle) => settleMergedImages(mergeWorldBundles(existing, source), existing, source)
   const arriving =
-    mode === 'duplicate'
-      ? duplicateBrowserWorldBundle(source, worlds)
-      : { bundle: mode === 'merge' && stored ? mergeBrowserWorldBundles(stored, source) : source, ids: new Map() }
+    mode === 'duplicate' ? duplicateWorld(source, worlds) : { bundle: mode === 'merge' && stored ? merge(stored) : source, ids: new Map() }
   const { world } = arriving.bundle
   if (mode !== 'duplicate') world.name = createUniqueNumberedEntityName(world.name, worlds, world.id)
   state.bundles = [arriving.bundle, ...state.bundles.filter((bundle) => bundle.world.id !== world.id)]
   return arriving
+}
+
+/** How a package without media lists them. */
+export function listMissingBlobs(blobHashes: readonly string[]) {
+  return blobHashes.map((hash) => ({ hash, packagePath: blobPackagePath(hash), included: false }))
+}
+
+function duplicateWorld(source: WorldBundle, worlds: readonly WorldRecord[]): { bundle: WorldBundle; ids: IdMap } {
+  const { bundle, replacements: ids } = duplicateWorldBundleWithMap(source)
+  bundle.world.name = createUniqueCopyName(source.world.name, worlds)
+  return { bundle: rewriteJsonValue(bundle, ids), ids }
 }

@@ -1,22 +1,22 @@
-import { randomUUID } from 'node:crypto'
-import { createUniqueNumberedEntityName } from '#schema/copy-names'
-import { findDuplicateName } from '#schema/entity-names'
-import type { JsonRecord } from '#schema/record-reading'
-import type { ArrivingAttachment, ArrivingWorldBundle, WorldBundle } from '#schema/records/world'
+import { createUniqueNumberedEntityName } from '../copy-names'
+import { findDuplicateName } from '../entity-names'
+import type { JsonRecord } from '../record-reading'
+import { createEntityId } from '../records/entity-id'
+import type { ArrivingAttachment, ArrivingWorldBundle, WorldBundle } from '../records/world'
 import type { IdMap } from './reference-rewriting'
 
 /** The world as a new one that shares no id with the first. The caller names it anew. */
-export function duplicateWorldBundle(bundle: ArrivingWorldBundle): ArrivingWorldBundle {
+export function duplicateWorldBundle<Bundle extends ArrivingWorldBundle>(bundle: Bundle): Bundle {
   return duplicateWorldBundleWithMap(bundle).bundle
 }
 
 /** As `duplicateWorldBundle`, with the new id of each old one, for what refers to them. */
-export function duplicateWorldBundleWithMap(bundle: ArrivingWorldBundle): { bundle: ArrivingWorldBundle; replacements: IdMap } {
+export function duplicateWorldBundleWithMap<Bundle extends ArrivingWorldBundle>(bundle: Bundle): { bundle: Bundle; replacements: IdMap } {
   const replacements = new Map<string, string>()
   const now = new Date().toISOString()
   const times = { createdAt: now, updatedAt: now }
   const renew = (id: string, prefix: string) => {
-    const newId = `${prefix}_${randomUUID().replaceAll('-', '').slice(0, 16)}`
+    const newId = createEntityId(prefix)
     replacements.set(id, newId)
     return newId
   }
@@ -56,12 +56,12 @@ export function duplicateWorldBundleWithMap(bundle: ArrivingWorldBundle): { bund
       entityId: renewed(version.entityId),
     })),
   }
-  return { bundle: copy, replacements }
+  return { bundle: copy as Bundle, replacements }
 }
 
 /** What the stored world has and the arriving one lacks stays; where both have a record, the arriving one holds. */
-export function mergeWorldBundles(existing: WorldBundle, incoming: ArrivingWorldBundle): ArrivingWorldBundle {
-  const merged = {
+export function mergeWorldBundles<Bundle extends ArrivingWorldBundle>(existing: WorldBundle, incoming: Bundle): Bundle {
+  const merged: ArrivingWorldBundle = {
     world: {
       ...incoming.world,
       createdAt: existing.world.createdAt,
@@ -78,14 +78,14 @@ export function mergeWorldBundles(existing: WorldBundle, incoming: ArrivingWorld
     assetImageVersions: mergeById(existing.assetImageVersions, incoming.assetImageVersions ?? []),
   }
   // Both sides may have given a name to something new. Names are unique in a world, and the ones that users know stay.
-  const assets = [...merged.characters, ...merged.scenes, ...merged.props]
+  const assets = [...merged.characters, ...merged.scenes, ...merged.props].filter(({ status }) => status !== 'deleted')
   const stored = new Set([...existing.characters, ...existing.scenes, ...existing.props].map(({ id }) => id))
   for (const asset of assets) {
     if (!stored.has(asset.id) && findDuplicateName(assets, asset.name, asset.id)) {
       asset.name = createUniqueNumberedEntityName(asset.name, assets, asset.id)
     }
   }
-  return merged
+  return merged as Bundle
 }
 
 function renewVoice(voiceProfile: JsonRecord, ids: IdMap): JsonRecord {

@@ -1,8 +1,8 @@
-import { isRecord, type JsonRecord, toText } from '#schema/record-reading'
-import type { MaterializedTexts } from '#schema/records/generated-world-asset'
-import type { CharacterRecord, SceneRecord } from '#schema/records/world'
-import { cleanPromptText } from '#schema/prompts/prompt-text'
-import { normalizeAssetDescription } from '#schema/scripts/asset-naming'
+import { isRecord, type JsonRecord, toText } from '../record-reading'
+import type { MaterializedTexts } from '../records/generated-world-asset'
+import type { CharacterRecord, SceneRecord } from '../records/world'
+import { cleanPromptText } from '../prompts/prompt-text'
+import { normalizeAssetDescription } from '../scripts/asset-naming'
 
 /** Which asset of which script a world asset was made from. */
 export interface MaterializationSource {

@@ -1,25 +1,29 @@
-import { trimEntityName } from '#schema/entity-names'
-import {
-  type CharacterVoiceMatchInput,
-  createAutomaticCharacterVoiceProfile,
-  resolveCharacterGender,
-} from '#schema/production/voice-choice'
-import { type CharacterVoiceProfile, DEFAULT_VOICE_MATCH_RULE_VERSION, readCharacterVoiceProfile } from '#schema/production/voice-profile'
-import { type JsonRecord, readString } from '#schema/record-reading'
-import type { ArrivingCharacter, ArrivingWorldBundle, CharacterRecord } from '#schema/records/world'
-import type { WorldRepository } from '../db'
+import { trimEntityName } from '../entity-names'
+import { type CharacterVoiceMatchInput, createAutomaticCharacterVoiceProfile, resolveCharacterGender } from '../production/voice-choice'
+import { type CharacterVoiceProfile, DEFAULT_VOICE_MATCH_RULE_VERSION, readCharacterVoiceProfile } from '../production/voice-profile'
+import { type JsonRecord, readString } from '../record-reading'
+import type { ArrivingCharacter, ArrivingWorldBundle, CharacterRecord } from '../records/world'
 
 /**
  * The gender and voice that a character gets whenever it is written. A voice that the user chose stays; one that the program
  * chose follows the character, and differs from the others of its world as long as there are enough.
  */
 
-export type NewCharacter = Parameters<WorldRepository['createCharacter']>[1]
-export type CharacterPatch = Parameters<WorldRepository['updateCharacter']>[1]
-
 type Gender = CharacterRecord['gender']
 
-export function withDefaultCharacterVoice(worldId: string, input: NewCharacter, others: readonly CharacterRecord[]): NewCharacter {
+/** What the choice of a voice looks at in a new character or in a patch. */
+interface VoicedFields {
+  name?: string
+  gender?: Gender
+  dna?: JsonRecord | null
+  voiceProfile?: JsonRecord | null
+}
+
+export function withDefaultCharacterVoice<Input extends VoicedFields & { name: string }>(
+  worldId: string,
+  input: Input,
+  others: readonly CharacterRecord[],
+): Input & { gender: Gender } {
   const voice = readCharacterVoiceProfile(input.voiceProfile)
   const match = { worldId, name: trimEntityName(input.name), gender: input.gender, dna: input.dna }
   const gender = resolveCharacterGender(match)
@@ -28,11 +32,11 @@ export function withDefaultCharacterVoice(worldId: string, input: NewCharacter, 
 }
 
 /** The patch always names the gender. It names a voice only when the character needs another one. */
-export function withCharacterGenderAndVoiceForUpdate(
+export function withCharacterGenderAndVoiceForUpdate<Patch extends VoicedFields>(
   current: CharacterRecord,
-  patch: CharacterPatch,
+  patch: Patch,
   others: readonly CharacterRecord[],
-): CharacterPatch {
+): Patch & { gender: Gender } {
   const voice = readCharacterVoiceProfile(patch.voiceProfile ?? current.voiceProfile)
   const match = {
     worldId: current.worldId,

@@ -1,7 +1,7 @@
-import { isBlobHash } from '#schema/blob-hash'
-import { collectWorldStyleReferenceBlobHashes } from '#schema/production/world-style'
-import { WORLD_ASSET_KINDS, type ArrivingWorldBundle, type WorldAssetImageVersion } from '#schema/records/world'
-import { voiceSampleBlobHashes } from './world-revision-snapshots'
+import { isBlobHash } from '../blob-hash'
+import { voiceSampleBlobHashes } from '../production/voice-profile'
+import { collectWorldStyleReferenceBlobHashes } from '../production/world-style'
+import { WORLD_ASSET_KINDS, type ArrivingWorldBundle, type WorldAssetImageVersion } from '../records/world'
 
 /** Every blob that a world shows or plays, in first-seen order. */
 export function collectBundleBlobHashes(bundle: ArrivingWorldBundle): string[] {

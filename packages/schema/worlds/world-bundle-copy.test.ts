@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import type { WorldBundle } from '#schema/records/world'
-import { createUniqueCopyName, createUniqueNumberedEntityName } from '#schema/copy-names'
+import type { WorldBundle } from '../records/world'
+import { createUniqueCopyName, createUniqueNumberedEntityName } from '../copy-names'
 import { duplicateWorldBundleWithMap, mergeWorldBundles } from './world-bundle-copy'
 
 const TIME = '2024-05-01T08:00:00.000Z'

@@ -1,4 +1,4 @@
-import type { ArrivingWorldBundle, WorldAssetImageVersion, WorldBundle } from '#schema/records/world'
+import type { ArrivingWorldBundle, WorldAssetImageVersion, WorldBundle } from '../records/world'
 
 type ArrivingVersion = NonNullable<ArrivingWorldBundle['assetImageVersions']>[number]
 
@@ -6,7 +6,11 @@ type ArrivingVersion = NonNullable<ArrivingWorldBundle['assetImageVersions']>[nu
  * The merged world with one current image for each asset: the arriving one, or the stored one where none arrives. An image
  * that both sides have recorded alike is one version.
  */
-export function settleMergedImages(merged: ArrivingWorldBundle, existing: WorldBundle, incoming: ArrivingWorldBundle): ArrivingWorldBundle {
+export function settleMergedImages<Bundle extends ArrivingWorldBundle>(
+  merged: Bundle,
+  existing: WorldBundle,
+  incoming: ArrivingWorldBundle,
+): Bundle {
   const sheets = new Map(existing.characters.map(({ id, primarySheetBlobHash }) => [id, primarySheetBlobHash]))
   const arriving = incoming.assetImageVersions ?? []
   const arrivingIds = new Set(arriving.map(({ id }) => id))

@@ -1,4 +1,4 @@
-import { isBlobHash } from '#schema/blob-hash'
+import { isBlobHash } from '../blob-hash'
 
 /** Old ids and their new ones. */
 export type IdMap = ReadonlyMap<string, string>
