@@ -17,6 +17,7 @@ import { getCanvasGridStyle } from './canvas-grid'
 import { type CanvasNavigation, CanvasNavigator } from './canvas-navigator'
 import { followWheel } from './follow-wheel'
 import './infinite-canvas.css'
+import { uncoverBelowZones } from './uncover-below-zones'
 import { ViewportLayers, worldTransform } from './viewport-layers'
 import { isInBlockingLayer, WHEEL_SURFACE } from './wheel-routing'
 
@@ -95,6 +96,7 @@ export function InfiniteCanvas(props: InfiniteCanvasProps) {
       {...{ [WHEEL_SURFACE]: wheelSurfaceId }}
       className={[...classes, focusTransitionSettling && 'is-focus-transition-settling'].filter(Boolean).join(' ')}
       onPointerDownCapture={startPan}
+      onPointerMoveCapture={uncoverBelowZones}
       onPointerDown={(event) => {
         if (!isPanMode && event.button === 0 && isBlank(event)) props.onBlankPointerDown?.(event)
       }}
