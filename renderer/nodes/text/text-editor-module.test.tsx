@@ -48,7 +48,8 @@ test('another writer never interrupts the input method, and shows once it has gi
   const { editor, screen, dataOf } = await renderNodes([note({ text: '雨' })], { editingTextWindowId: 'note' })
   const field = screen.getByRole('textbox')
   await expect.element(field).toHaveFocus()
-  const compose = (text: string) => browser.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+  const compose = (text: string) =>
+    browser.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
   await compose('ye')
   await expect.element(field).toHaveTextContent('雨ye')
   expect(dataOf('note')?.text).toBe('雨')
@@ -62,6 +63,13 @@ test('another writer never interrupts the input method, and shows once it has gi
   await browser.send('Input.insertText', { text: '夜' })
   await expect.poll(() => dataOf('note')?.text).toContain('夜')
   expect(dataOf('note')?.text).not.toContain('ye')
+
+  await compose('ye')
+  await userEvent.keyboard('{Escape}')
+  await compose('')
+  await expect.element(field).toHaveFocus()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(field).not.toBeInTheDocument()
 })
 
 test('a double click opens the text large, and Escape brings it back', async () => {
@@ -75,6 +83,7 @@ test('a double click opens the text large, and Escape brings it back', async () 
   await userEvent.keyboard('{Escape}')
   await expect.element(panel).not.toBeInTheDocument()
   expect(editor.get().expandedTextWindowId).toBeNull()
+  await expect.element(screen.getByRole('textbox')).not.toBeInTheDocument()
 
   editor.changeTextEditorExpanded('note', true)
   await expect.element(panel).toBeVisible()

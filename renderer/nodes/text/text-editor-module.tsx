@@ -2,6 +2,7 @@ import { Clapperboard, FileUp, Pencil } from 'lucide-react'
 import { useState } from 'react'
 import { toIntlLocale } from '../../foundation/texts/locale'
 import { useI18n } from '../../foundation/texts/i18n'
+import { useCanvasEditor } from '../../workbench/editor/editor-context'
 import { WORKBENCH_NODE_DEFINITIONS } from '../../workbench/node-types/node-definitions'
 import { CanvasNodeCard, CanvasNodeCenterIcon } from '../cards/canvas-node-card'
 import { CanvasNodeStartAction } from '../cards/node-card-buttons'
@@ -16,6 +17,7 @@ import { useNovelDocumentImport } from './use-novel-document-import'
 /** A story or a note: first a choice of how to begin, then its text. */
 export function TextEditorModule({ windowId, data, updateData, actions, state }: NodeModuleProps) {
   const { t, locale } = useI18n()
+  const editor = useCanvasEditor()
   const { editing, editorExpanded } = state
   const [isWriting, setWriting] = useState(editing)
   const [wasEditing, setWasEditing] = useState(editing)
@@ -23,6 +25,8 @@ export function TextEditorModule({ windowId, data, updateData, actions, state }:
     setWasEditing(editing)
     setWriting(editing)
   }
+  // Whoever closes the large text is done with writing.
+  if (editorExpanded && isWriting) setWriting(false)
   const text = readNodeText(data)
   const hasText = text.trim() !== ''
   const novel = useNovelDocumentImport((document) => {
@@ -72,6 +76,10 @@ export function TextEditorModule({ windowId, data, updateData, actions, state }:
           placeholder={placeholder}
           onChange={(next) => next !== text && updateData(createTextPatch(next))}
           onBlur={() => setWriting(false)}
+          onEscape={() => {
+            setWriting(false)
+            editor.set({ editingTextWindowId: null })
+          }}
         />
       ) : (
         <TextNodeText text={text} placeholder={placeholder} />

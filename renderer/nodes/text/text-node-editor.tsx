@@ -5,7 +5,7 @@ import { LexicalErrorBoundary } from '@lexical/react/LexicalErrorBoundary'
 import { HistoryPlugin } from '@lexical/react/LexicalHistoryPlugin'
 import { PlainTextPlugin } from '@lexical/react/LexicalPlainTextPlugin'
 import { CLEAR_HISTORY_COMMAND, COMPOSITION_END_TAG, type LexicalEditor } from 'lexical'
-import { type FocusEvent, type SyntheticEvent, useEffect, useEffectEvent, useRef } from 'react'
+import { type FocusEvent, type KeyboardEvent, type SyntheticEvent, useEffect, useEffectEvent, useRef } from 'react'
 import { classNames } from '../../foundation/controls'
 import { $writeText, keepLinesApart, readEditorText, toLines } from './text-lines'
 import './text-node.css'
@@ -20,16 +20,24 @@ export interface TextNodeEditorProps {
   /** Gets the whole text after every change, but no half-typed characters of an input method. */
   onChange: (text: string) => void
   onBlur?: (() => void) | undefined
+  /** The user is done, and wants the keyboard back for what is around the text. */
+  onEscape?: (() => void) | undefined
 }
 
 /** Texts longer than this are opened at their beginning, shorter ones where they go on. */
 const LONG_TEXT = 1500
 
 /** Writes plain text. It has the keyboard as soon as it is there. */
-export function TextNodeEditor({ namespace, value, placeholder, className, onChange, onBlur }: TextNodeEditorProps) {
+export function TextNodeEditor({ namespace, value, placeholder, className, onChange, onBlur, onEscape }: TextNodeEditorProps) {
+  const leave = ({ key, nativeEvent }: KeyboardEvent) => key === 'Escape' && !nativeEvent.isComposing && onEscape?.()
   return (
     <LexicalComposer initialConfig={{ namespace, theme: { paragraph: 'node-text-line' }, editorState: () => $writeText(value), onError }}>
-      <div className={classNames('node-text', className)} {...keepFromCanvas} onBlur={(event) => hasLeft(event) && onBlur?.()}>
+      <div
+        className={classNames('node-text', className)}
+        {...keepFromCanvas}
+        onKeyDown={leave}
+        onBlur={(event) => hasLeft(event) && onBlur?.()}
+      >
         <PlainTextPlugin
           contentEditable={
             <ContentEditable
