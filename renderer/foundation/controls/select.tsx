@@ -9,17 +9,12 @@ import { usePortalContentLayerStyle } from '../overlays/portal-layer'
 import { useSwitchableOverlay } from '../overlays/use-switchable-overlay'
 import { classNames } from './class-names'
 import { useFieldControl } from './field'
-import './field.css'
 import { type FieldTone, resolveFieldTone } from './field-rules'
+import { TEXT_FIELD_TONES, TEXT_FIELD_VARIANTS } from './text-field-look'
 import './select.css'
 
-const VARIANTS = {
-  default: 'text-field',
-  filled: 'text-field text-field-filled',
-  plain: 'text-field text-field-plain select-trigger-plain',
-}
+const VARIANTS = { ...TEXT_FIELD_VARIANTS, plain: `${TEXT_FIELD_VARIANTS.plain} select-trigger-plain` }
 const SIZES = { sm: 'text-field-sm', md: 'text-field-md', lg: 'text-field-lg' }
-const TONES: Record<FieldTone, string> = { default: 'text-field-framed', error: 'text-field-error', none: '' }
 
 export interface SelectTriggerLook {
   variant?: keyof typeof VARIANTS | undefined
@@ -29,7 +24,7 @@ export interface SelectTriggerLook {
 }
 
 export function selectTriggerVariants({ variant = 'default', size = 'md', tone = 'default', className }: SelectTriggerLook = {}): string {
-  return classNames('select-trigger', VARIANTS[variant], SIZES[size], TONES[tone], className)
+  return classNames('select-trigger', VARIANTS[variant], SIZES[size], TEXT_FIELD_TONES[tone], className)
 }
 
 interface SelectContextValue {

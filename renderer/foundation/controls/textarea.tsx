@@ -1,23 +1,21 @@
 import type { ComponentProps } from 'react'
 import { classNames } from './class-names'
 import { useFieldControl } from './field'
-import './field.css'
 import { FieldCount } from './field-count'
 import { countField, type FieldTone, resolveFieldTone } from './field-rules'
+import { TEXT_FIELD_TONES, TEXT_FIELD_VARIANTS } from './text-field-look'
 
-const VARIANTS = { default: 'text-field', filled: 'text-field text-field-filled', plain: 'text-field text-field-plain' }
 const SIZES = { sm: 'text-area-sm', md: 'text-area-md', lg: 'text-area-lg' }
-const TONES: Record<FieldTone, string> = { default: 'text-field-framed', error: 'text-field-error', none: '' }
 
 export interface TextareaLook {
-  variant?: keyof typeof VARIANTS | undefined
+  variant?: keyof typeof TEXT_FIELD_VARIANTS | undefined
   size?: keyof typeof SIZES | undefined
   tone?: FieldTone | undefined
   className?: string | undefined
 }
 
 export function textareaVariants({ variant = 'default', size = 'md', tone = 'default', className }: TextareaLook = {}): string {
-  return classNames(VARIANTS[variant], 'text-area', SIZES[size], TONES[tone], className)
+  return classNames(TEXT_FIELD_VARIANTS[variant], 'text-area', SIZES[size], TEXT_FIELD_TONES[tone], className)
 }
 
 export interface TextareaProps extends ComponentProps<'textarea'>, Omit<TextareaLook, 'className'> {

@@ -1,14 +1,8 @@
 import { type ComponentProps, createContext, useContext } from 'react'
 import { classNames } from '../controls/class-names'
-import {
-  DropdownMenu,
-  DropdownMenuContent,
-  type DropdownMenuContentProps,
-  DropdownMenuItem,
-  type DropdownMenuItemProps,
-  DropdownMenuTrigger,
-} from './dropdown-menu'
+import { DropdownMenu, DropdownMenuContent, type DropdownMenuContentProps, DropdownMenuItem, DropdownMenuTrigger } from './dropdown-menu'
 import { FloatingSurfaceBoundaryProvider, useFloatingSurfaceBoundary, useFloatingSurfaceBoundaryRef } from './floating-surface-boundary'
+import type { MenuItemProps } from './menu-items'
 import { type HoverSurface, useHoverSurface } from './use-hover-surface'
 
 const ActionMenuContext = createContext<HoverSurface | null>(null)
@@ -104,7 +98,7 @@ export function ActionMenuContent({
   )
 }
 
-export interface ActionMenuItemProps extends DropdownMenuItemProps {
+export interface ActionMenuItemProps extends MenuItemProps {
   /** Marks the current choice. */
   selected?: boolean
 }

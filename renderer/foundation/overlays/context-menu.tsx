@@ -1,4 +1,3 @@
-import { Check, ChevronRight } from 'lucide-react'
 import { ContextMenu as Primitive } from 'radix-ui'
 import type { ComponentProps } from 'react'
 import { Button, type ButtonProps } from '../controls/button'
@@ -6,6 +5,7 @@ import { classNames } from '../controls/class-names'
 import { ShortcutKeys, type ShortcutKeysProps } from '../controls/shortcut-keys'
 import './surface.css'
 import './menu.css'
+import { createMenuItems } from './menu-items'
 import { usePortalContentLayerStyle } from './portal-layer'
 
 export const ContextMenu = Primitive.Root
@@ -13,6 +13,14 @@ export const ContextMenuTrigger = Primitive.Trigger
 export const ContextMenuGroup = Primitive.Group
 export const ContextMenuRadioGroup = Primitive.RadioGroup
 export const ContextMenuSub = Primitive.Sub
+
+const items = createMenuItems(Primitive, 'context-menu')
+export const ContextMenuItem = items.Item
+export const ContextMenuSubTrigger = items.SubTrigger
+export const ContextMenuCheckboxItem = items.CheckboxItem
+export const ContextMenuRadioItem = items.RadioItem
+export const ContextMenuLabel = items.Label
+export const ContextMenuSeparator = items.Separator
 
 export function ContextMenuContent({ style, className, ...props }: ComponentProps<typeof Primitive.Content>) {
   const layerStyle = usePortalContentLayerStyle()
@@ -44,87 +52,6 @@ export function ContextMenuSubContent({ style, className, ...props }: ComponentP
       />
     </Primitive.Portal>
   )
-}
-
-interface InsetProps {
-  /** Starts where the texts of checkbox and radio items start. */
-  inset?: boolean
-}
-
-export interface ContextMenuItemProps extends ComponentProps<typeof Primitive.Item>, InsetProps {
-  /** Red, for what takes something away. */
-  destructive?: boolean
-}
-
-export function ContextMenuItem({ inset, destructive, className, ...props }: ContextMenuItemProps) {
-  return (
-    <Primitive.Item
-      data-slot="context-menu-item"
-      data-inset={inset || undefined}
-      data-destructive={destructive || undefined}
-      {...props}
-      className={classNames('menu-item menu-item-look', className)}
-    />
-  )
-}
-
-export function ContextMenuSubTrigger({ inset, className, children, ...props }: ComponentProps<typeof Primitive.SubTrigger> & InsetProps) {
-  return (
-    <Primitive.SubTrigger
-      data-slot="context-menu-sub-trigger"
-      data-inset={inset || undefined}
-      {...props}
-      className={classNames('menu-item menu-item-look', className)}
-    >
-      {children}
-      <ChevronRight size={16} className="menu-end" />
-    </Primitive.SubTrigger>
-  )
-}
-
-export function ContextMenuCheckboxItem({ className, children, ...props }: ComponentProps<typeof Primitive.CheckboxItem>) {
-  return (
-    <Primitive.CheckboxItem
-      data-slot="context-menu-checkbox-item"
-      {...props}
-      className={classNames('menu-item menu-item-look menu-item-choice', className)}
-    >
-      <Primitive.ItemIndicator className="menu-indicator">
-        <Check size={16} />
-      </Primitive.ItemIndicator>
-      {children}
-    </Primitive.CheckboxItem>
-  )
-}
-
-export function ContextMenuRadioItem({ className, children, ...props }: ComponentProps<typeof Primitive.RadioItem>) {
-  return (
-    <Primitive.RadioItem
-      data-slot="context-menu-radio-item"
-      {...props}
-      className={classNames('menu-item menu-item-look menu-item-choice', className)}
-    >
-      <Primitive.ItemIndicator className="menu-indicator">
-        <span className="menu-dot" />
-      </Primitive.ItemIndicator>
-      {children}
-    </Primitive.RadioItem>
-  )
-}
-
-export function ContextMenuLabel({ inset, className, ...props }: ComponentProps<typeof Primitive.Label> & InsetProps) {
-  return (
-    <Primitive.Label
-      data-slot="context-menu-label"
-      data-inset={inset || undefined}
-      {...props}
-      className={classNames('menu-label', className)}
-    />
-  )
-}
-
-export function ContextMenuSeparator({ className, ...props }: ComponentProps<typeof Primitive.Separator>) {
-  return <Primitive.Separator data-slot="context-menu-separator" {...props} className={classNames('menu-separator', className)} />
 }
 
 export function ContextMenuShortcut({ className, ...props }: ShortcutKeysProps) {

@@ -5,6 +5,13 @@ import './collection.css'
 export const COLLECTION_CARD_WIDTH = 240
 export const COLLECTION_CARD_HEIGHT = 208
 export const COLLECTION_GAP = 16
+/** The cards of a collection of which only the rows in sight are drawn. */
+export const COLLECTION_CARDS = {
+  minItemWidth: COLLECTION_CARD_WIDTH,
+  fixedItemWidth: COLLECTION_CARD_WIDTH,
+  itemHeight: COLLECTION_CARD_HEIGHT,
+  gap: COLLECTION_GAP,
+}
 
 /** As many columns of cards as fit, from the start edge. */
 export const collectionGridClassName = 'collection-grid'

@@ -5,6 +5,7 @@ export { CollectionSelectionCheckbox, type CollectionSelectionCheckboxProps } fr
 export {
   COLLECTION_CARD_HEIGHT,
   COLLECTION_CARD_WIDTH,
+  COLLECTION_CARDS,
   COLLECTION_GAP,
   collectionCardClassName,
   collectionGridClassName,

@@ -10,7 +10,7 @@ import {
   ContextMenuSubTrigger,
   ContextMenuTrigger,
 } from '../../foundation/overlays'
-import { COLLECTION_CARD_HEIGHT, COLLECTION_CARD_WIDTH, COLLECTION_GAP } from '../../foundation/page-chrome'
+import { COLLECTION_CARDS } from '../../foundation/page-chrome'
 import { MarqueeSelectionSurface } from '../../foundation/selection'
 import { useI18n } from '../../foundation/texts/i18n'
 import type { HomeSelection } from '../../library/home/use-home-selection'
@@ -26,12 +26,7 @@ import './project-folder.css'
 import { useRevealSelectedItem } from './use-reveal-selected-item'
 
 const LAYOUTS = {
-  cards: {
-    minItemWidth: COLLECTION_CARD_WIDTH,
-    fixedItemWidth: COLLECTION_CARD_WIDTH,
-    itemHeight: COLLECTION_CARD_HEIGHT,
-    gap: COLLECTION_GAP,
-  },
+  cards: COLLECTION_CARDS,
   list: { columns: 1, itemHeight: 44, headingHeight: 32, gap: 4, groupGap: 16 },
 }
 const LEAST_HEIGHT = 180

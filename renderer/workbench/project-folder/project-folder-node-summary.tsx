@@ -1,9 +1,10 @@
 import { Check } from 'lucide-react'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
+import { SCRIPT_STEPS } from '#schema/scripts/production-steps'
 import { Spinner } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
 import './project-folder.css'
-import { getCurrentStep, type ReadScriptProgress, SCRIPT_STEPS, type ScriptProgress } from './script-progress'
+import { getCurrentStep, type ReadScriptProgress, type ScriptProgress } from './script-progress'
 
 export interface ProjectFolderNodeSummaryProps {
   node: CanvasWindow

@@ -1,8 +1,5 @@
 import type { JsonRecord } from '#schema/record-reading'
-
-/** What a script goes through on its way to the film. */
-export const SCRIPT_STEPS = ['script', 'assets', 'prompts', 'video'] as const
-export type ScriptStep = (typeof SCRIPT_STEPS)[number]
+import { SCRIPT_STEPS, type ScriptStep } from '#schema/scripts/production-steps'
 
 export interface ScriptProgress {
   done: Readonly<Record<ScriptStep, boolean>>

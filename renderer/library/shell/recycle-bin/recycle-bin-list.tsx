@@ -2,14 +2,7 @@ import { useState } from 'react'
 import type { RecycleBinItem, WorkspaceRevealTarget } from '#bridge/local-store/workspace-folder'
 import { Checkbox } from '../../../foundation/controls'
 import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from '../../../foundation/overlays'
-import {
-  COLLECTION_CARD_HEIGHT,
-  COLLECTION_CARD_WIDTH,
-  COLLECTION_GAP,
-  type EntityAction,
-  EntityMenuItems,
-  recycleBinListColumnTemplate,
-} from '../../../foundation/page-chrome'
+import { COLLECTION_CARDS, type EntityAction, EntityMenuItems, recycleBinListColumnTemplate } from '../../../foundation/page-chrome'
 import { getCollectionContextSelection, MarqueeSelectionSurface } from '../../../foundation/selection'
 import { useI18n } from '../../../foundation/texts/i18n'
 import { appToast } from '../../../foundation/toasts'
@@ -24,12 +17,7 @@ import { RecycleBinListState } from './recycle-bin-list-state'
 import type { RecycleBin } from './use-recycle-bin'
 
 const LAYOUTS = {
-  cards: {
-    minItemWidth: COLLECTION_CARD_WIDTH,
-    fixedItemWidth: COLLECTION_CARD_WIDTH,
-    itemHeight: COLLECTION_CARD_HEIGHT,
-    gap: COLLECTION_GAP,
-  },
+  cards: COLLECTION_CARDS,
   list: { columns: 1, itemHeight: 64, headingHeight: 40, gap: 4, groupGap: 16 },
 }
 const getId = ({ id }: RecycleBinItem) => id

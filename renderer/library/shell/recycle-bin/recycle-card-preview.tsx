@@ -3,6 +3,7 @@ import { createElement } from 'react'
 import type { RecycleBinItem } from '#bridge/local-store/workspace-folder'
 import { createTovanAssetUrl } from '#schema/blob-hash'
 import { type JsonRecord, toText } from '#schema/record-reading'
+import { SCRIPT_STEPS } from '#schema/scripts/production-steps'
 import { ViewfinderCorners } from '../../../foundation/controls'
 import { MediaThumbnail } from '../../../foundation/media'
 import type { IconComponent } from '../../../foundation/page-chrome'
@@ -33,8 +34,6 @@ export function RecycleCardPreview({ item, framed = false }: { item: RecycleBinI
   }
   return <CollectionCoverMosaic media={media} title={item.displayName} empty={empty} />
 }
-
-const SCRIPT_STEPS = ['script', 'assets', 'prompts', 'video'] as const
 
 /** How far the production of a script had come. */
 export function RecycleScriptPreview({ done }: { done: JsonRecord | null }) {
