@@ -1,5 +1,5 @@
 import type { JsonRecord } from '#schema/record-reading'
-import type { VersionedCanvasDocument } from '#schema/records/canvas-document'
+import type { CanvasSaveResult, VersionedCanvasDocument } from '#schema/records/canvas-document'
 import type { CanvasMediaVersionInput, LocalCanvasMediaVersion } from '#schema/records/canvas-media-version'
 import type { LocalProject } from '#schema/records/project'
 import type { Workspace } from '#schema/records/workspace'
@@ -9,12 +9,6 @@ import type { RecycleBinItem } from './workspace-folder'
 export interface CanvasSaveOptions {
   /** False for a save that isn't the user's work: the project keeps its place in the list. */
   updateProjectModifiedAt?: boolean
-}
-
-export interface CanvasSaveResult {
-  saved: boolean
-  /** What is stored afterwards; of another writer when nothing was saved. */
-  snapshot: VersionedCanvasDocument | null
 }
 
 /** What isn't known may be left out. */

@@ -1,5 +1,6 @@
 import type { WorldAssetReferenceAudit } from '#schema/production/asset-reference-audit'
 import type { JsonRecord } from '#schema/record-reading'
+import type { NewCharacter, NewSceneOrProp, WorldAssetSelection, WorldPatch } from '#schema/records/new-world-records'
 import type {
   AssetAttachmentRecord,
   CharacterRecord,
@@ -23,14 +24,6 @@ export interface NewWorld {
   style?: JsonRecord | null
 }
 
-type Named<Asset extends { name: string }, Field extends keyof Asset> = Pick<Asset, 'name'> & { [Key in Field]?: Asset[Key] | null }
-
-export type NewCharacter = Named<CharacterRecord, 'gender' | 'dna' | 'primarySheetBlobHash' | 'voiceProfile' | 'status'>
-export type NewSceneOrProp = Named<SceneRecord, 'description' | 'metadata' | 'status'>
-
-/** Of a patch, what is absent stays as it is. */
-export type WorldPatch = Partial<Pick<NewWorld, 'name' | 'lore' | 'style'>> & { status?: string | null }
-
 export interface NewAttachment {
   blobHash: string
   role?: string | null
@@ -51,11 +44,6 @@ export interface NewWorldSharedAsset extends Omit<NewAttachment, 'role' | 'kind'
   /** Such as "style_ref", or "voice_profile" for a recording that the user brings. */
   kind: string
   styleProfileId?: string | null
-}
-
-export interface WorldAssetSelection {
-  kind: WorldAssetKind
-  entityId: string
 }
 
 export interface WorldAssetDeletionResult {

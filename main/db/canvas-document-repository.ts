@@ -1,14 +1,8 @@
 import type { Database } from 'better-sqlite3'
 import { isRecord, type JsonRecord } from '#schema/record-reading'
-import type { VersionedCanvasDocument } from '#schema/records/canvas-document'
+import type { CanvasSaveResult, VersionedCanvasDocument } from '#schema/records/canvas-document'
 import { parseJsonObject } from './json-column'
 import { timestamp } from './timestamp'
-
-export interface CanvasSaveResult {
-  saved: boolean
-  /** The stored document after the attempt: the other writer's when this one lost. */
-  snapshot: VersionedCanvasDocument | null
-}
 
 /** Knows no workspaces: callers check that the project is accessible first. */
 export class CanvasDocumentRepository {

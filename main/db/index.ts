@@ -7,7 +7,7 @@ export {
   type MigrationValidation,
 } from './migration-runner'
 export { openDatabase, type SchemaMode } from './open-database'
-export { CanvasDocumentRepository, type CanvasSaveResult } from './canvas-document-repository'
+export { CanvasDocumentRepository } from './canvas-document-repository'
 export { newEntityId } from './entity-id'
 export { type ExistingAssetFile, findExistingAssetFiles } from './existing-asset-files'
 export { readJsonObject } from './json-column'
@@ -15,7 +15,6 @@ export { ProjectRepository } from './project-repository'
 export { WorkspaceRepository } from './workspace-repository'
 export type { WorldAssetDeletionEntry, WorldAssetDeletionSnapshot } from './world-asset-deletion'
 export { WorldAssetGenerationStateRepository } from './world-asset-generation-state-repository'
-export type { WorldAssetSelection } from './world-assets'
 export { WorldRepository } from './world-repository'
 export {
   AssistantHistoryRepository,

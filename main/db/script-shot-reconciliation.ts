@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3'
 import type { EpisodeShotReconciliation, EpisodeShotReconciliationInput } from '#schema/records/shot'
-import { equalJsonValue } from '#schema/equal-json-value'
+import { isEqual } from '#schema/canvas/is-equal'
 import { newEntityId } from './entity-id'
 import { deleteShotRow, findShotRow, insertShotRow, requireEpisodeRow, type ShotRow, toShotRecord, updateShotRow } from './shot-rows'
 import {
@@ -124,7 +124,7 @@ function takeLegacyShotRow(candidates: ShotRow[], snapshot: ShotSourceSnapshot):
 
 /** Tells whether the row was written: an unchanged live shot keeps its revision. */
 function writeReconciledShot(db: Database, canonical: ShotRow, merged: ShotSourceSnapshot, time: string): boolean {
-  if (canonical.deleted_at === null && equalJsonValue(readShotContent(canonical), merged)) return false
+  if (canonical.deleted_at === null && isEqual(readShotContent(canonical), merged)) return false
   updateShotRow(db, canonical.id, toShotContentRow(merged), time)
   return true
 }

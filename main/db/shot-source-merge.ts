@@ -1,4 +1,4 @@
-import { equalJsonValue } from '#schema/equal-json-value'
+import { isEqual } from '#schema/canvas/is-equal'
 import { normalizeReferencePolicy, type ReferencePolicy, type RevisionRef } from '#schema/production/reference-policy'
 import { normalizeShotGenerationContract } from '#schema/production/shot-generation-contract'
 import type { JsonRecord } from '#schema/record-reading'
@@ -103,12 +103,12 @@ export function mergeRevisionRefArray(
   next: readonly RevisionRef[],
 ): RevisionRef[] {
   const ids = (refs: readonly RevisionRef[]) => refs.map(({ id }) => id)
-  const selected = equalJsonValue(ids(next), ids(previous)) ? current : next
+  const selected = isEqual(ids(next), ids(previous)) ? current : next
   const find = (refs: readonly RevisionRef[], id: string) => refs.find((ref) => ref.id === id)
   return [...new Set(ids(selected))].flatMap((id) => mergeField(find(current, id), find(previous, id), find(next, id)) ?? [])
 }
 
 /** Where both sides changed a value, production's stays; the script workflows copy it back into the script. */
 function mergeField<T>(canonical: T, previous: T, next: T): T {
-  return equalJsonValue(canonical, previous) ? next : canonical
+  return isEqual(canonical, previous) ? next : canonical
 }

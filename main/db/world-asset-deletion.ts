@@ -1,3 +1,4 @@
+import { dedupeWorldAssetSelections, type WorldAssetSelection } from '#schema/records/new-world-records'
 import type {
   ArrivingCharacter,
   AssetAttachmentRecord,
@@ -9,7 +10,7 @@ import type {
 } from '#schema/records/world'
 import { timestamp } from './timestamp'
 import { WorldAssetGenerationStateRepository } from './world-asset-generation-state-repository'
-import { markWorldAssetDeleted, type WorldAssetSelection } from './world-assets'
+import { markWorldAssetDeleted } from './world-assets'
 import { getWorld } from './world-bundle'
 import type { WorldConnection } from './world-connection'
 import { requireWorld, touchWorld } from './world-records'
@@ -83,8 +84,4 @@ function describeAssets(
       imageVersions: bundle.assetImageVersions.filter(isOfAsset),
     }
   })
-}
-
-function dedupeWorldAssetSelections(selections: readonly WorldAssetSelection[]): WorldAssetSelection[] {
-  return [...new Map(selections.map((selection) => [`${selection.kind}:${selection.entityId}`, selection])).values()]
 }

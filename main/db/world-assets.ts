@@ -1,14 +1,10 @@
 import { createDuplicateNameErrorMessage, findDuplicateName } from '#schema/entity-names'
 import { isOneOf } from '#schema/record-reading'
 import { WORLD_ASSET_KINDS, type WorldAssetKind } from '#schema/records/world'
+import type { WorldAssetSelection } from '#schema/records/new-world-records'
 import { timestamp } from './timestamp'
 import type { WorldConnection } from './world-connection'
 import { touchWorld } from './world-records'
-
-export interface WorldAssetSelection {
-  kind: WorldAssetKind
-  entityId: string
-}
 
 const TABLES = {
   character: { label: 'Character', entities: 'characters', attachments: 'character_assets', parentId: 'character_id' },

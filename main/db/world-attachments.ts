@@ -8,7 +8,7 @@ import { type AssetBlobFacts, ensureAssetBlob, getAssetGenerationSource, normali
 import { requireCharacter, updateCharacter } from './world-characters'
 import type { WorldConnection } from './world-connection'
 import { clearCurrentAssetImageVersion } from './world-image-versions'
-import { recordAssetRevision } from './world-revision-snapshots'
+import { recordAttachmentRevision } from './world-revision-snapshots'
 import { requireSceneOrProp, type SceneOrProp, updateSceneOrProp } from './world-scenes-and-props'
 
 export interface NewAttachment extends AssetBlobFacts {
@@ -153,21 +153,4 @@ function nextAssetRevision(connection: WorldConnection, kind: WorldAssetKind, en
     )
     .get({ entityId, role })
   return (latest?.revision ?? 0) + 1
-}
-
-function recordAttachmentRevision(
-  connection: WorldConnection,
-  entityKind: WorldAssetKind,
-  entityRevision: number,
-  attachment: AssetAttachmentRecord,
-): void {
-  recordAssetRevision(connection, {
-    entityKind,
-    entityId: attachment.parentId,
-    entityRevision,
-    assetRole: attachment.role ?? 'reference',
-    blobHash: attachment.blobHash,
-    label: attachment.label,
-    createdAt: attachment.createdAt,
-  })
 }

@@ -1,5 +1,5 @@
 import { trimEntityName } from '#schema/entity-names'
-import type { JsonRecord } from '#schema/record-reading'
+import type { NewCharacter } from '#schema/records/new-world-records'
 import type { ArrivingCharacter, CharacterRecord } from '#schema/records/world'
 import { newEntityId } from './entity-id'
 import { readJsonObject, toJsonText } from './json-column'
@@ -9,15 +9,6 @@ import { ensureAssetBlob } from './world-blobs'
 import type { WorldConnection } from './world-connection'
 import { requireWorld, touchWorld } from './world-records'
 import { recordCharacterSheetRevision, recordVoiceRevision } from './world-revision-snapshots'
-
-export interface NewCharacter {
-  name: string
-  gender?: CharacterRecord['gender']
-  dna?: JsonRecord | null
-  primarySheetBlobHash?: string | null
-  voiceProfile?: JsonRecord | null
-  status?: string | null
-}
 
 type CharacterRow = Omit<CharacterRecord, 'dna' | 'voiceProfile'> & { dna: string; voiceProfile: string }
 

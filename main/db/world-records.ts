@@ -1,5 +1,6 @@
 import { createDuplicateNameErrorMessage, findDuplicateName, trimEntityName } from '#schema/entity-names'
 import type { JsonRecord } from '#schema/record-reading'
+import type { WorldPatch } from '#schema/records/new-world-records'
 import type { WorldRecord, WorldSummary } from '#schema/records/world'
 import { newEntityId } from './entity-id'
 import { readJsonObject, toJsonText } from './json-column'
@@ -12,13 +13,6 @@ export interface NewWorld {
   name: string
   lore?: JsonRecord | null
   style?: JsonRecord | null
-}
-
-export interface WorldPatch {
-  name?: string
-  lore?: JsonRecord | null
-  style?: JsonRecord | null
-  status?: string | null
 }
 
 type WorldRow = Omit<WorldRecord, 'lore' | 'style'> & { lore: string; style: string }

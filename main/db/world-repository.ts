@@ -1,13 +1,14 @@
 import type { Database } from 'better-sqlite3'
+import type { NewCharacter, NewSceneOrProp, WorldAssetSelection, WorldPatch } from '#schema/records/new-world-records'
 import type { ArrivingWorldBundle, WorldAssetImageVersion, WorldAssetKind } from '#schema/records/world'
 import type { AccessibleWorkspaceIds } from './workspace-scope'
 import { deleteWorldAssets, type WorldAssetDeletionSnapshot } from './world-asset-deletion'
 import { restoreWorldAssets } from './world-asset-restore'
-import { assertWorldAssetNameAvailable, deleteWorldAsset, type WorldAssetSelection } from './world-assets'
+import { assertWorldAssetNameAvailable, deleteWorldAsset } from './world-assets'
 import { attachCharacterAsset, attachSceneOrPropAsset, listAttachments, type NewAttachment, removeAssetRole } from './world-attachments'
 import { type AssetBlobFacts, ensureAssetBlob, getAssetGenerationSource } from './world-blobs'
 import { getWorld, replaceWorldBundle } from './world-bundle'
-import { createCharacter, listCharacters, type NewCharacter, requireCharacter, updateCharacter } from './world-characters'
+import { createCharacter, listCharacters, requireCharacter, updateCharacter } from './world-characters'
 import { type ResolveCreationWorkspace, WorldConnection } from './world-connection'
 import {
   clearCurrentAssetImageVersion,
@@ -28,10 +29,9 @@ import {
   requireWorld,
   touchWorld,
   updateWorld,
-  type WorldPatch,
 } from './world-records'
 import { listAssetRevisionSnapshots } from './world-revision-snapshots'
-import { createSceneOrProp, listScenesOrProps, type NewSceneOrProp, requireSceneOrProp, updateSceneOrProp } from './world-scenes-and-props'
+import { createSceneOrProp, listScenesOrProps, requireSceneOrProp, updateSceneOrProp } from './world-scenes-and-props'
 import { attachWorldSharedAsset, listWorldSharedAssets, type NewSharedAsset } from './world-shared-assets'
 
 /** All that other subsystems do with worlds. The operations live in files by subject and share one connection. */

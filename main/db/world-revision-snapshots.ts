@@ -106,15 +106,23 @@ function seedAttachments(
   const revisions = new Map(entities.map((entity) => [entity.id, entity.revision]))
   for (const attachment of attachments) {
     const entityRevision = revisions.get(attachment.parentId)
-    if (entityRevision === undefined) continue
-    recordAssetRevision(connection, {
-      entityKind,
-      entityId: attachment.parentId,
-      entityRevision,
-      assetRole: attachment.role ?? 'reference',
-      blobHash: attachment.blobHash,
-      label: attachment.label,
-      createdAt: attachment.updatedAt,
-    })
+    if (entityRevision !== undefined) recordAttachmentRevision(connection, entityKind, entityRevision, attachment)
   }
+}
+
+export function recordAttachmentRevision(
+  connection: WorldConnection,
+  entityKind: WorldAssetKind,
+  entityRevision: number,
+  attachment: ArrivingAttachment,
+): void {
+  recordAssetRevision(connection, {
+    entityKind,
+    entityId: attachment.parentId,
+    entityRevision,
+    assetRole: attachment.role ?? 'reference',
+    blobHash: attachment.blobHash,
+    label: attachment.label,
+    createdAt: attachment.updatedAt,
+  })
 }

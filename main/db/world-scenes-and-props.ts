@@ -1,5 +1,5 @@
 import { trimEntityName } from '#schema/entity-names'
-import type { JsonRecord } from '#schema/record-reading'
+import type { NewSceneOrProp } from '#schema/records/new-world-records'
 import type { SceneRecord } from '#schema/records/world'
 import { newEntityId } from './entity-id'
 import { readJsonObject, toJsonText } from './json-column'
@@ -10,13 +10,6 @@ import { requireWorld, touchWorld } from './world-records'
 
 /** Scenes and props are alike but for their tables. */
 export type SceneOrProp = 'scene' | 'prop'
-
-export interface NewSceneOrProp {
-  name: string
-  description?: string | null
-  metadata?: JsonRecord | null
-  status?: string | null
-}
 
 type SceneRow = Omit<SceneRecord, 'metadata'> & { metadata: string }
 

@@ -1,6 +1,4 @@
 export {
-  type NovelDocument,
-  type NovelDocumentErrorCode,
   NovelDocumentImportError,
   parseNovelDocument,
 } from './novel-documents/novel-document'

@@ -1,3 +1,5 @@
+import { normalizeMimeType } from '#schema/media-types'
+
 export interface AssetData {
   data: Uint8Array
   mimeType: string | null
@@ -27,8 +29,4 @@ export function decodeDataUrl(dataUrl: string): AssetData {
   const body = dataUrl.slice(comma + 1)
   const data = parameters.includes('base64') ? Buffer.from(body, 'base64') : Buffer.from(decodeURIComponent(body))
   return { data, mimeType: normalizeMimeType(mediaType) }
-}
-
-function normalizeMimeType(mimeType: string | null | undefined): string | null {
-  return mimeType?.split(';')[0]?.trim().toLowerCase() || null
 }

@@ -1,12 +1,12 @@
 import { stat } from 'node:fs/promises'
 import { basename, extname } from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { extensionFromMimeType, inferAssetKind, inferMimeType } from '#schema/media-types'
 import type { JsonRecord } from '#schema/record-reading'
 import type { StoredAsset } from '#schema/records/stored-asset'
 import { decodeGeneratedAssetInput, type EncodedAsset } from './asset-data'
 import { type BlobFile, hashFile, readChunks, storeBlobFile } from './blob-files'
 import { type BlobStore, toStoredAsset } from './blob-store'
-import { extensionFromMimeType, inferAssetKind, inferMimeType } from './media-types'
 import type { StoreCore } from './store-core'
 
 export interface AssetFileImport {

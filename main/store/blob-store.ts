@@ -194,20 +194,6 @@ export class BlobStore {
     this.#core.write(() => statement.run(blobHash, filePath), 'none')
   }
 
-  /** Where new files are written. */
-  getAssetStorageRoot(): string {
-    return this.#core.assetRoot
-  }
-
-  /** Files that are stored already stay where they are. */
-  setAssetStorageRoot(folderPath: string): void {
-    this.#core.assetRoot = folderPath
-  }
-
-  getLegacyAssetStorageRoot(): string {
-    return this.#core.legacyAssetRoot
-  }
-
   #store(
     { fileName, extension: _extension, ...facts }: NewAsset,
     action: 'storing' | 'reading',

@@ -3,8 +3,7 @@ import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { mergeCanvasDocuments } from '#schema/canvas/merge-canvas-documents'
 import { readCanvasDocument } from '#schema/canvas/read-canvas-document'
 import type { JsonRecord } from '#schema/record-reading'
-import { hasCanvasProjectContentChanged, type VersionedCanvasDocument } from '#schema/records/canvas-document'
-import type { CanvasSaveResult } from '../db'
+import { type CanvasSaveResult, hasCanvasProjectContentChanged, type VersionedCanvasDocument } from '#schema/records/canvas-document'
 import type { StoreCore } from './store-core'
 
 /** The canvas document of each project. */

@@ -1,5 +1,6 @@
 import { readFile, stat } from 'node:fs/promises'
 import { basename, extname } from 'node:path'
+import type { NovelDocument, NovelDocumentErrorCode } from '#bridge/local-store/files'
 import { decodeText } from '#schema/scripts/decode-text'
 import { isCompoundFile } from './compound-file'
 import { readDocText } from './doc-text'
@@ -7,28 +8,7 @@ import { readDocxText } from './docx-text'
 import type { PdfText } from './pdf-text'
 import type { PdfTextNews } from './pdf-text-worker'
 
-export type NovelDocumentFormat = 'txt' | 'md' | 'doc' | 'docx' | 'pdf'
-
-export interface NovelDocument {
-  text: string
-  fileName: string
-  format: NovelDocumentFormat
-  mimeType: string
-  sizeBytes: number
-  /** Of a PDF. */
-  pageCount?: number
-  warnings: ('pdf_layout_not_preserved' | 'doc_layout_not_preserved' | 'docx_layout_not_preserved')[]
-}
-
-export type NovelDocumentErrorCode =
-  | 'unsupported_format'
-  | 'read_failed'
-  | 'file_too_large'
-  | 'empty_text'
-  | 'encrypted_pdf'
-  | 'pdf_parse_failed'
-  | 'docx_parse_failed'
-  | 'doc_parse_failed'
+type NovelDocumentFormat = NovelDocument['format']
 
 export class NovelDocumentImportError extends Error {
   override readonly name = 'NovelDocumentImportError'

@@ -8,7 +8,7 @@ import type {
   VideoTailFrameInput,
 } from '#bridge/local-store/media'
 import type { NovelDocument } from '#bridge/local-store/files'
-import type { CanvasSaveOptions, CanvasSaveResult } from '#bridge/local-store/projects'
+import type { CanvasSaveOptions } from '#bridge/local-store/projects'
 import type {
   LocalWorkspaceState,
   RecycleBinBatchResult,
@@ -16,11 +16,12 @@ import type {
   WorkspaceConflictResolution,
   WorkspaceRevealTarget,
 } from '#bridge/local-store/workspace-folder'
-import type { WorldAssetDeletionResult, WorldAssetSelection, WorldPatch } from '#bridge/local-store/worlds'
+import type { WorldAssetDeletionResult } from '#bridge/local-store/worlds'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import type { JsonRecord } from '#schema/record-reading'
-import type { VersionedCanvasDocument } from '#schema/records/canvas-document'
+import type { CanvasSaveResult, VersionedCanvasDocument } from '#schema/records/canvas-document'
 import type { DraftAsset, DraftStatus } from '#schema/records/draft-asset'
+import type { WorldAssetSelection, WorldPatch } from '#schema/records/new-world-records'
 import type { LocalProject } from '#schema/records/project'
 import type { StoredAsset } from '#schema/records/stored-asset'
 import type { WorldAssetKind, WorldBundle, WorldRecord } from '#schema/records/world'

@@ -1,12 +1,6 @@
-import type {
-  NewAttachment,
-  NewCharacter,
-  NewSceneOrProp,
-  NewWorldSharedAsset,
-  WorldAssetSelection,
-  WorldPatch,
-} from '#bridge/local-store/worlds'
+import type { NewAttachment, NewWorldSharedAsset } from '#bridge/local-store/worlds'
 import type { JsonRecord } from '#schema/record-reading'
+import type { NewCharacter, NewSceneOrProp, WorldAssetSelection, WorldPatch } from '#schema/records/new-world-records'
 import { WORLD_ASSET_KINDS, type WorldAssetGenerationState, type WorldAssetKind, type WorldBundle } from '#schema/records/world'
 import {
   optionalJsonObject,

@@ -1,9 +1,10 @@
 import { type ReferencePolicy, uniteRevisionRefs } from '../production/reference-policy'
 import { setFields } from '../production/set-fields'
 import { getGeneratedScriptShotMentionRefs, hasExplicitUserFinalPromptReferenceSelection } from '../prompts/final-prompt'
-import { isOneOf, toText, toTexts } from '../record-reading'
-import { WORLD_ASSET_KINDS, type WorldAssetKind } from '../records/world'
+import { toText, toTexts } from '../record-reading'
+import type { WorldAssetKind } from '../records/world'
 import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptMentionRef, GeneratedScriptShot } from '../scripts/generated-script'
+import { findMentionedAsset, findMentionedEntity } from '../scripts/mentioned-entity'
 import { isSceneAssetCompatibleWithLocation } from './scene-location'
 
 /** The world entities that a script's shot asks for, at whatever revision they are. */
@@ -51,8 +52,7 @@ function entityOfMention(
   mention: GeneratedScriptMentionRef,
   assetsById: ReadonlyMap<string, GeneratedScriptAsset>,
 ): ReferencedEntity | undefined {
-  const asset = assetsById.get(mention.scriptAssetId || (mention.source === 'script_asset' ? mention.id : ''))
-  const id = mention.entityId || asset?.promotedEntityId || asset?.worldMatch?.entityId
-  const kind = mention.kind === 'image' ? asset?.kind : (mention.kind ?? asset?.kind)
-  return id && isOneOf(WORLD_ASSET_KINDS, kind) ? { kind, id, name: asset?.name } : undefined
+  const asset = findMentionedAsset(mention, assetsById)
+  const entity = findMentionedEntity(mention, asset)
+  return entity && { kind: entity.kind, id: entity.entityId, name: asset?.name }
 }

@@ -1,4 +1,4 @@
-import { equalJsonValue } from '../equal-json-value'
+import { isEqual } from '../canvas/is-equal'
 import { readString, toList, toRecord, toText } from '../record-reading'
 import { setFields } from './set-fields'
 import { normalizeStyleOverride, type WorldStyleOverride } from './world-style'
@@ -68,7 +68,7 @@ export function removeShotReferencePolicy<T extends ReferencePolicy | null | und
     sceneRef: policy.sceneRef?.id === removed.sceneRef?.id ? undefined : policy.sceneRef,
     propRefs: without(policy.propRefs, removed.propRefs),
     styleProfileId: policy.styleProfileId === removed.styleProfileId ? undefined : policy.styleProfileId,
-    styleOverride: equalJsonValue(policy.styleOverride, removed.styleOverride) ? undefined : policy.styleOverride,
+    styleOverride: isEqual(policy.styleOverride, removed.styleOverride) ? undefined : policy.styleOverride,
     motionBoardBlobHash: policy.motionBoardBlobHash === removed.motionBoardBlobHash ? undefined : policy.motionBoardBlobHash,
     voiceProfileRef: policy.voiceProfileRef?.id === removed.voiceProfileRef?.id ? undefined : policy.voiceProfileRef,
   })

@@ -1,7 +1,7 @@
 import { getGeneratedScriptShotMentionRefs, hasExplicitUserFinalPromptReferenceSelection } from '../prompts/final-prompt'
-import { isOneOf } from '../record-reading'
-import { WORLD_ASSET_KINDS, type WorldAssetKind, type WorldBundle } from '../records/world'
+import type { WorldAssetKind, WorldBundle } from '../records/world'
 import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptMentionRef, GeneratedScriptShot } from '../scripts/generated-script'
+import { findMentionedAsset, findMentionedEntity } from '../scripts/mentioned-entity'
 import {
   type ReferencePolicy,
   type RevisionRef,
@@ -40,9 +40,7 @@ export function resolveScriptShotWorldMentionPolicy(
   const styleMentions = mentions.filter((mention) => mention.source === 'world_style' && mention.kind === 'style' && mention.entityId)
   const mentioned = mentions
     .filter((mention) => !styleMentions.includes(mention))
-    .map((mention) =>
-      entityOfMention(mention, assets.get(mention.scriptAssetId || (mention.source === 'script_asset' ? mention.id : '')), bundle),
-    )
+    .map((mention) => entityOfMention(mention, findMentionedAsset(mention, assets), bundle))
   const referenced = hasExplicitUserFinalPromptReferenceSelection(shot)
     ? []
     : shot.referencedAssetIds.map((id) => entityOfMention(undefined, assets.get(id), bundle))
@@ -88,16 +86,15 @@ function findEntityRevision(
   return entities.find((entity) => entity.id === entityId)?.revision
 }
 
-/** What a mention says counts before what its script asset became. */
 function entityOfMention(
   mention: GeneratedScriptMentionRef | undefined,
   asset: GeneratedScriptAsset | undefined,
   bundle: WorldBundle | null | undefined,
 ): WorldMentionEntity | undefined {
-  const kind = isOneOf(WORLD_ASSET_KINDS, mention?.kind) ? mention.kind : asset?.kind
-  const entityId = mention?.entityId || asset?.promotedEntityId || asset?.worldMatch?.entityId
+  const entity = findMentionedEntity(mention, asset)
   const worldId = mention?.worldId || asset?.promotedWorldId || asset?.draftWorldId || bundle?.world.id
-  if (!kind || !entityId || !worldId) return undefined
+  if (!entity || !worldId) return undefined
+  const { kind, entityId } = entity
   const revision = findEntityRevision(bundle, worldId, kind, entityId)
   return { kind, entityId, entityName: mention?.label || asset?.name || entityId, worldId, ...(revision !== undefined && { revision }) }
 }

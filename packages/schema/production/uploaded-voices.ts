@@ -1,3 +1,4 @@
+import { inferMimeType } from '../media-types'
 import { readString } from '../record-reading'
 import type { WorldSharedAssetRecord } from '../records/world'
 import { REFERENCE_AUDIO_PROVIDER, type CharacterVoiceProfile } from './voice-profile'
@@ -8,15 +9,6 @@ export const CUSTOM_VOICE_ASSET_KIND = 'voice_profile'
 type VoiceAsset = Pick<WorldSharedAssetRecord, 'id' | 'label' | 'blobHash' | 'generationSource' | 'revision'>
 
 const EXTENSION = /\.[a-z0-9]+$/i
-
-const MIME_TYPES = new Map([
-  ['.mp3', 'audio/mpeg'],
-  ['.wav', 'audio/wav'],
-  ['.m4a', 'audio/mp4'],
-  ['.aac', 'audio/aac'],
-  ['.flac', 'audio/flac'],
-  ['.ogg', 'audio/ogg'],
-])
 
 export function createUploadedCharacterVoiceProfile(asset: VoiceAsset): CharacterVoiceProfile {
   const sampleFileName = readString(asset.generationSource, 'fileName') ?? asset.label ?? `${asset.id}.mp3`
@@ -43,5 +35,6 @@ export function voiceNameFromFileName(fileName: string): string {
 }
 
 export function inferVoiceMimeType(fileName: string): string | undefined {
-  return MIME_TYPES.get(EXTENSION.exec(fileName)?.[0].toLowerCase() ?? '')
+  const mimeType = inferMimeType(EXTENSION.exec(fileName)?.[0].toLowerCase() ?? '')
+  return mimeType?.startsWith('audio/') ? mimeType : undefined
 }

@@ -1,4 +1,5 @@
 import { WORLD_ASSET_KINDS, type WorldAssetKind } from '../records/world'
+import { normalizeMentionText } from '../scripts/asset-name-search'
 
 interface NamedEntity {
   id: string
@@ -43,9 +44,4 @@ export function resolveWorldEntityMentions(text: string, world: MentionableWorld
     at = normalized.indexOf('@', start + (named?.key.length ?? 0))
   }
   return [...mentions]
-}
-
-/** Width forms, "＠" among them, and letter case don't count. */
-function normalizeMentionText(text: string): string {
-  return text.normalize('NFKC').trim().toLowerCase()
 }

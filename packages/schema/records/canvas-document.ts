@@ -1,4 +1,4 @@
-import { equalJsonValue } from '../equal-json-value'
+import { isEqual } from '../canvas/is-equal'
 import type { JsonRecord } from '../record-reading'
 
 export interface VersionedCanvasDocument<Document extends JsonRecord = JsonRecord> {
@@ -7,9 +7,15 @@ export interface VersionedCanvasDocument<Document extends JsonRecord = JsonRecor
   revision: number
 }
 
+export interface CanvasSaveResult {
+  saved: boolean
+  /** What is stored afterwards; of another writer when nothing was saved. */
+  snapshot: VersionedCanvasDocument | null
+}
+
 /** Whether a save changed the project itself, not only what the user was looking at. */
 export function hasCanvasProjectContentChanged(previous: JsonRecord | null, next: JsonRecord): boolean {
-  return previous === null || !equalJsonValue(canvasProjectContent(previous), canvasProjectContent(next))
+  return previous === null || !isEqual(canvasProjectContent(previous), canvasProjectContent(next))
 }
 
 export function canvasProjectContent(document: JsonRecord): JsonRecord {

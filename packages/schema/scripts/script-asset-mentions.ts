@@ -1,4 +1,4 @@
-import { equalJsonValue } from '../equal-json-value'
+import { isEqual } from '../canvas/is-equal'
 import { extractDialogueSpeakerLabels, extractInlineVideoDialogue } from '../production/dialogue'
 import {
   getGeneratedScriptShotMentionRefs,
@@ -59,7 +59,7 @@ export function syncScriptShotReferencedAssetIds(script: GeneratedScript): Synce
   const mentions = readScriptMentions(script)
   const shots = script.shots.map((shot) => {
     const referencedAssetIds = deriveReferencedAssetIds(mentions, shot)
-    return equalJsonValue(referencedAssetIds, shot.referencedAssetIds) ? shot : { ...shot, referencedAssetIds }
+    return isEqual(referencedAssetIds, shot.referencedAssetIds) ? shot : { ...shot, referencedAssetIds }
   })
   return replaceShots(script, shots)
 }
@@ -185,7 +185,7 @@ function syncFinalPrompt(script: GeneratedScript, shot: GeneratedScriptShot): Ge
   const visible = getGeneratedScriptShotVisiblePrompt(shot)
   const finalPrompt = (shot.finalPromptSource === 'user' ? visible : ensureVideoPromptAssetMentions(visible, refs, script)).trim()
   // An empty list would count as the user's choice to mention nothing.
-  if (finalPrompt === (shot.finalPrompt ?? '').trim() && equalJsonValue(refs, shot.finalPromptMentionRefs ?? [])) return shot
+  if (finalPrompt === (shot.finalPrompt ?? '').trim() && isEqual(refs, shot.finalPromptMentionRefs ?? [])) return shot
   return {
     ...shot,
     finalPrompt: finalPrompt || undefined,

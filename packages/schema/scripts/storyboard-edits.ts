@@ -1,4 +1,4 @@
-import { equalJsonValue } from '../equal-json-value'
+import { isEqual } from '../canvas/is-equal'
 import { extractDialogueSpeakerLabels } from '../production/dialogue'
 import { expandGeneratedScriptGenerationUnit } from './editorial-shots'
 import type { GeneratedScript, GeneratedScriptShot, GeneratedScriptTimelineSegment } from './generated-script'
@@ -39,7 +39,7 @@ export function carryStoryboardEdits(before: GeneratedScript, after: GeneratedSc
   const shots = after.shots.map((unit) => carryIntoOnlySegment(previousUnits.get(unit.id), unit))
   const { editorialShots } = after
   // An edit that writes the rows itself has the last word about them.
-  if (!editorialShots?.length || !equalJsonValue(editorialShots, before.editorialShots)) return { ...after, shots }
+  if (!editorialShots?.length || !isEqual(editorialShots, before.editorialShots)) return { ...after, shots }
 
   const previousRows = mapPlayedRows(before.shots)
   const playedRows = mapPlayedRows(shots)
@@ -99,7 +99,7 @@ function playsOneRow(unit: GeneratedScriptShot): boolean {
 
 function pickChanges<T extends object, K extends keyof T>(previous: T, next: T, keys: readonly K[]): Partial<Pick<T, K>> {
   const changes: Partial<Pick<T, K>> = {}
-  for (const key of keys) if (!equalJsonValue(previous[key], next[key])) changes[key] = next[key]
+  for (const key of keys) if (!isEqual(previous[key], next[key])) changes[key] = next[key]
   return changes
 }
 

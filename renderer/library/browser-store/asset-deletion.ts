@@ -1,5 +1,5 @@
-import type { WorldAssetSelection } from '#bridge/local-store/worlds'
 import { createId } from '#schema/canvas/create-id'
+import { dedupeWorldAssetSelections, type WorldAssetSelection } from '#schema/records/new-world-records'
 import type { WorldAssetImageVersion } from '#schema/records/world'
 import type { ContentStore } from '../local-store'
 import { requireFreeAssetName } from './scenes-and-props'
@@ -56,7 +56,3 @@ export const assetDeletion = {
     return visibleBrowserBundle(restored)
   },
 } satisfies Partial<ContentStore>
-
-function dedupeWorldAssetSelections(selections: readonly WorldAssetSelection[]): WorldAssetSelection[] {
-  return [...new Map(selections.map(({ kind, entityId }) => [`${kind}:${entityId}`, { kind, entityId }])).values()]
-}

@@ -1,4 +1,5 @@
 import type { AssetImport, GeneratedAssetInput } from '#bridge/local-store/files'
+import { inferAssetKind, normalizeMimeType } from '#schema/media-types'
 import type { StoredAsset } from '#schema/records/stored-asset'
 import { pickBrowserFile, withDot } from '../asset-files/pick-files'
 import type { ContentStore } from '../local-store'
@@ -26,7 +27,7 @@ export const assetFiles = {
     const extension = extensionOf(input.fileName ?? '') || (EXTENSIONS.get(mimeType ?? '') ?? '.bin')
     return {
       blobHash,
-      kind: input.kind ?? inferKind(mimeType),
+      kind: input.kind ?? inferAssetKind(mimeType),
       mimeType,
       sizeBytes: file.size,
       ...(input.width && { width: input.width }),
@@ -49,7 +50,7 @@ export async function importBrowserAssetFromFile(file: File, { extensions, kind 
   if (extensions?.length && !extensions.map(withDot).includes(extensionOf(file.name))) throw new Error('Unsupported asset file extension.')
   return {
     blobHash: await hashBlob(file),
-    kind: kind ?? inferKind(file.type),
+    kind: kind ?? inferAssetKind(file.type),
     mimeType: file.type || null,
     sizeBytes: file.size,
     fileName: file.name,
@@ -81,14 +82,6 @@ function readDataUrl(file: File): Promise<string | null> {
     reader.addEventListener('error', () => resolve(null))
     reader.readAsDataURL(file)
   })
-}
-
-function normalizeMimeType(mimeType: string | null | undefined): string | null {
-  return mimeType?.split(';')[0]?.trim().toLowerCase() || null
-}
-
-function inferKind(mimeType: string | null): string {
-  return /^(image|video|audio)\//.exec(mimeType ?? '')?.[1] ?? 'file'
 }
 
 function extensionOf(fileName: string): string {

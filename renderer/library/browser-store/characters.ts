@@ -1,5 +1,5 @@
-import type { NewCharacter } from '#bridge/local-store/worlds'
 import { createId } from '#schema/canvas/create-id'
+import type { NewCharacter } from '#schema/records/new-world-records'
 import type { CharacterRecord, WorldBundle } from '#schema/records/world'
 import { withCharacterGenderAndVoiceForUpdate, withDefaultCharacterVoice } from '#schema/worlds/character-voices'
 import type { ContentStore } from '../local-store'

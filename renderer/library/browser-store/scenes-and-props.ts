@@ -1,5 +1,5 @@
-import type { NewSceneOrProp } from '#bridge/local-store/worlds'
 import { createId } from '#schema/canvas/create-id'
+import type { NewSceneOrProp } from '#schema/records/new-world-records'
 import type { SceneRecord, WorldBundle } from '#schema/records/world'
 import type { ContentStore } from '../local-store'
 import { requireFreeName } from './free-name'

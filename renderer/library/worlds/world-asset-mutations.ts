@@ -1,6 +1,7 @@
 import { useMutation } from '@tanstack/react-query'
 import type { ImageVersionSelection } from '#bridge/local-store/drafts'
-import type { NewCharacter, NewSceneOrProp, NewWorldAssetGenerationState } from '#bridge/local-store/worlds'
+import type { NewWorldAssetGenerationState } from '#bridge/local-store/worlds'
+import type { NewCharacter, NewSceneOrProp } from '#schema/records/new-world-records'
 import type { DraftAsset, DraftPromotionInput, NewDraftAsset } from '#schema/records/draft-asset'
 import type { MaterializationInput } from '#schema/records/generated-world-asset'
 import type { WorldAssetGenerationState } from '#schema/records/world'

@@ -1,6 +1,7 @@
 import { type QueryClient, useMutation } from '@tanstack/react-query'
 import type { PackageImportMode } from '#bridge/local-store/packages'
-import type { NewWorld, WorldPatch } from '#bridge/local-store/worlds'
+import type { NewWorld } from '#bridge/local-store/worlds'
+import type { WorldPatch } from '#schema/records/new-world-records'
 import type { WorldBundle, WorldRecord, WorldSummary } from '#schema/records/world'
 import { projectQueryKeys } from '../projects/project-query-keys'
 import { captureAnalyticsEvent } from '../shell/analytics/analytics'

@@ -33,3 +33,8 @@ export function extensionFromMimeType(mimeType: string | null): string {
 export function inferAssetKind(mimeType: string | null): string {
   return /^(image|video|audio)\//.exec(mimeType ?? '')?.[1] ?? 'file'
 }
+
+/** Without what stands behind the type itself. */
+export function normalizeMimeType(mimeType: string | null | undefined): string | null {
+  return mimeType?.split(';')[0]?.trim().toLowerCase() || null
+}
