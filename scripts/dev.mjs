@@ -13,7 +13,9 @@ const server = await createServer({
   server: { port, strictPort: true, hmr: { protocol: 'ws', host: '127.0.0.1', clientPort: port } },
 })
 await server.listen()
-const env = { ...process.env, TOVAN_INTERFACE_URL: `http://127.0.0.1:${port}/` }
+const address = `http://127.0.0.1:${port}/`
+console.log(`The interface alone, on browser storage: ${address}`)
+const env = { ...process.env, TOVAN_INTERFACE_URL: address }
 const studio = spawn(process.execPath, ['--enable-source-maps', 'dist/main/main.js', ...process.argv.slice(2)], { stdio: 'inherit', env })
 for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => studio.kill(signal))
 studio.on('close', async (code) => {
