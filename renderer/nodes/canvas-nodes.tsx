@@ -1,10 +1,10 @@
 import { useMemo } from 'react'
-import { canStartManualConnection } from '#schema/canvas/connection-rules'
 import { useI18n } from '../foundation/texts/i18n'
 import { useEditorState } from '../workbench/editor/editor-context'
 import { getDraggingGroupWindowIds, getSelectedGroup } from '../workbench/editor/editor-selectors'
 import { type EditorState, isConnecting } from '../workbench/editor/editor-state'
 import {
+  areCanvasTitlesReadable,
   type CanvasRenderPlan,
   countCanvasInputConnections,
   isCanvasConnectionInteractionEnabled,
@@ -29,6 +29,7 @@ export function CanvasNodes({ plan }: { plan: CanvasRenderPlan }) {
   )
   const moving = useMemo(() => new Set(movingWindowIds), [movingWindowIds])
 
+  const isReadable = areCanvasTitlesReadable(state.zoom)
   return (
     <NodeContextMenu>
       {plan.windows.map((window) => {
@@ -37,6 +38,7 @@ export function CanvasNodes({ plan }: { plan: CanvasRenderPlan }) {
         if (!definition) return null
         const editing = id === state.editingTextWindowId
         const isVisible = plan.visibleWindowIds.has(id)
+        const isNear = plan.nearWindowIds.has(id)
         return (
           <WorkbenchWindowNode
             key={id}
@@ -52,13 +54,13 @@ export function CanvasNodes({ plan }: { plan: CanvasRenderPlan }) {
             connectionInteractionsEnabled={isCanvasConnectionInteractionEnabled(state.zoom)}
             mediaActive={plan.mediaWindowIds.has(id)}
             mediaVisible={isVisible}
+            near={isNear}
+            titled={isReadable && isNear}
             groupDragging={moving.has(id)}
             // The pointer can't reach the others, and drawing a connection should not draw them all anew.
             isConnecting={state.isConnecting && isVisible}
             isConnectingFrom={id === state.connectingFromWindowId}
             isConnectingTo={id === state.connectingToWindowId}
-            canConnectInput={canStartManualConnection(type, 'incoming')}
-            canConnectOutput={canStartManualConnection(type, 'outgoing')}
           />
         )
       })}

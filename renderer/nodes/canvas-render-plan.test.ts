@@ -44,6 +44,17 @@ test('media load a little beyond the screen, the nearest first when there is a l
   expect(plan({ windows, maxMediaWindowCount: 0 }).media).toEqual([])
 })
 
+test('of thousands of nodes only those around the screen are drawn with what they hold', () => {
+  const row = Array.from({ length: 400 }, (_, index) => node(`${index}`, index * 110))
+  const near = (windows: typeof row) =>
+    createCanvasRenderPlan({
+      ...{ windows, connections: [], groups: [], pinnedWindowIds: ['399'] },
+      ...{ viewport: { x: 0, y: 0, zoom: 1 }, viewportSize: SCREEN },
+    }).nearWindowIds
+  expect([...near(row)]).toEqual([...row.slice(0, 19).map(({ id }) => id), '399'])
+  expect(near(row.slice(0, 300)).size).toBe(300)
+})
+
 test('groups and connections are drawn where their boxes reach the screen', () => {
   const windows = [node('left', -2000), node('right', 3000), node('below', 3000, 4000), node('lower', 3500, 4000)]
   const connections = [

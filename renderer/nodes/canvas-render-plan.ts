@@ -9,6 +9,11 @@ export const CONNECTION_INTERACTION_MIN_ZOOM = 0.2
 export const SUMMARY_OVERSCAN_SCREEN_PIXELS = 300
 export const FULL_DETAIL_AUXILIARY_OVERSCAN_SCREEN_PIXELS = 180
 
+/** Up to this many nodes are all drawn with what they hold, so that a long move of the canvas never shows an empty one. */
+const FULLY_DRAWN_WINDOW_COUNT = 300
+/** Smaller than this, nobody can read what nodes are called. */
+const TITLE_MIN_ZOOM = 0.1
+
 /** How far a connection's line may swing out beside its two ends, in world units. */
 export const MAX_CONNECTION_CURVATURE = 520
 
@@ -45,6 +50,8 @@ export interface CanvasRenderPlan {
   groups: readonly CanvasGroup[]
   fullDetailWindowIds: ReadonlySet<string>
   visibleWindowIds: ReadonlySet<string>
+  /** The nodes within a screen's width of the screen. Of the others only the frame is drawn: thousands would take seconds. */
+  nearWindowIds: ReadonlySet<string>
   /** The nodes that may load and play media. */
   mediaWindowIds: ReadonlySet<string>
   detail: CanvasRenderDetail
@@ -58,18 +65,22 @@ export function createCanvasRenderPlan(input: CanvasRenderPlanInput): CanvasRend
   const margin = input.overscanScreenPixels ?? (isFull ? FULL_DETAIL_AUXILIARY_OVERSCAN_SCREEN_PIXELS : SUMMARY_OVERSCAN_SCREEN_PIXELS)
   const drawnArea = getVisibleWorldBounds(viewport, viewportSize, margin)
   const visibleArea = getVisibleWorldBounds(viewport, viewportSize, 0)
+  const nearArea = getVisibleWorldBounds(viewport, viewportSize, Math.max(viewportSize.width, viewportSize.height))
   const center = getViewportWorldCenter(viewport, viewportSize)
 
+  const pinnedWindowIds = new Set(input.pinnedWindowIds)
+  const drawsAll = windows.length <= FULLY_DRAWN_WINDOW_COUNT
   const visibleWindowIds = new Set<string>()
+  const nearWindowIds = new Set<string>()
   const candidates: MediaCandidate[] = []
   for (const window of windows) {
     const bounds = toBounds(window)
     const isVisible = intersectsBounds(bounds, visibleArea)
     if (isVisible) visibleWindowIds.add(window.id)
+    if (drawsAll || pinnedWindowIds.has(window.id) || intersectsBounds(bounds, nearArea)) nearWindowIds.add(window.id)
     if (intersectsBounds(bounds, drawnArea)) candidates.push({ id: window.id, isVisible, distance: squaredDistance(bounds, center) })
   }
 
-  const pinnedWindowIds = new Set(input.pinnedWindowIds)
   const pinnedGroupIds = new Set(input.pinnedGroupIds)
   const windowsById = new Map(windows.map((window) => [window.id, window]))
   return {
@@ -84,6 +95,7 @@ export function createCanvasRenderPlan(input: CanvasRenderPlanInput): CanvasRend
       isFull ? windows.map(({ id }) => id).filter((id) => visibleWindowIds.has(id) || pinnedWindowIds.has(id)) : [],
     ),
     visibleWindowIds,
+    nearWindowIds,
     mediaWindowIds: new Set(chooseMedia(candidates, maxMediaWindowCount).map(({ id }) => id)),
     detail,
   }
@@ -100,6 +112,10 @@ export function resolveCanvasRenderDetail(zoom: number): CanvasRenderDetail {
 
 export function isCanvasConnectionInteractionEnabled(zoom: number): boolean {
   return zoom >= CONNECTION_INTERACTION_MIN_ZOOM
+}
+
+export function areCanvasTitlesReadable(zoom: number): boolean {
+  return zoom >= TITLE_MIN_ZOOM
 }
 
 export function resolveCanvasWindowRenderDetail(node: { editing: boolean; plannedFullDetail: boolean }): CanvasRenderDetail {

@@ -1,9 +1,10 @@
-import { visibleImageGenerationUrl } from '#schema/canvas/visible-images'
+import { imageAddress, resolveVisibleWorldAssetImageSource, visibleImageGenerationUrl } from '#schema/canvas/visible-images'
 import type { JsonRecord } from '#schema/record-reading'
 import { MediaThumbnail } from '../../foundation/media'
 import type { IconComponent } from '../../foundation/page-chrome'
 import { useI18n } from '../../foundation/texts/i18n'
 import { readNodeText } from '../change-node-text'
+import { getWorldAssetName } from '../frame/node-frame-names'
 import { getVideoUrl } from '../media/node-media'
 import { useVideoPosterAsset } from '../media/use-video-poster-asset'
 import { VideoGenerationFailureNotice } from '../media/video-generation-failure-notice'
@@ -18,11 +19,14 @@ interface SummaryCardProps {
   icon: IconComponent
 }
 
-interface MediaSummaryCardProps extends SummaryCardProps {
+interface PictureSummaryCardProps extends SummaryCardProps {
   /** Media may load. */
   active: boolean
   /** On the screen: they load at once. */
   visible: boolean
+}
+
+interface MediaSummaryCardProps extends PictureSummaryCardProps {
   onUpload: () => void
 }
 
@@ -74,6 +78,28 @@ export function ImageGenerationSummaryCard({ data, icon, active, visible, onUplo
         <CanvasNodeCenterIcon icon={icon} />
       )}
       {src && !isGenerating(data) && <NodeMediaUploadControl compact revealOnHover onUpload={onUpload} />}
+    </CanvasNodeCard>
+  )
+}
+
+export function WorldAssetSummaryCard({ data, icon, active, visible }: PictureSummaryCardProps) {
+  const { t } = useI18n()
+  const src = imageAddress(resolveVisibleWorldAssetImageSource(data))
+  return (
+    <CanvasNodeCard className="items-center justify-center">
+      {src ? (
+        <MediaThumbnail
+          kind="image"
+          src={src}
+          alt={getWorldAssetName(data) || t('canvas.nodeCards.worldAsset.emptyTitle')}
+          active={active}
+          viewportManaged={visible}
+          className="size-full"
+          imageClassName="object-contain"
+        />
+      ) : (
+        <CanvasNodeCenterIcon icon={icon} />
+      )}
     </CanvasNodeCard>
   )
 }

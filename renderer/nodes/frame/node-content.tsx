@@ -4,7 +4,12 @@ import { useCanvasEditor } from '../../workbench/editor/editor-context'
 import { getShownNodeType, getWorkbenchNodeDefinition } from '../../workbench/node-types/node-definitions'
 import type { CanvasRenderDetail } from '../canvas-render-plan'
 import { CanvasNodeCard, CanvasNodeCenterIcon } from '../cards/canvas-node-card'
-import { ImageGenerationSummaryCard, TextEditorSummaryCard, VideoGenerationSummaryCard } from '../cards/summary-cards'
+import {
+  ImageGenerationSummaryCard,
+  TextEditorSummaryCard,
+  VideoGenerationSummaryCard,
+  WorldAssetSummaryCard,
+} from '../cards/summary-cards'
 import { shouldRenderCanvasMediaModule } from '../media/canvas-media-placeholder'
 import { isCanvasNodeWorkflowActive } from './is-canvas-node-workflow-active'
 import { WorkbenchNodeModule, type WorkbenchNodeModuleProps } from './workbench-node-module'
@@ -53,6 +58,8 @@ function NodeSummary({ windowId, type, data, active, visible }: NodeSummaryProps
   switch (type) {
     case 'text-editor':
       return <TextEditorSummaryCard data={data} icon={icon} />
+    case 'world-asset':
+      return <WorldAssetSummaryCard {...{ data, icon, active, visible }} />
     case 'image-generation':
       return (
         <ImageGenerationSummaryCard

@@ -1,5 +1,5 @@
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
-import { toText } from '#schema/record-reading'
+import { type JsonRecord, toText } from '#schema/record-reading'
 import type { Translate } from '../../foundation/texts/i18n'
 import { getShownNodeType } from '../../workbench/node-types/node-definitions'
 import { getWorkbenchNodeTitle } from '../../workbench/node-types/node-title'
@@ -21,6 +21,9 @@ export function getNodeTypeTitle({ type, data }: Pick<CanvasWindow, 'type' | 'da
 
 /** What the node itself is called. */
 export function getNodeDisplayName({ type, data, title }: Pick<CanvasWindow, 'type' | 'data' | 'title'>, t: Translate): string {
-  const assetName = type === 'world-asset' ? toText(data.instanceName) || toText(data.entityName) : ''
+  const assetName = type === 'world-asset' ? getWorldAssetName(data) : ''
   return assetName || title || getNodeTypeTitle({ type, data }, t)
 }
+
+/** A node may have a name of its own for its asset. */
+export const getWorldAssetName = (data: JsonRecord): string => toText(data.instanceName) || toText(data.entityName)

@@ -2,6 +2,7 @@ import { memo, useMemo } from 'react'
 import { CanvasWindowFrame } from '#canvas/index'
 import type { CanvasSize } from '#schema/canvas/canvas-bounds'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
+import { canStartManualConnection } from '#schema/canvas/connection-rules'
 import type { JsonRecord } from '#schema/record-reading'
 import { classNames } from '../../foundation/controls'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
@@ -35,6 +36,9 @@ export interface WorkbenchWindowNodeProps {
   connectionInteractionsEnabled: boolean
   mediaActive: boolean
   mediaVisible: boolean
+  /** Near the screen. Of other nodes only the frame is drawn. */
+  near: boolean
+  titled: boolean
   groupDragging: boolean
   /** Steps back, as another production is being looked at. */
   productionScopeDimmed?: boolean | undefined
@@ -43,8 +47,6 @@ export interface WorkbenchWindowNodeProps {
   isConnecting: boolean
   isConnectingFrom: boolean
   isConnectingTo: boolean
-  canConnectInput: boolean
-  canConnectOutput: boolean
 }
 
 /** A node on the canvas. */
@@ -60,16 +62,7 @@ export const WorkbenchWindowNode = memo(function WorkbenchWindowNode(props: Work
       displayZIndex={props.displayZIndex}
       selected={selected}
       getZoom={editor.getViewportZoom}
-      frameTitle={
-        <NodeFrameTitle
-          window={window}
-          compact={renderDetail === 'summary'}
-          onMediaResolution={(size) => storeMediaSize(editor, window, size)}
-          onRename={editor.renameWindow}
-          onValidateRename={editor.validateWindowName}
-          onInvalidRename={editor.warnDuplicateWindowName}
-        />
-      }
+      frameTitle={props.titled ? <EditableTitle {...{ editor, window, renderDetail }} /> : undefined}
       labels={props.frameLabels}
       className={classNames(
         `is-${renderDetail}-detail`,
@@ -100,22 +93,24 @@ export const WorkbenchWindowNode = memo(function WorkbenchWindowNode(props: Work
       isConnectingFrom={isConnectingFrom}
       isConnectingTo={isConnectingTo}
       {...target}
-      canConnectInput={props.canConnectInput}
-      canConnectOutput={props.canConnectOutput}
+      canConnectInput={canStartManualConnection(type, 'incoming')}
+      canConnectOutput={canStartManualConnection(type, 'outgoing')}
     >
-      <NodeContent
-        window={window}
-        definition={definition}
-        data={data}
-        renderDetail={renderDetail}
-        selected={selected}
-        editing={props.editing}
-        textEditorExpanded={props.textEditorExpanded}
-        inputConnectionCount={props.inputConnectionCount}
-        downstreamNodesCreated={props.downstreamNodesCreated}
-        mediaActive={props.mediaActive}
-        mediaVisible={mediaVisible}
-      />
+      {props.near && (
+        <NodeContent
+          window={window}
+          definition={definition}
+          data={data}
+          renderDetail={renderDetail}
+          selected={selected}
+          editing={props.editing}
+          textEditorExpanded={props.textEditorExpanded}
+          inputConnectionCount={props.inputConnectionCount}
+          downstreamNodesCreated={props.downstreamNodesCreated}
+          mediaActive={props.mediaActive}
+          mediaVisible={mediaVisible}
+        />
+      )}
     </CanvasWindowFrame>
   )
 })
@@ -131,6 +126,25 @@ function useDisplayData({ window, displayImageGeneration, worldAssetStyleStale }
       ...(worldAssetStyleStale && { styleStale: true }),
     }
   }, [type, data, displayImageGeneration, worldAssetStyleStale])
+}
+
+interface EditableTitleProps {
+  editor: CanvasEditor
+  window: CanvasWindow
+  renderDetail: CanvasRenderDetail
+}
+
+function EditableTitle({ editor, window, renderDetail }: EditableTitleProps) {
+  return (
+    <NodeFrameTitle
+      window={window}
+      compact={renderDetail === 'summary'}
+      onMediaResolution={(size) => storeMediaSize(editor, window, size)}
+      onRename={editor.renameWindow}
+      onValidateRename={editor.validateWindowName}
+      onInvalidRename={editor.warnDuplicateWindowName}
+    />
+  )
 }
 
 function storeMediaSize(editor: CanvasEditor, { id, type }: CanvasWindow, { width, height }: CanvasSize) {

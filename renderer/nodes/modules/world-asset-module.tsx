@@ -3,6 +3,7 @@ import { toText } from '#schema/record-reading'
 import { ImageWithFallback } from '../../foundation/media'
 import { useI18n } from '../../foundation/texts/i18n'
 import { NodeCardScaffold } from '../cards/node-card-scaffold'
+import { getWorldAssetName } from '../frame/node-frame-names'
 import type { NodeModuleProps } from '../module-definition'
 import { chooseImageDetail } from './image-generation-module'
 
@@ -19,7 +20,7 @@ export function WorldAssetModule({ data, state }: NodeModuleProps) {
         src && (
           <ImageWithFallback
             src={src}
-            alt={toText(data.instanceName) || toText(data.entityName) || emptyTitle}
+            alt={getWorldAssetName(data) || emptyTitle}
             active={state.mediaActive}
             sourceDetail={chooseImageDetail({ ...state, expanded: false })}
             className="size-full object-contain"
