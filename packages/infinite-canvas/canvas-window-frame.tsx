@@ -6,6 +6,7 @@ import './canvas-window-frame.css'
 import { type ConnectionDirection, ConnectionPorts } from './connection-ports'
 import type { ResizeConstraint } from './constrain-resize-size'
 import { ResizeHandle } from './resize-handle'
+import { isZoneOverNode } from './uncover-below-zones'
 import { useConnectionHint } from './use-connection-hint'
 import { useConnectionPorts } from './use-connection-ports'
 import { useWindowGesture } from './use-window-gesture'
@@ -105,7 +106,7 @@ export function CanvasWindowFrame({
 
   function enter(event: PointerEvent<HTMLElement>) {
     rest.onPointerEnter?.(event)
-    if (!followsHover) return
+    if (!followsHover || isZoneOverNode(event)) return
     if (renderConnectionControls) ports.follow(event, node, getZoom())
     if (renderConnectionControls || isConnecting) setHovered(true)
     onHoverChange?.(id, true)
@@ -115,7 +116,7 @@ export function CanvasWindowFrame({
     rest.onPointerLeave?.(event)
     if (!followsHover) return
     setHovered(false)
-    if (renderConnectionControls && !isConnecting) ports.springBack(event, node)
+    if (renderConnectionControls && !isConnecting && isHovered) ports.springBack(event, node)
     onHoverChange?.(id, false)
   }
 
