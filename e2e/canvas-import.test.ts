@@ -5,6 +5,7 @@ import type { Page } from 'playwright'
 import sharp from 'sharp'
 import { expect, test, vi } from 'vitest'
 import { findFfmpeg } from '../main/platform/programs'
+import { dropFiles } from './drop-files'
 import { newUserDataFolder, startStudio } from './studio'
 
 const WAITING = { timeout: 30_000 }
@@ -27,14 +28,6 @@ async function fillDesktop(): Promise<string[]> {
   return ['sea.png', 'map.png', 'text.png', 'clip.mp4', 'empty.mp4', 'rain.mp3', 'films.mov', 'story.txt'].map(path)
 }
 
-async function drop(page: Page, files: string[]) {
-  const devtools = await page.context().newCDPSession(page)
-  const data = { items: [], files, dragOperationsMask: 1 }
-  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
-    await devtools.send('Input.dispatchDragEvent', { type, x: 400, y: 300, data })
-  }
-}
-
 const listNodes = (page: Page) => page.locator('.library-entity-open').evaluateAll((nodes) => nodes.map((node) => node.ariaLabel))
 
 test('files of the desktop become nodes, and are there again after a restart', async () => {
@@ -43,7 +36,7 @@ test('files of the desktop become nodes, and are there again after a restart', a
   const { page, userDataFolder } = studio
   await page.getByRole('button', { name: 'New project' }).click()
   await page.getByText('Start with a story').waitFor()
-  await drop(page, files)
+  await dropFiles(page, files)
   await page.getByText('3 of 7 files could not be imported.').waitFor()
   await page.getByRole('radio', { name: 'Folder' }).click()
   const names = ['Text1', 'sea.png', 'map.png', 'clip.mp4', 'rain.mp3']
