@@ -12,7 +12,8 @@ const checks = await Promise.all([
 if (checks.includes(false)) process.exit(1)
 prepareProgram()
 const vitest = ['npx', 'vitest', 'run', ...process.argv.slice(2)]
-const display = process.platform === 'linux' ? [findProgram({ commands: ['xvfb-run'], places: [] }), '-a', '-s', '-screen 0 1600x1000x24'] : []
+const display =
+  process.platform === 'linux' ? [findProgram({ commands: ['xvfb-run'], places: [] }), '-a', '-s', '-screen 0 1600x1000x24'] : []
 const [command, ...args] = [...display, ...vitest]
 run(command, args)
 
