@@ -81,7 +81,8 @@ test('a canvas of forty files, worked on by two, survives a crash in the middle 
   await vi.waitFor(async () => expect(await field.evaluate((element) => element === document.activeElement)).toBe(true), WAITING)
   await Promise.all([addNotes(page, 5), page.keyboard.type(SENTENCE, { delay: 10 })])
   await page.keyboard.press('Escape')
-  const textsOf = ({ windows }: CanvasDocument) => windows.flatMap(({ type, data }) => (type === 'text-editor' ? [data.text] : [])).sort()
+  const textsOf = ({ windows }: CanvasDocument) =>
+    windows.flatMap(({ type, data }) => (type === 'text-editor' ? [String(data.text)] : [])).sort()
   const texts = [...Array.from({ length: 5 }, () => 'Rain'), SENTENCE]
   await vi.waitFor(async () => expect(textsOf(await readCanvas(page))).toEqual(texts), WAITING)
 
@@ -123,9 +124,10 @@ test('a canvas of forty files, worked on by two, survives a crash in the middle 
   await ended
 
   const { page: again } = await startStudio({ userDataFolder })
-  await nodeCalled(again, 'shot-1.png').waitFor()
+  await nodeCalled(again, 'shot-1.png').locator('img').waitFor()
   const contentOf = ({ windows, connections, groups }: CanvasDocument) => ({
-    nodes: windows.map(({ id, title, data }) => ({ id, title, data })),
+    // Sizes and posters of media are added whenever they have loaded.
+    nodes: windows.map(({ id, title, data: { text, imageBlobHash } }) => ({ id, title, text, imageBlobHash })),
     connections,
     members: groups.map(({ windowIds }) => windowIds),
   })
