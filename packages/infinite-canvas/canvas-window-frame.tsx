@@ -1,4 +1,4 @@
-import { type ComponentProps, type MouseEvent, type PointerEvent, type ReactNode, useState } from 'react'
+import { type ComponentProps, type MouseEvent, type PointerEvent, type ReactNode, useRef, useState } from 'react'
 import type { CanvasSize } from '#schema/canvas/canvas-bounds'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import type { CanvasPoint } from './canvas-point'
@@ -87,7 +87,9 @@ export function CanvasWindowFrame({
   const { gesture, kind } = useWindowGesture({ window: node, resizeConstraint, getZoom, onMove, onResize, onGestureStart, onGestureEnd })
   const ports = useConnectionPorts()
   const [isHovered, setHovered] = useState(false)
-  const isTarget = isConnecting && isHovered && !isConnectingFrom && !isConnectingTo
+  const hasJustConnected = useRef(false)
+  const canTakeConnection = isConnecting && !isConnectingFrom && !isConnectingTo
+  const isTarget = canTakeConnection && isHovered
   const refusal = connectionTargetState === 'allowed' ? undefined : connectionTargetMessage
   const { hint, showRefusal } = useConnectionHint({ isConnecting, isTarget, refusal })
   const followsHover = renderConnectionControls || isConnecting || onHoverChange !== undefined
@@ -120,10 +122,11 @@ export function CanvasWindowFrame({
     onHoverChange?.(id, false)
   }
 
+  /** Comes before the content, where players keep the pointer for themselves. */
   function release(event: PointerEvent<HTMLElement>) {
-    rest.onPointerUp?.(event)
-    if (!isTarget) return
+    if (!canTakeConnection) return
     event.stopPropagation()
+    hasJustConnected.current = true
     showRefusal()
     onCompleteConnection(id)
   }
@@ -169,7 +172,12 @@ export function CanvasWindowFrame({
         if (renderConnectionControls) ports.follow(event, node, getZoom())
       }}
       onPointerLeave={leave}
-      onPointerUp={release}
+      onPointerDownCapture={() => {
+        hasJustConnected.current = false
+      }}
+      onPointerUpCapture={release}
+      // The click that ends a connection is not one for the content.
+      onClickCapture={(event) => hasJustConnected.current && event.stopPropagation()}
       onDoubleClick={activate}
     >
       {frameTitle != null && <div className="canvas-node-title">{frameTitle}</div>}
