@@ -4,7 +4,7 @@ import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium, type Page } from 'playwright'
-import { onTestFailed, onTestFinished, vi } from 'vitest'
+import { onTestFinished, vi } from 'vitest'
 
 /** Where a failed test leaves a picture of the window and the program's logs. */
 const RESULTS_FOLDER = 'test-results'
@@ -46,8 +46,7 @@ export function runStudio({ userDataFolder = newUserDataFolder(), environment = 
     program.kill('SIGKILL')
     await ended
   })
-  onTestFailed(({ task }) => {
-    const folder = resultsFolder(task.name)
+  afterFailure((folder) => {
     writeFileSync(join(folder, 'output.txt'), output)
     const logs = join(userDataFolder, 'logs')
     if (existsSync(logs)) cpSync(logs, join(folder, 'logs'), { recursive: true })
@@ -84,17 +83,19 @@ export async function openPage({ userDataFolder }: { userDataFolder: string }, u
   onTestFinished(() => browser.close())
   const pages = () => browser.contexts().flatMap((context) => context.pages())
   const page = await vi.waitUntil(() => pages().find((candidate) => candidate.url().startsWith(url)), { timeout: 60_000 })
-  onTestFailed(async ({ task }) => {
-    await page.screenshot({ path: join(resultsFolder(task.name), 'window.png') }).catch(() => {})
-  })
+  afterFailure((folder) => page.screenshot({ path: join(folder, 'window.png') }).catch(() => {}))
   await page.waitForLoadState()
   return page
 }
 
 const portFileOf = (userDataFolder: string) => join(userDataFolder, 'browser', 'DevToolsActivePort')
 
-function resultsFolder(testName: string): string {
-  const folder = join(RESULTS_FOLDER, testName.replace(/[^\p{L}\p{N}]+/gu, '-'))
-  mkdirSync(folder, { recursive: true })
-  return folder
+/** Runs while what the test has opened since it began is still there: what was opened last is closed first. */
+function afterFailure(keep: (folder: string) => unknown) {
+  onTestFinished(async ({ task }) => {
+    if (task.result?.state !== 'fail') return
+    const folder = join(RESULTS_FOLDER, task.name.replace(/[^\p{L}\p{N}]+/gu, '-'))
+    mkdirSync(folder, { recursive: true })
+    await keep(folder)
+  })
 }
