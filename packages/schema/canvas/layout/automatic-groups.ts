@@ -115,7 +115,12 @@ function upsertScriptGroup({
 }
 
 /** The group with what remains of it; nothing when that is too little. */
-export function withoutMembers(group: CanvasGroup, taken: ReadonlySet<string>, windows: readonly CanvasWindow[], now: string): CanvasGroup[] {
+export function withoutMembers(
+  group: CanvasGroup,
+  taken: ReadonlySet<string>,
+  windows: readonly CanvasWindow[],
+  now: string,
+): CanvasGroup[] {
   const windowIds = group.windowIds.filter((id) => !taken.has(id))
   if (windowIds.length < getMinimumCanvasGroupWindowCount(group.id)) return []
   if (windowIds.length === group.windowIds.length) return [group]
