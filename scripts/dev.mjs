@@ -19,7 +19,7 @@ const env = { ...process.env, TOVAN_INTERFACE_URL: address }
 const studio = spawn(process.execPath, ['--enable-source-maps', 'dist/main/main.js', ...process.argv.slice(2)], { stdio: 'inherit', env })
 for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => studio.kill(signal))
 studio.on('close', (code) => {
-  server.close().finally(() => process.exit(code ?? 1))
+  void server.close().finally(() => process.exit(code ?? 1))
 })
 
 function freePort() {
