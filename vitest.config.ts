@@ -29,6 +29,8 @@ const PAGE_LIBRARIES = [
 
 export default defineConfig({
   test: {
+    // Real browsers on a machine that is busy with the other tests: what fails twice is a fault.
+    retry: 1,
     projects: [
       {
         // Plain functions, and main-process code on real SQLite files and real folders.

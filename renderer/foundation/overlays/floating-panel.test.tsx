@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { userEvent } from 'vitest/browser'
+import { type Locator, userEvent } from 'vitest/browser'
 import { Input, Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../controls'
 import { FloatingPanel, FloatingPanelContent, type FloatingPanelProps, FloatingPanelTrigger } from '.'
 import { renderSurfaces } from './test-surfaces'
@@ -9,6 +9,9 @@ afterEach(() => void vi.useRealTimers())
 
 /** Longer than any surface waits before it opens or closes. */
 const later = () => vi.advanceTimersByTimeAsync(1000)
+
+/** Time passes until then, since the browser may tell of the pointer a moment later. */
+const isClosed = (panel: Locator) => vi.waitFor(() => expect(panel.query()).toBeNull(), { timeout: 20_000 })
 
 async function renderPanel(props: FloatingPanelProps) {
   const screen = await renderSurfaces(
@@ -47,10 +50,10 @@ test('a hover panel opens under the resting pointer, reaches into its lists, and
   await later()
   await screen.getByRole('option', { name: '2K' }).click()
   await expect.element(panel.getByRole('combobox')).toHaveTextContent('2K')
+  await expect.element(screen.getByRole('listbox')).not.toBeInTheDocument()
   await panel.getByRole('textbox').click()
   await elsewhere.hover()
-  await later()
-  await expect.element(panel).not.toBeInTheDocument()
+  await isClosed(panel)
   await expect.element(trigger).not.toHaveFocus()
 })
 
@@ -63,8 +66,7 @@ test('a mouse click decides nothing on a hover panel, the keyboard toggles it', 
   await later()
   await expect.element(panel).toHaveAttribute('data-state', 'open')
   await elsewhere.hover()
-  await later()
-  await expect.element(panel).not.toBeInTheDocument()
+  await isClosed(panel)
   ;(trigger.element() as HTMLElement).focus()
   await userEvent.keyboard('{Enter}')
   await expect.element(panel.getByRole('textbox')).toHaveFocus()

@@ -49,8 +49,11 @@ test('a video is loaded when it is first played, and its poster stays until the 
 test('at its end a video goes back to the poster, and plays again from the start', async () => {
   const screen = await show(<Player durationHint={4} />)
   await screen.getByRole('slider', { name: 'Position' }).fill('3.6')
+  const starts: number[] = []
+  const noteStart = ({ target }: Event) => void starts.push((target as HTMLVideoElement).currentTime)
+  document.addEventListener('playing', noteStart, { capture: true, once: true })
   await screen.getByRole('button', { name: 'Play' }).click()
-  await vi.waitFor(() => expect(media()[0]?.currentTime).toBeGreaterThan(3.5), PATIENCE)
+  await vi.waitFor(() => expect(starts[0]).toBeGreaterThan(3.5), PATIENCE)
   await vi.waitFor(() => expect(media()).toHaveLength(0), PATIENCE)
   await expect.element(screen.getByAltText('Harbour')).toBeVisible()
   await expect.element(screen.getByText('0:00 / 0:04')).toBeVisible()
