@@ -4,6 +4,9 @@ import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
 import { BROWSER, findNeeded } from './main/platform/programs/find-program.mjs'
 
+/** With real browsers, on a machine that is busy with the other tests. What fails twice is a fault. */
+const retry = 1
+
 const PAGE_LIBRARIES = [
   'react',
   'react-dom',
@@ -29,13 +32,12 @@ const PAGE_LIBRARIES = [
 
 export default defineConfig({
   test: {
-    // Real browsers on a machine that is busy with the other tests: what fails twice is a fault.
-    retry: 1,
     projects: [
       {
         // Plain functions, and main-process code on real SQLite files and real folders.
         test: {
           name: 'node',
+          retry,
           environment: 'node',
           include: ['packages/**/*.test.ts', 'main/**/*.test.ts', 'bridge/**/*.test.ts', 'scripts/**/*.test.ts'],
           // Some start browsers and whole programs, on machines that are busy with the other tests.
@@ -49,6 +51,7 @@ export default defineConfig({
         optimizeDeps: { include: PAGE_LIBRARIES },
         test: {
           name: 'page',
+          retry,
           include: ['renderer/**/*.test.ts', 'renderer/**/*.test.tsx', 'packages/infinite-canvas/**/*.test.tsx'],
           setupFiles: ['renderer/foundation/test-page.ts'],
           testTimeout: 60_000,
@@ -65,6 +68,7 @@ export default defineConfig({
         // The real program in a real window.
         test: {
           name: 'app',
+          retry,
           environment: 'node',
           include: ['e2e/**/*.test.ts'],
           testTimeout: 120_000,
