@@ -17,6 +17,7 @@ import { starterTexts } from '../../library/starter/starter-texts'
 import { worldTexts } from '../../library/worlds/world-texts'
 import { cloudRecoveryTexts, videoProviderTexts } from '../../nodes/cards/node-card-texts'
 import { mediaHistoryRestoreTexts } from '../../nodes/import/import-texts'
+import { spreadsheetImportNoticeTexts, spreadsheetImportTexts } from '../../script-workflows/spreadsheet-import/spreadsheet-import-texts'
 import { canvasTexts } from '../../workbench/canvas-texts'
 import { worldBindingActionTexts, worldBindingTexts } from '../../workbench/chrome/world-binding-texts'
 import { panelTexts } from '../../workbench/media-preview/frame-inspector-texts'
@@ -41,7 +42,7 @@ const TEXTS = {
     generationTasks: { ...cloudRecoveryTexts, failureStages: failureStageTexts },
     mediaPlayer: mediaPlayerTexts,
     prompt: { errors: promptErrorTexts, panel: panelTexts, providers: videoProviderTexts },
-    scriptDialog: { prompts: shotPromptErrorTexts },
+    scriptDialog: { notices: spreadsheetImportNoticeTexts, prompts: shotPromptErrorTexts, spreadsheet: spreadsheetImportTexts },
     videoControls: videoSoundErrorTexts,
   },
   canvasDocument: canvasDocumentTexts,

@@ -1,0 +1,214 @@
+import { toast } from 'sonner'
+import { afterEach, describe, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { render, renderHook } from 'vitest-browser-react'
+import { createSampleWindow } from '#schema/canvas/sample-canvas'
+import type { JsonRecord } from '#schema/record-reading'
+import { createRainNightScript } from '#schema/scripts/sample-scripts'
+import { SAFE_LOCAL_SCRIPT_SHOT_GROUPING_CAPABILITIES } from '#schema/scripts/shot-grouping-capabilities'
+import { createScriptSpreadsheetJob, type SpreadsheetImportJob } from '#schema/scripts/spreadsheet-import-job'
+import { TooltipProvider } from '../../foundation/overlays'
+import { I18nProvider } from '../../foundation/texts/i18n'
+import '../../foundation/test-page'
+import {
+  ScriptSpreadsheetImportDialog,
+  type ScriptSpreadsheetImportDialogProps,
+  type SpreadsheetImportSurroundings,
+  useScriptSpreadsheetImport,
+} from '.'
+
+afterEach(() => void toast.dismiss())
+
+describe('the dialog', () => {
+  const preflight = { shotCount: 40, totalDurationSeconds: 125, estimatedVideoGenerationCount: 9, risk: 'high' } as const
+
+  async function show(props: Partial<ScriptSpreadsheetImportDialogProps> = {}) {
+    const actions = { onAnalyze: vi.fn(), onOpenChange: vi.fn(), onConfirm: vi.fn(), onCompress: vi.fn() }
+    const dialog = (changes: Partial<ScriptSpreadsheetImportDialogProps>) => (
+      <I18nProvider>
+        <TooltipProvider>
+          <ScriptSpreadsheetImportDialog open fileName="night.xlsx" mapping={{ visualDescription: 1 }} {...actions} {...changes} />
+        </TooltipProvider>
+      </I18nProvider>
+    )
+    const screen = await render(dialog(props))
+    const button = (name: string) => screen.getByRole('button', { name, exact: true })
+    return { screen, button, ...actions, update: (changes: typeof props) => screen.rerender(dialog(changes)) }
+  }
+
+  const states: {
+    name: string
+    props: Partial<ScriptSpreadsheetImportDialogProps>
+    notice: ['alert' | 'status', string]
+    review?: string
+    canImport: boolean
+  }[] = [
+    { name: 'a complete mapping', props: {}, notice: ['status', 'Ready to import'], review: 'Check with AI', canImport: true },
+    {
+      name: 'a column of two fields',
+      props: { mapping: { visualDescription: 1, dialogue: 1 } },
+      notice: ['alert', 'A column is used twice'],
+      canImport: false,
+    },
+    { name: 'a missing column', props: { mapping: { dialogue: 0 } }, notice: ['alert', 'A column is missing'], canImport: false },
+    {
+      name: 'a failed review',
+      props: { mapping: {}, analysisStatus: 'failed' },
+      notice: ['alert', 'Column check failed'],
+      review: 'Check again',
+      canImport: false,
+    },
+    {
+      name: 'a running review',
+      props: { mapping: {}, analysisStatus: 'processing' },
+      notice: ['status', 'Checking the columns…'],
+      canImport: false,
+    },
+    {
+      name: 'a large storyboard',
+      props: { productionPreflight: preflight, analysisStatus: 'succeeded' },
+      notice: ['status', 'Large storyboard'],
+      canImport: true,
+    },
+    { name: 'a failed import', props: { error: 'Row 3' }, notice: ['alert', 'Import failed'], review: 'Check with AI', canImport: true },
+  ]
+  for (const { name, props, notice, review, canImport } of states) {
+    test(`tells of ${name} and offers what can be done`, async () => {
+      const { screen, button } = await show(props)
+      await expect.element(screen.getByRole(notice[0])).toHaveTextContent(notice[1])
+      const reviews = ['Check with AI', 'Check again'].filter((label) => button(label).query())
+      expect(reviews).toEqual(review ? [review] : [])
+      for (const label of ['Keep every shot', 'Combine shots']) {
+        if (canImport) await expect.element(button(label)).toBeEnabled()
+        else await expect.element(button(label)).toBeDisabled()
+      }
+    })
+  }
+
+  test('shows what a storyboard takes to produce, and why it is large on demand', async () => {
+    const { screen } = await show({ productionPreflight: preflight })
+    expect(
+      screen
+        .getByRole('definition')
+        .elements()
+        .map((figure) => figure.textContent),
+    ).toEqual(['40', '2m 5s', '9'])
+    expect(screen.getByText('A good size').query()).toBeNull()
+    await screen.getByRole('status').hover()
+    await expect.element(screen.getByRole('tooltip')).toHaveTextContent('Your original rows are kept either way.')
+  })
+
+  test('stays open and asks once while work is on its way', async () => {
+    const { button, update, onCompress, onConfirm, onOpenChange } = await show()
+    const compress = button('Combine shots').element() as HTMLButtonElement
+    onCompress.mockImplementation(() => {
+      ;(button('Keep every shot').element() as HTMLButtonElement).click()
+      ;(button('Cancel').element() as HTMLButtonElement).click()
+    })
+    compress.click()
+    expect([onCompress, onConfirm, onOpenChange].map((action) => action.mock.calls.length)).toEqual([1, 0, 0])
+
+    await update({ compressing: true })
+    await expect.element(button('Cancel')).toBeDisabled()
+    await userEvent.keyboard('{Escape}')
+    await userEvent.click(document.querySelector('.modal-overlay')!, { position: { x: 4, y: 4 } })
+    expect(onOpenChange).not.toHaveBeenCalled()
+    expect(button('Close').query()).toBeNull()
+
+    await update({ error: 'Not saved' })
+    await userEvent.keyboard('{Escape}')
+    expect(onOpenChange).toHaveBeenCalledExactlyOnceWith(false)
+  })
+})
+
+describe('the background job', () => {
+  const script = createRainNightScript()
+  const selection = { generationMode: 'cloud' } as const
+  const capabilities = SAFE_LOCAL_SCRIPT_SHOT_GROUPING_CAPABILITIES
+  const createJob = (fields: Partial<SpreadsheetImportJob>) => ({
+    ...createScriptSpreadsheetJob(script, selection, capabilities),
+    ...fields,
+  })
+
+  /** A canvas whose script nodes hold these jobs. Opening it again with its nodes is a reload. */
+  async function openCanvas(nodes: Record<string, JsonRecord>, changes: Partial<SpreadsheetImportSurroundings> = {}) {
+    const run = vi.fn(async () => {})
+    const onComplete = vi.fn()
+    const listWindows = () => Object.entries(nodes).map(([id, data]) => createSampleWindow({ id, type: 'script', data }))
+    const surroundings = (): SpreadsheetImportSurroundings => ({
+      projectId: 'p',
+      capabilities: { runScriptSpreadsheetImport: run },
+      windows: listWindows(),
+      getData: (id) => nodes[id],
+      updateScript: (id, next, patch) => (nodes[id] = { ...nodes[id], ...patch, script: next }),
+      flushPersistence: async () => {},
+      canPresent: true,
+      onComplete,
+      t: (key) => key,
+      ...changes,
+    })
+    const { result, rerender } = await renderHook(() => useScriptSpreadsheetImport(surroundings()))
+    const jobOf = (id: string) => nodes[id]?.spreadsheetImportJob as SpreadsheetImportJob
+    return { ...result.current, run, onComplete, jobOf, rerender, changes }
+  }
+  const notices = () => toast.getToasts().map((notice) => 'title' in notice && notice.title)
+
+  test('is saved before it runs, and runs once', async () => {
+    const nodes = { a: { error: 'Old' } as JsonRecord }
+    const saved: unknown[] = []
+    const canvas = await openCanvas(nodes, {
+      flushPersistence: async () => void saved.push(canvas.jobOf('a').status, canvas.run.mock.calls.length),
+    })
+    await canvas.startSpreadsheetImport('a', script, selection, capabilities)
+    await canvas.startSpreadsheetImport('a', script, selection, capabilities)
+    await canvas.rerender()
+    expect(saved).toEqual(['processing', 0])
+    expect(canvas.run.mock.calls).toEqual([[{ projectId: 'p', windowId: 'a', runId: canvas.jobOf('a').id }]])
+    expect(nodes.a).toMatchObject({ status: 'succeeded', error: undefined, script, shotGroupingStatus: 'idle' })
+  })
+
+  test('that can not be saved has failed, and its caller is told', async () => {
+    const canvas = await openCanvas({ a: {} }, { flushPersistence: () => Promise.reject(new Error('Disk full')) })
+    await expect(canvas.startSpreadsheetImport('a', script, selection, capabilities)).rejects.toThrow('Disk full')
+    expect(canvas.jobOf('a').status).toBe('failed')
+    expect(canvas.run).not.toHaveBeenCalled()
+  })
+
+  test('is joined once after a reload, and presented once when it has finished', async () => {
+    const running = createJob({})
+    const finished = { script, spreadsheetImportJob: createJob({ status: 'succeeded' }) }
+    const nodes = { a: { script, spreadsheetImportJob: running }, b: finished, c: structuredClone(finished) }
+    const changes = { canPresent: false }
+    const canvas = await openCanvas(nodes, changes)
+    await canvas.rerender()
+    expect(canvas.run.mock.calls).toEqual([[{ projectId: 'p', windowId: 'a', runId: running.id, resume: true }]])
+    expect(canvas.onComplete).not.toHaveBeenCalled()
+
+    changes.canPresent = true
+    await canvas.rerender()
+    expect(canvas.onComplete.mock.calls).toEqual([['b']])
+    const reloaded = await openCanvas(nodes)
+    expect(reloaded.onComplete).not.toHaveBeenCalledWith('b')
+  })
+
+  const background = 'canvas.scriptDialog.spreadsheet.background'
+  const unknownRequest = "Error invoking remote method 'x': Error: No handler registered for 'capabilities.runScriptSpreadsheetImport'"
+  const failures = [
+    { name: 'an old main process', message: unknownRequest, notice: `${background}.restartRequired`, restartRequired: true },
+    { name: 'a bridge without the request', notice: `${background}.restartRequired`, restartRequired: true },
+    { name: 'an edited script', message: 'SCRIPT_SPREADSHEET_SOURCE_CHANGED', notice: `${background}.sourceChanged` },
+    { name: 'any other failure', message: 'Odd', notice: 'common.errors.requestFailed' },
+  ]
+  for (const { name, message, notice, restartRequired } of failures) {
+    test(`is retried and tells of ${name}`, async () => {
+      const job = createJob({ status: 'failed' })
+      const run = vi.fn(() => Promise.reject(new Error(message)))
+      const bridge = message ? { runScriptSpreadsheetImport: run } : {}
+      const canvas = await openCanvas({ a: { script, spreadsheetImportJob: job } }, { capabilities: bridge })
+      await canvas.retrySpreadsheetImport('a')
+      if (message) expect(run).toHaveBeenCalledExactlyOnceWith({ projectId: 'p', windowId: 'a', runId: job.id, retry: true })
+      expect(notices()).toEqual([notice])
+      expect(canvas.jobOf('a')).toEqual({ ...job, ...(restartRequired && { restartRequired }) })
+    })
+  }
+})
