@@ -17,7 +17,7 @@ import {
 export const toLines = (text: string): string[] => text.replaceAll('\r\n', '\n').split('\n')
 
 /** Only inside an update of the editor. */
-export function $writeText(text: string): void {
+export function replaceEditorText(text: string): void {
   const paragraphs = toLines(text).map((line) => {
     const paragraph = $createParagraphNode()
     return line ? paragraph.append($createTextNode(line)) : paragraph

@@ -7,7 +7,7 @@ import { PlainTextPlugin } from '@lexical/react/LexicalPlainTextPlugin'
 import { CLEAR_HISTORY_COMMAND, COMPOSITION_END_TAG, type LexicalEditor } from 'lexical'
 import { type FocusEvent, type KeyboardEvent, type SyntheticEvent, useEffect, useEffectEvent, useRef } from 'react'
 import { classNames } from '../../foundation/controls'
-import { $writeText, keepLinesApart, readEditorText, toLines } from './text-lines'
+import { keepLinesApart, readEditorText, replaceEditorText, toLines } from './text-lines'
 import './text-node.css'
 
 export interface TextNodeEditorProps {
@@ -31,7 +31,9 @@ const LONG_TEXT = 1500
 export function TextNodeEditor({ namespace, value, placeholder, className, onChange, onBlur, onEscape }: TextNodeEditorProps) {
   const leave = ({ key, nativeEvent }: KeyboardEvent) => key === 'Escape' && !nativeEvent.isComposing && onEscape?.()
   return (
-    <LexicalComposer initialConfig={{ namespace, theme: { paragraph: 'node-text-line' }, editorState: () => $writeText(value), onError }}>
+    <LexicalComposer
+      initialConfig={{ namespace, theme: { paragraph: 'node-text-line' }, editorState: () => replaceEditorText(value), onError }}
+    >
       <div
         className={classNames('node-text', className)}
         {...keepFromCanvas}
@@ -52,7 +54,8 @@ export function TextNodeEditor({ namespace, value, placeholder, className, onCha
         />
       </div>
       <HistoryPlugin />
-      <TextExchange value={value} onChange={onChange} />
+      <ExternalTextValuePlugin value={value} onChange={onChange} />
+      <TextEditorAutoFocusPlugin />
     </LexicalComposer>
   )
 }
@@ -69,7 +72,7 @@ export function startsWithTitle(text: string): boolean {
 }
 
 /** Hands the text over in both directions. What an input method is still composing is left alone. */
-function TextExchange({ value, onChange }: Pick<TextNodeEditorProps, 'value' | 'onChange'>) {
+function ExternalTextValuePlugin({ value, onChange }: Pick<TextNodeEditorProps, 'value' | 'onChange'>) {
   const [editor] = useLexicalComposerContext()
   const agreed = useRef(value)
 
@@ -84,7 +87,7 @@ function TextExchange({ value, onChange }: Pick<TextNodeEditorProps, 'value' | '
     if (editor.isComposing() || readEditorText(editor) === value) return
     agreed.current = value
     // The editor's own undo must not take back what others wrote.
-    editor.update(() => $writeText(value), { onUpdate: () => editor.dispatchCommand(CLEAR_HISTORY_COMMAND, undefined) })
+    editor.update(() => replaceEditorText(value), { onUpdate: () => editor.dispatchCommand(CLEAR_HISTORY_COMMAND, undefined) })
   })
 
   useEffect(() => {
@@ -92,15 +95,22 @@ function TextExchange({ value, onChange }: Pick<TextNodeEditorProps, 'value' | '
       if (dirtyElements.size + dirtyLeaves.size > 0 && !send() && tags.has(COMPOSITION_END_TAG)) receive()
     })
     const stopKeeping = keepLinesApart(editor)
-    const frame = requestAnimationFrame(() => editor.focus(undefined, { defaultSelection: startsAtTop(editor) ? 'rootStart' : 'rootEnd' }))
     return () => {
-      cancelAnimationFrame(frame)
       stopListening()
       stopKeeping()
     }
   }, [editor])
   // Undo on the canvas, or another writer.
   useEffect(() => receive(), [value])
+  return null
+}
+
+function TextEditorAutoFocusPlugin() {
+  const [editor] = useLexicalComposerContext()
+  useEffect(() => {
+    const frame = requestAnimationFrame(() => editor.focus(undefined, { defaultSelection: startsAtTop(editor) ? 'rootStart' : 'rootEnd' }))
+    return () => cancelAnimationFrame(frame)
+  }, [editor])
   return null
 }
 

@@ -4,14 +4,18 @@ import type { CanvasDropInput } from './canvas-paste-actions'
 
 /** Where the picture lies that was dragged or copied from a web page. */
 export function findDroppedMediaUrl({ html, uriList, downloadUrl }: Pick<CanvasDropInput, 'html' | 'uriList' | 'downloadUrl'>) {
-  const listed = uriList.split('\n').map((line) => line.trim())
-  return (
-    extractClipboardMediaUrl(html) ??
-    listed.find((line) => line !== '' && !line.startsWith('#')) ??
-    // It has the form "image/png:name.png:https://...".
-    (/^[^:]*:[^:]*:(.*)$/s.exec(downloadUrl)?.[1]?.trim() || undefined)
-  )
+  return extractClipboardMediaUrl(html) ?? firstUriListEntry(uriList) ?? extractDownloadUrl(downloadUrl)
 }
+
+/** Lines that begin with "#" are comments. */
+const firstUriListEntry = (uriList: string): string | undefined =>
+  uriList
+    .split('\n')
+    .map((line) => line.trim())
+    .find((line) => line !== '' && !line.startsWith('#'))
+
+/** It has the form "image/png:name.png:https://...". */
+const extractDownloadUrl = (download: string): string | undefined => /^[^:]*:[^:]*:(.*)$/s.exec(download)?.[1]?.trim() || undefined
 
 /** Rejects for an address that can't be read, or isn't a picture. */
 export async function fetchDroppedImage(url: string): Promise<Blob> {
