@@ -56,6 +56,7 @@ export function ScriptSpreadsheetImportDialog({
   const { t, locale } = useI18n()
   const busy = importing || compressing || analysisStatus === 'processing'
   const { isLocked, lockFor } = useBusyLock(busy)
+  const cancelRef = useRef<HTMLButtonElement>(null)
   const issues = getScriptSpreadsheetMappingIssues(mapping)
   const isComplete = isMappingComplete(issues)
   const mappedColumns = new Set(Object.values(mapping).filter((column) => typeof column === 'number')).size
@@ -72,14 +73,21 @@ export function ScriptSpreadsheetImportDialog({
     if (!isLocked()) onOpenChange(next)
   }
 
+  /** The notice would otherwise get the focus and open its tooltip over the figures. */
+  function focusCancel(event: Event) {
+    if (busy) return
+    event.preventDefault()
+    cancelRef.current?.focus()
+  }
+
   return (
     <Dialog open={open} onOpenChange={changeOpen}>
-      <DialogContent showCloseButton={!busy}>
+      <DialogContent showCloseButton={!busy} onOpenAutoFocus={focusCancel}>
         <DialogHeader>
           <DialogTitle>{t('canvas.scriptDialog.spreadsheet.mapping.title')}</DialogTitle>
           <DialogDescription>{t('canvas.scriptDialog.spreadsheet.mapping.description')}</DialogDescription>
         </DialogHeader>
-        <div className="flex min-w-0 items-center gap-3 rounded-lg border border-strong p-3">
+        <div className="flex min-w-0 items-center gap-3 rounded-lg border border-border p-3">
           <FileSpreadsheet size={20} className="shrink-0 text-fg-muted" aria-hidden />
           <div className="grid min-w-0 flex-1 gap-1">
             <span className="truncate font-medium" title={fileName}>
@@ -124,7 +132,7 @@ export function ScriptSpreadsheetImportDialog({
           <CardNotice {...notice} />
         </div>
         <DialogFooter>
-          <Button type="button" variant="secondary" disabled={busy} onClick={() => changeOpen(false)}>
+          <Button ref={cancelRef} type="button" variant="secondary" disabled={busy} onClick={() => changeOpen(false)}>
             {t('common.actions.cancel')}
           </Button>
           <Button

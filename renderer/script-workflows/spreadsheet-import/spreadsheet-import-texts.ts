@@ -29,7 +29,7 @@ export const spreadsheetImportTexts = {
     aiRetry: { en: 'Check again', zh: '重新检查', ja: 'もう一度確認' },
     standardizedTitle: { en: 'Storyboard columns', zh: '分镜字段', ja: '絵コンテの項目' },
     standardizedDescription: {
-      en: 'Columns matched: {mapped}. Everything else stays with its shot as a note.',
+      en: 'Columns matched: {mapped}. Everything else is kept with its shot.',
       zh: '已匹配 {mapped} 列，其余内容随镜头保留。',
       ja: '{mapped}列を対応付けました。残りの内容もショットと一緒に保存されます。',
     },

@@ -9,7 +9,6 @@ import { SAFE_LOCAL_SCRIPT_SHOT_GROUPING_CAPABILITIES } from '#schema/scripts/sh
 import { createScriptSpreadsheetJob, type SpreadsheetImportJob } from '#schema/scripts/spreadsheet-import-job'
 import { TooltipProvider } from '../../foundation/overlays'
 import { I18nProvider } from '../../foundation/texts/i18n'
-import '../../foundation/test-page'
 import {
   ScriptSpreadsheetImportDialog,
   type ScriptSpreadsheetImportDialogProps,
