@@ -4,6 +4,9 @@ import { clamp } from '#schema/record-reading'
 /** World units between two large dots; five small ones stand between them. */
 const MAJOR_CELL = 72
 const MINOR_PER_MAJOR = 5
+/** How much a drawn grid may shrink or grow. Its margin in the style sheet makes up for the first. */
+const LEAST_SCALE = 0.8
+const MOST_SCALE = 1.5
 
 export interface CanvasGridStyle {
   backgroundSize: string
@@ -33,11 +36,27 @@ export function getCanvasGridStyle({ x, y, zoom }: CanvasViewport): CanvasGridSt
   }
 }
 
+/** Draws the grid for the viewport. */
 export function applyCanvasGridViewport(grid: HTMLElement, viewport: CanvasViewport): void {
   const { backgroundSize, backgroundPosition, ...properties } = getCanvasGridStyle(viewport)
+  grid.style.transform = 'none'
   grid.style.backgroundSize = backgroundSize
   grid.style.backgroundPosition = backgroundPosition
   for (const [name, value] of Object.entries(properties)) grid.style.setProperty(name, value)
+}
+
+/**
+ * Moves the grid as it was drawn for one viewport to where it stands in another, which takes next to no time. False when it
+ * would no longer cover the surface, or look too coarse.
+ */
+export function carryCanvasGrid(grid: HTMLElement, drawn: CanvasViewport, shown: CanvasViewport): boolean {
+  const scale = shown.zoom / drawn.zoom
+  if (scale < LEAST_SCALE || scale > MOST_SCALE) return false
+  const cell = MAJOR_CELL * shown.zoom
+  // All cells are alike, so none has to move further than half a cell.
+  const [x, y] = [shown.x - drawn.x * scale, shown.y - drawn.y * scale].map((offset) => offset - Math.round(offset / cell) * cell)
+  grid.style.transform = `translate(${x}px, ${y}px) scale(${scale})`
+  return true
 }
 
 const remainder = (value: number, size: number) => ((value % size) + size) % size

@@ -71,10 +71,12 @@ export class CanvasNavigator implements CanvasNavigation {
   /** Works on these elements until the answered function is called. */
   mount(layers: ViewportLayers): () => void {
     this.#layers = layers
+    layers.settle(this.#working)
     return () => {
       this.#stopGestures()
       this.#setNavigating(false)
       layers.restoreTransitions()
+      layers.dispose()
       this.#layers = undefined
     }
   }
@@ -134,7 +136,7 @@ export class CanvasNavigator implements CanvasNavigation {
     this.#cancelScheduled()
     this.#foldInZoom()
     this.#wheel.reset()
-    this.#show({ withGrid: true })
+    this.#settle()
     this.#recordCommit(this.#working)
     this.#setNavigating(false)
     this.#owner.onViewportChange(this.#working)
@@ -217,16 +219,17 @@ export class CanvasNavigator implements CanvasNavigation {
     this.#renderFrame ??= requestAnimationFrame(() => {
       this.#renderFrame = undefined
       this.#foldInZoom()
-      this.#show({ withGrid: false })
+      this.#layers?.show(this.#working)
+      this.#publish(this.#working)
       if (this.#pan.isActive) return
       clearTimeout(this.#commitTimer)
       this.#commitTimer = setTimeout(this.commitViewport, canvasWheelGestureIdleMs)
     })
   }
 
-  #show({ withGrid, publish = true }: { withGrid: boolean; publish?: boolean }) {
-    this.#layers?.show(this.#working, withGrid)
-    if (publish) this.#publish(this.#working)
+  #settle() {
+    this.#layers?.settle(this.#working)
+    this.#publish(this.#working)
   }
 
   #publish(viewport: CanvasViewport) {
@@ -249,7 +252,7 @@ export class CanvasNavigator implements CanvasNavigation {
       // The gesture goes on from what is on the screen.
       this.#working = this.#layers.read() ?? this.#working
       this.#layers.stopTransitions()
-      this.#show({ withGrid: true })
+      this.#settle()
     }
     this.#setNavigating(true)
   }
@@ -259,11 +262,11 @@ export class CanvasNavigator implements CanvasNavigation {
     this.#stopGestures()
     this.#layers?.restoreTransitions()
     this.#working = viewport
-    this.#show({ withGrid: true, publish: !isAnimated })
     if (isAnimated) {
+      this.#layers?.settle(viewport, this.#layers.read())
       this.#publish(this.#layers?.read() ?? viewport)
       this.#focus.start(viewport)
-    }
+    } else this.#settle()
     this.#setNavigating(false)
     this.#tellCommitted(viewport)
   }

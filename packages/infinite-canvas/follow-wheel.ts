@@ -1,6 +1,6 @@
 import type { CanvasNavigator } from './canvas-navigator'
-import { calculateWheelZoomIntent } from './gesture-tuning'
-import { isWheelBlocked, normalizeWheelDelta, shouldRouteWheelToCanvas, WHEEL_SURFACE } from './wheel-routing'
+import { calculateWheelZoomIntent, canvasWheelGestureIdleMs } from './gesture-tuning'
+import { isInBlockingLayer, isPageBlocked, normalizeWheelDelta, shouldRouteWheelToCanvas, WHEEL_SURFACE } from './wheel-routing'
 
 export interface WheelSurfaceOptions {
   wheelSurfaceId?: string | undefined
@@ -12,12 +12,17 @@ export function followWheel(root: HTMLElement, navigator: CanvasNavigator, optio
   if (!root.closest(`[${WHEEL_SURFACE}]`)) root.setAttribute(WHEEL_SURFACE, '')
   const wheelSurfaceId = options.wheelSurfaceId ?? root.closest(`[${WHEEL_SURFACE}]`)?.getAttribute(WHEEL_SURFACE) ?? ''
 
+  let lastEvent = Number.NEGATIVE_INFINITY
+  let isLocked = false
+
   function follow(event: WheelEvent) {
     const target = event.target instanceof Element ? event.target : null
     const isCommandWheel = event.metaKey && !event.ctrlKey
     const isExplicitZoom = event.ctrlKey || isCommandWheel
     const { deltaX, deltaY, shiftKey: isShiftHeld } = event
-    const isBlocked = isWheelBlocked(target)
+    if (event.timeStamp - lastEvent > canvasWheelGestureIdleMs) isLocked = isPageBlocked()
+    lastEvent = event.timeStamp
+    const isBlocked = isLocked || isInBlockingLayer(target)
     if (!shouldRouteWheelToCanvas({ target, isBlocked, wheelSurfaceId, deltaX, deltaY, isExplicitZoom, isShiftHeld })) return
     event.preventDefault()
 

@@ -62,13 +62,15 @@ export function InfiniteCanvas(props: InfiniteCanvasProps) {
   const [navigator] = useState(() => new CanvasNavigator(viewport, owner))
   const [firstStyles] = useState(() => ({ grid: getCanvasGridStyle(viewport), world: { transform: worldTransform(viewport) } }))
   const { x, y, zoom } = viewport
-  const worldRef = useRef<HTMLDivElement>(null)
   const gridRef = useRef<HTMLDivElement>(null)
+  const worldRef = useRef<HTMLDivElement>(null)
+  const lensRef = useRef<HTMLDivElement>(null)
+  const contentRef = useRef<HTMLDivElement>(null)
   useImperativeHandle(props.navigationRef, () => navigator, [navigator])
 
   useLayoutEffect(() => {
-    const [root, world, grid] = [containerRef.current, worldRef.current, gridRef.current]
-    return root && world && grid ? navigator.mount(new ViewportLayers({ root, world, grid })) : undefined
+    const [root, grid, world, lens, content] = [containerRef, gridRef, worldRef, lensRef, contentRef].map((ref) => ref.current)
+    if (root && grid && world && lens && content) return navigator.mount(new ViewportLayers({ root, grid, world, lens, content }))
   }, [navigator, containerRef])
   useLayoutEffect(() => navigator.setOwner(owner))
   useLayoutEffect(() => navigator.reconcile({ x, y, zoom }), [navigator, x, y, zoom, requests])
@@ -113,7 +115,11 @@ export function InfiniteCanvas(props: InfiniteCanvasProps) {
     >
       <div ref={gridRef} className="canvas-grid" style={firstStyles.grid} />
       <div ref={worldRef} className="canvas-world" style={firstStyles.world}>
-        {props.children}
+        <div ref={lensRef} className="canvas-lens">
+          <div ref={contentRef} className="canvas-lens-content">
+            {props.children}
+          </div>
+        </div>
       </div>
     </div>
   )

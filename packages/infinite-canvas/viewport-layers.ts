@@ -1,31 +1,72 @@
+import type { CanvasSize } from '#schema/canvas/canvas-bounds'
 import type { CanvasViewport } from '#schema/canvas/canvas-document'
-import { applyCanvasGridViewport } from './canvas-grid'
+import { applyCanvasGridViewport, carryCanvasGrid } from './canvas-grid'
+import { CanvasLens, getViewBox } from './canvas-lens'
 import { readDisplayedCanvasViewport } from './read-displayed-canvas-viewport'
 
-/** During a gesture the grid is drawn anew at most this often. */
-export const gridViewportRenderIntervalMs = 12
-
 export const worldTransform = ({ x, y, zoom }: CanvasViewport) => `translate(${x}px, ${y}px) scale(${zoom})`
+
+export interface ViewportElements {
+  root: HTMLElement
+  grid: HTMLElement
+  world: HTMLElement
+  lens: HTMLElement
+  content: HTMLElement
+}
 
 /** The elements that show a viewport. A gesture writes their styles directly; React renders them only once. */
 export class ViewportLayers {
   readonly root: HTMLElement
   readonly #world: HTMLElement
   readonly #grid: HTMLElement
-  #gridTime = 0
+  readonly #lens: CanvasLens
+  readonly #holds: Animation[]
+  readonly #sizes: ResizeObserver
+  #size: CanvasSize
+  #shown: CanvasViewport | undefined
+  #drawnGrid: CanvasViewport | undefined
 
-  constructor(elements: { root: HTMLElement; world: HTMLElement; grid: HTMLElement }) {
-    this.root = elements.root
-    this.#world = elements.world
-    this.#grid = elements.grid
+  constructor({ root, grid, world, lens, content }: ViewportElements) {
+    this.root = root
+    this.#world = world
+    this.#grid = grid
+    this.#lens = new CanvasLens(lens, content)
+    this.#holds = [world, grid].map(holdLayer)
+    this.#size = { width: root.clientWidth, height: root.clientHeight }
+    this.#sizes = new ResizeObserver(() => {
+      this.#size = { width: root.clientWidth, height: root.clientHeight }
+      if (this.#shown) this.#lens.cover(getViewBox(this.#shown, this.#size))
+    })
+    this.#sizes.observe(root)
   }
 
-  show(viewport: CanvasViewport, withGrid: boolean) {
+  dispose() {
+    this.#sizes.disconnect()
+    for (const hold of this.#holds) hold.cancel()
+  }
+
+  /** Shows a step of a gesture. */
+  show(viewport: CanvasViewport) {
+    this.#move(viewport)
+    this.#lens.cover(getViewBox(viewport, this.#size))
+    if (!this.#drawnGrid || !carryCanvasGrid(this.#grid, this.#drawnGrid, viewport)) this.#drawGrid(viewport)
+  }
+
+  /** Shows a viewport that stays for a while. With the one that an animated move begins at, the whole way is drawn. */
+  settle(viewport: CanvasViewport, from = viewport) {
+    this.#move(viewport)
+    this.#lens.centre(getViewBox(viewport, this.#size), getViewBox(from, this.#size))
+    this.#drawGrid(viewport)
+  }
+
+  #move(viewport: CanvasViewport) {
+    this.#shown = viewport
     this.#world.style.transform = worldTransform(viewport)
-    const now = performance.now()
-    if (!withGrid && now - this.#gridTime < gridViewportRenderIntervalMs) return
+  }
+
+  #drawGrid(viewport: CanvasViewport) {
     applyCanvasGridViewport(this.#grid, viewport)
-    this.#gridTime = now
+    this.#drawnGrid = viewport
   }
 
   read(): CanvasViewport | undefined {
@@ -48,8 +89,20 @@ export class ViewportLayers {
 
   setNavigating(isNavigating: boolean) {
     this.root.classList.toggle('is-navigating', isNavigating)
+    // Zooming stretches what is drawn; it is drawn sharply again when the gesture ends.
+    this.#world.style.willChange = isNavigating ? 'transform' : ''
     const connections = this.root.querySelector<SVGSVGElement>('.canvas-connections')
     if (isNavigating) connections?.pauseAnimations()
     else connections?.unpauseAnimations()
   }
+}
+
+/**
+ * An animation that adds nothing and never runs. A layer that is being animated is moved by the browser as it is; for any
+ * other one it sorts all content of the page into layers anew with every step, which takes longer than a frame here.
+ */
+function holdLayer(element: HTMLElement): Animation {
+  const hold = element.animate({ transform: ['none', 'none'] }, { duration: 1, composite: 'add' })
+  hold.pause()
+  return hold
 }

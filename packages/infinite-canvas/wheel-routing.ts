@@ -55,5 +55,5 @@ export function normalizeWheelDelta(
 
 export const isInBlockingLayer = (target: Element | null) => target?.closest(BLOCKING_LAYERS) != null
 
-export const isWheelBlocked = (target: Element | null) =>
-  isInBlockingLayer(target) || document.querySelector(GLOBAL_BLOCKING_LAYERS) !== null
+/** Looks through the whole page: too long for each event of a gesture. */
+export const isPageBlocked = () => document.querySelector(GLOBAL_BLOCKING_LAYERS) !== null
