@@ -19,7 +19,7 @@ const GESTURES = [
   { name: 'dragging one node', gesture: 'dragging', isGroupSelected: false },
   { name: 'dragging a group of 200', gesture: 'dragging', isGroupSelected: true },
 ]
-/** Frames follow each other as fast as they can be made, so that the time between them is what each one takes. */
+/** Pictures follow each other as fast as they can be made, so that the time between them is what each one takes. */
 const UNLIMITED = ['--disable-frame-rate-limit', '--disable-gpu-vsync']
 
 const hasLibrary = existsSync('node_modules/@xyflow/react')
@@ -59,8 +59,21 @@ interface FrameTimes {
   slow: number
 }
 
+/** The times between pictures that reached the screen. What the page itself can count are the steps that it worked through. */
 async function measure(surface: 'own' | 'flow', gesture: string, isGroupSelected: boolean): Promise<FrameTimes> {
-  const times = await window.evaluate<number[]>(`show('${surface}', ${isGroupSelected}).then(() => measure('${gesture}'))`)
+  await window.evaluate(`show('${surface}', ${isGroupSelected})`)
+  const draws: number[] = []
+  const stopListening = window.page.on('Tracing.dataCollected', ({ value }: { value: { name: string; ph: string; ts: number }[] }) => {
+    for (const { name, ph, ts } of value) if (name === 'Display::DrawAndSwap' && ph === 'X') draws.push(ts / 1000)
+  })
+  const isComplete = new Promise<void>((resolve) => window.page.on('Tracing.tracingComplete', () => resolve()))
+  await window.page.send('Tracing.start', { transferMode: 'ReportEvents', traceConfig: { includedCategories: ['viz'] } })
+  await window.evaluate(`gesture('${gesture}')`)
+  await window.page.send('Tracing.end')
+  await isComplete
+  stopListening()
+  draws.sort((first, second) => first - second)
+  const times = draws.slice(1).map((time, index) => time - (draws[index] ?? 0))
   times.sort((first, second) => first - second)
   const at = (share: number) => times[Math.floor(times.length * share)] ?? Number.NaN
   return { median: at(0.5), slow: at(0.95) }

@@ -1,6 +1,7 @@
-import { memo, useCallback, useRef, useState } from 'react'
+import { memo, useCallback, useMemo, useRef, useState } from 'react'
 import { CanvasConnections, type CanvasNavigation, type CanvasPoint, CanvasWindowFrame, InfiniteCanvas } from '#canvas/index'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
+import { createCanvasRenderPlan } from '../../renderer/nodes/canvas-render-plan'
 import { connections, group, windows as initialWindows, ZOOM } from './content'
 
 const nothing = () => {}
@@ -9,6 +10,7 @@ interface NodeProps {
   window: CanvasWindow
   selected: boolean
   className: string
+  renderConnectionControls: boolean
   getZoom: () => number
   onMove: (id: string, position: CanvasPoint) => void
   onGestureStart: () => void
@@ -32,15 +34,20 @@ const Node = memo(function Node({ window, ...rest }: NodeProps) {
   )
 })
 
+/** The surface as the studio uses it: every step of a drag is a new document, and the render plan says what is drawn. */
 export function OwnSurface({ isGroupSelected }: { isGroupSelected: boolean }) {
   const containerRef = useRef<HTMLDivElement>(null)
   const navigationRef = useRef<CanvasNavigation>(null)
   const [viewport, setViewport] = useState({ x: 40, y: 40, zoom: ZOOM })
   const [windows, setWindows] = useState(initialWindows)
   const [isDragging, setDragging] = useState(false)
+  const plan = useMemo(() => {
+    const viewportSize = { width: window.innerWidth, height: window.innerHeight }
+    return createCanvasRenderPlan({ windows, connections, groups: [], viewport, viewportSize })
+  }, [windows, viewport])
+  const getZoom = useCallback(() => navigationRef.current?.getViewport().zoom ?? 1, [])
   const start = useCallback(() => setDragging(true), [])
   const end = useCallback(() => setDragging(false), [])
-  const getZoom = useCallback(() => navigationRef.current?.getViewport().zoom ?? 1, [])
   const move = useCallback(
     (id: string, { x, y }: CanvasPoint) =>
       setWindows((current) => {
@@ -63,24 +70,28 @@ export function OwnSurface({ isGroupSelected }: { isGroupSelected: boolean }) {
     >
       <CanvasConnections
         windows={windows}
-        connections={connections}
+        connections={plan.connections}
         connectingFromWindowId={null}
         draftPoint={null}
         selectedConnectionId={null}
         onSelectConnection={nothing}
       />
-      {windows.map((window) => (
-        <Node
-          key={window.id}
-          window={window}
-          selected={isGroupSelected && group.has(window.id)}
-          className={isDragging && isGroupSelected && group.has(window.id) ? 'is-group-dragging' : ''}
-          getZoom={getZoom}
-          onMove={move}
-          onGestureStart={start}
-          onGestureEnd={end}
-        />
-      ))}
+      {windows.map((window) => {
+        const isSelected = isGroupSelected && group.has(window.id)
+        return (
+          <Node
+            key={window.id}
+            window={window}
+            selected={isSelected}
+            className={isSelected && isDragging ? 'is-group-dragging' : ''}
+            renderConnectionControls={plan.visibleWindowIds.has(window.id)}
+            getZoom={getZoom}
+            onMove={move}
+            onGestureStart={start}
+            onGestureEnd={end}
+          />
+        )
+      })}
     </InfiniteCanvas>
   )
 }

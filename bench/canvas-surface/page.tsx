@@ -3,8 +3,7 @@ import './page.css'
 
 type SurfaceName = 'own' | 'flow'
 
-const WARM_UP = 20
-const FRAMES = 240
+const FRAMES = 300
 const CENTRE = { clientX: 700, clientY: 450 }
 /** A pinch that zooms by 4.2 % with each frame. */
 const PINCH: Record<SurfaceName, number> = { own: 4.25, flow: 30 }
@@ -39,20 +38,13 @@ const gestures = {
   },
 }
 
-/** The times between frames while the gesture lasts. */
-async function measure(name: keyof typeof gestures): Promise<number[]> {
+async function gesture(name: keyof typeof gestures) {
   const step = gestures[name]()
-  const times: number[] = []
-  let last = await nextFrame()
-  for (let frame = 0; frame < WARM_UP + FRAMES; frame++) {
+  for (let frame = 0; frame < FRAMES; frame++) {
     step(frame)
-    const now = await nextFrame()
-    if (frame >= WARM_UP) times.push(now - last)
-    last = now
+    await nextFrame()
   }
   sendMouse('mouseup', window, 0)
-  await rest()
-  return times
 }
 
 function turnWheel(init: WheelEventInit) {
@@ -67,4 +59,4 @@ function sendMouse(type: string, target: EventTarget, travel: number) {
   )
 }
 
-Object.assign(globalThis, { show, measure })
+Object.assign(globalThis, { show, gesture })

@@ -1,8 +1,10 @@
 import { type CanvasBox, type CanvasSize, getBoundsForItems } from '#schema/canvas/canvas-bounds'
 import type { CanvasViewport } from '#schema/canvas/canvas-document'
 
-/** How far the lens reaches beyond the view on each side, as a share of the view. */
-const MARGIN = 0.3
+// How far the lens reaches beyond the view on each side, as shares of the view. Each of its moves during a gesture takes
+// time, and all that lies in it takes a little with every change of a node.
+const TRAVEL_MARGIN = 0.8
+const REST_MARGIN = 0.3
 
 /**
  * A frame in the world layer that follows the view and clips the content. The browser keeps the whole layer drawn and sorted
@@ -18,18 +20,20 @@ export class CanvasLens {
     this.#content = content
   }
 
-  /** Moves only when a part of the views lies outside. */
-  cover(...views: readonly CanvasBox[]) {
-    const current = this.#box
-    if (!current || !views.every((view) => contains(current, view))) this.centre(...views)
+  /** Follows a moving view. */
+  follow(view: CanvasBox) {
+    if (!this.#box || !contains(this.#box, view)) this.#place(view, TRAVEL_MARGIN)
   }
 
-  /** Leaves the same room on all sides. */
-  centre(...views: readonly CanvasBox[]) {
+  /** Comes to rest around all of the views. */
+  settle(...views: readonly CanvasBox[]) {
     const bounds = getBoundsForItems(views)
-    if (!bounds) return
-    const [x, y] = [bounds.x - bounds.width * MARGIN, bounds.y - bounds.height * MARGIN]
-    const [width, height] = [bounds.width * (1 + 2 * MARGIN), bounds.height * (1 + 2 * MARGIN)]
+    if (bounds) this.#place(bounds, REST_MARGIN)
+  }
+
+  #place(view: CanvasBox, margin: number) {
+    const [x, y] = [view.x - view.width * margin, view.y - view.height * margin]
+    const [width, height] = [view.width * (1 + 2 * margin), view.height * (1 + 2 * margin)]
     this.#box = { x, y, width, height }
     this.#frame.style.translate = `${x}px ${y}px`
     this.#frame.style.width = `${width}px`

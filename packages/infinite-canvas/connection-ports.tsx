@@ -1,4 +1,4 @@
-import type { PointerEvent } from 'react'
+import { memo, type PointerEvent } from 'react'
 import type { PortSide } from './connection-port'
 import './connection-ports.css'
 
@@ -19,7 +19,7 @@ export interface ConnectionPortsProps {
 }
 
 /** Where connections to and from a node begin, and the zones beside it in which its ports come towards the pointer. */
-export function ConnectionPorts(props: ConnectionPortsProps) {
+export const ConnectionPorts = memo(function ConnectionPorts(props: ConnectionPortsProps) {
   const { windowId, labels, canConnectInput, canConnectOutput, isConnecting, isConnectingFrom, isConnectingTo } = props
 
   const classesOf = (side: PortSide, isAnchor: boolean) => {
@@ -64,4 +64,4 @@ export function ConnectionPorts(props: ConnectionPortsProps) {
       )}
     </>
   )
-}
+})

@@ -35,7 +35,7 @@ export class ViewportLayers {
     this.#size = { width: root.clientWidth, height: root.clientHeight }
     this.#sizes = new ResizeObserver(() => {
       this.#size = { width: root.clientWidth, height: root.clientHeight }
-      if (this.#shown) this.#lens.cover(getViewBox(this.#shown, this.#size))
+      if (this.#shown) this.#lens.follow(getViewBox(this.#shown, this.#size))
     })
     this.#sizes.observe(root)
   }
@@ -48,14 +48,14 @@ export class ViewportLayers {
   /** Shows a step of a gesture. */
   show(viewport: CanvasViewport) {
     this.#move(viewport)
-    this.#lens.cover(getViewBox(viewport, this.#size))
+    this.#lens.follow(getViewBox(viewport, this.#size))
     if (!this.#drawnGrid || !carryCanvasGrid(this.#grid, this.#drawnGrid, viewport)) this.#drawGrid(viewport)
   }
 
   /** Shows a viewport that stays for a while. With the one that an animated move begins at, the whole way is drawn. */
   settle(viewport: CanvasViewport, from = viewport) {
     this.#move(viewport)
-    this.#lens.centre(getViewBox(viewport, this.#size), getViewBox(from, this.#size))
+    this.#lens.settle(getViewBox(viewport, this.#size), getViewBox(from, this.#size))
     this.#drawGrid(viewport)
   }
 
@@ -89,8 +89,6 @@ export class ViewportLayers {
 
   setNavigating(isNavigating: boolean) {
     this.root.classList.toggle('is-navigating', isNavigating)
-    // Zooming stretches what is drawn; it is drawn sharply again when the gesture ends.
-    this.#world.style.willChange = isNavigating ? 'transform' : ''
     const connections = this.root.querySelector<SVGSVGElement>('.canvas-connections')
     if (isNavigating) connections?.pauseAnimations()
     else connections?.unpauseAnimations()
