@@ -263,7 +263,7 @@ export class CanvasNavigator implements CanvasNavigation {
     this.#layers?.restoreTransitions()
     this.#working = viewport
     if (isAnimated) {
-      this.#layers?.settle(viewport, this.#layers.read())
+      this.#layers?.travel(viewport)
       this.#publish(this.#layers?.read() ?? viewport)
       this.#focus.start(viewport)
     } else this.#settle()

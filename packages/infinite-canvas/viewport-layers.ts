@@ -20,7 +20,8 @@ export class ViewportLayers {
   readonly #world: HTMLElement
   readonly #grid: HTMLElement
   readonly #lens: CanvasLens
-  readonly #holds: Animation[]
+  readonly #gridHold: Animation
+  #worldHold: Animation | undefined
   readonly #sizes: ResizeObserver
   #size: CanvasSize
   #shown: CanvasViewport | undefined
@@ -31,7 +32,8 @@ export class ViewportLayers {
     this.#world = world
     this.#grid = grid
     this.#lens = new CanvasLens(lens, content)
-    this.#holds = [world, grid].map(holdLayer)
+    this.#gridHold = holdLayer(grid)
+    this.#worldHold = holdLayer(world)
     this.#size = { width: root.clientWidth, height: root.clientHeight }
     this.#sizes = new ResizeObserver(() => {
       this.#size = { width: root.clientWidth, height: root.clientHeight }
@@ -42,7 +44,8 @@ export class ViewportLayers {
 
   dispose() {
     this.#sizes.disconnect()
-    for (const hold of this.#holds) hold.cancel()
+    this.#gridHold.cancel()
+    this.#letWorldGo()
   }
 
   /** Shows a step of a gesture. */
@@ -52,11 +55,26 @@ export class ViewportLayers {
     if (!this.#drawnGrid || !carryCanvasGrid(this.#grid, this.#drawnGrid, viewport)) this.#drawGrid(viewport)
   }
 
-  /** Shows a viewport that stays for a while. With the one that an animated move begins at, the whole way is drawn. */
-  settle(viewport: CanvasViewport, from = viewport) {
+  /** Shows a viewport that stays for a while. */
+  settle(viewport: CanvasViewport) {
+    this.#move(viewport)
+    this.#lens.settle(getViewBox(viewport, this.#size))
+    this.#drawGrid(viewport)
+  }
+
+  /** Moves there as the style sheet animates it, until its transitions are stopped or restored. */
+  travel(viewport: CanvasViewport) {
+    // A style that an animation holds has no transitions. Reading it in between makes the browser take note.
+    this.#letWorldGo()
+    const from = this.read() ?? viewport
     this.#move(viewport)
     this.#lens.settle(getViewBox(viewport, this.#size), getViewBox(from, this.#size))
     this.#drawGrid(viewport)
+  }
+
+  #letWorldGo() {
+    this.#worldHold?.cancel()
+    this.#worldHold = undefined
   }
 
   #move(viewport: CanvasViewport) {
@@ -80,11 +98,13 @@ export class ViewportLayers {
   /** Stops an animated move where it stands. */
   stopTransitions() {
     this.#world.style.transition = this.#grid.style.transition = 'none'
+    this.#worldHold ??= holdLayer(this.#world)
   }
 
   /** Leaves the transitions to the style sheet again. */
   restoreTransitions() {
     this.#world.style.transition = this.#grid.style.transition = ''
+    this.#worldHold ??= holdLayer(this.#world)
   }
 
   setNavigating(isNavigating: boolean) {
