@@ -5,6 +5,7 @@ import type { CanvasPoint } from './canvas-point'
 import './canvas-window-frame.css'
 import { type ConnectionDirection, ConnectionPorts } from './connection-ports'
 import type { ResizeConstraint } from './constrain-resize-size'
+import { isInteractiveControl } from './is-interactive-control'
 import { ResizeHandle } from './resize-handle'
 import { isZoneOverNode } from './uncover-below-zones'
 import { useConnectionHint } from './use-connection-hint'
@@ -48,7 +49,6 @@ export interface CanvasWindowFrameProps extends Omit<ComponentProps<'section'>, 
 
 const DEFAULT_LABELS = { connectInput: 'Connect into this node', connectOutput: 'Start connection from this node' }
 const FREE: ResizeConstraint = { mode: 'free' }
-const INTERACTIVE = 'button, input, textarea, select, [contenteditable="true"]'
 
 /** A node's place on the canvas, with everything around its card that the pointer can take hold of. */
 export function CanvasWindowFrame({
@@ -133,7 +133,7 @@ export function CanvasWindowFrame({
 
   function activate(event: MouseEvent<HTMLElement>) {
     rest.onDoubleClick?.(event)
-    if (isInteractive(event.target)) return
+    if (isInteractiveControl(event.target)) return
     event.preventDefault()
     event.stopPropagation()
     select()
@@ -172,7 +172,8 @@ export function CanvasWindowFrame({
         if (renderConnectionControls) ports.follow(event, node, getZoom())
       }}
       onPointerLeave={leave}
-      onPointerDownCapture={() => {
+      onPointerDownCapture={(event) => {
+        rest.onPointerDownCapture?.(event)
         hasJustConnected.current = false
       }}
       onPointerUpCapture={release}
@@ -184,7 +185,7 @@ export function CanvasWindowFrame({
       <div
         className="canvas-node-surface"
         onMouseDown={(event) => {
-          if (!isInteractive(event.target)) startGesture('drag', event)
+          if (!isInteractiveControl(event.target)) startGesture('drag', event)
         }}
       >
         <div className="canvas-node-content" data-window-content="">
@@ -216,5 +217,3 @@ export function CanvasWindowFrame({
     </section>
   )
 }
-
-const isInteractive = (target: EventTarget) => target instanceof Element && target.closest(INTERACTIVE) !== null

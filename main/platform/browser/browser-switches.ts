@@ -46,6 +46,8 @@ const QUIET = [
   '--disable-breakpad',
   '--metrics-recording-only',
   '--disable-features=Translate,MediaRouter,DialMediaRouteProvider,OptimizationHints',
+  // Sub-pixel text gets a layer of its own wherever its ground changes: hundreds on a large canvas, sorted anew with every move.
+  '--enable-prefer-compositing-to-lcd-text',
   // Linux desktops tell programs apart by it.
   '--class=TovanStudio',
   // The profile holds no passwords, so nobody has to unlock the system's key store for it.

@@ -1,3 +1,4 @@
+import { memo } from 'react'
 import { visibleImageGenerationUrl } from '#schema/canvas/visible-images'
 import type { JsonRecord } from '#schema/record-reading'
 import { useCanvasEditor } from '../../workbench/editor/editor-context'
@@ -12,6 +13,7 @@ import {
 } from '../cards/summary-cards'
 import { shouldRenderCanvasMediaModule } from '../media/canvas-media-placeholder'
 import { isCanvasNodeWorkflowActive } from './is-canvas-node-workflow-active'
+import { isSameCard } from './is-same-card'
 import { WorkbenchNodeModule, type WorkbenchNodeModuleProps } from './workbench-node-module'
 
 interface NodeContentProps extends Omit<WorkbenchNodeModuleProps, 'mediaDetail'> {
@@ -20,14 +22,14 @@ interface NodeContentProps extends Omit<WorkbenchNodeModuleProps, 'mediaDetail'>
 }
 
 /** The node's whole card, or a light one while the canvas is seen from far away. */
-export function NodeContent({ renderDetail, mediaVisible, ...module }: NodeContentProps) {
+export const NodeContent = memo(function NodeContent({ renderDetail, mediaVisible, ...module }: NodeContentProps) {
   const { window, data, mediaActive } = module
   const isSummary = renderDetail === 'summary' && getWorkbenchNodeDefinition(window.type) !== undefined
   if (isSummary && !keepsModule({ type: window.type, data, renderDetail, mediaVisible, mediaActive })) {
     return <NodeSummary windowId={window.id} type={window.type} data={data} active={mediaActive} visible={mediaVisible} />
   }
   return <WorkbenchNodeModule {...module} mediaDetail={renderDetail === 'full' ? 'preview' : 'thumbnail'} />
-}
+}, isSameCard)
 
 /** Pictures in sight, empty media cards and running work stay as they are. */
 function keepsModule(node: {

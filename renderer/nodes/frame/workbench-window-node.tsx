@@ -9,6 +9,7 @@ import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { useCanvasEditor } from '../../workbench/editor/editor-context'
 import { type CanvasRenderDetail, shouldRenderCanvasConnectionControls, shouldRenderCanvasWindowControls } from '../canvas-render-plan'
 import type { ModuleDefinition } from '../module-definition'
+import { isSameCard } from './is-same-card'
 import { NodeContent } from './node-content'
 import './node-frame.css'
 import { NodeFrameTitle } from './node-frame-title'
@@ -69,6 +70,7 @@ export const WorkbenchWindowNode = memo(function WorkbenchWindowNode(props: Work
         props.groupDragging && 'is-group-dragging',
         props.productionScopeDimmed && 'is-production-scope-dimmed',
       )}
+      onPointerDownCapture={(event) => editor.pressSelectedWindow(id, event)}
       onSelect={editor.selectWindow}
       onBringToFront={editor.bringToFront}
       onMove={editor.moveWindow}
@@ -134,7 +136,7 @@ interface EditableTitleProps {
   renderDetail: CanvasRenderDetail
 }
 
-function EditableTitle({ editor, window, renderDetail }: EditableTitleProps) {
+const EditableTitle = memo(function EditableTitle({ editor, window, renderDetail }: EditableTitleProps) {
   return (
     <NodeFrameTitle
       window={window}
@@ -145,7 +147,7 @@ function EditableTitle({ editor, window, renderDetail }: EditableTitleProps) {
       onInvalidRename={editor.warnDuplicateWindowName}
     />
   )
-}
+}, isSameCard)
 
 function storeMediaSize(editor: CanvasEditor, { id, type }: CanvasWindow, { width, height }: CanvasSize) {
   if (type === 'image-generation') editor.updateWindowData(id, { imageWidth: width, imageHeight: height })

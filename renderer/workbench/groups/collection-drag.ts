@@ -1,5 +1,7 @@
 import type { PointerEvent } from 'react'
 import type { CanvasPoint } from '#canvas/canvas-point'
+import { isCanvasPointerPanGestureActivated } from '#canvas/gesture-tuning'
+import { isInteractiveControl } from '#canvas/is-interactive-control'
 import { resolveCanvasBoundsSnap } from '#canvas/resolve-canvas-bounds-snap'
 import type { CanvasBox } from '#schema/canvas/canvas-bounds'
 import type { CanvasGroup, CanvasWindow } from '#schema/canvas/canvas-document'
@@ -15,6 +17,8 @@ import { hasSeveralItems, placeItems, readSelectedCollection } from './canvas-co
 export interface CollectionDrag {
   startGroupDrag: (groupId: string, event: PointerEvent) => void
   startLooseSelectionDrag: (event: PointerEvent) => void
+  /** A press on the card of one of several selected nodes takes hold of all. Released where it began, it selects that one. */
+  pressSelectedWindow: (windowId: string, event: PointerEvent) => void
   /** The pointer is there now, in the window's pixels. Does nothing while nothing is dragged. */
   dragCollection: (pointer: CanvasPoint) => void
   endCollectionDrag: () => void
@@ -28,6 +32,8 @@ interface Drag {
   bounds: CanvasBox
   /** Where the nodes and groups were, by their ids. Steps are counted from there, so that none of them adds up. */
   places: ReadonlyMap<string, CanvasPoint>
+  /** The node that was pressed, until the pointer has moved. */
+  pressedWindowId?: string | undefined
 }
 
 export function createCollectionDrag(editor: CanvasEditor): CollectionDrag {
@@ -54,8 +60,12 @@ export function createCollectionDrag(editor: CanvasEditor): CollectionDrag {
 
   function endCollectionDrag() {
     if (!drag) return
+    const { pressedWindowId } = drag
     drag = undefined
     set({ draggingGroupId: null, looseSelectionDragging: false, snapGuides: [] })
+    if (!pressedWindowId) return
+    editor.selectWindow(pressedWindowId)
+    editor.bringToFront(pressedWindowId)
   }
 
   /** Where the dragged box comes to lie. */
@@ -71,6 +81,14 @@ export function createCollectionDrag(editor: CanvasEditor): CollectionDrag {
     return snapped.position
   }
 
+  function startLooseSelectionDrag(event: PointerEvent) {
+    const collection = readSelectedCollection(get())
+    const bounds = getLooseSelectionBounds(get())
+    if (event.button !== 0 || isConnecting(get()) || !bounds || !hasSeveralItems(collection)) return
+    start(event, 'selection.move', bounds, [...collection.groups, ...collection.windows])
+    set({ looseSelectionDragging: true })
+  }
+
   return {
     startGroupDrag(groupId, event) {
       const { groups, windows } = documentRef.current
@@ -80,17 +98,19 @@ export function createCollectionDrag(editor: CanvasEditor): CollectionDrag {
       start(event, 'group.move', group, [group, ...windows.filter(({ id }) => group.windowIds.includes(id))])
       set({ draggingGroupId: groupId })
     },
-    startLooseSelectionDrag(event) {
-      const collection = readSelectedCollection(get())
-      const bounds = getLooseSelectionBounds(get())
-      if (event.button !== 0 || isConnecting(get()) || !bounds || !hasSeveralItems(collection)) return
-      start(event, 'selection.move', bounds, [...collection.groups, ...collection.windows])
-      set({ looseSelectionDragging: true })
+    startLooseSelectionDrag,
+    pressSelectedWindow(windowId, event) {
+      const isOnCard = event.target instanceof Element && event.target.closest('[data-window-content]') !== null
+      if (!isOnCard || isInteractiveControl(event.target) || !get().selectedWindowIds.includes(windowId)) return
+      startLooseSelectionDrag(event)
+      if (drag) drag.pressedWindowId = windowId
     },
 
     dragCollection({ x, y }) {
       if (!drag) return
-      const { kind, transactionId, pointer, bounds, places } = drag
+      const { kind, transactionId, pointer, bounds, places, pressedWindowId } = drag
+      if (pressedWindowId && !isCanvasPointerPanGestureActivated({ x: x - pointer.x, y: y - pointer.y })) return
+      drag.pressedWindowId = undefined
       const zoom = Math.max(0.05, documentRef.current.viewport.zoom)
       const wanted = { x: bounds.x + (x - pointer.x) / zoom, y: bounds.y + (y - pointer.y) / zoom }
       const position = snap(drag, wanted, zoom)

@@ -145,6 +145,32 @@ test.each(drags)('a $name moves as a whole, in one undo step', ({ state, start, 
   expect(editor.get()).toMatchObject({ draggingGroupId: null, looseSelectionDragging: false, historyState: { canUndo: false } })
 })
 
+test('a press on one of several selected nodes moves them all, and without a move selects that one', () => {
+  const editor = createTestEditor({ windows: [node('a'), node('b', 200), node('c', 400)] }, { selectedWindowIds: ['a', 'b'] })
+  const card = document.createElement('div')
+  card.dataset.windowContent = ''
+  card.innerHTML = '<p></p><button type="button"></button>'
+  const pressOn = (target: string, windowId: string) => {
+    const event = press(0, 0)
+    Object.defineProperty(event, 'target', { value: card.querySelector(target) })
+    editor.pressSelectedWindow(windowId, event)
+    return event.defaultPrevented
+  }
+  expect([pressOn('p', 'c'), pressOn('button', 'a')]).toEqual([false, false])
+
+  pressOn('p', 'b')
+  editor.dragCollection({ x: 2, y: 0 })
+  expect(placesOf(editor)).toMatchObject({ b: [200, 0] })
+  editor.dragCollection({ x: 50, y: 0 })
+  editor.endCollectionDrag()
+  expect(placesOf(editor)).toEqual({ a: [50, 0], b: [250, 0], c: [400, 0] })
+  expect(editor.get().selectedWindowIds).toEqual(['a', 'b'])
+
+  pressOn('p', 'b')
+  editor.endCollectionDrag()
+  expect(editor.get()).toMatchObject({ selectedWindowId: 'b', selectedWindowIds: [] })
+})
+
 test('a dragged group snaps to what stands still', () => {
   const group = createSampleGroup('group', members)
   const document = { windows: [...members, node('c', 1000, 2000)], groups: [group], viewport: { x: 0, y: 0, zoom: 2 } }
