@@ -1,4 +1,5 @@
 import { Package } from 'lucide-react'
+import { useEffect, useRef } from 'react'
 import { Button } from '../../foundation/controls'
 import {
   AlertDialog,
@@ -71,6 +72,11 @@ export function HomeBatchDeleteDialog({ target, selectedCount, deleteLoading, on
   // While the dialog fades out, nothing is selected any more.
   const count = useLastPresent(selectedCount || null) ?? 0
   const projectWarning = hasRecycleBin ? 'projects.batchDelete.recoverable' : 'projects.batchDelete.irreversible'
+  const cancel = useRef<HTMLButtonElement>(null)
+  // The question about the worlds takes the place of the one about the projects, whose answer must not count for it.
+  useEffect(() => {
+    if (!deleteLoading) cancel.current?.focus()
+  }, [ofProjects, deleteLoading])
   const confirmLabel = deleteLoading
     ? t(ofProjects ? 'projects.batchDelete.deleting' : 'worlds.listBatchDelete.deleting')
     : t(ofProjects ? 'projects.selection.batchDelete' : 'worlds.listSelection.batchDelete')
@@ -87,13 +93,16 @@ export function HomeBatchDeleteDialog({ target, selectedCount, deleteLoading, on
           {t(ofProjects ? projectWarning : 'worlds.listBatchDelete.referenceWarning')}
         </p>
         <AlertDialogFooter>
-          <AlertDialogCancel disabled={deleteLoading}>{t('common.actions.cancel')}</AlertDialogCancel>
+          <AlertDialogCancel ref={cancel} disabled={deleteLoading}>
+            {t('common.actions.cancel')}
+          </AlertDialogCancel>
           <AlertDialogAction
             disabled={deleteLoading}
             onClick={(event) => {
               // It stays open until everything is deleted.
               event.preventDefault()
-              onConfirm()
+              // The second press of a double click meets the next question.
+              if (event.detail < 2) onConfirm()
             }}
           >
             {confirmLabel}

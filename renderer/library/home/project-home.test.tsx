@@ -38,6 +38,19 @@ test('what is selected is deleted after one question for the projects and one fo
   for (const name of ['Film 1', 'Film 2', 'World 1']) await expect.element(card(name)).not.toBeInTheDocument()
 })
 
+test('a double click on the deletion of projects leaves the worlds selected with them', async () => {
+  const { screen } = await renderHome({ projects: ['Film 1'], worlds: ['World 1'] })
+  await userEvent.keyboard('{Control>}a{/Control}{Delete}')
+  const dialog = screen.getByRole('alertdialog')
+  const button = dialog.getByRole('button', { name: 'Delete' })
+  await button.click()
+  await expect.element(dialog).toHaveTextContent('Selected Worlds: 1.')
+  await expect.element(dialog.getByRole('button', { name: 'Cancel' })).toHaveFocus()
+  button.element().dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true, detail: 2 }))
+  await dialog.getByRole('button', { name: 'Cancel' }).click()
+  await expect.element(card('World 1')).toBeVisible()
+})
+
 test('a project that can not be deleted stays, and the user hears of it', async () => {
   const deleteProject = () => Promise.reject(new Error('Disk full'))
   const { screen } = await renderHome({ projects: ['Rain'], store: { deleteProject } })
