@@ -48,7 +48,7 @@ test.each<{ key: string; options?: KeyboardEventInit; state?: Partial<EditorStat
   { key: 'c', options: ctrl, state: oneNode, call: 'copySelectedWindow' },
   { key: 'c', options: ctrl, state: { ...folder, ...oneNode }, call: undefined },
   { key: '=', options: ctrl, call: 'setZoom' },
-  { key: '+', options: ctrl, call: undefined },
+  { key: '+', options: ctrl, call: 'setZoom' },
   { key: '0', options: ctrl, call: 'fitCanvasToContent' },
   { key: 'l', options: ctrl, state: oneNode, call: 'startConnection' },
   { key: 'l', options: ctrl, call: undefined },
@@ -136,6 +136,12 @@ test('keys belong to text fields, marked text, buttons and dialogs first', async
   await userEvent.keyboard(' ')
   expect(press).toHaveBeenCalledOnce()
   expect(editor.get()).toMatchObject({ canvasToolMode: 'select', temporaryToolSwitchActive: false })
+
+  // A button that was clicked keeps the focus.
+  await userEvent.click(screen.getByRole('button'))
+  await userEvent.keyboard('{Escape}[Space]')
+  expect(press).toHaveBeenCalledTimes(2)
+  editor.set(oneNode)
 
   getSelection()?.selectAllChildren(screen.getByText('Chapter one').element())
   await userEvent.keyboard('{Control>}c{/Control}')

@@ -42,7 +42,8 @@ const SHORTCUTS: readonly CanvasShortcut[] = [
   { matches: ({ key, mod }) => mod && key === '/', act: toggleShortcutPanel },
   { matches: ({ key }) => key === 'delete' || key === 'backspace', act: deleteSelection },
   { matches: ({ key, mod }) => mod && key === 'c', act: copySelection },
-  { matches: ({ key, mod }) => mod && key === '=', repeats: true, act: (editor) => zoomBy(editor, ZOOM_STEP) },
+  // "=" is the plus key without Shift; some keyboards have a plus of its own.
+  { matches: ({ key, mod }) => mod && (key === '=' || key === '+'), repeats: true, act: (editor) => zoomBy(editor, ZOOM_STEP) },
   { matches: ({ key, mod }) => mod && key === '-', repeats: true, act: (editor) => zoomBy(editor, 1 / ZOOM_STEP) },
   { matches: ({ key, mod }) => mod && key === '0', act: (editor) => editor.fitCanvasToContent() },
   { matches: ({ key, mod }) => mod && key === 'l', act: connectSelection },

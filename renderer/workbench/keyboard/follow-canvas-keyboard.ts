@@ -13,6 +13,8 @@ import { isBehindModal } from './is-behind-modal'
 export function followCanvasKeyboard(editor: CanvasEditor): () => void {
   const platform = resolveCanvasKeyboardPlatform(navigator.platform)
   let pressedSwitches: ReadonlySet<string> = new Set()
+  /** Since the last press of the pointer, the user has gone from control to control with Tab. */
+  let isTabbing = false
 
   function setPressedSwitches(codes: ReadonlySet<string>) {
     pressedSwitches = codes
@@ -25,7 +27,7 @@ export function followCanvasKeyboard(editor: CanvasEditor): () => void {
     if (isAnswered(event) || isBehindModal() || isCanvasEditableEvent(event)) return
     const { code, key, repeat } = event
     if (editor.get().projectView === 'canvas' && isCanvasTemporaryToolSwitchCode(code, platform)) {
-      if (isPressOfControl(event)) return
+      if (isPressOfControl(event, isTabbing)) return
       if (shouldPreventDefaultForCanvasTemporaryToolSwitch(code)) event.preventDefault()
       setPressedSwitches(updatePressedCanvasTemporaryToolSwitchCodes(pressedSwitches, code, true, platform))
       return
@@ -40,6 +42,13 @@ export function followCanvasKeyboard(editor: CanvasEditor): () => void {
     else setPressedSwitches(updatePressedCanvasTemporaryToolSwitchCodes(pressedSwitches, code, false, platform))
   }
 
+  function tab({ key }: KeyboardEvent) {
+    if (key === 'Tab') isTabbing = true
+  }
+  function point() {
+    isTabbing = false
+  }
+
   function leave() {
     if (document.hidden) releaseSwitches()
   }
@@ -47,12 +56,16 @@ export function followCanvasKeyboard(editor: CanvasEditor): () => void {
   const stopFollowingView = editor.store.subscribe(({ projectView }, before) => {
     if (projectView !== before.projectView) releaseSwitches()
   })
+  window.addEventListener('pointerdown', point, true)
+  window.addEventListener('keydown', tab, true)
   window.addEventListener('keydown', press)
   window.addEventListener('keyup', release)
   window.addEventListener('blur', releaseSwitches)
   document.addEventListener('visibilitychange', leave)
   return () => {
     stopFollowingView()
+    window.removeEventListener('pointerdown', point, true)
+    window.removeEventListener('keydown', tab, true)
     window.removeEventListener('keydown', press)
     window.removeEventListener('keyup', release)
     window.removeEventListener('blur', releaseSwitches)
@@ -62,11 +75,17 @@ export function followCanvasKeyboard(editor: CanvasEditor): () => void {
 
 /** Escape also sends away a tooltip, which is no answer. */
 function isAnswered({ defaultPrevented, key, target }: KeyboardEvent): boolean {
-  const isInSurface = target instanceof Element && target.closest('[role="dialog"], [role="menu"], [role="listbox"]') !== null
-  return defaultPrevented && (key !== 'Escape' || isInSurface)
+  return defaultPrevented && (key !== 'Escape' || isInSurface(target))
 }
 
-/** Whoever has reached a button with the keyboard presses it with Space. */
-function isPressOfControl({ code, target }: KeyboardEvent): boolean {
-  return code === 'Space' && target instanceof Element && target.matches('button:focus-visible, [role]:focus-visible')
+/**
+ * Whoever has reached a button with the keyboard presses it with Space. One that was clicked keeps the focus, but Space is then
+ * for the canvas: it would undo once more, where the user wants to move the canvas.
+ */
+function isPressOfControl({ code, target }: KeyboardEvent, isTabbing: boolean): boolean {
+  return code === 'Space' && target instanceof Element && target.matches('button, [role]') && (isTabbing || isInSurface(target))
+}
+
+function isInSurface(target: EventTarget | null): boolean {
+  return target instanceof Element && target.closest('[role="dialog"], [role="menu"], [role="listbox"]') !== null
 }
