@@ -8,20 +8,31 @@ const INTERFACE = 'http://interface/'
 function prepare() {
   const opened: { shows: string; close: () => void }[] = []
   const log: string[] = []
-  const behaviour = { canOpen: true, loads: Promise.resolve() as Promise<void> }
+  const behaviour = { canOpen: true, loads: Promise.resolve() as Promise<void>, whenClosed: () => {} }
   const endWithoutWindow = vi.fn(async () => {})
   const note = (event: string) => void log.push(event)
 
   async function open() {
     if (!behaviour.canOpen) throw new Error('no browser')
-    const closed: (() => void)[] = []
-    const state = { shows: '', close: () => closed.forEach((listener) => listener()) }
+    // The list of all windows hears of the end before the main window does.
+    const closed: (() => void)[] = [() => behaviour.whenClosed()]
+    const state = {
+      shows: '',
+      destroyed: false,
+      close() {
+        state.destroyed = true
+        for (const listener of closed) listener()
+      },
+    }
     opened.push(state)
     const load = (content: string) => async () => {
       await behaviour.loads
       state.shows = content
     }
     return {
+      get destroyed() {
+        return state.destroyed
+      },
       page: { on: () => () => {}, send: async () => ({}) },
       on: (event: string, listener: () => void) => event === 'closed' && closed.push(listener),
       loadUrl: (url: string) => load(url)(),
@@ -65,6 +76,15 @@ test('a new window shows what the program has to show by then', async () => {
   await window.bringForward()
   const reason = '1 &lt; 2 &amp; &quot;3&quot;'
   expect(shown()).toEqual([INTERFACE, reason, reason])
+})
+
+test('a window that has just closed is not asked to save once more, which would hold up the end', async () => {
+  const { window, opened, behaviour } = prepare()
+  await window.open()
+  const heard = vi.fn(() => expect(window.current).toBeUndefined())
+  behaviour.whenClosed = heard
+  opened[0]!.close()
+  expect(heard).toHaveReturned()
 })
 
 test('a second start while the window opens gets the same one, and the interface replaces its start-up page', async () => {

@@ -43,9 +43,9 @@ export class MainWindow {
     this.#deps = deps
   }
 
-  /** Undefined when it isn't open. */
+  /** Undefined when it isn't open, also for those who hear of its end first: it can't be asked for anything any more. */
   get current() {
-    return this.#window
+    return this.#window?.destroyed ? undefined : this.#window
   }
 
   /** The open window, or a new one with what the program has to show by now. */
