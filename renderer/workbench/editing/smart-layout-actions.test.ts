@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import type { CanvasNavigation } from '#canvas/canvas-navigator'
 import { createSampleProduction } from '#schema/canvas/sample-canvas'
 import { createTestEditor } from '../editor/test-editor'
 import { isSmartLayoutPending } from './smart-layout-actions'
@@ -28,4 +29,17 @@ test('a discarded layout leaves no trace, but what was done since stays', () => 
   layOut()
   editor.undo()
   expect(isSmartLayoutPending(editor.get())).toBe(false)
+})
+
+test('the whole canvas is shown after its layout, and a discarded one leads back to where the user was', () => {
+  const editor = createTestEditor(createSampleProduction(20))
+  const viewport = { x: -4000, y: -300, zoom: 0.8 }
+  const navigateViewport = vi.fn()
+  editor.canvasNavigationRef.current = { getViewport: () => viewport, navigateViewport } as Partial<CanvasNavigation> as CanvasNavigation
+  const fit = vi.spyOn(editor, 'fitCanvasToContent')
+  editor.requestSmartLayout('canvas')
+  editor.confirmSmartLayout()
+  expect(fit).toHaveBeenCalledOnce()
+  editor.discardSmartLayout()
+  expect(navigateViewport).toHaveBeenCalledWith(viewport)
 })

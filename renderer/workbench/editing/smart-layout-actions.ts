@@ -1,8 +1,9 @@
 import type { CanvasPoint } from '#canvas/canvas-point'
-import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import type { CanvasDocument, CanvasViewport } from '#schema/canvas/canvas-document'
 import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import { createId } from '#schema/canvas/create-id'
 import { createSmartCanvasLayout } from '#schema/canvas/layout/smart-layout/create-smart-canvas-layout'
+import type { SmartLayoutScope } from '#schema/canvas/layout/smart-layout/layout-units'
 import type { CanvasEditor } from '../editor/canvas-editor'
 import { getSelectedWindowIds } from '../editor/editor-selectors'
 import type { EditorState } from '../editor/editor-state'
@@ -23,10 +24,12 @@ export interface PendingSmartLayout {
   /** Where the moved nodes and groups were. */
   windows: ReadonlyMap<string, CanvasPoint>
   groups: ReadonlyMap<string, CanvasPoint>
+  /** What the user looked at, when the view has moved to show the whole canvas. */
+  viewport?: CanvasViewport | undefined
 }
 
 export function createSmartLayoutActions(editor: CanvasEditor): SmartLayoutActions {
-  const { get, set, documentRef } = editor
+  const { get, set, documentRef, canvasNavigationRef } = editor
 
   // One transaction, so that a layout discarded at once leaves no undo step.
   const save = (document: CanvasDocument, transactionId: string) =>
@@ -37,11 +40,7 @@ export function createSmartLayoutActions(editor: CanvasEditor): SmartLayoutActio
 
     confirmSmartLayout() {
       const document = documentRef.current
-      const state = get()
-      const scope =
-        state.smartLayoutScope === 'canvas'
-          ? ({ kind: 'canvas' } as const)
-          : ({ kind: 'selection', windowIds: getSelectedWindowIds(state) } as const)
+      const scope = getSmartLayoutScope(get())
       const layout = createSmartCanvasLayout(document, scope)
       const transactionId = createId('history')
       if (layout.changed && !save(layout.document, transactionId)) return
@@ -50,9 +49,12 @@ export function createSmartLayoutActions(editor: CanvasEditor): SmartLayoutActio
             transactionId,
             windows: readPlaces(document.windows, layout.movedWindowIds),
             groups: readPlaces(document.groups, layout.movedGroupIds),
+            viewport: scope.kind === 'canvas' ? (canvasNavigationRef.current?.getViewport() ?? document.viewport) : undefined,
           }
         : null
       set({ smartLayoutConfirmOpen: false, pendingSmartLayout })
+      // What was on the screen may be anywhere now.
+      if (scope.kind === 'canvas') editor.fitCanvasToContent()
     },
     keepSmartLayout: () => set({ pendingSmartLayout: null }),
     discardSmartLayout() {
@@ -63,9 +65,17 @@ export function createSmartLayoutActions(editor: CanvasEditor): SmartLayoutActio
         items.map((item) => ({ ...item, ...places.get(item.id) }))
       const windows = putBack(document.windows, pending.windows)
       const groups = putBack(document.groups, pending.groups)
-      if (save({ ...document, windows, groups }, pending.transactionId)) set({ pendingSmartLayout: null })
+      if (!save({ ...document, windows, groups }, pending.transactionId)) return
+      set({ pendingSmartLayout: null })
+      if (!pending.viewport) return
+      editor.stopViewportTravel()
+      canvasNavigationRef.current?.navigateViewport(pending.viewport)
     },
   }
+}
+
+function getSmartLayoutScope(state: EditorState): SmartLayoutScope {
+  return state.smartLayoutScope === 'canvas' ? { kind: 'canvas' } : { kind: 'selection', windowIds: getSelectedWindowIds(state) }
 }
 
 /** Whether there is anything to decide: the user may also have undone the layout. */
