@@ -26,6 +26,8 @@ function Toolbar() {
     shortcutsOpen: all.shortcutsOpen,
     nodeCount: all.document.windows.length,
     smartArrangeOpen: all.smartLayoutConfirmOpen && all.smartLayoutScope === 'canvas',
+    // A group moves as a whole.
+    isOneGroup: all.document.groups.some(({ windowIds }) => windowIds.length === all.document.windows.length),
   }))
   return (
     <WorkbenchToolbar
@@ -43,7 +45,7 @@ function Toolbar() {
       canRedo={canRedo}
       onUndo={editor.undo}
       onRedo={editor.redo}
-      canSmartArrange={state.nodeCount > 1}
+      canSmartArrange={state.nodeCount > 1 && !state.isOneGroup}
       smartArrangeOpen={state.smartArrangeOpen}
       smartArrangeNodeCount={state.nodeCount}
       onSmartArrange={() => editor.requestSmartLayout('canvas')}

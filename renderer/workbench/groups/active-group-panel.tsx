@@ -1,8 +1,9 @@
 import type { ReactNode } from 'react'
 import type { CanvasBox } from '#schema/canvas/canvas-bounds'
+import { resolveTargetWindowIds } from '#schema/canvas/layout/smart-layout/layout-units'
 import { clamp } from '#schema/record-reading'
 import { useCanvasEditor, useEditorState } from '../editor/editor-context'
-import { getActiveGroupPanelBounds, getSelectedGroup, getSelectedWindowIds } from '../editor/editor-selectors'
+import { getActiveGroupPanelBounds, getSelectedGroup } from '../editor/editor-selectors'
 import { useDisplayedViewport } from '../viewport/use-displayed-viewport'
 import { hasSeveralItems, readSelectedCollection } from './canvas-collection'
 import { CanvasGroupPanel } from './canvas-group-panel'
@@ -30,7 +31,8 @@ function GroupActions() {
       backgroundColor: group?.backgroundColor,
       hasVideos: group !== undefined && listGroupVideos(group, all.document.windows).length > 0,
       arrangeable: group ? group.windowIds.length > 1 : hasSeveralItems(readSelectedCollection(all)),
-      nodeCount: getSelectedWindowIds(all).length,
+      // Nodes in groups stay where they are.
+      tidiedNodeCount: resolveTargetWindowIds(all.document, { kind: 'selection', windowIds: all.selectedWindowIds }).size,
       smartArrangeOpen: all.smartLayoutConfirmOpen && all.smartLayoutScope === 'selection',
     }
   })
@@ -43,7 +45,7 @@ function GroupActions() {
       packageItemCount={download.itemCount}
       packageDownloading={download.isDownloading}
       smartArrangeOpen={state.smartArrangeOpen}
-      smartArrangeNodeCount={state.nodeCount}
+      smartArrangeNodeCount={state.tidiedNodeCount}
       onBackgroundColorChange={editor.updateSelectedGroupBackgroundColor}
       onSmartArrange={() => editor.requestSmartLayout('selection')}
       onSmartArrangeOpenChange={(smartLayoutConfirmOpen) => editor.set({ smartLayoutConfirmOpen })}

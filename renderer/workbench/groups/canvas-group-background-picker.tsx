@@ -1,7 +1,7 @@
 import { type CSSProperties, useState } from 'react'
 import type { CanvasGroupColor } from '#schema/canvas/canvas-document'
 import { Button, Radio, RadioGroup } from '../../foundation/controls'
-import { Popover, PopoverContent, PopoverTrigger, WithTooltip } from '../../foundation/overlays'
+import { Popover, PopoverContent, PopoverTrigger } from '../../foundation/overlays'
 import { useI18n } from '../../foundation/texts/i18n'
 import { ToolbarTooltip } from '../chrome/toolbar-tooltip'
 import './canvas-groups.css'
@@ -43,7 +43,7 @@ export function CanvasGroupBackgroundPicker({ value, onChange }: CanvasGroupBack
           className="grid-cols-3 gap-3"
         >
           {canvasGroupBackgroundOptions.map(({ id, swatch }) => (
-            <WithTooltip key={id} tooltip={t(`canvas.groups.backgroundColor.${id}`)}>
+            <ToolbarTooltip key={id} label={t(`canvas.groups.backgroundColor.${id}`)}>
               <Radio
                 value={id}
                 aria-label={t(`canvas.groups.backgroundColor.${id}`)}
@@ -52,7 +52,7 @@ export function CanvasGroupBackgroundPicker({ value, onChange }: CanvasGroupBack
                 // Arrow keys choose, too, and go on to the next colour.
                 onClick={(event) => event.detail > 0 && setOpen(false)}
               />
-            </WithTooltip>
+            </ToolbarTooltip>
           ))}
         </RadioGroup>
       </PopoverContent>

@@ -47,6 +47,12 @@ test.each<{ name: string; props: Partial<CanvasGroupPanelProps>; names: string[]
     hint: 'Group the nodes to download their media',
   },
   {
+    name: 'a group and a node beside it',
+    props: { smartArrangeNodeCount: 1 },
+    names: ['Group', 'Arrange', 'Download media', 'Delete the selection'],
+    hint: 'Group the nodes to download their media',
+  },
+  {
     name: 'a group without media',
     props: { grouped: true },
     names: ['Ungroup', 'Group colour', 'Arrange', 'Download media', 'Delete the group and its nodes'],
@@ -72,6 +78,8 @@ test('colours and arrangements are chosen from their menus', async () => {
   const { screen, report } = await show({ grouped: true })
   await userEvent.click(screen.getByRole('button', { name: 'Group colour' }))
   await expect.element(screen.getByRole('radio', { name: 'Grey' })).toBeChecked()
+  // It would lie over the panel.
+  expect(screen.getByRole('tooltip').elements()).toEqual([])
   await userEvent.click(screen.getByRole('radio', { name: 'Blue' }))
   await expect.element(screen.getByRole('radiogroup')).not.toBeInTheDocument()
   await userEvent.click(screen.getByRole('button', { name: 'Arrange' }))

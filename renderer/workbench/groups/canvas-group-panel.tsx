@@ -21,6 +21,7 @@ export interface CanvasGroupPanelProps {
   packageItemCount: number
   packageDownloading: boolean
   smartArrangeOpen: boolean
+  /** Those that would move. With fewer than two there is nothing to tidy up. */
   smartArrangeNodeCount: number
   onBackgroundColorChange: (color: CanvasGroupColor) => void
   /** Asks for the confirmation, which shows when `smartArrangeOpen` is set. */
@@ -37,7 +38,7 @@ export interface CanvasGroupPanelProps {
 
 /** What can be done with a group or with several selected nodes. */
 export function CanvasGroupPanel(props: CanvasGroupPanelProps) {
-  const { grouped, arrangeable, onCreateComposition } = props
+  const { grouped, arrangeable, smartArrangeNodeCount, onCreateComposition } = props
   const { t } = useI18n()
   const groupLabel = t(grouped ? 'canvas.groups.ungroup' : 'canvas.groups.group')
   return (
@@ -56,7 +57,7 @@ export function CanvasGroupPanel(props: CanvasGroupPanelProps) {
         </>
       )}
       {arrangeable && <CanvasGroupArrangeMenu onArrange={props.onArrange} />}
-      {!grouped && arrangeable && <SmartArrange {...props} />}
+      {!grouped && arrangeable && smartArrangeNodeCount > 1 && <SmartArrange {...props} />}
       <PackageDownload {...props} />
       {grouped && onCreateComposition && (
         <PanelButton label={t('canvas.groups.createComposition')} icon={<Clapperboard size={16} />} onClick={onCreateComposition} />
