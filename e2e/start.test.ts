@@ -1,5 +1,5 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { delimiter, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { newUserDataFolder, openPage, runStudio, startStudio } from './studio'
 
@@ -70,6 +70,19 @@ test('without a browser for its window the program ends with an error', async ()
   const environment = { TOVAN_BROWSER_PATH: '/bin/false', DISPLAY: '', WAYLAND_DISPLAY: '' }
   expect(await runStudio({ userDataFolder, environment }).ended).toBe(1)
   expect(startupLog(userDataFolder).map(({ event }) => event)).toContain('startup-failed')
+})
+
+// Other systems bring their own dialogs.
+test.runIf(process.platform === 'linux')('a data folder in which nothing can be kept is told in a dialog', async () => {
+  const folder = newUserDataFolder()
+  const notFolder = join(folder, 'a file')
+  writeFileSync(notFolder, '')
+  const said = join(folder, 'said')
+  writeFileSync(join(folder, 'zenity'), `#!/bin/sh\necho "$@" > '${said}'\n`)
+  chmodSync(join(folder, 'zenity'), 0o755)
+  const environment = { PATH: `${folder}${delimiter}${process.env.PATH}`, XDG_CURRENT_DESKTOP: 'GNOME' }
+  expect(await runStudio({ userDataFolder: join(notFolder, 'data'), environment }).ended).toBe(1)
+  expect(readFileSync(said, 'utf8')).toContain(join(notFolder, 'data'))
 })
 
 test('the smoke check reports a usable interface and ends the program', async () => {

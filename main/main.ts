@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync } from 'node:fs'
+import { accessSync, constants, existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createMediaTools, WebImages } from './media'
@@ -52,15 +52,26 @@ const userDataFolder = packaged
   ? undefined
   : resolveDevelopmentUserDataDirectory({ ...developmentFolders, explicitDirectory: env.TOVAN_DESKTOP_USER_DATA_DIR })
 const info = readAppInfo({ rootFolder, packaged, userDataFolder })
-mkdirSync(info.userDataFolder, { recursive: true })
 
 const dialogs = new NativeDialogs()
 const life = new AppLife()
 life.start()
-if (await life.becomeOnlyInstance(info.userDataFolder)) {
+if (await takeUserDataFolder()) {
   const logs = { runtime: new RuntimeDiagnostics(info.userDataFolder), startup: new StartupDiagnostics(info.userDataFolder) }
   await start(logs).catch((failure) => endWithoutWindow(logs, failure))
 } else process.exit()
+
+/** False when the program already runs on the folder. Where nothing can be written there, the user learns it and the program ends. */
+async function takeUserDataFolder(): Promise<boolean> {
+  try {
+    mkdirSync(info.userDataFolder, { recursive: true })
+    accessSync(info.userDataFolder, constants.W_OK)
+    return await life.becomeOnlyInstance(info.userDataFolder)
+  } catch (failure) {
+    await endWithoutWindow(undefined, failure)
+    return false
+  }
+}
 
 interface Logs {
   runtime: RuntimeDiagnostics
@@ -174,12 +185,12 @@ async function start(logs: Logs) {
 }
 
 /** Tells the user through the system why nothing appears, and ends the program. */
-async function endWithoutWindow({ startup }: Logs, failure: unknown) {
+async function endWithoutWindow(logs: Logs | undefined, failure: unknown) {
   if (life.quitting) return
   process.exitCode = 1
   const reason = failure instanceof Error ? failure.message : String(failure)
   console.error('[TovanStudio][app] The program has no window.', failure)
-  await dialogs.showMessageDialog(startupFailureDialog(info.locale, { reason, logPath: startup.logPath })).catch(() => {})
+  await dialogs.showMessageDialog(startupFailureDialog(info.locale, { reason, logPath: logs?.startup.logPath })).catch(() => {})
   await life.quit()
 }
 

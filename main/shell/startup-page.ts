@@ -76,10 +76,10 @@ ${failure ? `<pre tabindex="0">${escapeHtml(`${failure.reason}\n\n${texts.log}${
 </html>`
 }
 
-/** The same for a dialog of the system, when no window can be opened. */
-export function startupFailureDialog(locale: string, { reason, logPath }: StartupFailure) {
+/** The same for a dialog of the system, when no window can be opened. There is no log before the data folder can be written. */
+export function startupFailureDialog(locale: string, { reason, logPath }: Partial<StartupFailure> & { reason: string }) {
   const { failed, log } = TEXTS[systemLanguage(locale)]
-  return { title: failed, message: reason, detail: `${log}${logPath}`, dismiss: 'OK' }
+  return { title: failed, message: reason, detail: logPath && `${log}${logPath}`, dismiss: 'OK' }
 }
 
 const ESCAPES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', "'": '&#39;', '"': '&quot;' }
