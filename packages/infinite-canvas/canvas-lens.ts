@@ -1,4 +1,4 @@
-import { type CanvasBox, type CanvasSize, getBoundsForItems } from '#schema/canvas/canvas-bounds'
+import type { CanvasBox, CanvasSize } from '#schema/canvas/canvas-bounds'
 import type { CanvasViewport } from '#schema/canvas/canvas-document'
 
 // How far the lens reaches beyond the view on each side, as shares of the view. Each of its moves during a gesture takes
@@ -25,10 +25,8 @@ export class CanvasLens {
     if (!this.#box || !contains(this.#box, view)) this.#place(view, TRAVEL_MARGIN)
   }
 
-  /** Comes to rest around all of the views. */
-  settle(...views: readonly CanvasBox[]) {
-    const bounds = getBoundsForItems(views)
-    if (bounds) this.#place(bounds, REST_MARGIN)
+  settle(view: CanvasBox) {
+    this.#place(view, REST_MARGIN)
   }
 
   #place(view: CanvasBox, margin: number) {

@@ -1,7 +1,7 @@
 import type { CanvasViewport } from '#schema/canvas/canvas-document'
 import type { CanvasPoint } from './canvas-point'
 import { applyWheelZoomIntent, isSameViewport, zoomViewportAt } from './canvas-zoom'
-import { FocusSampling } from './focus-sampling'
+import { FocusTravel } from './focus-travel'
 import { canvasWheelGestureIdleMs } from './gesture-tuning'
 import { type PendingViewportCommits, recordPendingViewportCommit, takePendingViewportCommit } from './pending-viewport-commits'
 import { PointerPan } from './pointer-pan'
@@ -41,7 +41,7 @@ export interface NavigatorOwner {
 export class CanvasNavigator implements CanvasNavigation {
   readonly #wheel = new WheelActivation()
   readonly #pan = new PointerPan()
-  readonly #focus: FocusSampling
+  readonly #travel: FocusTravel
   readonly #previewListeners = new Set<ViewportListener>()
   readonly #commitListeners = new Set<ViewportListener>()
   #owner: NavigatorOwner
@@ -61,10 +61,15 @@ export class CanvasNavigator implements CanvasNavigation {
   constructor(viewport: CanvasViewport, owner: NavigatorOwner) {
     this.#working = this.#displayed = viewport
     this.#owner = owner
-    this.#focus = new FocusSampling({
-      read: () => (this.#owner.focusTransitioning ? this.#layers?.read() : undefined),
-      onSample: (shown) => this.#publish(shown),
-      onEnd: () => this.#reportActive(),
+    this.#travel = new FocusTravel({
+      onStep: (shown) => {
+        this.#layers?.show(shown)
+        this.#publish(shown)
+      },
+      onArrive: () => {
+        this.#settle()
+        this.#reportActive()
+      },
     })
   }
 
@@ -75,7 +80,6 @@ export class CanvasNavigator implements CanvasNavigation {
     return () => {
       this.#stopGestures()
       this.#setNavigating(false)
-      layers.restoreTransitions()
       layers.dispose()
       this.#layers = undefined
     }
@@ -87,13 +91,10 @@ export class CanvasNavigator implements CanvasNavigation {
     // Rendering writes the root's classes anew.
     if (this.#isNavigating) this.#layers?.root.classList.add('is-navigating')
     if (this.#pan.isActive) this.#layers?.root.classList.add('is-panning')
-    if (!wasTransitioning || owner.focusTransitioning) return
-    this.#layers?.restoreTransitions()
-    if (this.#focus.isRunning) {
-      this.#focus.stop()
-      this.#publish(this.#working)
-      this.#reportActive()
-    }
+    if (!wasTransitioning || owner.focusTransitioning || !this.#travel.isRunning) return
+    this.#travel.stop()
+    this.#settle()
+    this.#reportActive()
   }
 
   /** Takes the owner's viewport after a render. Late echoes of the surface's own commits are no changes. */
@@ -247,26 +248,19 @@ export class CanvasNavigator implements CanvasNavigation {
 
   #beginNavigation() {
     if (this.#isNavigating) return
-    this.#focus.stop()
-    if (this.#owner.focusTransitioning && this.#layers?.isAnimated) {
+    if (this.#travel.isRunning) {
       // The gesture goes on from what is on the screen.
-      this.#working = this.#layers.read() ?? this.#working
-      this.#layers.stopTransitions()
-      this.#settle()
+      this.#travel.stop()
+      this.#working = this.#displayed
     }
     this.#setNavigating(true)
   }
 
   #applyOutsideViewport(viewport: CanvasViewport) {
-    const isAnimated = this.#owner.focusTransitioning
     this.#stopGestures()
-    this.#layers?.restoreTransitions()
     this.#working = viewport
-    if (isAnimated) {
-      this.#layers?.travel(viewport)
-      this.#publish(this.#layers?.read() ?? viewport)
-      this.#focus.start(viewport)
-    } else this.#settle()
+    if (this.#owner.focusTransitioning && this.#layers) this.#travel.start(this.#displayed, viewport, this.#layers.world)
+    else this.#settle()
     this.#setNavigating(false)
     this.#tellCommitted(viewport)
   }
@@ -276,7 +270,7 @@ export class CanvasNavigator implements CanvasNavigation {
     this.#pendingZoom = undefined
     this.#wheel.reset()
     this.#releasePan()
-    this.#focus.stop()
+    this.#travel.stop()
   }
 
   #releasePan() {
@@ -299,7 +293,7 @@ export class CanvasNavigator implements CanvasNavigation {
   }
 
   #reportActive() {
-    const isActive = this.#isNavigating || this.#focus.isRunning
+    const isActive = this.#isNavigating || this.#travel.isRunning
     if (isActive === this.#reportedActive) return
     this.#reportedActive = isActive
     this.#owner.onNavigationActiveChange?.(isActive)

@@ -2,7 +2,6 @@ import type { CanvasSize } from '#schema/canvas/canvas-bounds'
 import type { CanvasViewport } from '#schema/canvas/canvas-document'
 import { applyCanvasGridViewport, carryCanvasGrid } from './canvas-grid'
 import { CanvasLens, getViewBox } from './canvas-lens'
-import { readDisplayedCanvasViewport } from './read-displayed-canvas-viewport'
 
 export const worldTransform = ({ x, y, zoom }: CanvasViewport) => `translate(${x}px, ${y}px) scale(${zoom})`
 
@@ -17,11 +16,10 @@ export interface ViewportElements {
 /** The elements that show a viewport. A gesture writes their styles directly; React renders them only once. */
 export class ViewportLayers {
   readonly root: HTMLElement
-  readonly #world: HTMLElement
+  readonly world: HTMLElement
   readonly #grid: HTMLElement
   readonly #lens: CanvasLens
-  readonly #gridHold: Animation
-  #worldHold: Animation | undefined
+  readonly #holds: readonly Animation[]
   readonly #sizes: ResizeObserver
   #size: CanvasSize
   #shown: CanvasViewport | undefined
@@ -29,11 +27,10 @@ export class ViewportLayers {
 
   constructor({ root, grid, world, lens, content }: ViewportElements) {
     this.root = root
-    this.#world = world
+    this.world = world
     this.#grid = grid
     this.#lens = new CanvasLens(lens, content)
-    this.#gridHold = holdLayer(grid)
-    this.#worldHold = holdLayer(world)
+    this.#holds = [grid, world].map(holdLayer)
     this.#size = { width: root.clientWidth, height: root.clientHeight }
     this.#sizes = new ResizeObserver(() => {
       this.#size = { width: root.clientWidth, height: root.clientHeight }
@@ -44,8 +41,7 @@ export class ViewportLayers {
 
   dispose() {
     this.#sizes.disconnect()
-    this.#gridHold.cancel()
-    this.#letWorldGo()
+    for (const hold of this.#holds) hold.cancel()
   }
 
   /** Shows a step of a gesture. */
@@ -62,49 +58,14 @@ export class ViewportLayers {
     this.#drawGrid(viewport)
   }
 
-  /** Moves there as the style sheet animates it, until its transitions are stopped or restored. */
-  travel(viewport: CanvasViewport) {
-    // A style that an animation holds has no transitions. Reading it in between makes the browser take note.
-    this.#letWorldGo()
-    const from = this.read() ?? viewport
-    this.#move(viewport)
-    this.#lens.settle(getViewBox(viewport, this.#size), getViewBox(from, this.#size))
-    this.#drawGrid(viewport)
-  }
-
-  #letWorldGo() {
-    this.#worldHold?.cancel()
-    this.#worldHold = undefined
-  }
-
   #move(viewport: CanvasViewport) {
     this.#shown = viewport
-    this.#world.style.transform = worldTransform(viewport)
+    this.world.style.transform = worldTransform(viewport)
   }
 
   #drawGrid(viewport: CanvasViewport) {
     applyCanvasGridViewport(this.#grid, viewport)
     this.#drawnGrid = viewport
-  }
-
-  read(): CanvasViewport | undefined {
-    return readDisplayedCanvasViewport(this.#world)
-  }
-
-  get isAnimated() {
-    return this.#world.style.transition !== 'none'
-  }
-
-  /** Stops an animated move where it stands. */
-  stopTransitions() {
-    this.#world.style.transition = this.#grid.style.transition = 'none'
-    this.#worldHold ??= holdLayer(this.#world)
-  }
-
-  /** Leaves the transitions to the style sheet again. */
-  restoreTransitions() {
-    this.#world.style.transition = this.#grid.style.transition = ''
-    this.#worldHold ??= holdLayer(this.#world)
   }
 
   setNavigating(isNavigating: boolean) {
