@@ -11,7 +11,7 @@ export function ConnectionLines({ plan }: { plan: CanvasRenderPlan }) {
   const { t } = useI18n()
   const state = useEditorState((all) => ({
     allWindows: all.document.windows,
-    isInteractive: isCanvasConnectionInteractionEnabled(all.document.viewport.zoom),
+    isInteractive: isCanvasConnectionInteractionEnabled((all.focusTransitionRenderViewport ?? all.document.viewport).zoom),
     selectedConnectionId: all.selectedConnectionId,
     selectedWindowId: all.selectedWindowId,
     connectingFromWindowId: all.connectingFromWindowId,

@@ -6,6 +6,9 @@ import { isCanvasWindowVisibleInViewport } from './is-canvas-window-visible-in-v
 
 const nodes = (count: number) => Array.from({ length: count }, (_, index) => createSampleWindow({ id: `${index}`, x: index * 400 }))
 
+/** So many that they are moved as light cards. */
+const MANY = 4500
+
 /** An editor whose canvas is 1,000 by 800 pixels large. */
 function openEditor(windowCount: number) {
   const editor = createTestEditor({ windows: nodes(windowCount) })
@@ -41,7 +44,7 @@ test.each([
   { name: 'a few nodes as they are', count: 3, expected: ['travelling', 'travelling moved', ''] },
   {
     name: 'many nodes as light cards',
-    count: 200,
+    count: MANY,
     expected: ['travelling light', 'travelling light moved', 'travelling settling', ''],
   },
 ])('a move shows $name', async ({ count, expected }) => {
@@ -53,7 +56,7 @@ test.each([
 })
 
 test('a move that is interrupted by a node that is gone still ends', async () => {
-  const { editor, phases } = openEditor(200)
+  const { editor, phases } = openEditor(MANY)
   editor.focusWindow('3')
   await expect.poll(() => phases).toContain('travelling light')
   editor.focusWindow('gone')

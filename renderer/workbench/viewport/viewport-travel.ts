@@ -75,11 +75,14 @@ export class ViewportTravel {
   }
 }
 
-/** Whether so much is on the canvas that it would stutter if all of it moved in full detail. Dense screens draw four times as much. */
+/**
+ * Whether so much is on the canvas that it would stutter if all of it moved in full detail. Dense screens draw four times as
+ * much. It takes thousands of nodes: with light cards the pictures go away before the move and come back after it.
+ */
 export function shouldUseLightweightCanvasFocusTransition(
   { windows, groups, connections }: Pick<CanvasDocument, 'windows' | 'groups' | 'connections'>,
   devicePixelRatio: number,
 ): boolean {
   const weight = windows.length + groups.length + connections.length / 4
-  return weight > (devicePixelRatio > 1.5 ? 60 : 120)
+  return weight > (devicePixelRatio > 1.5 ? 2000 : 4000)
 }
