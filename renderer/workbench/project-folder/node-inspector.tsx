@@ -3,6 +3,9 @@ import { WorkbenchNodeModule } from '../../nodes/frame/workbench-node-module'
 import { useCanvasEditor, useEditorState } from '../editor/editor-context'
 import { getSelectedWindow } from '../editor/editor-selectors'
 
+/** Above and below the node: it shows whole, also when it is upright. */
+const SURROUNDINGS = '12rem'
+
 /** The selected node beside the folder, with everything that it can do on the canvas. */
 export function NodeInspector() {
   const editor = useCanvasEditor()
@@ -15,7 +18,12 @@ export function NodeInspector() {
   if (!window || !definition) return null
   const { id, type, width, height } = window
   return (
-    <div key={id} data-folder-node-inspector="" className="grid gap-3 p-4">
+    <div
+      key={id}
+      data-folder-node-inspector=""
+      className="mx-auto grid gap-3 p-4"
+      style={{ maxWidth: `calc(${width / height} * (100dvh - ${SURROUNDINGS}) + 2rem)` }}
+    >
       <NodeFrameTitle
         window={window}
         onRename={editor.renameWindow}
