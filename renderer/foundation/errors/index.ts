@@ -3,5 +3,6 @@ export { promptPolicyTerms, readReferenceImageDetail, readVideoSpeakerLabels } f
 export { generationInputErrorCode } from './generation-input-error-code'
 export { localizeGenerationFailureStage, localizeProviderStatus } from './generation-status'
 export { keyFromHttpStatus, localizeGenerationError, localizeUserError } from './localize-user-error'
+export { isDiskFull } from './message-patterns'
 export { readTechnicalErrorCode, readTechnicalErrorMessage, stripTechnicalPrefixes } from './technical-error'
 export { isWorkspaceWriteRequired } from './workspace-write-required'

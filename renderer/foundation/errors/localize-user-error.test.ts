@@ -13,6 +13,11 @@ const encoded = (value: unknown) => encodeURIComponent(JSON.stringify(value))
 
 const failures: { name: string; error: unknown; code?: string; reads: string }[] = [
   {
+    name: 'a disk without room, which trying again won’t help',
+    error: refused('SqliteError: database or disk is full'),
+    reads: 'This could not be saved. Check the workspace folder and its free space.',
+  },
+  {
     name: 'a code in front of a sentence',
     error: refused('[PROVIDER_CONFIG_MISSING] No generation provider is configured for the selected model.'),
     reads: 'No provider is set up for this model. Add one in the settings.',

@@ -1,7 +1,14 @@
 import type { MessageKey } from '../texts/messages'
+import { readTechnicalErrorMessage } from './technical-error'
+
+/** In the words of the database and of the file system. */
+const DISK_FULL = /\bdisk is full\b|\bENOSPC\b|\bno space left\b/i
+
+export const isDiskFull = (error: unknown): boolean => DISK_FULL.test(readTechnicalErrorMessage(error))
 
 /** For failures that carry neither a code nor a status. The first that matches counts. */
 const PATTERN_KEYS: readonly (readonly [RegExp, MessageKey])[] = [
+  [DISK_FULL, 'common.errors.storageUnavailable'],
   [/\b(http\s*)?(401|403)\b|unauthori[sz]ed|forbidden|invalid token|session.+invalid/i, 'common.errors.authenticationFailed'],
   [
     /\bhttp\s*402\b|payment required|overdraw balance|insufficient (credits?|balance)|credit balance is insufficient/i,

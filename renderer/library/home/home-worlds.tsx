@@ -3,6 +3,7 @@ import { useMemo } from 'react'
 import { isDuplicateNameError } from '#schema/entity-names'
 import type { WorldSummary } from '#schema/records/world'
 import { Button, createUniqueNumberedName } from '../../foundation/controls'
+import { localizeUserError } from '../../foundation/errors'
 import { useI18n } from '../../foundation/texts/i18n'
 import { appToast } from '../../foundation/toasts'
 import { ListImportActions } from '../collections/list-import-actions'
@@ -55,7 +56,7 @@ export function HomeWorlds(props: HomeWorldsProps) {
       captureAnalyticsEvent('world created', { source: 'blank' })
       onOpenWorld(id)
     } catch (error) {
-      if (!isDuplicateNameError(error)) appToast.errorFrom(error, t('common.errors.requestFailed'))
+      if (!isDuplicateNameError(error)) appToast.errorFrom(error, localizeUserError(error, t, 'common.errors.requestFailed'))
     }
   }
 

@@ -1,4 +1,5 @@
 import { createDuplicateNameErrorMessage, findDuplicateName, isDuplicateNameError, type NamedEntityKind } from '#schema/entity-names'
+import { localizeUserError } from '../../foundation/errors'
 import { useI18n } from '../../foundation/texts/i18n'
 import { appToast } from '../../foundation/toasts'
 import type { LibraryEntityNaming } from '../collections/library-entity-title'
@@ -22,7 +23,7 @@ export function useEntityNaming<Entity extends Named>(
     onInvalidRename: () => void warnOfDuplicateName(new Error(createDuplicateNameErrorMessage(kind, entity.name))),
     onRename: (name) =>
       rename(entity, name).catch((error) => {
-        if (!isDuplicateNameError(error)) appToast.errorFrom(error, t('common.errors.requestFailed'))
+        if (!isDuplicateNameError(error)) appToast.errorFrom(error, localizeUserError(error, t, 'common.errors.requestFailed'))
         throw error
       }),
   })

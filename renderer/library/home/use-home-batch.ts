@@ -4,6 +4,7 @@ import type { WorldSummary } from '#schema/records/world'
 import { useI18n } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { appToast } from '../../foundation/toasts'
+import { packageProblem } from '../package-problem'
 import { useDeleteProjectsMutation } from '../projects/project-mutations'
 import { useExportProjectPackageMutation } from '../projects/project-package-mutations'
 import { useArchiveWorldsMutation, useExportWorldPackageMutation } from '../worlds/world-mutations'
@@ -56,7 +57,7 @@ export function useHomeBatch(projects: readonly LocalProject[], worlds: readonly
   async function exportSelected() {
     const exportProject = (project: LocalProject) => projectExport.mutateAsync({ project, options: { embedWorld: true } })
     const exported = await exportEach(projects, exportProject).catch((error) => {
-      appToast.errorFrom(error, t('projects.selection.exportFailed'))
+      appToast.errorFrom(error, t('projects.selection.exportFailed'), packageProblem(error, t))
       return null
     })
     // Whoever cancels one dialog doesn't want the next ones.
@@ -66,7 +67,7 @@ export function useHomeBatch(projects: readonly LocalProject[], worlds: readonly
       const count = await exportEach(worlds, ({ id }) => worldExport.mutateAsync(id))
       if (count > 0) appToast.success(interpolateMessage(t('worlds.listSelection.exported'), { count }))
     } catch (error) {
-      appToast.errorFrom(error, t('worlds.listSelection.exportFailed'))
+      appToast.errorFrom(error, t('worlds.listSelection.exportFailed'), packageProblem(error, t))
     }
   }
 

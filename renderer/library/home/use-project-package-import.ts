@@ -46,8 +46,11 @@ export function useProjectPackageImport(onImported: (feedback: PackageFeedback) 
     return () => discard(pending)
   }, [pending])
 
-  const tellFailure = (error: unknown) =>
-    appToast.errorFrom(error, localizeUserError(error, t, 'projects.package.importFailed'), packageProblem(error, t))
+  function tellFailure(error: unknown) {
+    const message = localizeUserError(error, t, 'projects.package.importFailed')
+    const problem = packageProblem(error, t)
+    appToast.errorFrom(error, message, problem.description === message ? {} : problem)
+  }
 
   async function finish(selection: ProjectPackageSelection, mode: ProjectPackageImportMode) {
     try {

@@ -40,7 +40,7 @@ export function useWorldActions(onPackageDone: (feedback: PackageFeedback) => vo
       const exported = await packageExport.mutateAsync(id)
       if (exported) onPackageDone(worldExportFeedback(exported, t))
     } catch (error) {
-      appToast.errorFrom(error, t('worlds.package.exportFailed'))
+      appToast.errorFrom(error, t('worlds.package.exportFailed'), packageProblem(error, t))
     }
   }
 

@@ -1,5 +1,6 @@
 import { useMutation } from '@tanstack/react-query'
 import type { LocalProject } from '#schema/records/project'
+import { localizeUserError } from '../../foundation/errors'
 import { useI18n } from '../../foundation/texts/i18n'
 import { appToast } from '../../foundation/toasts'
 import { useDuplicateNameToast } from '../worlds/use-duplicate-name-toast'
@@ -30,7 +31,7 @@ export function useCreateProjectMutation() {
     onSuccess: (project, _input, _result, { client }) =>
       changeProjectState(client, ({ projects }) => ({ projects: upsertProject(projects, project), activeProjectId: project.id })),
     onError: (error) => {
-      if (!warnOfDuplicateName(error)) appToast.errorFrom(error, t('common.errors.requestFailed'))
+      if (!warnOfDuplicateName(error)) appToast.errorFrom(error, localizeUserError(error, t, 'common.errors.requestFailed'))
     },
   })
 }

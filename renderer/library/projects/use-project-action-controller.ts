@@ -2,6 +2,7 @@ import { useState } from 'react'
 import type { LocalProject } from '#schema/records/project'
 import { useI18n } from '../../foundation/texts/i18n'
 import { appToast } from '../../foundation/toasts'
+import { packageProblem } from '../package-problem'
 import type { PackageFeedback } from './package-feedback-dialog'
 import { projectExportFeedback } from './project-package-feedback'
 import { useDeleteProjectMutation } from './project-mutations'
@@ -54,7 +55,7 @@ export function useProjectActionController(): ProjectActionController {
         const exported = await packageExport.mutateAsync({ project, options: { embedWorld: true } })
         if (exported) setFeedback(projectExportFeedback(exported, t))
       } catch (error) {
-        appToast.errorFrom(error, t('projects.package.exportFailed'))
+        appToast.errorFrom(error, t('projects.package.exportFailed'), packageProblem(error, t))
       }
     },
     closeFeedback: () => setFeedback(null),
