@@ -6,6 +6,7 @@ import { CanvasContextMenu, type CanvasContextMenuRecord } from '../add-node/can
 import type { CanvasEditor } from '../editor/canvas-editor'
 import { useCanvasEditor, useEditorState } from '../editor/editor-context'
 import { type EditorState, isConnecting } from '../editor/editor-state'
+import { toDisplayedWorld } from '../viewport/displayed-viewport'
 
 interface ConnectionMenuRecord extends CanvasContextMenuRecord {
   direction: ConnectionDirection
@@ -57,10 +58,8 @@ function openMenu(editor: CanvasEditor, { clientX, clientY }: PointerEvent): Con
   const direction = state.connectingFromWindowId ? 'outgoing' : 'incoming'
   const anchorWindowId = state.connectingFromWindowId ?? state.connectingToWindowId
   if (!anchorWindowId || listModules(state, { direction, anchorWindowId }).length === 0) return undefined
-  const point = editor.screenToCanvasPoint(clientX, clientY)
-  const { x, y, zoom } = editor.canvasNavigationRef.current?.getDisplayedViewport() ?? state.document.viewport
-  const place = { screenX: clientX, screenY: clientY, worldX: (point.x - x) / zoom, worldY: (point.y - y) / zoom }
-  return { direction, anchorWindowId, ...place }
+  const { x: worldX, y: worldY } = toDisplayedWorld(editor, clientX, clientY)
+  return { direction, anchorWindowId, screenX: clientX, screenY: clientY, worldX, worldY }
 }
 
 /** Assets are chosen in the dialog of the project's world. */

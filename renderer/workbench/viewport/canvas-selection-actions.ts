@@ -4,6 +4,7 @@ import { ignoredCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit
 import { getTopZIndex } from '../../nodes/actions/new-node'
 import type { CanvasEditor } from '../editor/canvas-editor'
 import { isConnecting, NO_CONNECTION_DRAFT, NOTHING_SELECTED, selectOnlyWindow } from '../editor/editor-state'
+import { toDisplayedWorld } from './displayed-viewport'
 import { createMarqueeActions, type MarqueeActions } from './marquee-actions'
 
 /** Selects on the canvas, and answers the pointer where no node is. */
@@ -13,7 +14,7 @@ export interface CanvasSelectionActions extends MarqueeActions {
   /** Selects the group instead when the nodes are exactly its members, unless told not to. */
   selectWindowsByIds: (windowIds: readonly string[], options?: { selectMatchingGroup?: boolean }) => void
   bringToFront: (windowId: string) => void
-  handlePointerMove: (event: PointerEvent<HTMLDivElement>) => void
+  handlePointerMove: (event: Pick<PointerEvent, 'clientX' | 'clientY'>) => void
 }
 
 export function createCanvasSelectionActions(editor: CanvasEditor): CanvasSelectionActions {
@@ -45,7 +46,9 @@ export function createCanvasSelectionActions(editor: CanvasEditor): CanvasSelect
     },
 
     handlePointerMove(event) {
-      if (isConnecting(get())) set({ connectionDraftPoint: editor.screenToWorld(event.clientX, event.clientY) })
+      // A connection that was released on empty canvas ends at the menu that asks what it should lead to.
+      if (!isConnecting(get()) || document.querySelector('[data-canvas-context-menu]')) return
+      set({ connectionDraftPoint: toDisplayedWorld(editor, event.clientX, event.clientY) })
     },
   }
 }

@@ -25,6 +25,14 @@ export function followCanvasPointer(editor: CanvasEditor): () => void {
     if (isElsewhere && isConnecting(editor.get())) editor.cancelConnectionGesture()
   }
 
+  /** The canvas moves below the pointer, in the next frame. */
+  function turnWheel({ clientX, clientY }: WheelEvent) {
+    requestAnimationFrame(() => {
+      editor.dragMarquee({ x: clientX, y: clientY })
+      editor.handlePointerMove({ clientX, clientY })
+    })
+  }
+
   function interrupt() {
     editor.set({ marqueeSelection: null })
     editor.endCollectionDrag()
@@ -33,10 +41,12 @@ export function followCanvasPointer(editor: CanvasEditor): () => void {
   window.addEventListener('pointermove', move)
   window.addEventListener('pointerup', release)
   window.addEventListener('pointercancel', interrupt)
+  window.addEventListener('wheel', turnWheel, { passive: true })
   return () => {
     window.removeEventListener('pointermove', move)
     window.removeEventListener('pointerup', release)
     window.removeEventListener('pointercancel', interrupt)
+    window.removeEventListener('wheel', turnWheel)
     interrupt()
     editor.stopViewportTravel()
   }

@@ -4,6 +4,7 @@ import type { CanvasBox } from '#schema/canvas/canvas-bounds'
 import { getMarqueeSelectionWindowIds } from '#schema/canvas/layout/canvas-selection'
 import type { CanvasEditor } from '../editor/canvas-editor'
 import { isConnecting, NOTHING_SELECTED } from '../editor/editor-state'
+import { getDisplayedViewport, toDisplayedWorld } from './displayed-viewport'
 
 /** Selects what a rectangle touches. Points are the window's pixels. */
 export interface MarqueeActions {
@@ -25,7 +26,7 @@ export function createMarqueeActions(editor: CanvasEditor): MarqueeActions {
       if (isConnecting(get())) return
       event.preventDefault()
       const screen = editor.screenToCanvasPoint(event.clientX, event.clientY)
-      const world = editor.screenToWorld(event.clientX, event.clientY)
+      const world = toDisplayedWorld(editor, event.clientX, event.clientY)
       set({
         ...NOTHING_SELECTED,
         editingTextWindowId: null,
@@ -37,10 +38,10 @@ export function createMarqueeActions(editor: CanvasEditor): MarqueeActions {
       const { marqueeSelection } = get()
       if (!marqueeSelection) return
       const { startWorld } = marqueeSelection
-      const { viewport } = documentRef.current
+      const viewport = getDisplayedViewport(editor)
       // The wheel may have moved the canvas since.
       const startScreen = { x: viewport.x + startWorld.x * viewport.zoom, y: viewport.y + startWorld.y * viewport.zoom }
-      const current = { currentScreen: editor.screenToCanvasPoint(x, y), currentWorld: editor.screenToWorld(x, y) }
+      const current = { currentScreen: editor.screenToCanvasPoint(x, y), currentWorld: toDisplayedWorld(editor, x, y) }
       set({ marqueeSelection: { startScreen, startWorld, ...current } })
     },
     finishMarquee(pointer) {

@@ -1,5 +1,6 @@
 import type { PointerEvent } from 'react'
 import { expect, onTestFinished, test } from 'vitest'
+import type { CanvasNavigation } from '#canvas/canvas-navigator'
 import { createSampleGroup, createSampleWindow } from '#schema/canvas/sample-canvas'
 import { createTestEditor } from '../editor/test-editor'
 import { followCanvasPointer } from './follow-canvas-pointer'
@@ -54,6 +55,21 @@ test('a connection goes on after a release on the canvas, and ends anywhere else
   expect(editor.get()).toMatchObject({ connectingFromWindowId: 'c', marqueeSelection: null, selectedWindowId: 'c' })
   send('pointerup', 300, 200, document.body)
   expect(editor.get().connectingFromWindowId).toBeNull()
+})
+
+test('what is being drawn stays at the pointer when the wheel moves the canvas', async () => {
+  const editor = openEditor()
+  editor.startConnection('c')
+  const getDisplayedViewport = () => ({ x: -200, y: 0, zoom: 0.5 })
+  editor.canvasNavigationRef.current = { getDisplayedViewport } as CanvasNavigation
+  window.dispatchEvent(new WheelEvent('wheel', at(300, 100)))
+  await expect.poll(() => editor.get().connectionDraftPoint).toEqual({ x: 1000, y: 200 })
+
+  const menu = document.body.appendChild(document.createElement('div'))
+  onTestFinished(() => menu.remove())
+  menu.dataset.canvasContextMenu = ''
+  editor.handlePointerMove(at(700, 700))
+  expect(editor.get().connectionDraftPoint).toEqual({ x: 1000, y: 200 })
 })
 
 test('a drag whose release nobody heard of ends with the next move', () => {
