@@ -1,5 +1,5 @@
 import { Pause, Play, StepBack, StepForward } from 'lucide-react'
-import type { KeyboardEvent } from 'react'
+import { type KeyboardEvent, useEffect, useRef } from 'react'
 import { Button, Slider } from '../../foundation/controls'
 import { isMediaControlTarget } from '../../foundation/media'
 import { WithTooltip } from '../../foundation/overlays'
@@ -26,6 +26,13 @@ function Inspector({ src, poster, title, videoBlobHash, onFrameCaptured }: Video
   const { t } = useI18n()
   const inspection = useFrameInspection(videoBlobHash, onFrameCaptured)
   const { metadata, metadataFailed, frameIndex } = inspection
+  const group = useRef<HTMLDivElement>(null)
+
+  // Its keys work at once, and go on working when a button that was pressed can't be pressed any more.
+  useEffect(() => group.current?.focus({ preventScroll: true }), [])
+  useEffect(() => {
+    if (group.current?.querySelector(':focus:disabled')) group.current.focus({ preventScroll: true })
+  })
 
   function pressKey(event: KeyboardEvent) {
     const { target } = event
@@ -45,6 +52,7 @@ function Inspector({ src, poster, title, videoBlobHash, onFrameCaptured }: Video
 
   return (
     <div
+      ref={group}
       role="group"
       tabIndex={0}
       aria-label={t('canvas.frameInspector.title')}
