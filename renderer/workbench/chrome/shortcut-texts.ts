@@ -4,7 +4,8 @@ export const shortcutTexts = {
   creation: { en: 'Create', zh: '创建', ja: '作成' },
   holdAnyKey: { en: 'Hold any of these keys', zh: '按住任意一个键', ja: 'いずれかのキーを押している間' },
   keys: {
-    blankDrag: { en: 'Drag empty canvas', zh: '拖动空白处', ja: '余白をドラッグ' },
+    /** The other tool selects what one drags over. */
+    blankDrag: { en: 'Drag with the hand tool', zh: '用抓手工具拖动', ja: '手のひらツールでドラッグ' },
     blankMenu: { en: 'Right-click', zh: '右键点击', ja: '右クリック' },
     modifierZoom: { en: '⌘ / Ctrl', zh: '⌘ / Ctrl', ja: '⌘ / Ctrl' },
     nodeDrag: { en: 'Drag', zh: '拖动', ja: 'ドラッグ' },
