@@ -47,3 +47,19 @@ test('what is put on the canvas is there when the project is opened again', asyn
   const second = await open()
   await expect.element(second.getByText('Text1')).toBeVisible()
 })
+
+test('the node picker makes way for the new node', async () => {
+  await page.viewport(1280, 860)
+  const screen = await open()
+  const picker = screen.getByRole('dialog', { name: 'Add a node' })
+  for (const [type, node] of [
+    ['Image', 'Image1'],
+    ['Text', 'Text1'],
+  ] as const) {
+    await screen.getByRole('button', { name: 'Add a node' }).click()
+    await picker.getByRole('button', { name: type, exact: true }).click()
+    await expect.element(screen.getByText(node)).toBeVisible()
+    await expect.element(picker).not.toBeInTheDocument()
+  }
+  await expect.element(screen.getByRole('textbox')).toHaveFocus()
+})

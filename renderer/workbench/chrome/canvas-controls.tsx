@@ -38,7 +38,11 @@ function Toolbar() {
       onToolModeChange={(canvasToolMode) => editor.set({ canvasToolMode })}
       shortcutsOpen={state.shortcutsOpen}
       onShortcutsOpenChange={(shortcutsOpen) => editor.set({ shortcutsOpen })}
-      onCreateModule={editor.createModuleFromMenu}
+      onCreateModule={(definition) => {
+        // The picker would lie over the new node. It gives the focus back when it closes, but leaves it to a text that took it.
+        const isCreated = editor.createModuleFromMenu(definition)
+        if (isCreated && editor.get().editingTextWindowId === null) editor.set({ modulePickerOpen: false })
+      }}
       onUpload={() => void editor.requestCanvasUpload()}
       onPaste={() => void editor.requestCanvasPaste()}
       canUndo={canUndo}
