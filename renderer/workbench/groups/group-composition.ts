@@ -2,6 +2,7 @@ import { getBoundsForItems } from '#schema/canvas/canvas-bounds'
 import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import { indexWindows } from '#schema/canvas/canvas-index'
 import { derivedModuleGap } from '#schema/canvas/layout/layout-gaps'
+import { moveRightPastWindows } from '#schema/canvas/layout/script-composition'
 import { normalizeWorkbenchWindow } from '#schema/canvas/normalize-canvas-window'
 import { findDuplicateName } from '#schema/entity-names'
 import { createDefaultNodeTitle, createNode } from '../../nodes/actions/new-node'
@@ -26,7 +27,8 @@ export function createGroupComposition(editor: CanvasEditor): GroupComposition {
       const bounds = getBoundsForItems(group?.windowIds.flatMap((id) => windowsById.get(id) ?? []) ?? [])
       if (!definition || !bounds || videos.length === 0) return undefined
 
-      const position = { x: bounds.x + bounds.width + derivedModuleGap, y: bounds.y }
+      const beside = { x: bounds.x + bounds.width + derivedModuleGap, y: bounds.y, ...definition.defaultSize }
+      const position = moveRightPastWindows(beside, windows)
       const compositions = windows.filter(({ type }) => type === definition.type).map(({ id, title }) => ({ id, name: title }))
       const isTaken = findDuplicateName(compositions, definition.title) !== undefined
       const title = isTaken ? createDefaultNodeTitle(definition, windows) : definition.title

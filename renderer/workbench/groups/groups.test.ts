@@ -109,7 +109,9 @@ test('a composition plays the videos of its group in their order', () => {
   ])
   expect(editor.get().selectedWindowId).toBe(id)
   editor.createCompositionFromGroup('shots')
-  expect(new Set(editor.documentRef.current.windows.map(({ title }) => title)).size).toBe(5)
+  const [first, second] = editor.documentRef.current.windows.slice(-2)
+  expect(second?.title).not.toBe(first?.title)
+  expect(second?.x).toBeGreaterThan(first!.x + first!.width)
 })
 
 const members = [node('a'), node('b', 200)]

@@ -64,10 +64,13 @@ export function findAutomaticScriptCompositionPosition(
   size: CanvasSize,
   windows: readonly CanvasBox[],
 ): CanvasPosition {
-  let x = videoGroup.x + videoGroup.width + derivedModuleGap
-  const { y } = scriptWindow
+  return moveRightPastWindows({ x: videoGroup.x + videoGroup.width + derivedModuleGap, y: scriptWindow.y, ...size }, windows)
+}
+
+/** Where the box is, or else the next place to its right at which it covers nothing. */
+export function moveRightPastWindows({ x, y, width, height }: CanvasBox, windows: readonly CanvasBox[]): CanvasPosition {
   for (let tries = 0; tries <= windows.length; tries += 1) {
-    const obstacle = windows.find((window) => rectsIntersect(window, { x, y, width: size.width, height: size.height }))
+    const obstacle = windows.find((window) => rectsIntersect(window, { x, y, width, height }))
     if (!obstacle) break
     x = Math.max(x, obstacle.x + obstacle.width + derivedModuleGap)
   }
