@@ -1,7 +1,8 @@
+import { createHash } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { extname, join } from 'node:path'
 import { type CatalogueVoice, DEFAULT_VOICE_CATALOG } from '#schema/production/voice-catalogue'
-import { type BlobFile, hashFile, storeBlobBytes } from './blob-files'
+import { type BlobFile, storeBlobBytes } from './blob-files'
 import type { BlobStore } from './blob-store'
 import type { StoreCore } from './store-core'
 
@@ -20,20 +21,23 @@ export class DefaultVoices {
 
   /** A recording that is missing or damaged costs only its own voice. */
   async initializeDefaultVoiceAssets(defaultVoiceRoot: string): Promise<void> {
-    for (const voice of DEFAULT_VOICE_CATALOG) {
-      try {
-        this.#record(voice, await this.#storeSample(join(defaultVoiceRoot, voice.relativePath), voice))
-      } catch (error) {
-        console.error(`[TovanStudio][default-voices] ${voice.id} is not available.`, error)
+    const samples = await Promise.allSettled(DEFAULT_VOICE_CATALOG.map((voice) => this.#storeSample(defaultVoiceRoot, voice)))
+    this.#core.write(() => {
+      for (const [index, sample] of samples.entries()) {
+        const voice = DEFAULT_VOICE_CATALOG[index]!
+        if (sample.status === 'fulfilled') this.#record(voice, sample.value)
+        else console.error(`[TovanStudio][default-voices] ${voice.id} is not available.`, sample.reason)
       }
-    }
+    }, 'none')
     this.#share()
     this.#characters.repairAutomaticVoiceProfiles()
   }
 
-  async #storeSample(samplePath: string, { id, sampleBlobHash }: CatalogueVoice): Promise<BlobFile> {
-    if (`sha256:${await hashFile(samplePath)}` !== sampleBlobHash) throw new Error(`Built-in voice ${id} failed its content hash check.`)
-    return storeBlobBytes(this.#core.assetRoot, await readFile(samplePath), extname(samplePath).toLowerCase())
+  async #storeSample(defaultVoiceRoot: string, { id, relativePath, sampleBlobHash }: CatalogueVoice): Promise<BlobFile> {
+    const bytes = await readFile(join(defaultVoiceRoot, relativePath))
+    const hash = createHash('sha256').update(bytes).digest('hex')
+    if (`sha256:${hash}` !== sampleBlobHash) throw new Error(`Built-in voice ${id} failed its content hash check.`)
+    return storeBlobBytes(this.#core.assetRoot, bytes, extname(relativePath).toLowerCase())
   }
 
   #record({ id, name, gender, mimeType }: CatalogueVoice, { blobHash, sizeBytes, filePath }: BlobFile): void {
@@ -44,10 +48,8 @@ export class DefaultVoices {
       gender,
       catalogId: 'tovan-studio-default-voices-v1',
     }
-    this.#core.write(() => {
-      this.#core.repositories.worlds.ensureAssetBlob({ blobHash, kind: 'audio', mimeType, sizeBytes, generationSource })
-      this.#blobs.registerAssetFilePath(blobHash, filePath)
-    }, 'none')
+    this.#core.repositories.worlds.ensureAssetBlob({ blobHash, kind: 'audio', mimeType, sizeBytes, generationSource })
+    this.#blobs.registerAssetFilePath(blobHash, filePath)
   }
 
   /** The workspace of the folder comes first, then the account's own. */
