@@ -36,7 +36,7 @@ import { registerLocalStoreIpc, registerTovanAssetProtocol } from './store'
 /** The services of this build. Start-up connects them in its own order. */
 const services: Partial<DesktopServices> = {}
 
-/** How long the page may take to save its last edits when the program ends. */
+/** How long the page may take to save its last edits when the program ends or another account takes over. */
 const LAST_SAVE_LIMIT_MS = 4000
 const PROXY_LIMIT_MS = 10_000
 
@@ -105,10 +105,11 @@ async function start(logs: Logs) {
   const saveHandshake = new SaveHandshake(bridge)
   bridge.handle('pageScript', saveHandshake.handlers)
 
-  const saveLastEdits = (opened: AppWindow) =>
+  const saveEditsOf = (opened: AppWindow) =>
     saveHandshake
       .requestWindowSave(opened, LAST_SAVE_LIMIT_MS)
       .catch((error) => console.error('[TovanStudio][app] The last edits could not be saved.', error))
+  const saveLastEdits = async () => window.current && saveEditsOf(window.current)
   const readyFile = env.TOVAN_DESKTOP_SMOKE_READY_FILE
   const window = new MainWindow({
     info,
@@ -120,7 +121,7 @@ async function start(logs: Logs) {
     afterLoad: async (opened, outcome) => {
       if (readyFile) await completePackagedStartupSmoke({ info, life, startupLog: logs.startup, readyFile }, opened, outcome)
     },
-    beforeClose: saveLastEdits,
+    beforeClose: saveEditsOf,
     endWithoutWindow: (failure) => endWithoutWindow(logs, failure),
   })
   const closeWindows = () => windows.close()
@@ -142,6 +143,7 @@ async function start(logs: Logs) {
       services,
       recoveryHooks: recoveryHooks(),
       configureProxy: () => withTimeout(proxy.configureDefaultSessionProxy(), PROXY_LIMIT_MS, 'Default session proxy configuration'),
+      saveLastEdits,
       connectReports: (account) => {
         const reports = new DiagnosticLogService({ info, account, runtimeLog: logs.runtime, session: network.default })
         bridge.handle('diagnostics', diagnosticsRequests(reports))
@@ -176,7 +178,7 @@ async function start(logs: Logs) {
     // First of all steps from now on: nothing can be edited any more while the services end.
     closeWindowsLast()
     life.beforeQuit('windows', closeWindows)
-    life.beforeQuit('last edits', () => window.current && saveLastEdits(window.current))
+    life.beforeQuit('last edits', saveLastEdits)
     life.on('activate', () => void window.bringForward())
   } catch (error) {
     // What a start-up misses that was told to quit is no failure.

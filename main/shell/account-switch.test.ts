@@ -81,7 +81,11 @@ function prepareSwitch({ state = nobody, hasFolder = true, pull = [] }: Options 
     },
     characterAssets: { start() {}, stop() {}, scheduleRescan: note('rescan') },
   }
-  const accountSwitch = new AccountSwitch(services as unknown as ConstructorParameters<typeof AccountSwitch>[0], (_, run) => run())
+  const accountSwitch = new AccountSwitch(
+    services as unknown as ConstructorParameters<typeof AccountSwitch>[0],
+    (_, run) => run(),
+    later('save'),
+  )
   return { calls, services, account, accountSwitch, tellFolder: (change: Partial<WorkspaceFolderState>) => tellFolder(change) }
 }
 
@@ -92,7 +96,7 @@ test('signing in moves the store, the folder and the sync to the account, and te
   const { calls, account, accountSwitch } = prepareSwitch()
   account.state = mei
   await accountSwitch.resolveAuthState(mei)
-  const moved = ['begin', 'scanning_local 10', 'sync paused', 'folder stop', 'activate mei', 'name Mei', 'folder start']
+  const moved = ['save', 'begin', 'scanning_local 10', 'sync paused', 'folder stop', 'activate mei', 'name Mei', 'folder start']
   expect(calls).toEqual([...moved, ...PULL, 'rescan', 'announce mei', ...AFTER])
 
   calls.length = 0
@@ -102,7 +106,17 @@ test('signing in moves the store, the folder and the sync to the account, and te
   calls.length = 0
   account.state = nobody
   await accountSwitch.resolveAuthState(nobody)
-  expect(calls).toEqual(['begin', 'sync paused', 'folder stop', 'deactivate', 'folder start', 'rescan', 'announce nobody', ...AFTER])
+  expect(calls).toEqual([
+    'save',
+    'begin',
+    'sync paused',
+    'folder stop',
+    'deactivate',
+    'folder start',
+    'rescan',
+    'announce nobody',
+    ...AFTER,
+  ])
 })
 
 test('changes that overtake each other end on the last account, and only that one is announced', async () => {
@@ -121,7 +135,7 @@ test('a switch that fails leaves the folder and the sync running and tells no wi
   account.state = mei
   services.storeManager.activate = () => Promise.reject(new Error('disk full'))
   await expect(accountSwitch.resolveAuthState(mei)).rejects.toThrow('disk full')
-  expect(calls).toEqual(['begin', 'scanning_local 10', 'sync paused', 'folder stop', 'folder start', ...AFTER])
+  expect(calls).toEqual(['save', 'begin', 'scanning_local 10', 'sync paused', 'folder stop', 'folder start', ...AFTER])
 })
 
 const progress: { pulled: PullProgress; shown: string }[] = [

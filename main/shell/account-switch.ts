@@ -14,14 +14,16 @@ type Phase = <Result>(name: string, run: () => Promise<Result>) => Promise<Resul
 export class AccountSwitch {
   readonly #services: Services
   readonly #phase: Phase
+  readonly #saveOpenWork: () => Promise<unknown>
   #folderChange: Promise<void> | null = null
   #previousRoot: string | null = null
   #last: Promise<unknown> = Promise.resolve()
 
-  /** Services that start-up adds later are used from then on. */
-  constructor(services: Services, phase: Phase) {
+  /** Services that start-up adds later are used from then on. What the window has open still belongs to the former account. */
+  constructor(services: Services, phase: Phase, saveOpenWork: () => Promise<unknown>) {
     this.#services = services
     this.#phase = phase
+    this.#saveOpenWork = saveOpenWork
   }
 
   /**
@@ -118,6 +120,7 @@ export class AccountSwitch {
       cloudAccount?.announceState(currentState())
       return
     }
+    await this.#saveOpenWork()
     folder?.beginAccountInitialization()
     if (currentState().user) folder?.updateAccountInitializationProgress(SCANNING)
     try {

@@ -14,7 +14,7 @@ export async function connectServices(startup: Startup, { signIn, ...data }: Ope
   const { store } = storeManager
 
   const base: Filling<Omit<Desktop, 'accountSwitch'>> = { info, bridge, store, ...data }
-  const accountSwitch = new AccountSwitch(base, (name, run) => logs.startup.phase(name, run))
+  const accountSwitch = new AccountSwitch(base, (name, run) => logs.startup.phase(name, run), startup.saveLastEdits)
   // One object, so that the account switch finds the services that are added below.
   const desktop: Filling<Desktop> = Object.assign(base, { accountSwitch })
 

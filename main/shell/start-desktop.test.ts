@@ -97,6 +97,7 @@ function prepareStart({ failing, signIn = { status: 'anonymous' }, without = [] 
     services,
     recoveryHooks: { restartAfterRepair: async () => {} },
     configureProxy: () => note('proxy'),
+    saveLastEdits: async () => {},
     connectReports: () => void calls.push('reports'),
     connectStore: () => void calls.push('store requests'),
     connectUpdates: (_: unknown, updateHooks: UpdateHooks) => {

@@ -19,6 +19,8 @@ export interface Startup {
   recoveryHooks: RecoveryHooks
   /** Gives the program's own requests the user's proxy. */
   configureProxy: () => Promise<void>
+  /** Has the window store what it hasn't stored yet. Never rejects, and doesn't wait for ever. */
+  saveLastEdits: () => Promise<unknown>
   /** Answers requests for a diagnostic report, which support may also need when the database can't be opened. */
   connectReports(cloudAccount: CloudAccount | undefined): void
   /** Answers the requests that need the store and no service. */
