@@ -107,6 +107,14 @@ describe('where it goes', () => {
     expect(reference).toMatchObject({ x: script!.x - STAGE_GAP - 262, y: text!.y + 320 + ITEM_GAP })
   })
 
+  test('the pictures of a long script make no tower', () => {
+    const pictures = Array.from({ length: 24 }, (_, index) => `image ${index}`)
+    const { at } = arrange(draw(...pictures.map((id) => `script s > ${id}`)))
+    const [first, last] = [at('image 0'), at('image 23')]
+    expect(last.y - first.y).toBeLessThan(6 * (320 + ITEM_GAP))
+    expect(last.x).toBeGreaterThan(first.x)
+  })
+
   test('a reference stands at most 200 below the top of its script', () => {
     const { at } = arrange(draw('world m > script s', 'text loose'))
     expect(at('world m').y - at('script s').y).toBe(200)

@@ -23,7 +23,7 @@ export function createWorkflowBlock({ units, columnByUnitId, alignmentGroupId, n
 }
 
 function placeColumns(columns: WorkflowColumns): LayoutItem[] {
-  const stacks = [...columns.values()].map((units) => createStackLayout(units, 'left'))
+  const stacks = [...columns.values()].map(createStageColumnLayout)
   const height = Math.max(...stacks.map((stack) => stack.height))
   let x = 0
   return stacks.flatMap((stack) => {
@@ -32,6 +32,14 @@ function placeColumns(columns: WorkflowColumns): LayoutItem[] {
     return items
   })
 }
+
+/** One below the other. The pictures of a long script would make a tower, so they stand in several rows and columns. */
+function createStageColumnLayout(units: readonly LayoutUnit[]): LayoutBlock {
+  if (units.length <= MAX_STACKED_UNITS) return createStackLayout(units, 'left')
+  return createGridLayout(units, Math.ceil(units.length / MAX_STACKED_UNITS))
+}
+
+const MAX_STACKED_UNITS = 6
 
 /** Beside the script, but below whatever else of the production stands there. */
 function placeReferences(units: readonly LayoutUnit[], pipeline: readonly LayoutItem[]): LayoutItem[] {
