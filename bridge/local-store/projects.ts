@@ -1,3 +1,4 @@
+import type { CanvasChanges } from '#schema/canvas/canvas-changes'
 import type { JsonRecord } from '#schema/record-reading'
 import type { CanvasSaveResult, VersionedCanvasDocument } from '#schema/records/canvas-document'
 import type { CanvasMediaVersionInput, LocalCanvasMediaVersion } from '#schema/records/canvas-media-version'
@@ -37,11 +38,18 @@ export const projects = {
 
   getCanvasDocument: request<(projectId: string) => Promise<JsonRecord | null>>(),
   getCanvasDocumentSnapshot: request<(projectId: string) => Promise<VersionedCanvasDocument | null>>(),
+  /** 0 without a document. */
+  getCanvasDocumentRevision: request<(projectId: string) => Promise<number>>(),
   saveCanvasDocument: request<(projectId: string, document: JsonRecord, options?: CanvasSaveOptions) => Promise<void>>(),
   /** Saves over the revision that the writer has seen, 0 for none. */
   saveCanvasDocumentIfRevision:
     request<
       (projectId: string, document: JsonRecord, expectedRevision: number, options?: CanvasSaveOptions) => Promise<CanvasSaveResult>
+    >(),
+  /** The same for a writer that has the document of that revision: only what is new travels. Answers no document when it is saved. */
+  saveCanvasChanges:
+    request<
+      (projectId: string, changes: CanvasChanges, expectedRevision: number, options?: CanvasSaveOptions) => Promise<CanvasSaveResult>
     >(),
   /**
    * Saves a document together with whatever others have stored since `base`, the version that its writer started from; null

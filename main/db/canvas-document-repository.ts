@@ -29,6 +29,17 @@ export class CanvasDocumentRepository {
     return { document, revision: row.revision }
   }
 
+  /** Tells versions apart without reading the document; null when the project has none. A document that was deleted and made anew counts its revisions from 1. */
+  getVersion(projectId: string): { revision: number; updatedAt: string } | null {
+    return (
+      this.#db
+        .prepare<unknown[], { revision: number; updatedAt: string }>(
+          'SELECT revision, updated_at AS updatedAt FROM canvas_documents WHERE project_id = ?',
+        )
+        .get(projectId) ?? null
+    )
+  }
+
   /** Overwrites whatever revision is stored, but never a text that can't be read. */
   save(projectId: string, document: JsonRecord): VersionedCanvasDocument {
     const stored = this.#db

@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { type CanvasChanges, findCanvasChanges } from '#schema/canvas/canvas-changes'
 import { createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
 import { addTestBlob, openTestStore, recordChanges } from './test-store'
 
@@ -14,6 +15,28 @@ test('of two saves over the same revision the first one stays, and the second ge
   }
   expect(changes).toEqual([])
   expect(store.repositories.syncOperations.listPending(workspaceId)).toEqual([queued])
+})
+
+test('changes are saved over the revision that they were made to, and over no other', async () => {
+  const store = openTestStore()
+  const { id } = store.projects.createProject('Dawn')
+  const canvas = (...ids: string[]) => createSampleDocument(ids.map((window) => createSampleWindow({ id: window })))
+  const save = (changes: CanvasChanges, revision: number) =>
+    store.canvas.saveCanvasChanges(id, changes, revision, undefined, (...whole) => store.canvas.saveCanvasDocumentIfRevision(...whole))
+  store.canvas.saveCanvasDocument(id, canvas('lamp'))
+  const first = findCanvasChanges(canvas('lamp'), canvas('lamp', 'street'))
+  expect(await save(first, 1)).toEqual({ saved: true, snapshot: null })
+  expect(await save(findCanvasChanges(canvas('lamp', 'street'), canvas('street')), 2)).toMatchObject({ saved: true })
+  expect(store.canvas.getCanvasDocumentSnapshot(id)).toEqual({ document: canvas('street'), revision: 3 })
+
+  store.canvas.saveCanvasDocument(id, canvas('theirs'))
+  expect(await save(first, 3)).toEqual({ saved: false, snapshot: { document: canvas('theirs'), revision: 4 } })
+  // A canvas that was deleted and made anew counts from 1 again.
+  await save(findCanvasChanges(canvas('theirs'), canvas('theirs', 'street')), 4)
+  store.repositories.canvasDocuments.delete(id)
+  for (let revision = 1; revision <= 5; revision += 1) store.canvas.saveCanvasDocument(id, canvas('anew'))
+  await save(findCanvasChanges(canvas('anew'), canvas('anew', 'mine')), 5)
+  expect(store.canvas.getCanvasDocument(id)).toEqual(canvas('anew', 'mine'))
 })
 
 test('a page’s last save keeps what others have stored since, and starts a canvas that nobody has stored', () => {

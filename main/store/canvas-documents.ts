@@ -1,14 +1,26 @@
 import type { CanvasSaveOptions } from '#bridge/local-store/projects'
+import { applyCanvasChanges, type CanvasChanges } from '#schema/canvas/canvas-changes'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import { isEqual } from '#schema/canvas/is-equal'
 import { mergeCanvasDocuments } from '#schema/canvas/merge-canvas-documents'
 import { readCanvasDocument } from '#schema/canvas/read-canvas-document'
 import type { JsonRecord } from '#schema/record-reading'
 import { type CanvasSaveResult, hasCanvasProjectContentChanged, type VersionedCanvasDocument } from '#schema/records/canvas-document'
 import type { StoreCore } from './store-core'
 
+type SaveIfRevision = CanvasDocuments['saveCanvasDocumentIfRevision']
+
+interface KnownDocument {
+  projectId: string
+  version: { revision: number; updatedAt: string } | null
+  document: JsonRecord | null
+}
+
 /** The canvas document of each project. */
 export class CanvasDocuments {
   readonly #core: StoreCore
+  /** What is stored of the canvas that is being edited: reading a large one takes longer than saving it. Nobody else gets hold of it. */
+  #known: KnownDocument | undefined
 
   constructor(core: StoreCore) {
     this.#core = core
@@ -24,10 +36,15 @@ export class CanvasDocuments {
     return this.#core.repositories.canvasDocuments.getSnapshot(projectId)
   }
 
+  /** 0 for a project without a document. */
+  getCanvasDocumentRevision(projectId: string): number {
+    this.#core.requireProject(projectId)
+    return this.#core.repositories.canvasDocuments.getVersion(projectId)?.revision ?? 0
+  }
+
   saveCanvasDocument(projectId: string, document: JsonRecord, options?: CanvasSaveOptions): void {
     this.#core.write(() => {
-      const stored = this.getCanvasDocumentSnapshot(projectId)
-      this.#save(projectId, stored, document, stored?.revision ?? 0, options)
+      this.#save(projectId, this.#readKnown(projectId), document, this.getCanvasDocumentRevision(projectId), options)
     })
   }
 
@@ -38,7 +55,26 @@ export class CanvasDocuments {
     expectedRevision: number,
     options?: CanvasSaveOptions,
   ): CanvasSaveResult {
-    return this.#core.write(() => this.#save(projectId, this.getCanvasDocumentSnapshot(projectId), document, expectedRevision, options))
+    return this.#core.write(() => this.#save(projectId, this.#readKnown(projectId), document, expectedRevision, options))
+  }
+
+  /** As the save of a whole document, which `save` does. It answers no document when this one is stored: its writer has it. */
+  async saveCanvasChanges(
+    projectId: string,
+    changes: CanvasChanges,
+    expectedRevision: number,
+    options: CanvasSaveOptions | undefined,
+    save: (...args: Parameters<SaveIfRevision>) => CanvasSaveResult | Promise<CanvasSaveResult>,
+  ): Promise<CanvasSaveResult> {
+    const isSeen = this.getCanvasDocumentRevision(projectId) === expectedRevision
+    const stored = isSeen ? readCanvasDocument(this.#readKnown(projectId), changes.document.mode) : undefined
+    const document = stored && applyCanvasChanges(stored, changes)
+    if (!document) return { saved: false, snapshot: this.getCanvasDocumentSnapshot(projectId) }
+    const result = await save(projectId, document, expectedRevision, options)
+    if (!result.saved) return result
+    const version = this.#core.repositories.canvasDocuments.getVersion(projectId)
+    this.#known = version?.revision === expectedRevision + 1 ? { projectId, version, document } : undefined
+    return { saved: true, snapshot: null }
   }
 
   /** Unites the document with what others have stored since `base`, the version that its writer started from; null for none. */
@@ -52,14 +88,23 @@ export class CanvasDocuments {
       const stored = this.getCanvasDocumentSnapshot(projectId)
       const remote = stored && readCanvasDocument(stored.document, document.mode)
       if (stored && !remote) throw new Error(`[CANVAS_DOCUMENT_UNREADABLE] What is stored for project ${projectId} is no canvas.`)
-      const { snapshot } = this.#save(projectId, stored, mergeCanvasDocuments(base, document, remote), stored?.revision ?? 0, options)
-      return snapshot!
+      const merged = mergeCanvasDocuments(base, document, remote)
+      return this.#save(projectId, stored?.document ?? null, merged, stored?.revision ?? 0, options).snapshot!
     })
+  }
+
+  #readKnown(projectId: string): JsonRecord | null {
+    this.#core.requireProject(projectId)
+    const { canvasDocuments } = this.#core.repositories
+    const version = canvasDocuments.getVersion(projectId)
+    if (!this.#known || this.#known.projectId !== projectId || !isEqual(this.#known.version, version))
+      this.#known = { projectId, version, document: canvasDocuments.get(projectId) }
+    return this.#known.document
   }
 
   #save(
     projectId: string,
-    stored: VersionedCanvasDocument | null,
+    stored: JsonRecord | null,
     document: JsonRecord,
     expectedRevision: number,
     { updateProjectModifiedAt = true }: CanvasSaveOptions = {},
@@ -68,7 +113,7 @@ export class CanvasDocuments {
     if (!result.saved) return result
     this.#core.enqueueProjectSync(projectId)
     this.#core.emitChange('canvas', { projectId })
-    if (updateProjectModifiedAt && hasCanvasProjectContentChanged(stored?.document ?? null, document)) {
+    if (updateProjectModifiedAt && hasCanvasProjectContentChanged(stored, document)) {
       this.#core.repositories.projects.touch(projectId)
       this.#core.emitChange('projects', { projectId })
     }

@@ -45,6 +45,8 @@ function openPage(store: TestCanvasStore) {
       isGone ? silence : request(...args).finally(() => (isGone ? silence : undefined))
   const page: CanvasStore = {
     getCanvasDocumentSnapshot: ask(store.getCanvasDocumentSnapshot),
+    getCanvasDocumentRevision: ask(store.getCanvasDocumentRevision),
+    saveCanvasChanges: ask(store.saveCanvasChanges),
     saveCanvasDocumentIfRevision: ask(store.saveCanvasDocumentIfRevision),
     mergeCanvasDocument: ask(store.mergeCanvasDocument),
     onDidChange: store.onDidChange,

@@ -1,9 +1,9 @@
 import type { CanvasSaveOptions } from '#bridge/local-store/projects'
+import { findCanvasChanges } from '#schema/canvas/canvas-changes'
 import { type CanvasDocument, type CanvasMode, createEmptyDocument } from '#schema/canvas/canvas-document'
 import type { CanvasPresence, CanvasSnapshot } from '#schema/canvas/canvas-snapshot'
 import { readLegacyDocument } from '#schema/canvas/legacy-document'
 import { mergeCanvasDocuments, omitUnchangedEntities } from '#schema/canvas/merge-canvas-documents'
-import { clamp } from '#schema/record-reading'
 import type { VersionedCanvasDocument } from '#schema/records/canvas-document'
 import type { LocalStoreChange } from '#schema/records/local-store-change'
 import { type LocalStore, localStore } from '../library/local-store'
@@ -12,7 +12,12 @@ import { type StoredCanvas, shareUnchanged, toVersionedCanvasDocument } from './
 
 export type CanvasStore = Pick<
   LocalStore,
-  'getCanvasDocumentSnapshot' | 'saveCanvasDocumentIfRevision' | 'mergeCanvasDocument' | 'onDidChange'
+  | 'getCanvasDocumentSnapshot'
+  | 'getCanvasDocumentRevision'
+  | 'saveCanvasChanges'
+  | 'saveCanvasDocumentIfRevision'
+  | 'mergeCanvasDocument'
+  | 'onDidChange'
 >
 
 export interface CanvasAdapterOptions {
@@ -24,11 +29,8 @@ export interface CanvasAdapterOptions {
 }
 
 const ATTEMPTS = 5
-/** Whoever writes is announced; reading also without that is a precaution. */
-const REREAD_EVERY_MS = 1500
-/** Reading a large canvas takes the page a moment in which nothing moves, so that it happens more rarely. */
-const REREAD_PAUSE_PER_MS = 200
-const REREAD_AT_LEAST_EVERY_MS = 20_000
+/** Whoever writes is announced; looking also without that is a precaution. */
+const LOOK_EVERY_MS = 1500
 
 /** Keeps the canvas of a project in the store, where agents, the workspace folder and sync write it too. */
 export function createSqliteCanvasAdapter(options: CanvasAdapterOptions): CanvasAdapter {
@@ -52,8 +54,8 @@ export class StoreCanvasAdapter implements CanvasAdapter {
   /** The document that is being saved. */
   #saving: CanvasDocument | undefined
   #isReading = false
-  /** How many changes in the store were announced that this page hasn't looked at; less than none while its own is on its way. */
-  #news = 0
+  /** Whether to look again for what others have stored. */
+  #isLookDue = false
   #stopFollowing = () => {}
 
   constructor(store: CanvasStore, options: CanvasAdapterOptions) {
@@ -112,12 +114,14 @@ export class StoreCanvasAdapter implements CanvasAdapter {
       this.#stored = saved
       // The user may have gone on meanwhile.
       this.#show(mergeCanvasDocuments(document, saved.document, this.#snapshot.document))
-      // This save is announced, too.
-      this.#news -= 1
     } finally {
       this.#saving = undefined
-      void this.#readNews()
+      void this.#look()
     }
+  }
+
+  get #revision(): number {
+    return this.#stored?.revision ?? 0
   }
 
   async #open(): Promise<void> {
@@ -134,9 +138,14 @@ export class StoreCanvasAdapter implements CanvasAdapter {
     let remote = this.#stored
     for (let attempt = 0; attempt < ATTEMPTS; attempt += 1) {
       const merged = mergeCanvasDocuments(this.#stored?.document, document, remote?.document)
-      const answer = await this.#store.saveCanvasDocumentIfRevision(projectId, merged, remote?.revision ?? 0, options)
-      remote = this.#receive(answer.snapshot, merged)
-      if (answer.saved && remote) return remote
+      const revision = remote?.revision ?? 0
+      // The whole document goes whatever has become of the stored one.
+      const { saved, snapshot } =
+        remote && attempt === 0
+          ? await this.#store.saveCanvasChanges(projectId, findCanvasChanges(remote.document, merged), revision, options)
+          : await this.#store.saveCanvasDocumentIfRevision(projectId, merged, revision, options)
+      if (saved) return { document: merged, revision: revision + 1 }
+      remote = this.#receive(snapshot, merged)
     }
     throw new Error(`Canvas ${projectId} changed repeatedly while saving.`)
   }
@@ -149,24 +158,13 @@ export class StoreCanvasAdapter implements CanvasAdapter {
 
   #follow(): () => void {
     const stopListening = this.#store.onDidChange((change) => {
-      if (!this.#isConcerned(change)) return
-      this.#news += 1
-      void this.#readNews()
+      if (this.#isConcerned(change)) void this.#look()
     })
-    let timer: ReturnType<typeof setTimeout>
-    let isFollowing = true
-    const reread = async () => {
-      const start = performance.now()
-      this.#news = 1
-      await this.#readNews()
-      const pause = clamp((performance.now() - start) * REREAD_PAUSE_PER_MS, REREAD_EVERY_MS, REREAD_AT_LEAST_EVERY_MS)
-      if (isFollowing) timer = setTimeout(() => void reread(), pause)
-    }
-    void reread()
+    const timer = setInterval(() => void this.#look(), LOOK_EVERY_MS)
+    void this.#look()
     return () => {
-      isFollowing = false
       stopListening()
-      clearTimeout(timer)
+      clearInterval(timer)
     }
   }
 
@@ -175,15 +173,18 @@ export class StoreCanvasAdapter implements CanvasAdapter {
     return projectIds ? projectIds.includes(this.#options.projectId) : !projectId || projectId === this.#options.projectId
   }
 
-  async #readNews(): Promise<void> {
+  /** Takes over what others have stored. */
+  async #look(): Promise<void> {
+    this.#isLookDue = true
     if (this.#isReading) return
     this.#isReading = true
     try {
-      while (this.#news > 0 && this.#isOpen && !this.#saving) {
-        this.#news = 0
+      while (this.#isLookDue && this.#isOpen && !this.#saving) {
+        this.#isLookDue = false
+        const revision = await this.#store.getCanvasDocumentRevision(this.#options.projectId)
+        if (this.#saving || revision <= this.#revision) continue
         const stored = await this.#read()
-        if (this.#saving) this.#news += 1
-        else if (stored && stored.revision > (this.#stored?.revision ?? 0)) this.#takeOver(stored)
+        if (!this.#saving && stored && stored.revision > this.#revision) this.#takeOver(stored)
       }
     } catch {
       // The next time is soon.

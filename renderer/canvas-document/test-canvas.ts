@@ -1,5 +1,6 @@
 import { vi } from 'vitest'
 import type { CanvasSaveOptions } from '#bridge/local-store/projects'
+import { applyCanvasChanges, type CanvasChanges } from '#schema/canvas/canvas-changes'
 import { type CanvasDocument, createEmptyDocument } from '#schema/canvas/canvas-document'
 import { mergeCanvasDocuments } from '#schema/canvas/merge-canvas-documents'
 import type { JsonRecord } from '#schema/record-reading'
@@ -38,6 +39,17 @@ export class TestCanvasStore implements CanvasStore {
   }
 
   readonly getCanvasDocumentSnapshot = (): Promise<VersionedCanvasDocument | null> => this.#answer(() => this.stored)
+
+  readonly getCanvasDocumentRevision = (): Promise<number> => this.#answer(() => this.stored?.revision ?? 0)
+
+  readonly saveCanvasChanges = (_: string, changes: CanvasChanges, revision: number, options?: CanvasSaveOptions) => {
+    const sent = copy(changes)
+    return this.#answer(() => {
+      const document = revision === this.stored?.revision ? applyCanvasChanges(this.document, sent) : undefined
+      if (document) this.write(document, options)
+      return { saved: document !== undefined, snapshot: document ? null : this.stored }
+    })
+  }
 
   readonly saveCanvasDocumentIfRevision = (_: string, document: JsonRecord, revision: number, options?: CanvasSaveOptions) => {
     const sent = copy(document)

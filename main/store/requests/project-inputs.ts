@@ -1,4 +1,5 @@
 import type { CanvasSaveOptions } from '#bridge/local-store/projects'
+import type { CanvasChanges } from '#schema/canvas/canvas-changes'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { readCanvasDocument } from '#schema/canvas/read-canvas-document'
 import type { JsonRecord } from '#schema/record-reading'
@@ -7,6 +8,7 @@ import {
   optionalFiniteNumber,
   optionalJsonObject,
   optionalString,
+  optionalStringArray,
   requireOneOf,
   requireRecord,
   requireString,
@@ -29,6 +31,29 @@ export function saveCanvasDocumentIfRevisionInput(
   const canvas = requireRecord(document, 'Canvas document')
   const revision = requireWholeNumber(expectedRevision, 'Expected canvas revision must be a non-negative integer.')
   return [requireString(projectId, 'Project id'), canvas, revision, canvasDocumentSaveOptions(options)]
+}
+
+export function saveCanvasChangesInput(
+  projectId: unknown,
+  changes: unknown,
+  expectedRevision: unknown,
+  options: unknown,
+): [projectId: string, changes: CanvasChanges, expectedRevision: number, options: CanvasSaveOptions | undefined] {
+  const { document, ids } = requireRecord(changes, 'Canvas changes')
+  const { windows, connections, groups } = requireRecord(ids, 'Ids of the canvas')
+  return [
+    requireString(projectId, 'Project id'),
+    {
+      document: requireCanvas(document, 'Canvas document'),
+      ids: {
+        windows: optionalStringArray(windows, 'Ids of the windows'),
+        connections: optionalStringArray(connections, 'Ids of the connections'),
+        groups: optionalStringArray(groups, 'Ids of the groups'),
+      },
+    },
+    requireWholeNumber(expectedRevision, 'Expected canvas revision must be a non-negative integer.'),
+    canvasDocumentSaveOptions(options),
+  ]
 }
 
 export function mergeCanvasDocumentInput(

@@ -4,6 +4,7 @@ import { optionalString, requireArray, requireString } from './argument-readers'
 import {
   activateCanvasMediaVersionInput,
   mergeCanvasDocumentInput,
+  saveCanvasChangesInput,
   saveCanvasDocumentIfRevisionInput,
   saveCanvasDocumentInput,
   upsertCanvasMediaVersionInput,
@@ -53,11 +54,17 @@ export function projectRequests(store: LocalStore, folder: LocalWorkspaceService
 
     getCanvasDocument: byId('Project id', (projectId) => store.canvas.getCanvasDocument(projectId)),
     getCanvasDocumentSnapshot: byId('Project id', (projectId) => store.canvas.getCanvasDocumentSnapshot(projectId)),
+    getCanvasDocumentRevision: byId('Project id', (projectId) => store.canvas.getCanvasDocumentRevision(projectId)),
     saveCanvasDocument: answer(saveCanvasDocumentInput, (projectId, document, options) =>
       canvas.saveCanvasDocument(projectId, document, options),
     ),
     saveCanvasDocumentIfRevision: answer(saveCanvasDocumentIfRevisionInput, (projectId, document, expectedRevision, options) =>
       canvas.saveCanvasDocumentIfRevision(projectId, document, expectedRevision, options),
+    ),
+    saveCanvasChanges: answer(saveCanvasChangesInput, (projectId, changes, expectedRevision, options) =>
+      store.canvas.saveCanvasChanges(projectId, changes, expectedRevision, options, (...save) =>
+        canvas.saveCanvasDocumentIfRevision(...save),
+      ),
     ),
     mergeCanvasDocument: answer(mergeCanvasDocumentInput, (projectId, document, base, options) =>
       canvas.mergeCanvasDocument(projectId, document, base, options),

@@ -16,6 +16,7 @@ const refused: [method: string, args: unknown[], message: string][] = [
   ['saveCanvasDocumentIfRevision', [7, {}, '2'], 'Expected canvas revision must be a non-negative integer.'],
   ['saveCanvasDocumentIfRevision', [7, {}, -1], 'Expected canvas revision must be a non-negative integer.'],
   ['saveCanvasDocumentIfRevision', [7, {}, 1.5], 'Expected canvas revision must be a non-negative integer.'],
+  ['saveCanvasChanges', ['p', { document: { windows: [] }, ids: { windows: [7] } }, 1], 'Ids of the windows must be an array of strings.'],
   ['mergeCanvasDocument', ['p', {}, null], 'Canvas document must have a list of windows.'],
   ['mergeCanvasDocument', ['p', { windows: [] }, 7], 'Base of the canvas document must be an object.'],
   ['upsertCanvasMediaVersion', [{ mediaKind: 'audio' }], 'Media kind must be image or video.'],

@@ -43,7 +43,9 @@ function omitShared(document: CanvasDocument, other: CanvasDocument): CanvasDocu
   }
 }
 
-function findChanged<T extends Entity>(entities: readonly T[], others: readonly T[]): T[] {
+/** The entities that aren't the same among the others. */
+export function findChanged<T extends Entity>(entities: readonly T[], others: readonly T[]): T[] {
+  if (entities === others) return []
   const otherById = new Map(others.map((entity) => [entity.id, entity]))
   return entities.filter((entity) => !isEqual(entity, otherById.get(entity.id)))
 }

@@ -28,6 +28,13 @@ test('opens every damaged document, and has nothing left to repair the second ti
   expect(open(JSON.parse(JSON.stringify(opened)))).toEqual(opened)
 })
 
+test('everybody reads the same ids in a document where some are missing or double, and nothing is dropped', () => {
+  const windows = [{ id: 'lamp' }, {}, { id: '' }, { id: 'lamp', title: 'Second lamp' }, { id: 'window-2' }]
+  const document = readCanvasDocument({ windows }, 'solo')
+  expect(document?.windows.map(({ id }) => id)).toEqual(['lamp', 'window-2-', 'window-3', 'window-4', 'window-2'])
+  expect(readCanvasDocument({ windows }, 'solo')).toEqual(document)
+})
+
 const image = { type: 'image-generation', width: 569, height: 320 }
 const result = { imageBlobHash: 'sha256:1' }
 const windowCases: { name: string; window: Partial<CanvasWindow>; expected: object }[] = [

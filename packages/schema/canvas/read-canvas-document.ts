@@ -1,6 +1,5 @@
 import { isRecord, type JsonRecord, toList } from '../record-reading'
 import type { CanvasConnection, CanvasDocument, CanvasGroup, CanvasMode, CanvasWindow } from './canvas-document'
-import { createId } from './create-id'
 
 type Defaults<Entry> = Omit<Entry, 'id' | 'createdBy'>
 
@@ -38,14 +37,15 @@ export function isCanvasDocument(value: unknown): value is JsonRecord & { window
 
 /**
  * The stored document, opened in that mode; nothing for a value that is none. Many programs write canvases, and one damaged
- * entry must not keep a project from opening: whatever lacks a field, or has it of another kind, gets a plain one. The
+ * entry must not keep a project from opening: whatever lacks a field, or has it of another kind, gets a plain one, and of two
+ * entries with one id the second gets its own. The
  * viewport is for the reader to judge, who knows the size of the view.
  */
 export function readCanvasDocument(value: unknown, mode: CanvasMode): CanvasDocument | undefined {
   if (!isCanvasDocument(value)) return undefined
   const { id, title, updatedAt, ...others } = value
   return {
-    id: typeof id === 'string' && id !== '' ? id : createId('canvas'),
+    id: typeof id === 'string' && id !== '' ? id : 'canvas',
     title: typeof title === 'string' ? title : '',
     updatedAt: typeof updatedAt === 'string' ? updatedAt : '',
     ...others,
@@ -57,14 +57,20 @@ export function readCanvasDocument(value: unknown, mode: CanvasMode): CanvasDocu
 }
 
 function readEntries(list: unknown, kind: string, defaults: object): JsonRecord[] {
-  return toList(list)
-    .filter(isRecord)
-    .map((entry) => {
-      const damaged = Object.entries(defaults).filter(([key, value]) => !isOfSameKind(entry[key], value))
-      const fields = Object.fromEntries(damaged)
-      if (typeof entry.id !== 'string' || entry.id === '') fields.id = createId(kind)
-      return Object.keys(fields).length > 0 ? { ...entry, ...fields } : entry
-    })
+  const entries = toList(list).filter(isRecord)
+  const ids = new Set(entries.map(({ id }) => id))
+  const named = new Set<unknown>([''])
+  return entries.map((entry, index) => {
+    const fields = Object.fromEntries(Object.entries(defaults).filter(([key, value]) => !isOfSameKind(entry[key], value)))
+    if (typeof entry.id !== 'string' || named.has(entry.id)) fields.id = inventId(`${kind}-${index + 1}`, ids)
+    named.add(entry.id)
+    return Object.keys(fields).length > 0 ? { ...entry, ...fields } : entry
+  })
+}
+
+/** Everybody who reads the same document must find the same id, or an edit of one would be lost on the other's. */
+function inventId(proposal: string, taken: ReadonlySet<unknown>): string {
+  return taken.has(proposal) ? inventId(`${proposal}-`, taken) : proposal
 }
 
 function isOfSameKind(value: unknown, sample: unknown): boolean {

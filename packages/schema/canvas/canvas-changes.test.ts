@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest'
+import { applyCanvasChanges, findCanvasChanges } from './canvas-changes'
+import { createSampleDocument, createSampleProduction, createSampleWindow } from './sample-canvas'
+import { SampleEditor } from './sample-edits'
+
+test('the changes between any two versions make one into the other', () => {
+  for (let seed = 1; seed <= 100; seed += 1) {
+    const editor = new SampleEditor('anna', seed)
+    let before = createSampleDocument([createSampleWindow({ id: 'lamp' })])
+    for (let step = 0; step < 10; step += 1) {
+      let after = before
+      for (let edit = 0; edit <= step % 4; edit += 1) after = editor.edit(after).document
+      if (step % 3 === 0) after = { ...after, windows: after.windows.toReversed() }
+      expect(applyCanvasChanges(before, findCanvasChanges(before, after)), `seed ${seed}, step ${step}`).toEqual(after)
+      before = after
+    }
+  }
+})
+
+test('an edit of one node on a large canvas is a short message, and no change of another canvas', () => {
+  const before = createSampleProduction(1000)
+  const windows = before.windows.map((window, index) => (index === 1 ? { ...window, title: 'Dusk' } : window))
+  const changes = findCanvasChanges(before, { ...before, windows })
+  expect(JSON.stringify(changes).length).toBeLessThan(JSON.stringify(windows[1]).length + 1000)
+  expect(applyCanvasChanges(createSampleDocument([]), changes)).toBeUndefined()
+})
