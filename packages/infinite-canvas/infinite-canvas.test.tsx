@@ -176,6 +176,13 @@ test('what lay far from the screen can be reached as soon as a gesture brings it
   expect(middle()).toBe('Far')
 })
 
+test('a click with the middle button pastes into a text of the canvas, and not onto the canvas', async () => {
+  await openCanvas({ children: <Card>{['Card', <input key="text" title="text" />]}</Card> })
+  const isPasting = (selector: string) =>
+    document.querySelector(selector)?.dispatchEvent(new MouseEvent('mouseup', { button: 1, bubbles: true, cancelable: true }))
+  expect([isPasting('.canvas-grid'), isPasting('[title="text"]')]).toEqual([false, true])
+})
+
 test.each([
   { name: 'scrolls a list in a node', over: 'list', ctrl: false, moves: false },
   { name: 'zooms with Ctrl over a list', over: 'list', ctrl: true, moves: true },

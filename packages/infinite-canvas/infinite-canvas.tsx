@@ -17,6 +17,7 @@ import { getCanvasGridStyle } from './canvas-grid'
 import { type CanvasNavigation, CanvasNavigator } from './canvas-navigator'
 import { followWheel } from './follow-wheel'
 import './infinite-canvas.css'
+import { isInteractiveControl } from './is-interactive-control'
 import { uncoverBelowZones } from './uncover-below-zones'
 import { ViewportLayers, worldTransform } from './viewport-layers'
 import { isInBlockingLayer, WHEEL_SURFACE } from './wheel-routing'
@@ -107,6 +108,10 @@ export function InfiniteCanvas(props: InfiniteCanvasProps) {
       }}
       onPointerMove={(event) => {
         if (!navigator.isPanning) props.onPointerMove(event)
+      }}
+      onMouseUpCapture={(event) => {
+        // On Linux the middle button pastes, which nobody expects of a canvas.
+        if (event.button === 1 && !isInteractiveControl(event.target)) event.preventDefault()
       }}
       onContextMenu={props.onContextMenu}
       onDoubleClick={props.onDoubleClick}
