@@ -95,7 +95,7 @@ export class MainWindow {
   /** Opens the window again when the browser process was lost. */
   recover(): void {
     this.#deps.logs.startup.warn('window-lost')
-    const now = Date.now()
+    const now = performance.now()
     this.#losses = [...this.#losses.filter((time) => time > now - 60_000), now]
     if (this.#losses.length > MOST_LOSSES) return
     this.#window = undefined

@@ -10,7 +10,7 @@ const WITHIN_MS = 60_000
 export function reloadAfterCrash(window: AppWindow) {
   let crashes: number[] = []
   window.on('page-gone', () => {
-    const now = Date.now()
+    const now = performance.now()
     crashes = [...crashes.filter((time) => now - time < WITHIN_MS), now]
     if (crashes.length < MOST_CRASHES) window.reload().catch(() => {})
   })

@@ -105,9 +105,9 @@ export class DesktopUpdateTransport {
   async #downloadFromSource(expected: DesktopUpdatePackage, signal: AbortSignal, onProgress: (bytes: number) => void): Promise<string> {
     const stalled = new AbortController()
     let received = 0
-    let lastProgress = Date.now()
+    let lastProgress = performance.now()
     const watchdog = setInterval(() => {
-      if (received < expected.sizeBytes && Date.now() - lastProgress >= STALL_MS) stalled.abort(new Error('The update download stalled.'))
+      if (received < expected.sizeBytes && performance.now() - lastProgress >= STALL_MS) stalled.abort(new Error('The update download stalled.'))
     }, WATCH_MS)
     watchdog.unref()
     try {
@@ -118,7 +118,7 @@ export class DesktopUpdateTransport {
         folder: this.#deps.folder,
         signal: AbortSignal.any([signal, stalled.signal]),
         onProgress(bytes) {
-          if (bytes > received) lastProgress = Date.now()
+          if (bytes > received) lastProgress = performance.now()
           received = bytes
           onProgress(bytes)
         },
