@@ -69,7 +69,7 @@ test('a transfer that breaks off goes on where it ended at the next try', async 
 })
 
 test('a transfer without a byte for 45 seconds is taken over by the next server, and fails on the last one', async () => {
-  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] })
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'performance'] })
   const path = releases.pathOf(published)
   releases.answers.set(path, sendHalf(CONTENT))
   const transport = await checked(MIRROR)
