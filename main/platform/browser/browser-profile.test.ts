@@ -1,0 +1,20 @@
+import { lstatSync, mkdtempSync, rmSync, symlinkSync } from 'node:fs'
+import { hostname, tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { prepareProfile } from './browser-profile'
+
+test.runIf(process.platform === 'linux')(
+  'a lock of the time when the computer had another name goes, the one of a browser that is ending stays',
+  async () => {
+    const folder = mkdtempSync(join(tmpdir(), 'browser-profile-'))
+    onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+    const lock = join(folder, 'SingletonLock')
+    symlinkSync('old-name-1234', lock)
+    await prepareProfile(folder)
+    expect(lstatSync(lock, { throwIfNoEntry: false })).toBeUndefined()
+    symlinkSync(`${hostname()}-1234`, lock)
+    await prepareProfile(folder)
+    expect(lstatSync(lock, { throwIfNoEntry: false })).toBeDefined()
+  },
+)
