@@ -118,6 +118,22 @@ test('the other tool is on for as long as any of its keys is held', () => {
   expect(isSwitched()).toBe(false)
 })
 
+test('a press on the canvas takes the focus from a button beside it', async () => {
+  const { editor } = openEditor()
+  const screen = await render(
+    <>
+      <button type="button">Shortcuts</button>
+      <div ref={editor.containerRef} onPointerDown={(event) => event.preventDefault()}>
+        Canvas
+      </div>
+    </>,
+  )
+  await userEvent.click(screen.getByRole('button'))
+  await expect.element(screen.getByRole('button')).toHaveFocus()
+  await userEvent.click(screen.getByText('Canvas'))
+  await expect.element(screen.getByRole('button')).not.toHaveFocus()
+})
+
 test('keys belong to text fields, marked text, buttons and dialogs first', async () => {
   const { editor, calls } = openEditor(oneNode)
   const press = vi.fn()

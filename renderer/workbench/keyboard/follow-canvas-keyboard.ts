@@ -45,8 +45,12 @@ export function followCanvasKeyboard(editor: CanvasEditor): () => void {
   function tab({ key }: KeyboardEvent) {
     if (key === 'Tab') isTabbing = true
   }
-  function point() {
+  function point({ target }: PointerEvent) {
     isTabbing = false
+    const { activeElement: focused } = document
+    const isOnCanvas = target instanceof Node && editor.containerRef.current?.contains(target)
+    // Nodes and the canvas keep their presses to themselves, so a button elsewhere would go on showing that it has the focus.
+    if (isOnCanvas && focused instanceof HTMLButtonElement && !focused.contains(target)) focused.blur()
   }
 
   function leave() {
