@@ -116,8 +116,8 @@ export function CanvasWindowFrame({
 
   function leave(event: PointerEvent<HTMLElement>) {
     rest.onPointerLeave?.(event)
-    if (!followsHover) return
     setHovered(false)
+    if (!followsHover) return
     if (renderConnectionControls && !isConnecting && isHovered) ports.springBack(event, node)
     onHoverChange?.(id, false)
   }
