@@ -14,4 +14,9 @@ export const canvasDocumentTexts = {
     ja: '閉じずにお待ちください。自動で再試行します。',
   },
   saved: { en: 'All changes are saved', zh: '所有修改均已保存', ja: 'すべての変更を保存しました' },
+  closingUnsaved: {
+    en: 'Your latest changes are not saved. If you close the window again, they will be lost.',
+    zh: '最近的修改尚未保存。再次关闭窗口将丢失这些修改。',
+    ja: '最新の変更が保存されていません。もう一度閉じると失われます。',
+  },
 } satisfies TextTree

@@ -40,6 +40,11 @@ export class CanvasSaver {
     return this.#hasUnsaved || this.#saving !== undefined
   }
 
+  /** Whether the last save has failed. */
+  get isFailing(): boolean {
+    return this.#failures > 0
+  }
+
   /** To be told of every edit. One that changes the content moves the project to the top of the list. */
   schedule({ changesContent }: { changesContent: boolean }): void {
     this.#hasUnsaved = true

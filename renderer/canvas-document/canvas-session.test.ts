@@ -336,10 +336,36 @@ test('the program ends after the last save of every canvas, and hears when one h
 
   store.fail = () => 'SQLITE_FULL'
   add(session, 'lost')
-  await expect(prepareRendererForDesktopUpdate()).rejects.toThrow('SQLITE_FULL')
+  const failed = expect(prepareRendererForDesktopUpdate()).rejects.toThrow('SQLITE_FULL')
+  await vi.advanceTimersByTimeAsync(2000)
+  await failed
+  // Another program had the store for a moment.
+  const saved = prepareRendererForDesktopUpdate()
+  await vi.advanceTimersByTimeAsync(200)
+  store.fail = () => undefined
+  await vi.advanceTimersByTimeAsync(400)
+  await saved
+  expect(idsOf(store.document)).toContain('lost')
+  add(session, 'refused')
   // Such edits can't be kept; the program must end all the same.
   store.fail = () => 'WORKSPACE_WRITE_REQUIRED'
   await prepareRendererForDesktopUpdate()
+})
+
+test('a window with edits that can’t be saved stays open once', async () => {
+  const store = new TestCanvasStore(start())
+  const { session, view } = openCanvas(store)
+  const close = () => dispatchEvent(new Event('beforeunload', { cancelable: true }))
+  await session.load()
+  expect(close()).toBe(true)
+  store.fail = () => 'SQLITE_FULL'
+  add(session, 'mine')
+  await vi.advanceTimersByTimeAsync(300)
+  expect([close(), close()]).toEqual([false, true])
+  expect(view.onClosingUnsaved).toHaveBeenCalledOnce()
+  store.fail = () => undefined
+  await session.flush()
+  expect(close()).toBe(true)
 })
 
 /** Nodes, connections and groups, and inside the nodes the notes that every change of their data leaves. */

@@ -30,6 +30,8 @@ export interface CanvasView {
   onSaveFailed(error: unknown): void
   /** The first save after failures. */
   onSaveRecovered(): void
+  /** The window stays open this once, and loses them when it is closed again. */
+  onClosingUnsaved(): void
   onStored(options: CanvasSaveOptions): void
 }
 
@@ -38,6 +40,9 @@ export interface CanvasSessionState {
   loadError: unknown
   history: CanvasHistoryState
 }
+
+/** Between the last attempts to save before the program ends: another program may hold the store for a moment. */
+const LAST_PAUSES_MS = [100, 400, 1000, undefined]
 
 const sessions = new Map<string, CanvasSession>()
 
@@ -64,6 +69,7 @@ export class CanvasSession {
   #view: CanvasView | undefined
   #isShown = false
   #isProjectGone = false
+  #isLossTold = false
   #loading: Promise<void> | undefined
   #stop: (() => void) | undefined
 
@@ -77,7 +83,10 @@ export class CanvasSession {
       saveLast: (options) => this.#store(options, (...edits) => adapter.saveLast(...edits)),
       canWrite: () => this.#canWrite(),
       onFailed: (error) => this.#tellFailure(error),
-      onRecovered: () => this.#view?.onSaveRecovered(),
+      onRecovered: () => {
+        this.#isLossTold = false
+        this.#view?.onSaveRecovered()
+      },
       onIdle: () => this.#stopWhenDone(),
     })
   }
@@ -267,7 +276,7 @@ export class CanvasSession {
   #start(): void {
     if (this.#stop) return
     if (!sessions.has(this.#projectId)) sessions.set(this.#projectId, this)
-    const leave = () => this.#saver.leave()
+    const leave = (event: Event) => this.#leave(event)
     addEventListener('beforeunload', leave)
     const stopListening = this.#adapter.subscribe((snapshot) => this.#take(snapshot))
     const stopPreparing = registerUpdatePreparationHandler(() => this.#finish())
@@ -276,6 +285,16 @@ export class CanvasSession {
       stopListening()
       stopPreparing()
     }
+  }
+
+  /** The browser's own event may come with its own question; the program's window asks with one of the program. */
+  #leave(event: Event): void {
+    this.#saver.leave()
+    if (!this.#saver.isFailing || this.#isProjectGone || (this.#isLossTold && !event.isTrusted)) return
+    event.preventDefault()
+    if (event.isTrusted) return
+    this.#isLossTold = true
+    this.#view?.onClosingUnsaved()
   }
 
   /** Edits of a project that is gone wait for its return: it may belong to an account that has signed out. */
@@ -289,9 +308,15 @@ export class CanvasSession {
   /** Before the page goes. What the folder refuses can't be kept, and must not keep the program from ending. */
   async #finish(): Promise<void> {
     await this.#loading
-    await this.#saver.flush().catch((error) => {
-      if (!isSaveRefused(error)) throw error
-    })
+    for (const pause of LAST_PAUSES_MS) {
+      try {
+        return await this.#saver.flush()
+      } catch (error) {
+        if (isSaveRefused(error)) return
+        if (pause === undefined) throw error
+        await new Promise((resolve) => setTimeout(resolve, pause))
+      }
+    }
   }
 
   #change(change: Partial<CanvasSessionState>): void {

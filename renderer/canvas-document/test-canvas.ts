@@ -107,6 +107,7 @@ export function createTestView() {
     requestWrite: () => true,
     onSaveFailed: vi.fn<CanvasView['onSaveFailed']>(),
     onSaveRecovered: vi.fn<CanvasView['onSaveRecovered']>(),
+    onClosingUnsaved: vi.fn<CanvasView['onClosingUnsaved']>(),
     onStored: vi.fn<CanvasView['onStored']>(),
   }
 }

@@ -18,6 +18,7 @@ export async function openTestEditor(projectId: string) {
     requestWrite: () => true,
     onSaveFailed: () => {},
     onSaveRecovered: () => {},
+    onClosingUnsaved: () => {},
     onStored: () => {},
   })
   await session.load()

@@ -81,6 +81,9 @@ export function useCanvasDocumentPersistence(inputs: Inputs): CanvasDocumentPers
     }),
   )
   const tellRecovery = useEffectEvent(() => appToast.success(t('canvasDocument.saved'), { id: noticeId }))
+  const tellLoss = useEffectEvent(() =>
+    appToast.warning(t('canvasDocument.closingUnsaved'), { id: `${noticeId}:closing`, duration: 10_000 }),
+  )
   const touchProject = useEffectEvent(({ updateProjectModifiedAt }: CanvasSaveOptions) => {
     if (updateProjectModifiedAt && !localStore()) onProjectTouched()
   })
@@ -97,6 +100,7 @@ export function useCanvasDocumentPersistence(inputs: Inputs): CanvasDocumentPers
         requestWrite: () => requestWrite(),
         onSaveFailed: (error) => tellFailure(error),
         onSaveRecovered: () => tellRecovery(),
+        onClosingUnsaved: () => tellLoss(),
         onStored: (options) => touchProject(options),
       }),
     [session, documentRef],
