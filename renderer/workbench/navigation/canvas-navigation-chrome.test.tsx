@@ -108,6 +108,13 @@ test('the slider zooms about the middle and follows the wheel over the minimap',
   await expect.element(screen.getByText(`${Math.round(onStore.mock.lastCall![0].zoom * 100)}%`)).toBeVisible()
 })
 
+test('the slider leaves the keys to the canvas once the mouse has moved it', async () => {
+  const { slider, onStore } = await open()
+  await userEvent.click(slider, { position: { x: 5, y: 8 } })
+  await expect.element(slider).not.toHaveFocus()
+  expect(onStore).toHaveBeenCalledOnce()
+})
+
 test('a canvas without nodes has no minimap', async () => {
   const { screen, minimap, slider } = await open({ windows: [] })
   expect(minimap.elements()).toEqual([])

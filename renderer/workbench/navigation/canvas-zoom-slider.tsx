@@ -36,7 +36,8 @@ export function CanvasZoomSlider({ link, label }: { link: NavigationLink; label:
         defaultValue={first.value}
         className="canvas-zoom-slider"
         onChange={(event) => link.previewZoom(canvasSliderValueToZoom(Number(event.target.value)))}
-        onPointerUp={commit}
+        // Whoever has used the mouse wants the canvas to answer the keys again.
+        onPointerUp={() => slider.current?.blur()}
         onPointerCancel={commit}
         onKeyUp={commit}
         onBlur={commit}
