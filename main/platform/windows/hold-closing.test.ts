@@ -13,8 +13,13 @@ test('a window that the user closes stays while its page objects, and until its 
   let finish = () => {}
   const work = vi.fn(() => new Promise<void>((resolve) => (finish = resolve)))
   await holdClosing(window, work)
-  await window.evaluate('void (stays = true, location.reload())')
-  await vi.waitFor(async () => expect(await window.evaluate('typeof stays')).toBe('undefined'), 10_000)
+  const reloads = [() => window.evaluate('void location.reload()'), () => void window.page.send('Page.reload').catch(() => {})]
+  for (const reload of reloads) {
+    await window.evaluate('void (stays = true)')
+    await reload()
+    await vi.waitFor(async () => expect(await window.evaluate('typeof stays')).toBe('undefined'), 10_000)
+  }
+  expect(work).not.toHaveBeenCalled()
   const closeAsUser = () => void window.page.send('Page.close').catch(() => {})
 
   await window.evaluate(`void (onbeforeunload = () => { window.asked = (window.asked ?? 0) + 1; return 'open changes' })`)

@@ -43,13 +43,19 @@ export async function holdClosing(window: AppWindow, finish: () => Promise<unkno
   page.on('Page.frameRequestedNavigation', ({ frameId, reason }: { frameId: string; reason: string }) => {
     if (frameId === window.id) navigation = reason
   })
-  page.on('Page.frameNavigated', () => {
-    navigation = undefined
+  // The browser's own menu asks no page.
+  page.on('Page.frameStartedNavigating', ({ frameId, navigationType }: { frameId: string; navigationType: string }) => {
+    if (frameId === window.id && !/samedocument/i.test(navigationType)) navigation ??= navigationType
   })
-  // Also when the page is loaded anew after a crash.
-  await page.send('Page.addScriptToEvaluateOnNewDocument', { source: HOLD })
   // Browsers ask pages only that the user has touched.
-  await window.evaluate(HOLD, { userGesture: true })
+  const hold = (script: string) => window.evaluate(script, { userGesture: true })
+  page.on('Page.frameNavigated', ({ frame }: { frame: { parentId?: string } }) => {
+    navigation = undefined
+    if (held && frame.parentId === undefined) hold('0').catch(() => {})
+  })
+  // Also when the page is loaded anew, by the user or after a crash.
+  await page.send('Page.addScriptToEvaluateOnNewDocument', { source: HOLD })
+  await hold(HOLD)
   return () => {
     held = false
   }
