@@ -64,7 +64,8 @@ test('two writers never lose what neither deleted, whatever the order of their s
     const random = createSeededRandom(seed)
     const store = new TestCanvasStore(start())
     const writers = ['anna', 'ben'].map((name, index) => {
-      const session = new CanvasSession(projectId, adapterOf(store))
+      // Each has an undo history of their own.
+      const session = new CanvasSession(`${projectId}-${name}-${seed}`, adapterOf(store))
       return { session, close: session.attach(createTestView()), editor: new SampleEditor(name, seed * 2 + index) }
     })
     await Promise.all(writers.map(({ session }) => session.load()))
@@ -73,6 +74,8 @@ test('two writers never lose what neither deleted, whatever the order of their s
 
     const made = listEntities(start())
     const deleted = new Set<string>()
+    /** What an undo or redo brought back, while the other writer may be deleting it. */
+    const returned = new Set<string>()
     for (let step = 0; step < 100; step += 1) {
       const { session, editor } = writers[Math.floor(random() * 2)]!
       const choice = random()
@@ -81,10 +84,15 @@ test('two writers never lose what neither deleted, whatever the order of their s
       else {
         const before = listEntities(session.document)
         const { document, commit } = editor.edit(session.document)
-        session.saveDocument(document, commit)
+        if (choice < 0.93) session.saveDocument(document, commit)
+        else if (choice < 0.97) session.undo()
+        else session.redo()
         const after = listEntities(session.document)
         for (const entity of before) if (!after.has(entity)) deleted.add(entity)
-        for (const entity of after) made.add(entity)
+        for (const entity of after) {
+          if (!before.has(entity) && deleted.has(entity)) returned.add(entity)
+          made.add(entity)
+        }
       }
     }
     store.fail = () => undefined
@@ -96,8 +104,10 @@ test('two writers never lose what neither deleted, whatever the order of their s
     await vi.advanceTimersByTimeAsync(1500)
     while (await store.deliver(random));
 
-    const expected = [...made].filter((entity) => !deleted.has(entity) && !deleted.has(entity.split('/')[0]!))
-    expect([...listEntities(store.document)].sort(), `seed ${seed}`).toEqual(expected.sort())
+    const isIn = (set: Set<string>, entity: string) => set.has(entity) || set.has(entity.split('/')[0]!)
+    const expected = [...made].filter((entity) => !isIn(deleted, entity))
+    const stored = [...listEntities(store.document)].filter((entity) => !isIn(returned, entity))
+    expect(stored.sort(), `seed ${seed}`).toEqual(expected.sort())
     for (const { session, close } of writers) {
       expect(copy(session.document), `seed ${seed}`).toEqual(store.document)
       close()

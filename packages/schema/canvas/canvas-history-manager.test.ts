@@ -142,11 +142,11 @@ function storeAndLoad(document: CanvasDocument): CanvasDocument {
   return JSON.parse(JSON.stringify(document)) as CanvasDocument
 }
 
-/** Without what undo leaves alone: the times and the progress of generations. */
+/** Without what undo leaves alone: the times, which node is in front, and the progress of generations. */
 function contentOf({ windows, connections, groups }: CanvasDocument): object {
   const withoutTimes = { updatedAt: undefined }
   return storeAndLoad({
-    windows: windows.map((window) => ({ ...window, ...withoutTimes, data: { ...window.data, generation: undefined } })),
+    windows: windows.map((window) => ({ ...window, ...withoutTimes, zIndex: 0, data: { ...window.data, generation: undefined } })),
     connections,
     groups: groups.map((group) => ({ ...group, ...withoutTimes })),
   } as unknown as CanvasDocument)

@@ -1,6 +1,6 @@
 import type { JsonRecord } from '../record-reading'
 import type { CanvasDocument, CanvasWindow } from './canvas-document'
-import { type CanvasHistoryCommit, recordedCanvasHistoryCommit } from './canvas-history-commit'
+import { type CanvasHistoryCommit, ignoredCanvasHistoryCommit, recordedCanvasHistoryCommit } from './canvas-history-commit'
 import type { Entity } from './merge-json-value'
 import { createSampleConnection, createSampleGroup, createSampleWindow } from './sample-canvas'
 
@@ -34,7 +34,11 @@ export class SampleEditor {
       () => this.#connect(document, target),
       () => this.#disconnect(document),
       () => this.#group(document),
-      () => deleteWindow(document, target),
+      () => this.#changeGroup(document),
+      () => this.#ungroup(document),
+      () => this.#bringToFront(document, target),
+      () => deleteWindows(document, [target]),
+      () => deleteWindows(document, [target, this.pick(windows)!]),
     ]
     return this.pick(edits)!()
   }
@@ -90,6 +94,30 @@ export class SampleEditor {
     const members = document.windows.filter(() => this.#random() < 0.3)
     return commit({ ...document, groups: [...document.groups, createSampleGroup(this.#newId('group'), members)] }, 'group.create')
   }
+
+  #changeGroup(document: CanvasDocument): SampleEdit {
+    const target = this.pick(document.groups)
+    const windowIds = document.windows.filter(() => this.#random() < 0.5).map(({ id }) => id)
+    const change = this.pick([
+      { title: this.#newId('title') },
+      { windowIds },
+      { backgroundColor: 'blue' as const, x: this.#random() * 100 },
+    ])
+    const groups = document.groups.map((group) => (group === target ? { ...group, ...change } : group))
+    return commit({ ...document, groups }, 'group.arrange')
+  }
+
+  #ungroup(document: CanvasDocument): SampleEdit {
+    const target = this.pick(document.groups)
+    return commit({ ...document, groups: document.groups.filter((group) => group !== target) }, 'group.ungroup')
+  }
+
+  /** No step of its own: it belongs to the click. */
+  #bringToFront(document: CanvasDocument, target: CanvasWindow): SampleEdit {
+    const zIndex = Math.max(...document.windows.map((window) => window.zIndex)) + 1
+    const windows = document.windows.map((window) => (window === target ? { ...window, zIndex } : window))
+    return { document: { ...document, windows }, commit: ignoredCanvasHistoryCommit('selection.bring-to-front') }
+  }
 }
 
 /** For tests. */
@@ -105,12 +133,13 @@ function commit(document: CanvasDocument, kind: Parameters<typeof recordedCanvas
   return { document, commit: recordedCanvasHistoryCommit(kind) }
 }
 
-function deleteWindow(document: CanvasDocument, deleted: CanvasWindow): SampleEdit {
-  const groups = document.groups.map((group) => ({ ...group, windowIds: group.windowIds.filter((id) => id !== deleted.id) }))
+function deleteWindows(document: CanvasDocument, deleted: readonly CanvasWindow[]): SampleEdit {
+  const ids = new Set(deleted.map(({ id }) => id))
+  const groups = document.groups.map((group) => ({ ...group, windowIds: group.windowIds.filter((id) => !ids.has(id)) }))
   const next = {
     ...document,
-    windows: document.windows.filter((window) => window !== deleted),
-    connections: document.connections.filter(({ fromWindowId, toWindowId }) => fromWindowId !== deleted.id && toWindowId !== deleted.id),
+    windows: document.windows.filter(({ id }) => !ids.has(id)),
+    connections: document.connections.filter(({ fromWindowId, toWindowId }) => !ids.has(fromWindowId) && !ids.has(toWindowId)),
     groups: groups.filter(({ windowIds }) => windowIds.length > 0),
   }
   return commit(next, 'node.delete')
