@@ -11,6 +11,8 @@ const shortEdgeStops = [
 const imageMinLongEdge = 240
 const videoMinLongEdge = 320
 const maxLongEdge = 960
+/** No picture is that long, and larger numbers leave a node without a size. */
+const LONGEST_PIXELS = 1e9
 
 /** The size of a node that shows an image or video of that many pixels; nothing without usable dimensions. */
 export function getCanvasMediaDisplaySize(width: unknown, height: unknown, kind: 'image' | 'video'): CanvasSize | undefined {
@@ -47,9 +49,9 @@ export function fitSizeToAspectRatio(width: number, height: number, aspectRatio:
 }
 
 function isPositiveDimension(value: unknown): value is number {
-  return typeof value === 'number' && Number.isFinite(value) && value > 0
+  return typeof value === 'number' && value > 0 && value <= LONGEST_PIXELS
 }
 
 function round({ width, height }: CanvasSize): CanvasSize {
-  return { width: Math.round(width), height: Math.round(height) }
+  return { width: Math.max(1, Math.round(width)), height: Math.max(1, Math.round(height)) }
 }

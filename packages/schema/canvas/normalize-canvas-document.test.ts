@@ -33,6 +33,8 @@ test('everybody reads the same ids in a document where some are missing or doubl
   const document = readCanvasDocument({ windows }, 'solo')
   expect(document?.windows.map(({ id }) => id)).toEqual(['lamp', 'window-2-', 'window-3', 'window-4', 'window-2'])
   expect(readCanvasDocument({ windows }, 'solo')).toEqual(document)
+  const flat = { ...createSampleWindow({ id: 'flat' }), height: 0 }
+  expect(readCanvasDocument({ windows: [flat] }, 'solo')?.windows[0]?.height).toBe(320)
 })
 
 const image = { type: 'image-generation', width: 569, height: 320 }

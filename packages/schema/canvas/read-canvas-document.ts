@@ -61,7 +61,9 @@ function readEntries(list: unknown, kind: string, defaults: object): JsonRecord[
   const ids = new Set(entries.map(({ id }) => id))
   const named = new Set<unknown>([''])
   return entries.map((entry, index) => {
-    const fields = Object.fromEntries(Object.entries(defaults).filter(([key, value]) => !isOfSameKind(entry[key], value)))
+    const fields = Object.fromEntries(
+      Object.entries(defaults).filter(([key, value]) => !isOfSameKind(entry[key], value) || isFlat(key, entry[key])),
+    )
     if (typeof entry.id !== 'string' || named.has(entry.id)) fields.id = inventId(`${kind}-${index + 1}`, ids)
     named.add(entry.id)
     return Object.keys(fields).length > 0 ? { ...entry, ...fields } : entry
@@ -71,6 +73,11 @@ function readEntries(list: unknown, kind: string, defaults: object): JsonRecord[
 /** Everybody who reads the same document must find the same id, or an edit of one would be lost on the other's. */
 function inventId(proposal: string, taken: ReadonlySet<unknown>): string {
   return taken.has(proposal) ? inventId(`${proposal}-`, taken) : proposal
+}
+
+/** Nobody would find a node without a size. */
+function isFlat(key: string, value: unknown): boolean {
+  return (key === 'width' || key === 'height') && Number(value) <= 0
 }
 
 function isOfSameKind(value: unknown, sample: unknown): boolean {

@@ -94,6 +94,12 @@ test('connects a video to what its shot refers to, and leaves the connections th
   expect(syncScriptLinkedVideoInputs(second)).toBe(second)
 })
 
+test('a video goes by the number in a script whose shots have no ids', () => {
+  const withoutIds = shots.map((_, index) => ({ id: undefined as unknown as string, index: index + 1 }))
+  const synced = syncScriptLinkedVideoInputs(canvas({ prompt: '', sourceScriptShotId: undefined, sourceScriptShotIndex: 2 }, withoutIds))
+  expect(videoOf(synced).data.prompt).toBe('The lamp goes out.')
+})
+
 /** What the script workflows leave on a finished video: references at a revision, a style and a guide board. */
 function finishedVideo(): JsonRecord {
   const characterRefs = [{ id: 'entity-mara', revision: 4 }]

@@ -28,7 +28,9 @@ export function unlessScriptIsDamaged<T>(current: T, update: () => T): T {
  * added or removed.
  */
 export function findScriptShot(script: GeneratedScript | undefined, shotId: unknown, shotIndex: unknown): GeneratedScriptShot | undefined {
-  return script?.shots.find((shot) => shot?.id === shotId) ?? script?.shots.find((shot) => shot?.index === shotIndex)
+  const find = (key: 'id' | 'index', value: unknown) =>
+    value === undefined ? undefined : script?.shots.find((shot) => shot?.[key] === value)
+  return find('id', shotId) ?? find('index', shotIndex)
 }
 
 /** The shot that a storyboard guide board belongs to, as its node remembers it. */
