@@ -46,10 +46,10 @@ export class CanvasSaver {
   }
 
   /** To be told of every edit. One that changes the content moves the project to the top of the list. */
-  schedule({ changesContent }: { changesContent: boolean }): void {
+  schedule({ changesContent, canWait }: { changesContent: boolean; canWait?: boolean }): void {
     this.#hasUnsaved = true
     this.#isContentChanged ||= changesContent
-    this.#scheduler.schedule()
+    this.#scheduler.schedule({ canWait })
   }
 
   /** The workspace folder takes changes again. */

@@ -211,7 +211,7 @@ test('an edit is shown at once, stored a moment later, and can be undone', async
   expect(store.saves).toEqual([true, true, false])
 })
 
-test('while edits follow each other, they are stored every second', async () => {
+test('while edits follow each other, they are stored every second, and a view when it rests', async () => {
   const store = new TestCanvasStore(start())
   const { session } = openCanvas(store)
   await session.load()
@@ -220,6 +220,13 @@ test('while edits follow each other, they are stored every second', async () => 
     await vi.advanceTimersByTimeAsync(100)
   }
   expect(store.saves).toHaveLength(2)
+  for (let step = 0; step < 25; step += 1) {
+    session.updateViewport({ x: step, y: 0, zoom: 1 })
+    await vi.advanceTimersByTimeAsync(100)
+  }
+  expect(store.saves).toHaveLength(3)
+  await vi.advanceTimersByTimeAsync(300)
+  expect(store.document.viewport.x).toBe(24)
 })
 
 test('what others store appears beside the edits that are not stored yet, and never in their place', async () => {

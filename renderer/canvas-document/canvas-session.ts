@@ -153,7 +153,7 @@ export class CanvasSession {
     })
     this.#history.manager.record(base, document, commit)
     this.#change({ history: this.#history.manager.getState() })
-    this.#commit(document, updateProjectModifiedAt && hasCanvasProjectContentChanged(base, document))
+    this.#commit(document, { changesContent: updateProjectModifiedAt && hasCanvasProjectContentChanged(base, document) })
     return true
   }
 
@@ -161,7 +161,7 @@ export class CanvasSession {
     const { document } = this.#snapshot
     const viewport = normalizeCanvasViewport(next, document.viewport)
     if (this.#state.status === 'ready' && !isEqual(viewport, document.viewport))
-      this.#commit(touchDocument({ ...document, viewport }), false)
+      this.#commit(touchDocument({ ...document, viewport }), { changesContent: false, canWait: true })
   }
 
   undo(): void {
@@ -234,13 +234,13 @@ export class CanvasSession {
     if (isEdited || isRepaired) this.#saver.schedule({ changesContent: isEdited })
   }
 
-  #commit(document: CanvasDocument, changesContent: boolean): void {
+  #commit(document: CanvasDocument, change: Parameters<CanvasSaver['schedule']>[0]): void {
     this.#start()
     this.#show({ ...this.#snapshot, document })
     // Edits of the placeholder are carried over when the canvas is loaded.
     if (this.#state.status !== 'ready') return
     this.#adapter.stage?.(document)
-    this.#saver.schedule({ changesContent })
+    this.#saver.schedule(change)
   }
 
   async #store(options: CanvasSaveOptions, save: CanvasAdapter['save']): Promise<void> {

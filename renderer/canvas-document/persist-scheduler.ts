@@ -6,7 +6,8 @@ interface Pauses {
 }
 
 export interface PersistScheduler {
-  schedule(): void
+  /** A change that `canWait` is saved when there is a pause, or with others. */
+  schedule(options?: { canWait?: boolean }): void
   cancel(): void
 }
 
@@ -25,11 +26,11 @@ export function createCanvasDocumentPersistScheduler(
     firstAt = undefined
   }
   return {
-    schedule() {
+    schedule({ canWait = false } = {}) {
       clearTimeout(timer)
       const now = performance.now()
-      firstAt ??= now
-      const pause = Math.max(0, Math.min(delayMs, firstAt + maxWaitMs - now))
+      if (!canWait) firstAt ??= now
+      const pause = Math.max(0, Math.min(delayMs, (firstAt ?? now) + maxWaitMs - now))
       timer = setTimeout(() => {
         cancel()
         persist()
