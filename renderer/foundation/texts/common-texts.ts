@@ -56,6 +56,7 @@ export const commonTexts = {
   notifications: { en: 'Notifications', zh: '通知', ja: '通知' },
   /** The counts stand directly behind, before or between these texts. */
   package: {
+    exporting: { en: 'Exporting…', zh: '正在导出…', ja: '書き出しています…' },
     importAsCopy: { en: 'Import as a copy', zh: '作为副本导入', ja: 'コピーとして読み込む' },
     importedBlobCount: { en: 'Media files imported: ', zh: '已导入媒体文件：', ja: '読み込んだメディアファイル：' },
     includedBlobCount: { en: 'Media files included: ', zh: '包含媒体文件：', ja: '含まれるメディアファイル：' },

@@ -103,6 +103,16 @@ test('cancelling one save dialog ends the export of a selection', async () => {
   await expect.element(screen.getByText('4 selected')).toBeVisible()
 })
 
+test('an export that takes its time says so until it is done', async () => {
+  let done = (_result: null) => {}
+  const exportProjectPackage = () => new Promise<null>((resolve) => (done = resolve))
+  const { screen } = await renderHome({ projects: ['Rain'], store: { exportProjectPackage } })
+  await choose('Rain', 'Export project')
+  await expect.element(screen.getByText('Exporting…')).toBeVisible()
+  done(null)
+  await expect.element(screen.getByText('Exporting…')).not.toBeInTheDocument()
+})
+
 const found = { selectionId: 's1', sourceProjectId: 'Rain', projectName: 'Rain', embeddedWorldId: 'w', projectConflict: true }
 const imported = { projectName: 'Rain', importedBlobCount: 2, missingBlobHashes: ['a', 'b', 'c', 'd', 'e'], projectImportMode: 'replace' }
 

@@ -10,6 +10,7 @@ import type { PackageFeedback } from '../projects/package-feedback-dialog'
 import { fileManagerRevealLabel, revealLocalFile } from '../reveal-local-file'
 import { useArchiveWorldMutation, useExportWorldPackageMutation, useImportWorldPackageMutation } from '../worlds/world-mutations'
 import { packageProblem } from '../package-problem'
+import { tellExporting } from '../tell-exporting'
 
 export interface WorldActions {
   menu: (world: WorldSummary, requestRename: () => void) => EntityAction[]
@@ -37,7 +38,7 @@ export function useWorldActions(onPackageDone: (feedback: PackageFeedback) => vo
 
   async function exportWorld({ id }: WorldSummary) {
     try {
-      const exported = await packageExport.mutateAsync(id)
+      const exported = await tellExporting(packageExport.mutateAsync(id), t)
       if (exported) onPackageDone(worldExportFeedback(exported, t))
     } catch (error) {
       appToast.errorFrom(error, t('worlds.package.exportFailed'), packageProblem(error, t))

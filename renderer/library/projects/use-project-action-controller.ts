@@ -3,6 +3,7 @@ import type { LocalProject } from '#schema/records/project'
 import { useI18n } from '../../foundation/texts/i18n'
 import { appToast } from '../../foundation/toasts'
 import { packageProblem } from '../package-problem'
+import { tellExporting } from '../tell-exporting'
 import type { PackageFeedback } from './package-feedback-dialog'
 import { projectExportFeedback } from './project-package-feedback'
 import { useDeleteProjectMutation } from './project-mutations'
@@ -52,7 +53,7 @@ export function useProjectActionController(): ProjectActionController {
     },
     async exportProject(project) {
       try {
-        const exported = await packageExport.mutateAsync({ project, options: { embedWorld: true } })
+        const exported = await tellExporting(packageExport.mutateAsync({ project, options: { embedWorld: true } }), t)
         if (exported) setFeedback(projectExportFeedback(exported, t))
       } catch (error) {
         appToast.errorFrom(error, t('projects.package.exportFailed'), packageProblem(error, t))
