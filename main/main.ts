@@ -54,6 +54,8 @@ const userDataFolder = packaged
 const info = readAppInfo({ rootFolder, packaged, userDataFolder })
 
 const dialogs = new NativeDialogs()
+/** The user reads why there is no window, and the program ends after that. */
+let tellsFailure = false
 const life = new AppLife()
 life.start()
 if (await takeUserDataFolder()) {
@@ -127,7 +129,7 @@ async function start(logs: Logs) {
   const closeWindows = () => windows.close()
   const closeWindowsLast = life.beforeQuit('windows', closeWindows)
   life.on('second-instance', () => void window.bringForward())
-  life.on('window-all-closed', () => process.platform !== 'darwin' && void life.quit())
+  life.on('window-all-closed', () => process.platform !== 'darwin' && !tellsFailure && void life.quit())
   windows.on('all-closed', () => life.announce('window-all-closed'))
   windows.on('lost', () => window.recover())
 
@@ -189,6 +191,7 @@ async function start(logs: Logs) {
 /** Tells the user through the system why nothing appears, and ends the program. */
 async function endWithoutWindow(logs: Logs | undefined, failure: unknown) {
   if (life.quitting) return
+  tellsFailure = true
   process.exitCode = 1
   const reason = failure instanceof Error ? failure.message : String(failure)
   console.error('[TovanStudio][app] The program has no window.', failure)

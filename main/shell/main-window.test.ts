@@ -98,12 +98,16 @@ test('a second start while the window opens gets the same one, and the interface
 })
 
 test('a window that was lost is replaced, but not for ever', async () => {
-  const { window, opened } = prepare()
+  const { window, opened, endWithoutWindow } = prepare()
   await window.open()
-  for (let loss = 1; loss <= 5; loss++) {
+  for (let loss = 1; loss <= 3; loss++) {
     window.recover()
     await window.open()
   }
+  expect(opened).toHaveLength(4)
+  expect(endWithoutWindow).not.toHaveBeenCalled()
+  window.recover()
+  expect(endWithoutWindow).toHaveBeenCalledOnce()
   expect(opened).toHaveLength(4)
 })
 

@@ -97,7 +97,10 @@ export class MainWindow {
     this.#deps.logs.startup.warn('window-lost')
     const now = performance.now()
     this.#losses = [...this.#losses.filter((time) => time > now - 60_000), now]
-    if (this.#losses.length > MOST_LOSSES) return
+    if (this.#losses.length > MOST_LOSSES) {
+      void this.#deps.endWithoutWindow(new Error('The browser that draws the window has ended again and again.'))
+      return
+    }
     this.#window = undefined
     void this.bringForward()
   }

@@ -107,7 +107,8 @@ export class DesktopUpdateTransport {
     let received = 0
     let lastProgress = performance.now()
     const watchdog = setInterval(() => {
-      if (received < expected.sizeBytes && performance.now() - lastProgress >= STALL_MS) stalled.abort(new Error('The update download stalled.'))
+      if (received < expected.sizeBytes && performance.now() - lastProgress >= STALL_MS)
+        stalled.abort(new Error('The update download stalled.'))
     }, WATCH_MS)
     watchdog.unref()
     try {
