@@ -91,6 +91,17 @@ test('a surface that is disabled in the middle of a drag restores its selection'
   await mouse.release(90, 190)
 })
 
+test('the focus shows when it came by the keyboard, and no longer after a press of the mouse', async () => {
+  const screen = await render(<Library />)
+  const surface = screen.getByRole('region', { name: 'Library' })
+  await userEvent.tab()
+  await expect.element(surface).toHaveFocus()
+  await expect.element(surface).toHaveAttribute('data-keyboard-focus')
+  await testMouse().press(150, 150)
+  await expect.element(surface).toHaveFocus()
+  await expect.element(surface).not.toHaveAttribute('data-keyboard-focus')
+})
+
 test('presses on items and controls start no drag', async () => {
   await render(
     <Library before={['f']}>

@@ -95,6 +95,8 @@ export function MarqueeSelectionSurface({
       select,
     })
     surface.focus({ preventScroll: true })
+    // The browser takes the first focus of a page that a script gives for one of the keyboard.
+    surface.removeAttribute('data-keyboard-focus')
     surface.setPointerCapture(event.pointerId)
     event.preventDefault()
     if (!dragRef.current.toggles) select(new Set())
