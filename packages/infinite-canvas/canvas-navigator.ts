@@ -203,6 +203,10 @@ export class CanvasNavigator implements CanvasNavigation {
     return this.#pan.isActive
   }
 
+  get isTurnedByWheel() {
+    return this.#isNavigating && !this.#pan.isTracking
+  }
+
   #moveBy({ x, y }: CanvasPoint) {
     this.#beginNavigation()
     this.#foldInZoom()

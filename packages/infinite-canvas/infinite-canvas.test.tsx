@@ -183,6 +183,25 @@ test('a click with the middle button pastes into a text of the canvas, and not o
   expect([isPasting('.canvas-grid'), isPasting('[title="text"]')]).toEqual([false, true])
 })
 
+test('a press right after the wheel is for what has come to lie under the pointer', async () => {
+  const presses: string[] = []
+  const note = ({ type }: { type: string }) => presses.push(type)
+  const onBlankPointerDown = vi.fn()
+  const button = (
+    <button type="button" onPointerDown={note} onMouseDown={note} onPointerUp={note} style={{ width: 100, height: 100 }}>
+      Play
+    </button>
+  )
+  const { mouse, commits } = await openCanvas({ children: <Card>Card{button}</Card>, interactionMode: 'select', onBlankPointerDown })
+  await mouse.wheel(300, 200, { deltaX: -250, deltaY: -150 })
+  await expect.poll(() => document.elementFromPoint(300, 200)?.className).toContain('is-navigating')
+  await mouse.press(300, 200)
+  await mouse.release(300, 200)
+  expect(presses).toEqual(['pointerdown', 'mousedown', 'pointerup'])
+  expect(onBlankPointerDown).not.toHaveBeenCalled()
+  expect(commits).toEqual([{ x: 250, y: 150, zoom: 1 }])
+})
+
 test.each([
   { name: 'scrolls a list in a node', over: 'list', ctrl: false, moves: false },
   { name: 'zooms with Ctrl over a list', over: 'list', ctrl: true, moves: true },

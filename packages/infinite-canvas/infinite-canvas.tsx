@@ -18,6 +18,7 @@ import { type CanvasNavigation, CanvasNavigator } from './canvas-navigator'
 import { followWheel } from './follow-wheel'
 import './infinite-canvas.css'
 import { isInteractiveControl } from './is-interactive-control'
+import { createReachMovedContent } from './reach-moved-content'
 import { uncoverBelowZones } from './uncover-below-zones'
 import { ViewportLayers, worldTransform } from './viewport-layers'
 import { isInBlockingLayer, WHEEL_SURFACE } from './wheel-routing'
@@ -61,6 +62,7 @@ export function InfiniteCanvas(props: InfiniteCanvasProps) {
   const [requests, requestRender] = useReducer((count: number) => count + 1, 0)
   const owner = { focusTransitioning, onViewportChange, onNavigationActiveChange, requestRender }
   const [navigator] = useState(() => new CanvasNavigator(viewport, owner))
+  const [reachMovedContent] = useState(() => createReachMovedContent(navigator))
   const [firstStyles] = useState(() => ({ grid: getCanvasGridStyle(viewport), world: { transform: worldTransform(viewport) } }))
   const { x, y, zoom } = viewport
   const gridRef = useRef<HTMLDivElement>(null)
@@ -85,7 +87,7 @@ export function InfiniteCanvas(props: InfiniteCanvasProps) {
   const classes = ['canvas-shell', isPanMode && 'is-pan-mode', focusTransitioning && 'is-focus-transitioning']
 
   function startPan(event: PointerEvent<HTMLDivElement>) {
-    if (!isPanMode || event.button !== 0 || !isOnSurface(event)) return
+    if (event.button !== 0 || !isOnSurface(event)) return
     props.onCanvasDeselect?.()
     if (!navigator.pressPointer(event.pointerId, { x: event.clientX, y: event.clientY })) return
     event.preventDefault()
@@ -98,7 +100,9 @@ export function InfiniteCanvas(props: InfiniteCanvasProps) {
       data-infinite-canvas-root=""
       {...{ [WHEEL_SURFACE]: wheelSurfaceId }}
       className={[...classes, focusTransitionSettling && 'is-focus-transition-settling'].filter(Boolean).join(' ')}
-      onPointerDownCapture={startPan}
+      onPointerDownCapture={isPanMode ? startPan : reachMovedContent}
+      onMouseDownCapture={isPanMode ? undefined : reachMovedContent}
+      onPointerUpCapture={isPanMode ? undefined : reachMovedContent}
       onPointerMoveCapture={uncoverBelowZones}
       onPointerDown={(event) => {
         if (!isPanMode && event.button === 0 && isBlank(event)) props.onBlankPointerDown?.(event)
