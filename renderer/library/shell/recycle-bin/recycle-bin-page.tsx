@@ -7,6 +7,7 @@ import { interpolateMessage } from '../../../foundation/texts/interpolate-messag
 import { CollectionBatchActions, CollectionBatchBar } from '../../collections/collection-batch-bar'
 import { type LibraryViewMode, readStoredLibraryViewMode, storeLibraryViewMode } from '../../collections/library-view-mode'
 import { LibraryViewModeControl } from '../../collections/library-view-mode-control'
+import { useHasRecycleBin } from '../../use-has-recycle-bin'
 import { useLocalWorkspaceFolder } from '../workspace-folder/workspace-folder-context'
 import { RecycleBinParentDialog, RecycleBinRemoveDialog } from './recycle-bin-dialogs'
 import { RecycleBinIcon } from './recycle-bin-icon'
@@ -31,6 +32,7 @@ export function RecycleBinPage({ onBack }: { onBack: () => void }) {
 function RecycleBinOfFolder({ scope, onBack }: { scope: RecycleBinScope; onBack: () => void }) {
   const { t } = useI18n()
   const bin = useRecycleBin(scope)
+  const hasRecycleBin = useHasRecycleBin()
   const [viewMode, setViewMode] = useState(readStoredLibraryViewMode)
   const { selection, orderedIds } = bin
 
@@ -47,7 +49,7 @@ function RecycleBinOfFolder({ scope, onBack }: { scope: RecycleBinScope; onBack:
           backAction={{ label: t('common.actions.back'), onClick: onBack }}
           icon={RecycleBinIcon}
           title={t('recycleBin.title')}
-          description={t('recycleBin.description')}
+          description={hasRecycleBin ? t('recycleBin.description') : undefined}
         />
         <LibraryViewModeControl value={viewMode} onValueChange={chooseViewMode} />
         <Button variant="danger" disabled={bin.busy || orderedIds.length === 0} onClick={() => bin.requestRemove(orderedIds, true)}>
