@@ -20,6 +20,8 @@ export interface CanvasViewportInteractions extends CanvasDrops {
 
 /** An empty canvas begins here, beside the rail and below the header. */
 const EMPTY_VIEWPORT = { x: 320, y: 160, zoom: 1 }
+/** So many nodes are drawn before the view sets out to show them all. More would hold it up, and follow when it arrives. */
+const QUICKLY_DRAWN_WINDOW_COUNT = 100
 /** Until the panel is on the screen. */
 const NODE_BOTTOM_PANEL_HEIGHT = 172
 
@@ -54,7 +56,10 @@ export function createCanvasViewportInteractions(editor: CanvasEditor): CanvasVi
       const { windows, viewport } = documentRef.current
       const view = readView()
       if (windows.length === 0) travel.jumpTo(EMPTY_VIEWPORT)
-      else if (view) travel.travelTo(fitCanvasViewportToWindows(windows, view, viewport))
+      else if (view) {
+        const next = fitCanvasViewportToWindows(windows, view, viewport)
+        travel.travelTo(next, windows.length <= QUICKLY_DRAWN_WINDOW_COUNT ? next : undefined)
+      }
     },
     focusWindow(windowId) {
       cancelAnimationFrame(pendingFocus)

@@ -55,6 +55,17 @@ test.each([
   expect(editor.get().focusTransitionRenderViewport).toBeNull()
 })
 
+test.each([
+  { name: 'few nodes are drawn before the view sets out to them', count: 3, isDrawnAhead: true },
+  { name: 'many nodes follow when it arrives', count: 300, isDrawnAhead: false },
+])('$name', async ({ count, isDrawnAhead }) => {
+  const { editor, phases, viewport } = openEditor(count)
+  const start = viewport()
+  editor.fitCanvasToContent()
+  expect(editor.get().focusTransitionRenderViewport).toEqual(isDrawnAhead ? viewport() : start)
+  await expect.poll(() => phases.at(-1)).toBe('')
+})
+
 test('a move that is interrupted by a node that is gone still ends', async () => {
   const { editor, phases } = openEditor(MANY)
   editor.focusWindow('3')

@@ -1,6 +1,7 @@
 import type { CanvasDocument, CanvasViewport } from '#schema/canvas/canvas-document'
 import type { CanvasEditor } from '../editor/canvas-editor'
 import type { FocusTransition } from '../editor/editor-state'
+import { getDisplayedViewport } from './displayed-viewport'
 
 /** A little longer than the surface's animation. */
 const TRAVEL_MS = 460
@@ -22,14 +23,15 @@ export class ViewportTravel {
     this.#editor = editor
   }
 
-  travelTo(viewport: CanvasViewport) {
-    const { set, documentRef, canvasNavigationRef } = this.#editor
+  /** Draws what lies in the one view on the whole way: unless told otherwise, in that where it sets out. */
+  travelTo(viewport: CanvasViewport, drawnViewport = getDisplayedViewport(this.#editor)) {
+    const { set, documentRef } = this.#editor
     const document = documentRef.current
     const isHeavy = shouldUseLightweightCanvasFocusTransition(document, window.devicePixelRatio)
     this.#cancel()
     set({
       focusTransitioning: true,
-      focusTransitionRenderViewport: canvasNavigationRef.current?.getDisplayedViewport() ?? document.viewport,
+      focusTransitionRenderViewport: drawnViewport,
       focusTransitionLightweight: isHeavy,
       focusTransitionSettling: false,
     })
