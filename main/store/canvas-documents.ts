@@ -71,9 +71,9 @@ export class CanvasDocuments {
     const document = stored && applyCanvasChanges(stored, changes)
     if (!document) return { saved: false, snapshot: this.getCanvasDocumentSnapshot(projectId) }
     const result = await save(projectId, document, expectedRevision, options)
-    if (!result.saved) return result
+    if (!result.saved || result.snapshot?.document !== document) return result
     const version = this.#core.repositories.canvasDocuments.getVersion(projectId)
-    this.#known = version?.revision === expectedRevision + 1 ? { projectId, version, document } : undefined
+    this.#known = version?.revision === result.snapshot.revision ? { projectId, version, document } : undefined
     return { saved: true, snapshot: null }
   }
 

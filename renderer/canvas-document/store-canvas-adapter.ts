@@ -136,16 +136,18 @@ export class StoreCanvasAdapter implements CanvasAdapter {
   async #send(document: CanvasDocument, options?: CanvasSaveOptions): Promise<StoredCanvas> {
     const { projectId } = this.#options
     let remote = this.#stored
+    let refusedRevision: number | undefined
     for (let attempt = 0; attempt < ATTEMPTS; attempt += 1) {
       const merged = mergeCanvasDocuments(this.#stored?.document, document, remote?.document)
       const revision = remote?.revision ?? 0
-      // The whole document goes whatever has become of the stored one.
+      // Changes that don't fit the stored document although it is that revision: then the whole one goes.
       const { saved, snapshot } =
-        remote && attempt === 0
+        remote && revision !== refusedRevision
           ? await this.#store.saveCanvasChanges(projectId, findCanvasChanges(remote.document, merged), revision, options)
           : await this.#store.saveCanvasDocumentIfRevision(projectId, merged, revision, options)
-      if (saved) return { document: merged, revision: revision + 1 }
-      remote = this.#receive(snapshot, merged)
+      remote = snapshot ? this.#receive(snapshot, merged) : undefined
+      if (saved) return remote ?? { document: merged, revision: revision + 1 }
+      refusedRevision = revision
     }
     throw new Error(`Canvas ${projectId} changed repeatedly while saving.`)
   }
