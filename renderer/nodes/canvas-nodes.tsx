@@ -8,6 +8,7 @@ import {
   type CanvasRenderPlan,
   countCanvasInputConnections,
   isCanvasConnectionInteractionEnabled,
+  resolveCanvasRenderPlanViewport,
   resolveCanvasWindowRenderDetail,
 } from './canvas-render-plan'
 import { resolveCanvasStacking } from './canvas-stacking'
@@ -73,7 +74,7 @@ const selectFrames = (state: EditorState) => ({
   windows: state.document.windows,
   connections: state.document.connections,
   groups: state.document.groups,
-  zoom: state.document.viewport.zoom,
+  zoom: resolveCanvasRenderPlanViewport(state.document.viewport, state.focusTransitionRenderViewport).zoom,
   selectedWindowId: state.selectedWindowId,
   editingTextWindowId: state.editingTextWindowId,
   expandedTextWindowId: state.expandedTextWindowId,

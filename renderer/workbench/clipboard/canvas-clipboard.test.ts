@@ -113,6 +113,7 @@ test.each([
   { html: '<div contenteditable><b tabindex="0">Rain</b></div>', editable: true },
   { html: '<button>Rain</button>', editable: false },
   { html: '<input type="checkbox">', editable: false },
+  { html: '<input type="range">', editable: false },
   { html: '<div tabindex="0">Rain</div>', editable: false },
 ])('events in $html belong to it: $editable', ({ html, editable }) => {
   document.body.innerHTML = html

@@ -1,8 +1,8 @@
 const EDITABLE = [
   'textarea',
   'select',
-  // Buttons and the like take no text, so shortcuts go on working after a click on one.
-  `input${['button', 'submit', 'reset', 'image', 'checkbox', 'radio', 'file', 'color'].map((type) => `:not([type=${type}])`).join('')}`,
+  // Buttons, sliders and the like take no text, so shortcuts go on working after a click on one.
+  `input${['button', 'submit', 'reset', 'image', 'checkbox', 'radio', 'file', 'color', 'range'].map((type) => `:not([type=${type}])`).join('')}`,
   '[role=textbox]',
   '[role=searchbox]',
 ].join(',')

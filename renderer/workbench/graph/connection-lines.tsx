@@ -2,7 +2,11 @@ import { useMemo } from 'react'
 import { CanvasConnections } from '#canvas/index'
 import { isCanvasConnectionDisconnectable } from '#schema/canvas/connection-rules'
 import { useI18n } from '../../foundation/texts/i18n'
-import { type CanvasRenderPlan, isCanvasConnectionInteractionEnabled } from '../../nodes/canvas-render-plan'
+import {
+  type CanvasRenderPlan,
+  isCanvasConnectionInteractionEnabled,
+  resolveCanvasRenderPlanViewport,
+} from '../../nodes/canvas-render-plan'
 import { useCanvasEditor, useEditorState } from '../editor/editor-context'
 
 /** The connections of the open canvas, and the one that is being drawn. */
@@ -11,7 +15,9 @@ export function ConnectionLines({ plan }: { plan: CanvasRenderPlan }) {
   const { t } = useI18n()
   const state = useEditorState((all) => ({
     allWindows: all.document.windows,
-    isInteractive: isCanvasConnectionInteractionEnabled((all.focusTransitionRenderViewport ?? all.document.viewport).zoom),
+    isInteractive: isCanvasConnectionInteractionEnabled(
+      resolveCanvasRenderPlanViewport(all.document.viewport, all.focusTransitionRenderViewport).zoom,
+    ),
     selectedConnectionId: all.selectedConnectionId,
     selectedWindowId: all.selectedWindowId,
     connectingFromWindowId: all.connectingFromWindowId,
