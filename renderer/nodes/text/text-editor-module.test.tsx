@@ -72,6 +72,20 @@ test('another writer never interrupts the input method, and shows once it has gi
   await expect.element(field).not.toBeInTheDocument()
 })
 
+test('what another writer changes leaves the caret at its words', async () => {
+  const { editor, screen, dataOf } = await renderNodes([note({ text: 'Rain\n\nThe lamp is' })], { editingTextWindowId: 'note' })
+  await expect.element(screen.getByRole('textbox')).toHaveFocus()
+  await userEvent.keyboard('{ArrowLeft}{ArrowLeft}{ArrowLeft}')
+  editor.updateWindowData('note', { text: 'Snow and rain\n\nThe lamp is' })
+  await expect.element(screen.getByRole('textbox')).toHaveTextContent('Snow')
+  await userEvent.keyboard('post')
+  await expect.poll(() => dataOf('note')?.text).toBe('Snow and rain\n\nThe lamppost is')
+  editor.updateWindowData('note', { text: 'Snow' })
+  await expect.element(screen.getByRole('textbox')).toHaveTextContent('Snow')
+  await userEvent.keyboard('!')
+  await expect.poll(() => dataOf('note')?.text).toBe('Snow!')
+})
+
 test('a double click opens the text large, and Escape brings it back', async () => {
   const { editor, screen, dataOf } = await renderNodes([note({ text: 'Rain' })], {}, <ExpandedTextEditor />)
   await screen.getByText('Rain').dblClick()

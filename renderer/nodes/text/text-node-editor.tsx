@@ -7,6 +7,7 @@ import { PlainTextPlugin } from '@lexical/react/LexicalPlainTextPlugin'
 import { CLEAR_HISTORY_COMMAND, COMPOSITION_END_TAG, type LexicalEditor } from 'lexical'
 import { type FocusEvent, type KeyboardEvent, type SyntheticEvent, useEffect, useEffectEvent, useRef } from 'react'
 import { classNames } from '../../foundation/controls'
+import { keepCaret } from './keep-caret'
 import { keepLinesApart, readEditorText, replaceEditorText, toLines } from './text-lines'
 import './text-node.css'
 
@@ -84,10 +85,13 @@ function ExternalTextValuePlugin({ value, onChange }: Pick<TextNodeEditorProps, 
     return true
   })
   const receive = useEffectEvent(() => {
-    if (editor.isComposing() || readEditorText(editor) === value) return
+    const text = readEditorText(editor)
+    if (editor.isComposing() || text === value) return
     agreed.current = value
     // The editor's own undo must not take back what others wrote.
-    editor.update(() => replaceEditorText(value), { onUpdate: () => editor.dispatchCommand(CLEAR_HISTORY_COMMAND, undefined) })
+    editor.update(() => keepCaret(text, toLines(value).join('\n'), () => replaceEditorText(value)), {
+      onUpdate: () => editor.dispatchCommand(CLEAR_HISTORY_COMMAND, undefined),
+    })
   })
 
   useEffect(() => {

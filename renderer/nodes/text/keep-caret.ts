@@ -1,0 +1,59 @@
+import {
+  $createRangeSelection,
+  $getRoot,
+  $getSelection,
+  $isElementNode,
+  $isRangeSelection,
+  $isTextNode,
+  $setSelection,
+  type LexicalNode,
+  type PointType,
+} from 'lexical'
+
+/** Replaces the whole text, after which the caret stands at the same words as before. Only inside an update of the editor. */
+export function keepCaret(before: string, after: string, replace: () => void): void {
+  const selection = $getSelection()
+  const places = $isRangeSelection(selection) ? [selection.anchor, selection.focus].map(readPlace) : []
+  replace()
+  const [anchor, focus] = places.map((place) => carryPlace(place, before, after))
+  if (anchor === undefined || focus === undefined) return
+  const next = $createRangeSelection()
+  setPlace(next.anchor, anchor)
+  setPlace(next.focus, focus)
+  $setSelection(next)
+}
+
+/** A place is counted in characters from the text's beginning. What changed before it takes it along. */
+function carryPlace(place: number, before: string, after: string): number {
+  const shorter = Math.min(before.length, after.length)
+  let start = 0
+  while (start < shorter && before[start] === after[start]) start++
+  let end = 0
+  while (end < shorter - start && before.at(-1 - end) === after.at(-1 - end)) end++
+  if (place <= start) return place
+  return place >= before.length - end ? place + after.length - before.length : Math.min(place, after.length - end)
+}
+
+function readPlace(point: PointType): number {
+  const node = point.getNode()
+  const line = node.getTopLevelElement()
+  const linesBefore = line ? line.getPreviousSiblings() : $getRoot().getChildren().slice(0, point.offset)
+  const placeInLine = $isTextNode(node)
+    ? countCharacters(node.getPreviousSiblings()) + point.offset
+    : countCharacters(line?.getChildren().slice(0, point.offset) ?? [])
+  return countCharacters(linesBefore) + linesBefore.length + placeInLine
+}
+
+const countCharacters = (nodes: readonly LexicalNode[]) => nodes.reduce((sum, node) => sum + node.getTextContentSize(), 0)
+
+function setPlace(point: PointType, place: number): void {
+  let rest = place
+  for (const line of $getRoot().getChildren()) {
+    const size = line.getTextContentSize()
+    if (rest > size) rest -= size + 1
+    else {
+      const text = $isElementNode(line) ? line.getFirstChild() : null
+      return text ? point.set(text.getKey(), rest, 'text') : point.set(line.getKey(), 0, 'element')
+    }
+  }
+}
