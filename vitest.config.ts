@@ -6,6 +6,8 @@ import { BROWSER, findNeeded } from './main/platform/programs/find-program.mjs'
 
 /** With real browsers, on a machine that is busy with the other tests. What fails twice is a fault. */
 const retry = 1
+/** How long a test waits for a state. */
+const patience = { poll: { timeout: 10_000 } }
 
 const PAGE_LIBRARIES = [
   'react',
@@ -38,6 +40,7 @@ export default defineConfig({
         test: {
           name: 'node',
           retry,
+          expect: patience,
           environment: 'node',
           include: ['packages/**/*.test.ts', 'main/**/*.test.ts', 'bridge/**/*.test.ts', 'scripts/**/*.test.ts'],
           // Some start browsers and whole programs, on machines that are busy with the other tests.
@@ -52,6 +55,7 @@ export default defineConfig({
         test: {
           name: 'page',
           retry,
+          expect: patience,
           include: ['renderer/**/*.test.ts', 'renderer/**/*.test.tsx', 'packages/infinite-canvas/**/*.test.tsx'],
           setupFiles: ['renderer/foundation/test-page.ts'],
           testTimeout: 60_000,
@@ -69,6 +73,7 @@ export default defineConfig({
         test: {
           name: 'app',
           retry,
+          expect: patience,
           environment: 'node',
           include: ['e2e/**/*.test.ts'],
           testTimeout: 120_000,

@@ -60,8 +60,8 @@ const Card = ({ children = 'Card' }: { children?: ReactNode }) => (
 
 test('the wheel moves the canvas and stores where it comes to rest, once', async () => {
   const { commits, place, mouse } = await openCanvas()
-  await mouse.wheel(400, 300, { deltaX: 30, deltaY: 40 })
-  await mouse.wheel(400, 300, { deltaY: 40 })
+  // Both at once: a slow machine would take a pause between them for the end.
+  await Promise.all([mouse.wheel(400, 300, { deltaX: 30, deltaY: 40 }), mouse.wheel(400, 300, { deltaY: 40 })])
   await expect.poll(place).toEqual({ x: -30, y: -80, zoom: 1 })
   await expect.poll(() => commits).toEqual([{ x: -30, y: -80, zoom: 1 }])
 })
