@@ -1,5 +1,5 @@
 import { type ReactNode, useRef, useState } from 'react'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 import type { CanvasViewport } from '#schema/canvas/canvas-document'
 import { maxCanvasZoom } from '#schema/canvas/canvas-viewport'
@@ -193,6 +193,9 @@ test('a press right after the wheel is for what has come to lie under the pointe
     </button>
   )
   const { mouse, commits } = await openCanvas({ children: <Card>Card{button}</Card>, interactionMode: 'select', onBlankPointerDown })
+  // The canvas doesn't come to rest by itself.
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
   await mouse.wheel(300, 200, { deltaX: -250, deltaY: -150 })
   await expect.poll(() => document.elementFromPoint(300, 200)?.className).toContain('is-navigating')
   await mouse.press(300, 200)

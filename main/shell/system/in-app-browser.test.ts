@@ -3,7 +3,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { InterfaceServer } from '../../platform/page-server/interface-server'
 import type { AppWindow } from '../../platform/windows/app-window'
 import { AppWindows } from '../../platform/windows/app-windows'
@@ -51,7 +51,8 @@ async function open(path: string): Promise<AppWindow> {
 }
 
 /** Presses a button of the toolbar, which only the accessibility tree shows from outside. */
-async function press({ page }: AppWindow, name: string): Promise<void> {
+async function press(window: AppWindow, name: string): Promise<void> {
+  const { page } = window
   const backendNodeId = await vi.waitFor(async () => {
     const { nodes } = await page.send<{ nodes: { role?: { value: string }; name?: { value: string }; backendDOMNodeId: number }[] }>(
       'Accessibility.getFullAXTree',
@@ -60,12 +61,23 @@ async function press({ page }: AppWindow, name: string): Promise<void> {
     if (!button) throw new Error(`The toolbar has no button "${name}".`)
     return button.backendDOMNodeId
   }, 10_000)
-  const { model } = await page.send<{ model: { content: number[] } }>('DOM.getBoxModel', { backendNodeId })
-  const [left, top, , , right, bottom] = model.content as [number, number, number, number, number, number]
+  const readBox = async () => {
+    // The browser ignores a mouse that comes before the first picture of a page.
+    await window.evaluate('new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(() => done())))')
+    return (await page.send<{ model: { content: number[] } }>('DOM.getBoxModel', { backendNodeId })).model.content
+  }
+  let box = await readBox()
+  // It moves with the window's size.
+  for (let next = await readBox(); String(next) !== String(box); next = await readBox()) box = next
+  const [left, top, , , right, bottom] = box as [number, number, number, number, number, number]
   const click = { x: (left + right) / 2, y: (top + bottom) / 2, button: 'left', clickCount: 1 }
   await page.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...click })
   await page.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...click })
 }
+
+afterEach(async () => {
+  for (const window of windows.all()) if (window !== parent) await window.close()
+})
 
 test('the toolbar goes back, fills the screen and closes, and what a site opens beside itself takes its place', {
   timeout: 90_000,

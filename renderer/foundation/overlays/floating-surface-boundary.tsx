@@ -62,7 +62,10 @@ export function FloatingSurfaceBoundaryProvider({
           callbacks.current.onBoundaryLeave?.()
         }
       })
-      listen('focusin', () => callbacks.current.onBoundaryEnter?.())
+      listen('focusin', () => {
+        // A window that comes back gives the focus again, which must not hold what the pointer has left.
+        if (!dismissOnPointerLeaveWithFocus || pointerInside.current) callbacks.current.onBoundaryEnter?.()
+      })
       listen('focusout', (event) => {
         if (!registry.contains(event.relatedTarget) && !pointerInside.current) callbacks.current.onBoundaryLeave?.()
       })
