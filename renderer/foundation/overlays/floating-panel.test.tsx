@@ -53,7 +53,10 @@ test('a hover panel opens under the resting pointer, reaches into its lists, and
   await expect.element(screen.getByRole('listbox')).not.toBeInTheDocument()
   await panel.getByRole('textbox').click()
   await elsewhere.hover()
-  panel.getByRole('textbox').element().dispatchEvent(new FocusEvent('focusin', { bubbles: true }))
+  panel
+    .getByRole('textbox')
+    .element()
+    .dispatchEvent(new FocusEvent('focusin', { bubbles: true }))
   await isClosed(panel)
   await expect.element(trigger).not.toHaveFocus()
 })
