@@ -19,7 +19,8 @@ export function testMouse() {
     })
   return {
     hover: (x: number, y: number) => send('mouseMoved', x, y, {}),
-    press: (x: number, y: number) => send('mousePressed', x, y, { button: 'left', buttons: 1, clickCount: 1 }),
+    press: (x: number, y: number, { ctrl = false } = {}) =>
+      send('mousePressed', x, y, { button: 'left', buttons: 1, clickCount: 1, modifiers: ctrl ? CTRL : 0 }),
     move: (x: number, y: number) => send('mouseMoved', x, y, { button: 'left', buttons: 1 }),
     release: (x: number, y: number) => send('mouseReleased', x, y, { button: 'left', clickCount: 1 }),
     wheel: (x: number, y: number, { deltaX = 0, deltaY = 0, ctrl = false }) =>

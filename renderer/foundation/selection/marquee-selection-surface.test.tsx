@@ -2,8 +2,8 @@ import { useState } from 'react'
 import { expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { testMouse } from '#canvas/test-mouse'
 import { MarqueeSelectionSurface, type MarqueeSelectionSurfaceProps } from '.'
-import { testMouse } from './test-mouse'
 
 const IDS = ['a', 'b', 'c', 'd', 'e', 'f']
 
