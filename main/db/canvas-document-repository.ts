@@ -29,7 +29,10 @@ export class CanvasDocumentRepository {
     return { document, revision: row.revision }
   }
 
-  /** Tells versions apart without reading the document; null when the project has none. A document that was deleted and made anew counts its revisions from 1. */
+  /**
+   * Tells versions apart without reading the document; null when the project has none. A document that was deleted and made
+   * anew counts its revisions from 1.
+   */
   getVersion(projectId: string): { revision: number; updatedAt: string } | null {
     return (
       this.#db

@@ -5,6 +5,5 @@ export { CanvasWindowFrame, type CanvasWindowFrameProps, type ConnectionTargetSt
 export type { ConnectionDirection } from './connection-ports'
 export { constrainResizeSize, type ResizeConstraint } from './constrain-resize-size'
 export { InfiniteCanvas, type InfiniteCanvasProps } from './infinite-canvas'
-export { isInteractiveControl } from './is-interactive-control'
 export { resolveCanvasBoundsSnap, type SnapGuide, type SnapResult } from './resolve-canvas-bounds-snap'
 export type { WindowGestureKind } from './window-gesture'

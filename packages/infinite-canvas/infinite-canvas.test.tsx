@@ -1,4 +1,4 @@
-import { type ReactNode, useRef, useState } from 'react'
+import { type ReactNode, type SyntheticEvent, useRef, useState } from 'react'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 import type { CanvasViewport } from '#schema/canvas/canvas-document'
@@ -183,9 +183,15 @@ test('a click with the middle button pastes into a text of the canvas, and not o
   expect([isPasting('.canvas-grid'), isPasting('[title="text"]')]).toEqual([false, true])
 })
 
-test('a press right after the wheel is for what has come to lie under the pointer', async () => {
+test.each([
+  { name: 'reaches what has come to lie under the pointer', isClaimed: false, expected: ['pointerdown', 'mousedown', 'pointerup'] },
+  { name: 'is none of the mouse for whoever claims it', isClaimed: true, expected: ['pointerdown', 'pointerup'] },
+])('a press right after the wheel $name', async ({ isClaimed, expected }) => {
   const presses: string[] = []
-  const note = ({ type }: { type: string }) => presses.push(type)
+  const note = (event: SyntheticEvent) => {
+    presses.push(event.type)
+    if (isClaimed) event.preventDefault()
+  }
   const onBlankPointerDown = vi.fn()
   const button = (
     <button type="button" onPointerDown={note} onMouseDown={note} onPointerUp={note} style={{ width: 100, height: 100 }}>
@@ -200,7 +206,7 @@ test('a press right after the wheel is for what has come to lie under the pointe
   await expect.poll(() => document.elementFromPoint(300, 200)?.className).toContain('is-navigating')
   await mouse.press(300, 200)
   await mouse.release(300, 200)
-  expect(presses).toEqual(['pointerdown', 'mousedown', 'pointerup'])
+  expect(presses).toEqual(expected)
   expect(onBlankPointerDown).not.toHaveBeenCalled()
   expect(commits).toEqual([{ x: 250, y: 150, zoom: 1 }])
 })

@@ -15,7 +15,9 @@ export function createReachMovedContent(navigator: CanvasNavigator) {
     if (!isSecond) reached = navigator.isTurnedByWheel ? endTurn(event) : null
     if (!reached) return
     event.stopPropagation()
-    reached.dispatchEvent(isSecond ? new window.MouseEvent(type, nativeEvent) : new PointerEvent(type, nativeEvent))
+    const copy = isSecond ? new window.MouseEvent(type, nativeEvent) : new PointerEvent(type, nativeEvent)
+    // Who claims the pointer's press wants none of the mouse.
+    if (!reached.dispatchEvent(copy)) event.preventDefault()
   }
 
   function endTurn({ clientX, clientY, currentTarget }: MouseEvent) {

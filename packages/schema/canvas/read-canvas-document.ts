@@ -38,8 +38,7 @@ export function isCanvasDocument(value: unknown): value is JsonRecord & { window
 /**
  * The stored document, opened in that mode; nothing for a value that is none. Many programs write canvases, and one damaged
  * entry must not keep a project from opening: whatever lacks a field, or has it of another kind, gets a plain one, and of two
- * entries with one id the second gets its own. The
- * viewport is for the reader to judge, who knows the size of the view.
+ * entries with one id the second gets its own. The viewport is for the reader to judge, who knows the size of the view.
  */
 export function readCanvasDocument(value: unknown, mode: CanvasMode): CanvasDocument | undefined {
   if (!isCanvasDocument(value)) return undefined
