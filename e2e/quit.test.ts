@@ -5,11 +5,8 @@ const ways: { name: string; end: (studio: Studio) => Promise<unknown> }[] = [
   { name: 'the end of the session', end: (studio) => studio.quit() },
   {
     name: 'closing the window',
-    end({ page, process }) {
-      // Or Playwright would answer in the program's place that the window may go.
-      page.on('dialog', () => {})
-      return Promise.all([page.close({ runBeforeUnload: true }), new Promise((resolve) => process.on('close', resolve))])
-    },
+    end: ({ page, process }) =>
+      Promise.all([page.close({ runBeforeUnload: true }), new Promise((resolve) => process.on('close', resolve))]),
   },
 ]
 

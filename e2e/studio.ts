@@ -63,6 +63,8 @@ export async function startStudio(options: Options = {}): Promise<Studio> {
     throw new Error(`The program ended with code ${code} before it had a window.\n${studio.output().slice(-2000)}`)
   })
   const page = await Promise.race([openPage(studio), early])
+  // The program decides whether its window may close. Without a listener Playwright would answer in its place.
+  page.on('dialog', () => {})
   await page.waitForURL(({ pathname }) => pathname === '/')
   return {
     page,
