@@ -5,7 +5,7 @@ import { createSampleReferences, createSampleVideoScript } from '../packages/sch
 import { composeVisibleGeneratedScriptShotPromptFromFields } from '../packages/schema/prompts/script-shot-prompt'
 import { composeVideoGenerationPromptDetailed } from '../packages/schema/prompts/video-prompt'
 import { validateVideoPromptTimeline } from '../packages/schema/prompts/video-prompt-timeline'
-import type { GeneratedScript, GeneratedScriptShot } from '../packages/schema/scripts/generated-script'
+import type { GeneratedScript, GeneratedScriptShot } from '../packages/schema/production/generated-script'
 
 const SHOTS = 300
 const ROUNDS = 60

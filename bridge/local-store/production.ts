@@ -12,7 +12,7 @@ import type {
   ShowInput,
   ShowPatch,
   ShowRecord,
-} from '#schema/records/shot'
+} from '#schema/production/shot'
 import { request } from '../method'
 
 export const production = {

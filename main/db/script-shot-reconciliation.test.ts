@@ -1,7 +1,7 @@
 import type { Database } from 'better-sqlite3'
 import { beforeEach, expect, test } from 'vitest'
 import { createDefaultShotGenerationContract } from '#schema/production/shot-generation-contract'
-import type { ScriptShotInput, ShotPatch } from '#schema/records/shot'
+import type { ScriptShotInput, ShotPatch } from '#schema/production/shot'
 import { ShotRepository } from './shot-repository'
 import { openTestProject } from './test-project'
 

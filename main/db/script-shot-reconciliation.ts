@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3'
-import type { EpisodeShotReconciliation, EpisodeShotReconciliationInput } from '#schema/records/shot'
-import { isEqual } from '#schema/canvas/is-equal'
+import type { EpisodeShotReconciliation, EpisodeShotReconciliationInput } from '#schema/production/shot'
+import { isEqual } from '#schema/is-equal'
 import { newEntityId } from './entity-id'
 import { deleteShotRow, findShotRow, insertShotRow, requireEpisodeRow, type ShotRow, toShotRecord, updateShotRow } from './shot-rows'
 import {

@@ -1,7 +1,7 @@
 import type { Database } from 'better-sqlite3'
 import { beforeEach, expect, test } from 'vitest'
 import { SHOT_MODULE_FIELD_OWNERSHIP, type ShotCreativeContract } from '#schema/production/shot-module-plan'
-import type { ShotTakeReviewInput } from '#schema/records/shot-creative'
+import type { ShotTakeReviewInput } from '#schema/production/shot-creative'
 import { GenerationTaskRepository } from './generation-task-repository'
 import { ShotCreativeRepository } from './shot-creative-repository'
 import { ShotRepository } from './shot-repository'

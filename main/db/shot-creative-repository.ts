@@ -13,7 +13,7 @@ import type {
   ShotTakeReview,
   ShotTakeReviewInput,
   ShotTakeVerdict,
-} from '#schema/records/shot-creative'
+} from '#schema/production/shot-creative'
 import { parseJsonObject, readJsonArray, readJsonObject } from './json-column'
 import { timestamp } from './timestamp'
 

@@ -12,8 +12,8 @@ import type {
   ShowInput,
   ShowPatch,
   ShowRecord,
-} from '#schema/records/shot'
-import { createShowFormat } from '#schema/records/show-format'
+} from '#schema/production/shot'
+import { createShowFormat } from '#schema/production/show-format'
 import { newEntityId } from './entity-id'
 import { toJsonText } from './json-column'
 import { reconcileEpisodeShots } from './script-shot-reconciliation'

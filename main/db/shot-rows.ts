@@ -1,7 +1,7 @@
 import type { Database } from 'better-sqlite3'
 import { normalizeShotGenerationContract } from '#schema/production/shot-generation-contract'
 import { isRecord } from '#schema/record-reading'
-import type { EpisodeRecord, ShotRecord, ShowRecord } from '#schema/records/shot'
+import type { EpisodeRecord, ShotRecord, ShowRecord } from '#schema/production/shot'
 import { readJsonArray, readJsonObject } from './json-column'
 
 export interface ShowRow {

@@ -1,8 +1,8 @@
-import { isEqual } from '#schema/canvas/is-equal'
+import { isEqual } from '#schema/is-equal'
 import { normalizeReferencePolicy, type ReferencePolicy, type RevisionRef } from '#schema/production/reference-policy'
 import { normalizeShotGenerationContract } from '#schema/production/shot-generation-contract'
 import type { JsonRecord } from '#schema/record-reading'
-import type { ShotInput, ShotRecord } from '#schema/records/shot'
+import type { ShotInput, ShotRecord } from '#schema/production/shot'
 import { parseJsonObject, toJsonText } from './json-column'
 import { type ShotContentRow, type ShotRow, toShotRecord } from './shot-rows'
 

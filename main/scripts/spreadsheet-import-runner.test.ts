@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import type { JsonRecord } from '#schema/record-reading'
-import type { GeneratedScript } from '#schema/scripts/generated-script'
+import type { GeneratedScript } from '#schema/production/generated-script'
 import { createSampleAsset } from '#schema/scripts/sample-assets'
 import { createTextWorkbook } from '#schema/scripts/sample-workbook'
 import { syncScriptShotAssetReferences } from '#schema/scripts/script-asset-mentions'

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { isRecord, type JsonRecord, toList, toRecord, toText } from '#schema/record-reading'
-import { isGeneratedScript, type GeneratedScript } from '#schema/scripts/generated-script'
+import { isGeneratedScript, type GeneratedScript } from '#schema/production/generated-script'
 import { createScriptSpreadsheetAssetAuditRequest, mergeScriptSpreadsheetAssetAudit } from '#schema/scripts/import-asset-audit'
 import {
   createScriptSpreadsheetDurationPlanningRequest,

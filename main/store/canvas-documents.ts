@@ -1,7 +1,7 @@
 import type { CanvasSaveOptions } from '#bridge/local-store/projects'
 import { applyCanvasChanges, type CanvasChanges } from '#schema/canvas/canvas-changes'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
-import { isEqual } from '#schema/canvas/is-equal'
+import { isEqual } from '#schema/is-equal'
 import { mergeCanvasDocuments } from '#schema/canvas/merge-canvas-documents'
 import { readCanvasDocument } from '#schema/canvas/read-canvas-document'
 import type { JsonRecord } from '#schema/record-reading'

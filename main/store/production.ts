@@ -12,7 +12,7 @@ import type {
   ShowInput,
   ShowPatch,
   ShowRecord,
-} from '#schema/records/shot'
+} from '#schema/production/shot'
 import type { ShotRepository } from '../db'
 import type { StoreCore } from './store-core'
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { ShotTakeReviewInput } from '#schema/records/shot-creative'
+import type { ShotTakeReviewInput } from '#schema/production/shot-creative'
 import { openTestStore, recordChanges } from './test-store'
 
 const SKILL = { id: 'director', version: '1' }

@@ -3,14 +3,14 @@ import { createDefaultShotGenerationContract } from '#schema/production/shot-gen
 import type { ShotCreativeContract, ShotModuleContribution } from '#schema/production/shot-module-plan'
 import { calculateShotTakeQualityScore } from '#schema/production/shot-take-quality'
 import { toText } from '#schema/record-reading'
-import type { ShotRecord } from '#schema/records/shot'
+import type { ShotRecord } from '#schema/production/shot'
 import type {
   ShotModulePlan,
   ShotModulePlanInput,
   ShotTakeReview,
   ShotTakeReviewInput,
   ShotTakeVerdict,
-} from '#schema/records/shot-creative'
+} from '#schema/production/shot-creative'
 import type { SkillRunUpdate } from '#schema/records/skill-run'
 import type { ShotCreativeRepository } from '../db'
 import type { Production } from './production'

@@ -4,7 +4,7 @@ import { type CanvasHistoryCommit, ignoredCanvasHistoryCommit } from '#schema/ca
 import type { CanvasHistoryState } from '#schema/canvas/canvas-history-manager'
 import { type CanvasSnapshot, mergeIncomingSnapshot } from '#schema/canvas/canvas-snapshot'
 import { isValidCanvasViewport, normalizeCanvasViewport } from '#schema/canvas/canvas-viewport'
-import { isEqual } from '#schema/canvas/is-equal'
+import { isEqual } from '#schema/is-equal'
 import { mergeCanvasDocuments } from '#schema/canvas/merge-canvas-documents'
 import { getProjectHistorySession, type ProjectHistorySession } from '#schema/canvas/project-history'
 import { hasCanvasProjectContentChanged } from '#schema/records/canvas-document'

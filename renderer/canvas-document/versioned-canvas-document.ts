@@ -1,6 +1,6 @@
 import type { CanvasDocument, CanvasMode, CanvasViewport } from '#schema/canvas/canvas-document'
 import { fitCanvasViewportToWindows, isValidCanvasViewport, normalizeCanvasViewport } from '#schema/canvas/canvas-viewport'
-import { isEqual } from '#schema/canvas/is-equal'
+import { isEqual } from '#schema/is-equal'
 import type { Entity } from '#schema/canvas/merge-json-value'
 import { readCanvasDocument } from '#schema/canvas/read-canvas-document'
 import type { VersionedCanvasDocument } from '#schema/records/canvas-document'

@@ -1,5 +1,5 @@
 import type { ImageVersionSelection } from '#bridge/local-store/drafts'
-import type { CharacterSubjectForm } from '#schema/prompts/character-identity'
+import type { CharacterSubjectForm } from '#schema/records/character-subject-form'
 import {
   DRAFT_STATUSES,
   DRAFT_TARGET_KINDS,

@@ -12,7 +12,7 @@ import type {
   ShotPatch,
   ShowInput,
   ShowPatch,
-} from '#schema/records/shot'
+} from '#schema/production/shot'
 import {
   optionalBoolean,
   optionalJsonObject,

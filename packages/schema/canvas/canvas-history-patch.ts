@@ -1,7 +1,7 @@
 import { isRecord, type JsonRecord } from '../record-reading'
 import type { CanvasDocument } from './canvas-document'
 import { copyJsonValue } from './copy-json-value'
-import { isEqual } from './is-equal'
+import { isEqual } from '../is-equal'
 import type { Entity } from './merge-json-value'
 
 const COLLECTIONS = ['windows', 'connections', 'groups'] as const

@@ -1,5 +1,5 @@
 import { cutText, numberOr, toText } from '../record-reading'
-import type { GeneratedScript } from '../scripts/generated-script'
+import type { GeneratedScript } from '../production/generated-script'
 import type { CanvasWindow } from './canvas-document'
 import { mapGeneratedScripts, unlessScriptIsDamaged } from './script-shots'
 

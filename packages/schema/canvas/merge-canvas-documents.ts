@@ -1,6 +1,6 @@
 import type { CanvasConnection, CanvasDocument, CanvasGroup, CanvasWindow } from './canvas-document'
 import { isLaterTime } from './canvas-snapshot'
-import { isEqual } from './is-equal'
+import { isEqual } from '../is-equal'
 import { type Entity, mergeEntityCollection, mergeJsonRecord, mergeValue } from './merge-json-value'
 
 /**

@@ -1,5 +1,5 @@
 import { isRecord, type JsonRecord } from '../record-reading'
-import { isEqual } from './is-equal'
+import { isEqual } from '../is-equal'
 
 /** Something with an identity: a node, a connection, a group, and inside node data a clip or a shot. */
 export type Entity = { id: string }

@@ -1,6 +1,6 @@
 import { createTovanAssetUrl } from '../blob-hash'
 import type { JsonRecord } from '../record-reading'
-import type { GeneratedScript } from '../scripts/generated-script'
+import type { GeneratedScript } from '../production/generated-script'
 import { createSampleAsset } from '../scripts/sample-assets'
 import { createSampleScript, createSampleShot } from '../scripts/sample-scripts'
 import type { CanvasConnection, CanvasDocument, CanvasGroup, CanvasWindow } from './canvas-document'

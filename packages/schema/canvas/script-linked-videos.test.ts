@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { getGeneratedScriptShotVisiblePrompt } from '../prompts/script-shot-prompt'
 import type { JsonRecord } from '../record-reading'
-import type { GeneratedScriptShot } from '../scripts/generated-script'
+import type { GeneratedScriptShot } from '../production/generated-script'
 import { createSampleAsset } from '../scripts/sample-assets'
 import { createSampleScript, createSampleShot } from '../scripts/sample-scripts'
 import type { CanvasDocument } from './canvas-document'

@@ -2,10 +2,10 @@ import { normalizeReferencePolicy, type ReferencePolicy, removeShotReferencePoli
 import { setFields } from '../production/set-fields'
 import { getGeneratedScriptShotVisiblePrompt } from '../prompts/script-shot-prompt'
 import { isRecord, type JsonRecord, toTexts } from '../record-reading'
-import type { GeneratedScript } from '../scripts/generated-script'
+import type { GeneratedScript } from '../production/generated-script'
 import type { CanvasConnection, CanvasDocument, CanvasWindow } from './canvas-document'
 import { indexWindows } from './canvas-index'
-import { isEqual } from './is-equal'
+import { isEqual } from '../is-equal'
 import { normalizeForMatch } from './scene-location'
 import { resolveLinkedPrompt } from './script-linked-prompt'
 import {

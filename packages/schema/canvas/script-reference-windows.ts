@@ -1,6 +1,6 @@
 import type { ReferencePolicy } from '../production/reference-policy'
 import { getGeneratedScriptShotMentionRefs } from '../prompts/final-prompt'
-import type { GeneratedScript, GeneratedScriptShot } from '../scripts/generated-script'
+import type { GeneratedScript, GeneratedScriptShot } from '../production/generated-script'
 import type { CanvasWindow } from './canvas-document'
 import { findScriptShot, isStoryboardGuideBoard, readGuideBoardBinding } from './script-shots'
 

@@ -3,7 +3,7 @@ import { setFields } from '../production/set-fields'
 import { getGeneratedScriptShotMentionRefs, hasExplicitUserFinalPromptReferenceSelection } from '../prompts/final-prompt'
 import { toText, toTexts } from '../record-reading'
 import type { WorldAssetKind } from '../records/world'
-import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptMentionRef, GeneratedScriptShot } from '../scripts/generated-script'
+import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptMentionRef, GeneratedScriptShot } from '../production/generated-script'
 import { findMentionedAsset, findMentionedEntity } from '../scripts/mentioned-entity'
 import { isSceneAssetCompatibleWithLocation } from './scene-location'
 

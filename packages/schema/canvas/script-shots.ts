@@ -1,5 +1,5 @@
 import { isRecord, type JsonRecord } from '../record-reading'
-import { type GeneratedScript, type GeneratedScriptShot, isGeneratedScript } from '../scripts/generated-script'
+import { type GeneratedScript, type GeneratedScriptShot, isGeneratedScript } from '../production/generated-script'
 import type { CanvasWindow } from './canvas-document'
 
 /** The storyboards of a canvas by the ids of their script nodes. */

@@ -1,5 +1,5 @@
 import { isRecord, type JsonRecord, toList, toRecord, toText } from '../record-reading'
-import { isEqual } from './is-equal'
+import { isEqual } from '../is-equal'
 import { hashStableValue } from './stable-hash'
 
 /**

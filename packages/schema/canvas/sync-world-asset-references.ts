@@ -3,7 +3,7 @@ import { setFields } from '../production/set-fields'
 import { isOneOf, isRecord, type JsonRecord, toRecord, toText } from '../record-reading'
 import { WORLD_ASSET_KINDS, type WorldAssetKind } from '../records/world'
 import type { CanvasDocument, CanvasWindow } from './canvas-document'
-import { isEqual } from './is-equal'
+import { isEqual } from '../is-equal'
 import { applyScriptVideoInputPatch } from './script-video-signature'
 import { uniteReferencePolicies } from './unite-reference-policies'
 

@@ -2,7 +2,7 @@ import { createTovanAssetUrl } from '../blob-hash'
 import { setFields } from '../production/set-fields'
 import { isOneOf, type JsonRecord, toText } from '../record-reading'
 import { WORLD_ASSET_KINDS } from '../records/world'
-import type { GeneratedScriptMentionRef } from '../scripts/generated-script'
+import type { GeneratedScriptMentionRef } from '../production/generated-script'
 
 /** How a prompt refers to a world asset that the user has chosen for it. Nothing for what isn't a character, scene or prop of a world. */
 export function worldAssetMentionReference(asset: JsonRecord): GeneratedScriptMentionRef | undefined {

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import type { WorldBundle } from '../records/world'
-import type { GeneratedScriptMentionRef, GeneratedScriptShot } from '../scripts/generated-script'
+import type { GeneratedScriptMentionRef, GeneratedScriptShot } from './generated-script'
 import { mergeRevisionRefs, mergeShotReferencePolicies, type ReferencePolicy, removeShotReferencePolicy } from './reference-policy'
-import { resolveScriptShotWorldMentionPolicy } from './script-shot-references'
+import { resolveScriptShotWorldMentionPolicy } from '../scripts/script-shot-references'
 import { findWorldStylePreset } from './world-style-catalogue'
 
 const policy = (fields: Partial<ReferencePolicy>): ReferencePolicy => ({ characterRefs: [], propRefs: [], ...fields })

@@ -1,4 +1,4 @@
-import { isEqual } from '../canvas/is-equal'
+import { isEqual } from '../is-equal'
 import { readString, toList, toRecord, toText } from '../record-reading'
 import { setFields } from './set-fields'
 import { normalizeStyleOverride, type WorldStyleOverride } from './world-style'

@@ -1,3 +1,4 @@
+import type { CharacterSubjectForm } from '../records/character-subject-form'
 import type { WorldAssetKind } from '../records/world'
 import { readTextLanguage } from '../text-language'
 import { characterNegativeDirectivePattern } from './asset-identity-facts'
@@ -21,7 +22,6 @@ import {
   textStatesGender,
   type CharacterAgeGroup,
   type CharacterGender,
-  type CharacterSubjectForm,
 } from './character-identity'
 import { removeNegativePersonConstraints } from './negative-person-phrases'
 import { renderingMediumPatterns } from './rendering-medium-language'

@@ -1,4 +1,5 @@
-import { inferAssetCharacterSubjectForm, type CharacterSubjectForm } from './character-identity'
+import type { CharacterSubjectForm } from '../records/character-subject-form'
+import { inferAssetCharacterSubjectForm } from './character-identity'
 import type { WorldAssetKind } from '../records/world'
 
 /**

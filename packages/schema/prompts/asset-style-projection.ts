@@ -1,7 +1,8 @@
 import { findWorldStylePreset, getWorldStylePresetVisualPrompt } from '../production/world-style-catalogue'
 import { resolveWorldStyleOverrideProfile } from '../production/world-style-resolution'
 import type { WorldAssetKind } from '../records/world'
-import { inferAssetCharacterSubjectForm, type CharacterSubjectForm } from './character-identity'
+import type { CharacterSubjectForm } from '../records/character-subject-form'
+import { inferAssetCharacterSubjectForm } from './character-identity'
 
 /** What of a world's style reaches the reference image of an asset, and what protects the asset from the style. */
 

@@ -1,3 +1,4 @@
+import { CHARACTER_SUBJECT_FORMS, type CharacterSubjectForm } from '../records/character-subject-form'
 import { isOneOf, toText } from '../record-reading'
 import {
   animalIdentityPattern,
@@ -19,8 +20,6 @@ import {
  * collapse a non-human into a generic person, or drift to another age and gender.
  */
 
-const CHARACTER_SUBJECT_FORMS = ['human', 'animal', 'humanoid', 'creature', 'robot', 'unknown'] as const
-export type CharacterSubjectForm = (typeof CHARACTER_SUBJECT_FORMS)[number]
 export type CharacterGender = 'male' | 'female' | 'unknown'
 export type CharacterAgeGroup = (typeof CHARACTER_LIFE_STAGES)[number] | 'unknown'
 

@@ -3,7 +3,7 @@ import { composeCloudVideoPromptSections, composeProviderVideoPrompt } from './p
 import { createSampleReferences, createSampleVideoScript } from './sample-video-shots'
 import { composeVisibleGeneratedScriptShotPromptFromFields } from './script-shot-prompt'
 import { composeVideoGenerationPromptDetailed } from './video-prompt'
-import { buildVideoPromptOptimizationRequest, VIDEO_PROMPT_OPTIMIZATION_SYSTEM_PROMPT } from './video-prompt-optimization'
+import { buildVideoPromptOptimizationRequest, VIDEO_PROMPT_OPTIMIZATION_SYSTEM_PROMPT } from '../scripts/video-prompt-optimization'
 import { composeCompactVideoReferenceBindings } from './video-reference-bindings'
 
 /**

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { GeneratedScriptMentionRef, GeneratedScriptShot } from '../scripts/generated-script'
+import type { GeneratedScriptMentionRef, GeneratedScriptShot } from '../production/generated-script'
 import { getGeneratedScriptShotMentionRefs } from './final-prompt'
 
 const ref = (id: string): GeneratedScriptMentionRef => ({ id, label: id, source: 'script_asset' })

@@ -1,4 +1,4 @@
-import type { GeneratedScriptMentionRef, GeneratedScriptShot } from '../scripts/generated-script'
+import type { GeneratedScriptMentionRef, GeneratedScriptShot } from '../production/generated-script'
 import { cleanPromptText } from './prompt-text'
 
 /** Which final prompts and which mentions of a script's shots are in force. */

@@ -8,8 +8,8 @@ import type {
   GeneratedScriptMentionRef,
   GeneratedScriptShot,
   GeneratedScriptTimelineSegment,
-} from '../scripts/generated-script'
-import type { SpreadsheetSource } from '../scripts/spreadsheet-source'
+} from '../production/generated-script'
+import type { SpreadsheetSource } from '../production/spreadsheet-source'
 import type { VideoPromptContext } from './video-prompt-context'
 import { truncateVideoPromptPreservingEnds } from './video-prompt-length'
 

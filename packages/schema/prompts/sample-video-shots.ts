@@ -1,7 +1,7 @@
 import { synchronizeGeneratedScriptShotDirectorPlan } from '../production/director-plan'
 import { createDefaultShotGenerationContract } from '../production/shot-generation-contract'
 import type { GeneratedScriptShotLink } from '../production/shot-link-record'
-import type { GeneratedScript, GeneratedScriptShot, GeneratedScriptTimelineSegment } from '../scripts/generated-script'
+import type { GeneratedScript, GeneratedScriptShot, GeneratedScriptTimelineSegment } from '../production/generated-script'
 import type { TextLanguage } from '../text-language'
 import type { VideoPromptReference } from './video-reference-bindings'
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { GeneratedScriptShot, GeneratedScriptTimelineSegment } from '../scripts/generated-script'
+import type { GeneratedScriptShot, GeneratedScriptTimelineSegment } from '../production/generated-script'
 import { createSampleVideoScript } from './sample-video-shots'
 import {
   composeGeneratedScriptShotPrompt,

@@ -2,7 +2,7 @@ import { type DirectorPlan, resolveGeneratedScriptShotDirectorPlan } from '../pr
 import type { GeneratedScriptShotLink } from '../production/shot-link-record'
 import { findGeneratedScriptShotLinks } from '../production/shot-links'
 import { describeShotSize } from '../production/shot-size'
-import type { GeneratedScript, GeneratedScriptShot } from '../scripts/generated-script'
+import type { GeneratedScript, GeneratedScriptShot } from '../production/generated-script'
 import type { TextLanguage } from '../text-language'
 import { shouldPreserveFinalPrompt } from './final-prompt'
 import { cleanPromptText, joinClauses, joinPresent, promptLanguage, section } from './prompt-text'

@@ -1,5 +1,5 @@
-import type { GeneratedScriptShot } from '../scripts/generated-script'
-import type { SpreadsheetSource } from '../scripts/spreadsheet-source'
+import type { GeneratedScriptShot } from '../production/generated-script'
+import type { SpreadsheetSource } from '../production/spreadsheet-source'
 import type { TextLanguage } from '../text-language'
 import { cleanPromptText, joinPresent, promptLanguage } from './prompt-text'
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { GeneratedScriptShot } from '../scripts/generated-script'
+import type { GeneratedScriptShot } from '../production/generated-script'
 import {
   formatVideoPromptTimelineRange,
   isCompleteVideoPromptTimeline,

@@ -1,5 +1,5 @@
 import { toText } from '../record-reading'
-import type { GeneratedScript, GeneratedScriptShot } from '../scripts/generated-script'
+import type { GeneratedScript, GeneratedScriptShot } from '../production/generated-script'
 import type { TextLanguage } from '../text-language'
 import { findQuotedPassages } from './quoted-passages'
 

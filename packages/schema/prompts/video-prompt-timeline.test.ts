@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { GeneratedScriptTimelineSegment } from '../scripts/generated-script'
+import type { GeneratedScriptTimelineSegment } from '../production/generated-script'
 import { hasCameraFocusChange, hasInternalCameraCut, resolveTimelineCameraFocusLock, timelineCameraMeasures } from './timeline-camera'
 import { speechExcerpts } from './timeline-speech'
 import { assertVideoPromptTimeline, validateVideoPromptTimeline } from './video-prompt-timeline'

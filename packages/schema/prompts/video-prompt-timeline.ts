@@ -1,4 +1,4 @@
-import type { GeneratedScriptShot, GeneratedScriptTimelineSegment } from '../scripts/generated-script'
+import type { GeneratedScriptShot, GeneratedScriptTimelineSegment } from '../production/generated-script'
 import {
   isMissingFieldValue,
   isWithinSeconds,

@@ -1,3 +1,4 @@
+import type { CharacterSubjectForm } from '../records/character-subject-form'
 import type { WorldAssetKind } from '../records/world'
 import { readTextLanguage } from '../text-language'
 import { normalizeWorldAssetBasePrompt } from './asset-base-prompt'
@@ -19,7 +20,6 @@ import {
   textsNameBoyOrGirl,
   type CharacterAgeGroup,
   type CharacterGender,
-  type CharacterSubjectForm,
 } from './character-identity'
 import { sanitizeCharacterProviderSafetyFacts } from './character-safety-facts'
 

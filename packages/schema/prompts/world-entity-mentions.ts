@@ -1,5 +1,5 @@
 import { WORLD_ASSET_KINDS, type WorldAssetKind } from '../records/world'
-import { normalizeMentionText } from '../scripts/asset-name-search'
+import { normalizeMentionText } from './asset-name-search'
 
 interface NamedEntity {
   id: string

@@ -1,4 +1,4 @@
-import { isEqual } from '../canvas/is-equal'
+import { isEqual } from '../is-equal'
 import type { JsonRecord } from '../record-reading'
 
 export interface VersionedCanvasDocument<Document extends JsonRecord = JsonRecord> {

@@ -1,4 +1,4 @@
-import type { CharacterSubjectForm } from '../prompts/character-identity'
+import type { CharacterSubjectForm } from './character-subject-form'
 import type { JsonRecord } from '../record-reading'
 import type { WorldAssetKind, WorldBundle } from './world'
 

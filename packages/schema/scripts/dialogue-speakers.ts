@@ -6,8 +6,13 @@ import {
   speechModeUsesCharacterVoice,
 } from '../production/speech-mode'
 import { toText } from '../record-reading'
-import { findAssetNameOccurrences, normalizeMentionText } from './asset-name-search'
-import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptShot, GeneratedScriptTimelineSegment } from './generated-script'
+import { findAssetNameOccurrences, normalizeMentionText } from '../prompts/asset-name-search'
+import type {
+  GeneratedScript,
+  GeneratedScriptAsset,
+  GeneratedScriptShot,
+  GeneratedScriptTimelineSegment,
+} from '../production/generated-script'
 import { findScriptNarratorCharacter, getScriptAssetCandidates, listAssetNames, narratorLabelKeys } from './mention-candidates'
 
 export interface SpeakingCharacter {

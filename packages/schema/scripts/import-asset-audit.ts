@@ -9,8 +9,8 @@ import {
   rebindGeneratedScriptGenerationUnitAssets,
   resolveGeneratedScriptEditorialShots,
   resolveGeneratedScriptShotSourceUnitId,
-} from './editorial-shots'
-import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptShot } from './generated-script'
+} from '../production/editorial-shots'
+import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptShot } from '../production/generated-script'
 import { describePerformance, renderSourceBlock } from './import-duration-planning'
 import { getScriptAssetCandidates } from './mention-candidates'
 import { cleanCell } from './spreadsheet-headers'

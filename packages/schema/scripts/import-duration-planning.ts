@@ -2,7 +2,7 @@ import { synchronizeGeneratedScriptShotDirectorPlan } from '../production/direct
 import { normalizeShotGenerationContract } from '../production/shot-generation-contract'
 import { reconcileGeneratedScriptShotLinks } from '../production/shot-links'
 import type { TextLanguage } from '../text-language'
-import type { GeneratedScript, GeneratedScriptShot } from './generated-script'
+import type { GeneratedScript, GeneratedScriptShot } from '../production/generated-script'
 import { createShotMarker } from './shot-grouping-plan'
 import { EXTENDED_SHOT_DURATION_MODEL_HINT_SECONDS, MIN_GENERATION_SECONDS } from './shot-merging'
 import { formatDuration, MAX_IMPORTED_EDITORIAL_DURATION_SECONDS, MIN_EDITORIAL_DURATION_SECONDS, sumDurations } from './spreadsheet-import'

@@ -1,5 +1,5 @@
-import { findNonOverlappingAssetNames, isSingleCharacter, normalizeMentionText } from './asset-name-search'
-import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptMentionRef } from './generated-script'
+import { findNonOverlappingAssetNames, isSingleCharacter, normalizeMentionText } from '../prompts/asset-name-search'
+import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptMentionRef } from '../production/generated-script'
 
 /** A name by which texts can mention an asset of the script. */
 export interface MentionCandidate {

@@ -1,6 +1,6 @@
 import { isOneOf } from '../record-reading'
 import { WORLD_ASSET_KINDS, type WorldAssetKind } from '../records/world'
-import type { GeneratedScriptAsset, GeneratedScriptMentionRef } from './generated-script'
+import type { GeneratedScriptAsset, GeneratedScriptMentionRef } from '../production/generated-script'
 
 /** The script's asset that a mention names. */
 export function findMentionedAsset(

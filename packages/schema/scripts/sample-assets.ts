@@ -1,4 +1,4 @@
-import type { GeneratedScriptAsset } from './generated-script'
+import type { GeneratedScriptAsset } from '../production/generated-script'
 
 /** For tests: a character, unless another kind is given. */
 export function createSampleAsset(fields: Partial<GeneratedScriptAsset> & { id: string; name: string }): GeneratedScriptAsset {

@@ -1,5 +1,5 @@
 import { synchronizeGeneratedScriptShotDirectorPlan } from '../production/director-plan'
-import type { GeneratedScript, GeneratedScriptShot } from './generated-script'
+import type { GeneratedScript, GeneratedScriptShot } from '../production/generated-script'
 
 /** For tests: a silent shot of six seconds as a model writes it, completed as every stored shot is. */
 export function createSampleShot(fields: Partial<GeneratedScriptShot> & { index: number }): GeneratedScriptShot {

@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import type { GeneratedScriptAsset, GeneratedScriptMentionRef } from './generated-script'
+import type { GeneratedScriptAsset, GeneratedScriptMentionRef } from '../production/generated-script'
 import { createSampleAsset } from './sample-assets'
 import { createLighthouseScript, createSampleScript, createSampleShot } from './sample-scripts'
 import {

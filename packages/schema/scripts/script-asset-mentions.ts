@@ -1,4 +1,4 @@
-import { isEqual } from '../canvas/is-equal'
+import { isEqual } from '../is-equal'
 import { extractDialogueSpeakerLabels, extractInlineVideoDialogue } from '../production/dialogue'
 import {
   getGeneratedScriptShotMentionRefs,
@@ -15,8 +15,8 @@ import {
   isSingleCharacter,
   normalizeMentionPrefix,
   normalizeMentionText,
-} from './asset-name-search'
-import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptMentionRef, GeneratedScriptShot } from './generated-script'
+} from '../prompts/asset-name-search'
+import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptMentionRef, GeneratedScriptShot } from '../production/generated-script'
 import {
   buildMentionCandidates,
   extractMentionedAssetIds,

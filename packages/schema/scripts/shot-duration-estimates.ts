@@ -1,6 +1,6 @@
 import { normalizeShotSizeValue } from '../production/shot-size'
 import { clamp, toText } from '../record-reading'
-import type { GeneratedScriptShot } from './generated-script'
+import type { GeneratedScriptShot } from '../production/generated-script'
 import { MAX_MERGED_SHOT_DURATION_SECONDS, MIN_GENERATION_SECONDS } from './shot-merging'
 
 const MOVING_CAMERA_PATTERN =

@@ -1,7 +1,12 @@
 import type { ShotTransitionBoundary } from '../production/shot-generation-contract'
 import { SCRIPT_SPEECH_MODES, type ScriptSpeechMode } from '../production/speech-mode'
 import { cutText, isOneOf, isRecord, readPresent, toList, toSnakeCase } from '../record-reading'
-import { SEGMENT_VIEWPOINT_TYPES, SEGMENT_VISUAL_MODES, type SegmentViewpointType, type SegmentVisualMode } from './generated-script'
+import {
+  SEGMENT_VIEWPOINT_TYPES,
+  SEGMENT_VISUAL_MODES,
+  type SegmentViewpointType,
+  type SegmentVisualMode,
+} from '../production/generated-script'
 
 /** How a text model gathers storyboard rows into generation units. */
 export interface ScriptShotGroupingPlan {

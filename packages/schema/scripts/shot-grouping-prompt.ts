@@ -1,5 +1,5 @@
 import type { TextLanguage } from '../text-language'
-import { formatTime } from './segment-summary'
+import { formatTime } from '../prompts/segment-summary'
 import type { ScriptShotGroupingCapabilities } from './shot-grouping-capabilities'
 
 /** Asks a text model to gather storyboard rows into generation units. */

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { findNormaliserFault } from '../hostile-values'
-import type { GeneratedScript } from './generated-script'
+import type { GeneratedScript } from '../production/generated-script'
 import { createLighthouseScript, createRainNightScript, createSampleScript, createSampleShot } from './sample-scripts'
 import {
   createRetainedScriptShotGroupingPlan,

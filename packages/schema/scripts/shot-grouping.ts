@@ -5,8 +5,8 @@ import {
   normalizeSegmentDuration,
   resolveGeneratedScriptEditorialDurationSeconds,
   resolveGeneratedScriptEditorialShots,
-} from './editorial-shots'
-import type { GeneratedScript, GeneratedScriptShot } from './generated-script'
+} from '../production/editorial-shots'
+import type { GeneratedScript, GeneratedScriptShot } from '../production/generated-script'
 import { resolveGroupingLimits, type ScriptShotGroupingCapabilities } from './shot-grouping-capabilities'
 import { coversShotIndexes, createShotMarker, type ScriptShotGroupingPlan, type ShotGroupingGroup } from './shot-grouping-plan'
 import { createScriptShotGroupingPrompt } from './shot-grouping-prompt'

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import type { GeneratedScriptShot } from './generated-script'
+import type { GeneratedScriptShot } from '../production/generated-script'
 import { createLighthouseScript, createRainNightScript, createSampleShot } from './sample-scripts'
-import { formatTimelineSegmentSummary } from './segment-summary'
+import { formatTimelineSegmentSummary } from '../prompts/segment-summary'
 import { applyScriptShotMergePlan, mergeGeneratedScriptShots, mergeScriptShotsById } from './shot-merging'
 import { attachSingleShotTimeline, type SegmentAnnotation } from './timeline-segment'
 

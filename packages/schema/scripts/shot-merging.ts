@@ -9,9 +9,9 @@ import {
   resolveGeneratedScriptEditorialDurationSeconds,
   roundSeconds,
   UNPROMPTED_SHOT,
-} from './editorial-shots'
-import type { GeneratedScriptShot } from './generated-script'
-import { formatSegmentRange, formatTimelineSegmentSummary, joinClauses, uniqueClauses } from './segment-summary'
+} from '../production/editorial-shots'
+import type { GeneratedScriptShot } from '../production/generated-script'
+import { formatSegmentRange, formatTimelineSegmentSummary, joinClauses, uniqueClauses } from '../prompts/segment-summary'
 import { createTimelineSegment, type SegmentAnnotation } from './timeline-segment'
 
 /** The longest generation unit anywhere. */

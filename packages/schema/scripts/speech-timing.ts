@@ -1,6 +1,6 @@
 import { estimateSpeechSeconds } from '../production/speech-estimate'
 import { toText } from '../record-reading'
-import type { GeneratedScript, GeneratedScriptShot } from './generated-script'
+import type { GeneratedScript, GeneratedScriptShot } from '../production/generated-script'
 import { roundUpToHalf } from './shot-duration-estimates'
 import { EXTENDED_SHOT_DURATION_MODEL_HINT_SECONDS, MAX_MERGED_SHOT_DURATION_SECONDS } from './shot-merging'
 import { preservesRequestedScriptTiming, type StoryboardCraftInput } from './storyboard-craft'

@@ -1,4 +1,4 @@
-import { SCRIPT_SPREADSHEET_FIELDS, type ScriptSpreadsheetField } from './spreadsheet-source'
+import { SCRIPT_SPREADSHEET_FIELDS, type ScriptSpreadsheetField } from '../production/spreadsheet-source'
 
 /** Recognises which storyboard field a column holds by the wording of its header. */
 

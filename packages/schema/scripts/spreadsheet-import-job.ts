@@ -1,7 +1,7 @@
 import { createRandomUuid } from '../random-uuid'
 import type { JsonRecord } from '../record-reading'
 import type { TextLanguage } from '../text-language'
-import type { GeneratedScript } from './generated-script'
+import type { GeneratedScript } from '../production/generated-script'
 import type { ScriptShotGroupingCapabilities } from './shot-grouping-capabilities'
 
 export const SPREADSHEET_IMPORT_STEPS = ['duration', 'grouping', 'audit'] as const

@@ -4,12 +4,12 @@ import { reconcileGeneratedScriptShotLinks } from '../production/shot-links'
 import { inferScriptSpeechMode } from '../production/speech-mode'
 import { createRandomUuid } from '../random-uuid'
 import type { TextLanguage } from '../text-language'
-import type { GeneratedScript, GeneratedScriptShot } from './generated-script'
+import type { GeneratedScript, GeneratedScriptShot } from '../production/generated-script'
 import { SAFE_LOCAL_SCRIPT_SHOT_GROUPING_CAPABILITIES, type ScriptShotGroupingCapabilities } from './shot-grouping-capabilities'
 import { MIN_GENERATION_SECONDS } from './shot-merging'
 import { cleanCell, type ScriptSpreadsheetColumnMapping } from './spreadsheet-headers'
 import { ScriptSpreadsheetImportError } from './spreadsheet-import-error'
-import { SCRIPT_SPREADSHEET_FIELDS, type ScriptSpreadsheetField, type SpreadsheetSourceCell } from './spreadsheet-source'
+import { SCRIPT_SPREADSHEET_FIELDS, type ScriptSpreadsheetField, type SpreadsheetSourceCell } from '../production/spreadsheet-source'
 import {
   getScriptSpreadsheetMappingIssues,
   listCells,

@@ -1,6 +1,6 @@
 import { toText } from '../record-reading'
 import type { TextLanguage } from '../text-language'
-import type { GeneratedScript, GeneratedScriptShot } from './generated-script'
+import type { GeneratedScript, GeneratedScriptShot } from '../production/generated-script'
 import { countVisibleCharacters, countWords, estimateDialogueReadingSeconds, hasMovingCamera } from './shot-duration-estimates'
 import { hasMechanicalDurations, LONG_DIALOGUE_SECONDS, LONG_GENERATION_SECONDS } from './storyboard-craft'
 import { detectScriptStoryboardLanguage, findEnglishTechnicalTerm, type StoryboardLanguageInput } from './storyboard-language'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { findNormaliserFault } from '../hostile-values'
-import type { GeneratedScriptShot } from './generated-script'
+import type { GeneratedScriptShot } from '../production/generated-script'
 import { createLighthouseScript, createRainNightScript, createSampleScript, createSampleShot } from './sample-scripts'
 import { estimateEditorialDurationSeconds, estimateGenerationDurationSeconds } from './shot-duration-estimates'
 import { applyGeneratedScriptSpeechTiming } from './speech-timing'

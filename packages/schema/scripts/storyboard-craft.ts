@@ -1,7 +1,7 @@
 import type { DirectorPlan } from '../production/director-plan'
 import { cutText, isRecord, readPresent, toText } from '../record-reading'
 import type { TextLanguage } from '../text-language'
-import type { GeneratedScript, GeneratedScriptShot } from './generated-script'
+import type { GeneratedScript, GeneratedScriptShot } from '../production/generated-script'
 import {
   clampGenerationSeconds,
   estimateDialogueReadingSeconds,

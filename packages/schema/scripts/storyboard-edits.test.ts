@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { expandGeneratedScriptGenerationUnit } from './editorial-shots'
-import type { GeneratedScript, GeneratedScriptShot } from './generated-script'
+import { expandGeneratedScriptGenerationUnit } from '../production/editorial-shots'
+import type { GeneratedScript, GeneratedScriptShot } from '../production/generated-script'
 import { createRainNightScript, createSampleShot } from './sample-scripts'
 import { createRetainedScriptShotGroupingPlan, createScriptShotGroupingRequest, materializeScriptShotGrouping } from './shot-grouping'
 import { readScriptShotGroupingPlan } from './shot-grouping-plan'

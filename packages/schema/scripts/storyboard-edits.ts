@@ -1,7 +1,7 @@
-import { isEqual } from '../canvas/is-equal'
+import { isEqual } from '../is-equal'
 import { extractDialogueSpeakerLabels } from '../production/dialogue'
-import { expandGeneratedScriptGenerationUnit } from './editorial-shots'
-import type { GeneratedScript, GeneratedScriptShot, GeneratedScriptTimelineSegment } from './generated-script'
+import { expandGeneratedScriptGenerationUnit } from '../production/editorial-shots'
+import type { GeneratedScript, GeneratedScriptShot, GeneratedScriptTimelineSegment } from '../production/generated-script'
 import { renumberShots } from './shot-merging'
 
 /** A storyboard row as the unit that plays it has it now. */

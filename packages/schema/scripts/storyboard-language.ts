@@ -3,7 +3,7 @@ import { findQuotedPassages } from '../prompts/quoted-passages'
 import { toText, toTexts } from '../record-reading'
 import type { TextLanguage } from '../text-language'
 import { EN_TO_ZH_PHRASES, TECHNICAL_ENGLISH_TERMS } from './film-terms'
-import type { GeneratedScriptShot } from './generated-script'
+import type { GeneratedScriptShot } from '../production/generated-script'
 
 export interface StoryboardLanguageInput {
   locale?: string | null

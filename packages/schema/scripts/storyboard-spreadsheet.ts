@@ -1,7 +1,7 @@
 import { readCsvRows } from './csv-rows'
 import { cleanCell, inferColumnMapping, type ScriptSpreadsheetColumnMapping } from './spreadsheet-headers'
 import { ScriptSpreadsheetImportError } from './spreadsheet-import-error'
-import { SCRIPT_SPREADSHEET_FIELDS, type ScriptSpreadsheetField } from './spreadsheet-source'
+import { SCRIPT_SPREADSHEET_FIELDS, type ScriptSpreadsheetField } from '../production/spreadsheet-source'
 import { readWorkbookRows } from './workbook-rows'
 
 export interface ScriptSpreadsheetFile {

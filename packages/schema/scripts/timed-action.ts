@@ -1,5 +1,5 @@
 import type { TextLanguage } from '../text-language'
-import { formatTime } from './segment-summary'
+import { formatTime } from '../prompts/segment-summary'
 
 const NUMBER = '\\d+(?:\\.\\d+)?'
 const UNIT = '(?:秒|(?:seconds?|secs?|s)(?![a-z]))'

@@ -2,8 +2,13 @@ import { type DirectorPlan, synchronizeGeneratedScriptShotDirectorPlan } from '.
 import { normalizeShotSizeValue } from '../production/shot-size'
 import type { ScriptSpeechMode } from '../production/speech-mode'
 import { toText, toTexts } from '../record-reading'
-import { normalizeSegmentDuration, resolveGeneratedScriptShotSourceUnitId, roundSeconds, UNPROMPTED_SHOT } from './editorial-shots'
-import type { GeneratedScriptShot, GeneratedScriptTimelineSegment } from './generated-script'
+import {
+  normalizeSegmentDuration,
+  resolveGeneratedScriptShotSourceUnitId,
+  roundSeconds,
+  UNPROMPTED_SHOT,
+} from '../production/editorial-shots'
+import type { GeneratedScriptShot, GeneratedScriptTimelineSegment } from '../production/generated-script'
 import type { ShotGroupingSegment } from './shot-grouping-plan'
 
 /** What a plan says about one storyboard row. */

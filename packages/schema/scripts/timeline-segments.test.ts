@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { GeneratedScript } from './generated-script'
+import type { GeneratedScript } from '../production/generated-script'
 import { createSampleScript, createSampleShot } from './sample-scripts'
 import { materializeScriptShotGrouping } from './shot-grouping'
 import { readScriptShotGroupingPlan } from './shot-grouping-plan'

@@ -6,8 +6,8 @@ import {
   legacySegmentDirectorPlan,
   normalizeSegmentDuration,
   resolveGeneratedScriptEditorialDurationSeconds,
-} from './editorial-shots'
-import type { GeneratedScript, GeneratedScriptShot, GeneratedScriptTimelineSegment } from './generated-script'
+} from '../production/editorial-shots'
+import type { GeneratedScript, GeneratedScriptShot, GeneratedScriptTimelineSegment } from '../production/generated-script'
 import { renumberShots } from './shot-merging'
 import { createTimelineSegment } from './timeline-segment'
 

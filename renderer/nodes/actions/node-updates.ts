@@ -5,7 +5,7 @@ import { normalizeWorkbenchWindow } from '#schema/canvas/normalize-canvas-window
 import { syncScriptLinkedVideoInputs } from '#schema/canvas/script-linked-videos'
 import { applyScriptVideoInputPatch } from '#schema/canvas/script-video-signature'
 import { isRecord, type JsonRecord } from '#schema/record-reading'
-import type { GeneratedScript } from '#schema/scripts/generated-script'
+import type { GeneratedScript } from '#schema/production/generated-script'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 
 /** Changes a node as it is at that moment. Without a commit of the caller's, the change is an undo step of the user's. */

@@ -1,6 +1,6 @@
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { type JsonRecord, toRecord } from '#schema/record-reading'
-import { type GeneratedScript, isGeneratedScript } from '#schema/scripts/generated-script'
+import { type GeneratedScript, isGeneratedScript } from '#schema/production/generated-script'
 import type { ScriptShotGroupingCapabilities } from '#schema/scripts/shot-grouping-capabilities'
 import {
   createScriptSpreadsheetJob,

@@ -1,6 +1,6 @@
 import type { CanvasConnection, CanvasDocument, CanvasGroup, CanvasWindow } from '#schema/canvas/canvas-document'
 import { getMinimumCanvasGroupWindowCount } from '#schema/canvas/canvas-group-rules'
-import { isEqual } from '#schema/canvas/is-equal'
+import { isEqual } from '#schema/is-equal'
 import { resolveProductionScope } from '#schema/canvas/production-scope'
 import { toList, toRecord } from '#schema/record-reading'
 import { getWorkbenchNodeDefinition } from '../node-types/node-definitions'

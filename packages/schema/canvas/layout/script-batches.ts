@@ -1,5 +1,5 @@
 import { WORLD_ASSET_KINDS, type WorldAssetKind } from '../../records/world'
-import type { GeneratedScript } from '../../scripts/generated-script'
+import type { GeneratedScript } from '../../production/generated-script'
 import { type CanvasBox, type CanvasSize, getBoundsForItems } from '../canvas-bounds'
 import type { CanvasWindow } from '../canvas-document'
 import { groupFramePadding } from '../canvas-group-rules'

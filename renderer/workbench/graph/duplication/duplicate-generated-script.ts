@@ -7,7 +7,7 @@ import type {
   GeneratedScriptMentionRef,
   GeneratedScriptShot,
   GeneratedScriptTimelineSegment,
-} from '#schema/scripts/generated-script'
+} from '#schema/production/generated-script'
 
 /** Answers a new id that begins with the kind. */
 export type IdMaker = (kind: string) => string

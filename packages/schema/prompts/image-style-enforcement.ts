@@ -1,11 +1,11 @@
-import { applyWorldAssetImageStyleGuardrails } from '../prompts/asset-style-projection'
+import { applyWorldAssetImageStyleGuardrails } from './asset-style-projection'
 import {
   canonicalizeImageReferenceInputs,
   composeImageGenerationPromptDetailed,
   IMAGE_PROMPT_COMPOSER_VERSION,
   type ImageReferenceInput,
   normalizeReferenceMediaIdentity,
-} from '../prompts/image-prompt'
+} from './image-prompt'
 import { type JsonRecord, numberOr } from '../record-reading'
 import type { WorldAssetKind } from '../records/world'
 import { readTextLanguage } from '../text-language'
@@ -17,7 +17,7 @@ import {
   normalizeStyleContract,
   separateFrozenStyleImages,
 } from './image-style-contract'
-import { renumberImages, rewritePromptWithoutStyleImages } from './style-image-prompts'
+import { renumberImages, rewritePromptWithoutStyleImages } from '../production/style-image-prompts'
 
 interface ContractedImageRequest {
   prompt: string

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
-import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptShot } from '../scripts/generated-script'
-import { syncScriptShotAssetReferences } from '../scripts/script-asset-mentions'
-import { createSampleVideoScript } from './sample-video-shots'
-import { composeGeneratedScriptShotPromptFromFields } from './script-shot-prompt'
+import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptShot } from '../production/generated-script'
+import { syncScriptShotAssetReferences } from './script-asset-mentions'
+import { createSampleVideoScript } from '../prompts/sample-video-shots'
+import { composeGeneratedScriptShotPromptFromFields } from '../prompts/script-shot-prompt'
 import { buildVideoPromptOptimizationRequest, type VideoPromptOptimizationInput } from './video-prompt-optimization'
 
 const CUT_ONLY = ['REPAIR CONTRACT:', 'FINAL SOURCE CHECK:', 'LOCKED FOCUS:']

@@ -1,5 +1,5 @@
-import { type DirectorPlan, resolveGeneratedScriptShotDirectorPlan } from '../production/director-plan'
-import { reconcileGeneratedScriptShotLinks } from '../production/shot-links'
+import { type DirectorPlan, resolveGeneratedScriptShotDirectorPlan } from './director-plan'
+import { reconcileGeneratedScriptShotLinks } from './shot-links'
 import { toText } from '../record-reading'
 import type { GeneratedScript, GeneratedScriptShot, GeneratedScriptTimelineSegment } from './generated-script'
 

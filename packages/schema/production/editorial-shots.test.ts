@@ -6,7 +6,7 @@ import {
   resolveGeneratedScriptEditorialShots,
 } from './editorial-shots'
 import type { GeneratedScriptShot, GeneratedScriptTimelineSegment } from './generated-script'
-import { createSampleScript, createSampleShot } from './sample-scripts'
+import { createSampleScript, createSampleShot } from '../scripts/sample-scripts'
 
 const createSegment = (sourceShotIndex: number, startSeconds: number, endSeconds: number): GeneratedScriptTimelineSegment => ({
   sourceShotId: `row-${sourceShotIndex}`,

@@ -1,17 +1,17 @@
 import { getGeneratedScriptShotMentionRefs, hasExplicitUserFinalPromptReferenceSelection } from '../prompts/final-prompt'
 import type { WorldAssetKind, WorldBundle } from '../records/world'
-import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptMentionRef, GeneratedScriptShot } from '../scripts/generated-script'
-import { findMentionedAsset, findMentionedEntity } from '../scripts/mentioned-entity'
+import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptMentionRef, GeneratedScriptShot } from '../production/generated-script'
+import { findMentionedAsset, findMentionedEntity } from './mentioned-entity'
 import {
   type ReferencePolicy,
   type RevisionRef,
   type ShotReferenceStyle,
   uniteRevisionRefs,
   withShotReferenceStyle,
-} from './reference-policy'
-import { parseWorldStyle } from './world-style'
-import { findWorldStylePreset } from './world-style-catalogue'
-import { createPresetStyleOverride } from './world-style-resolution'
+} from '../production/reference-policy'
+import { parseWorldStyle } from '../production/world-style'
+import { findWorldStylePreset } from '../production/world-style-catalogue'
+import { createPresetStyleOverride } from '../production/world-style-resolution'
 
 export interface WorldMentionEntity {
   kind: WorldAssetKind

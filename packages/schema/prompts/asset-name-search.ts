@@ -1,4 +1,4 @@
-import { escapePattern } from '../prompts/prompt-text'
+import { escapePattern } from './prompt-text'
 
 /** Where a text holds an asset's name. Offsets count UTF-16 code units; `end` is behind the name. */
 export interface AssetNameRange {

@@ -1,9 +1,9 @@
 import { fingerprint } from '../fingerprint'
-import { canonicalizeImageReferenceInputs, type ImageReferenceInput } from '../prompts/image-prompt'
-import type { GenerationReferenceRole } from '../prompts/reference-bindings'
+import { canonicalizeImageReferenceInputs, type ImageReferenceInput } from './image-prompt'
+import type { GenerationReferenceRole } from './reference-bindings'
 import { toText, toTexts } from '../record-reading'
 import type { WorldAssetKind } from '../records/world'
-import { type ContentReferences, filterGenerationContentReferences } from './style-images'
+import { type ContentReferences, filterGenerationContentReferences } from '../production/style-images'
 
 export const IMAGE_STYLE_CONTRACT_VERSION = 'image-style-contract-v1'
 

@@ -1,5 +1,5 @@
-import type { ReferencePolicy } from '../production/reference-policy'
-import type { ShotGenerationContract } from '../production/shot-generation-contract'
+import type { ReferencePolicy } from './reference-policy'
+import type { ShotGenerationContract } from './shot-generation-contract'
 import type { JsonRecord } from '../record-reading'
 
 /** A production inside a project; it references one reusable world. */

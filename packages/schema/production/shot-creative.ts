@@ -1,4 +1,4 @@
-import type { ShotCreativeContract, ShotModuleContribution, ShotModulePlanEntry } from '../production/shot-module-plan'
+import type { ShotCreativeContract, ShotModuleContribution, ShotModulePlanEntry } from './shot-module-plan'
 import type { JsonRecord } from '../record-reading'
 
 /** Which creative modules direct a shot, and what their latest composition gave. */

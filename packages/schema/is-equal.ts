@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord } from '../record-reading'
+import { isRecord, type JsonRecord } from './record-reading'
 
 /**
  * Whether two values are the same once stored. What the editor holds and what comes back from the store differ in keys

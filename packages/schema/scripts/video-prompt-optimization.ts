@@ -1,7 +1,7 @@
 import { findGeneratedScriptShotLinks } from '../production/shot-links'
 import type { ShotGenerationContract } from '../production/shot-generation-contract'
-import type { GeneratedScript, GeneratedScriptShot } from '../scripts/generated-script'
-import { ensureVideoPromptAssetMentions, resolveScriptShotFinalPromptMentionRefs } from '../scripts/script-asset-mentions'
+import type { GeneratedScript, GeneratedScriptShot } from '../production/generated-script'
+import { ensureVideoPromptAssetMentions, resolveScriptShotFinalPromptMentionRefs } from './script-asset-mentions'
 import type { TextLanguage } from '../text-language'
 import {
   compactOptimizationAdjacentShot,
@@ -13,9 +13,9 @@ import {
   compactOptimizationSourceText,
   compactOptimizationStoryAssets,
   hasSpreadsheetTimelineEvidence,
-} from './optimization-context'
-import { listOptimizationInstructions } from './optimization-instructions'
-import { composeVisibleGeneratedScriptShotPromptFromFields } from './script-shot-prompt'
+} from '../prompts/optimization-context'
+import { listOptimizationInstructions } from '../prompts/optimization-instructions'
+import { composeVisibleGeneratedScriptShotPromptFromFields } from '../prompts/script-shot-prompt'
 import {
   findVideoPromptSourceShot,
   resolveVideoPromptTimelineRanges,
@@ -23,13 +23,13 @@ import {
   VIDEO_TIMELINE_MOTION_PARTS,
   type VideoPromptSource,
   type VideoPromptTimelineRange,
-} from './timed-video-prompt'
-import { resolveTimelineCameraFocusLock, timelineCameraMeasures } from './timeline-camera'
-import type { VideoPromptContext } from './video-prompt-context'
-import { normalizeVideoPromptLayout } from './video-prompt-layout'
-import { validateVideoPromptTimeline } from './video-prompt-timeline'
+} from '../prompts/timed-video-prompt'
+import { resolveTimelineCameraFocusLock, timelineCameraMeasures } from '../prompts/timeline-camera'
+import type { VideoPromptContext } from '../prompts/video-prompt-context'
+import { normalizeVideoPromptLayout } from '../prompts/video-prompt-layout'
+import { validateVideoPromptTimeline } from '../prompts/video-prompt-timeline'
 
-export { VIDEO_PROMPT_OPTIMIZATION_SYSTEM_PROMPT } from './optimization-instructions'
+export { VIDEO_PROMPT_OPTIMIZATION_SYSTEM_PROMPT } from '../prompts/optimization-instructions'
 
 export interface VideoPromptOptimizationInput extends VideoPromptSource {
   prompt: string

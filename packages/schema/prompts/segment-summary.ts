@@ -2,8 +2,8 @@ import type { ShotTransitionBoundary, ShotTransitionType } from '../production/s
 import { findShotSizeOption } from '../production/shot-size'
 import { toText, toTexts } from '../record-reading'
 import type { TextLanguage } from '../text-language'
-import { roundSeconds } from './editorial-shots'
-import type { GeneratedScriptTimelineSegment, SegmentViewpointType } from './generated-script'
+import { roundSeconds } from '../production/editorial-shots'
+import type { GeneratedScriptTimelineSegment, SegmentViewpointType } from '../production/generated-script'
 
 type BridgeLabels = Partial<Record<ShotTransitionType, string>>
 
