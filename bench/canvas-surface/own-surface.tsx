@@ -1,7 +1,7 @@
 import { memo, useCallback, useMemo, useRef, useState } from 'react'
 import { CanvasConnections, type CanvasNavigation, type CanvasPoint, CanvasWindowFrame, InfiniteCanvas } from '#canvas/index'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
-import { createCanvasRenderPlan } from '../../renderer/nodes/canvas-render-plan'
+import { createCanvasRenderPlan } from '../../renderer/workbench/viewport/canvas-render-plan'
 import { connections, group, windows as initialWindows, ZOOM } from './content'
 
 const nothing = () => {}

@@ -1,7 +1,7 @@
 import { useMemo } from 'react'
 import { useI18n } from '../foundation/texts/i18n'
 import { useEditorState } from '../workbench/editor/editor-context'
-import { getDraggingGroupWindowIds, getSelectedGroup } from '../workbench/editor/editor-selectors'
+import { getDraggingGroupWindowIds, selectRaisedWindowIds } from '../workbench/editor/editor-selectors'
 import { type EditorState, isConnecting } from '../workbench/editor/editor-state'
 import {
   areCanvasTitlesReadable,
@@ -10,8 +10,8 @@ import {
   isCanvasConnectionInteractionEnabled,
   resolveCanvasRenderPlanViewport,
   resolveCanvasWindowRenderDetail,
-} from './canvas-render-plan'
-import { resolveCanvasStacking } from './canvas-stacking'
+} from '../workbench/viewport/canvas-render-plan'
+import { resolveCanvasStacking } from '../workbench/viewport/canvas-stacking'
 import { NodeContextMenu } from './frame/node-context-menu'
 import { WorkbenchWindowNode } from './frame/workbench-window-node'
 
@@ -83,11 +83,5 @@ const selectFrames = (state: EditorState) => ({
   connectingToWindowId: state.connectingToWindowId,
 })
 
-/** Of the selected group, or what is being dragged together. */
-export const selectRaisedWindowIds = (state: EditorState): readonly string[] =>
-  getSelectedGroup(state)?.windowIds ?? (state.looseSelectionDragging ? state.selectedWindowIds : NONE)
-
 const selectMovingWindowIds = (state: EditorState): readonly string[] =>
   state.looseSelectionDragging ? state.selectedWindowIds : getDraggingGroupWindowIds(state)
-
-const NONE: readonly string[] = []

@@ -14,7 +14,7 @@ import type { JsonRecord } from '#schema/record-reading'
 import type { Translate } from '../foundation/texts/i18n'
 import { WORKBENCH_NODE_TYPES, type WorkbenchNodeType } from '../workbench/node-types/node-definitions'
 import { getWorkbenchNodeTitle } from '../workbench/node-types/node-title'
-import type { GenerationMode, ModuleDefinition } from './module-definition'
+import type { GenerationMode, ModuleDefinition, NodeCards } from '../workbench/node-types/module-definition'
 import { AudioModule } from './modules/audio-module'
 import { ImageGenerationModule } from './modules/image-generation-module'
 import { createPlainModule } from './modules/plain-module'
@@ -32,12 +32,15 @@ export interface ModuleOptions {
   activeWorldId?: string | null
   defaultGenerationMode?: GenerationMode
   defaultVideoAspectRatioId?: VideoAspectRatioId
+  /** Those of the features, in place of the plain ones. */
+  cards?: NodeCards
 }
 
 /** Everything that users can put on a canvas, in the order of the menus. The options are read whenever a node is made. */
 export function createModuleDefinitions(t: Translate, options: ModuleOptions = {}): ModuleDefinition[] {
   return WORKBENCH_NODE_TYPES.map((type) => {
-    const { defaultSize, Component, createData } = NODE_MODULES[type]
+    const { defaultSize, createData } = NODE_MODULES[type]
+    const Component = options.cards?.[type] ?? NODE_MODULES[type].Component
     return { type, title: getWorkbenchNodeTitle(type, t), defaultSize, Component, createInitialData: () => createData(options) }
   })
 }

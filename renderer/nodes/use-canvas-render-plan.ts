@@ -3,7 +3,7 @@ import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { getSelectedGroupsForWindowIds } from '#schema/canvas/layout/canvas-selection'
 import { useEditorState } from '../workbench/editor/editor-context'
 import type { EditorState } from '../workbench/editor/editor-state'
-import { type CanvasRenderPlan, createCanvasRenderPlan, resolveCanvasRenderPlanViewport } from './canvas-render-plan'
+import { type CanvasRenderPlan, createCanvasRenderPlan, resolveCanvasRenderPlanViewport } from '../workbench/viewport/canvas-render-plan'
 
 const MEDIA_DURING_HEAVY_MOVES = 24
 

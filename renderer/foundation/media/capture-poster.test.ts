@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import harbour from '../../controls/harbour.webm'
+import harbour from '../../control-gallery/harbour.webm'
 import { capturePoster, type PosterFrame, posterTime } from './capture-poster'
 import { newSource, serveMedia } from './test-media'
 

@@ -11,8 +11,9 @@ export interface TextTree {
 }
 
 /** The dotted keys of a tree, such as `common.actions.cancel`. */
-export type KeyOf<Tree> = { [Name in keyof Tree & string]: Tree[Name] extends Text ? Name : `${Name}.${KeyOf<Tree[Name]>}` }[keyof Tree &
-  string]
+export type KeyOf<Tree> = Tree extends unknown
+  ? { [Name in keyof Tree & string]: Tree[Name] extends Text ? Name : `${Name}.${KeyOf<Tree[Name]>}` }[keyof Tree & string]
+  : never
 
 export interface MessageTree {
   readonly [name: string]: string | MessageTree
@@ -33,4 +34,4 @@ export function resolveMessage(tree: MessageTree, key: string): string | undefin
   return typeof node === 'string' ? node : undefined
 }
 
-const isText = (entry: Text | TextTree): entry is Text => typeof entry.en === 'string'
+export const isText = (entry: Text | TextTree): entry is Text => typeof entry.en === 'string'

@@ -1,7 +1,7 @@
 import { useMutation } from '@tanstack/react-query'
 import type { ProjectImportModes } from '#bridge/local-store/packages'
 import type { LocalProject } from '#schema/records/project'
-import { captureAnalyticsEvent } from '../shell/analytics/analytics'
+import { captureAnalyticsEvent } from '../analytics/analytics'
 import { worldQueryKeys } from '../worlds/world-query-keys'
 import { exportStoredProjectPackage, importStoredProjectPackage, selectStoredProjectPackage } from './project-packages'
 import { projectQueryKeys } from './project-query-keys'

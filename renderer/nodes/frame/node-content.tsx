@@ -3,7 +3,7 @@ import { visibleImageGenerationUrl } from '#schema/canvas/visible-images'
 import type { JsonRecord } from '#schema/record-reading'
 import { useCanvasEditor } from '../../workbench/editor/editor-context'
 import { getShownNodeType, getWorkbenchNodeDefinition } from '../../workbench/node-types/node-definitions'
-import type { CanvasRenderDetail } from '../canvas-render-plan'
+import type { CanvasRenderDetail } from '../../workbench/viewport/canvas-render-plan'
 import { CanvasNodeCard, CanvasNodeCenterIcon } from '../cards/canvas-node-card'
 import {
   ImageGenerationSummaryCard,

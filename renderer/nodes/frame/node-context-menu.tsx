@@ -14,7 +14,7 @@ import { appToast } from '../../foundation/toasts'
 import { localStore } from '../../library/local-store'
 import { fileManagerRevealLabel, revealLocalFile } from '../../library/reveal-local-file'
 import { useCanvasEditor } from '../../workbench/editor/editor-context'
-import { localFileRevealTargetForNode } from '../../workbench/project-folder/node-reveal-target'
+import { localFileRevealTargetForNode } from '../node-reveal-target'
 
 /** Gives all nodes inside it their menu: one for thousands of them. */
 export function NodeContextMenu({ children }: { children: ReactNode }) {

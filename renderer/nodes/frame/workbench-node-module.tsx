@@ -3,8 +3,9 @@ import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import type { JsonRecord } from '#schema/record-reading'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { useCanvasEditor } from '../../workbench/editor/editor-context'
-import { readNodeText } from '../change-node-text'
-import type { ModuleDefinition, NodeModuleActions, NodeModuleState } from '../module-definition'
+import { readNodeText } from '../../workbench/node-actions/change-node-text'
+import type { ModuleDefinition, NodeModuleActions, NodeModuleState } from '../../workbench/node-types/module-definition'
+import { compositionDialogSlot, directorStageSlot, scriptDialogSlot } from '../../workbench/features/workbench-slots'
 
 export interface WorkbenchNodeModuleProps extends Omit<NodeModuleState, 'editorExpanded' | 'expanded'> {
   window: CanvasWindow
@@ -38,7 +39,7 @@ function bindToNode(editor: CanvasEditor, windowId: string): NodeModuleActions &
   return {
     updateData: (patch) => editor.updateWindowData(windowId, patch),
     activateWindow: editor.activateWindow,
-    openComposition: editor.activateWindow,
+    openComposition: compositionDialogSlot.of(editor),
     createModule(request) {
       const window = find()
       return window && editor.createModuleFromRequest(window, request)
@@ -49,8 +50,8 @@ function bindToNode(editor: CanvasEditor, windowId: string): NodeModuleActions &
     },
     prepareTextForScript: (id) => (id === windowId && find('script') ? editor.prepareTextForScriptWindow(id) : undefined),
     setTextEditorExpanded: editor.changeTextEditorExpanded,
-    openScriptDialog: editor.openScriptDialog,
-    openDirectorStage: (id) => editor.set({ directorStageWindowId: id }),
+    openScriptDialog: scriptDialogSlot.of(editor),
+    openDirectorStage: directorStageSlot.of(editor),
     requestMediaUpload: (id, kind) => void editor.requestMediaUpload(id, kind),
   }
 }

@@ -7,8 +7,12 @@ import type { JsonRecord } from '#schema/record-reading'
 import { classNames } from '../../foundation/controls'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { useCanvasEditor } from '../../workbench/editor/editor-context'
-import { type CanvasRenderDetail, shouldRenderCanvasConnectionControls, shouldRenderCanvasWindowControls } from '../canvas-render-plan'
-import type { ModuleDefinition } from '../module-definition'
+import {
+  type CanvasRenderDetail,
+  shouldRenderCanvasConnectionControls,
+  shouldRenderCanvasWindowControls,
+} from '../../workbench/viewport/canvas-render-plan'
+import type { ModuleDefinition } from '../../workbench/node-types/module-definition'
 import { isSameCard } from './is-same-card'
 import { NodeContent } from './node-content'
 import './node-frame.css'

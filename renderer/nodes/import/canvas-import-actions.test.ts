@@ -6,6 +6,7 @@ import type { JsonRecord } from '#schema/record-reading'
 import { createTestEditor } from '../../workbench/editor/test-editor'
 import { createExternalMediaTitle } from './external-media-title'
 import { fileNamed, IMPORTED_AT, provideImports } from './test-imports'
+import { canvasImports } from './canvas-import-actions'
 
 const ORIGIN = { x: 0, y: 0 }
 
@@ -18,7 +19,7 @@ test('files that are dropped together become nodes beside each other, in one ste
   const { versions, readNotices } = provideImports()
   const editor = createTestEditor({ windows: [node('a.png', 'image-generation')] })
   const names = ['a.png', 'invalid_media.mp4', 'shot.mp4', 'pasted.png', 'shot.mp4', 'rain.mp3']
-  await editor.importExternalMedia(
+  await canvasImports(editor).importExternalMedia(
     names.map((name) => fileNamed(name)),
     { x: 10, y: 20 },
   )
@@ -48,7 +49,7 @@ test('files that are dropped together become nodes beside each other, in one ste
 test('more files than the store takes at once are sent one batch after the other', async () => {
   const { requests } = provideImports()
   const editor = createTestEditor()
-  await editor.importExternalMedia(
+  await canvasImports(editor).importExternalMedia(
     Array.from({ length: 60 }, (_, i) => fileNamed(`${i}.png`)),
     ORIGIN,
   )
@@ -64,7 +65,7 @@ test.each([
 ])('$names bring nothing', async ({ names, notice }) => {
   const { readNotices } = provideImports()
   const editor = createTestEditor()
-  await editor.importExternalMedia(
+  await canvasImports(editor).importExternalMedia(
     names.map((name) => fileNamed(name)),
     ORIGIN,
   )
@@ -75,13 +76,13 @@ test.each([
 test('a project that the user has left, or that takes no changes, stays as it is', async () => {
   const { versions, readNotices } = provideImports()
   const left = createTestEditor()
-  const leaving = left.importExternalMedia([fileNamed('a.png')], ORIGIN)
+  const leaving = canvasImports(left).importExternalMedia([fileNamed('a.png')], ORIGIN)
   left.isClosed = true
   await leaving
   expect(versions).toEqual([])
   const locked = createTestEditor({ windows: [node('old', 'audio')] }, { selectedWindowId: 'old' })
   locked.refusesChanges = true
-  await locked.importExternalMedia([fileNamed('a.png')], ORIGIN)
+  await canvasImports(locked).importExternalMedia([fileNamed('a.png')], ORIGIN)
   expect(locked.get().selectedWindowId).toBe('old')
   expect([left.commits, locked.commits, readNotices()]).toEqual([[], [], []])
 })
@@ -104,9 +105,9 @@ test('a file takes the place of what a node shows, and the videos made from it a
     ],
     connections: [createUserCanvasConnection('picture', 'film'), createUserCanvasConnection('picture', 'next')],
   })
-  expect(await editor.replaceExternalMedia('picture', 'image', fileNamed('rain.mp4'))).toBe(false)
+  expect(await canvasImports(editor).replaceExternalMedia('picture', 'image', fileNamed('rain.mp4'))).toBe(false)
   expect(readNotices()).toHaveLength(1)
-  expect(await editor.replaceExternalMedia('picture', 'image', fileNamed('rain.png'))).toBe(true)
+  expect(await canvasImports(editor).replaceExternalMedia('picture', 'image', fileNamed('rain.png'))).toBe(true)
 
   const [picture, film, next] = editor.documentRef.current.windows
   expect(picture).toMatchObject({ title: 'picture', data: { status: 'complete', prompt: 'Rain', imageBlobHash: 'sha256:rain.png' } })
@@ -133,7 +134,7 @@ test('a story becomes a text, a picture lies beside it, and what is neither is t
         : { status: 'failed', errorCode: 'empty_text' },
   })
   const editor = createTestEditor()
-  await editor.importFiles(
+  await canvasImports(editor).importFiles(
     ['a.zip', 'story.pdf', 'b', 'blank.txt', 'c.png'].map((name) => fileNamed(name)),
     ORIGIN,
   )
@@ -160,10 +161,10 @@ test('a pasted picture that the store made smaller keeps the large one in its hi
   const canvas = new OffscreenCanvas(30, 20)
   canvas.getContext('2d')
   const editor = createTestEditor()
-  expect(await editor.importClipboardImage(await canvas.convertToBlob(), ORIGIN)).toBe(true)
+  expect(await canvasImports(editor).importClipboardImage(await canvas.convertToBlob(), ORIGIN)).toBe(true)
   expect(editor.documentRef.current.windows).toMatchObject([{ data: { imageBlobHash: 'small', imageWidth: 30 } }])
   expect(versions.map(({ blobHash }) => blobHash)).toEqual(['large', 'small'])
-  expect(await editor.importClipboardImage(new Blob(['text'], { type: 'image/png' }), ORIGIN)).toBe(false)
+  expect(await canvasImports(editor).importClipboardImage(new Blob(['text'], { type: 'image/png' }), ORIGIN)).toBe(false)
 })
 
 test.each([

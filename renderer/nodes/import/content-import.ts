@@ -7,26 +7,29 @@ import { readFilePath } from '../../library/asset-files/stored-asset-files'
 import { localStore } from '../../library/local-store'
 import { blobToDataUrl } from '../../workbench/clipboard/clipboard-image'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
-import { classifyCanvasFile } from './canvas-file-types'
+import { classifyCanvasFile } from '../../workbench/files/canvas-file-types'
 import { offsetImportPosition } from './import-places'
 import { createUploadedMediaVersion, persistImportedMediaHistory } from './imported-media-versions'
+import { createSlot } from '../../workbench/features/slot'
+import type { CanvasImport } from '../../workbench/features/workbench-slots'
+import type { ExternalMediaImport } from './external-media-import'
 
-export interface ContentImport {
-  /** Files that lie on the disk, of any kind. */
-  importFiles: (files: readonly File[], position: CanvasPoint) => Promise<void>
-  /** A picture without a file. True when a node was made. */
-  importClipboardImage: (image: Blob, position: CanvasPoint) => Promise<boolean>
-  /** False for a blank text. */
-  createTextNode: (text: string, position: CanvasPoint, sourceDocument?: JsonRecord) => boolean
-  /**
-   * Makes a script of a table of shots. Resolves when the user has finished with it, so that the next table can have its turn.
-   * Without it, tables count as unsupported.
-   */
-  importSpreadsheet?: (file: File, position: CanvasPoint) => Promise<void>
-}
+/**
+ * Makes a script of a table of shots. Resolves when the user has finished with it, so that the next table can have its turn.
+ * Without it, tables count as unsupported.
+ */
+export const spreadsheetImportSlot = createSlot<(file: File, position: CanvasPoint) => Promise<void>>()
 
-export function createContentImport(editor: CanvasEditor): ContentImport {
+export type ContentImport = Omit<CanvasImport, 'replaceExternalMedia'>
+
+export function createContentImport(editor: CanvasEditor, { importExternalMedia }: ExternalMediaImport): ContentImport {
   const { get } = editor
+
+  function createTextNode(text: string, position: CanvasPoint, sourceDocument?: JsonRecord): boolean {
+    const { activeWorldId } = get().project
+    const data = setFields({ text, editorMode: 'editing', worldId: activeWorldId ?? undefined, sourceDocument })
+    return editor.createModuleWithData('text-editor', data, position) !== undefined
+  }
 
   async function importNovel(file: File, position: CanvasPoint) {
     const { t } = get()
@@ -39,7 +42,7 @@ export function createContentImport(editor: CanvasEditor): ContentImport {
     if (!editor.isOpen()) return
     if (answer?.status === 'imported') {
       const { text, ...sourceDocument } = answer.document
-      editor.createTextNode(text, position, sourceDocument)
+      createTextNode(text, position, sourceDocument)
       return
     }
     const isUnsupported = answer?.status === 'failed' && answer.errorCode === 'unsupported_format'
@@ -48,6 +51,7 @@ export function createContentImport(editor: CanvasEditor): ContentImport {
 
   return {
     async importFiles(files, position) {
+      const importSpreadsheet = spreadsheetImportSlot.of(editor)
       const mediaFiles: File[] = []
       let hasUnsupported = false
       let slot = 0
@@ -55,11 +59,11 @@ export function createContentImport(editor: CanvasEditor): ContentImport {
         const kind = classifyCanvasFile(file)
         if (kind === 'media') mediaFiles.push(file)
         else if (kind === 'novel') await importNovel(file, offsetImportPosition(position, slot++))
-        else if (kind === 'spreadsheet' && editor.importSpreadsheet) {
-          await editor.importSpreadsheet(file, offsetImportPosition(position, slot++))
+        else if (kind === 'spreadsheet' && importSpreadsheet) {
+          await importSpreadsheet(file, offsetImportPosition(position, slot++))
         } else hasUnsupported = true
       }
-      if (mediaFiles.length > 0) await editor.importExternalMedia(mediaFiles, offsetImportPosition(position, slot))
+      if (mediaFiles.length > 0) await importExternalMedia(mediaFiles, offsetImportPosition(position, slot))
       if (hasUnsupported && editor.isOpen()) appToast.warning(get().t('canvas.import.errors.unsupported'))
     },
 
@@ -102,12 +106,7 @@ export function createContentImport(editor: CanvasEditor): ContentImport {
       return id !== undefined
     },
 
-    createTextNode(text, position, sourceDocument) {
-      if (!text.trim()) return false
-      const { activeWorldId } = get().project
-      const data = setFields({ text, editorMode: 'editing', worldId: activeWorldId ?? undefined, sourceDocument })
-      return editor.createModuleWithData('text-editor', data, position) !== undefined
-    },
+    createTextNode,
   }
 }
 

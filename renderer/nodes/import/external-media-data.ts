@@ -4,7 +4,7 @@ import { getClosestImportedMediaAspectRatioId } from '#schema/canvas/media-aspec
 import { createPendingVideoProductionReview } from '#schema/canvas/video-production-review'
 import { setFields } from '#schema/production/set-fields'
 import { type JsonRecord, toRecord, toText } from '#schema/record-reading'
-import type { CanvasMediaKind } from '../module-definition'
+import type { CanvasMediaKind } from '../../workbench/node-types/module-definition'
 
 export const MEDIA_NODE_TYPES = { image: 'image-generation', video: 'video-generation', audio: 'audio' } as const
 

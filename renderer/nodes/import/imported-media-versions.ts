@@ -4,7 +4,7 @@ import { toRecord, toText } from '#schema/record-reading'
 import type { CanvasMediaVersionInput, LocalCanvasMediaVersion } from '#schema/records/canvas-media-version'
 import type { StoredAsset } from '#schema/records/stored-asset'
 import type { LocalStore } from '../../library/local-store'
-import type { CanvasMediaKind } from '../module-definition'
+import type { CanvasMediaKind } from '../../workbench/node-types/module-definition'
 
 interface ImportedMedia
   extends Pick<ImportedCanvasMedia, 'blobHash' | 'mimeType' | 'sizeBytes' | 'width' | 'height' | 'durationSeconds' | 'createdAt'> {

@@ -5,7 +5,7 @@ import type { NewCanvasMediaVersion } from '#bridge/local-store/projects'
 import type { LocalCanvasMediaVersion } from '#schema/records/canvas-media-version'
 import type { LocalStore } from '../../library/local-store'
 import { provideLocalStore } from '../../library/test-bridge'
-import { classifyCanvasExternalMedia } from './canvas-file-types'
+import { classifyCanvasExternalMedia } from '../../workbench/files/canvas-file-types'
 
 export const IMPORTED_AT = '2026-03-01T10:00:00.000Z'
 

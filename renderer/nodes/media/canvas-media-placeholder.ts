@@ -1,6 +1,6 @@
 import { normalizeReferencePolicy } from '#schema/production/reference-policy'
 import { type JsonRecord, toList, toText } from '#schema/record-reading'
-import type { CanvasRenderDetail } from '../canvas-render-plan'
+import type { CanvasRenderDetail } from '../../workbench/viewport/canvas-render-plan'
 
 const TRACES_OF_WORK = [
   'imageBlobHash',

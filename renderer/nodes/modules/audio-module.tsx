@@ -7,7 +7,7 @@ import { CanvasNodeCenterIcon } from '../cards/canvas-node-card'
 import { NodeMediaUploadControl } from '../cards/node-card-buttons'
 import { NodeCardScaffold } from '../cards/node-card-scaffold'
 import { NodeMediaPlayer } from '../cards/node-media-player'
-import type { NodeModuleProps } from '../module-definition'
+import type { NodeModuleProps } from '../../workbench/node-types/module-definition'
 
 /** Plays a sound. */
 export function AudioModule({ windowId, data, actions, state }: NodeModuleProps) {

@@ -7,7 +7,7 @@ import { getWorkbenchNodeTitle } from '../../workbench/node-types/node-title'
 import { NodeMediaUploadControl } from '../cards/node-card-buttons'
 import { NodeCardScaffold } from '../cards/node-card-scaffold'
 import { hasCanvasMediaGenerationInput } from '../media/canvas-media-placeholder'
-import type { NodeModuleProps, NodeModuleState } from '../module-definition'
+import type { NodeModuleProps, NodeModuleState } from '../../workbench/node-types/module-definition'
 
 /** The picture of an image node or of a storyboard guide board. */
 export function ImageGenerationModule({ windowId, data, actions, state }: NodeModuleProps) {

@@ -10,7 +10,7 @@ import { getVideoUrl } from '../media/node-media'
 import { useVideoPosterAsset } from '../media/use-video-poster-asset'
 import { getVideoErrorMessage } from '../media/video-failure'
 import { VideoGenerationFailureNotice } from '../media/video-generation-failure-notice'
-import type { NodeModuleProps } from '../module-definition'
+import type { NodeModuleProps } from '../../workbench/node-types/module-definition'
 
 /** Plays the video of a node, or says why there is none. */
 export function VideoGenerationModule({ windowId, data, updateData, actions, state }: NodeModuleProps) {

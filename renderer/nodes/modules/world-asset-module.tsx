@@ -4,7 +4,7 @@ import { ImageWithFallback } from '../../foundation/media'
 import { useI18n } from '../../foundation/texts/i18n'
 import { NodeCardScaffold } from '../cards/node-card-scaffold'
 import { getWorldAssetName } from '../frame/node-frame-names'
-import type { NodeModuleProps } from '../module-definition'
+import type { NodeModuleProps } from '../../workbench/node-types/module-definition'
 import { chooseImageDetail } from './image-generation-module'
 
 /** The picture of a character, scene or prop. */

@@ -7,35 +7,24 @@ import { useCanvasEditor, useEditorState } from '../editor/editor-context'
 import { CanvasChromeBar } from './canvas-chrome-bar'
 import { ProjectWorldChrome } from './project-world-chrome'
 import { ToolbarTooltip } from './toolbar-tooltip'
-
-export interface WorldAccess {
-  /**
-   * Lets the user choose a world for the project; true when one was bound. A build without it has no dialogs for worlds, and
-   * nothing on the canvas leads there.
-   */
-  onRequestWorldSelect?: () => Promise<boolean>
-}
+import { worldAccessSlot } from '../features/workbench-slots'
 
 /** The world of the open project, or the way to one. */
 export function WorldControls({ className }: { className?: string }) {
   const { t } = useI18n()
-  const { onRequestWorldSelect, set } = useCanvasEditor()
+  const worlds = worldAccessSlot.of(useCanvasEditor())
   const isBound = useEditorState((state) => state.project.activeWorldId !== null)
   const world = useEditorState((state) => state.activeWorld)
   const preview = useMemo(() => (world ? getWorldPreviewSummary(world) : undefined), [world])
-  if (!onRequestWorldSelect) return null
+  if (!worlds) return null
   const label = t('worlds.binding.title')
   return (
     <CanvasChromeBar className={className}>
       {isBound ? (
-        <ProjectWorldChrome
-          worldName={world?.world.name ?? ''}
-          worldPreview={preview}
-          onOpenWorldDialog={() => set({ worldAssetsDialogOpen: true })}
-        />
+        <ProjectWorldChrome worldName={world?.world.name} worldPreview={preview} onOpenWorldDialog={worlds.openWorldAssets} />
       ) : (
         <ToolbarTooltip label={label}>
-          <Button type="button" variant="ghost" size="icon" aria-label={label} onClick={() => void onRequestWorldSelect()}>
+          <Button type="button" variant="ghost" size="icon" aria-label={label} onClick={() => void worlds.requestWorldSelect()}>
             <Globe size={16} />
           </Button>
         </ToolbarTooltip>

@@ -1,11 +1,9 @@
 import { ignoredCanvasHistoryCommit, recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
-import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { createId } from '#schema/canvas/create-id'
 import type { MessageKey } from '../../foundation/texts/messages'
 import { appToast } from '../../foundation/toasts'
 import type { CanvasEditor } from '../editor/canvas-editor'
 import { getSelectedGroup } from '../editor/editor-selectors'
-import { type EditorState, NO_CONNECTION_DRAFT } from '../editor/editor-state'
 import {
   type CanvasDeletionPlan,
   createCanvasDeletionPlan,
@@ -34,19 +32,14 @@ export function createCanvasDeletionActions(editor: CanvasEditor): CanvasDeletio
   let isConfirming = false
 
   async function carryOut(plan: CanvasDeletionPlan, kind: DeletionKind, transactionId = createId('history')): Promise<boolean> {
-    const before = documentRef.current
     const isStored = await persistCanvasDeletionPlan({
       plan,
       getDocument: () => documentRef.current,
-      save(next) {
-        if (!editor.saveDocument(next, recordedCanvasHistoryCommit(kind, { transactionId }))) return false
-        set(forgetMissing(get(), next))
-        return true
-      },
+      save: (next) => editor.saveDocument(next, recordedCanvasHistoryCommit(kind, { transactionId })),
       flush: editor.flushPersistence,
       rollback: (restored) => editor.saveDocument(restored, ignoredCanvasHistoryCommit('system.failed-deletion-rollback')),
     })
-    return isStored && documentRef.current.id === before.id
+    return isStored && editor.isOpen()
   }
 
   /** True when it is done. The user is told otherwise, unless the workspace folder tells it. */
@@ -129,20 +122,4 @@ interface Notice {
 const PRODUCTION_NOTICE: Notice = {
   message: 'canvas.productionDeleteDialog.deleted',
   description: 'canvas.productionDeleteDialog.undoHint',
-}
-
-/** The editor no longer names what isn't in the document. */
-function forgetMissing(state: EditorState, { windows, groups, connections }: CanvasDocument): Partial<EditorState> {
-  const present = new Set([...windows, ...groups, ...connections].map(({ id }) => id))
-  const keep = (id: string | null) => (id !== null && present.has(id) ? id : null)
-  const anchorId = state.connectingFromWindowId ?? state.connectingToWindowId ?? state.connectingFromGroupId
-  return {
-    selectedWindowId: keep(state.selectedWindowId),
-    selectedWindowIds: state.selectedWindowIds.filter((id) => present.has(id)),
-    selectedGroupId: keep(state.selectedGroupId),
-    selectedConnectionId: keep(state.selectedConnectionId),
-    editingTextWindowId: keep(state.editingTextWindowId),
-    scriptDialogWindowId: keep(state.scriptDialogWindowId),
-    ...(anchorId !== null && !present.has(anchorId) && NO_CONNECTION_DRAFT),
-  }
 }

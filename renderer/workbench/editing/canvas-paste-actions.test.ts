@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { fileNamed, provideImports } from '../../nodes/import/test-imports'
 import { createTestEditor } from '../editor/test-editor'
 import { findDroppedMediaUrl } from './fetch-dropped-image'
+import { canvasImports } from '../../nodes/import/canvas-import-actions'
 
 const ORIGIN = { x: 0, y: 0 }
 const NOTHING = { files: [], html: '', uriList: '', plainText: '', downloadUrl: '' }
@@ -9,8 +10,8 @@ const NOTHING = { files: [], html: '', uriList: '', plainText: '', downloadUrl: 
 function openEditor(fetchWebImage = vi.fn(async (_url: string) => ({ mimeType: 'image/png', bytes: new Uint8Array() }))) {
   const imports = provideImports({ fetchWebImage })
   const editor = createTestEditor()
-  const importFiles = vi.spyOn(editor, 'importFiles').mockResolvedValue()
-  const importClipboardImage = vi.spyOn(editor, 'importClipboardImage').mockResolvedValue(true)
+  const importFiles = vi.spyOn(canvasImports(editor), 'importFiles').mockResolvedValue()
+  const importClipboardImage = vi.spyOn(canvasImports(editor), 'importClipboardImage').mockResolvedValue(true)
   return { ...imports, editor, fetchWebImage, importFiles, importClipboardImage }
 }
 

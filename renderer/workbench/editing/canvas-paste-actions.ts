@@ -1,15 +1,16 @@
 import type { CanvasPoint } from '#canvas/canvas-point'
-import type { CanvasMediaKind } from '../../nodes/module-definition'
-import { CANVAS_MEDIA_FILE_ACCEPT } from '../../nodes/import/canvas-file-types'
-import { pickCanvasFiles } from '../../nodes/import/canvas-file-picker'
+import type { CanvasMediaKind } from '../node-types/module-definition'
+import { CANVAS_MEDIA_FILE_ACCEPT } from '../files/canvas-file-types'
+import { pickCanvasFiles } from '../files/canvas-file-picker'
 import { appToast } from '../../foundation/toasts'
 import { readFilePath } from '../../library/asset-files/stored-asset-files'
 import { readCurrentCanvasClipboardToken } from '../clipboard/canvas-clipboard-token'
 import { isCanvasEditableEvent } from '../clipboard/is-canvas-editable-event'
 import type { CanvasEditor } from '../editor/canvas-editor'
 import { isBehindModal } from '../keyboard/is-behind-modal'
-import { getFolderNodePosition } from '../project-folder/folder-node-position'
+import { getFolderNodePosition } from '../node-actions/folder-node-position'
 import { fetchDroppedImage, findDroppedMediaUrl } from './fetch-dropped-image'
+import { canvasImportSlot } from '../features/workbench-slots'
 
 /** Brings onto the canvas what the user pastes, drops or chooses. */
 export interface CanvasPasteActions {
@@ -41,13 +42,20 @@ export function createCanvasPasteActions(editor: CanvasEditor): CanvasPasteActio
     return lastPointer ? editor.screenToWorld(lastPointer.x, lastPointer.y) : editor.getCanvasCenter()
   }
 
+  const imports = () => canvasImportSlot.of(editor)
+
+  function pasteText(text: string, position: CanvasPoint) {
+    if (text.trim()) imports()?.createTextNode(text, position)
+    else tellUnsupported()
+  }
+
   /** False when there was nothing to import. */
   async function importFiles(files: readonly File[], position: CanvasPoint): Promise<boolean> {
     const paths = await Promise.all(files.map(readFilePath))
     const stored = files.filter((_, index) => paths[index])
     const picture = files.find((file, index) => !paths[index] && file.type.startsWith('image/'))
-    if (stored.length > 0) await editor.importFiles(stored, position)
-    if (picture) await editor.importClipboardImage(picture, position)
+    if (stored.length > 0) await imports()?.importFiles(stored, position)
+    if (picture) await imports()?.importClipboardImage(picture, position)
     return stored.length > 0 || picture !== undefined
   }
 
@@ -57,7 +65,7 @@ export function createCanvasPasteActions(editor: CanvasEditor): CanvasPasteActio
     const image = await fetchDroppedImage(url).catch(() => undefined)
     appToast.dismiss(notice)
     if (!editor.isOpen()) return
-    if (image) await editor.importClipboardImage(image, position)
+    if (image) await imports()?.importClipboardImage(image, position)
     else appToast.error(t('canvas.import.errors.readFailed'))
   }
 
@@ -68,11 +76,11 @@ export function createCanvasPasteActions(editor: CanvasEditor): CanvasPasteActio
   /** True when a node came of it. */
   async function importClipboardItem(item: ClipboardItem, position: CanvasPoint): Promise<boolean> {
     const imageType = item.types.find((type) => type.startsWith('image/'))
-    if (imageType && (await editor.importClipboardImage(await item.getType(imageType), position))) return true
+    if (imageType && (await imports()?.importClipboardImage(await item.getType(imageType), position))) return true
     const html = item.types.includes('text/html') ? await (await item.getType('text/html')).text() : ''
     const url = findDroppedMediaUrl({ html, uriList: '', downloadUrl: '' })
     const image = url && (await fetchDroppedImage(url).catch(() => undefined))
-    return image ? editor.importClipboardImage(image, position) : false
+    return image ? ((await imports()?.importClipboardImage(image, position)) ?? false) : false
   }
 
   return {
@@ -94,7 +102,7 @@ export function createCanvasPasteActions(editor: CanvasEditor): CanvasPasteActio
         const items = navigator.clipboard.read ? await navigator.clipboard.read() : []
         for (const item of items) if (await importClipboardItem(item, position)) return
         const text = await navigator.clipboard.readText()
-        if (editor.isOpen() && !editor.createTextNode(text, position)) tellUnsupported()
+        if (editor.isOpen()) pasteText(text, position)
       } catch (error) {
         if (editor.isOpen()) appToast.errorFrom(error, get().t('canvas.import.errors.readFailed'))
       }
@@ -114,16 +122,16 @@ export function createCanvasPasteActions(editor: CanvasEditor): CanvasPasteActio
       if (await importFiles(files, position)) return
       const url = findDroppedMediaUrl({ html, uriList: '', downloadUrl: '' })
       if (url) await importImageFrom(url, position)
-      else if (!editor.createTextNode(text, position)) tellUnsupported()
+      else pasteText(text, position)
     },
 
     async requestCanvasUpload(position) {
       const files = await pickCanvasFiles()
-      if (editor.isOpen()) await editor.importFiles(files, position ?? editor.getCanvasCenter())
+      if (editor.isOpen()) await imports()?.importFiles(files, position ?? editor.getCanvasCenter())
     },
     async requestMediaUpload(windowId, kind) {
       const [file] = await pickCanvasFiles({ accept: CANVAS_MEDIA_FILE_ACCEPT[kind], multiple: false })
-      if (file && editor.isOpen()) await editor.replaceExternalMedia(windowId, kind, file)
+      if (file && editor.isOpen()) await imports()?.replaceExternalMedia(windowId, kind, file)
     },
   }
 }

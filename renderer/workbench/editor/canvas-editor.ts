@@ -3,9 +3,7 @@ import type { StoreApi } from 'zustand'
 import type { CanvasNavigation } from '#canvas/canvas-navigator'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import type { CanvasDocumentPersistence } from '../../canvas-document'
-import type { CanvasModuleActions } from '../../nodes/actions/canvas-module-actions'
-import type { CanvasImportActions } from '../../nodes/import/canvas-import-actions'
-import type { WorldAccess } from '../chrome/world-controls'
+import type { CanvasModuleActions } from '../node-actions/canvas-module-actions'
 import type { CanvasDeletionActions } from '../deletion/canvas-deletion-actions'
 import type { CanvasGestureActions } from '../editing/canvas-gesture-actions'
 import type { CanvasPasteActions } from '../editing/canvas-paste-actions'
@@ -21,7 +19,7 @@ import type { WorkbenchActions } from './workbench-actions'
 
 /**
  * The editor of the open project: its document, its state, and everything that can be done with them. One object for as long
- * as the project is open; its functions never change.
+ * as the project is open; its functions never change. It holds canvas editing only: features keep their actions in `perEditor`.
  */
 export interface CanvasEditor
   extends EditorCore,
@@ -36,9 +34,7 @@ export interface CanvasEditor
     CanvasDeletionActions,
     CanvasGestureActions,
     CanvasPasteActions,
-    MediaVersionActions,
-    CanvasImportActions,
-    WorldAccess {}
+    MediaVersionActions {}
 
 /** What all actions build on. */
 export interface EditorCore extends DocumentPersistence, ProjectActions {

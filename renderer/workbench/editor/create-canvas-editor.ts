@@ -1,5 +1,4 @@
-import { createCanvasModuleActions } from '../../nodes/actions/canvas-module-actions'
-import { createCanvasImportActions } from '../../nodes/import/canvas-import-actions'
+import { createCanvasModuleActions } from '../node-actions/canvas-module-actions'
 import { createCanvasDeletionActions } from '../deletion/canvas-deletion-actions'
 import { createCanvasGestureActions } from '../editing/canvas-gesture-actions'
 import { createCanvasPasteActions } from '../editing/canvas-paste-actions'
@@ -12,11 +11,15 @@ import { createCanvasViewportInteractions } from '../viewport/canvas-viewport-in
 import type { CanvasEditor, EditorCore } from './canvas-editor'
 import { createProjectViewActions } from './project-view-actions'
 import { createWorkbenchActions } from './workbench-actions'
+import type { CanvasFeature } from '../features/canvas-feature'
+import { followRemovals } from './forget-missing'
 
-/** Builds the editor from its core. Every group of actions is one line here; see the README. */
-export function createCanvasEditor(core: EditorCore): CanvasEditor {
+/** Builds the editor from its core. Features fill its slots; see the README. */
+export function createCanvasEditor(core: EditorCore, features: readonly CanvasFeature[]): CanvasEditor {
   // Groups take the editor while it is being filled, so they read what others offer only when they are called.
   const editor = { ...core } as CanvasEditor
+  followRemovals(editor)
+  for (const { fills = [] } of features) for (const fill of fills) fill(editor)
   return Object.assign(
     editor,
     createWorkbenchActions(editor),
@@ -29,7 +32,6 @@ export function createCanvasEditor(core: EditorCore): CanvasEditor {
     createCanvasViewportInteractions(editor),
     createCanvasGestureActions(editor),
     createSmartLayoutActions(editor),
-    createCanvasImportActions(editor),
     createCanvasPasteActions(editor),
     createMediaVersionActions(editor),
   )

@@ -60,3 +60,7 @@ export function areNodePanelsHidden(state: EditorState): boolean {
       isConnecting(state),
   )
 }
+
+/** Of the selected group, or what is being dragged together. */
+export const selectRaisedWindowIds = (state: EditorState): readonly string[] =>
+  getSelectedGroup(state)?.windowIds ?? (state.looseSelectionDragging ? state.selectedWindowIds : [])

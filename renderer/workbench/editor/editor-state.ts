@@ -9,8 +9,8 @@ import type { SnapGuide } from '#canvas/resolve-canvas-bounds-snap'
 import type { WindowGestureKind } from '#canvas/window-gesture'
 import type { Locale } from '../../foundation/texts/text-tree'
 import type { Translate } from '../../foundation/texts/i18n'
-import { createWorkbenchDocument } from '../../nodes/create-workbench-document'
-import type { GenerationMode, ModuleDefinition } from '../../nodes/module-definition'
+import { createWorkbenchDocument } from './create-workbench-document'
+import type { GenerationMode, ModuleDefinition } from '../node-types/module-definition'
 import type { CanvasContextMenuRecord } from '../add-node/canvas-context-menu'
 import type { CanvasToolMode } from '../chrome/tool-mode-switch'
 import type { CanvasDeletionPlan } from '../deletion/canvas-deletion-plan'
@@ -128,21 +128,12 @@ export interface OpenPanels {
   contextMenu: CanvasContextMenuRecord | null
   modulePickerOpen: boolean
   shortcutsOpen: boolean
-  projectDraftsOpen: boolean
-  worldAssetsDialogOpen: boolean
-  compositionDialogWindowId: string | null
-  directorStageWindowId: string | null
-  scriptDialogWindowId: string | null
-  scriptDialogInitialWorkspace: ScriptWorkspace | null
-  novelAssetsDialogWindowId: string | null
   /** The text node that is open large. */
   expandedTextWindowId: string | null
   mediaPreview: CanvasNodeMediaPreviewRecord | null
   /** A deletion that the user has yet to confirm. */
   pendingCanvasDeletion: { kind: 'node' | 'selection' | 'group'; plan: CanvasDeletionPlan } | null
 }
-
-export type ScriptWorkspace = 'assets' | 'prompts'
 
 export interface SmartLayoutDecision {
   smartLayoutScope: 'canvas' | 'selection'
@@ -178,13 +169,6 @@ export function createEditorState(surroundings: EditorSurroundings, own: Partial
     contextMenu: null,
     modulePickerOpen: false,
     shortcutsOpen: false,
-    projectDraftsOpen: false,
-    worldAssetsDialogOpen: false,
-    compositionDialogWindowId: null,
-    directorStageWindowId: null,
-    scriptDialogWindowId: null,
-    scriptDialogInitialWorkspace: null,
-    novelAssetsDialogWindowId: null,
     expandedTextWindowId: null,
     mediaPreview: null,
     pendingCanvasDeletion: null,

@@ -9,6 +9,8 @@ import { createModuleDefinitions } from '../../nodes/module-definitions'
 import type { CanvasEditor } from './canvas-editor'
 import { createCanvasEditor } from './create-canvas-editor'
 import { createEditorState, type EditorState, type EditorSurroundings } from './editor-state'
+import { nodesFeature } from '../../nodes/feature'
+import { type CanvasFeature, cardsOf } from '../features/canvas-feature'
 
 export interface TestEditor extends CanvasEditor {
   /** What was committed, in order. */
@@ -20,8 +22,12 @@ export interface TestEditor extends CanvasEditor {
 }
 
 /** An editor on a document in memory, with real undo. */
-export function createTestEditor(document: Partial<CanvasDocument> = {}, state: Partial<EditorState> = {}): TestEditor {
-  const surroundings = createTestSurroundings()
+export function createTestEditor(
+  document: Partial<CanvasDocument> = {},
+  state: Partial<EditorState> = {},
+  features: readonly CanvasFeature[] = [],
+): TestEditor {
+  const surroundings = createTestSurroundings(features)
   const first = { ...createEmptyDocument('solo'), ...document }
   const store = createStore(() => createEditorState(surroundings, { document: first, ...state }))
   const history = new CanvasHistoryManager()
@@ -34,35 +40,38 @@ export function createTestEditor(document: Partial<CanvasDocument> = {}, state: 
     store.setState({ document: next, historyState: history.getState() })
   }
 
-  const editor = createCanvasEditor({
-    ...{ store, get: store.getState, set: store.setState, documentRef },
-    isOpen: () => !testEditor.isClosed,
-    containerRef: { current: null },
-    canvasNavigationRef: { current: null },
-    nodeBottomPanelRef: { current: null },
-    saveDocument(next, commit = ignoredCanvasHistoryCommit('system.unspecified')) {
-      if (testEditor.refusesChanges && commit.source === 'user') return false
-      history.record(documentRef.current, next, commit)
-      commits.push(commit)
-      show(next)
-      return true
+  const editor = createCanvasEditor(
+    {
+      ...{ store, get: store.getState, set: store.setState, documentRef },
+      isOpen: () => !testEditor.isClosed,
+      containerRef: { current: null },
+      canvasNavigationRef: { current: null },
+      nodeBottomPanelRef: { current: null },
+      saveDocument(next, commit = ignoredCanvasHistoryCommit('system.unspecified')) {
+        if (testEditor.refusesChanges && commit.source === 'user') return false
+        history.record(documentRef.current, next, commit)
+        commits.push(commit)
+        show(next)
+        return true
+      },
+      flushPersistence: async () => {},
+      updateViewport: (viewport) => show({ ...documentRef.current, viewport }),
+      undo: () => show(history.undo(documentRef.current)),
+      redo: () => show(history.redo(documentRef.current)),
+      retryLoad() {},
+      onBackToProjects() {},
+      onProjectRename: async () => {},
+      onProjectActiveWorldChange: async () => {},
     },
-    flushPersistence: async () => {},
-    updateViewport: (viewport) => show({ ...documentRef.current, viewport }),
-    undo: () => show(history.undo(documentRef.current)),
-    redo: () => show(history.redo(documentRef.current)),
-    retryLoad() {},
-    onBackToProjects() {},
-    onProjectRename: async () => {},
-    onProjectActiveWorldChange: async () => {},
-  })
+    [nodesFeature, ...features],
+  )
   const testEditor: TestEditor = Object.assign(editor, { commits, refusesChanges: false, isClosed: false })
   return testEditor
 }
 
-function createTestSurroundings(): EditorSurroundings {
+function createTestSurroundings(features: readonly CanvasFeature[]): EditorSurroundings {
   const t: EditorSurroundings['t'] = (key) => resolveMessage(MESSAGES.en, key) ?? key
-  const moduleDefinitions = createModuleDefinitions(t)
+  const moduleDefinitions = createModuleDefinitions(t, { cards: cardsOf(features) })
   const createdAt = '2026-01-01T00:00:00.000Z'
   const project = { id: 'project', workspaceId: 'workspace', name: 'Harbour', activeWorldId: null, createdAt, updatedAt: createdAt }
   return {

@@ -1,5 +1,5 @@
 import type { CanvasPoint } from '#canvas/canvas-point'
-import { selectOnlyWindow, type ScriptWorkspace } from './editor-state'
+import { selectOnlyWindow } from './editor-state'
 import type { CanvasEditor } from './canvas-editor'
 
 /** What the editor offers to everything that is built on it. */
@@ -15,9 +15,6 @@ export interface WorkbenchActions {
   /** Selects a node and, unless told not to, goes to it. */
   handleWindowFocusAction: (windowId: string, options?: { preserveViewport?: boolean }) => void
   focusGenerationTaskWindow: (windowId: string) => void
-
-  openScriptDialog: (windowId: string, workspace: ScriptWorkspace) => void
-  openNovelAssetsDialog: (windowId: string) => void
 }
 
 export function createWorkbenchActions(editor: CanvasEditor): WorkbenchActions {
@@ -54,8 +51,5 @@ export function createWorkbenchActions(editor: CanvasEditor): WorkbenchActions {
     },
     handleWindowFocusAction,
     focusGenerationTaskWindow: (windowId) => handleWindowFocusAction(windowId),
-
-    openScriptDialog: (windowId, workspace) => set({ scriptDialogWindowId: windowId, scriptDialogInitialWorkspace: workspace }),
-    openNovelAssetsDialog: (windowId) => set({ novelAssetsDialogWindowId: windowId }),
   }
 }

@@ -6,7 +6,7 @@ import {
   type CanvasRenderPlan,
   isCanvasConnectionInteractionEnabled,
   resolveCanvasRenderPlanViewport,
-} from '../../nodes/canvas-render-plan'
+} from '../viewport/canvas-render-plan'
 import { useCanvasEditor, useEditorState } from '../editor/editor-context'
 
 /** The connections of the open canvas, and the one that is being drawn. */

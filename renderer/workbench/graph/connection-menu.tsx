@@ -1,7 +1,7 @@
 import { type PointerEvent, useState } from 'react'
 import { type ConnectionDirection, getConnectionMenuNodeTypes } from '#schema/canvas/connection-rules'
 import { isOneOf } from '#schema/record-reading'
-import type { ModuleDefinition } from '../../nodes/module-definition'
+import type { ModuleDefinition } from '../node-types/module-definition'
 import { CanvasContextMenu, type CanvasContextMenuRecord } from '../add-node/canvas-context-menu'
 import type { CanvasEditor } from '../editor/canvas-editor'
 import { useCanvasEditor, useEditorState } from '../editor/editor-context'

@@ -1,6 +1,6 @@
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { ignoredCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
-import { getTopZIndex } from '../../nodes/actions/new-node'
+import { getTopZIndex } from '../node-actions/new-node'
 import type { CanvasEditor } from '../editor/canvas-editor'
 
 /** Whichever way a group comes to be selected, its nodes then lie above all others, also once it no longer is. */

@@ -4,7 +4,7 @@ import { ImageWithFallback, MediaPlayer, mediaPlayerLabels } from '../../foundat
 import { usePortalContentLayerStyle } from '../../foundation/overlays'
 import { CutText } from '../../foundation/page-chrome'
 import { useI18n } from '../../foundation/texts/i18n'
-import { ExpandableBottomPanel } from './expandable-bottom-panel'
+import { ExpandableBottomPanel } from '../../foundation/overlays/expandable-bottom-panel'
 import type { CanvasNodeMediaPreviewDetails } from './media-preview-details'
 import { readCanvasNodeMediaPreviewRect, type ScreenRect } from './preview-rect'
 import type { CaptureHandler } from './use-frame-inspection'

@@ -1,7 +1,7 @@
 import type { PointerEvent } from 'react'
 import type { CanvasGroup } from '#schema/canvas/canvas-document'
 import { ignoredCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
-import { getTopZIndex } from '../../nodes/actions/new-node'
+import { getTopZIndex } from '../node-actions/new-node'
 import type { CanvasEditor } from '../editor/canvas-editor'
 import { isConnecting, NO_CONNECTION_DRAFT, NOTHING_SELECTED, selectOnlyWindow } from '../editor/editor-state'
 import { toDisplayedWorld } from './displayed-viewport'

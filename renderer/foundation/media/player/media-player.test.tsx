@@ -3,8 +3,8 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { MediaPlayer, type MediaPlayerProps, mediaPlayerLabels } from '..'
-import picture from '../../../controls/harbour.svg'
-import clip from '../../../controls/harbour.webm'
+import picture from '../../../control-gallery/harbour.svg'
+import clip from '../../../control-gallery/harbour.webm'
 import { I18nProvider, useI18n } from '../../texts/i18n'
 
 const PATIENCE = { timeout: 20_000 }

@@ -1,7 +1,7 @@
 import type { CanvasPoint } from '#canvas/canvas-point'
 import type { CanvasConnection, CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
 import { isRecord, type JsonRecord, toList, toRecord, toText } from '#schema/record-reading'
-import { getTopZIndex } from '../../../nodes/actions/new-node'
+import { getTopZIndex } from '../../node-actions/new-node'
 import type { IdMaker } from './duplicate-generated-script'
 import { duplicateCanvasNodeData, isExternalReference } from './duplicate-node-data'
 import { renameReferences } from './rename-references'

@@ -1,0 +1,62 @@
+import { databaseRecoveryTexts } from './app/database-recovery/database-recovery-texts'
+import { homeHeroTexts } from './app/home/home-texts'
+import { backendTexts, creditTexts, languageTexts, navigationTexts } from './app/rail/rail-texts'
+import { recycleBinTexts } from './app/recycle-bin/recycle-bin-texts'
+import { canvasDocumentTexts } from './canvas-document/canvas-document-texts'
+import { generationErrorTexts } from './foundation/errors/generation-error-texts'
+import { promptErrorTexts } from './foundation/errors/prompt-error-texts'
+import { failureStageTexts, priceErrorTexts, shotPromptErrorTexts, videoSoundErrorTexts } from './foundation/errors/task-error-texts'
+import { mediaPlayerTexts } from './foundation/media/player/media-player-texts'
+import { assistantProductionTexts } from './foundation/texts/assistant-production-texts'
+import { assistantToolTexts } from './foundation/texts/assistant-tool-texts'
+import { commonTexts } from './foundation/texts/common-texts'
+import { accountTexts, authTexts } from './library/account/account-texts'
+import { clientBannerTexts } from './library/cloud/client-banner-texts'
+import { clientUpdateTitle, updateNoticeTexts } from './library/desktop-update/update-notice-texts'
+import { localFileTexts } from './library/local-file-texts'
+import { projectTexts } from './library/projects/project-texts'
+import { starterTexts } from './library/starter/starter-texts'
+import { workspaceFolderTexts, workspaceUpgradeTexts } from './library/workspace-folder/workspace-folder-texts'
+import { worldTexts } from './library/worlds/world-texts'
+import { cloudRecoveryTexts, videoProviderTexts } from './nodes/cards/node-card-texts'
+import { mediaHistoryRestoreTexts } from './nodes/import/import-texts'
+import { canvasTexts } from './project-page/canvas-texts'
+import { projectFolderTexts } from './project-page/project-folder/project-folder-texts'
+import { spreadsheetImportNoticeTexts, spreadsheetImportTexts } from './script-workflows/spreadsheet-import/spreadsheet-import-texts'
+import { worldBindingActionTexts, worldBindingTexts } from './workbench/chrome/world-binding-texts'
+import { panelTexts } from './workbench/media-preview/frame-inspector-texts'
+import { installTexts } from './foundation/texts/messages'
+import type { KeyOf } from './foundation/texts/text-tree'
+
+/**
+ * Every text of the interface. The texts of a screen stand beside its code, under their full keys, and have one line here.
+ * Several families may add to one group, but no two may claim one key. Every page entry imports this file first.
+ */
+export const TEXT_FAMILIES = [
+  { account: accountTexts, auth: authTexts, backend: backendTexts },
+  { appShell: { credits: creditTexts, hero: homeHeroTexts, language: languageTexts, navigation: navigationTexts } },
+  { assistantRuntime: { production: assistantProductionTexts, tools: assistantToolTexts } },
+  { canvas: canvasTexts, canvasDocument: canvasDocumentTexts, projectFolder: projectFolderTexts },
+  { canvas: { generationTasks: { ...cloudRecoveryTexts, failureStages: failureStageTexts } } },
+  { canvas: { mediaPlayer: mediaPlayerTexts, videoControls: videoSoundErrorTexts } },
+  { canvas: { prompt: { errors: promptErrorTexts, panel: panelTexts, providers: videoProviderTexts } } },
+  {
+    canvas: { scriptDialog: { notices: spreadsheetImportNoticeTexts, prompts: shotPromptErrorTexts, spreadsheet: spreadsheetImportTexts } },
+  },
+  { clientBanners: clientBannerTexts, cloudPricing: priceErrorTexts },
+  { common: commonTexts, generationErrors: generationErrorTexts },
+  { databaseRecovery: databaseRecoveryTexts, recycleBin: recycleBinTexts, starter: starterTexts },
+  { desktopUpdate: { notice: updateNoticeTexts }, settings: { generation: { clientUpdate: clientUpdateTitle } } },
+  { localFiles: localFileTexts, mediaHistoryRestore: mediaHistoryRestoreTexts },
+  { projects: { ...projectTexts, workspaceFolder: workspaceFolderTexts, workspaceUpgrade: workspaceUpgradeTexts } },
+  { worlds: worldTexts },
+  { worlds: { actions: worldBindingActionTexts, binding: worldBindingTexts } },
+] as const
+
+declare module './foundation/texts/messages' {
+  interface InstalledTexts {
+    key: KeyOf<(typeof TEXT_FAMILIES)[number]>
+  }
+}
+
+installTexts(TEXT_FAMILIES)

@@ -1,0 +1,90 @@
+import { useEffect, useState } from 'react'
+import type { ProjectImportModes, ProjectPackageInspection } from '#bridge/local-store/packages'
+import { localizeUserError } from '../../foundation/errors'
+import { useI18n } from '../../foundation/texts/i18n'
+import { appToast } from '../../foundation/toasts'
+import type { PackageFeedback } from '../../library/projects/package-feedback-dialog'
+import { projectImportFeedback } from '../../library/projects/project-package-feedback'
+import { useImportProjectPackageMutation, useSelectProjectPackageMutation } from '../../library/projects/project-package-mutations'
+import { discardStoredProjectPackageImportSelection } from '../../library/projects/project-packages'
+import { packageProblem } from '../../library/package-problem'
+
+export type ProjectPackageSelection = ProjectPackageInspection & { selectionId: string }
+export type ProjectPackageImportMode = 'duplicate' | 'merge' | 'replace'
+
+export interface ProjectPackageImport {
+  /** Waits for the user's decision, because what it holds is in the library already. */
+  pending: ProjectPackageSelection | null
+  importing: boolean
+  /** A file is being chosen or imported. */
+  busy: boolean
+  select: () => Promise<void>
+  finish: (selection: ProjectPackageSelection, mode: ProjectPackageImportMode) => Promise<void>
+  cancel: () => void
+}
+
+/** Only what conflicts follows the chosen mode. */
+export function projectPackageImportOptions(
+  { projectConflict, worldConflict }: ProjectPackageSelection,
+  mode: ProjectPackageImportMode,
+): ProjectImportModes {
+  return {
+    projectMode: mode === 'duplicate' && projectConflict ? 'duplicate' : 'replace',
+    worldMode: worldConflict ? mode : 'replace',
+  }
+}
+
+export function useProjectPackageImport(onImported: (feedback: PackageFeedback) => void): ProjectPackageImport {
+  const { t } = useI18n()
+  const selecting = useSelectProjectPackageMutation()
+  const importing = useImportProjectPackageMutation()
+  const [pending, setPending] = useState<ProjectPackageSelection | null>(null)
+
+  // The main process keeps the file for as long as the question is open.
+  useEffect(() => {
+    if (!pending) return
+    return () => discard(pending)
+  }, [pending])
+
+  function tellFailure(error: unknown) {
+    const message = localizeUserError(error, t, 'projects.package.importFailed')
+    const problem = packageProblem(error, t)
+    appToast.errorFrom(error, message, problem.description === message ? {} : problem)
+  }
+
+  async function finish(selection: ProjectPackageSelection, mode: ProjectPackageImportMode) {
+    try {
+      const options = projectPackageImportOptions(selection, mode)
+      const imported = await importing.mutateAsync({ selectionId: selection.selectionId, options })
+      setPending(null)
+      onImported(projectImportFeedback(imported, t))
+    } catch (error) {
+      tellFailure(error)
+      if (pending !== selection) discard(selection)
+    }
+  }
+
+  async function select() {
+    try {
+      const selection = await selecting.mutateAsync()
+      if (!selection) return
+      if (selection.projectConflict || selection.worldConflict) setPending(selection)
+      else await finish(selection, 'replace')
+    } catch (error) {
+      tellFailure(error)
+    }
+  }
+
+  return {
+    pending,
+    importing: importing.isPending,
+    busy: selecting.isPending || importing.isPending,
+    select,
+    finish,
+    cancel: () => !importing.isPending && setPending(null),
+  }
+}
+
+function discard({ selectionId }: ProjectPackageSelection): void {
+  discardStoredProjectPackageImportSelection(selectionId).catch(() => {})
+}

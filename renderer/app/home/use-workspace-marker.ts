@@ -1,0 +1,15 @@
+import { LOCAL_SHARED_WORKSPACE_ID } from '#schema/records/workspace'
+import { useI18n } from '../../foundation/texts/i18n'
+import { useWorkspacesQuery } from '../../library/worlds/world-queries'
+
+/** Names the workspace of a project or world as its users see it. */
+export function useWorkspaceMarker(): (workspaceId: string) => string {
+  const { t } = useI18n()
+  const { data: workspaces = [] } = useWorkspacesQuery()
+  return (workspaceId) => {
+    const workspace = workspaces.find(({ id }) => id === workspaceId)
+    if (workspace?.kind === 'team') return workspace.name
+    const isLocal = workspace?.kind !== 'personal' && workspaceId === LOCAL_SHARED_WORKSPACE_ID
+    return t(isLocal ? 'worlds.sync.localSharedMarker' : 'worlds.sync.personalMarker')
+  }
+}

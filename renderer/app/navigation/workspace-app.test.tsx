@@ -1,0 +1,94 @@
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { projectQueryKeys } from '../../library/projects/project-query-keys'
+import { queryClient } from '../../library/query-cache'
+import type { InterfaceParts } from '../../library/interface-parts'
+import { renderApp } from '../../library/test-shell'
+
+const parts: InterfaceParts = {
+  Project: ({ project, onBack }) => (
+    <main style={{ marginLeft: 100 }}>
+      <h1>Canvas of {project.name}</h1>
+      <button type="button" onClick={onBack}>
+        Leave
+      </button>
+    </main>
+  ),
+  Settings: ({ onBack }) => (
+    <main style={{ marginLeft: 100 }}>
+      <h1>Settings page</h1>
+      <button type="button" onClick={onBack}>
+        Leave
+      </button>
+    </main>
+  ),
+}
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const heading = (name: string) => page.getByRole('heading', { name })
+
+test('the way back leads over every place, and the logo forgets it', async () => {
+  const { activeProject } = await renderApp({ projects: ['Rain', 'Dawn'], parts })
+  await button('Dawn').click()
+  await expect.element(heading('Canvas of Dawn')).toBeVisible()
+  await expect.poll(activeProject).toBe('Dawn')
+  await expect.element(button('Projects')).toHaveAttribute('aria-current', 'page')
+  await button('Settings').click()
+  await button('Recycle bin').click()
+  await button('Back').click()
+  await expect.element(heading('Settings page')).toBeVisible()
+  await button('Leave').click()
+  await expect.element(heading('Canvas of Dawn')).toBeVisible()
+  await button('Home').click()
+  await expect.poll(activeProject).toBe(null)
+  await button('Projects').click()
+  await button('Back').click()
+  await expect.element(heading('Worlds')).toBeVisible()
+})
+
+test('the way back to a deleted project ends in the project library', async () => {
+  const { stored } = await renderApp({ projects: ['Rain', 'Dawn'], parts })
+  await button('Dawn').click()
+  await button('Settings').click()
+  stored.splice(1, 1)
+  await queryClient.invalidateQueries()
+  await button('Leave').click()
+  await expect.element(heading('Projects')).toBeVisible()
+  await expect.element(heading('Worlds')).not.toBeInTheDocument()
+})
+
+test('a new session begins with the project opened last, a reload with the last view', async () => {
+  const { screen, reload } = await renderApp({ projects: ['Rain', 'Dawn'], activeProject: 'Dawn', parts })
+  await expect.element(heading('Canvas of Dawn')).toBeVisible()
+  await button('Settings').click()
+  await screen.unmount()
+  await reload()
+  await expect.element(heading('Settings page')).toBeVisible()
+  // Nothing lies behind it any more.
+  await button('Leave').click()
+  await expect.element(heading('Worlds')).toBeVisible()
+})
+
+test('a project that becomes the active one in the library, such as an imported one, waits there', async () => {
+  await renderApp({ projects: ['Rain'], parts })
+  await expect.element(button('Rain')).toBeVisible()
+  await window.tovan!.localStore.setActiveProjectId('Rain')
+  await queryClient.invalidateQueries()
+  expect(queryClient.getQueryData(projectQueryKeys.state)).toMatchObject({ activeProjectId: 'Rain' })
+  await expect.element(button('Rain')).toBeVisible()
+})
+
+test('a new project opens at once, and one press makes one', async () => {
+  const { stored } = await renderApp({ projects: ['Rain'], parts })
+  await button('New project').dblClick()
+  await expect.element(heading('Canvas of Untitled project 2')).toBeVisible()
+  expect(stored).toHaveLength(2)
+})
+
+test('what a build lacks has no way that leads there', async () => {
+  await renderApp({ projects: ['Rain'] })
+  await expect.element(button('Rain')).toBeVisible()
+  for (const name of ['Settings', 'Account']) await expect.element(button(name)).not.toBeInTheDocument()
+  await button('Recycle bin').click()
+  await expect.element(page.getByText('What you delete is gone for good.')).toBeVisible()
+})

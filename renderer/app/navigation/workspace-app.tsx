@@ -1,0 +1,137 @@
+import { Suspense, useRef } from 'react'
+import type { LocalProject } from '#schema/records/project'
+import { createUniqueNumberedName } from '../../foundation/controls'
+import { useI18n } from '../../foundation/texts/i18n'
+import { ProjectHome } from '../home/project-home'
+import {
+  useCreateProjectMutation,
+  useRenameProjectMutation,
+  useSetProjectActiveWorldMutation,
+  useTouchProjectMutation,
+} from '../../library/projects/project-mutations'
+import { useProjectStateQuery } from '../../library/projects/project-queries'
+import { useAuth } from '../../library/account/account-context'
+import type { AccountUser } from '../../library/account/account-service'
+import { captureAnalyticsEvent } from '../../library/analytics/analytics'
+import { ClientBannerCarousel } from '../../library/cloud/client-banner-carousel'
+import { useInterfaceParts } from '../../library/interface-parts'
+import { DesktopAppShell, type ShellSection } from '../rail/desktop-app-shell'
+import { RecycleBinPage } from '../recycle-bin/recycle-bin-page'
+import { LocalWorkspaceGate } from '../../library/workspace-folder/local-workspace-gate'
+import { useWorkspaceNavigation } from './use-workspace-navigation'
+
+const NO_PROJECTS: readonly LocalProject[] = []
+
+/** Decides which view fills the window. It begins anew with every account. */
+export function WorkspaceApp({ user }: { user: AccountUser | null }) {
+  const { t } = useI18n()
+  const { openDialog } = useAuth()
+  const parts = useInterfaceParts()
+  const accountKey = user?.id ?? 'anonymous'
+  const { data: projectState, isPending } = useProjectStateQuery()
+  const projects = projectState?.projects ?? NO_PROJECTS
+  const navigation = useWorkspaceNavigation({ accountKey, signedIn: user !== null, projectState })
+  const { view, homeSection, navigate, navigateBack } = navigation
+  const project = parts.Project && navigation.project
+
+  const { mutateAsync: createProject } = useCreateProjectMutation()
+  const { mutateAsync: renameProject } = useRenameProjectMutation()
+  const { mutateAsync: setProjectActiveWorld } = useSetProjectActiveWorldMutation()
+  const { mutate: touchProject } = useTouchProjectMutation()
+  const creating = useRef(false)
+
+  async function create(worldId?: string) {
+    if (creating.current) return
+    creating.current = true
+    try {
+      const names = projects.map(({ name }) => name)
+      const name = createUniqueNumberedName(t('projects.defaultName'), names)
+      const created = await createProject(worldId === undefined ? name : { name, worldId })
+      navigation.enterCreatedProject(created.id)
+      captureAnalyticsEvent('project created', { source: worldId === undefined ? 'blank' : 'world' })
+    } catch {
+      // The user has been told already.
+    } finally {
+      creating.current = false
+    }
+  }
+
+  function content() {
+    const back = () => navigateBack()
+    if (view.kind === 'world' && parts.World) {
+      const { worldId, returnSection } = view
+      const close = () => navigateBack({ kind: returnSection === 'all' ? 'home' : 'worlds' })
+      return <parts.World key={worldId} worldId={worldId} onClose={close} onCreateProject={(id) => void create(id)} />
+    }
+    if (view.kind === 'profile' && parts.Profile && user) return <parts.Profile user={user} onBack={back} />
+    if (view.kind === 'settings' && parts.Settings) return <parts.Settings onBack={back} />
+    if (view.kind === 'trash') return <RecycleBinPage onBack={back} />
+    if (project && parts.Project) {
+      return (
+        <parts.Project
+          key={project.id}
+          project={project}
+          accountKey={accountKey}
+          onBack={() => navigate({ kind: 'projects' })}
+          onRename={(renamed, name) => renameProject({ project: renamed, name })}
+          onActiveWorldChange={(changed, worldId) => setProjectActiveWorld({ project: changed, worldId })}
+          onTouch={(projectId) => {
+            const touched = projects.find(({ id }) => id === projectId)
+            if (touched) touchProject(touched)
+          }}
+        />
+      )
+    }
+    return (
+      <ProjectHome
+        projects={projects}
+        starterProjectId={projectState?.starterProjectId ?? null}
+        section={homeSection}
+        isLoading={isPending}
+        banners={<ClientBannerCarousel placement={homeSection === 'projects' ? 'projects' : 'home'} />}
+        onCreateProject={() => void create()}
+        onOpenProject={(projectId) => {
+          captureAnalyticsEvent('project opened', { source: 'library' })
+          navigate({ kind: 'project', projectId })
+        }}
+        onOpenWorld={(worldId) => {
+          captureAnalyticsEvent('world opened', { source: 'library' })
+          navigate({ kind: 'world', worldId, returnSection: homeSection === 'all' ? 'all' : 'worlds' })
+        }}
+        onBack={back}
+        onViewAllProjects={() => navigate({ kind: 'projects' })}
+        onViewAllWorlds={() => navigate({ kind: 'worlds' })}
+      />
+    )
+  }
+
+  return (
+    <DesktopAppShell
+      section={sectionOf(view.kind, project !== undefined, homeSection)}
+      user={user}
+      onOpenHome={navigation.openHome}
+      onOpenProjects={() => navigate({ kind: 'projects' })}
+      onOpenWorlds={() => navigate({ kind: 'worlds' })}
+      onOpenTrash={() => navigate({ kind: 'trash' })}
+      onOpenSettings={() => navigate({ kind: 'settings' })}
+      onOpenProfile={() => (user ? navigate({ kind: 'profile' }) : openDialog())}
+    >
+      <LocalWorkspaceGate bypassContentGate={view.kind === 'profile' || view.kind === 'settings'}>
+        {/* A view may bring its code along only when it is opened. */}
+        <Suspense>{content()}</Suspense>
+      </LocalWorkspaceGate>
+      {parts.ConversationUpgrade && <parts.ConversationUpgrade accountKey={accountKey} projects={projects} />}
+    </DesktopAppShell>
+  )
+}
+
+function sectionOf(
+  view: ReturnType<typeof useWorkspaceNavigation>['view']['kind'],
+  showsProject: boolean,
+  homeSection: ReturnType<typeof useWorkspaceNavigation>['homeSection'],
+): ShellSection {
+  if (view === 'world') return 'worlds'
+  if (view === 'profile' || view === 'settings' || view === 'trash') return view
+  if (showsProject) return 'project'
+  return homeSection === 'all' ? 'home' : homeSection
+}

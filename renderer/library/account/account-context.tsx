@@ -1,0 +1,45 @@
+import { createContext, type ReactNode, useContext, useEffect, useMemo, useState, useSyncExternalStore } from 'react'
+import { clearSessionMediaCache } from '../../foundation/media'
+import { queryClient } from '../query-cache'
+import { accountService } from './account-service'
+import { type AccountActions, AccountSession, type AccountView } from './account-session'
+
+/** The session is asked about at least this often, and whenever the user comes back to the window. */
+const VALIDATION_INTERVAL_MS = 5 * 60_000
+
+export type AuthContextValue = AccountView & AccountActions
+
+export const AuthContext = createContext<AuthContextValue | null>(null)
+
+export function AuthProvider({ children }: { children: ReactNode }) {
+  const [session] = useState(() => new AccountSession({ service: accountService(), forgetContent }))
+  const view = useSyncExternalStore(session.subscribe, session.getView)
+  useEffect(() => session.start(), [session])
+
+  const signedIn = view.state.status === 'authenticated'
+  useEffect(() => {
+    if (!signedIn) return
+    const validate = () => void session.actions.validate()
+    const timer = setInterval(validate, VALIDATION_INTERVAL_MS)
+    window.addEventListener('focus', validate)
+    return () => {
+      clearInterval(timer)
+      window.removeEventListener('focus', validate)
+    }
+  }, [session, signedIn])
+
+  const account = useMemo(() => ({ ...view, ...session.actions }), [view, session])
+  return <AuthContext value={account}>{children}</AuthContext>
+}
+
+export function useAuth(): AuthContextValue {
+  const account = useContext(AuthContext)
+  if (!account) throw new Error('useAuth must be used inside AuthProvider.')
+  return account
+}
+
+/** The next account must never see pictures or content of the last one. */
+function forgetContent(): void {
+  clearSessionMediaCache()
+  queryClient.clear()
+}

@@ -1,0 +1,39 @@
+import type { TextTree } from '../../foundation/texts/text-tree'
+
+export const accountTexts = {
+  credits: {
+    balance: { en: 'Credits', zh: '积分', ja: 'クレジット' },
+  },
+  logout: { en: 'Sign out', zh: '退出登录', ja: 'ログアウト' },
+  logoutDialog: {
+    credentialChoice: { en: 'Saved sign-in', zh: '已保存的登录信息', ja: '保存されたログイン情報' },
+    description: {
+      en: 'Your projects and Worlds stay on this computer.',
+      zh: '项目和世界会保留在这台电脑上。',
+      ja: 'プロジェクトとワールドはこのコンピューターに残ります。',
+    },
+    forget: {
+      description: { en: 'Next time you enter your password.', zh: '下次登录时需要输入密码。', ja: '次回はパスワードの入力が必要です。' },
+      title: { en: 'Forget my password here', zh: '清除本机保存的密码', ja: 'このコンピューターからパスワードを消す' },
+    },
+    loadFailed: {
+      en: 'The saved sign-in could not be read.',
+      zh: '无法读取已保存的登录信息。',
+      ja: '保存されたログイン情報を読み込めませんでした。',
+    },
+    loggingOut: { en: 'Signing out…', zh: '正在退出…', ja: 'ログアウト中…' },
+    preserve: {
+      description: { en: 'Next time one click is enough.', zh: '下次可以一键登录。', ja: '次回はワンクリックでログインできます。' },
+      title: { en: 'Remember my password here', zh: '在本机保留密码', ja: 'このコンピューターにパスワードを残す' },
+      unavailable: { en: 'Your password isn’t saved here.', zh: '本机没有保存密码。', ja: 'パスワードは保存されていません。' },
+    },
+    title: { en: 'Sign out?', zh: '退出登录？', ja: 'ログアウトしますか？' },
+  },
+} satisfies TextTree
+
+export const authTexts = {
+  checking: { en: 'Just a moment…', zh: '请稍候…', ja: '少しお待ちください…' },
+  login: {
+    submit: { en: 'Sign in', zh: '登录', ja: 'ログイン' },
+  },
+} satisfies TextTree

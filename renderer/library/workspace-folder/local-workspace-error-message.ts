@@ -1,0 +1,31 @@
+import { readTechnicalErrorMessage } from '../../foundation/errors'
+import type { Translate } from '../../foundation/texts/i18n'
+import type { MessageKey } from '../../foundation/texts/messages'
+import type { workspaceFolderTexts } from './workspace-folder-texts'
+
+/** Codes without an entry say no more than the caller's own text. */
+const TEXT_BY_CODE: Readonly<Record<string, keyof typeof workspaceFolderTexts.errors>> = {
+  WORKSPACE_ACCOUNT_CHANGED: 'accountChanged',
+  WORKSPACE_BACKUP_INTEGRITY_FAILED: 'backupFailed',
+  WORKSPACE_DATABASE_BACKUP_FAILED: 'backupFailed',
+  WORKSPACE_RESOURCE_BUSY: 'busy',
+  WORKSPACE_CONTENT_CHANGED: 'contentChanged',
+  WORKSPACE_DATABASE_DAMAGED: 'damaged',
+  WORKSPACE_LEGACY_MEDIA_INCOMPLETE: 'mediaIncomplete',
+  WORKSPACE_FOLDER_NOT_ALLOWED: 'notAllowed',
+  WORKSPACE_PERMISSION_DENIED: 'permission',
+  WORKSPACE_READ_ONLY: 'readOnly',
+  WORKSPACE_RECOVERY_INTERRUPTED: 'recoveryIncomplete',
+  WORKSPACE_RECOVERY_RECORD_INVALID: 'recoveryIncomplete',
+  WORKSPACE_ROLLBACK_FAILED: 'recoveryIncomplete',
+  WORKSPACE_STORAGE_IO_FAILED: 'storage',
+  WORKSPACE_STORAGE_FULL: 'storageFull',
+  WORKSPACE_FOLDER_UNAVAILABLE: 'unavailable',
+}
+
+/** What users read about a failure of the workspace folder, or about the message that its state has kept of one. */
+export function localWorkspaceErrorMessage(failure: unknown, t: Translate, fallbackKey: MessageKey): string {
+  const code = /\bWORKSPACE_[A-Z_]+/.exec(readTechnicalErrorMessage(failure))?.[0]
+  const name = code && Object.hasOwn(TEXT_BY_CODE, code) ? TEXT_BY_CODE[code] : undefined
+  return t(name ? `projects.workspaceFolder.errors.${name}` : fallbackKey)
+}

@@ -1,0 +1,103 @@
+import { expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import type { LocalWorkspaceState } from '#bridge/local-store/workspace-folder'
+import type { LocalStore } from '../local-store'
+import type { InterfaceParts } from '../interface-parts'
+import { folderState, renderApp } from '../test-shell'
+
+const parts: InterfaceParts = {
+  Project: () => <textarea aria-label="Story" style={{ margin: 100 }} />,
+  Settings: () => <input aria-label="Server" style={{ margin: 100 }} />,
+}
+
+async function renderWithFolder(state: Partial<LocalWorkspaceState>, store: Partial<LocalStore> = {}) {
+  let push: (state: LocalWorkspaceState) => void = () => {}
+  const app = await renderApp({
+    projects: ['Rain'],
+    activeProject: 'Rain',
+    parts,
+    store: {
+      getLocalWorkspaceFolder: async () => folderState(state),
+      onLocalWorkspaceFolderDidChange: (listener) => {
+        push = listener
+        return () => {}
+      },
+      ...store,
+    },
+  })
+  return { ...app, push: (next: Partial<LocalWorkspaceState>) => push(folderState(next)) }
+}
+
+const story = page.getByRole('textbox', { name: 'Story' })
+const dialog = page.getByRole('alertdialog')
+
+test('nobody types what can not be kept', async () => {
+  const { push } = await renderWithFolder({ status: 'not_configured', writable: false })
+  await story.click()
+  await expect.element(dialog).toHaveTextContent('Where should your work be kept?')
+  expect(document.activeElement?.tagName).not.toBe('TEXTAREA')
+  push({})
+  await expect.element(dialog).not.toBeInTheDocument()
+  await story.fill('It rained.')
+  await expect.element(story).toHaveValue('It rained.')
+})
+
+test('everything can be written in a build without a workspace folder', async () => {
+  await renderApp({ projects: ['Rain'], activeProject: 'Rain', parts })
+  await story.fill('It rained.')
+  await expect.element(story).toHaveValue('It rained.')
+})
+
+test('settings keep what was typed while the folder is being read, and show without it', async () => {
+  const { push } = await renderWithFolder({})
+  await page.getByRole('button', { name: 'Settings' }).click()
+  const server = page.getByRole('textbox', { name: 'Server' })
+  await server.fill('proxy')
+  push({ initializing: true, initializationProgress: { phase: 'scanning_local', percent: 120, completed: null, total: null } })
+  await expect.element(page.getByRole('progressbar')).toHaveAttribute('aria-valuenow', '100')
+  await expect.element(server).not.toBeInTheDocument()
+  push({ status: 'unavailable', writable: false })
+  await expect.element(server).toHaveValue('proxy')
+})
+
+test('a missing folder says why, and another one brings the view back', async () => {
+  const chooseLocalWorkspaceFolder = vi.fn<LocalStore['chooseLocalWorkspaceFolder']>()
+  await renderWithFolder({ status: 'unavailable', writable: false, message: '[WORKSPACE_STORAGE_FULL]' }, { chooseLocalWorkspaceFolder })
+  await expect.element(page.getByText('The drive is full.')).toBeVisible()
+  const choose = page.getByRole('button', { name: 'Choose another folder' })
+  chooseLocalWorkspaceFolder.mockRejectedValueOnce(new Error('[WORKSPACE_READ_ONLY]')).mockResolvedValue(folderState())
+  await choose.click()
+  await expect.element(page.getByText('This folder is read-only.')).toBeVisible()
+  await choose.click()
+  await expect.element(story).toBeVisible()
+})
+
+test('of two versions the chosen one is kept, after a second look', async () => {
+  const counts = (projectCount: number) => ({ projectCount, worldCount: 1, nodeCount: 9, worldAssetCount: 2 })
+  const resolveLocalWorkspaceConflict = vi.fn<LocalStore['resolveLocalWorkspaceConflict']>()
+  await renderWithFolder(
+    { status: 'conflict', writable: false, conflict: { contents: { client: counts(4), filesystem: counts(3) } } },
+    { resolveLocalWorkspaceConflict },
+  )
+  await expect.element(dialog).toHaveTextContent('Projects: 4')
+  await userEvent.keyboard('{Escape}')
+  await dialog.getByRole('button', { name: 'Close' }).click()
+  await page.getByRole('button', { name: 'Compare versions' }).click()
+
+  const [studio, folder] = ['Keep the studio’s version', 'Keep the folder’s version'].map((name) => dialog.getByRole('radio', { name }))
+  await studio!.click()
+  await userEvent.keyboard('{ArrowUp}')
+  await expect.element(folder!).toHaveFocus()
+  await expect.element(folder!).toBeChecked()
+  await dialog.getByRole('button', { name: 'Confirm' }).click()
+  await expect.element(dialog).not.toHaveTextContent('Projects: 4')
+  expect(resolveLocalWorkspaceConflict).not.toHaveBeenCalled()
+
+  resolveLocalWorkspaceConflict.mockRejectedValueOnce(new Error('[WORKSPACE_CONTENT_CHANGED]')).mockResolvedValue(folderState())
+  const keep = dialog.getByRole('button', { name: 'Keep the folder’s version' })
+  await keep.click()
+  await expect.element(page.getByText('The content changed meanwhile.')).toBeVisible()
+  await keep.click()
+  await expect.element(dialog).not.toBeInTheDocument()
+  expect(resolveLocalWorkspaceConflict).toHaveBeenLastCalledWith('use_filesystem')
+})

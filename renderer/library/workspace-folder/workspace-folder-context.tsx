@@ -1,0 +1,67 @@
+import { createContext, type ReactNode, useContext, useEffect, useEffectEvent, useMemo, useState, useSyncExternalStore } from 'react'
+import { CanStorePosters } from '../../foundation/media'
+import { useI18n } from '../../foundation/texts/i18n'
+import { appToast } from '../../foundation/toasts'
+import { localStore } from '../local-store'
+import { localWorkspaceErrorMessage } from './local-workspace-error-message'
+import { type WorkspaceFolderActions, WorkspaceFolderSession, type WorkspaceFolderView } from './workspace-folder-session'
+import { WorkspaceRecoveryDialogs } from './workspace-recovery-dialogs'
+
+export interface LocalWorkspaceFolderContextValue
+  extends Pick<WorkspaceFolderView, 'state' | 'initialized' | 'busy'>,
+    WorkspaceFolderActions {}
+
+export const LocalWorkspaceFolderContext = createContext<LocalWorkspaceFolderContextValue | null>(null)
+
+/** One notice at a time about changes that the folder doesn't take. */
+const NOTICE_ID = 'workspace-write-required'
+
+export function LocalWorkspaceFolderProvider({ children }: { children: ReactNode }) {
+  const { t } = useI18n()
+  const [session] = useState(() => new WorkspaceFolderSession(localStore()))
+  const { state, initialized, busy, choosePromptOpen, conflictOpen, refusal } = useSyncExternalStore(session.subscribe, session.getView)
+  useEffect(() => session.start(), [session])
+
+  const tellRefusal = useEffectEvent((notice: 'working' | 'failed') => {
+    if (notice === 'working') {
+      appToast.info(t('projects.workspaceFolder.initializationWorking'), { id: NOTICE_ID })
+      return
+    }
+    const rescan = () =>
+      void session.actions
+        .rescanFolder()
+        .catch((error) => appToast.errorFrom(error, localWorkspaceErrorMessage(error, t, 'projects.workspaceFolder.scanFailed')))
+    const action = { label: t('projects.workspaceFolder.rescan'), onClick: rescan }
+    appToast.error(t('projects.workspaceFolder.syncFailed'), { id: NOTICE_ID, action })
+  })
+  useEffect(() => {
+    if (refusal) tellRefusal(refusal.notice)
+  }, [refusal])
+
+  const folder = useMemo(() => ({ state, initialized, busy, ...session.actions }), [state, initialized, busy, session])
+  return (
+    <LocalWorkspaceFolderContext value={folder}>
+      <CanStorePosters value={initialized && (state === null || state.writable)}>{children}</CanStorePosters>
+      <WorkspaceRecoveryDialogs
+        state={state}
+        busy={busy}
+        choosePromptOpen={choosePromptOpen}
+        onCloseChoosePrompt={() => session.closeChoosePrompt()}
+        conflictOpen={conflictOpen}
+        onCloseConflict={() => session.closeConflict()}
+        chooseFolder={session.actions.chooseFolder}
+        resolveConflict={session.actions.resolveConflict}
+      />
+    </LocalWorkspaceFolderContext>
+  )
+}
+
+export function useLocalWorkspaceFolder(): LocalWorkspaceFolderContextValue {
+  const folder = useOptionalLocalWorkspaceFolder()
+  if (!folder) throw new Error('useLocalWorkspaceFolder must be used inside LocalWorkspaceFolderProvider.')
+  return folder
+}
+
+export function useOptionalLocalWorkspaceFolder(): LocalWorkspaceFolderContextValue | null {
+  return useContext(LocalWorkspaceFolderContext)
+}

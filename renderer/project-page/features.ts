@@ -1,0 +1,8 @@
+import { nodesFeature } from '../nodes/feature'
+import type { CanvasFeature } from '../workbench/features/canvas-feature'
+
+/** Everything that is plugged into the open project. Layers are drawn in this order. */
+export const FEATURES: readonly CanvasFeature[] = [
+  //
+  nodesFeature,
+]

@@ -1,0 +1,49 @@
+import { NodeFrameTitle } from '../../nodes/frame/node-frame-title'
+import { WorkbenchNodeModule } from '../../nodes/frame/workbench-node-module'
+import { useCanvasEditor, useEditorState } from '../../workbench/editor/editor-context'
+import { getSelectedWindow } from '../../workbench/editor/editor-selectors'
+
+/** Above and below the node: it shows whole, also when it is upright. */
+const SURROUNDINGS = '12rem'
+
+/** The selected node beside the folder, with everything that it can do on the canvas. */
+export function NodeInspector() {
+  const editor = useCanvasEditor()
+  const window = useEditorState(getSelectedWindow)
+  const definition = useEditorState((state) => window && state.moduleDefinitionMap.get(window.type))
+  const isExpanded = useEditorState((state) => state.expandedTextWindowId === window?.id)
+  const inputConnectionCount = useEditorState(
+    ({ document }) => document.connections.filter(({ toWindowId }) => toWindowId === window?.id).length,
+  )
+  if (!window || !definition) return null
+  const { id, type, width, height } = window
+  return (
+    <div
+      key={id}
+      data-folder-node-inspector=""
+      className="mx-auto grid gap-3 p-4"
+      style={{ maxWidth: `calc(${width / height} * (100dvh - ${SURROUNDINGS}) + 2rem)` }}
+    >
+      <NodeFrameTitle
+        window={window}
+        onRename={editor.renameWindow}
+        onValidateRename={editor.validateWindowName}
+        onInvalidRename={editor.warnDuplicateWindowName}
+      />
+      <div data-canvas-window="" data-node-id={id} style={{ aspectRatio: `${width} / ${height}` }}>
+        <WorkbenchNodeModule
+          window={window}
+          definition={definition}
+          data={window.data}
+          selected
+          editing={type === 'text-editor'}
+          textEditorExpanded={isExpanded}
+          inputConnectionCount={inputConnectionCount}
+          downstreamNodesCreated={undefined}
+          mediaActive
+          mediaDetail="preview"
+        />
+      </div>
+    </div>
+  )
+}

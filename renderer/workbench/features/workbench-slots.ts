@@ -1,0 +1,32 @@
+import type { CanvasPoint } from '#canvas/canvas-point'
+import type { CanvasMediaKind, ScriptWorkspace } from '../node-types/module-definition'
+import { createSlot } from './slot'
+
+/** Makes nodes of what comes from outside. Each import tells the user itself what went wrong. */
+export interface CanvasImport {
+  /** Files that lie on the disk, of any kind. */
+  importFiles: (files: readonly File[], position: CanvasPoint) => Promise<void>
+  /** A picture without a file. True when a node was made. */
+  importClipboardImage: (image: Blob, position: CanvasPoint) => Promise<boolean>
+  /** True when a node was made. */
+  createTextNode: (text: string, position: CanvasPoint) => boolean
+  /** True when the node shows the file now. */
+  replaceExternalMedia: (windowId: string, kind: CanvasMediaKind, file: File) => Promise<boolean>
+}
+
+export const canvasImportSlot = createSlot<CanvasImport>()
+
+export interface WorldAccess {
+  /** Lets the user choose a world for the project; true when one was bound. */
+  requestWorldSelect: () => Promise<boolean>
+  /** Shows the assets of the project's world, from which nodes are made. */
+  openWorldAssets: () => void
+  closeWorldAssets: () => void
+}
+
+export const worldAccessSlot = createSlot<WorldAccess>()
+
+// The full-screen editors of nodes.
+export const scriptDialogSlot = createSlot<(windowId: string, workspace?: ScriptWorkspace) => void>()
+export const compositionDialogSlot = createSlot<(windowId: string) => void>()
+export const directorStageSlot = createSlot<(windowId: string) => void>()

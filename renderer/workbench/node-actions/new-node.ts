@@ -1,0 +1,61 @@
+import { rectsIntersect } from '#schema/canvas/layout/canvas-selection'
+import { derivedModuleGap } from '#schema/canvas/layout/layout-gaps'
+import type { CanvasPoint } from '#canvas/canvas-point'
+import type { CanvasBox, CanvasSize } from '#schema/canvas/canvas-bounds'
+import type { CanvasWindow } from '#schema/canvas/canvas-document'
+import { createWindowFromModule } from '#schema/canvas/create-window-from-module'
+import { findDuplicateName } from '#schema/entity-names'
+import type { JsonRecord } from '#schema/record-reading'
+import { getShownNodeType } from '../node-types/node-definitions'
+import type { ModuleDefinition } from '../node-types/module-definition'
+
+interface NewNodeOptions {
+  /** Takes the place of the type's initial data. */
+  data?: JsonRecord | undefined
+  title?: string | undefined
+}
+
+/** A node above all others. Guide boards are stored as image nodes. */
+export function createNode(
+  definition: ModuleDefinition,
+  position: CanvasPoint,
+  windows: readonly CanvasWindow[],
+  { data, title }: NewNodeOptions = {},
+): CanvasWindow {
+  const node = createWindowFromModule(definition, position, getTopZIndex(windows) + 1)
+  const type = definition.type === 'storyboard-guide-board' ? 'image-generation' : definition.type
+  return { ...node, type, title: title || node.title, data: data ?? node.data }
+}
+
+export function getTopZIndex(windows: readonly Pick<CanvasWindow, 'zIndex'>[]): number {
+  return windows.reduce((top, { zIndex }) => Math.max(top, zIndex), 0)
+}
+
+/** "Image3": the type and a number that no other node of the type has. */
+export function createDefaultNodeTitle(
+  { type, title }: Pick<ModuleDefinition, 'type' | 'title'>,
+  windows: readonly CanvasWindow[],
+): string {
+  const isBoard = type === 'storyboard-guide-board'
+  const siblings = windows
+    .filter((window) => (isBoard ? getShownNodeType(window) : window.type) === type)
+    .map((window) => ({ id: window.id, name: window.title }))
+  let number = siblings.length + 1
+  while (findDuplicateName(siblings, `${title}${number}`)) number += 1
+  return `${title}${number}`
+}
+
+const STEP = 36
+const TRIES = 20
+const TRIES_BELOW_EACH_OTHER = 6
+
+/** A free place for what is made from a node: to its right, else a little lower and further on. */
+export function findAvailableDerivedModulePosition(source: CanvasBox, size: CanvasSize, windows: readonly CanvasBox[]): CanvasPoint {
+  const preferred = { x: source.x + source.width + derivedModuleGap, y: source.y }
+  for (let attempt = 0; attempt < TRIES; attempt += 1) {
+    const x = preferred.x + Math.floor(attempt / TRIES_BELOW_EACH_OTHER) * (size.width + STEP)
+    const y = preferred.y + (attempt % TRIES_BELOW_EACH_OTHER) * STEP
+    if (!windows.some((window) => rectsIntersect(window, { x, y, ...size }))) return { x, y }
+  }
+  return preferred
+}

@@ -1,0 +1,141 @@
+import type { MouseEvent } from 'react'
+import type { CanvasPoint } from '#canvas/canvas-point'
+import type { CanvasConnection, CanvasConnectionOwner, CanvasWindow } from '#schema/canvas/canvas-document'
+import { type RecordedCanvasCommitKind, recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
+import { createUserCanvasConnection } from '#schema/canvas/connection-rules'
+import { normalizeWorkbenchWindow } from '#schema/canvas/normalize-canvas-window'
+import { type JsonRecord, toRecord } from '#schema/record-reading'
+import type { CanvasEditor } from '../editor/canvas-editor'
+import { selectOnlyWindow } from '../editor/editor-state'
+import type { ModuleDefinition, NodeRequest } from '../node-types/module-definition'
+import { createDefaultNodeTitle, createNode, findAvailableDerivedModulePosition } from './new-node'
+import { worldAccessSlot } from '../features/workbench-slots'
+
+export interface NodeCreation {
+  /** In world units. */
+  getCanvasCenter: () => CanvasPoint
+  /** Opens the canvas's menu, unless a node was clicked. */
+  handleContextMenu: (event: MouseEvent) => void
+
+  /** Where the canvas's menu is open, else in the middle. False when nothing came of it, so that a menu stays open. */
+  createModuleFromMenu: (definition: ModuleDefinition, position?: CanvasPoint) => boolean
+  createModuleByType: (type: string) => void
+  /** A node with exactly this data, in the middle of the canvas unless a place is given. */
+  createModuleWithData: (type: string, data: JsonRecord, position?: CanvasPoint, title?: string) => string | undefined
+  /** A node beside the one that asks for it. What `patchSource` answers is written into the asking node. */
+  createModuleFromRequest: (source: CanvasWindow, request: NodeRequest, patchSource?: SourcePatch) => string | undefined
+  /** A node made from another one, and connected to it for good. */
+  createConnectedModuleFromRequest: (source: CanvasWindow, request: NodeRequest) => string | undefined
+}
+
+export type SourcePatch = (newWindowId: string, sourceData: JsonRecord) => JsonRecord
+
+export function createNodeCreation(editor: CanvasEditor): NodeCreation {
+  const { get, set, documentRef, containerRef } = editor
+
+  function getCanvasCenter(): CanvasPoint {
+    const box = containerRef.current?.getBoundingClientRect()
+    return box ? editor.screenToWorld(box.left + box.width / 2, box.top + box.height / 2) : { x: 0, y: 0 }
+  }
+
+  function addNode(
+    kind: RecordedCanvasCommitKind,
+    definition: ModuleDefinition,
+    position: CanvasPoint,
+    options: { data?: JsonRecord; title?: string | undefined } = {},
+  ): string | undefined {
+    const document = documentRef.current
+    const title = options.title || createDefaultNodeTitle(definition, document.windows)
+    const node = {
+      ...normalizeWorkbenchWindow(createNode(definition, position, document.windows, { ...options, title })),
+      // A node that takes the shape of its media keeps its middle, but belongs where the user wants it.
+      ...{ x: position.x, y: position.y },
+    }
+    const next = { ...document, windows: [...document.windows, node] }
+    return editor.saveDocument(next, recordedCanvasHistoryCommit(kind)) ? selectNew(node) : undefined
+  }
+
+  /** Texts are there to be written in. */
+  function selectNew({ id, type }: CanvasWindow): string {
+    set({ ...selectOnlyWindow(id), editingTextWindowId: type === 'text-editor' ? id : null })
+    return id
+  }
+
+  /** World assets are chosen in a dialog of their own. */
+  function addOrChoose(definition: ModuleDefinition, position: CanvasPoint): boolean {
+    if (definition.type !== 'world-asset') return addNode('node.add', definition, position) !== undefined
+    set({ contextMenu: null })
+    worldAccessSlot.of(editor)?.openWorldAssets()
+    return true
+  }
+
+  function deriveNode(source: CanvasWindow, { type, title, data, position }: NodeRequest): CanvasWindow | undefined {
+    const definition = get().moduleDefinitionMap.get(type)
+    const { windows } = documentRef.current
+    if (!definition) return undefined
+    const place = position ?? findAvailableDerivedModulePosition(source, definition.defaultSize, windows)
+    return createNode(definition, place, windows, { data, title })
+  }
+
+  return {
+    getCanvasCenter,
+    handleContextMenu(event) {
+      if (event.target instanceof Element && event.target.closest('[data-canvas-window]')) {
+        set({ contextMenu: null })
+        return
+      }
+      event.preventDefault()
+      const { x, y } = editor.screenToWorld(event.clientX, event.clientY)
+      set({ contextMenu: { screenX: event.clientX, screenY: event.clientY, worldX: x, worldY: y } })
+    },
+
+    createModuleFromMenu(definition, position) {
+      const menu = get().contextMenu
+      return addOrChoose(definition, position ?? (menu ? { x: menu.worldX, y: menu.worldY } : getCanvasCenter()))
+    },
+    createModuleByType(type) {
+      const definition = get().moduleDefinitionMap.get(type)
+      if (definition && addOrChoose(definition, getCanvasCenter())) set({ contextMenu: null })
+    },
+    createModuleWithData(type, data, position = getCanvasCenter(), title) {
+      const definition = get().moduleDefinitionMap.get(type)
+      return definition && addNode('node.import', definition, position, { data, title })
+    },
+
+    createModuleFromRequest(source, request, patchSource) {
+      const node = deriveNode(source, request)
+      if (!node) return undefined
+      const document = documentRef.current
+      const patched = document.windows.map((window) =>
+        patchSource && window.id === source.id
+          ? { ...window, data: { ...window.data, ...patchSource(node.id, window.data) }, updatedAt: new Date().toISOString() }
+          : window,
+      )
+      const next = { ...document, windows: [...patched, node] }
+      return editor.saveDocument(next, recordedCanvasHistoryCommit('node.add-derived')) ? selectNew(node) : undefined
+    },
+    createConnectedModuleFromRequest(source, request) {
+      const derived = deriveNode(source, request)
+      if (!derived) return undefined
+      const node = normalizeWorkbenchWindow(derived)
+      const connection: CanvasConnection = {
+        ...createUserCanvasConnection(source.id, node.id),
+        relation: 'derivation',
+        owner: getDerivationOwner(request.data),
+        disconnectPolicy: 'owner-action',
+      }
+      const document = documentRef.current
+      const next = { ...document, windows: [...document.windows, node], connections: [...document.connections, connection] }
+      if (!editor.saveDocument(next, recordedCanvasHistoryCommit('node.add-derived-copy'))) return undefined
+      set({ ...selectOnlyWindow(node.id), editingTextWindowId: null })
+      return node.id
+    },
+  }
+}
+
+/** The feature that made a copy, which its data tell. */
+function getDerivationOwner(data: JsonRecord | undefined): CanvasConnectionOwner {
+  const { source } = toRecord(data?.generationSource)
+  if (source === 'canvas_video_frame') return 'video-frame-inspector'
+  return source === 'canvas_media_upscale' ? 'media-upscale' : 'image-editor'
+}

@@ -1,0 +1,85 @@
+import type { CanvasPoint } from '#canvas/canvas-point'
+import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
+import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
+import { createUserCanvasConnection, resolveCanvasConnectionCandidate } from '#schema/canvas/connection-rules'
+import { DEFAULT_GROUP_LAYOUT_GAP, derivedModuleGap } from '#schema/canvas/layout/layout-gaps'
+import { normalizeWorkbenchWindow } from '#schema/canvas/normalize-canvas-window'
+import type { JsonRecord } from '#schema/record-reading'
+import type { CanvasEditor } from '../editor/canvas-editor'
+import { NOTHING_SELECTED } from '../editor/editor-state'
+import type { ModuleDefinition } from '../node-types/module-definition'
+import { createWorldAssetInstanceName, getWorldAssetIdentity } from '../node-types/world-asset-names'
+import { createNode } from './new-node'
+import { worldAccessSlot } from '../features/workbench-slots'
+
+export interface WorldAssetNodes {
+  createWorldAssetWindow: (asset: JsonRecord, position?: CanvasPoint, targetWindowId?: string) => void
+  /** One below the other; beside the target, and connected into it, where there is one. */
+  createWorldAssetWindows: (assets: readonly JsonRecord[], position?: CanvasPoint, targetWindowId?: string) => void
+}
+
+export function createWorldAssetNodes(editor: CanvasEditor): WorldAssetNodes {
+  function createWorldAssetWindows(assets: readonly JsonRecord[], position?: CanvasPoint, targetWindowId?: string) {
+    const document = editor.documentRef.current
+    const definition = editor.get().moduleDefinitionMap.get('world-asset')
+    if (!definition || assets.length === 0) return
+    const target = document.windows.find((window) => window.id === targetWindowId)
+    const first = target ? placeBeside(target, definition) : (position ?? editor.getCanvasCenter())
+    const windows = addAssetNodes(document.windows, keepFirstOfEach(assets), definition, first)
+    const added = windows.slice(document.windows.length)
+    const next = { ...document, windows }
+    if (target) next.connections = connectInto(target, added, next)
+    if (!editor.saveDocument(next, recordedCanvasHistoryCommit('node.add-world-assets'))) return
+    const selectedWindowId = target?.id ?? added.at(-1)?.id ?? null
+    editor.set({ ...NOTHING_SELECTED, selectedWindowId, editingTextWindowId: null })
+    worldAccessSlot.of(editor)?.closeWorldAssets()
+  }
+
+  return {
+    createWorldAssetWindows,
+    createWorldAssetWindow: (asset, position, targetWindowId) => createWorldAssetWindows([asset], position, targetWindowId),
+  }
+}
+
+function placeBeside(target: CanvasWindow, { defaultSize }: ModuleDefinition): CanvasPoint {
+  return { x: target.x - defaultSize.width - derivedModuleGap, y: target.y }
+}
+
+function addAssetNodes(
+  windows: readonly CanvasWindow[],
+  assets: readonly JsonRecord[],
+  definition: ModuleDefinition,
+  { x, y }: CanvasPoint,
+): CanvasWindow[] {
+  const step = definition.defaultSize.height + DEFAULT_GROUP_LAYOUT_GAP
+  return assets.reduce<CanvasWindow[]>(
+    (known, asset, index) => {
+      const instanceName = createWorldAssetInstanceName(asset, known)
+      const options = { data: { ...asset, instanceName }, title: instanceName }
+      return [...known, normalizeWorkbenchWindow(createNode(definition, { x, y: y + index * step }, known, options))]
+    },
+    [...windows],
+  )
+}
+
+/** The document's connections and those that the rules allow from the new nodes. */
+function connectInto(target: CanvasWindow, added: readonly CanvasWindow[], document: CanvasDocument) {
+  let { connections } = document
+  for (const { id } of added) {
+    const ends = { anchorWindowId: id, candidateWindowId: target.id, direction: 'outgoing' } as const
+    const { status } = resolveCanvasConnectionCandidate({ document: { ...document, connections }, ...ends })
+    if (status === 'allowed') connections = [...connections, createUserCanvasConnection(id, target.id)]
+  }
+  return connections
+}
+
+function keepFirstOfEach(assets: readonly JsonRecord[]): JsonRecord[] {
+  const known = new Set<string>()
+  return assets.filter((asset) => {
+    const identity = getWorldAssetIdentity(asset)
+    if (!identity) return true
+    if (known.has(identity)) return false
+    known.add(identity)
+    return true
+  })
+}
