@@ -3,6 +3,7 @@ import react from '@vitejs/plugin-react'
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
 import { BROWSER, findNeeded } from './main/platform/programs/find-program.mjs'
+import { secondTries } from './scripts/second-tries'
 
 /** With real browsers, on a machine that is busy with the other tests. What fails twice is a fault. */
 const retry = 1
@@ -34,15 +35,20 @@ const PAGE_LIBRARIES = [
 
 export default defineConfig({
   test: {
+    reporters: ['default', secondTries],
     projects: [
       {
-        // Plain functions, and main-process code on real SQLite files and real folders.
+        // Plain functions. They share their modules, which take longer to load than to test, and get no second try.
+        test: { name: 'rules', environment: 'node', include: ['packages/**/*.test.ts'], isolate: false, testTimeout: 60_000 },
+      },
+      {
+        // Main-process code on real SQLite files and real folders.
         test: {
           name: 'node',
           retry,
           expect: patience,
           environment: 'node',
-          include: ['packages/**/*.test.ts', 'main/**/*.test.ts', 'bridge/**/*.test.ts', 'scripts/**/*.test.ts'],
+          include: ['main/**/*.test.ts', 'bridge/**/*.test.ts', 'scripts/**/*.test.ts'],
           // Some start browsers and whole programs, on machines that are busy with the other tests.
           testTimeout: 60_000,
           hookTimeout: 60_000,
@@ -78,7 +84,9 @@ export default defineConfig({
           include: ['e2e/**/*.test.ts'],
           testTimeout: 120_000,
           hookTimeout: 120_000,
-          fileParallelism: false,
+          setupFiles: ['e2e/own-display.ts'],
+          maxWorkers: 3,
+          sequence: { groupOrder: 1 },
         },
       },
     ],

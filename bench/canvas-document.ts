@@ -7,11 +7,11 @@ import { resolveCanvasConnectionCandidate } from '../packages/schema/canvas/conn
 import { mergeCanvasDocuments } from '../packages/schema/canvas/merge-canvas-documents'
 import { normalizeWorkbenchDocument } from '../packages/schema/canvas/normalize-canvas-document'
 import { createSampleProduction } from '../packages/schema/canvas/sample-canvas'
-import { syncWorldAssetReferences } from '../packages/schema/canvas/sync-world-asset-references'
+import { settleCanvasDocument } from '../packages/schema/canvas/settle-canvas-document'
 
 const ROUNDS = 40
 
-const open = (document: CanvasDocument) => normalizeWorkbenchDocument(syncWorldAssetReferences(document))
+const open = (document: CanvasDocument) => normalizeWorkbenchDocument(document)
 // The first two openings connect the videos with their characters.
 const stored = open(open(createSampleProduction(2000)))
 const text = JSON.stringify(stored)
@@ -32,17 +32,17 @@ const dragged = moveEvery(base, 2000)
 
 compare(
   'open',
-  () => normalizeWorkbenchDocument(syncWorldAssetReferences(load())),
+  () => normalizeWorkbenchDocument(load()),
   () => structuredClone(load()),
 )
 compare(
   'open with characters that all scripts share',
-  () => normalizeWorkbenchDocument(syncWorldAssetReferences(JSON.parse(sharing))),
+  () => normalizeWorkbenchDocument(JSON.parse(sharing)),
   () => structuredClone(JSON.parse(sharing)),
 )
 compare('merge changes of 1,000 and 667 nodes', () => mergeCanvasDocuments(base, moved, others))
 compare('merge a dragged node', () => mergeCanvasDocuments(base, dragged, others))
-compare('follow the connections after an edit', () => syncWorldAssetReferences(dragged))
+compare('follow the connections after an edit', () => settleCanvasDocument(dragged, base))
 compare('record and undo the move of 1,000 nodes', () => {
   const history = new CanvasHistoryManager()
   history.record(base, moved, recordedCanvasHistoryCommit('selection.move'))

@@ -127,6 +127,8 @@ export function CanvasWindowFrame({
     if (!canTakeConnection) return
     event.stopPropagation()
     hasJustConnected.current = true
+    // The click of this release, if there is one, comes before any timer.
+    setTimeout(() => (hasJustConnected.current = false))
     showRefusal()
     onCompleteConnection(id)
   }
@@ -172,10 +174,6 @@ export function CanvasWindowFrame({
         if (renderConnectionControls) ports.follow(event, node, getZoom())
       }}
       onPointerLeave={leave}
-      onPointerDownCapture={(event) => {
-        rest.onPointerDownCapture?.(event)
-        hasJustConnected.current = false
-      }}
       onPointerUpCapture={release}
       // The click that ends a connection is not one for the content.
       onClickCapture={(event) => hasJustConnected.current && event.stopPropagation()}

@@ -27,6 +27,7 @@ export function useConnectionHint({
     return () => clearTimeout(timer)
   }, [hint])
 
-  if (hint && isConnecting && !isTarget) setHint(undefined)
+  // Only the one shown on release outlasts its gesture.
+  if (hint && !isTarget && (isConnecting || !hint.isReleased)) setHint(undefined)
   return { hint: hint?.text, showRefusal: () => refusal && setHint({ text: refusal, isReleased: true }) }
 }

@@ -21,8 +21,8 @@ export interface CanvasView {
   show(snapshot: CanvasSnapshot): void
   readProjectName(): string
   /** Brings what depends on other nodes or on the world in step with them. The same document when nothing changes. */
-  synchronize(document: CanvasDocument): CanvasDocument
-  /** Repairs a stored document. */
+  synchronize(document: CanvasDocument, before: CanvasDocument): CanvasDocument
+  /** Repairs a stored document, and brings it in step. */
   normalize(document: CanvasDocument): CanvasDocument
   canWrite(): boolean
   /** Tells the user why when it answers false. */
@@ -147,7 +147,7 @@ export class CanvasSession {
     if (!view || this.#state.status === 'failed' || (commit.source === 'user' && !view.requestWrite())) return false
     const base = this.#snapshot.document
     const document = touchDocument({
-      ...view.synchronize(next),
+      ...view.synchronize(next, base),
       title: view.readProjectName(),
       viewport: isValidCanvasViewport(next.viewport) ? next.viewport : normalizeCanvasViewport(next.viewport, base.viewport),
     })
@@ -221,7 +221,7 @@ export class CanvasSession {
   #open({ document: loaded, presence }: CanvasSnapshot, view: CanvasView): void {
     const isEdited = this.#isPlaceholderEdited
     const merged = isEdited ? mergeCanvasDocuments(this.#placeholder, loaded, this.#snapshot.document) : loaded
-    const read = view.synchronize({ ...merged, title: merged.title || view.readProjectName() })
+    const read = { ...merged, title: merged.title || view.readProjectName() }
     const normalized = view.normalize(read)
     const isRepaired = !isEqual(normalized, read)
     const document = isRepaired ? touchDocument(normalized) : read

@@ -5,7 +5,7 @@ import type { CanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import type { CanvasHistoryState } from '#schema/canvas/canvas-history-manager'
 import type { CanvasPresence, CanvasSnapshot } from '#schema/canvas/canvas-snapshot'
 import { normalizeWorkbenchDocument } from '#schema/canvas/normalize-canvas-document'
-import { syncWorldAssetReferences } from '#schema/canvas/sync-world-asset-references'
+import { settleCanvasDocument } from '#schema/canvas/settle-canvas-document'
 import type { LocalProject } from '#schema/records/project'
 import { localizeUserError } from '../foundation/errors'
 import { useI18n } from '../foundation/texts/i18n'
@@ -15,6 +15,7 @@ import { useOptionalLocalWorkspaceFolder } from '../library/workspace-folder/wor
 import type { CanvasAdapter } from './canvas-adapter'
 import { type CanvasSessionState, openCanvasSession } from './canvas-session'
 import { type CanvasRepairInputs, useCanvasRepairs } from './use-canvas-repairs'
+import { takesChanges } from '../library/workspace-folder/workspace-folder-session'
 
 interface Inputs extends Omit<CanvasRepairInputs, 'projectId'> {
   adapter: CanvasAdapter
@@ -25,8 +26,6 @@ interface Inputs extends Omit<CanvasRepairInputs, 'projectId'> {
   setSnapshot: Dispatch<SetStateAction<CanvasSnapshot>>
   /** Only called where there is no store that knows by itself. */
   onProjectTouched: () => void
-  /** Brings the clips of compositions in step with the videos that feed them. */
-  syncCompositionClips?: (document: CanvasDocument) => CanvasDocument
   /** The composition exports that go on while the canvas is closed and opened. */
   runningExportIds?: ReadonlySet<unknown>
 }
@@ -49,11 +48,10 @@ export interface CanvasDocumentPersistence {
 /** Loads the canvas of the open project, and takes every change of it to the screen, the undo history and the store. */
 export function useCanvasDocumentPersistence(inputs: Inputs): CanvasDocumentPersistence {
   const { adapter, project, currentUser, document, documentRef, setSnapshot, onProjectTouched } = inputs
-  const { syncCompositionClips, runningExportIds } = inputs
+  const { runningExportIds } = inputs
   const { t } = useI18n()
   const folder = useOptionalLocalWorkspaceFolder()
-  // Without a state there is no folder that could refuse anything.
-  const canWrite = !folder || (folder.initialized && (!folder.state || folder.state.writable))
+  const canWrite = !folder || takesChanges(folder)
 
   const session = useMemo(() => openCanvasSession(project.id, adapter), [project.id, adapter])
   const { status, loadError, history } = useSyncExternalStore(session.subscribe, session.getState)
@@ -61,10 +59,6 @@ export function useCanvasDocumentPersistence(inputs: Inputs): CanvasDocumentPers
   const show = useEffectEvent(({ document: shown, presence }: CanvasSnapshot) => {
     documentRef.current = shown
     setSnapshot({ document: shown, presence: presence.length > 0 ? presence : [currentUser] })
-  })
-  const synchronize = useEffectEvent((next: CanvasDocument) => {
-    const synchronized = syncWorldAssetReferences(next)
-    return syncCompositionClips?.(synchronized) ?? synchronized
   })
   const normalize = useEffectEvent((stored: CanvasDocument) => normalizeWorkbenchDocument(stored, { runningExportIds }))
   const readProjectName = useEffectEvent(() => project.name)
@@ -93,7 +87,7 @@ export function useCanvasDocumentPersistence(inputs: Inputs): CanvasDocumentPers
       session.attach({
         document: documentRef.current,
         show: (snapshot) => show(snapshot),
-        synchronize: (next) => synchronize(next),
+        synchronize: settleCanvasDocument,
         normalize: (stored) => normalize(stored),
         readProjectName: () => readProjectName(),
         canWrite: () => mayWrite(),

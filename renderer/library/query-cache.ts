@@ -1,4 +1,4 @@
-import { type Query, QueryClient } from '@tanstack/react-query'
+import { focusManager, type Query, QueryClient } from '@tanstack/react-query'
 import type { LocalStoreChange, LocalStoreScope } from '#schema/records/local-store-change'
 
 /** What must be read again after stored content has changed. The keys are the beginnings of query keys. */
@@ -36,6 +36,16 @@ export const queryClient = new QueryClient({
     queries: { networkMode: 'always', retry: false, refetchOnWindowFocus: false },
     mutations: { networkMode: 'always' },
   },
+})
+
+// The library only follows whether the page is visible, and a window beside this one, such as that of a payment, leaves it so.
+focusManager.setEventListener((tellFocus) => {
+  const listener = () => tellFocus()
+  const events = ['visibilitychange', 'focus']
+  for (const name of events) addEventListener(name, listener)
+  return () => {
+    for (const name of events) removeEventListener(name, listener)
+  }
 })
 
 type Change = Omit<LocalStoreChange, 'occurredAt'>

@@ -16,6 +16,10 @@ export interface RadioChoiceGroupProps<Value extends string> {
   label: string
   options: readonly RadioChoice<Value>[]
   disabled?: boolean
+  /** The arrow keys go on at the other end. */
+  wraps?: boolean
+  /** Each option carries its value in it. */
+  valueAttribute?: `data-${string}`
 }
 
 /** One of a few options that each need a sentence. */
@@ -25,11 +29,13 @@ export function RadioChoiceGroup<Value extends string>({
   label,
   options,
   disabled = false,
+  wraps = true,
+  valueAttribute = 'data-value',
 }: RadioChoiceGroupProps<Value>) {
   const id = useId()
 
   function moveTo(event: KeyboardEvent<HTMLButtonElement>, index: number) {
-    const target = targetOf(event.key, index, options.length)
+    const target = targetOf(event.key, index, options.length, wraps)
     const option = target === undefined ? undefined : options[target]
     if (!option) return
     event.preventDefault()
@@ -48,6 +54,7 @@ export function RadioChoiceGroup<Value extends string>({
             type="button"
             variant="none"
             role="radio"
+            {...{ [valueAttribute]: option.value }}
             aria-checked={checked}
             aria-labelledby={`${id}-${option.value}-title`}
             aria-describedby={`${id}-${option.value}-description`}
@@ -73,14 +80,14 @@ export function RadioChoiceGroup<Value extends string>({
   )
 }
 
-function targetOf(key: string, index: number, count: number): number | undefined {
+function targetOf(key: string, index: number, count: number, wraps: boolean): number | undefined {
   switch (key) {
     case 'ArrowDown':
     case 'ArrowRight':
-      return (index + 1) % count
+      return wraps ? (index + 1) % count : Math.min(index + 1, count - 1)
     case 'ArrowUp':
     case 'ArrowLeft':
-      return (index + count - 1) % count
+      return wraps ? (index + count - 1) % count : Math.max(index - 1, 0)
     case 'Home':
       return 0
     case 'End':

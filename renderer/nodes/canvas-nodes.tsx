@@ -4,7 +4,6 @@ import { useEditorState } from '../workbench/editor/editor-context'
 import { getDraggingGroupWindowIds, selectRaisedWindowIds } from '../workbench/editor/editor-selectors'
 import { type EditorState, isConnecting } from '../workbench/editor/editor-state'
 import {
-  areCanvasTitlesReadable,
   type CanvasRenderPlan,
   countCanvasInputConnections,
   isCanvasConnectionInteractionEnabled,
@@ -30,7 +29,6 @@ export function CanvasNodes({ plan }: { plan: CanvasRenderPlan }) {
   )
   const moving = useMemo(() => new Set(movingWindowIds), [movingWindowIds])
 
-  const isReadable = areCanvasTitlesReadable(state.zoom)
   return (
     <NodeContextMenu>
       {plan.windows.map((window) => {
@@ -56,7 +54,6 @@ export function CanvasNodes({ plan }: { plan: CanvasRenderPlan }) {
             mediaActive={plan.mediaWindowIds.has(id)}
             mediaVisible={isVisible}
             near={isNear}
-            titled={isReadable && isNear}
             groupDragging={moving.has(id)}
             // The pointer can't reach the others, and drawing a connection should not draw them all anew.
             isConnecting={state.isConnecting && isVisible}

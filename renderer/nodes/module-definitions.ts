@@ -10,7 +10,7 @@ import {
 } from '#schema/canvas/node-sizes'
 import { createInitialDirectorStageData } from '#schema/production/director-stage'
 import type { VideoAspectRatioId } from '#schema/production/shot-generation-contract'
-import type { JsonRecord } from '#schema/record-reading'
+import type { ImageGenerationData, NodeDataByType, StoredNodeType } from '#schema/canvas/node-data'
 import type { Translate } from '../foundation/texts/i18n'
 import { WORKBENCH_NODE_TYPES, type WorkbenchNodeType } from '../workbench/node-types/node-definitions'
 import { getWorkbenchNodeTitle } from '../workbench/node-types/node-title'
@@ -45,96 +45,98 @@ export function createModuleDefinitions(t: Translate, options: ModuleOptions = {
   })
 }
 
-interface NodeModule extends Pick<ModuleDefinition, 'Component'> {
+interface NodeModule<Data> extends Pick<ModuleDefinition, 'Component'> {
   defaultSize: CanvasSize
-  createData: (options: ModuleOptions) => JsonRecord
+  createData: (options: ModuleOptions) => Data
 }
 
 /** The card of each type, and what its nodes begin with. The data are a stored format. */
-const NODE_MODULES: Record<WorkbenchNodeType, NodeModule> = {
-  'text-editor': {
-    Component: TextEditorModule,
-    defaultSize: WORKBENCH_TEXT_NODE_DEFAULT_SIZE,
-    createData: (options) => ({ text: '', ...worldOf(options) }),
-  },
-  script: {
-    Component: createPlainModule('script'),
-    defaultSize: WORKBENCH_SCRIPT_NODE_DEFAULT_SIZE,
-    createData: (options) => ({ ...generationOf(options), sourceRefs: [] }),
-  },
-  'image-generation': {
-    Component: ImageGenerationModule,
-    defaultSize: getDefaultMediaNodeSize(),
-    createData: (options) => ({
-      ...generationOf(options),
-      aspectRatioId: DEFAULT_IMAGE_ASPECT_RATIO_ID,
-      ...worldOf(options),
-      targetAsset: { kind: 'shot_concept' },
-    }),
-  },
-  'storyboard-guide-board': {
-    Component: ImageGenerationModule,
-    defaultSize: getDefaultMediaNodeSize(),
-    createData: (options) => ({
-      ...generationOf(options),
-      aspectRatioId: '16:9',
-      imageResolution: '2K',
-      ...worldOf(options),
-      targetAsset: { kind: 'motion_board', attachToWorld: false },
-      storyboardGuideSelection: {},
-    }),
-  },
-  'video-generation': {
-    Component: VideoGenerationModule,
-    defaultSize: getDefaultMediaNodeSize(),
-    createData: (options) => ({
-      ...generationOf(options),
-      videoModel: DEFAULT_KIE_VIDEO_MODEL,
-      videoResolution: DEFAULT_KIE_VIDEO_RESOLUTION,
-      videoDurationSeconds: DEFAULT_KIE_VIDEO_DURATION_SECONDS,
-      videoDurationSource: 'default',
-      generateAudio: DEFAULT_KIE_VIDEO_GENERATE_AUDIO,
-      voiceMode: 'voice_reference',
-      voiceModeSelectionSource: 'default',
-      aspectRatioId: options.defaultVideoAspectRatioId ?? DEFAULT_VIDEO_ASPECT_RATIO_ID,
-      ...worldOf(options),
-    }),
-  },
-  audio: {
-    Component: AudioModule,
-    defaultSize: WORKBENCH_AUDIO_NODE_DEFAULT_SIZE,
-    createData: () => ({
-      canvasRole: 'external_reference',
-      audioBlobHash: '',
-      audioMimeType: null,
-      audioSizeBytes: 0,
-      audioAssetFilePath: '',
-      generationSource: {},
-    }),
-  },
-  'world-asset': {
-    Component: WorldAssetModule,
-    defaultSize: worldAssetNodeSize,
-    createData: (options) => ({ kind: 'world_asset', ...worldOf(options), displayMode: 'compact' }),
-  },
-  composition: {
-    Component: createPlainModule('composition'),
-    defaultSize: getDefaultMediaNodeSize(),
-    createData: () => ({ clips: [], clipOrderMode: 'automatic', aspectRatioId: 'auto' }),
-  },
-  'director-stage': {
-    Component: createPlainModule('director-stage'),
-    defaultSize: WORKBENCH_SQUARE_NODE_DEFAULT_SIZE,
-    createData: ({ activeWorldId }) => ({ ...createInitialDirectorStageData(activeWorldId) }),
-  },
-}
+const NODE_MODULES: { [Type in WorkbenchNodeType]: NodeModule<Type extends StoredNodeType ? NodeDataByType[Type] : ImageGenerationData> } =
+  {
+    'text-editor': {
+      Component: TextEditorModule,
+      defaultSize: WORKBENCH_TEXT_NODE_DEFAULT_SIZE,
+      createData: (options) => ({ text: '', ...worldOf(options) }),
+    },
+    script: {
+      Component: createPlainModule('script'),
+      defaultSize: WORKBENCH_SCRIPT_NODE_DEFAULT_SIZE,
+      createData: (options) => ({ ...generationOf(options), sourceRefs: [] }),
+    },
+    'image-generation': {
+      Component: ImageGenerationModule,
+      defaultSize: getDefaultMediaNodeSize(),
+      createData: (options) => ({
+        ...generationOf(options),
+        aspectRatioId: DEFAULT_IMAGE_ASPECT_RATIO_ID,
+        ...worldOf(options),
+        targetAsset: { kind: 'shot_concept' },
+      }),
+    },
+    'storyboard-guide-board': {
+      Component: ImageGenerationModule,
+      defaultSize: getDefaultMediaNodeSize(),
+      createData: (options) => ({
+        ...generationOf(options),
+        aspectRatioId: '16:9',
+        imageResolution: '2K',
+        ...worldOf(options),
+        targetAsset: { kind: 'motion_board', attachToWorld: false },
+        storyboardGuideSelection: {},
+      }),
+    },
+    'video-generation': {
+      Component: VideoGenerationModule,
+      defaultSize: getDefaultMediaNodeSize(),
+      createData: (options) => ({
+        ...generationOf(options),
+        videoModel: DEFAULT_KIE_VIDEO_MODEL,
+        videoResolution: DEFAULT_KIE_VIDEO_RESOLUTION,
+        videoDurationSeconds: DEFAULT_KIE_VIDEO_DURATION_SECONDS,
+        videoDurationSource: 'default',
+        generateAudio: DEFAULT_KIE_VIDEO_GENERATE_AUDIO,
+        voiceMode: 'voice_reference',
+        voiceModeSelectionSource: 'default',
+        aspectRatioId: options.defaultVideoAspectRatioId ?? DEFAULT_VIDEO_ASPECT_RATIO_ID,
+        ...worldOf(options),
+      }),
+    },
+    audio: {
+      Component: AudioModule,
+      defaultSize: WORKBENCH_AUDIO_NODE_DEFAULT_SIZE,
+      createData: () => ({
+        canvasRole: 'external_reference',
+        audioBlobHash: '',
+        audioMimeType: null,
+        audioSizeBytes: 0,
+        audioAssetFilePath: '',
+        generationSource: {},
+      }),
+    },
+    'world-asset': {
+      Component: WorldAssetModule,
+      defaultSize: worldAssetNodeSize,
+      createData: (options) => ({ kind: 'world_asset', ...worldOf(options), displayMode: 'compact' }),
+    },
+    composition: {
+      Component: createPlainModule('composition'),
+      defaultSize: getDefaultMediaNodeSize(),
+      createData: () => ({ clips: [], clipOrderMode: 'automatic', aspectRatioId: 'auto' }),
+    },
+    'director-stage': {
+      Component: createPlainModule('director-stage'),
+      defaultSize: WORKBENCH_SQUARE_NODE_DEFAULT_SIZE,
+      createData: ({ activeWorldId }) => ({ ...createInitialDirectorStageData(activeWorldId) }),
+    },
+  }
 
 /** Without a world the field is left out. */
 const worldOf = ({ activeWorldId }: ModuleOptions) => (activeWorldId ? { worldId: activeWorldId } : {})
 
-const generationOf = ({ defaultGenerationMode = 'local_byok' }: ModuleOptions) => ({
-  prompt: '',
-  generationMode: defaultGenerationMode,
-  generationModeSelectionSource: 'default',
-  status: 'idle',
-})
+const generationOf = ({ defaultGenerationMode = 'local_byok' }: ModuleOptions) =>
+  ({
+    prompt: '',
+    generationMode: defaultGenerationMode,
+    generationModeSelectionSource: 'default',
+    status: 'idle',
+  }) as const

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { PROJECT_DOCUMENT_STORAGE_PREFIX } from '#schema/records/project'
 import { TooltipProvider } from '../foundation/overlays'
@@ -16,7 +16,7 @@ const PROJECT = {
   },
 }
 
-function open() {
+function open(id = PROJECT.id) {
   const done = async () => {}
   return render(
     <I18nProvider>
@@ -24,7 +24,7 @@ function open() {
         <TooltipProvider>
           <div style={{ width: 1200, height: 800 }}>
             <CanvasWorkbench
-              project={PROJECT}
+              project={{ ...PROJECT, id, documentStorageKey: PROJECT_DOCUMENT_STORAGE_PREFIX + id }}
               accountKey="anonymous"
               onBack={() => {}}
               onRename={done}
@@ -62,4 +62,24 @@ test('the node picker makes way for the new node', async () => {
     await expect.element(picker).not.toBeInTheDocument()
   }
   await expect.element(screen.getByRole('textbox')).toHaveFocus()
+})
+
+test('keys belong to a text until something else is pressed, and to the large text while it covers the canvas', async () => {
+  await page.viewport(1280, 860)
+  const screen = await open('keys')
+  await screen.getByRole('button', { name: /story/i }).click()
+  await screen.getByRole('button', { name: 'Write here' }).click()
+  const field = screen.getByRole('textbox')
+  await expect.element(field).toHaveFocus()
+  await userEvent.keyboard('Hello')
+  await screen.getByRole('main').click({ position: { x: 600, y: 110 } })
+  await expect.element(field).not.toBeInTheDocument()
+
+  await screen.getByText('Hello').dblClick()
+  const large = screen.getByRole('region', { name: 'Text1' })
+  await expect.element(large).toHaveAttribute('data-expanded', 'true')
+  await large.getByText('Text1').click()
+  await userEvent.keyboard('{Backspace}{Escape}')
+  await expect.element(large).not.toBeInTheDocument()
+  await expect.element(screen.getByText('Hello')).toBeVisible()
 })

@@ -63,6 +63,7 @@ export type IgnoredCanvasCommitKind =
   | 'selection.bring-to-front'
   | 'selection.group-bring-to-front'
   | 'media-version.activate'
+  | 'generation.start'
   | 'generation.image-state'
   | 'generation.retry'
   | 'generation.retry-asset-save'
@@ -73,6 +74,7 @@ export type IgnoredCanvasCommitKind =
 
 export type CanvasCommitKind = RecordedCanvasCommitKind | IgnoredCanvasCommitKind
 
+/** An undo step of the user's. */
 export function recordedCanvasHistoryCommit(
   kind: RecordedCanvasCommitKind,
   options: Pick<CanvasHistoryCommit, 'transactionId' | 'mergeKey' | 'mergeWindowMs'> = {},
@@ -80,6 +82,12 @@ export function recordedCanvasHistoryCommit(
   return { kind, history: 'record', source: 'user', ...options }
 }
 
+/** The user's own act that undo must not take back, such as the start of a paid generation. The write gate may refuse it. */
+export function unrecordedUserCanvasCommit(kind: IgnoredCanvasCommitKind): CanvasHistoryCommit {
+  return { kind, history: 'ignore', source: 'user' }
+}
+
+/** What the program finds out or does by itself. It is taken also while the workspace folder takes no changes. */
 export function ignoredCanvasHistoryCommit(kind: IgnoredCanvasCommitKind): CanvasHistoryCommit {
   return { kind, history: 'ignore', source: 'system' }
 }

@@ -6,6 +6,7 @@ import {
   createCanvasHistoryPatch,
   isEmptyHistoryPatch,
   refreshRemovedEntities,
+  spareWorkingNodes,
 } from './canvas-history-patch'
 
 export interface CanvasHistoryState {
@@ -109,7 +110,7 @@ function step(from: HistoryEntry[], to: HistoryEntry[], document: CanvasDocument
   const entry = from.pop()
   if (!entry) return undefined
   to.push({ ...entry, patch: refreshRemovedEntities(entry.patch, document, direction) })
-  return applyCanvasHistoryPatch(document, entry.patch, direction)
+  return applyCanvasHistoryPatch(document, spareWorkingNodes(entry.patch, document, direction), direction)
 }
 
 function canMergeHistoryEntry(entry: HistoryEntry, commit: CanvasHistoryCommit, now: number): boolean {

@@ -1,8 +1,9 @@
-import { isRecord, type JsonRecord } from '../record-reading'
+import { isRecord, type JsonRecord, toRecord } from '../record-reading'
 import type { CanvasDocument } from './canvas-document'
 import { copyJsonValue } from './copy-json-value'
 import { isEqual } from '../is-equal'
 import type { Entity } from './merge-json-value'
+import { isCanvasNodeWorkflowActive } from './is-canvas-node-workflow-active'
 
 const COLLECTIONS = ['windows', 'connections', 'groups'] as const
 type Collection = (typeof COLLECTIONS)[number]
@@ -74,6 +75,26 @@ export function refreshRemovedEntities(
     const byId = mapById(document[collection] ?? [])
     return { collection, entities: entities.map((change) => refresh(change, byId)) }
   })
+  return { collections }
+}
+
+/**
+ * The patch without taking away nodes for which something is being made, and the connections that feed them: the result is paid
+ * for, and would have no place to arrive.
+ */
+export function spareWorkingNodes(patch: CanvasHistoryPatch, document: CanvasDocument, direction: 'undo' | 'redo'): CanvasHistoryPatch {
+  const removal = direction === 'undo' ? 'add' : 'remove'
+  const changes = patch.collections.flatMap(({ entities }) => entities)
+  const leaving = new Set(changes.filter(({ kind }) => kind === removal).map(({ id }) => id))
+  const working = document.windows.filter(({ id, type, data }) => leaving.has(id) && isCanvasNodeWorkflowActive(type, toRecord(data)))
+  if (working.length === 0) return patch
+  const spared = new Set(working.map(({ id }) => id))
+  const feeding = (document.connections ?? []).filter(({ toWindowId }) => spared.has(toWindowId))
+  for (const { id, fromWindowId } of feeding) spared.add(id).add(fromWindowId)
+  const collections = patch.collections.map(({ collection, entities }) => ({
+    collection,
+    entities: entities.filter(({ kind, id }) => kind !== removal || !spared.has(id)),
+  }))
   return { collections }
 }
 

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { findNormaliserFault } from '../hostile-values'
 import type { CanvasDocument, CanvasWindow } from './canvas-document'
 import { getScriptBatchGroupId } from './canvas-group-rules'
@@ -20,6 +20,9 @@ const open = (value: unknown): CanvasDocument | undefined => {
 }
 
 test('opens every damaged document, and has nothing left to repair the second time', () => {
+  // Repaired nodes get the time of the repair.
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
   const production = createSampleProduction(10, 2)
   expect(findNormaliserFault((value) => void open(value), production)).toBeUndefined()
   const withoutStoryboards = production.windows.map((window) => (window.type === 'script' ? { ...window, data: {} } : window))

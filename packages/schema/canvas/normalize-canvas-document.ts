@@ -1,7 +1,7 @@
 import type { CanvasDocument } from './canvas-document'
 import { normalizeWorkbenchGroups } from './canvas-group-rules'
 import { type NormalizeCanvasOptions, normalizeWorkbenchWindow } from './normalize-canvas-window'
-import { syncScriptLinkedVideoInputs } from './script-linked-videos'
+import { settleCanvasDocument } from './settle-canvas-document'
 import { syncScriptVideoOwnershipConnections } from './script-video-connections'
 import { adjustWorkflowLayoutForScriptNodeSize } from './script-workflow-layout'
 
@@ -10,6 +10,6 @@ export function normalizeWorkbenchDocument(document: CanvasDocument, options: No
   const layout = adjustWorkflowLayoutForScriptNodeSize(document)
   const windows = layout.windows.map((window) => normalizeWorkbenchWindow(window, options))
   const connections = syncScriptVideoOwnershipConnections({ connections: document.connections ?? [], windows, now: document.updatedAt })
-  const synced = syncScriptLinkedVideoInputs({ ...document, windows, connections })
+  const synced = settleCanvasDocument({ ...document, windows, connections })
   return { ...synced, groups: normalizeWorkbenchGroups(document.groups ?? [], synced.windows, layout.relaidWindowIds) }
 }

@@ -11,7 +11,7 @@ import { syncScriptLinkedVideoInputs } from './script-linked-videos'
 import { createScriptVideoInputSignature, isStaleVideo } from './script-video-signature'
 import { hashStableValue, stableStringify } from './stable-hash'
 import { markVideoNodeStaleFromMediaReplacement } from './stale-video'
-import { syncWorldAssetReferences } from './sync-world-asset-references'
+import { settleCanvasDocument } from './settle-canvas-document'
 
 const mara = createSampleAsset({ id: 'mara', name: 'Mara', promotedEntityId: 'entity-mara' })
 const lamp = createSampleAsset({ id: 'lamp', name: 'Lamp', kind: 'prop', promotedEntityId: 'entity-lamp' })
@@ -117,9 +117,35 @@ function finishedVideo(): JsonRecord {
   return { ...data, inputSignature, generatedInputSignature: inputSignature }
 }
 
+const open = (document: CanvasDocument) => normalizeWorkbenchDocument(JSON.parse(JSON.stringify(document)) as CanvasDocument)
+
+const chen = { id: 'entity-chen', revision: 1 }
+const ownPromptCases = [
+  { name: 'mentions somebody else', mentioned: { characterRefs: [chen], propRefs: [] }, characters: ['entity-mara', 'entity-chen'] },
+  { name: 'mentions nobody', mentioned: undefined, characters: ['entity-mara'] },
+  { name: 'mentions a scene', mentioned: { characterRefs: [], propRefs: [], sceneRef: { id: 'quay' } }, characters: ['entity-mara'] },
+  { name: "lacks the node of the shot's character", mentioned: undefined, characters: ['entity-mara'], without: 'mara' },
+]
+for (const { name, mentioned, characters, without } of ownPromptCases) {
+  test(`opening and editing agree on a video whose own prompt ${name}`, () => {
+    const made = canvas({ prompt: 'A storm.', promptSource: 'user', promptMentionReferencePolicy: mentioned, worldId: 'world' })
+    const first = open({ ...made, windows: made.windows.filter(({ id }) => id !== without) })
+    const finish = (data: JsonRecord) => ({ ...data, status: 'complete', inputSignature: 'A|media:F:H', generatedInputSignature: 'A' })
+    const windows = first.windows.map((window) => (window.id === 'video' ? { ...window, data: finish(window.data) } : window))
+    const edited = settleCanvasDocument({ ...first, windows }, first)
+    const reopened = open(edited)
+    for (const document of [edited, reopened, settleCanvasDocument({ ...reopened }, reopened)]) {
+      const { referencePolicy, inputSignature } = videoOf(document).data
+      expect(referencePolicy).toMatchObject({
+        characterRefs: characters.map((id) => ({ id })),
+        ...(mentioned?.sceneRef && { sceneRef: mentioned.sceneRef }),
+      })
+      expect(inputSignature).toBe('A|media:F:H')
+    }
+  })
+}
+
 test('a finished video is still current when its canvas is opened again, and out of date once its shot changes', () => {
-  const open = (document: CanvasDocument) =>
-    normalizeWorkbenchDocument(syncWorldAssetReferences(JSON.parse(JSON.stringify(document)) as CanvasDocument))
   const opened = open(canvas(finishedVideo()))
   // The first time connects the world asset, the second time finds it connected.
   const again = open(opened)

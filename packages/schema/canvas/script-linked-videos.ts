@@ -17,7 +17,7 @@ import { buildReferencePolicy, mapScriptAssets, type ScriptShotReferencePolicy }
 import { findScriptShot, isStoryboardGuideBoard, mapGeneratedScripts, unlessScriptIsDamaged } from './script-shots'
 import { type ScriptVideoReferences, syncReferenceConnections } from './script-video-connections'
 import { applyScriptVideoInputPatch } from './script-video-signature'
-import { pinReferenceRevisions, uniteReferencePolicies } from './unite-reference-policies'
+import { leadWithShot, pinReferenceRevisions, uniteReferencePolicies } from './unite-reference-policies'
 
 /**
  * Keeps the videos made from a script in step with their shots: the prompt until the user writes another, what of the world
@@ -136,7 +136,13 @@ function derivePolicies(data: JsonRecord, shotPolicy: ScriptShotReferencePolicy)
   const { sceneRef, sceneLocation } = shotPolicy
   const expected = setFields<ScriptShotReferencePolicy>({ ...mentioned, ...shotPolicy, sceneRef, sceneLocation })
   const isUsers = data.promptSource === 'user'
-  const united = uniteReferencePolicies(current, expected, isUsers ? current : removeShotReferencePolicy(current, mentioned))
+  const united = isUsers
+    ? uniteReferencePolicies(
+        current,
+        leadWithShot(shotPolicy, mentioned && { ...mentioned, styleProfileId: undefined, styleOverride: undefined }),
+        current,
+      )
+    : uniteReferencePolicies(current, expected, removeShotReferencePolicy(current, mentioned))
   return {
     referencePolicy: pinReferenceRevisions(united, current),
     promptMentionReferencePolicy: isUsers ? promptMentionReferencePolicy : pinReferenceRevisions(expected, mentioned),

@@ -5,7 +5,11 @@ import { WORLD_ASSET_KINDS, type WorldAssetKind } from '../records/world'
 import type { CanvasDocument, CanvasWindow } from './canvas-document'
 import { isEqual } from '../is-equal'
 import { applyScriptVideoInputPatch } from './script-video-signature'
-import { uniteReferencePolicies } from './unite-reference-policies'
+import { leadWithShot, pinReferenceRevisions, uniteReferencePolicies } from './unite-reference-policies'
+import type { GeneratedScript } from '../production/generated-script'
+import { buildReferencePolicy, mapScriptAssets } from './script-shot-reference-policy'
+import { findScriptShot, mapGeneratedScripts, unlessScriptIsDamaged } from './script-shots'
+import { asNode } from './node-data'
 
 /** Whether nodes of that type take references to a world, from connected nodes and from what their prompt mentions. */
 export function isReferenceConsumerType(type: string): boolean {
@@ -28,14 +32,17 @@ export function syncWorldAssetReferences(document: CanvasDocument): CanvasDocume
     else if (asset) assetsByConsumer.set(toWindowId, [asset])
   }
   const now = new Date().toISOString()
+  const scripts = mapGeneratedScripts(document.windows)
   let changed = false
   const windows = document.windows.map((window): CanvasWindow => {
     if (!isReferenceConsumerType(window.type) || !isRecord(window.data)) return window
     const assets = assetsByConsumer.get(window.id) ?? []
-    if (isInStep(window.data, assets)) return window
-    const data = syncConsumerDataWithConnectedAssets(window.data, assets)
+    const script = followsShotUnderOwnPrompt(window) ? scripts.get(toText(window.data.sourceScriptWindowId)) : undefined
+    const sources = [script, ...assets]
+    if (isInStep(window.data, sources)) return window
+    const data = syncConsumerDataWithConnectedAssets(window.data, assets, script && readShotPolicy(window.data, script))
     if (data === window.data) {
-      inStep.set(window.data, assets)
+      inStep.set(window.data, sources)
       return window
     }
     changed = true
@@ -45,17 +52,33 @@ export function syncWorldAssetReferences(document: CanvasDocument): CanvasDocume
   return changed ? { ...document, windows } : document
 }
 
-/** Node data and the assets that it follows already: this runs with every key that the user presses. */
-const inStep = new WeakMap<JsonRecord, readonly JsonRecord[]>()
+/** Node data and the script and assets that it follows already: this runs with every key that the user presses. */
+const inStep = new WeakMap<JsonRecord, readonly unknown[]>()
 
-function isInStep(data: JsonRecord, assets: readonly JsonRecord[]): boolean {
+function isInStep(data: JsonRecord, sources: readonly unknown[]): boolean {
   const known = inStep.get(data)
-  return known?.length === assets.length && known.every((asset, index) => asset === assets[index])
+  return known?.length === sources.length && known.every((source, index) => source === sources[index])
 }
 
-export function syncConsumerDataWithConnectedAssets(data: JsonRecord, assets: readonly JsonRecord[]): JsonRecord {
+/** The mentions of a prompt that follows its shot are the shot's references; a prompt of the user's doesn't name them all. */
+function followsShotUnderOwnPrompt(window: CanvasWindow): boolean {
+  const data = asNode(window, 'video-generation')?.data
+  return data?.promptSource === 'user' && !data.sourceScriptShotMissing
+}
+
+function readShotPolicy(data: JsonRecord, script: GeneratedScript): ReferencePolicy | undefined {
+  const shot = findScriptShot(script, data.sourceScriptShotId, data.sourceScriptShotIndex)
+  return shot && unlessScriptIsDamaged(undefined, () => buildReferencePolicy(shot, mapScriptAssets(script)))
+}
+
+export function syncConsumerDataWithConnectedAssets(
+  data: JsonRecord,
+  assets: readonly JsonRecord[],
+  shotPolicy?: ReferencePolicy,
+): JsonRecord {
   const current = isRecord(data.referencePolicy) ? normalizeReferencePolicy(data.referencePolicy) : undefined
-  const mentioned = readMentionPolicy(data.promptMentionReferencePolicy, assets)
+  const own = readMentionPolicy(data.promptMentionReferencePolicy, assets)
+  const mentioned = shotPolicy ? rebasePromptMentionPolicy(pinReferenceRevisions(leadWithShot(shotPolicy, own), current), assets) : own
   const isOwned = data.referencePolicySource === 'connected-world-assets'
   if (assets.length === 0) {
     if (!isOwned && !mentioned) return data

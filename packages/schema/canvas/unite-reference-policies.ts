@@ -31,3 +31,8 @@ export function pinReferenceRevisions<T extends ReferencePolicy>(policy: T, know
     sceneRef: policy.sceneRef && pin(policy.sceneRef),
   })
 }
+
+/** What a shot's video refers to under a prompt of the user's: the shot's entities first, but the scene that the user named. */
+export function leadWithShot(shot: ReferencePolicy, mentioned: ReferencePolicy | undefined): ReferencePolicy {
+  return setFields({ ...mergeShotReferencePolicies(shot, mentioned), sceneRef: mentioned?.sceneRef ?? shot.sceneRef })
+}

@@ -21,11 +21,18 @@ export function useDatabaseRecovery() {
   /** Null until it is known. */
   const [state, setState] = useState<DatabaseRecoveryState | null>(null)
   const [error, setError] = useState<'repairFailed' | 'requestFailed' | null>(null)
+  const [readFailed, setReadFailed] = useState(false)
   const [running, setRunning] = useState<RecoveryAction | null>(null)
   const locked = useRef(false)
 
   const read = useCallback(() => {
-    service?.getState().then(setState, () => setError('requestFailed'))
+    service?.getState().then(
+      (answer) => {
+        setState(answer)
+        setReadFailed(false)
+      },
+      () => setReadFailed(true),
+    )
   }, [service])
 
   useEffect(read, [read])
@@ -41,6 +48,7 @@ export function useDatabaseRecovery() {
     if (!service || locked.current) return
     locked.current = true
     setError(null)
+    setReadFailed(false)
     setRunning(action)
     try {
       const answer = await REQUESTS[action](service)
@@ -59,11 +67,12 @@ export function useDatabaseRecovery() {
   return {
     healthy: !service || state?.status === 'healthy',
     state,
-    error,
+    error: error ?? (readFailed ? 'requestFailed' : null),
     running,
     runAction,
     checkAgain: () => {
       setError(null)
+      setReadFailed(false)
       read()
     },
   }

@@ -45,18 +45,26 @@ export function WindowedHomeCollection({ viewMode, columns, ids, render, scrollE
       : { columns: 1, itemHeight: ROW_HEIGHT, gap: ROW_GAP }),
   })
   useImperativeHandle(itemRects, () => getItemRects, [getItemRects])
+  const [first, last] = [visibleRows[0], visibleRows.at(-1)]
   return (
     <WindowedCollectionBody height={height}>
-      {visibleRows.map(({ key, top, height: rowHeight, items }) => (
-        <WindowedCollectionRow key={key} top={top} height={rowHeight} columns={grid.columns} itemWidth={grid.itemWidth} gap={grid.gap}>
-          <RowItems ids={items} render={render} />
+      {/* One grid for all rows in sight: an item that moves to another row stays the same, and keeps a name that is being typed. */}
+      {first && last && (
+        <WindowedCollectionRow
+          top={first.top}
+          height={last.top + last.height - first.top}
+          columns={grid.columns}
+          itemWidth={grid.itemWidth}
+          gap={grid.gap}
+        >
+          {visibleRows.flatMap(({ items }) => items.map((id) => <Item key={id} id={id} render={render} />))}
         </WindowedCollectionRow>
-      ))}
+      )}
     </WindowedCollectionBody>
   )
 }
 
-/** Rows that stay in sight take no part in the scrolling. */
-const RowItems = memo(function RowItems({ ids, render }: Pick<HomeCollectionProps, 'ids' | 'render'>) {
-  return ids.map((id) => <Fragment key={id}>{render(id)}</Fragment>)
+/** Items that stay in sight take no part in the scrolling. */
+const Item = memo(function Item({ id, render }: Pick<HomeCollectionProps, 'render'> & { id: string }) {
+  return render(id)
 })

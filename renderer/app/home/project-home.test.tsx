@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { numbered, renderHome } from './test-home'
+import { queryClient } from '../../library/query-cache'
 
 const card = (name: string) => page.getByRole('button', { name, exact: true })
 const press = (name: string) => card(name).click({ modifiers: ['Control'], position: { x: 40, y: 100 } })
@@ -143,4 +144,23 @@ test('a package that the user decides against is let go', async () => {
   await screen.getByRole('button', { name: 'Import project' }).click()
   await screen.getByRole('button', { name: 'Cancel' }).click()
   await vi.waitFor(() => expect(discardProjectPackageImportSelection.mock.calls).toEqual([['s1']]))
+})
+
+test('a list that could not be read says so instead of looking empty, and is read again', async () => {
+  const listProjects = vi.fn(async () => []).mockRejectedValueOnce(new Error('database is locked'))
+  const { screen } = await renderHome({ section: 'projects', store: { listProjects } })
+  await expect.element(screen.getByRole('alert')).toHaveTextContent('Your projects could not be read.')
+  await screen.getByRole('button', { name: /again|Retry/ }).click()
+  await expect.element(screen.getByRole('heading', { name: /projects/i })).toBeVisible()
+})
+
+test('a name that is being typed survives when its card moves to another row', async () => {
+  const { screen } = await renderHome({ projects: numbered('Film', 8), section: 'projects' })
+  await choose('Film 4', 'Rename')
+  const field = screen.getByRole('textbox', { name: 'Rename' })
+  await field.fill('Storm')
+  await window.tovan?.localStore.deleteProject('Film 1')
+  await queryClient.invalidateQueries()
+  await expect.element(card('Film 1')).not.toBeInTheDocument()
+  await expect.element(field).toHaveValue('Storm')
 })

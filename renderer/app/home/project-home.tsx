@@ -28,6 +28,7 @@ import { useProjectPackageImport } from './use-project-package-import'
 import { useWorkspaceMarker } from './use-workspace-marker'
 import { useWorldActions } from './use-world-actions'
 import { WorldDeleteDialog, WorldImportModeDialog } from './world-dialogs'
+import { HomeLoadFailure } from './home-load-failure'
 import './home.css'
 
 export type HomeSectionName = 'all' | 'projects' | 'worlds'
@@ -39,6 +40,8 @@ export interface ProjectHomeProps {
   section: HomeSectionName
   /** The list of projects isn't there yet. */
   isLoading?: boolean
+  /** Given while the list of projects could not be read. */
+  onRetryLoading?: (() => unknown) | undefined
   /** Stands above the library. */
   banners?: ReactNode
   onCreateProject: () => void
@@ -54,7 +57,7 @@ export function ProjectHome(props: ProjectHomeProps) {
   const { projects, starterProjectId, section, isLoading = false, banners, onOpenProject, onOpenWorld } = props
   const { t } = useI18n()
   const { viewMode, sortField, formatDate, chooseViewMode, chooseSortField } = useLibraryDisplay()
-  const { data: worlds = [], isPending: worldsLoading } = useWorldsQuery()
+  const { data: worlds = [], isPending: worldsLoading, isLoadingError: worldsFailed, refetch: readWorlds } = useWorldsQuery()
   const columns = useHomeGridColumnCount()
   const markerOf = useWorkspaceMarker()
   const cache = useQueryClient()
@@ -151,7 +154,8 @@ export function ProjectHome(props: ProjectHomeProps) {
             {display}
           </div>
         )}
-        {section !== 'worlds' && (
+        {section !== 'worlds' && props.onRetryLoading && <HomeLoadFailure of="projects" onRetry={props.onRetryLoading} />}
+        {section !== 'worlds' && !props.onRetryLoading && (
           <HomeProjects
             {...props}
             {...list}
@@ -162,7 +166,8 @@ export function ProjectHome(props: ProjectHomeProps) {
             packageImport={projectImport}
           />
         )}
-        {section !== 'projects' && (
+        {section !== 'projects' && worldsFailed && <HomeLoadFailure of="worlds" onRetry={readWorlds} />}
+        {section !== 'projects' && !worldsFailed && (
           <HomeWorlds {...props} {...list} allWorlds={worlds} worlds={shownWorlds} isLoading={worldsLoading} actions={worldActions} />
         )}
       </MarqueeSelectionSurface>

@@ -69,13 +69,14 @@ export async function renderHome({ projects = [], worlds = [], section = 'all', 
   })
   const opened = vi.fn<(id: string) => void>()
   function Home(props: { section: HomeSectionName }) {
-    const { data, isPending } = useProjectStateQuery()
+    const { data, isPending, isLoadingError, refetch } = useProjectStateQuery()
     return (
       <ProjectHome
         {...props}
         projects={data?.projects ?? []}
         starterProjectId={data?.starterProjectId ?? null}
         isLoading={isPending}
+        onRetryLoading={isLoadingError ? refetch : undefined}
         onCreateProject={() => {}}
         onOpenProject={opened}
         onOpenWorld={opened}

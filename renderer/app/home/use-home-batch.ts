@@ -7,7 +7,7 @@ import { appToast } from '../../foundation/toasts'
 import { packageProblem } from '../../library/package-problem'
 import { useDeleteProjectsMutation } from '../../library/projects/project-mutations'
 import { useExportProjectPackageMutation } from '../../library/projects/project-package-mutations'
-import { useArchiveWorldsMutation, useExportWorldPackageMutation } from '../../library/worlds/world-mutations'
+import { useArchiveWorldsMutation, useExportWorldPackageMutation, useIsExportingWorld } from '../../library/worlds/world-mutations'
 
 export type BatchKind = 'projects' | 'worlds'
 
@@ -31,7 +31,8 @@ export function useHomeBatch(projects: readonly LocalProject[], worlds: readonly
   const projectExport = useExportProjectPackageMutation()
   const worldExport = useExportWorldPackageMutation()
   const [deleteTarget, setDeleteTarget] = useState<BatchKind | null>(null)
-  const [exporting, setExporting] = useState(false)
+  const [exportsSelected, setExporting] = useState(false)
+  const exporting = useIsExportingWorld() || exportsSelected
   const deleting = projectDeletion.isPending || worldDeletion.isPending
 
   async function deleteProjects() {
@@ -75,7 +76,7 @@ export function useHomeBatch(projects: readonly LocalProject[], worlds: readonly
     deleteTarget,
     deleting,
     exporting,
-    requestDelete: () => setDeleteTarget(projects.length > 0 ? 'projects' : 'worlds'),
+    requestDelete: () => !exporting && setDeleteTarget(projects.length > 0 ? 'projects' : 'worlds'),
     cancelDelete: () => !deleting && setDeleteTarget(null),
     async confirmDelete() {
       if (deleteTarget === 'projects' && projects.length > 0) await deleteProjects()

@@ -8,7 +8,12 @@ import { appToast } from '../../foundation/toasts'
 import { localStore } from '../../library/local-store'
 import type { PackageFeedback } from '../../library/projects/package-feedback-dialog'
 import { fileManagerRevealLabel, revealLocalFile } from '../../library/reveal-local-file'
-import { useArchiveWorldMutation, useExportWorldPackageMutation, useImportWorldPackageMutation } from '../../library/worlds/world-mutations'
+import {
+  useArchiveWorldMutation,
+  useExportWorldPackageMutation,
+  useImportWorldPackageMutation,
+  useIsExportingWorld,
+} from '../../library/worlds/world-mutations'
 import { packageProblem } from '../../library/package-problem'
 import { tellExporting } from '../../library/tell-exporting'
 
@@ -34,7 +39,7 @@ export function useWorldActions(onPackageDone: (feedback: PackageFeedback) => vo
   const packageImport = useImportWorldPackageMutation()
   const [pendingDelete, setPendingDelete] = useState<WorldSummary | null>(null)
   const [importDialogOpen, setImportDialogOpen] = useState(false)
-  const disabled = deletion.isPending || packageExport.isPending
+  const disabled = useIsExportingWorld() || deletion.isPending
 
   async function exportWorld({ id }: WorldSummary) {
     try {

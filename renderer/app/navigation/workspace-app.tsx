@@ -28,7 +28,7 @@ export function WorkspaceApp({ user }: { user: AccountUser | null }) {
   const { openDialog } = useAuth()
   const parts = useInterfaceParts()
   const accountKey = user?.id ?? 'anonymous'
-  const { data: projectState, isPending } = useProjectStateQuery()
+  const { data: projectState, isPending, isLoadingError, refetch } = useProjectStateQuery()
   const projects = projectState?.projects ?? NO_PROJECTS
   const navigation = useWorkspaceNavigation({ accountKey, signedIn: user !== null, projectState })
   const { view, homeSection, navigate, navigateBack } = navigation
@@ -88,6 +88,7 @@ export function WorkspaceApp({ user }: { user: AccountUser | null }) {
         starterProjectId={projectState?.starterProjectId ?? null}
         section={homeSection}
         isLoading={isPending}
+        onRetryLoading={isLoadingError ? refetch : undefined}
         banners={<ClientBannerCarousel placement={homeSection === 'projects' ? 'projects' : 'home'} />}
         onCreateProject={() => void create()}
         onOpenProject={(projectId) => {

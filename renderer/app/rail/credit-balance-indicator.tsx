@@ -14,7 +14,8 @@ export interface CreditBalanceIndicatorProps {
 
 export function CreditBalanceIndicator({ userId, onOpenProfile }: CreditBalanceIndicatorProps) {
   const { t, locale } = useI18n()
-  const { data: balance } = useBillingBalanceQuery(userId)
+  const { data, isError } = useBillingBalanceQuery(userId)
+  const balance = isError ? undefined : data
   const level = creditLevel(balance)
   const { exact, short } = formatCredits(balance, locale)
   const label = `${t('account.credits.balance')}: ${exact}`

@@ -1,6 +1,7 @@
 import { Button, Checkbox } from '../../foundation/controls'
 import {
   AlertDialog,
+  AlertDialogCancel,
   AlertDialogContent,
   AlertDialogDescription,
   AlertDialogFooter,
@@ -40,9 +41,7 @@ export function RecycleBinRemoveDialog({ bin }: { bin: RecycleBin }) {
           {t('recycleBin.confirm.skipSystemTrash')}
         </label>
         <AlertDialogFooter>
-          <Button variant="secondary" disabled={bin.busy} onClick={bin.cancelRemoval}>
-            {t('common.actions.cancel')}
-          </Button>
+          <AlertDialogCancel disabled={bin.busy}>{t('common.actions.cancel')}</AlertDialogCancel>
           <Button variant="danger" loading={bin.busy} onClick={() => void bin.confirmRemoval()}>
             {t(`recycleBin.actions.${confirmLabel}`)}
           </Button>
@@ -71,9 +70,7 @@ export function RecycleBinParentDialog({ bin }: { bin: RecycleBin }) {
           ))}
         </ul>
         <AlertDialogFooter>
-          <Button variant="secondary" disabled={bin.busy} onClick={bin.cancelParents}>
-            {t('common.actions.cancel')}
-          </Button>
+          <AlertDialogCancel disabled={bin.busy}>{t('common.actions.cancel')}</AlertDialogCancel>
           <Button loading={bin.busy} onClick={bin.confirmParents}>
             {t('recycleBin.actions.restoreParents')}
           </Button>

@@ -82,7 +82,7 @@ export function RecycleBinList({ bin, viewMode }: { bin: RecycleBin; viewMode: L
     <>
       {viewMode === 'list' && bin.items.length > 0 && <RecycleBinListHeader />}
       <ContextMenu modal={false}>
-        <ContextMenuTrigger asChild disabled={bin.items.length === 0}>
+        <ContextMenuTrigger asChild>
           <MarqueeSelectionSurface
             ref={setSurface}
             aria-label={t('recycleBin.title')}

@@ -4,7 +4,7 @@ import type { RecycleBinItem } from '#bridge/local-store/workspace-folder'
 import { createTovanAssetUrl } from '#schema/blob-hash'
 import { type JsonRecord, toText } from '#schema/record-reading'
 import { SCRIPT_STEPS } from '#schema/scripts/production-steps'
-import { ViewfinderCorners } from '../../foundation/controls'
+import { classNames, ViewfinderCorners } from '../../foundation/controls'
 import { MediaThumbnail } from '../../foundation/media'
 import type { IconComponent } from '../../foundation/page-chrome'
 import { useI18n } from '../../foundation/texts/i18n'
@@ -20,14 +20,16 @@ export function RecycleCardPreview({ item, framed = false }: { item: RecycleBinI
       {createElement(iconOf(item), { size: framed ? 24 : 16 })}
     </EmptyCover>
   )
-  if (framed && item.nodeType === 'text-editor' && item.previewText) {
+  if (item.nodeType === 'text-editor' && item.previewText) {
     return (
-      <p className="size-full px-3 pt-8">
-        <span className="line-clamp-5 text-xs text-fg-secondary">{item.previewText}</span>
+      <p className={framed ? 'size-full px-3 pt-8' : 'size-full p-1'}>
+        <span className={classNames('text-fg-secondary', framed ? 'line-clamp-5 text-xs' : 'line-clamp-3 text-3xs leading-tight')}>
+          {item.previewText}
+        </span>
       </p>
     )
   }
-  if (framed && item.nodeType === 'script') return <RecycleScriptPreview done={item.previewScript} />
+  if (item.nodeType === 'script') return <RecycleScriptPreview done={item.previewScript} framed={framed} />
   const media = recyclePreviewMedia(item)
   if (media.length === 0 && item.previewBlobHash) {
     return <MediaThumbnail kind="image" src={createTovanAssetUrl(item.previewBlobHash)} alt={item.displayName} className="size-full" />
@@ -36,16 +38,16 @@ export function RecycleCardPreview({ item, framed = false }: { item: RecycleBinI
 }
 
 /** How far the production of a script had come. */
-export function RecycleScriptPreview({ done }: { done: JsonRecord | null }) {
+export function RecycleScriptPreview({ done, framed }: { done: JsonRecord | null; framed: boolean }) {
   const { t } = useI18n()
   return (
-    <ol className="grid w-full grid-cols-4 px-3 text-center text-3xs text-fg-secondary">
+    <ol className={classNames('grid w-full grid-cols-4 text-center text-3xs text-fg-secondary', framed ? 'px-3' : '[zoom:0.7]')}>
       {SCRIPT_STEPS.map((step, index) => (
         <li key={step} className="grid justify-items-center gap-1.5">
           <span data-done={done?.[step] === true || undefined} className="recycle-script-step">
             {done?.[step] === true ? <Check size={14} /> : index + 1}
           </span>
-          {t(`canvas.nodeCards.script.steps.${step}`)}
+          <span className={classNames(!framed && 'sr-only')}>{t(`canvas.nodeCards.script.steps.${step}`)}</span>
         </li>
       ))}
     </ol>

@@ -60,6 +60,8 @@ export function ExpandableBottomPanel({
   }
   const panel = (
     <section
+      // A press on its title row keeps Escape with it.
+      tabIndex={expanded ? -1 : undefined}
       {...props}
       data-expanded={expanded}
       data-elevated={expanded || elevatedWhenCollapsed}

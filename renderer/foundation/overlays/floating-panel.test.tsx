@@ -105,6 +105,22 @@ test('a press on its own trigger closes a panel once, and Escape inside it, too'
   expect(told.mock.calls).toEqual([[true], [false], [true], [false]])
 })
 
+test('a panel stays open when its caller keeps Escape', async () => {
+  const told = vi.fn()
+  const keep = (event: { preventDefault: () => void }) => event.preventDefault()
+  const screen = await renderSurfaces(
+    <FloatingPanel defaultOpen onOpenChange={told}>
+      <FloatingPanelTrigger>Settings</FloatingPanelTrigger>
+      <FloatingPanelContent aria-label="Settings" onEscapeKeyDown={keep} onKeyDownCapture={keep}>
+        <Input aria-label="Name" />
+      </FloatingPanelContent>
+    </FloatingPanel>,
+  )
+  await screen.getByRole('textbox', { name: 'Name' }).click()
+  await userEvent.keyboard('{Escape}')
+  expect(told).not.toHaveBeenCalled()
+})
+
 test('a disabled panel stays closed whatever its state says', async () => {
   const told = vi.fn()
   const { trigger, panel } = await renderPanel({ disabled: true, open: true, onOpenChange: told })

@@ -68,7 +68,8 @@ export function FloatingPanelContent({
   ...props
 }: PopoverContentProps) {
   const panel = useFloatingPanel()
-  const closingKey = useRef<Event>(undefined)
+  /** An Escape that the popover has answered already: by closing, or by staying open at the caller's wish. */
+  const answeredKey = useRef<Event>(undefined)
   function leaveFocus(event: Event) {
     if (panel.openedFromHoverRef.current) event.preventDefault()
   }
@@ -87,14 +88,15 @@ export function FloatingPanelContent({
       }}
       onEscapeKeyDown={(event) => {
         onEscapeKeyDown?.(event)
-        if (!event.defaultPrevented) closingKey.current = event
+        answeredKey.current = event
       }}
       onKeyDownCapture={(event) => {
-        const { nativeEvent } = event
+        const { nativeEvent, defaultPrevented: wasCancelled } = event
         onKeyDownCapture?.(event)
+        if (event.defaultPrevented && !wasCancelled) return
         // Surfaces opened from here report their keys through this tree, too, and answer Escape themselves.
         const inside = event.target instanceof Node && event.currentTarget.contains(event.target)
-        if (event.key === 'Escape' && inside && nativeEvent !== closingKey.current) panel.close()
+        if (event.key === 'Escape' && inside && nativeEvent !== answeredKey.current) panel.close()
       }}
     />
   )

@@ -18,7 +18,9 @@ export interface ImageFullScreenProps {
 export function ImageFullScreen({ src, alt, children, onOpenChange, closeLabel, className }: ImageFullScreenProps) {
   const [open, setOpen] = useState<boolean | null>(null)
   const report = useEffectEvent((isOpen: boolean) => onOpenChange?.(isOpen))
-  useEffect(() => report(open ?? false), [open])
+  useEffect(() => {
+    report(open ?? false)
+  }, [open])
   return (
     <>
       <div

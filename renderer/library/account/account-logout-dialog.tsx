@@ -77,7 +77,7 @@ function LogoutChoice({ busy, setBusy, onClose, onDone }: LogoutChoiceProps) {
     return () => {
       open = false
     }
-  }, [getRememberedLogin])
+  }, [getRememberedLogin, state])
 
   async function signOut() {
     setBusy(true)
@@ -100,6 +100,8 @@ function LogoutChoice({ busy, setBusy, onClose, onDone }: LogoutChoiceProps) {
       <RadioChoiceGroup
         label={t('account.logoutDialog.credentialChoice')}
         value={preference}
+        wraps={false}
+        valueAttribute="data-logout-preference"
         onChange={setPreference}
         disabled={busy || loading}
         options={[

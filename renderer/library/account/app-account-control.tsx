@@ -48,6 +48,7 @@ export function AppAccountControl({ user, active, onOpen }: AppAccountControlPro
           side="right"
           align="end"
           sideOffset={12}
+          aria-labelledby={undefined}
           aria-label={`${t('appShell.navigation.profile')} · ${t(`backend.status.${cloudState}`)}`}
         >
           {user ? (

@@ -5,7 +5,7 @@ import type { AssetAttachmentRecord, WorldAssetKind, WorldBundle, WorldSharedAss
 import { canonicalImageRole } from '#schema/worlds/canonical-image-role'
 import type { ContentStore } from '../local-store'
 import { now } from './timestamps'
-import { changeAsset, changeWorld, type WorldAsset } from './world-state'
+import { changeAsset, changeWorld, readBrowserWorldState, findAsset, type WorldAsset } from './world-state'
 
 const GENERATION_REFERENCE = 'generation_reference'
 
@@ -25,6 +25,8 @@ export const attachments = {
   },
 
   async removeWorldAssetGenerationReference(kind, entityId) {
+    const stored = readBrowserWorldState().bundles.find((bundle) => findAsset(bundle, kind, entityId))
+    if (stored && !stored[`${kind}Assets`].some(({ parentId, role }) => parentId === entityId && role === GENERATION_REFERENCE)) return
     changeAsset(kind, entityId, (asset, bundle) => {
       removeRole(bundle, kind, entityId, GENERATION_REFERENCE)
       asset.revision += 1
@@ -55,7 +57,7 @@ export function attachImage(bundle: WorldBundle, kind: WorldAssetKind, asset: Wo
     for (const version of bundle.assetImageVersions) if (version.entityId === asset.id) version.isCurrent = false
   }
   if ('primarySheetBlobHash' in asset && role === canonicalImageRole(kind)) {
-    Object.assign(asset, { primarySheetBlobHash: blobHash, revision: asset.revision + 1, updatedAt: createdAt })
+    Object.assign(asset, { primarySheetBlobHash: blobHash, revision: asset.revision + 1 })
   }
   return attachment
 }

@@ -57,8 +57,8 @@ export const draftAssets = {
     return changeWorldState((state) => {
       const draft = requireDraft(state, draftAssetId)
       if (label !== undefined) draft.label = label
-      // What was promoted stays so, and only the promotion makes it so.
-      if (status && status !== 'promoted' && draft.status !== 'promoted') draft.status = status
+      // What was promoted can't be dismissed.
+      if (status && (status !== 'dismissed' || draft.status === 'draft')) draft.status = status
       draft.updatedAt = now()
       return draft
     })

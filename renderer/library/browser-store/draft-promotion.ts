@@ -44,5 +44,7 @@ function createAsset(
       ? addCharacter(bundle, { name, ...readPromotedCharacter(draft) })
       : addSceneOrProp(bundle, kind, { name, ...readPromotedSceneOrProp(draft) })
   const attachment = attachImage(bundle, kind, asset, { ...image, role: canonicalImageRole(kind) })
+  // It is made together with its image.
+  asset.revision = 1
   return { promotedEntityId: asset.id, promotedAssetId: attachment.id }
 }

@@ -99,6 +99,7 @@ function attachMadeImage(bundle: WorldBundle, asset: CharacterRecord | SceneReco
   const { kind, label, generationSource, imageVersion, description } = input
   const use = { role: canonicalImageRole(kind), label: label || asset.name }
   const attachment = attachImage(bundle, kind, asset, { ...use, blobHash, generationSource })
+  asset.updatedAt = attachment.updatedAt
   if (!imageVersion) return { assetId: attachment.id, imageVersionId: null }
   const { source, basePrompt = null, generationPrompt = null } = imageVersion
   const { id: imageVersionId } = recordImageVersion(bundle, kind, asset, {

@@ -20,7 +20,8 @@ export const generationStates = {
       other.worldId === worldId && other.entityType === entityType && other.entityId === entityId
     const stored = states.find(isSame)
     const next = { worldId, entityType, entityId, sourceProjectId, sourceWindowId, state: state ?? {}, updatedAt: now() }
-    if (stored && compareGenerationStateOrder(next.state, stored.state) < 0) return stored
+    const isSameRun = Boolean(next.state.generationRunId) && next.state.generationRunId === stored?.state.generationRunId
+    if (stored && !isSameRun && compareGenerationStateOrder(next.state, stored.state) < 0) return stored
     storedStates.set([next, ...states.filter((other) => !isSame(other))])
     return next
   },

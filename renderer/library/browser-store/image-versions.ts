@@ -19,7 +19,11 @@ export const imageVersions = {
       if (!version || !asset) throw new Error(`World asset image version ${versionId} was not found.`)
       restoreTexts(asset, version)
       const { blobHash, generationSource } = version
-      attachImage(bundle, entityKind, asset, { blobHash, generationSource, role: canonicalImageRole(entityKind) })
+      asset.updatedAt = attachImage(bundle, entityKind, asset, {
+        blobHash,
+        generationSource,
+        role: canonicalImageRole(entityKind),
+      }).updatedAt
       version.isCurrent = true
       return { version, world: visibleBrowserBundle(bundle) }
     })

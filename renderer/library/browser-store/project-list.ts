@@ -2,6 +2,7 @@ import { isLocalProject, type LocalProject } from '#schema/records/project'
 import { LOCAL_SHARED_WORKSPACE_ID } from '#schema/records/workspace'
 import { StoredValue } from './stored-value'
 import { latestFirst } from './timestamps'
+import { readString } from '#schema/record-reading'
 
 export const browserProjectStorageKeys = {
   projects: 'tovan-studio-projects:v1',
@@ -42,6 +43,10 @@ function parseProjects(value: unknown): LocalProject[] | undefined {
   if (!Array.isArray(value)) return undefined
   return value
     .filter(isLocalProject)
-    .map((project) => ({ workspaceId: LOCAL_SHARED_WORKSPACE_ID, ...project, activeWorldId: project.activeWorldId ?? null }))
+    .map((project) => ({
+      ...project,
+      workspaceId: readString(project, 'workspaceId') || LOCAL_SHARED_WORKSPACE_ID,
+      activeWorldId: project.activeWorldId ?? null,
+    }))
     .sort(latestFirst)
 }

@@ -53,7 +53,8 @@ export const projects = {
   },
 
   async saveCanvasDocument(projectId, document) {
-    storedCanvasOf(requireProject(readLegacyLocalProjects(), projectId)).set(document)
+    const project = readLegacyLocalProjects().find(({ id }) => id === projectId)
+    if (project) storedCanvasOf(project).set(document)
   },
 } satisfies Partial<ContentStore>
 

@@ -3,11 +3,11 @@ import type { Translate } from '../../foundation/texts/i18n'
 import type { PackageFeedback } from './package-feedback-dialog'
 
 export function projectExportFeedback(exported: ExportedProjectPackage, t: Translate): PackageFeedback {
-  const { includedBlobCount, missingBlobHashes, embeddedWorldId } = exported
+  const { includedBlobCount, missingBlobHashes } = exported
   const media = `${t('common.package.includedBlobCount')}${includedBlobCount}`
   return {
     title: t(missingBlobHashes.length > 0 ? 'projects.package.exportPartialTitle' : 'projects.package.exportCompleteTitle'),
-    description: embeddedWorldId === null ? media : `${t('projects.package.embeddedWorldOn')} · ${media}`,
+    description: `${t('projects.package.embeddedWorldOn')} · ${media}`,
     missingBlobHashes,
   }
 }

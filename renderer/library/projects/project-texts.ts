@@ -51,7 +51,7 @@ export const projectTexts = {
   },
   package: {
     copyWorldAndImport: { en: 'Import the World as a copy', zh: '将世界导入为副本', ja: 'ワールドをコピーとして読み込む' },
-    embeddedWorldOn: { en: 'Its World is included', zh: '已包含所用世界', ja: 'ワールドも含まれています' },
+    embeddedWorldOn: { en: 'With its World, if it has one', zh: '如已绑定世界，则一并包含', ja: 'ワールドがあれば一緒に含まれます' },
     exportCompleteTitle: { en: 'Project exported', zh: '项目已导出', ja: 'プロジェクトを書き出しました' },
     exportFailed: { en: 'The project could not be exported', zh: '项目导出失败', ja: 'プロジェクトを書き出せませんでした' },
     exportPartialTitle: {

@@ -21,7 +21,10 @@ export interface WindowedCollectionRowProps {
 
 export function WindowedCollectionRow({ top, height, columns, itemWidth, gap, children }: WindowedCollectionRowProps) {
   const track = itemWidth === undefined ? 'minmax(0, 1fr)' : `${itemWidth}px`
-  const grid = columns === undefined ? undefined : { display: 'grid', gridTemplateColumns: `repeat(${columns}, ${track})`, gap }
+  const grid =
+    columns === undefined
+      ? undefined
+      : { display: 'grid', gridTemplateColumns: `repeat(${columns}, ${track})`, gridAutoRows: 'minmax(0, 1fr)', gap }
   return (
     <div data-collection-row={top} className="absolute inset-x-0" style={{ top, height, ...grid }}>
       {children}

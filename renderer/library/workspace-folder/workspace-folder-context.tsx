@@ -4,7 +4,7 @@ import { useI18n } from '../../foundation/texts/i18n'
 import { appToast } from '../../foundation/toasts'
 import { localStore } from '../local-store'
 import { localWorkspaceErrorMessage } from './local-workspace-error-message'
-import { type WorkspaceFolderActions, WorkspaceFolderSession, type WorkspaceFolderView } from './workspace-folder-session'
+import { takesChanges, type WorkspaceFolderActions, WorkspaceFolderSession, type WorkspaceFolderView } from './workspace-folder-session'
 import { WorkspaceRecoveryDialogs } from './workspace-recovery-dialogs'
 
 export interface LocalWorkspaceFolderContextValue
@@ -41,7 +41,7 @@ export function LocalWorkspaceFolderProvider({ children }: { children: ReactNode
   const folder = useMemo(() => ({ state, initialized, busy, ...session.actions }), [state, initialized, busy, session])
   return (
     <LocalWorkspaceFolderContext value={folder}>
-      <CanStorePosters value={initialized && (state === null || state.writable)}>{children}</CanStorePosters>
+      <CanStorePosters value={takesChanges({ state, initialized })}>{children}</CanStorePosters>
       <WorkspaceRecoveryDialogs
         state={state}
         busy={busy}

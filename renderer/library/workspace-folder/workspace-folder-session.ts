@@ -34,6 +34,11 @@ export interface WorkspaceFolderActions {
   resolveConflict: (resolution: WorkspaceConflictResolution) => Promise<LocalWorkspaceState>
 }
 
+/** The write gate. Without a state there is no folder that could refuse anything. */
+export function takesChanges({ state, initialized }: Pick<WorkspaceFolderView, 'state' | 'initialized'>): boolean {
+  return state ? state.writable && !state.initializing && state.status !== 'conflict' : initialized
+}
+
 /** The page's copy of the workspace folder's state, and what the user is asked about it. */
 export class WorkspaceFolderSession {
   readonly actions: WorkspaceFolderActions
@@ -104,8 +109,7 @@ export class WorkspaceFolderSession {
   }
 
   #requestWrite(): boolean {
-    const { state, initialized } = this.#view
-    const allowed = state ? !state.initializing && state.status !== 'conflict' && state.writable : initialized
+    const allowed = takesChanges(this.#view)
     if (!allowed) this.#explainRefusal()
     return allowed
   }

@@ -1,4 +1,4 @@
-import { type QueryClient, useMutation } from '@tanstack/react-query'
+import { type QueryClient, useMutation, useIsMutating } from '@tanstack/react-query'
 import type { PackageImportMode } from '#bridge/local-store/packages'
 import type { NewWorld } from '#bridge/local-store/worlds'
 import type { WorldPatch } from '#schema/records/new-world-records'
@@ -90,8 +90,13 @@ export function useImportWorldPackageMutation() {
 }
 
 export function useExportWorldPackageMutation() {
-  return useMutation({ mutationFn: (worldId: string) => exportStoredWorldPackage(worldId) })
+  return useMutation({ mutationKey: WORLD_EXPORT, mutationFn: (worldId: string) => exportStoredWorldPackage(worldId) })
 }
+
+const WORLD_EXPORT = ['world-export']
+
+/** No world may be changed or deleted while a package is being written, whoever asked for it. */
+export const useIsExportingWorld = (): boolean => useIsMutating({ mutationKey: WORLD_EXPORT }) > 0
 
 function showChangedWorld(cache: QueryClient, world: WorldRecord): void {
   showWorldRecord(cache, world)

@@ -33,13 +33,13 @@ interface MediaSummaryCardProps extends PictureSummaryCardProps {
 export function VideoGenerationSummaryCard({
   data,
   icon,
-  updateData,
+  noteData,
   active,
   visible,
   onUpload,
-}: MediaSummaryCardProps & { updateData: (patch: JsonRecord) => void }) {
+}: MediaSummaryCardProps & { noteData: (patch: JsonRecord) => void }) {
   const { t } = useI18n()
-  const poster = useVideoPosterAsset(data, updateData, active)
+  const poster = useVideoPosterAsset(data, noteData, active)
   const hasResult = getVideoUrl(data) !== undefined
   if (!hasResult && data.status === 'failed') {
     return (

@@ -12,7 +12,7 @@ import {
   WorldAssetSummaryCard,
 } from '../cards/summary-cards'
 import { shouldRenderCanvasMediaModule } from '../media/canvas-media-placeholder'
-import { isCanvasNodeWorkflowActive } from './is-canvas-node-workflow-active'
+import { isCanvasNodeWorkflowActive } from '#schema/canvas/is-canvas-node-workflow-active'
 import { isSameCard } from './is-same-card'
 import { WorkbenchNodeModule, type WorkbenchNodeModuleProps } from './workbench-node-module'
 
@@ -73,7 +73,7 @@ function NodeSummary({ windowId, type, data, active, visible }: NodeSummaryProps
       return (
         <VideoGenerationSummaryCard
           {...{ data, icon, active, visible }}
-          updateData={(patch) => editor.updateWindowData(windowId, patch)}
+          noteData={(patch) => editor.updateWindowDataWithoutHistory(windowId, patch)}
           onUpload={() => void editor.requestMediaUpload(windowId, 'video')}
         />
       )

@@ -4,7 +4,7 @@ import type { JsonRecord } from '#schema/record-reading'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { useCanvasEditor } from '../../workbench/editor/editor-context'
 import { readNodeText } from '../../workbench/node-actions/change-node-text'
-import type { ModuleDefinition, NodeModuleActions, NodeModuleState } from '../../workbench/node-types/module-definition'
+import type { ModuleDefinition, NodeModuleActions, NodeModuleProps, NodeModuleState } from '../../workbench/node-types/module-definition'
 import { compositionDialogSlot, directorStageSlot, scriptDialogSlot } from '../../workbench/features/workbench-slots'
 
 export interface WorkbenchNodeModuleProps extends Omit<NodeModuleState, 'editorExpanded' | 'expanded'> {
@@ -20,12 +20,13 @@ export function WorkbenchNodeModule({ window, definition, data, textEditorExpand
   const editor = useCanvasEditor()
   const { id, width, height } = window
   const { Component, defaultSize } = definition
-  const { updateData, ...actions } = useMemo(() => bindToNode(editor, id), [editor, id])
+  const { updateData, noteData, ...actions } = useMemo(() => bindToNode(editor, id), [editor, id])
   return (
     <Component
       windowId={id}
       data={data}
       updateData={updateData}
+      noteData={noteData}
       actions={actions}
       state={{ ...state, editorExpanded: textEditorExpanded, expanded: width > defaultSize.width || height > defaultSize.height }}
     />
@@ -33,11 +34,12 @@ export function WorkbenchNodeModule({ window, definition, data, textEditorExpand
 }
 
 /** What the card of a node may do with the editor. It reads the node anew each time. */
-function bindToNode(editor: CanvasEditor, windowId: string): NodeModuleActions & { updateData: (patch: JsonRecord) => void } {
+function bindToNode(editor: CanvasEditor, windowId: string): NodeModuleActions & Pick<NodeModuleProps, 'updateData' | 'noteData'> {
   const find = (type?: string) =>
     editor.documentRef.current.windows.find((window) => window.id === windowId && (!type || window.type === type))
   return {
     updateData: (patch) => editor.updateWindowData(windowId, patch),
+    noteData: (patch) => editor.updateWindowDataWithoutHistory(windowId, patch),
     activateWindow: editor.activateWindow,
     openComposition: compositionDialogSlot.of(editor),
     createModule(request) {

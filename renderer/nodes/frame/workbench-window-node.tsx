@@ -43,7 +43,6 @@ export interface WorkbenchWindowNodeProps {
   mediaVisible: boolean
   /** Near the screen. Of other nodes only the frame is drawn. */
   near: boolean
-  titled: boolean
   groupDragging: boolean
   /** Steps back, as another production is being looked at. */
   productionScopeDimmed?: boolean | undefined
@@ -67,7 +66,7 @@ export const WorkbenchWindowNode = memo(function WorkbenchWindowNode(props: Work
       displayZIndex={props.displayZIndex}
       selected={selected}
       getZoom={editor.getViewportZoom}
-      frameTitle={props.titled ? <EditableTitle {...{ editor, window, renderDetail }} /> : undefined}
+      frameTitle={props.near ? <EditableTitle {...{ editor, window, renderDetail }} /> : undefined}
       labels={props.frameLabels}
       className={classNames(
         `is-${renderDetail}-detail`,
@@ -154,6 +153,6 @@ const EditableTitle = memo(function EditableTitle({ editor, window, renderDetail
 }, isSameCard)
 
 function storeMediaSize(editor: CanvasEditor, { id, type }: CanvasWindow, { width, height }: CanvasSize) {
-  if (type === 'image-generation') editor.updateWindowData(id, { imageWidth: width, imageHeight: height })
-  else if (type === 'video-generation') editor.updateWindowData(id, { videoWidth: width, videoHeight: height })
+  if (type === 'image-generation') editor.updateWindowDataWithoutHistory(id, { imageWidth: width, imageHeight: height })
+  else if (type === 'video-generation') editor.updateWindowDataWithoutHistory(id, { videoWidth: width, videoHeight: height })
 }

@@ -57,7 +57,9 @@ export function replaceMediaData({ data }: CanvasWindow, kind: CanvasMediaKind, 
 const NO_FAILURE = {
   generationError: undefined,
   generationErrorCode: undefined,
+  generationErrorDiagnostics: undefined,
   generationRetryable: undefined,
+  assetStoreError: undefined,
   failedAt: undefined,
 }
 

@@ -13,10 +13,10 @@ import { VideoGenerationFailureNotice } from '../media/video-generation-failure-
 import type { NodeModuleProps } from '../../workbench/node-types/module-definition'
 
 /** Plays the video of a node, or says why there is none. */
-export function VideoGenerationModule({ windowId, data, updateData, actions, state }: NodeModuleProps) {
+export function VideoGenerationModule({ windowId, data, noteData, actions, state }: NodeModuleProps) {
   const { t } = useI18n()
   const src = getVideoUrl(data)
-  const poster = useVideoPosterAsset(data, updateData, state.mediaActive)
+  const poster = useVideoPosterAsset(data, noteData, state.mediaActive)
   const hasFailed = getVideoErrorMessage(data, t) !== undefined || getCloudTaskRecoveryPhase(data) !== undefined
   const isWaiting = data.status === 'queued' || data.status === 'generating'
   const { requestMediaUpload } = actions

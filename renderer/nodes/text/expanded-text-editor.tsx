@@ -19,11 +19,6 @@ export function ExpandedTextEditor() {
   const [shownId, setShownId] = useState<string | null>(null)
   if (expandedId !== null && expandedId !== shownId) setShownId(expandedId)
   const window = useEditorState(({ document }) => document.windows.find(({ id }) => id === shownId))
-  const editor = useCanvasEditor()
-  const isGone = shownId !== null && !window
-  useEffect(() => {
-    if (isGone) editor.set({ expandedTextWindowId: null })
-  }, [isGone, editor])
   return window && <ExpandedText key={window.id} window={window} isOpen={window.id === expandedId} onClosed={() => setShownId(null)} />
 }
 

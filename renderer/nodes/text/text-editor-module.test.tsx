@@ -19,6 +19,9 @@ test('an empty text offers ways to begin, and what is written is one undo step o
   await screen.getByRole('button', { name: 'Write here' }).click()
   const field = screen.getByRole('textbox', { name: PLACEHOLDER })
   await expect.element(field).toHaveFocus()
+  // Keys that follow each other are one step, however slowly a busy machine delivers them.
+  vi.setSystemTime(Date.now())
+  onTestFinished(() => void vi.useRealTimers())
   await userEvent.keyboard('{Control>}a{/Control}Salt Street{Enter}{Enter}雨')
   expect(dataOf('note')).toEqual({ text: 'Salt Street\n\n雨', editorMode: 'editing', extractedAssets: [], worldDraft: undefined })
   await expect.element(screen.getByText('14 characters')).toBeInTheDocument()
@@ -26,6 +29,14 @@ test('an empty text offers ways to begin, and what is written is one undo step o
   editor.undo()
   await expect.element(field).toHaveTextContent('')
   expect(dataOf('note')).toMatchObject({ text: '  ', extractedAssets: ['lamp'], worldDraft: { name: 'Old' } })
+})
+
+test('a text with the line ends of Windows is not edited by being shown', async () => {
+  const { editor, screen } = await renderNodes([note({ text: 'Rain\r\nSnow' })], { editingTextWindowId: 'note' })
+  await expect.element(screen.getByRole('textbox')).toHaveFocus()
+  editor.updateWindowDataWithoutHistory('note', { text: 'Hail\r\nSnow' })
+  await expect.element(screen.getByRole('textbox')).toHaveTextContent('Hail')
+  expect(editor.get().historyState.canUndo).toBe(false)
 })
 
 test('pasted lines keep their ends, and copying them gives them back', async () => {

@@ -73,7 +73,9 @@ export function startsWithTitle(text: string): boolean {
 }
 
 /** Hands the text over in both directions. What an input method is still composing is left alone. */
-function ExternalTextValuePlugin({ value, onChange }: Pick<TextNodeEditorProps, 'value' | 'onChange'>) {
+function ExternalTextValuePlugin({ value: stored, onChange }: Pick<TextNodeEditorProps, 'value' | 'onChange'>) {
+  // With the editor's line ends, or merely showing a text from Windows would count as an edit.
+  const value = toLines(stored).join('\n')
   const [editor] = useLexicalComposerContext()
   const agreed = useRef(value)
 
@@ -89,7 +91,7 @@ function ExternalTextValuePlugin({ value, onChange }: Pick<TextNodeEditorProps, 
     if (editor.isComposing() || text === value) return
     agreed.current = value
     // The editor's own undo must not take back what others wrote.
-    editor.update(() => keepCaret(text, toLines(value).join('\n'), () => replaceEditorText(value)), {
+    editor.update(() => keepCaret(text, value, () => replaceEditorText(value)), {
       onUpdate: () => editor.dispatchCommand(CLEAR_HISTORY_COMMAND, undefined),
     })
   })

@@ -97,7 +97,8 @@ function restoreGroup(
   // Compositions play the videos of a group in its order, which only a group that was changed meanwhile can lose.
   const isUnchanged = !group || isEqual(group.windowIds, left)
   const members = isUnchanged ? former.windowIds : [...new Set([...group.windowIds, ...deleted])]
-  const windowIds = members.filter((id) => present.has(id))
+  const taken = new Set(groups.flatMap((other) => (other === group ? [] : other.windowIds)))
+  const windowIds = members.filter((id) => present.has(id) && !taken.has(id))
   if (windowIds.length < getMinimumCanvasGroupWindowCount(former.id)) return []
   return [[former.id, { ...(group ?? former), windowIds }]]
 }

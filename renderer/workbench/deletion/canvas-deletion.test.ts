@@ -177,3 +177,22 @@ test('what could not be stored comes back, beside what was made meanwhile, and t
   await editor.confirmCanvasDeletion()
   expect(editor.documentRef.current.windows.map(({ id }) => id).toSorted()).toEqual(['new', 'script'])
 })
+
+test('the way back puts no node into two groups', async () => {
+  const notices = watchNotices()
+  const editor = createTestEditor({ windows: [a, b, c], groups: [createSampleGroup('first', [a, b])] })
+  await editor.requestDeleteWindow('a')
+  editor.saveDocument({ ...editor.documentRef.current, groups: [createSampleGroup('second', [b, c])] })
+  notices.press()
+  expect(summary(editor.documentRef.current)).toMatchObject({ windows: ['a', 'b', 'c'] })
+  expect(summary(editor.documentRef.current).groups).toEqual({ second: 'b c' })
+})
+
+test('a project that is left while a deletion is stored offers no way back', async () => {
+  const notices = watchNotices()
+  const editor = createTestEditor(CANVAS)
+  const deleting = editor.requestDeleteWindow('c')
+  editor.isClosed = true
+  await deleting
+  expect(notices.shown).toEqual([])
+})

@@ -3,9 +3,10 @@ import type { CanvasNavigation } from '#canvas/canvas-navigator'
 import { createSampleProduction } from '#schema/canvas/sample-canvas'
 import { createTestEditor } from '../editor/test-editor'
 import { isSmartLayoutPending } from './smart-layout-actions'
+import { normalizeWorkbenchDocument } from '#schema/canvas/normalize-canvas-document'
 
 test('a discarded layout leaves no trace, but what was done since stays', () => {
-  const document = createSampleProduction(20)
+  const document = normalizeWorkbenchDocument(createSampleProduction(20))
   const editor = createTestEditor(document)
   const places = () => editor.documentRef.current.windows.map(({ x, y }) => `${x} ${y}`)
   const before = places()
@@ -28,6 +29,7 @@ test('a discarded layout leaves no trace, but what was done since stays', () => 
 
   layOut()
   editor.undo()
+  for (const { id } of document.windows) editor.updateWindow(id, (window) => ({ ...window, x: window.x + 10 }))
   expect(isSmartLayoutPending(editor.get())).toBe(false)
 })
 

@@ -31,6 +31,11 @@ export interface PendingSmartLayout {
 export function createSmartLayoutActions(editor: CanvasEditor): SmartLayoutActions {
   const { get, set, documentRef, canvasNavigationRef } = editor
 
+  // Undoing the layout ends the decision, or a later move of the user's would bring it back.
+  editor.store.subscribe((state, before) => {
+    if (state.pendingSmartLayout && state.document !== before.document && !isSmartLayoutPending(state)) set({ pendingSmartLayout: null })
+  })
+
   // One transaction, so that a layout discarded at once leaves no undo step.
   const save = (document: CanvasDocument, transactionId: string) =>
     editor.saveDocument(document, recordedCanvasHistoryCommit('group.arrange', { transactionId }))

@@ -11,6 +11,7 @@ import { createCanvasEditor } from './create-canvas-editor'
 import { createEditorState, type EditorState, type EditorSurroundings } from './editor-state'
 import { nodesFeature } from '../../nodes/feature'
 import { type CanvasFeature, cardsOf } from '../features/canvas-feature'
+import { settleCanvasDocument } from '#schema/canvas/settle-canvas-document'
 
 export interface TestEditor extends CanvasEditor {
   /** What was committed, in order. */
@@ -47,8 +48,9 @@ export function createTestEditor(
       containerRef: { current: null },
       canvasNavigationRef: { current: null },
       nodeBottomPanelRef: { current: null },
-      saveDocument(next, commit = ignoredCanvasHistoryCommit('system.unspecified')) {
+      saveDocument(changed, commit = ignoredCanvasHistoryCommit('system.unspecified')) {
         if (testEditor.refusesChanges && commit.source === 'user') return false
+        const next = settleCanvasDocument(changed, documentRef.current)
         history.record(documentRef.current, next, commit)
         commits.push(commit)
         show(next)

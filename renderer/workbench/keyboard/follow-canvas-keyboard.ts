@@ -49,8 +49,11 @@ export function followCanvasKeyboard(editor: CanvasEditor): () => void {
     isTabbing = false
     const { activeElement: focused } = document
     const isOnCanvas = target instanceof Node && editor.containerRef.current?.contains(target)
-    // Nodes and the canvas keep their presses to themselves, so a button elsewhere would go on showing that it has the focus.
-    if (isOnCanvas && focused instanceof HTMLButtonElement && !focused.contains(target)) focused.blur()
+    if (!isOnCanvas || !(focused instanceof HTMLElement)) return
+    // Nodes and the canvas keep their presses to themselves, so a button elsewhere would go on showing that it has the focus,
+    // and a text elsewhere would go on taking the keys.
+    const owner = focused.isContentEditable ? (focused.closest('[data-canvas-window]') ?? focused) : focused.closest('button')
+    if (owner && !owner.contains(target)) focused.blur()
   }
 
   function leave() {

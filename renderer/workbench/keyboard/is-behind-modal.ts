@@ -1,10 +1,23 @@
 import { isImageFullscreenOverlayOpen } from '../../foundation/overlays'
 
 /**
- * Whether something is open that takes all keys and pastes, so that none of them may reach the canvas beneath: modal dialogs
- * and menus hide the rest of the page from assistive technology.
+ * Whether something is open that takes all keys and pastes, so that none of them may reach the canvas beneath. Nothing has to
+ * ask for it: modal dialogs and menus hide the rest of the page from assistive technology, and the others are seen to cover it.
  */
 export function isBehindModal(): boolean {
   const hidden = ':is([aria-hidden="true"], [inert])'
-  return isImageFullscreenOverlayOpen() || document.querySelector(`${hidden} main, main${hidden}`) !== null
+  const covering = `${hidden} main, main${hidden}, .expandable-panel[data-expanded="true"]`
+  return isImageFullscreenOverlayOpen() || document.querySelector(covering) !== null || isPageCovered()
+}
+
+/** By something fixed that lies over its middle and takes most of the window. */
+function isPageCovered(): boolean {
+  const page = document.querySelector('main')
+  let element = page && document.elementFromPoint(innerWidth / 2, innerHeight / 2)
+  for (; element && !element.contains(page); element = element.parentElement) {
+    if (getComputedStyle(element).position !== 'fixed') continue
+    const { width, height } = element.getBoundingClientRect()
+    if (width * height > (innerWidth * innerHeight) / 2) return true
+  }
+  return false
 }

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import type { CapturedVideoFrame, VideoFrameMetadata } from '#bridge/local-store/media'
 import { useExclusiveMediaPlayback } from '../../foundation/media'
 import { localStore } from '../../library/local-store'
-import { clampFrameIndex, getFrameIndexAt, getFrameSeekTime, getMaxFrameIndex } from './video-frames'
+import { clampFrameIndex, getFrameIndexAt, getFrameSeekTime, getMaxFrameIndex, withFrameCount } from './video-frames'
 
 /** Puts a captured frame on the canvas. Answers the id of its node, or nothing when there is none. */
 export type CaptureHandler = (capture: CapturedVideoFrame) => string | null | undefined | Promise<string | null | undefined>
@@ -13,7 +13,9 @@ export type FrameInspection = ReturnType<typeof useFrameInspection>
 export function useFrameInspection(videoBlobHash: string, onFrameCaptured: CaptureHandler) {
   const video = useRef<HTMLVideoElement>(null)
   const isShown = useRef(true)
-  const [metadata, setMetadata] = useState<VideoFrameMetadata | null>(null)
+  const [probed, setMetadata] = useState<VideoFrameMetadata | null>(null)
+  const [playerSeconds, setPlayerSeconds] = useState(Number.NaN)
+  const metadata = probed && withFrameCount(probed, playerSeconds)
   const [metadataFailed, setMetadataFailed] = useState(false)
   const [frameIndex, setFrameIndex] = useState(0)
   const [isPlaying, setPlaying] = useState(false)
@@ -80,6 +82,7 @@ export function useFrameInspection(videoBlobHash: string, onFrameCaptured: Captu
     onLoadedMetadata: () => {
       if (metadata && frameIndex !== 0 && video.current) video.current.currentTime = getFrameSeekTime(frameIndex, metadata)
     },
+    onDurationChange: () => setPlayerSeconds(video.current?.duration ?? Number.NaN),
     onTimeUpdate: followVideo,
     onSeeked: followVideo,
     onPlay: () => setPlaying(true),

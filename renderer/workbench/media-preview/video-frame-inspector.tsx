@@ -92,7 +92,7 @@ function FrameControls({ inspection }: { inspection: FrameInspection }) {
       <Slider
         label={t('canvas.frameInspector.seek')}
         min={0}
-        max={Math.max(1, lastIndex)}
+        max={Math.max(1, Number.isFinite(lastIndex) ? lastIndex : frameIndex)}
         step={1}
         value={frameIndex}
         valueText={`${t('canvas.frameInspector.currentFrame')} ${frameIndex + 1}`}

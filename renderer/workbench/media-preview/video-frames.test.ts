@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { clampFrameIndex, getFrameIndexAt, getFrameSeekTime, getFrameTime, getMaxFrameIndex } from './video-frames'
+import { clampFrameIndex, getFrameIndexAt, getFrameSeekTime, getFrameTime, getMaxFrameIndex, withFrameCount } from './video-frames'
 
 test('every frame is found again where the player is put for it, and where a capture takes it', () => {
   for (const frameRate of [15, 23.976, 24, 30_000 / 1001, 60]) {
@@ -13,8 +13,10 @@ test('every frame is found again where the player is put for it, and where a cap
   }
 })
 
-test('frames end with the video, and a video of unknown length has one', () => {
+test('frames end with the video, and those of a video of unknown length where the player ends', () => {
   const frames = { frameRate: 25, frameCount: 50 }
   expect([clampFrameIndex(99, frames), clampFrameIndex(-1, frames), getFrameIndexAt(2, frames)]).toEqual([49, 0, 49])
-  expect(getMaxFrameIndex({ frameRate: 25, frameCount: null })).toBe(0)
+  const unknown = { frameRate: 25, frameCount: null }
+  expect(getFrameIndexAt(3, withFrameCount(unknown, Number.POSITIVE_INFINITY))).toBe(75)
+  expect(getMaxFrameIndex(withFrameCount(unknown, 4))).toBe(99)
 })

@@ -3,8 +3,14 @@ import { clamp } from '#schema/record-reading'
 
 type Frames = Pick<VideoFrameMetadata, 'frameRate' | 'frameCount'>
 
-/** Of the last frame that can be looked at. */
-export const getMaxFrameIndex = ({ frameCount }: Frames): number => Math.max(0, (frameCount ?? 1) - 1)
+/** Where the file doesn't tell how long it is, the player may find out. */
+export function withFrameCount<Known extends Frames>(frames: Known, playerSeconds: number): Known {
+  if (frames.frameCount || !Number.isFinite(playerSeconds)) return frames
+  return { ...frames, frameCount: Math.round(playerSeconds * frames.frameRate) }
+}
+
+/** Of the last frame that can be looked at. Unbounded while the length is unknown. */
+export const getMaxFrameIndex = ({ frameCount }: Frames): number => Math.max(0, (frameCount ?? Number.POSITIVE_INFINITY) - 1)
 
 export const clampFrameIndex = (index: number, frames: Frames): number => clamp(Math.round(index), 0, getMaxFrameIndex(frames))
 

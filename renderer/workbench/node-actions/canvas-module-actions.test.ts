@@ -6,6 +6,7 @@ import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scr
 import { createTestEditor } from '../editor/test-editor'
 import type { CanvasEditor } from '../editor/canvas-editor'
 import { worldAccessSlot } from '../features/workbench-slots'
+import { unrecordedUserCanvasCommit } from '#schema/canvas/canvas-history-commit'
 
 function offerWorlds(editor: CanvasEditor) {
   const worlds = { requestWorldSelect: async () => true, openWorldAssets() {}, closeWorldAssets: vi.fn() }
@@ -155,10 +156,33 @@ describe('changes of a node', () => {
     expect(read(editor).prompt).toBe('')
   })
 
+  const START = unrecordedUserCanvasCommit('generation.start')
+
+  test('that the workspace folder refuses start no generation, and the caller learns it', () => {
+    const editor = createTestEditor({ windows: [image] })
+    editor.refusesChanges = true
+    expect(editor.updateWindowData('image', { prompt: 'Rain', status: 'queued', generationRunId: 'run' }, START)).toBe(false)
+    expect(read(editor)).toEqual(image.data)
+    expect(editor.updateWindowDataWithoutHistory('image', { status: 'failed' })).toBe(true)
+  })
+
+  test('undo spares a new node whose generation runs, and its inputs stay connected', () => {
+    const editor = createTestEditor({ windows: [image] })
+    const id = editor.createConnectedModuleFromRequest(image, { type: 'video-generation' })!
+    editor.updateWindowData(id, { status: 'generating', generationTaskId: 'task' }, START)
+    editor.undo()
+    editor.redo()
+    editor.undo()
+    expect(editor.documentRef.current).toMatchObject({
+      windows: [{}, { data: { generationTaskId: 'task' } }],
+      connections: [{ toWindowId: id }],
+    })
+  })
+
   test('undo leaves a generation that was started since alone', () => {
     const editor = createTestEditor({ windows: [image] })
     editor.updateWindowData('image', { prompt: 'Rain' })
-    editor.updateWindowData('image', { status: 'queued', generationRunId: 'run' })
+    editor.updateWindowData('image', { status: 'queued', generationRunId: 'run' }, START)
     editor.updateImageGenerationTaskData('image', { generationTaskId: 'task' })
     editor.undo()
     expect(read(editor)).toMatchObject({ prompt: '', status: 'queued', generationRunId: 'run', generationTaskId: 'task' })

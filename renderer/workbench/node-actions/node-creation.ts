@@ -10,9 +10,10 @@ import { selectOnlyWindow } from '../editor/editor-state'
 import type { ModuleDefinition, NodeRequest } from '../node-types/module-definition'
 import { createDefaultNodeTitle, createNode, findAvailableDerivedModulePosition } from './new-node'
 import { worldAccessSlot } from '../features/workbench-slots'
+import { getFolderNodePosition } from './folder-node-position'
 
 export interface NodeCreation {
-  /** In world units. */
+  /** In world units. A free place while the canvas isn't on the screen. */
   getCanvasCenter: () => CanvasPoint
   /** Opens the canvas's menu, unless a node was clicked. */
   handleContextMenu: (event: MouseEvent) => void
@@ -35,7 +36,7 @@ export function createNodeCreation(editor: CanvasEditor): NodeCreation {
 
   function getCanvasCenter(): CanvasPoint {
     const box = containerRef.current?.getBoundingClientRect()
-    return box ? editor.screenToWorld(box.left + box.width / 2, box.top + box.height / 2) : { x: 0, y: 0 }
+    return box ? editor.screenToWorld(box.left + box.width / 2, box.top + box.height / 2) : getFolderNodePosition(editor)
   }
 
   function addNode(

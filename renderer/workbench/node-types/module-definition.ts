@@ -24,7 +24,10 @@ export interface NodeModuleProps {
   windowId: string
   /** The stored data and, for world assets, what is only shown. It is never written back as a whole. */
   data: JsonRecord
+  /** An undo step of the user's. */
   updateData: (patch: JsonRecord) => void
+  /** For what the card finds out by itself. */
+  noteData: (patch: JsonRecord) => void
   actions: NodeModuleActions
   state: NodeModuleState
 }

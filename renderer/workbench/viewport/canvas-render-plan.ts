@@ -11,8 +11,6 @@ export const FULL_DETAIL_AUXILIARY_OVERSCAN_SCREEN_PIXELS = 180
 
 /** Up to this many nodes are all drawn with what they hold, so that a long move of the canvas never shows an empty one. */
 const FULLY_DRAWN_WINDOW_COUNT = 300
-/** Smaller than this, nobody can read what nodes are called. */
-const TITLE_MIN_ZOOM = 0.25
 
 /** How far a connection's line may swing out beside its two ends, in world units. */
 export const MAX_CONNECTION_CURVATURE = 520
@@ -112,10 +110,6 @@ export function resolveCanvasRenderDetail(zoom: number): CanvasRenderDetail {
 
 export function isCanvasConnectionInteractionEnabled(zoom: number): boolean {
   return zoom >= CONNECTION_INTERACTION_MIN_ZOOM
-}
-
-export function areCanvasTitlesReadable(zoom: number): boolean {
-  return zoom >= TITLE_MIN_ZOOM
 }
 
 export function resolveCanvasWindowRenderDetail(node: { editing: boolean; plannedFullDetail: boolean }): CanvasRenderDetail {

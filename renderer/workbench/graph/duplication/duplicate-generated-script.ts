@@ -20,7 +20,7 @@ export function duplicateGeneratedScript(source: GeneratedScript, createId: IdMa
   const script = copyJsonValue(source)
   const assets = [...script.characters, ...script.scenes, ...script.props]
   const assetIds = new Map(assets.map(({ id }) => [id, createId('script_asset')]))
-  const shotIds = new Map(script.shots.map(({ id }) => [id, createId('shot')]))
+  const shotIds = new Map(script.shots.flatMap(({ id }) => (id ? [[id, createId('shot')]] : [])))
   const copyShot = createShotCopier(assets, assetIds, createId)
   const copyAssets = (list: readonly GeneratedScriptAsset[]) => list.map((asset) => copyAsset(asset, assetIds.get(asset.id)!))
   const shotIdOf = (id: string) => shotIds.get(id) ?? id
@@ -29,7 +29,7 @@ export function duplicateGeneratedScript(source: GeneratedScript, createId: IdMa
     characters: copyAssets(script.characters),
     scenes: copyAssets(script.scenes),
     props: copyAssets(script.props),
-    shots: script.shots.map((shot, index) => ({ ...copyShot(shot), id: shotIdOf(shot.id), index: index + 1 })),
+    shots: script.shots.map((shot, index) => ({ ...copyShot(shot), id: shotIds.get(shot.id) ?? createId('shot'), index: index + 1 })),
     editorialShots: script.editorialShots?.map(copyShot),
     shotLinks: script.shotLinks?.map((link) => {
       const [fromShotId, toShotId] = [shotIdOf(link.fromShotId), shotIdOf(link.toShotId)]

@@ -22,7 +22,8 @@ export function duplicateCanvasNodeData({ type, data: source }: Pick<CanvasWindo
     case 'image-generation':
       return duplicateImageGenerationData(data, createId)
     case 'video-generation':
-      return isExternalReference(data) ? data : duplicateVideoGenerationData(data, createId)
+      // A shot's video stays one when an upload has replaced its film.
+      return isExternalReference(data) && !data.sourceScriptWindowId && !data.shotId ? data : duplicateVideoGenerationData(data, createId)
     case 'script':
       return duplicateScriptData(data, createId)
     case 'composition':

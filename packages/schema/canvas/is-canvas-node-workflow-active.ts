@@ -1,4 +1,4 @@
-import { type JsonRecord, toList, toRecord } from '#schema/record-reading'
+import { type JsonRecord, toList, toRecord } from '../record-reading'
 
 /** Whether something is being made for a node right now. */
 export function isCanvasNodeWorkflowActive(type: string, data: JsonRecord): boolean {

@@ -1,0 +1,261 @@
+import type { DirectorStageData } from '../production/director-stage'
+import type { GeneratedScript } from '../production/generated-script'
+import type { ReferencePolicy } from '../production/reference-policy'
+import type { JsonRecord } from '../record-reading'
+import type { DraftTargetKind } from '../records/draft-asset'
+import type { WorldAssetKind } from '../records/world'
+import type { CanvasWindow } from './canvas-document'
+
+// The fields that nodes hold, by their stored type. They are a stored format: any of them may be missing, and a feature that
+// writes a new one names it here.
+
+export interface NodeDataByType {
+  'text-editor': TextEditorData
+  script: ScriptData
+  'image-generation': ImageGenerationData
+  'video-generation': VideoGenerationData
+  audio: AudioData
+  'world-asset': WorldAssetData
+  composition: CompositionData
+  'director-stage': Fields<DirectorStageData>
+}
+
+export type StoredNodeType = keyof NodeDataByType
+
+export type CanvasNode<Type extends StoredNodeType> = Omit<CanvasWindow, 'type' | 'data'> & { type: Type; data: NodeDataByType[Type] }
+
+/** The node with the fields of its type, so that a misspelt one fails the type check; nothing for a node of another type. */
+export function asNode<Type extends StoredNodeType>(window: CanvasWindow | undefined, type: Type): CanvasNode<Type> | undefined {
+  return window?.type === type ? (window as CanvasNode<Type>) : undefined
+}
+
+/** Any may be missing, and a patch removes one by naming it without a value. */
+type Fields<Type> = { [Name in keyof Type]?: Type[Name] | undefined }
+
+export type TextEditorData = Fields<{
+  text: string
+  worldId: string
+  editorMode: 'editing' | 'choice'
+  sourceDocument: JsonRecord
+  extractedAssets: JsonRecord[]
+  assetExtraction: JsonRecord
+  worldDraft: JsonRecord
+  semanticRole: 'story'
+  episodeId: string
+  source: string
+}>
+
+type WorkStatus = 'idle' | 'processing' | 'succeeded' | 'failed'
+
+interface PromptFields {
+  prompt: string
+  worldId: string
+  generationMode: 'cloud' | 'local_byok'
+  generationModeSelectionSource: 'default' | 'manual'
+  referencePolicy: ReferencePolicy
+  referencePolicySource: string
+  promptMentionReferencePolicy: ReferencePolicy
+  promptMentionReferences: JsonRecord[]
+  promptMentionReferenceWindowIds: string[]
+  promptMentionAutoReferenceWindowIds: string[]
+}
+
+interface RunFields {
+  generationRunId: string
+  generationProviderStatus: string
+  generationPollAttempt: number
+  generationErrorCode: string
+  generationCancellationMode: string
+  generationRefundableCredits: number
+}
+
+export type ScriptData = Fields<
+  PromptFields &
+    RunFields & {
+      status: WorkStatus | 'queued'
+      sourceRefs: JsonRecord[]
+      script: GeneratedScript
+      generatedAt: string
+      episodeId: string
+      scriptOpenedAt: string
+      generationStartedAt: string
+      taskId: string
+      error: string
+      assetPreparationStatus: WorkStatus
+      assetSourceSignature: string
+      promptCompositionStatus: WorkStatus
+      promptCompositionMode: string
+      promptCompositionRunId: string
+      promptCompositionShotIds: string[]
+      spreadsheetImportJob: JsonRecord
+      spreadsheetAssetAuditStatus: WorkStatus
+      spreadsheetAssetAuditShotCount: number
+      spreadsheetAssetAuditError: string
+      spreadsheetAssetAuditRunId: string
+      spreadsheetAssetAuditStartedAt: string
+      shotGroupingStatus: WorkStatus
+      shotGroupingError: string
+      shotGroupingRunId: string
+      shotGroupingStartedAt: string
+    }
+>
+
+interface MediaFields extends PromptFields, RunFields {
+  status: 'idle' | 'queued' | 'generating' | 'complete' | 'failed'
+  canvasRole: 'external_reference'
+  aspectRatioId: string
+  renderedAspectRatioId: string
+  manualReferenceImages: JsonRecord[]
+  referenceInputOrder: string[]
+  assembledReferences: JsonRecord
+  providerPromptOverride: string
+  promptOptimizationCandidate: JsonRecord
+  sourceScriptPrompt: string
+  sourceScriptMentionWindowIds: string[]
+  sourceScriptReferenceWindowIds: string[]
+  generationSource: JsonRecord
+  generationOwner: string
+  generationAspectRatioId: string
+  generationStage: string
+  generationTaskId: string
+  generationError: string
+  generationErrorDiagnostics: JsonRecord
+  generationRetryable: boolean
+  assetStoreError: string
+  queuedAt: string
+  startedAt: string
+  completedAt: string
+  failedAt: string
+}
+
+interface Derivation {
+  sourceWindowId: string
+  operation: string
+}
+
+export type ImageGenerationData = Fields<
+  MediaFields & {
+    imageResolution: string
+    targetAsset: Fields<{
+      kind: DraftTargetKind
+      entityId: string
+      name: string
+      description: string
+      gender: string
+      voiceDirection: JsonRecord
+      label: string
+      attachToWorld: boolean
+    }>
+    imageBlobHash: string
+    imageUrl: string
+    imageMimeType: string
+    imageSizeBytes: number
+    imageWidth: number
+    imageHeight: number
+    imageAssetFilePath: string
+    imageEditDerivation: Derivation
+    scriptAssetBinding: JsonRecord
+    worldAssetBinding: JsonRecord
+    draftAssetId: string
+    draftAssetWorldId: string
+    savedWorldAsset: JsonRecord
+    storyboardGuideSelection: JsonRecord
+    storyboardGuideBinding: JsonRecord
+    storyboardGuideSourceMissing: boolean
+    storyboardGuideSourceVideoWindowId: string
+    storyboardGuideSourceVideoInputSignature: string
+    storyboardGuideUserInstruction: string
+  }
+>
+
+export type VideoGenerationData = Fields<
+  MediaFields & {
+    promptSource: 'user' | 'script'
+    promptContext: JsonRecord
+    promptBeforeOptimization: string
+    promptBeforeOptimizationSource: string
+    promptOptimizedAt: string
+    promptOptimizationProvider: string
+    promptOptimizationModel: string
+    videoModel: string
+    videoResolution: string
+    videoDurationSeconds: number
+    videoDurationSource: 'default' | 'manual' | 'script'
+    generateAudio: boolean
+    voiceMode: 'voice_reference' | 'model_native'
+    voiceModeSelectionSource: 'default' | 'manual'
+    manualReferenceMedia: JsonRecord[]
+    pinnedReferenceIds: string[]
+    videoOperation: JsonRecord
+    shotId: string
+    sourceScriptWindowId: string
+    sourceScriptShotId: string
+    sourceScriptShotIndex: number
+    sourceScriptShotMissing: boolean
+    inputSignature: string
+    generationInputSignature: string
+    generatedInputSignature: string
+    videoBlobHash: string
+    resultUrl: string
+    videoMimeType: string
+    videoSizeBytes: number
+    videoWidth: number
+    videoHeight: number
+    videoAssetFilePath: string
+    videoResultDurationSeconds: number
+    videoPosterBlobHash: string
+    videoPosterSourceBlobHash: string
+    videoPosterMimeType: string
+    videoEditDerivation: Derivation
+    productionReview: JsonRecord
+    generationModel: string
+    generationResolution: string
+    generationDurationSeconds: number
+    generationGenerateAudio: boolean
+    generationVoiceMode: string
+    generationProvider: string
+    generationReferenceImageCount: number
+    generationReferenceMediaCount: number
+    generationCanCancelBeforeSubmission: boolean
+    superResolution: JsonRecord
+    continuityIncomingReference: JsonRecord
+  }
+>
+
+export type AudioData = Fields<{
+  canvasRole: 'external_reference'
+  audioBlobHash: string
+  audioMimeType: string | null
+  audioSizeBytes: number
+  audioAssetFilePath: string
+  durationSeconds: number
+  generationSource: JsonRecord
+}>
+
+export type WorldAssetData = Fields<{
+  kind: 'world_asset'
+  worldId: string
+  entityType: WorldAssetKind
+  entityId: string
+  entityUri: string
+  entityName: string
+  instanceName: string
+  description: string
+  prompt: string
+  entityRevision: number
+  attachmentId: string
+  previewBlobHash: string
+  previewUrl: string
+  voiceProfile: JsonRecord
+  generationSource: JsonRecord
+  displayMode: 'compact' | 'detail'
+  availability: 'unavailable'
+  imageGeneration: ImageGenerationData
+  autoCreatedByScriptWindowId: string
+}>
+
+export type CompositionData = Fields<{
+  clips: JsonRecord[]
+  clipOrderMode: 'automatic' | 'manual'
+  aspectRatioId: string
+}>
