@@ -16,15 +16,22 @@ export function blobPackagePath(blobHash: string): string {
 
 /** A file name that every operating system takes, made from what users call the thing. */
 export function exportFileName(name: string, extension: string, fallback: string): string {
-  let base = trimEnd(name.trim().replace(/[\\/:*?"<>|]|\p{Cc}/gu, '-'))
-  if (base.toLowerCase().endsWith(extension)) base = trimEnd(base.slice(0, -extension.length))
-  base ||= fallback
-  if (DEVICE_NAME.test(base)) base += '-'
-  return (trimEnd(cutToBytes(base, LONGEST_NAME_BYTES)) || fallback) + extension
+  const base = withoutForbiddenCharacters(name)
+  return safeFileName(base.toLowerCase().endsWith(extension) ? base.slice(0, -extension.length) : base, fallback) + extension
+}
+
+/** As `exportFileName`, without an extension. It gives its own result back unchanged. */
+export function safeFileName(name: string, fallback: string): string {
+  const base = withoutForbiddenCharacters(name).replace(DEVICE_NAME, '$1-$2')
+  return trimEnd(cutToBytes(base, LONGEST_NAME_BYTES)) || fallback
+}
+
+function withoutForbiddenCharacters(name: string): string {
+  return trimEnd(name.trim().replace(/[\\/:*?"<>|]|\p{Cc}/gu, '-'))
 }
 
 function trimEnd(name: string): string {
-  return name.replace(/[. ]+$/, '')
+  return name.replace(/[.\s]+$/, '')
 }
 
 function cutToBytes(text: string, longest: number): string {

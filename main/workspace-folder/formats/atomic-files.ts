@@ -1,0 +1,90 @@
+import { createHash, randomUUID } from 'node:crypto'
+import type { Dirent } from 'node:fs'
+import { readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import { errorCode, pathExists } from '../paths'
+import { temporaryNameMark } from './folder-names'
+
+const MOST_ATTEMPTS = 8
+const RETRY_STEP_MS = 25
+
+/** Undefined for a file that is missing or no JSON. A file that can't be read just now fails, so that nobody takes it for missing. */
+export async function readJson(filePath: string): Promise<unknown> {
+  try {
+    // Editors on Windows put a byte order mark in front.
+    return JSON.parse((await readFile(filePath, 'utf8')).replace(/^\uFEFF/, ''))
+  } catch (error) {
+    if (error instanceof SyntaxError || ['ENOENT', 'ENOTDIR', 'EISDIR'].includes(errorCode(error))) return undefined
+    throw error
+  }
+}
+
+export function serializeJson(value: unknown): string {
+  return `${JSON.stringify(value, null, 2)}\n`
+}
+
+/** The 64 digits of the SHA-256. */
+export function sha256Hex(content: string | Uint8Array): string {
+  return createHash('sha256').update(content).digest('hex')
+}
+
+export function atomicWriteJson(filePath: string, value: unknown): Promise<string> {
+  return atomicWriteBytes(filePath, Buffer.from(serializeJson(value)))
+}
+
+/** Leaves a file alone that has these bytes already. Answers their SHA-256. */
+export async function atomicWriteBytes(filePath: string, bytes: Uint8Array): Promise<string> {
+  const present = await readFile(filePath).catch(() => null)
+  if (!present?.equals(bytes)) await replaceFile(filePath, bytes)
+  return sha256Hex(bytes)
+}
+
+/** For a writer that knows the content to be new. The check runs before each attempt to put it in place. */
+export async function replaceFile(filePath: string, content: string | Uint8Array, check?: () => Promise<void>): Promise<void> {
+  const temporary = temporaryPathFor(filePath)
+  try {
+    await writeFile(temporary, content, { flag: 'wx' })
+    await renameReplacingWithWindowsRetry(temporary, filePath, check)
+  } catch (error) {
+    await rm(temporary, { force: true }).catch(() => {})
+    throw error
+  }
+}
+
+export function temporaryPathFor(filePath: string): string {
+  const marked = temporaryNameMark + randomUUID()
+  // Most file systems end at 255 bytes a name.
+  return Buffer.byteLength(basename(filePath) + marked) > 255 ? join(dirname(filePath), marked) : filePath + marked
+}
+
+export function renameReplacingWithWindowsRetry(source: string, target: string, check?: () => Promise<void> | void): Promise<void> {
+  return retryWhileShared(() => rename(source, target), check)
+}
+
+/** Empty for a folder that is not there. */
+export async function readOptionalDirectoryEntries(folder: string): Promise<Dirent[]> {
+  try {
+    return await retryWhileShared(() => readdir(folder, { withFileTypes: true }))
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT' || !(await pathExists(folder).catch(() => true))) return []
+    throw error
+  }
+}
+
+/** On Windows, virus scanners and indexers hold new files for a moment. */
+export function isWindowsSharingFailure(error: unknown): boolean {
+  return process.platform === 'win32' && ['EPERM', 'EACCES', 'EBUSY'].includes(errorCode(error))
+}
+
+async function retryWhileShared<Result>(work: () => Promise<Result>, check?: () => Promise<void> | void): Promise<Result> {
+  for (let attempt = 1; ; attempt++) {
+    await check?.()
+    try {
+      return await work()
+    } catch (error) {
+      if (attempt === MOST_ATTEMPTS || !isWindowsSharingFailure(error)) throw error
+      await delay(RETRY_STEP_MS * attempt)
+    }
+  }
+}

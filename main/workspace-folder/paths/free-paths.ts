@@ -1,0 +1,28 @@
+import { join } from 'node:path'
+import { safeFileName } from '#schema/package-file-name'
+import { pathExists } from './file-status'
+
+const MOST_CANDIDATES = 10_000
+
+/** A name that every system takes for one file or folder and that no listing hides. It gives its own result back unchanged. */
+export function safeSegment(name: string, fallback: string): string {
+  return safeFileName(name.replace(/^[.\s]+/, ''), fallback)
+}
+
+/** Tries the candidates numbered 1, 2 and so on, and fails with the message when all are taken. */
+export async function firstFreePath(candidate: (number: number) => string, failure: string): Promise<string> {
+  for (let number = 1; number <= MOST_CANDIDATES; number++) {
+    if (!(await pathExists(candidate(number)))) return candidate(number)
+  }
+  throw new Error(failure)
+}
+
+/** "Shot", "Shot-2", "Shot-3". */
+export function numberedName(base: string, number: number): string {
+  return number === 1 ? base : `${base}-${number}`
+}
+
+export function uniquePath(folder: string, baseName: string, extension: string): Promise<string> {
+  const base = safeSegment(baseName, 'asset')
+  return firstFreePath((number) => join(folder, numberedName(base, number) + extension), 'Could not allocate a unique Workspace file name.')
+}

@@ -1,0 +1,11 @@
+export { errorCode, lstatOrNull, pathExists } from './file-status'
+export { firstFreePath, numberedName, safeSegment, uniquePath } from './free-paths'
+export {
+  assertManifestRelativePath,
+  assertSafeWorkspacePath,
+  createPathCheck,
+  ensureSafeWorkspaceDirectory,
+  isInside,
+  isManifestRelativePath,
+  isPlainName,
+} from './path-guards'
