@@ -1,3 +1,4 @@
+import { byok } from './byok'
 import { diagnostics } from './diagnostics'
 import { files } from './files'
 import { localStore } from './local-store'
@@ -7,12 +8,22 @@ import { proxySettings } from './proxy-settings'
 import { settings } from './settings'
 import { system } from './system'
 import { updates } from './updates'
+import { volcengineAssets } from './volcengine-assets'
 
 /**
  * Everything that the interface may ask of the main process. A new request is one line in the file of its namespace, a new
  * namespace one file and its name here; the page's object, the handlers and their checks take their types from it.
  */
-export const contract = { diagnostics, files, localStore, settings: { ...settings, ...proxySettings }, system, updates }
+export const contract = {
+  byok,
+  diagnostics,
+  files,
+  localStore,
+  settings: { ...settings, ...proxySettings },
+  system,
+  updates,
+  volcengineAssets,
+}
 
 /** The interface's `window.tovan`. */
 export type TovanApi = {

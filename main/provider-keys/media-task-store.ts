@@ -1,0 +1,100 @@
+import { randomUUID } from 'node:crypto'
+import { existsSync } from 'node:fs'
+import { mkdir, readdir, readFile, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { isOfficialOpenRouterUrl } from '#schema/generation/media-api-address'
+import type { MediaCapability, MediaProtocol, MediaProviderId } from '#schema/generation/own-key-providers'
+import type { MediaProviderConfig } from '#schema/generation/provider-configs'
+import { isRecord, type JsonRecord } from '#schema/record-reading'
+import { createQueue, isMissingFile, replacePrivateFile } from './private-files'
+import type { SecureStorage } from './stored-secrets'
+
+/** All that is needed to finish a paid task after a restart without submitting it again. Its id is the task id that the interface sees. */
+export interface MediaTaskReceipt<Input = object, Result = object> {
+  version: 1
+  id: string
+  capability: MediaCapability
+  protocol: MediaProtocol
+  /** As it was at the submission. The keys are blanked once the result is stored. */
+  config: MediaProviderConfig
+  input: Input
+  /** The provider's id of the task. */
+  remoteId?: string
+  resultPath?: string
+  /** An answer that holds the image, until that is stored. */
+  imagePayload?: JsonRecord
+  result?: Result
+}
+
+/** Such an id is safe to use as a file name. */
+export function isMediaTaskId(value: unknown): value is string {
+  return typeof value === 'string' && /^media-(image|video)-[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/.test(value)
+}
+
+/** One encrypted file for each receipt. */
+export class MediaTaskStore {
+  readonly #folder: string
+  readonly #storage: SecureStorage
+  readonly #inTurn = createQueue()
+
+  constructor(folder: string, storage: SecureStorage) {
+    this.#folder = folder
+    this.#storage = storage
+  }
+
+  async create<Input, Result = object>(capability: MediaCapability, protocol: MediaProtocol, config: MediaProviderConfig, input: Input) {
+    const id = `media-${capability}-${randomUUID()}`
+    const receipt: MediaTaskReceipt<Input, Result> = { version: 1, id, capability, protocol, config, input }
+    await this.#inTurn(() => this.#writeFile(receipt, 'new'))
+    return receipt
+  }
+
+  /** A receipt that was cleared is never written back. */
+  write(receipt: MediaTaskReceipt<unknown, unknown>): Promise<void> {
+    return this.#inTurn(() => this.#writeFile(receipt, 'existing'))
+  }
+
+  async read<Input = object, Result = object>(id: string, capability: MediaCapability): Promise<MediaTaskReceipt<Input, Result>> {
+    if (!isMediaTaskId(id) || capabilityOf(id) !== capability) throw new Error('Invalid media recovery receipt.')
+    try {
+      const receipt = JSON.parse(await this.#storage.decrypt(await readFile(join(this.#folder, id)))) as MediaTaskReceipt<Input, Result>
+      if (receipt.version === 1 && receipt.id === id && receipt.capability === capability && isRecord(receipt.config)) return receipt
+      throw new Error('The file holds another receipt.')
+    } catch (cause) {
+      throw new Error(
+        '[PROVIDER_CONFIG_MISSING] Original media task credentials are unavailable or were cleared. No new task was submitted.',
+        { cause },
+      )
+    }
+  }
+
+  /** Deletes the receipts of a capability and a provider; of all, where one is left out. */
+  clear(capability?: MediaCapability, provider?: MediaProviderId): Promise<void> {
+    return this.#inTurn(async () => {
+      const names = await readdir(this.#folder).catch((error) => (isMissingFile(error) ? [] : Promise.reject(error)))
+      for (const id of names.filter(isMediaTaskId)) {
+        if (capability && capabilityOf(id) !== capability) continue
+        // One that can't be read may hold the key too, and is of no use to anybody.
+        const owner = provider && (await this.read(id, capabilityOf(id)).then(ownerOf, () => provider))
+        if (owner === provider) await rm(join(this.#folder, id), { force: true })
+      }
+    })
+  }
+
+  async #writeFile(receipt: MediaTaskReceipt<unknown, unknown>, file: 'new' | 'existing') {
+    if (!isMediaTaskId(receipt.id) || !(await this.#storage.isAvailable())) throw new Error('Secure media task storage is unavailable.')
+    await mkdir(this.#folder, { recursive: true, mode: 0o700 })
+    const path = join(this.#folder, receipt.id)
+    if (file === 'existing' && !existsSync(path)) throw new Error('[PROVIDER_CONFIG_MISSING] Media task credentials were cleared.')
+    await replacePrivateFile(path, await this.#storage.encrypt(JSON.stringify(receipt)))
+  }
+}
+
+function capabilityOf(id: string): MediaCapability {
+  return id.startsWith('media-image-') ? 'image' : 'video'
+}
+
+/** Older receipts don't name their provider. */
+function ownerOf({ config, protocol }: MediaTaskReceipt): MediaProviderId {
+  return config.mediaProvider ?? (protocol === 'openrouter' && isOfficialOpenRouterUrl(config.baseUrl) ? 'openrouter' : 'kie')
+}
