@@ -168,6 +168,15 @@ export class BlobStore {
       .all()
   }
 
+  /** The registered copies of every account whose path begins so. */
+  listAssetFilesBeginningWith(prefix: string): ExistingAssetFile[] {
+    return this.#core.db
+      .prepare<[string], ExistingAssetFile>(
+        'SELECT blob_hash AS blobHash, file_path AS filePath FROM asset_files WHERE instr(file_path, ?) = 1',
+      )
+      .all(prefix)
+  }
+
   /** Tells of a copy that lies on disk already. */
   registerAssetFilePath(blobHash: string, filePath: string): void {
     if (!this.getAssetBlobRows([blobHash]).has(blobHash)) throw new Error(`Asset ${blobHash} was not found.`)

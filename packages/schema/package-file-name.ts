@@ -1,6 +1,6 @@
 const LONGEST_NAME_BYTES = 200
 /** Windows keeps these names for its devices, whatever follows a dot. */
-const DEVICE_NAME = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])(\..*)?$/i
+export const DEVICE_NAME = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])(\..*)?$/i
 
 /** The file name that is offered for the export of a world or project. */
 export function packageExportFileName(name: string, kind: 'project' | 'world'): string {
@@ -20,9 +20,10 @@ export function exportFileName(name: string, extension: string, fallback: string
   return safeFileName(base.toLowerCase().endsWith(extension) ? base.slice(0, -extension.length) : base, fallback) + extension
 }
 
-/** As `exportFileName`, without an extension. It gives its own result back unchanged. */
+/** As `exportFileName`, without an extension. */
 export function safeFileName(name: string, fallback: string): string {
-  const base = withoutForbiddenCharacters(name).replace(DEVICE_NAME, '$1-$2')
+  let base = withoutForbiddenCharacters(name)
+  if (DEVICE_NAME.test(base)) base += '-'
   return trimEnd(cutToBytes(base, LONGEST_NAME_BYTES)) || fallback
 }
 

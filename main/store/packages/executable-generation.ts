@@ -45,6 +45,21 @@ export function withoutExecutableGeneration(value: unknown): unknown {
   return Object.fromEntries(kept.map(([field, item]) => [field, settle(value, field, item)]))
 }
 
+/** Work that was still waiting is called off, so that opening the canvas pays for nothing. Submitted runs can still be fetched. */
+export function withoutUnsubmittedGeneration<Value>(value: Value): Value
+export function withoutUnsubmittedGeneration(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map((item: unknown) => withoutUnsubmittedGeneration(item))
+  if (!isRecord(value)) return value
+  const isSubmitted = RUN_FIELDS.some((field) => /taskId$/i.test(field) && value[field])
+  const isCalledOff = (field: string) => !isSubmitted && STATUS_FIELDS.includes(field) && value[field] === 'queued'
+  return Object.fromEntries(
+    Object.entries(value).map(([field, item]) => [
+      field,
+      isCalledOff(field) ? settle(value, field, item) : withoutUnsubmittedGeneration(item),
+    ]),
+  )
+}
+
 function settle(record: JsonRecord, field: string, value: unknown): unknown {
   if (!STATUS_FIELDS.includes(field) || !isOneOf(ACTIVE, value)) return withoutExecutableGeneration(value)
   return field === 'status' && (record.imageBlobHash || record.videoBlobHash) ? 'complete' : 'idle'

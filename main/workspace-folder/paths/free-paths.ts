@@ -1,12 +1,12 @@
 import { join } from 'node:path'
-import { safeFileName } from '#schema/package-file-name'
+import { DEVICE_NAME, safeFileName } from '#schema/package-file-name'
 import { pathExists } from './file-status'
 
 const MOST_CANDIDATES = 10_000
 
 /** A name that every system takes for one file or folder and that no listing hides. It gives its own result back unchanged. */
 export function safeSegment(name: string, fallback: string): string {
-  return safeFileName(name.replace(/^[.\s]+/, ''), fallback)
+  return safeFileName(name.replace(/^[.\s]+/, '').replace(DEVICE_NAME, '$1-$2'), fallback)
 }
 
 /** Tries the candidates numbered 1, 2 and so on, and fails with the message when all are taken. */

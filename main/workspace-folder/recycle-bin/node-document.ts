@@ -1,0 +1,35 @@
+import { isRecord, type JsonRecord, toList } from '#schema/record-reading'
+import type { CanvasNodeTrashSnapshot } from './trash-item-format'
+
+/** The document with the node again, and with those of its connections and groups whose other nodes are there. */
+export function withRestoredNode(document: JsonRecord, { window, connections, groups }: CanvasNodeTrashSnapshot): JsonRecord {
+  const windows = [...toList(document.windows), window]
+  const nodeIds = listIds(windows)
+  const presentConnections = listIds(document.connections)
+  const returning = connections.filter(
+    ({ id, fromWindowId, toWindowId }) =>
+      typeof id === 'string' && !presentConnections.has(id) && nodeIds.has(fromWindowId) && nodeIds.has(toWindowId),
+  )
+  return {
+    ...document,
+    windows,
+    connections: [...toList(document.connections), ...returning],
+    groups: groups.reduce((present, group) => withGroup(present, group, nodeIds), toList(document.groups).filter(isRecord)),
+    updatedAt: new Date().toISOString(),
+  }
+}
+
+export function listIds(records: unknown): Set<unknown> {
+  return new Set(toList(records).flatMap((record) => (isRecord(record) ? [record.id] : [])))
+}
+
+function withGroup(present: JsonRecord[], group: JsonRecord, nodeIds: ReadonlySet<unknown>): JsonRecord[] {
+  // A node is in one group at most, and some may have joined another meanwhile.
+  const elsewhere = new Set(present.flatMap(({ id, windowIds }) => (id === group.id ? [] : toList(windowIds))))
+  const windowIds = toList(group.windowIds).filter((id) => nodeIds.has(id) && !elsewhere.has(id))
+  if (typeof group.id !== 'string' || windowIds.length < 2) return present
+  if (!listIds(present).has(group.id)) return [...present, { ...group, windowIds }]
+  return present.map((other) =>
+    other.id === group.id ? { ...other, windowIds: [...new Set([...toList(other.windowIds), ...windowIds])] } : other,
+  )
+}

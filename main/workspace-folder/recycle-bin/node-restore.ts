@@ -1,0 +1,185 @@
+import { stat } from 'node:fs/promises'
+import { basename, dirname, join, relative } from 'node:path'
+import { createEmptyDocument } from '#schema/canvas/canvas-document'
+import { withoutUnsubmittedGeneration } from '../../store/packages/executable-generation'
+import {
+  atomicWriteJson,
+  cleanProjectFileTitle,
+  isMediaKind,
+  type ProjectAsset,
+  projectManifestName,
+  readMediaVersionList,
+  readProjectManifest,
+  type WorkspaceScope,
+  writeMediaVersionList,
+} from '../formats'
+import { assertSafeWorkspacePath, ensureSafeWorkspaceDirectory, pathExists } from '../paths'
+import { moveWithoutOverwrite } from '../paths/safe-move'
+import { listIds, withRestoredNode } from './node-document'
+import { findLiveEntity, type RecycleBinHost, requireEntityPlace } from './recycle-bin-host'
+import { holdsBlob, registerVerifiedFile, relocateRegisteredFiles } from './registered-files'
+import {
+  type CanvasNodeTrashSnapshot,
+  isCanvasNodeTrashSnapshot,
+  type NodeTrashFile,
+  readTrashEntry,
+  type TrashEntry,
+} from './trash-item-format'
+import { listItemFolders, readItems, resolveItem } from './trash-listing'
+import { cleanupRestoredTrashItem, moveToRestoredTarget } from './trash-moves'
+
+export const INCOMPLETE_ITEM = 'Recovery metadata is incomplete. Files were preserved; open the item in the file manager to inspect it.'
+
+interface MovedFile {
+  file: NodeTrashFile
+  source: string
+  target: string
+}
+
+interface ItemOwner {
+  itemPath: string
+  nodeId: string
+  projectId: string | undefined
+  deletedAt: string
+}
+
+/** Whose node each item folder holds. That never changes, and it is asked with every node that a canvas gains. */
+const knownOwners = new WeakMap<RecycleBinHost['store'], Map<string, Map<string, ItemOwner>>>()
+
+/** Puts the node back on its canvas, and answers its title. */
+export function restoreCanvasNodeTrashItem(host: RecycleBinHost, entry: TrashEntry): Promise<string> {
+  const { canvas } = host.store
+  return restoreFiles(host, entry, ({ projectId, ...snapshot }) => {
+    const stored = canvas.getCanvasDocumentSnapshot(projectId)
+    const document = stored?.document ?? createEmptyDocument('solo')
+    if (listIds(document.windows).has(entry.manifest.entityId))
+      throw new Error('A node with the same identity already exists in this project.')
+    return (title) => {
+      const window = withoutUnsubmittedGeneration(title === undefined ? snapshot.window : { ...snapshot.window, title })
+      const restored = withRestoredNode(document, { ...snapshot, projectId, window })
+      if (!canvas.saveCanvasDocumentIfRevision(projectId, restored, stored?.revision ?? 0).saved) {
+        throw new Error('Project changed during recovery. Its files were kept in the recycle bin; retry recovery.')
+      }
+    }
+  })
+}
+
+/** For a node that is on its canvas again, or never left it. */
+export async function returnNodeFiles(host: RecycleBinHost, entry: TrashEntry): Promise<void> {
+  await restoreFiles(host, entry)
+}
+
+/** For nodes that a canvas has gained: those that come back by an undo get their files, and leave the recycle bin. */
+export async function returnCanvasNodeFiles(host: RecycleBinHost, projectId: string, nodeIds: Iterable<string>): Promise<void> {
+  const { scope } = requireEntityPlace(host, 'project', projectId)
+  const wanted = new Set(nodeIds)
+  const items = (await listItemOwners(host, scope)).filter((owner) => owner.projectId === projectId && wanted.has(owner.nodeId))
+  for (const { itemPath, nodeId } of items.sort((one, other) => other.deletedAt.localeCompare(one.deletedAt))) {
+    const entry = wanted.has(nodeId) ? await resolveItem(host, scope, itemPath) : undefined
+    if (!entry || !isCanvasNodeTrashSnapshot(entry.manifest.snapshot)) continue
+    wanted.delete(nodeId)
+    await returnNodeFiles(host, entry)
+  }
+}
+
+async function listItemOwners({ store }: RecycleBinHost, scope: WorkspaceScope): Promise<ItemOwner[]> {
+  const byWorkspace = knownOwners.get(store) ?? new Map<string, Map<string, ItemOwner>>()
+  const known = byWorkspace.get(scope.workspace.id)
+  const owners = await readItems(await listItemFolders(scope, 'node'), async (itemPath) => {
+    if (known?.has(itemPath)) return known.get(itemPath)
+    // An item that can't be read must not keep anybody from adding a node.
+    const { manifest } = (await readTrashEntry(scope, itemPath).catch(() => undefined)) ?? {}
+    return manifest && { itemPath, nodeId: manifest.entityId, projectId: manifest.parentId, deletedAt: manifest.deletedAt }
+  })
+  knownOwners.set(store, byWorkspace.set(scope.workspace.id, new Map(owners.map((owner) => [owner.itemPath, owner]))))
+  return owners
+}
+
+/** `prepareSave` runs before anything moves; what it answers runs last, with the title that a renamed file gives the node. */
+async function restoreFiles(
+  host: RecycleBinHost,
+  entry: TrashEntry,
+  prepareSave?: (snapshot: CanvasNodeTrashSnapshot) => (title: string | undefined) => void,
+): Promise<string> {
+  const { store } = host
+  const { snapshot, directory } = await requireNodeHome(host, entry)
+  const save = prepareSave?.(snapshot)
+  const manifest = await readProjectManifest(directory)
+  if (!manifest) throw new Error('Project manifest is unavailable.')
+  const windowId = entry.manifest.entityId
+  const moved: MovedFile[] = []
+  let title: string | undefined
+  try {
+    for (const file of snapshot.files) {
+      const [source, requested] = [join(entry.payloadPath, file.payloadName), join(directory, file.originalRelativePath)]
+      if (!(await pathExists(source))) continue
+      await assertSafeWorkspacePath(entry.payloadPath, source)
+      await ensureSafeWorkspaceDirectory(directory, dirname(requested))
+      const target = await moveToRestoredTarget(source, requested)
+      moved.push({ file, source, target })
+      relocateRegisteredFiles(store, source, target)
+      if (save && target !== requested && file.index && file.index.kind !== 'storyboard')
+        title = cleanProjectFileTitle(target, file.index.kind)
+      await registerWhenUnknown(host, entry, file, target)
+    }
+    const indexed = await Promise.all(
+      moved.flatMap(({ file, target }) => (file.index ? reindex(file.index, directory, target, title) : [])),
+    )
+    const others = manifest.assets.filter(
+      (asset) => asset.windowId !== windowId || !moved.some(({ file }) => file.index?.relativePath === asset.relativePath),
+    )
+    await atomicWriteJson(join(directory, projectManifestName), { ...manifest, assets: [...others, ...indexed] })
+    save?.(title)
+  } catch (error) {
+    for (const { source, target } of moved.toReversed()) {
+      await moveWithoutOverwrite(target, source)
+      relocateRegisteredFiles(store, target, source)
+    }
+    await atomicWriteJson(join(directory, projectManifestName), manifest)
+    throw error
+  }
+  host.markDirty('project', snapshot.projectId)
+  await listVersionsAgain(directory, snapshot.projectId, windowId, moved)
+  await cleanupRestoredTrashItem(entry)
+  return title ?? entry.manifest.displayName
+}
+
+export async function requireNodeHome(host: RecycleBinHost, { manifest, scope }: TrashEntry) {
+  const { snapshot, entityId, parentId, parentName } = manifest
+  if (!isCanvasNodeTrashSnapshot(snapshot)) throw new Error(INCOMPLETE_ITEM)
+  const project = findLiveEntity(host.store, 'project', snapshot.projectId)
+  if (!project) throw new Error(`Restore project “${parentName ?? snapshot.projectId}” first.`)
+  if (snapshot.window.id !== entityId || snapshot.projectId !== parentId || project.workspaceId !== scope.workspace.id) {
+    throw new Error('Node recovery identity mismatch.')
+  }
+  const directory = await host.findEntityDirectory(scope, 'project', snapshot.projectId)
+  if (!directory) throw new Error('The original project folder could not be found.')
+  return { snapshot, directory }
+}
+
+/** A store that is newer than the item has never heard of its media. */
+async function registerWhenUnknown({ store }: RecycleBinHost, { scope }: TrashEntry, { blobHash, index }: NodeTrashFile, filePath: string) {
+  if ((index && !isMediaKind(index.kind)) || store.blobs.getAssetFile(blobHash) || !(await holdsBlob(filePath, blobHash))) return
+  await registerVerifiedFile(store, { blobHash, filePath }, scope.workspace.id)
+}
+
+async function reindex(index: ProjectAsset, directory: string, path: string, title: string | undefined): Promise<ProjectAsset> {
+  const { size, mtimeMs } = await stat(path)
+  // A file that was edited keeps its old stamp, so that the next scan takes the edit in.
+  const isUnchanged = size === index.sizeBytes && (mtimeMs === index.modifiedAtMs || (await holdsBlob(path, index.blobHash)))
+  return {
+    ...index,
+    relativePath: relative(directory, path),
+    ...(title && { sourceTitle: title }),
+    ...(isUnchanged && { modifiedAtMs: mtimeMs }),
+  }
+}
+
+async function listVersionsAgain(directory: string, projectId: string, windowId: string, moved: readonly MovedFile[]): Promise<void> {
+  const returned = moved
+    .filter(({ file }) => !file.index)
+    .map(({ file, target }) => ({ fileName: basename(target), windowId, blobHash: file.blobHash, isCurrent: false as const }))
+  if (returned.length === 0) return
+  const others = (await readMediaVersionList(directory)).filter(({ fileName }) => !returned.some((file) => file.fileName === fileName))
+  await writeMediaVersionList(directory, projectId, [...others, ...returned])
+}

@@ -1,0 +1,42 @@
+import type { LocalStore } from '../../store'
+import { type EntityKind, scopeForWorkspace, type WorkspaceScope } from '../formats'
+
+/** What the recycle bin needs of the folder service. Whoever calls one of its changes has waited for the folder's turn. */
+export interface RecycleBinHost {
+  store: LocalStore
+  requireActiveRoot(): string
+  findEntityDirectory(scope: WorkspaceScope, kind: EntityKind, entityId: string): Promise<string | undefined>
+  /** Writes what the store has of the entity into its folder. */
+  reconcileFromStore(kind: EntityKind, entityId: string): Promise<void>
+  /** Keeps the next scan from taking the missing folder for a removal made on disk. */
+  acknowledgeClientEntityDeletion(kind: EntityKind, entityId: string): void | Promise<void>
+  /** Has the entity's folder written by the next scan. */
+  markDirty(kind: EntityKind, entityId: string): void
+  requestFullScan(): void
+}
+
+export interface EntityPlace {
+  rootPath: string
+  scope: WorkspaceScope
+  name: string
+}
+
+export const ENTITY_LABELS = { project: 'Project', world: 'World' } as const
+
+/** Null for one that is deleted or out of the account's reach. */
+export function findLiveEntity({ repositories }: LocalStore, kind: EntityKind, id: string): { name: string; workspaceId: string } | null {
+  return kind === 'project' ? repositories.projects.get(id) : repositories.worlds.getWorldRecord(id)
+}
+
+export function requireEntityPlace(host: RecycleBinHost, kind: EntityKind, entityId: string): EntityPlace {
+  const rootPath = host.requireActiveRoot()
+  const entity = findLiveEntity(host.store, kind, entityId)
+  if (!entity) throw new Error(`${ENTITY_LABELS[kind]} ${entityId} was not found.`)
+  const scope = scopeForWorkspace(host.store, rootPath, entity.workspaceId)
+  if (!scope) throw new Error(`${ENTITY_LABELS[kind]} Workspace is not available in the active folder.`)
+  return { rootPath, scope, name: entity.name }
+}
+
+export function failureMessage(error: unknown): string {
+  return error instanceof Error ? error.message : String(error)
+}

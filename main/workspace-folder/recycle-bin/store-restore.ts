@@ -1,0 +1,99 @@
+import { findDuplicateName } from '#schema/entity-names'
+import type { LocalStore } from '../../store'
+import { withoutUnsubmittedGeneration } from '../../store/packages/executable-generation'
+import { type WorldAsset, worldAssetDirectoryNames } from '../formats'
+import { INCOMPLETE_ITEM } from './node-restore'
+import { findLiveEntity } from './recycle-bin-host'
+import {
+  isProjectTrashSnapshot,
+  isWorldAssetTrashSnapshot,
+  isWorldDraftTrashSnapshot,
+  isWorldTrashSnapshot,
+  type ProjectTrashSnapshot,
+  type TrashEntry,
+  type WorldAssetTrashSnapshot,
+  type WorldDraftTrashSnapshot,
+  type WorldTrashSnapshot,
+} from './trash-item-format'
+
+/** The store's half of bringing back a project, a world, a world asset or a draft. */
+export interface StoreRestore {
+  /** The name that it had. */
+  name: string
+  /** Where its image belongs in the world's folder, and its entry in that folder's manifest. */
+  image?: { folderName: string; index: WorldAsset }
+  isNameFree(name: string): boolean
+  restore(name: string, restoredPath: string): void
+}
+
+/** Fails, before anything has moved, for an item whose records don't fit it. */
+export function prepareStoreRestore(store: LocalStore, entry: TrashEntry): StoreRestore {
+  const { kind, snapshot } = entry.manifest
+  if (kind === 'project' && isProjectTrashSnapshot(snapshot)) return prepareProject(store, entry, snapshot)
+  if (kind === 'world' && isWorldTrashSnapshot(snapshot)) return prepareWorld(store, entry, snapshot)
+  if (kind === 'asset' && isWorldAssetTrashSnapshot(snapshot)) return prepareWorldAsset(store, entry, snapshot)
+  if (kind === 'asset' && isWorldDraftTrashSnapshot(snapshot)) return prepareDraft(store, entry, snapshot)
+  throw new Error(INCOMPLETE_ITEM)
+}
+
+function prepareProject(store: LocalStore, { manifest, scope }: TrashEntry, { project, document }: ProjectTrashSnapshot): StoreRestore {
+  if (project.id !== manifest.entityId || project.workspaceId !== scope.workspace.id) throw new Error('Project recovery identity mismatch.')
+  const others = store.projects.listProjects()
+  return {
+    name: project.name,
+    isNameFree: (name) => !findDuplicateName(others, name, project.id),
+    restore(name) {
+      const world = project.activeWorldId ? findLiveEntity(store, 'world', project.activeWorldId) : null
+      const activeWorldId = world?.workspaceId === project.workspaceId ? project.activeWorldId : null
+      store.projects.restoreProjectFromRecycleBin({ ...project, name, activeWorldId }, withoutUnsubmittedGeneration(document))
+    },
+  }
+}
+
+function prepareWorld(
+  store: LocalStore,
+  { manifest, scope }: TrashEntry,
+  { bundle, projectBindings = [] }: WorldTrashSnapshot,
+): StoreRestore {
+  const { world } = bundle
+  if (world.id !== manifest.entityId || world.workspaceId !== scope.workspace.id) throw new Error('World recovery identity mismatch.')
+  const others = store.worlds.listWorlds()
+  return {
+    name: world.name,
+    isNameFree: (name) => !findDuplicateName(others, name, world.id),
+    restore: (name) =>
+      store.write(() => {
+        store.worldArchive.restoreArchivedWorldFromRecycleBin({ ...bundle, world: { ...world, name } })
+        store.worldArchive.restoreWorldProjectBindings(world.id, projectBindings)
+      }),
+  }
+}
+
+function prepareWorldAsset(store: LocalStore, { manifest }: TrashEntry, { deletion, index }: WorldAssetTrashSnapshot): StoreRestore {
+  const [asset] = deletion.assets
+  if (
+    !asset ||
+    deletion.worldId !== manifest.parentId ||
+    deletion.assets.some(({ selection }) => selection.entityId !== manifest.entityId)
+  ) {
+    throw new Error('World asset recovery identity mismatch.')
+  }
+  const bundle = store.worlds.getWorld(deletion.worldId)
+  const others = bundle ? [...bundle.characters, ...bundle.scenes, ...bundle.props] : []
+  return {
+    name: asset.entity?.name ?? manifest.displayName,
+    image: index && { folderName: worldAssetDirectoryNames[asset.selection.kind], index },
+    isNameFree: (name) => !findDuplicateName(others, name, manifest.entityId),
+    restore: (name) => store.worldAssetDeletion.restoreWorldAssetsFromRecycleBin(deletion, name),
+  }
+}
+
+function prepareDraft(store: LocalStore, { manifest }: TrashEntry, { draft, index }: WorldDraftTrashSnapshot): StoreRestore {
+  if (draft.id !== manifest.entityId || draft.worldId !== manifest.parentId) throw new Error('Draft recovery identity mismatch.')
+  return {
+    name: draft.label ?? manifest.displayName,
+    image: { folderName: '', index },
+    isNameFree: () => true,
+    restore: (label, filePath) => store.drafts.restoreWorldDraftFromRecycleBin(draft, filePath, label),
+  }
+}

@@ -1,0 +1,61 @@
+import { rm } from 'node:fs/promises'
+import type { RecycleBinBatchResult, RecycleBinItem } from '#bridge/local-store/workspace-folder'
+import type { LocalStore } from '../../store'
+import { collectSyncBlobHashes } from '../../store/collect-blob-hashes'
+import { assertSafeWorkspacePath } from '../paths'
+import { preserveReferencedRecycleMedia } from './media-preservation'
+import { failureMessage, type RecycleBinHost } from './recycle-bin-host'
+import { toRecycleBinItem } from './recycle-previews'
+import { forgetRegisteredFiles } from './registered-files'
+import type { TrashEntry } from './trash-item-format'
+import { pickEntries, resolveRecycleBinItems } from './trash-listing'
+
+/**
+ * Removes items for good: into the system's trash, or outright when there is no `trashItem`. Media that other content still
+ * shows are saved first, and when that fails nothing is removed.
+ */
+export async function removeTrashItems(
+  host: RecycleBinHost,
+  itemIds: readonly string[],
+  trashItem: ((path: string) => Promise<void>) | null,
+): Promise<RecycleBinBatchResult> {
+  if (itemIds.length === 0) return { items: [], failures: [] }
+  const { store } = host
+  const all = await resolveRecycleBinItems(host, ['node', 'asset', 'project', 'world'])
+  const { entries, failures } = pickEntries(all, itemIds)
+  const removalRoots = entries.map(({ itemPath }) => itemPath)
+  await preserveReferencedRecycleMedia(store, host.requireActiveRoot(), removalRoots, listRequiredBlobs(store, all, new Set(entries)))
+
+  const remaining = new Set(all)
+  const items: RecycleBinItem[] = []
+  for (const entry of entries) {
+    const { manifest, itemPath, scope } = entry
+    try {
+      const isParent = manifest.kind === 'project' || manifest.kind === 'world'
+      if (isParent && [...remaining].some((other) => other.manifest.parentId === manifest.entityId)) {
+        throw new Error("Remove this item's deleted children first. Its files were preserved.")
+      }
+      await assertSafeWorkspacePath(scope.rootPath, itemPath)
+      await (trashItem ? trashItem(itemPath) : rm(itemPath, { recursive: true, force: true }))
+      forgetRegisteredFiles(store, itemPath)
+      remaining.delete(entry)
+      items.push(toRecycleBinItem(entry))
+    } catch (error) {
+      failures.push({ id: manifest.id, message: failureMessage(error) })
+    }
+  }
+  return { items, failures }
+}
+
+/** A blob of two requested items is required too: the removal of one of them may fail. */
+function listRequiredBlobs(store: LocalStore, all: readonly TrashEntry[], requested: ReadonlySet<TrashEntry>): Set<string> {
+  const required = new Set(store.blobReclamation.listActiveMediaBlobHashes())
+  const seen = new Set<string>()
+  for (const entry of all) {
+    for (const blobHash of collectSyncBlobHashes(entry.manifest.snapshot)) {
+      if (!requested.has(entry) || seen.has(blobHash)) required.add(blobHash)
+      seen.add(blobHash)
+    }
+  }
+  return required
+}

@@ -1,0 +1,152 @@
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { WorldAssetDeletionResult } from '#bridge/local-store/worlds'
+import type { DraftAsset, DraftStatus } from '#schema/records/draft-asset'
+import type { WorldAssetSelection } from '#schema/records/new-world-records'
+import type { WorldAssetKind } from '#schema/records/world'
+import type { LocalStore } from '../../store'
+import { atomicWriteJson, readWorldManifest, worldAssetDirectoryNames, worldManifestName } from '../formats'
+import { pathExists, safeSegment } from '../paths'
+import { moveWithoutOverwrite } from '../paths/safe-move'
+import { findLiveEntity, type RecycleBinHost, requireEntityPlace } from './recycle-bin-host'
+import { relocateRegisteredFiles } from './registered-files'
+import { isWorldDraftTrashSnapshot, type TrashEntry, type WorldAssetTrashSnapshot } from './trash-item-format'
+import { resolveRecycleBinItems } from './trash-listing'
+import { cleanupTrashItemMetadata, createTrashItem, moveToTrash, type TrashRequest } from './trash-moves'
+import { restoreTrashItems } from './trash-restore'
+
+export interface WorldAssetDeletion {
+  worldId: string
+  assets: WorldAssetSelection[]
+}
+
+export type DraftPatch = { label?: string | null; status?: DraftStatus }
+
+export function findWorldOfAsset(store: LocalStore, kind: WorldAssetKind, entityId: string): string {
+  const holds = (worldId: string) => store.worlds.getWorld(worldId)?.[worldAssetDirectoryNames[kind]].some(({ id }) => id === entityId)
+  const world = store.worlds.listWorlds().find(({ id }) => holds(id))
+  if (!world) throw new Error('World asset was not found.')
+  return world.id
+}
+
+/** Each character, scene and prop becomes an item of its own, with its image or with a placeholder. */
+export async function archiveWorldAssets(
+  host: RecycleBinHost,
+  deletion: WorldAssetDeletion,
+): Promise<{ result: WorldAssetDeletionResult; itemIds: string[] }> {
+  const { store } = host
+  const { worldId } = deletion
+  const { rootPath, scope, name: parentName } = requireEntityPlace(host, 'world', worldId)
+  await host.reconcileFromStore('world', worldId)
+  const directory = await host.findEntityDirectory(scope, 'world', worldId)
+  if (!directory) throw new Error('World folder was not found. Rescan the Workspace before deleting assets.')
+  const manifest = await readWorldManifest(directory)
+  if (!manifest) throw new Error('World manifest could not be read before deleting assets.')
+
+  const { snapshot: deleted, result } = store.worldAssetDeletion.deleteWorldAssetsWithSnapshot(deletion)
+  const entries: TrashEntry[] = []
+  try {
+    for (const asset of deleted.assets) {
+      const { kind, entityId } = asset.selection
+      const index = manifest.assets.find((file) => file.kind === kind && file.entityId === entityId)
+      const snapshot: WorldAssetTrashSnapshot = { type: 'world-asset', deletion: { ...deleted, assets: [asset] } }
+      const item = { rootPath, scope, kind: 'asset', entityId, displayName: asset.entity?.name, parentId: worldId, parentName } as const
+      if (index && (await pathExists(join(directory, index.relativePath)))) {
+        entries.push(
+          await trashImage(store, { ...item, sourcePath: join(directory, index.relativePath), snapshot: { ...snapshot, index } }),
+        )
+      } else {
+        const sourcePath = join(directory, `.tovan-asset-${safeSegment(entityId, 'asset')}.json`)
+        entries.push(await trashPlaceholder({ ...item, sourcePath, snapshot }, asset.selection))
+      }
+    }
+    const assets = manifest.assets.filter(({ entityId }) => !entries.some((entry) => entry.manifest.entityId === entityId))
+    await atomicWriteJson(join(directory, worldManifestName), { ...manifest, assets })
+    return { result, itemIds: entries.map((entry) => entry.manifest.id) }
+  } catch (error) {
+    const blocked = new Map<string, unknown>()
+    for (const entry of entries.toReversed()) {
+      await takeBack(store, rootPath, entry).catch((undoError: unknown) => blocked.set(entry.manifest.entityId, undoError))
+    }
+    const assets = deleted.assets.filter(({ selection }) => !blocked.has(selection.entityId))
+    if (assets.length > 0) store.worldAssetDeletion.restoreWorldAssetsFromRecycleBin({ ...deleted, assets })
+    if (blocked.size === 0) throw error
+    throw new AggregateError([error, ...blocked.values()], 'World asset deletion failed; retained files need reconciliation.')
+  } finally {
+    host.markDirty('world', worldId)
+  }
+}
+
+/** The image of a world's draft goes to the recycle bin when the draft is dismissed, and comes back with it. */
+export async function updateDraftAsset(host: RecycleBinHost, draftId: string, patch: DraftPatch): Promise<DraftAsset> {
+  const { drafts } = host.store
+  const draft = drafts.requireDraftAsset(draftId)
+  const { worldId } = draft
+  const world = worldId ? findLiveEntity(host.store, 'world', worldId) : null
+  const isMapped = world !== null && host.store.requireExecutionWorkspace(world.workspaceId).kind !== 'team'
+  if (!worldId || !isMapped) return drafts.updateDraftAsset(draftId, patch)
+  try {
+    if (draft.status === 'draft' && patch.status === 'dismissed') return await dismissDraft(host, draft, worldId, patch)
+    if (draft.status === 'dismissed' && patch.status === 'draft') await restoreDraftImage(host, draftId)
+    return drafts.updateDraftAsset(draftId, patch)
+  } finally {
+    host.markDirty('world', worldId)
+  }
+}
+
+async function dismissDraft(host: RecycleBinHost, draft: DraftAsset, worldId: string, patch: DraftPatch): Promise<DraftAsset> {
+  const { rootPath, scope, name } = requireEntityPlace(host, 'world', worldId)
+  await host.reconcileFromStore('world', worldId)
+  const directory = await host.findEntityDirectory(scope, 'world', worldId)
+  const manifest = directory ? await readWorldManifest(directory) : undefined
+  const index = manifest?.assets.find(({ kind, entityId }) => kind === 'draft' && entityId === draft.id)
+  if (!directory || !manifest || !index) throw new Error('Draft file is unavailable. Rescan the Workspace first.')
+  const entry = await trashImage(host.store, {
+    rootPath,
+    scope,
+    sourcePath: join(directory, index.relativePath),
+    kind: 'asset',
+    entityId: draft.id,
+    displayName: draft.label ?? undefined,
+    parentId: worldId,
+    parentName: name,
+    snapshot: { type: 'world-draft', draft, index },
+  })
+  let dismissed: DraftAsset
+  try {
+    dismissed = host.store.drafts.updateDraftAsset(draft.id, patch)
+  } catch (error) {
+    await takeBack(host.store, rootPath, entry)
+    throw error
+  }
+  await atomicWriteJson(join(directory, worldManifestName), { ...manifest, assets: manifest.assets.filter((file) => file !== index) })
+  return dismissed
+}
+
+async function restoreDraftImage(host: RecycleBinHost, draftId: string): Promise<void> {
+  const entries = await resolveRecycleBinItems(host, ['asset'])
+  const entry = entries.find(({ manifest }) => manifest.entityId === draftId && isWorldDraftTrashSnapshot(manifest.snapshot))
+  const [failure] = entry ? (await restoreTrashItems(host, [entry.manifest.id], ['asset'])).failures : []
+  if (failure) throw new Error(failure.message)
+}
+
+async function trashImage(store: LocalStore, request: TrashRequest): Promise<TrashEntry> {
+  const entry = await moveToTrash(request)
+  relocateRegisteredFiles(store, request.sourcePath, entry.payloadPath)
+  return entry
+}
+
+function trashPlaceholder(request: TrashRequest, selection: WorldAssetSelection): Promise<TrashEntry> {
+  return createTrashItem(request, {
+    fill: (path) => atomicWriteJson(path, { format: 'tovan-world-asset-recycle-payload', version: 1, selection }),
+    undo: (path) => rm(path, { force: true }),
+  })
+}
+
+async function takeBack(store: LocalStore, rootPath: string, { manifest, itemPath, payloadPath }: TrashEntry): Promise<void> {
+  const sourcePath = join(rootPath, manifest.originalRelativePath)
+  if (manifest.payloadName.startsWith('.tovan-asset-')) await rm(payloadPath)
+  else await moveWithoutOverwrite(payloadPath, sourcePath)
+  relocateRegisteredFiles(store, payloadPath, sourcePath)
+  await cleanupTrashItemMetadata(itemPath)
+}
