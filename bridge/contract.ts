@@ -1,4 +1,5 @@
 import { byok } from './byok'
+import { capabilities } from './capabilities'
 import { diagnostics } from './diagnostics'
 import { files } from './files'
 import { localStore } from './local-store'
@@ -16,6 +17,7 @@ import { volcengineAssets } from './volcengine-assets'
  */
 export const contract = {
   byok,
+  capabilities,
   diagnostics,
   files,
   localStore,

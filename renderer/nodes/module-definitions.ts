@@ -1,5 +1,6 @@
+import type { GenerationMode } from '#schema/generation/media-requests'
 import type { CanvasSize } from '#schema/canvas/canvas-bounds'
-import { DEFAULT_IMAGE_ASPECT_RATIO_ID, DEFAULT_VIDEO_ASPECT_RATIO_ID } from '#schema/canvas/media-aspect-ratios'
+import { DEFAULT_IMAGE_ASPECT_RATIO_ID, DEFAULT_VIDEO_ASPECT_RATIO_ID } from '#schema/generation/media-aspect-ratios'
 import {
   getDefaultMediaNodeSize,
   WORKBENCH_AUDIO_NODE_DEFAULT_SIZE,
@@ -14,7 +15,7 @@ import type { ImageGenerationData, NodeDataByType, StoredNodeType } from '#schem
 import type { Translate } from '../foundation/texts/i18n'
 import { WORKBENCH_NODE_TYPES, type WorkbenchNodeType } from '../workbench/node-types/node-definitions'
 import { getWorkbenchNodeTitle } from '../workbench/node-types/node-title'
-import type { GenerationMode, ModuleDefinition, NodeCards } from '../workbench/node-types/module-definition'
+import type { ModuleDefinition, NodeCards } from '../workbench/node-types/module-definition'
 import { AudioModule } from './modules/audio-module'
 import { ImageGenerationModule } from './modules/image-generation-module'
 import { createPlainModule } from './modules/plain-module'
@@ -26,7 +27,7 @@ import {
   DEFAULT_KIE_VIDEO_GENERATE_AUDIO,
   DEFAULT_KIE_VIDEO_MODEL,
   DEFAULT_KIE_VIDEO_RESOLUTION,
-} from './video-defaults'
+} from '#schema/generation/video-models'
 
 export interface ModuleOptions {
   activeWorldId?: string | null

@@ -1,5 +1,5 @@
 import type { CapturedVideoFrame } from '#bridge/local-store/media'
-import { getClosestImportedMediaAspectRatioId } from '#schema/canvas/media-aspect-ratios'
+import { getClosestImportedMediaAspectRatioId } from '#schema/generation/media-aspect-ratios'
 import type { JsonRecord } from '#schema/record-reading'
 
 /** A node to be made beside the one that it comes from. */

@@ -5,7 +5,7 @@ import { type CanvasSize, centerSize } from './canvas-bounds'
 import type { CanvasWindow } from './canvas-document'
 import { recoverInterruptedComposition } from './interrupted-composition'
 import { isEqual } from '../is-equal'
-import { getDefaultAspectRatioId, getMediaAspectRatioOption, getMediaAspectRatioValue } from './media-aspect-ratios'
+import { getDefaultAspectRatioId, getMediaAspectRatioOption, getMediaAspectRatioValue } from '../generation/media-aspect-ratios'
 import { fitSizeToAspectRatio, getCanvasMediaDisplaySize } from './media-display-size'
 import { hasGeneratedMediaResult } from './media-node'
 import {

@@ -1,25 +1,18 @@
+import { BROAD_GENERATION_ERROR_CODES } from '#schema/generation/generation-error'
+import { LEGACY_DESKTOP_INTERRUPTED } from '#schema/records/generation-task'
+import { contentSafetyCode } from '#schema/generation/content-safety-code'
+import { generationInputErrorCode } from '#schema/generation/generation-input-error-code'
+import { promptPolicyTerms, readReferenceImageDetail, readVideoSpeakerLabels } from '#schema/generation/error-details'
 import type { Translate } from '../texts/i18n'
 import { interpolateMessage } from '../texts/interpolate-message'
 import type { MessageKey } from '../texts/messages'
-import { contentSafetyCode } from './content-safety-code'
-import { promptPolicyTerms, readReferenceImageDetail, readVideoSpeakerLabels } from './error-details'
 import { keyOfErrorCode } from './error-keys'
-import { generationInputErrorCode } from './generation-input-error-code'
 import { translateInterfaceText } from './interface-texts'
 import { keyOfMessagePattern } from './message-patterns'
 import { isRecord, readTechnicalErrorCode, readTechnicalErrorMessage } from './technical-error'
 
-const INTERRUPTION = 'Desktop process stopped before generation completed.'
-
 /** Codes that say little: a cause that the message names wins over them. */
-const GENERIC_CODES: ReadonlySet<string> = new Set([
-  'ALL_PROVIDERS_FAILED',
-  'GENERATION_FAILED',
-  'GENERATION_INPUT_REJECTED',
-  'GENERATION_CONTENT_SAFETY_REJECTED',
-  'REQUEST_VALIDATION_FAILED',
-  'INVALID_REQUEST',
-])
+const GENERIC_CODES: ReadonlySet<string> = new Set([...BROAD_GENERATION_ERROR_CODES, 'GENERATION_CONTENT_SAFETY_REJECTED'])
 
 const REFERENCE_IMAGE_SIDES = { min: 300, max: 6000 }
 
@@ -31,7 +24,7 @@ export function localizeUserError(
   explicitCode?: string | null,
 ): string {
   const message = readTechnicalErrorMessage(error)
-  const code = message.includes(INTERRUPTION) ? 'DESKTOP_GENERATION_INTERRUPTED' : readTechnicalErrorCode(error, explicitCode)
+  const code = message.includes(LEGACY_DESKTOP_INTERRUPTED) ? 'DESKTOP_GENERATION_INTERRUPTED' : readTechnicalErrorCode(error, explicitCode)
   switch (code) {
     case 'GENERATION_PROMPT_POLICY_BLOCKED':
       return [t('generationErrors.GENERATION_PROMPT_POLICY_BLOCKED'), promptPolicyTerms(message).join(' · ')].join(' ').trimEnd()

@@ -23,9 +23,9 @@ export const promptErrorTexts = {
     ja: '生成が中断されました。もう一度生成してください。',
   },
   generationTaskTimeout: {
-    en: 'Generation was stopped after 60 minutes. Cloud credits for it were returned.',
-    zh: '生成超过 60 分钟，任务已停止，云端积分已退回。',
-    ja: '60分を超えたため生成を停止しました。クラウドのクレジットは返還済みです。',
+    en: 'The studio stopped waiting after 60 minutes. The task may still finish at the provider.',
+    zh: '已等待 60 分钟，工作室不再等待。任务仍可能在服务商处完成。',
+    ja: '60分を超えたため待機を終了しました。タスクはプロバイダー側で完了する場合があります。',
   },
   insufficientCredits: { en: 'Not enough credits.', zh: '积分不足。', ja: 'クレジットが足りません。' },
   insufficientCreditsDescription: {

@@ -2,7 +2,8 @@ import { keyOfErrorCode } from './error-keys'
 
 /** The words that the bridge puts before every failure, which name the request. */
 const BRIDGE_PREFIX = /^Error invoking remote method '[^']*':\s*/i
-const ERROR_CLASS = /^(?:Error|CloudGenerationError|KieProviderError|KieVideoProviderError|VolcengineVideoProviderError):\s*/i
+const ERROR_CLASS =
+  /^(?:Error|CapabilityGenerationError|CloudGenerationError|KieProviderError|KieVideoProviderError|VolcengineVideoProviderError):\s*/i
 const BRACKETED_CODE = /(?:^|:\s*)\[([a-z]\w+)\]/i
 const BARE_CODE = /^(?:\w*Error:\s*)?([A-Z][A-Z0-9_]+)$/
 

@@ -1,5 +1,5 @@
 import type { CanvasPoint } from '#canvas/canvas-point'
-import { getClosestImportedMediaAspectRatioId } from '#schema/canvas/media-aspect-ratios'
+import { getClosestImportedMediaAspectRatioId } from '#schema/generation/media-aspect-ratios'
 import { setFields } from '#schema/production/set-fields'
 import type { JsonRecord } from '#schema/record-reading'
 import { appToast } from '../../foundation/toasts'

@@ -1,6 +1,6 @@
 import type { ImportedCanvasMedia } from '#bridge/local-store/files'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
-import { getClosestImportedMediaAspectRatioId } from '#schema/canvas/media-aspect-ratios'
+import { getClosestImportedMediaAspectRatioId } from '#schema/generation/media-aspect-ratios'
 import { createPendingVideoProductionReview } from '#schema/canvas/video-production-review'
 import { setFields } from '#schema/production/set-fields'
 import { type JsonRecord, toRecord, toText } from '#schema/record-reading'

@@ -7,7 +7,6 @@ import type { WorkbenchNodeType } from './node-definitions'
 export type ScriptWorkspace = 'assets' | 'prompts'
 
 /** Where a node generates: with the studio's cloud account or with the user's own keys. */
-export type GenerationMode = 'cloud' | 'local_byok'
 
 /** What the editor knows of a type of node. */
 export interface ModuleDefinition extends WindowModule {

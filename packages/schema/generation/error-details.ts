@@ -1,6 +1,9 @@
+import { toList, toRecord } from '../record-reading'
+
 /** Details that the main process writes into the message of a failure, since nothing else of it reaches the page. */
 
 const POLICY_TERMS = 'PROMPT_POLICY_TERMS='
+const MAX_POLICY_TERMS = 8
 
 export interface ReferenceImageDetail {
   /** Counted from 1. */
@@ -15,11 +18,30 @@ export function promptPolicyTerms(message: string): string[] {
   const start = message.indexOf(POLICY_TERMS)
   if (start < 0) return []
   const from = start + POLICY_TERMS.length
-  const terms = parseJson(message.slice(from, from + 2048))
-  if (!Array.isArray(terms)) return []
-  return terms
+  return termsFromUnknown(parseJson(message.slice(from, from + 2048)))
+}
+
+/** The terms in the cloud's refusal of a prompt, as they travel in a message. */
+export function promptPolicyDetail(body: unknown): string | undefined {
+  const record = toRecord(body)
+  const hits = toList(toRecord('detail' in record ? record.detail : record).hits).slice(0, MAX_POLICY_TERMS)
+  return policyTermsLine(termsFromUnknown(hits.map((hit) => toRecord(hit).term)))
+}
+
+/** Nothing may be added after the terms, or they can't be read again. */
+export function promptPolicyMessage(message: string, detail: string): string {
+  const line = policyTermsLine(promptPolicyTerms(detail))
+  return line ? `${message}\n${line}` : message
+}
+
+function policyTermsLine(terms: string[]): string | undefined {
+  return terms.length > 0 ? POLICY_TERMS + JSON.stringify(terms) : undefined
+}
+
+function termsFromUnknown(value: unknown): string[] {
+  return toList(value)
     .filter((term) => typeof term === 'string')
-    .slice(0, 8)
+    .slice(0, MAX_POLICY_TERMS)
     .map((term) => term.slice(0, 120).replace(/[\r\n]/g, ' '))
 }
 
@@ -28,6 +50,14 @@ export function readVideoSpeakerLabels(message: string): string[] {
   const labels = readEncoded(message, 'speaker-labels', 10_000)
   const valid = Array.isArray(labels) && labels.length <= 10 && labels.every((label) => typeof label === 'string' && label.length <= 80)
   return valid ? labels : []
+}
+
+export function formatReferenceImageDetail({ index, name, width, height }: ReferenceImageDetail): string {
+  const shownName = name
+    .replace(/\p{Cc}/gu, ' ')
+    .trim()
+    .slice(0, 120)
+  return `reference-image=${encodeURIComponent(JSON.stringify({ index, name: shownName, width, height }))}`
 }
 
 export function readReferenceImageDetail(message: string): ReferenceImageDetail | undefined {

@@ -16,6 +16,23 @@ const PATTERNS = [
   [/reference video must total/i, 'GENERATION_VIDEO_REFERENCE_DURATION_EXCEEDED'],
 ] as const
 
+export const generationInputMessages: Record<(typeof PATTERNS)[number][1], string> = {
+  GENERATION_REFERENCE_NOT_READY: 'A reference asset has not finished uploading.',
+  GENERATION_MEDIA_ASPECT_RATIO_INVALID: 'Reference media must have an aspect ratio between 0.4 and 2.5.',
+  GENERATION_MEDIA_DIMENSIONS_INVALID: 'Reference media must have width and height between 300 and 6000 pixels.',
+  GENERATION_REFERENCE_NOT_FOUND: 'A reference asset no longer exists.',
+  GENERATION_REFERENCE_PROCESSING_FAILED: 'The provider could not process a reference asset.',
+  GENERATION_DURATION_TOO_SHORT: "The requested duration is below the selected model's minimum.",
+  GENERATION_DURATION_TOO_LONG: "The requested duration is above the selected model's maximum.",
+  GENERATION_RESOLUTION_UNSUPPORTED: 'The selected model does not offer this resolution.',
+  GENERATION_ASPECT_RATIO_UNSUPPORTED: 'The selected model does not offer this aspect ratio.',
+  GENERATION_ASPECT_RATIO_INVALID: 'The aspect ratio is malformed.',
+  GENERATION_MODEL_UNSUPPORTED: 'The service does not know the selected model.',
+  GENERATION_PROMPT_REQUIRED: 'A prompt or a source text is required.',
+  GENERATION_AUDIO_REFERENCE_DURATION_EXCEEDED: "The reference audio is longer in total than the selected model's limit.",
+  GENERATION_VIDEO_REFERENCE_DURATION_EXCEEDED: "The reference videos are longer in total than the selected model's limit.",
+}
+
 /** Which part of a generation's input a provider has refused, read from its message. */
 export function generationInputErrorCode(message: string): string | undefined {
   return PATTERNS.find(([pattern]) => pattern.test(message))?.[1]

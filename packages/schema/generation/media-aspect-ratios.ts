@@ -1,5 +1,4 @@
 import { VIDEO_ASPECT_RATIO_IDS, type VideoAspectRatioId } from '../production/shot-generation-contract'
-import type { CanvasSize } from './canvas-bounds'
 
 /** What an image request can ask for; "auto" leaves the shape to the model. */
 export const IMAGE_ASPECT_RATIO_IDS = [
@@ -20,8 +19,10 @@ export const IMAGE_ASPECT_RATIO_IDS = [
 ] as const
 export type ImageAspectRatioId = (typeof IMAGE_ASPECT_RATIO_IDS)[number]
 
-export interface MediaAspectRatio<Id extends string = ImageAspectRatioId> extends CanvasSize {
+export interface MediaAspectRatio<Id extends string = ImageAspectRatioId> {
   id: Id
+  width: number
+  height: number
 }
 
 export const MEDIA_ASPECT_RATIOS: readonly MediaAspectRatio[] = IMAGE_ASPECT_RATIO_IDS.map(toOption)
@@ -58,8 +59,25 @@ export function getClosestImportedMediaAspectRatioId(
 ): ImageAspectRatioId {
   const ratio = width && height && width > 0 && height > 0 ? width / height : 16 / 9
   const options = kind === 'video' ? VIDEO_ASPECT_RATIOS : MEDIA_ASPECT_RATIOS.filter(({ id }) => id !== 'auto')
-  const distance = (option: CanvasSize) => Math.abs(Math.log((ratio * option.height) / option.width))
-  return options.reduce<MediaAspectRatio>((best, option) => (distance(option) < distance(best) ? option : best), options[0]!).id
+  return closestAspectRatioId<ImageAspectRatioId>(ratio, options)
+}
+
+/** Width ÷ height of a text such as "2.35:1". */
+export function parseAspectRatio(text: string | null | undefined): number | null {
+  const [, width, height] = /^\s*(\d+(?:\.\d+)?)\s*:\s*(\d+(?:\.\d+)?)\s*$/.exec(text ?? '') ?? []
+  const ratio = Number(width) / Number(height)
+  return Number.isFinite(ratio) && ratio > 0 ? ratio : null
+}
+
+export function toClosestVideoAspectRatioId(text: string | null | undefined, fallback = DEFAULT_VIDEO_ASPECT_RATIO_ID): VideoAspectRatioId {
+  const ratio = parseAspectRatio(text)
+  return ratio === null ? fallback : closestAspectRatioId(ratio, VIDEO_ASPECT_RATIOS)
+}
+
+/** Of two that are equally near, the earlier. */
+function closestAspectRatioId<Id extends string>(ratio: number, options: readonly MediaAspectRatio<Id>[]): Id {
+  const distance = ({ width, height }: MediaAspectRatio<Id>) => Math.abs(Math.log((ratio * height) / width))
+  return options.reduce((best, option) => (distance(option) < distance(best) ? option : best)).id
 }
 
 /** "auto" is drawn like the shape that models choose most. */

@@ -1,0 +1,57 @@
+import type { CloudGenerationAccount } from '#schema/generation/cloud-account'
+import type { ImageGenerationRequest, VideoGenerationRequest } from '#schema/generation/media-requests'
+import type { GenerationProgressEvent } from '#schema/generation/progress'
+import type {
+  AssetDescriptionResult,
+  CloudTaskCancellation,
+  GeneratedImageAsset,
+  GeneratedVideoAsset,
+  NovelAssetExtractionResult,
+  PromptRunCancellation,
+  ReferenceAssetRegistration,
+  ScriptGenerationResult,
+  SpreadsheetColumnAnalysisResult,
+  VideoPromptOptimizationResult,
+} from '#schema/generation/results'
+import type {
+  AssetDescriptionRequest,
+  NovelAssetExtractionRequest,
+  ScriptGenerationRequest,
+  SpreadsheetColumnAnalysisRequest,
+  VideoPromptOptimizationRequest,
+} from '#schema/generation/text-requests'
+import type { ScriptSpreadsheetImportRunInput } from '#schema/scripts/spreadsheet-import-job'
+import { event, request } from './method'
+
+/** Everything that a model makes. A cloud request of somebody who isn't signed in asks for the sign-in and waits for it. */
+export const capabilities = {
+  generateImage: request<(input: ImageGenerationRequest) => Promise<GeneratedImageAsset>>(),
+  generateVideo: request<(input: VideoGenerationRequest) => Promise<GeneratedVideoAsset>>(),
+  generateScript: request<(input: ScriptGenerationRequest) => Promise<ScriptGenerationResult>>(),
+  /** Each goes only to the window that asked. */
+  onImageGenerationProgress: event<GenerationProgressEvent>(),
+  onVideoGenerationProgress: event<GenerationProgressEvent>(),
+  onScriptGenerationProgress: event<GenerationProgressEvent>(),
+  hasImageGenerationRun: request<(runId: string) => Promise<boolean>>(),
+  hasVideoGenerationRun: request<(runId: string) => Promise<boolean>>(),
+  /** Also for a minute after the run has succeeded: asking again then gives its result. */
+  hasScriptGenerationRun: request<(runId: string) => Promise<boolean>>(),
+
+  extractNovelAssets: request<(input: NovelAssetExtractionRequest) => Promise<NovelAssetExtractionResult>>(),
+  organizeAssetDescription: request<(input: AssetDescriptionRequest) => Promise<AssetDescriptionResult>>(),
+  analyzeScriptSpreadsheetColumns: request<(input: SpreadsheetColumnAnalysisRequest) => Promise<SpreadsheetColumnAnalysisResult>>(),
+  runScriptSpreadsheetImport: request<(input: ScriptSpreadsheetImportRunInput) => Promise<void>>(),
+  /** Fails at once when it needs a sign-in. */
+  optimizeVideoPrompt: request<(input: VideoPromptOptimizationRequest) => Promise<VideoPromptOptimizationResult>>(),
+  cancelPromptGenerationRuns: request<(runIds: string[]) => Promise<PromptRunCancellation>>(),
+  getVideoPromptComposerVersion: request<() => Promise<string>>(),
+
+  getCloudGenerationAccount: request<(forceRefresh?: boolean) => Promise<CloudGenerationAccount>>(),
+  /** Reads the task's status now, not at the next turn. False when nothing waits for the task. */
+  checkCloudGenerationTask: request<(taskId: string) => Promise<boolean>>(),
+  cancelCloudGenerationTask: request<(taskId: string) => Promise<CloudTaskCancellation>>(),
+  /** False when it is too late. */
+  cancelVideoBeforeSubmission: request<(runId: string) => Promise<boolean>>(),
+  getBaiduReferenceAssetStatus: request<(blobHash: string, kind: 'image' | 'video') => Promise<boolean>>(),
+  registerBaiduReferenceAsset: request<(blobHash: string, kind: 'image' | 'video') => Promise<ReferenceAssetRegistration>>(),
+}

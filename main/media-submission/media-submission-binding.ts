@@ -1,0 +1,47 @@
+import type { GenerationProgressEvent, ProgressListener } from '#schema/generation/progress'
+
+interface Receipt {
+  id: string
+  remoteId?: string
+}
+
+interface ReceiptStore<Config, Request, Task> {
+  create(capability: 'image' | 'video', protocol: 'kie', config: Config, input: Request): Task | Promise<Task>
+  write(task: Task): void | Promise<void>
+}
+
+/** Ties a submission to a stored receipt, by whose id the interface knows the task and a restart finds it again. */
+export class MediaSubmissionBinding<Config, Request, Task extends Receipt> {
+  readonly #createReceipt: () => Task | Promise<Task> | undefined
+  readonly #receipts: ReceiptStore<Config, Request, Task> | undefined
+  readonly #listener: ProgressListener | undefined
+  #task: Task | undefined
+  #latest: GenerationProgressEvent | undefined
+
+  constructor(
+    receipts: ReceiptStore<Config, Request, Task> | undefined,
+    capability: 'image' | 'video',
+    config: Config,
+    request: Request,
+    listener?: ProgressListener,
+  ) {
+    this.#createReceipt = () => receipts?.create(capability, 'kie', config, request)
+    this.#receipts = receipts
+    this.#listener = listener
+  }
+
+  readonly progress: ProgressListener = (event) => {
+    this.#latest = event
+    this.#listener?.({ ...event, taskId: this.#task?.id ?? event.taskId })
+  }
+
+  /** The receipt is stored, and its id told, before the provider hears of anything. Gives the provider's task id. */
+  async submit(operation: () => Promise<string>): Promise<string> {
+    const task = await this.#createReceipt()
+    this.#task = task
+    if (task && this.#latest) this.progress(this.#latest)
+    const remoteId = await operation()
+    if (task) await this.#receipts?.write({ ...task, remoteId })
+    return remoteId
+  }
+}

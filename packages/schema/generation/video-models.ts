@@ -1,0 +1,48 @@
+import { clamp, isOneOf, numberOr } from '../record-reading'
+import { DEFAULT_KIE_VIDEO_DURATION_SECONDS } from '../scripts/spreadsheet-import'
+
+export { DEFAULT_KIE_VIDEO_DURATION_SECONDS }
+
+export const KIE_VIDEO_MODELS = ['bytedance/seedance-2', 'bytedance/seedance-2-fast', 'bytedance/seedance-2-mini'] as const
+export const VOLCENGINE_SEEDANCE_25_MODEL = 'doubao-seedance-2-5-260628'
+export const VOLCENGINE_VIDEO_MODELS = [
+  'doubao-seedance-2-0-260128',
+  'doubao-seedance-2-0-fast-260128',
+  VOLCENGINE_SEEDANCE_25_MODEL,
+] as const
+export const VIDEO_GENERATION_MODELS = [...KIE_VIDEO_MODELS, ...VOLCENGINE_VIDEO_MODELS] as const
+
+export const MIN_VIDEO_DURATION_SECONDS = 4
+export const MAX_VIDEO_DURATION_SECONDS = 15
+/** What a model of a provider's own catalogue may be asked for at most. */
+export const MAX_REQUESTED_VIDEO_DURATION_SECONDS = 600
+
+/** What a video asks for when nothing else is chosen. */
+export const DEFAULT_KIE_VIDEO_MODEL = 'bytedance/seedance-2-fast'
+export const DEFAULT_KIE_VIDEO_RESOLUTION = '720p'
+export const DEFAULT_KIE_VIDEO_GENERATE_AUDIO = true
+
+/** Has the form of an id in a provider's catalogue. */
+export function isVideoModelId(value: unknown): value is string {
+  return typeof value === 'string' && /^[a-z\d][\w.:/-]{0,199}$/i.test(value)
+}
+
+export function assertLocalVideoModelProviderCompatibility(provider: string, model: string | undefined): void {
+  if (!model || provider === 'cloud' || provider === 'runway') return
+  if (isOneOf(provider === 'volcengine' ? VOLCENGINE_VIDEO_MODELS : KIE_VIDEO_MODELS, model)) return
+  throw new Error(
+    `[PROVIDER_CONFIG_MISSING] Video model "${model}" is not available through the active local ${provider} provider. Switch the local video provider or choose a compatible model.`,
+  )
+}
+
+/** Whole seconds from 4 to 15. */
+export function normalizeVideoDurationSeconds(value: unknown, fallback?: number): number {
+  return normalizeVideoDurationSecondsForModel(value, undefined, fallback)
+}
+
+export function normalizeVideoDurationSecondsForModel(value: unknown, model: string | null | undefined, fallback?: number): number {
+  const given = typeof value === 'string' && value.trim() !== '' ? Number(value) : value
+  const seconds = Math.round(numberOr(given, numberOr(fallback, DEFAULT_KIE_VIDEO_DURATION_SECONDS)))
+  if (model && !isOneOf(VIDEO_GENERATION_MODELS, model)) return clamp(seconds, 1, MAX_REQUESTED_VIDEO_DURATION_SECONDS)
+  return clamp(seconds, MIN_VIDEO_DURATION_SECONDS, model === VOLCENGINE_SEEDANCE_25_MODEL ? 30 : MAX_VIDEO_DURATION_SECONDS)
+}
