@@ -48,7 +48,7 @@ export default defineConfig({
           retry,
           expect: patience,
           environment: 'node',
-          include: ['main/**/*.test.ts', 'bridge/**/*.test.ts', 'scripts/**/*.test.ts'],
+          include: ['main/**/*.test.ts', 'bridge/**/*.test.ts', 'scripts/**/*.test.ts', 'stand-ins/**/*.test.ts'],
           // Some start browsers and whole programs, on machines that are busy with the other tests.
           testTimeout: 60_000,
           hookTimeout: 60_000,
