@@ -9,7 +9,7 @@ import { collectBundleBlobHashes } from '#schema/worlds/world-bundle-contents'
 import { duplicateWorldBundleWithMap, mergeWorldBundles } from '#schema/worlds/world-bundle-copy'
 import type { ContentStore } from '../local-store'
 import { downloadBrowserJson, pickBrowserJson } from './json-files'
-import { readWorldBundle } from './read-world-bundle'
+import { readWorldBundle } from '#schema/worlds/read-world-bundle'
 import { now } from './timestamps'
 import { type BrowserWorldState, changeWorldState, readBrowserWorldState, requireBrowserBundle } from './world-state'
 

@@ -1,7 +1,7 @@
-import { isBlobHash } from '#schema/blob-hash'
-import { isOneOf, isRecord, type JsonRecord } from '#schema/record-reading'
-import { WORLD_ASSET_KINDS, type WorldBundle } from '#schema/records/world'
-import { validateAssetImageVersions, validateBundleMembership } from '#schema/worlds/world-bundle-contents'
+import { isBlobHash } from '../blob-hash'
+import { isOneOf, isRecord, type JsonRecord } from '../record-reading'
+import { WORLD_ASSET_KINDS, type WorldBundle } from '../records/world'
+import { validateAssetImageVersions, validateBundleMembership } from './world-bundle-contents'
 
 type Check = (value: unknown) => boolean
 type Checks = Readonly<Record<string, Check>>
