@@ -5,6 +5,12 @@ import { ACCESSIBLE_WORKSPACES, type AccessibleWorkspaceIds, WorkspaceScope } fr
 
 type VersionRow = Omit<LocalCanvasMediaVersion, 'generationSnapshot' | 'isCurrent'> & { generationSnapshot: string; isCurrent: number }
 
+const INSERT_VERSION = `INSERT INTO canvas_media_versions (id, project_id, window_id, media_kind, blob_hash, source, mime_type, size_bytes,
+    width, height, duration_seconds, generation_run_id, generation_task_id, generation_key, generation_snapshot_json,
+    is_current, created_at)
+  VALUES (@id, @projectId, @windowId, @mediaKind, @blobHash, @source, @mimeType, @sizeBytes, @width, @height,
+    @durationSeconds, @generationRunId, @generationTaskId, @generationKey, @generationSnapshot, @isCurrent, @createdAt)`
+
 /** The images and videos that each canvas node shows and has shown. */
 export class CanvasMediaVersionRepository {
   readonly #db: Database
@@ -43,11 +49,7 @@ export class CanvasMediaVersionRepository {
       this.#clearCurrent(projectId, windowId)
       this.#db
         .prepare(
-          `INSERT INTO canvas_media_versions (id, project_id, window_id, media_kind, blob_hash, source, mime_type, size_bytes,
-            width, height, duration_seconds, generation_run_id, generation_task_id, generation_key, generation_snapshot_json,
-            is_current, created_at)
-          VALUES (@id, @projectId, @windowId, @mediaKind, @blobHash, @source, @mimeType, @sizeBytes, @width, @height,
-            @durationSeconds, @generationRunId, @generationTaskId, @generationKey, @generationSnapshot, 1, @createdAt)
+          `${INSERT_VERSION}
           ON CONFLICT (project_id, window_id, media_kind, generation_key) DO UPDATE SET blob_hash = excluded.blob_hash,
             source = excluded.source, mime_type = excluded.mime_type, size_bytes = excluded.size_bytes, width = excluded.width,
             height = excluded.height, duration_seconds = excluded.duration_seconds,
@@ -58,12 +60,32 @@ export class CanvasMediaVersionRepository {
           ...input,
           id: createVersionId(projectId, windowId, mediaKind, generationKey),
           generationKey,
+          isCurrent: 1,
           generationSnapshot: JSON.stringify(input.generationSnapshot),
         })
     })()
     const stored = this.list(projectId, windowId).find((version) => version.isCurrent)
     if (!stored) throw new Error('Canvas media version could not be stored.')
     return stored
+  }
+
+  /**
+   * Adds a version from a backup, unless the node has that medium already. It only becomes the current one when the node
+   * shows it and has no other. `isWanted` is asked with the id that it would get, which is also the answer when it was added.
+   */
+  insertRecovered(input: CanvasMediaVersionInput, isShown: boolean, isWanted: (id: string) => boolean): string | null {
+    const { projectId, windowId, mediaKind, blobHash, generationRunId } = input
+    const present = this.list(projectId, windowId)
+    const ownKey = generationRunId ? `run:${generationRunId}` : `blob:${blobHash}`
+    const ownId = createVersionId(projectId, windowId, mediaKind, ownKey)
+    const generationKey = present.some((version) => version.id === ownId && version.blobHash !== blobHash) ? `recovery:${blobHash}` : ownKey
+    const id = createVersionId(projectId, windowId, mediaKind, generationKey)
+    if (!isWanted(id) || present.some((version) => version.mediaKind === mediaKind && version.blobHash === blobHash)) return null
+    const isCurrent = Number(isShown && !present.some((version) => version.isCurrent))
+    const { changes } = this.#db
+      .prepare(`${INSERT_VERSION} ON CONFLICT DO NOTHING`)
+      .run({ ...input, id, generationKey, generationSnapshot: JSON.stringify(input.generationSnapshot), isCurrent })
+    return changes > 0 ? id : null
   }
 
   /** Lets the node show one of its versions again. */

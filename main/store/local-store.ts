@@ -17,6 +17,7 @@ import { Production } from './production'
 import { Projects } from './projects'
 import { ProviderAssetBindings } from './provider-asset-bindings'
 import { ShotCreative } from './shot-creative'
+import { SilentRepair } from './silent-repair'
 import { SkillRuns } from './skill-runs'
 import { StoreCore } from './store-core'
 import { StoreSettings } from './store-settings'
@@ -30,6 +31,7 @@ import { Worlds } from './worlds'
 export class LocalStore extends StoreCore {
   readonly settings = new StoreSettings(this)
   readonly workspaces = new WorkspaceFolders(this)
+  readonly silentRepair = new SilentRepair(this, this.workspaces)
   readonly projects = new Projects(this, this.settings)
   readonly canvas = new CanvasDocuments(this)
   readonly blobReclamation = new BlobReclamation(this)

@@ -240,6 +240,10 @@ export class StoreCore {
     for (const change of heldBack) this.#tell(change)
   }
 
+  get isRecovering(): boolean {
+    return this.#heldBack !== null
+  }
+
   /** Inside a write the change is told after the commit, elsewhere at once. */
   emitChange(scope: LocalStoreScope, details: LocalStoreChangeDetails = {}): void {
     const change = { scope, ...details }

@@ -136,8 +136,13 @@ export class WorkspaceFolders {
     return captureWorkspaceScopeCache(this.#core.db, workspaceId, projectIds)
   }
 
-  restoreIsolatedWorkspaceCache(workspaceId: string, bundles: readonly WorldBundle[], cache: WorkspaceScopeCache): void {
-    restoreIsolatedWorkspaceCache(this.#core, workspaceId, bundles, cache)
+  restoreIsolatedWorkspaceCache(
+    workspaceId: string,
+    bundles: readonly WorldBundle[],
+    cache: WorkspaceScopeCache,
+    canvasBlobHashes?: readonly string[],
+  ): void {
+    restoreIsolatedWorkspaceCache(this.#core, workspaceId, bundles, cache, canvasBlobHashes)
   }
 
   /** Each account has its own, beside those of the others. */
@@ -150,8 +155,8 @@ export class WorkspaceFolders {
     return this.#settings.getJson(RECOVERY_STATE_KEY)
   }
 
-  setWorkspaceRecoveryState(state: JsonRecord): void {
-    this.#settings.setJson(RECOVERY_STATE_KEY, state)
+  setWorkspaceRecoveryState(state: JsonRecord | null): void {
+    this.#store(RECOVERY_STATE_KEY, state)
   }
 
   getWorkspaceUpgradeBackup(): string | null {

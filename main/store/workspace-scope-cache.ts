@@ -6,7 +6,7 @@ import { collectBundleBlobHashes } from '#schema/worlds/world-bundle-contents'
 import type { BlobReferenceType } from './blob-references'
 import type { StoreCore } from './store-core'
 
-type Row = Record<string, unknown>
+export type Row = Record<string, unknown>
 
 /** Tables of a project, each after those that it refers to, with what selects their rows of the projects in `owned`. */
 const TABLES = {
@@ -23,9 +23,18 @@ const TABLES = {
 export type WorkspaceScopeCache = Record<keyof typeof TABLES, Row[]>
 
 /** What refers to worlds and their scenes. */
-const WORLD_COLUMNS = new Set(['active_world_id', 'world_id', 'scene_id', 'promoted_world_id'])
+export const WORLD_COLUMNS = new Set(['active_world_id', 'world_id', 'scene_id', 'promoted_world_id'])
 
 const TABLE_NAMES = Object.keys(TABLES) as (keyof typeof TABLES)[]
+
+/** A cache of these tables alone. */
+export function createWorkspaceScopeCache(tables: Partial<WorkspaceScopeCache>): WorkspaceScopeCache {
+  return Object.fromEntries(TABLE_NAMES.map((table) => [table, tables[table] ?? []])) as WorkspaceScopeCache
+}
+
+export function mapWorkspaceScopeCache(cache: WorkspaceScopeCache, change: (rows: Row[], table: string) => Row[]): WorkspaceScopeCache {
+  return Object.fromEntries(TABLE_NAMES.map((table) => [table, change(cache[table], table)])) as WorkspaceScopeCache
+}
 
 /** Also reads copies of the database. Projects of other workspaces are left out. */
 export function captureWorkspaceScopeCache(db: Database, workspaceId: string, projectIds: readonly string[]): WorkspaceScopeCache {
@@ -44,8 +53,7 @@ export function captureWorkspaceScopeCache(db: Database, workspaceId: string, pr
 
 /** Gives the rows the new ids. What points out of the map, to a world that doesn't come along, points to nothing afterwards. */
 export function rewriteWorkspaceScopeCache(cache: WorkspaceScopeCache, ids: IdMap): WorkspaceScopeCache {
-  const tables = TABLE_NAMES.map((table) => [table, cache[table].map((row) => rewriteRow(row, ids))])
-  return Object.fromEntries(tables)
+  return mapWorkspaceScopeCache(cache, (rows) => rows.map((row) => rewriteRow(row, ids)))
 }
 
 function rewriteRow(row: Row, ids: IdMap): Row {
@@ -78,6 +86,7 @@ export function restoreIsolatedWorkspaceCache(
   workspaceId: string,
   bundles: readonly WorldBundle[],
   cache: WorkspaceScopeCache,
+  canvasBlobHashes: readonly string[] = [],
 ): void {
   if (core.getActiveLocalWorkspaceId() !== workspaceId) throw new Error('Workspace changed during scope isolation.')
   const { settings, worlds } = core.repositories
@@ -87,13 +96,19 @@ export function restoreIsolatedWorkspaceCache(
     if (bundles.some(({ world }) => world.workspaceId !== workspaceId)) throw new Error('Invalid isolated World owner.')
     for (const bundle of bundles) worlds.replaceWorldBundle(bundle, workspaceId)
     insertWorkspaceScopeCache(core.db, cache, workspaceId)
-    bindIsolatedBlobs(core, workspaceId, bundles, cache)
+    bindIsolatedBlobs(core, workspaceId, bundles, cache, canvasBlobHashes)
     settings.setJson(doneKey, true)
   }, 'none')
 }
 
 /** The copies go on showing the media of the local shared workspace that they come from. Any other hash opens nothing. */
-function bindIsolatedBlobs(core: StoreCore, workspaceId: string, bundles: readonly WorldBundle[], cache: WorkspaceScopeCache): void {
+function bindIsolatedBlobs(
+  core: StoreCore,
+  workspaceId: string,
+  bundles: readonly WorldBundle[],
+  cache: WorkspaceScopeCache,
+  canvasBlobHashes: readonly string[],
+): void {
   const isShared = core.db.prepare(
     `SELECT 1 FROM blob_workspace_refs JOIN workspaces ON workspaces.id = workspace_id WHERE blob_hash = ? AND kind = 'local_shared'`,
   )
@@ -103,6 +118,7 @@ function bindIsolatedBlobs(core: StoreCore, workspaceId: string, bundles: readon
   for (const bundle of bundles) {
     for (const blobHash of collectBundleBlobHashes(bundle)) bind(blobHash, 'silent_repair_world', bundle.world.id)
   }
+  for (const blobHash of canvasBlobHashes) bind(blobHash, 'stored_asset', blobHash)
   for (const draft of cache.world_draft_assets) bind(String(draft.blob_hash), 'draft_asset', String(draft.id))
   for (const version of cache.canvas_media_versions) {
     bind(String(version.blob_hash), 'canvas_media_history', `${String(version.project_id)}:${String(version.id)}`)

@@ -159,7 +159,7 @@ function savedBindingsKey(worldId: string): string {
   return `${externallyDeletedWorldBindingsSettingKey}:${worldId}`
 }
 
-function isBindingList(value: unknown): value is WorldProjectBinding[] {
+export function isBindingList(value: unknown): value is WorldProjectBinding[] {
   const isTextOrNull = (id: unknown) => id === null || typeof id === 'string'
   const isBinding = (item: unknown) =>
     isRecord(item) && readString(item, 'id') !== undefined && [item.active_show_id, item.active_episode_id].every(isTextOrNull)

@@ -4,9 +4,9 @@ export const workspaceFolderTexts = {
   change: { en: 'Choose another folder', zh: '更换文件夹', ja: '別のフォルダーを選ぶ' },
   chooseLocalFolder: { en: 'Choose a folder', zh: '选择文件夹', ja: 'フォルダーを選ぶ' },
   conflictResolveFailed: {
-    en: 'The two versions could not be brought together. Nothing was changed.',
-    zh: '未能处理版本差异，内容没有改动。',
-    ja: '内容の違いを解決できませんでした。変更はされていません。',
+    en: 'The two versions could not be brought together. Both were kept.',
+    zh: '未能处理版本差异，两个版本均已保留。',
+    ja: '内容の違いを解決できませんでした。どちらの内容も残っています。',
   },
   errors: {
     accountChanged: {

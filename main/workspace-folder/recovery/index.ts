@@ -1,0 +1,6 @@
+export { resolveConflict } from './conflict-resolution'
+export { LegacyMediaMigrationIncompleteError, migrateLegacyMediaToWorkspace, readWorkspaceMigrationReceipt } from './legacy-media'
+export { collectWorkspaceCasGarbage } from './media-garbage'
+export { backUpRecoveryRecord, ensureUpgradeBackup } from './recovery-backup'
+export type { RecoveryHost } from './recovery-host'
+export { restoreRecoveryClientRecords } from './recovery-rollback'

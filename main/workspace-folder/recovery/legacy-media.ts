@@ -1,0 +1,143 @@
+import { statfs } from 'node:fs/promises'
+import { extname, isAbsolute, join, resolve } from 'node:path'
+import type { LocalStore } from '../../store'
+import { blobFilePath } from '../../store/blob-files'
+import { atomicWriteJson, hasFormat, hasTexts, migrationReceiptRoot, readJson, sha256Hex, workspaceMediaRoot } from '../formats'
+import { createPathCheck, ensureSafeWorkspaceDirectory, isInside, lstatOrNull, pathExists } from '../paths'
+import { copyIntoMediaStore, groupFileLocations, holdsBlob, type MediaFile } from '../recycle-bin'
+
+/** The gravest first. */
+const FAILURE_REASONS = ['hash_mismatch', 'unreadable', 'missing'] as const
+type FailureReason = (typeof FAILURE_REASONS)[number]
+
+interface MigrationFailure {
+  blobHash: string
+  reason: FailureReason
+}
+
+export class LegacyMediaMigrationIncompleteError extends Error {
+  override readonly name = 'LegacyMediaMigrationIncompleteError'
+  readonly code = 'WORKSPACE_LEGACY_MEDIA_INCOMPLETE'
+  readonly failures: readonly MigrationFailure[]
+
+  constructor(failures: readonly MigrationFailure[]) {
+    const counts = (['missing', 'unreadable', 'hash_mismatch'] as const).map(
+      (reason) => `${reason}=${failures.filter((failure) => failure.reason === reason).length}`,
+    )
+    super(`Legacy media migration is incomplete: ${failures.length} referenced asset(s) could not be verified (${counts.join(', ')}).`)
+    this.failures = failures
+  }
+}
+
+export const assertSafeDescendant = createPathCheck({
+  escaped: 'Media path escaped its storage root.',
+  linked: (path) => `Media storage contains a symbolic link: ${path}`,
+})
+
+/** Gives each medium of the account that lies in the user-data folder a verified copy in the workspace. The old files stay. */
+export async function migrateLegacyMediaToWorkspace(store: LocalStore, workspaceRoot: string): Promise<void> {
+  const legacyRoot = store.workspaces.getLegacyAssetStorageRoot()
+  const mediaRoot = workspaceMediaRoot(workspaceRoot)
+  await ensureSafeWorkspaceDirectory(workspaceRoot, mediaRoot)
+  store.workspaces.setAssetStorageRoot(mediaRoot)
+  const visible = new Set(store.blobs.listAccessibleAssetBlobHashes())
+  const failures: MigrationFailure[] = []
+  const sources: MediaFile[] = []
+  let preservedLegacyFileCount = 0
+  for (const [blobHash, paths] of groupFileLocations(store)) {
+    const legacyPaths = paths.filter((path) => isInside(legacyRoot, path))
+    if (!visible.has(blobHash) || legacyPaths.length === 0) continue
+    for (const path of legacyPaths) if (await assertSafeDescendant(legacyRoot, path)) preservedLegacyFileCount++
+    const workspacePaths = paths.filter((path) => isInside(workspaceRoot, path) && !legacyPaths.includes(path))
+    for (const path of workspacePaths) await assertSafeDescendant(workspaceRoot, path)
+    const found = await findValidCopy(blobHash, [...workspacePaths, ...legacyPaths])
+    if ('reason' in found) failures.push(found)
+    else if (legacyPaths.includes(found.filePath)) sources.push(found)
+    else store.blobs.registerAssetFilePath(blobHash, found.filePath)
+  }
+
+  await requireFreeSpace(mediaRoot, sources)
+  for (const source of sources) {
+    const target = await inspectAssetFile(blobFilePath(mediaRoot, source.blobHash, extname(source.filePath).toLowerCase()), source.blobHash)
+    if (target === 'unreadable' || target === 'hash_mismatch') failures.push({ blobHash: source.blobHash, reason: target })
+    else store.blobs.registerAssetFilePath(source.blobHash, await copyIntoMediaStore(workspaceRoot, source))
+  }
+  if (failures.length > 0) throw new LegacyMediaMigrationIncompleteError(failures)
+
+  const ownerKey = store.getAccessContext().userId ?? 'anonymous'
+  const receipt = {
+    format: 'tovan-local-media-migration',
+    version: 1,
+    verificationVersion: 2,
+    ownerKey,
+    legacyRoot,
+    mediaRoot,
+    migratedBlobCount: sources.length,
+    removedLegacyFileCount: 0,
+    preservedLegacyFileCount,
+    preservedOrphanFileCount: 0,
+    cleanupDeferred: true,
+    completedAt: new Date().toISOString(),
+  }
+  await ensureSafeWorkspaceDirectory(workspaceRoot, migrationReceiptRoot(workspaceRoot))
+  await atomicWriteJson(workspaceMigrationReceiptPath(workspaceRoot), receipt)
+  await atomicWriteJson(workspaceMigrationReceiptPath(workspaceRoot, ownerKey), receipt)
+}
+
+/** Null unless the receipt is that of this folder, this user-data folder and this account. It never fails. */
+export async function readWorkspaceMigrationReceipt(
+  workspaceRoot: string,
+  legacyRoot: string,
+  ownerKey: string,
+): Promise<{ completedAt: string } | null> {
+  try {
+    const ownPath = workspaceMigrationReceiptPath(workspaceRoot, ownerKey)
+    const path = (await pathExists(ownPath)) ? ownPath : workspaceMigrationReceiptPath(workspaceRoot)
+    await assertSafeDescendant(workspaceRoot, path)
+    await assertSafeDescendant(workspaceRoot, workspaceMediaRoot(workspaceRoot))
+    const receipt = await readJson(path)
+    if (!hasFormat(receipt, 'tovan-local-media-migration') || !hasTexts(receipt, 'legacyRoot', 'mediaRoot', 'completedAt')) return null
+    const names = (written: string, expected: string) => isAbsolute(written) && resolve(written) === resolve(expected)
+    const counts = [receipt.migratedBlobCount, receipt.preservedLegacyFileCount, receipt.preservedOrphanFileCount]
+    const isOurs =
+      receipt.ownerKey === ownerKey && names(receipt.legacyRoot, legacyRoot) && names(receipt.mediaRoot, workspaceMediaRoot(workspaceRoot))
+    const keptFiles = receipt.verificationVersion === 2 && receipt.cleanupDeferred === true && receipt.removedLegacyFileCount === 0
+    const isWhole =
+      counts.every((count) => Number.isSafeInteger(count) && Number(count) >= 0) && !Number.isNaN(Date.parse(receipt.completedAt))
+    return isOurs && keptFiles && isWhole ? receipt : null
+  } catch {
+    return null
+  }
+}
+
+function workspaceMigrationReceiptPath(workspaceRoot: string, ownerKey?: string): string {
+  const name = ownerKey === undefined ? 'local-media-v1.json' : `local-media-v1-${sha256Hex(ownerKey).slice(0, 24)}.json`
+  return join(migrationReceiptRoot(workspaceRoot), name)
+}
+
+async function findValidCopy(blobHash: string, paths: readonly string[]): Promise<MediaFile | MigrationFailure> {
+  const results: FailureReason[] = []
+  for (const filePath of paths) {
+    const result = await inspectAssetFile(filePath, blobHash)
+    if (result === 'valid') return { blobHash, filePath }
+    results.push(result)
+  }
+  return { blobHash, reason: FAILURE_REASONS.find((reason) => results.includes(reason)) ?? 'missing' }
+}
+
+export async function inspectAssetFile(filePath: string, blobHash: string): Promise<'valid' | FailureReason> {
+  try {
+    if (!(await lstatOrNull(filePath))?.isFile()) return 'missing'
+    return (await holdsBlob(filePath, blobHash)) ? 'valid' : 'hash_mismatch'
+  } catch {
+    return 'unreadable'
+  }
+}
+
+async function requireFreeSpace(mediaRoot: string, sources: readonly MediaFile[]): Promise<void> {
+  let neededBytes = 0
+  for (const { filePath } of sources) neededBytes += (await lstatOrNull(filePath))?.size ?? 0
+  if (neededBytes === 0) return
+  const { bavail, bsize } = await statfs(mediaRoot)
+  if (bavail * bsize < neededBytes) throw new Error('The selected Workspace does not have enough free space for safe media migration.')
+}
