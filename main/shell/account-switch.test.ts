@@ -79,7 +79,7 @@ function prepareSwitch({ state = nobody, hasFolder = true, pull = [] }: Options 
       onAccountChanged: note('sync account'),
       schedule() {},
     },
-    characterAssets: { start() {}, stop() {}, scheduleRescan: note('rescan') },
+    characterAssets: { start() {}, stop() {}, scheduleRescan: note('rescan'), ensureCharacter: async () => null },
   }
   const accountSwitch = new AccountSwitch(
     services as unknown as ConstructorParameters<typeof AccountSwitch>[0],

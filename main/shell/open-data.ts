@@ -43,7 +43,7 @@ export async function openData(startup: Startup): Promise<OpenData | undefined> 
 
   const providerKeys = services.providerKeys?.({ info, bridge })
   providerKeys
-    ?.adoptEnvironmentKeys()
+    ?.adoptEnvProvidersForUnusableSecrets()
     .catch((error) => console.warn('[TovanStudio][providers] Keys of the environment were not saved.', error))
   const cloudAccount = services.cloudAccount?.({ info, bridge })
   const signIn = cloudAccount ? await logs.startup.phase('auth-bootstrap', () => cloudAccount.bootstrap()) : { status: 'anonymous' }

@@ -1,5 +1,8 @@
+import type { VolcengineCharacterAssetManager } from '../character-assets'
 import type { AppInfo } from '../platform/app-life'
 import type { ScriptBridge } from '../platform/bridge'
+import type { AppWindow } from '../platform/windows/app-window'
+import type { ByokKeyStore } from '../provider-keys'
 import type { AccountLocalStoreManager, EarlierAccountStores, LocalStore } from '../store'
 import type { AccountSwitch } from './account-switch'
 import type { DiagnosticsAccount } from './diagnostics'
@@ -86,10 +89,7 @@ export interface EarlierStores extends EarlierAccountStores {
   finalizeAdoptionRecoveryStoreMerge(userDataFolder: string): Promise<void>
 }
 
-export interface ProviderKeys {
-  /** Saves the keys of the environment for providers whose stored key is missing or can't be read. */
-  adoptEnvironmentKeys(): Promise<void>
-}
+export type ProviderKeys = ByokKeyStore
 
 export type SignInState = { status: 'authenticated'; user: { id: string; username?: string | null } } | { status: string; user?: undefined }
 
@@ -99,6 +99,10 @@ export interface CloudAccount extends DiagnosticsAccount {
   getState(): SignInState
   /** Answers the interface from now on. A request that changes who is signed in waits for `onChange` before it answers. */
   answerRequests(onChange: (state: SignInState) => Promise<void>): void
+  /** Has the window open its sign-in dialog; nothing happens once it is closed. */
+  requestSignIn(window: AppWindow, reason: string): void
+  /** Settles at once when somebody is signed in. Fails when the user cancels the sign-in, and after ten minutes. */
+  waitForAuthentication(): Promise<void>
   /** Tells every window. */
   announceState(state: SignInState): void
 }
@@ -149,9 +153,7 @@ export interface AutoSync {
   schedule(options: { pull: boolean; delayMs: number }): void
 }
 
-export interface CharacterAssets extends BackgroundService {
-  scheduleRescan(): void
-}
+export type CharacterAssets = BackgroundService & Pick<VolcengineCharacterAssetManager, 'scheduleRescan' | 'ensureCharacter'>
 
 export interface GenerationTaskManager {
   recoverInterruptedCloudTasks(): void

@@ -1,0 +1,86 @@
+import type { CharacterImage, ShownCharacterBinding } from '#bridge/volcengine-assets'
+import type { VolcengineCharacterBinding } from '#schema/records/character-binding'
+import { isCurrentActiveBinding, resolveRegistrationInput } from './character-images'
+import { type CharacterAssetDeps, CharacterRegistrar } from './character-registrar'
+
+const QUIET_MS = 250
+const EVERYTHING = '*:*'
+
+/** Keeps the primary image of every character registered in the user's Volcengine asset library. */
+export class VolcengineCharacterAssetManager {
+  readonly #deps: CharacterAssetDeps
+  readonly #registrar: CharacterRegistrar
+  readonly #pendingTargets = new Map<string, [worldId?: string, characterId?: string]>()
+  #unsubscribe: (() => void) | null = null
+  #rescanTimer: NodeJS.Timeout | undefined
+
+  constructor(deps: CharacterAssetDeps) {
+    this.#deps = deps
+    this.#registrar = new CharacterRegistrar(deps)
+  }
+
+  start(): void {
+    if (this.#unsubscribe) return
+    this.#unsubscribe = this.#deps.store.subscribe(({ scope, worldId, entityId }) => {
+      if (scope === 'worlds') this.scheduleRescan(worldId, entityId)
+    })
+    this.scheduleRescan()
+  }
+
+  /** Registrations that are running go on. */
+  stop(): void {
+    this.#unsubscribe?.()
+    this.#unsubscribe = null
+    clearTimeout(this.#rescanTimer)
+    this.#pendingTargets.clear()
+  }
+
+  scheduleRescan(worldId?: string, characterId?: string): void {
+    this.#pendingTargets.set(`${worldId ?? '*'}:${characterId ?? '*'}`, [worldId, characterId])
+    clearTimeout(this.#rescanTimer)
+    this.#rescanTimer = setTimeout(() => {
+      const everything = this.#pendingTargets.get(EVERYTHING)
+      // Each binding keeps its own failure.
+      for (const target of everything ? [everything] : this.#pendingTargets.values()) this.#rescan(...target).catch(() => {})
+      this.#pendingTargets.clear()
+    }, QUIET_MS)
+  }
+
+  /** Null for a character without an image. While the library isn't known to work, nothing is registered. */
+  async ensureCharacter(worldId: string, characterId: string): Promise<ShownCharacterBinding | null> {
+    const { scopeId, accessStatus } = await this.#deps.library.getSummary()
+    const image = resolveRegistrationInput(this.#deps.store.worlds.getWorld(worldId), characterId)
+    if (!image) return null
+    return scopeId && accessStatus === 'available' ? this.#ensure(scopeId, image) : this.currentOrForeignBinding(scopeId, characterId)
+  }
+
+  registerCharacterAsset(image: CharacterImage): Promise<VolcengineCharacterBinding> {
+    return this.#registrar.register(image)
+  }
+
+  currentOrForeignBinding(scopeId: string | null, characterId: string): ShownCharacterBinding | null {
+    const bindings = this.#deps.store.providerAssetBindings
+    const current = scopeId && bindings.getVolcengineCharacterBinding(scopeId, characterId)
+    if (current) return current
+    const foreign = bindings.getAnyVolcengineCharacterBinding(characterId)
+    return foreign && { ...foreign, status: 'foreign_account' }
+  }
+
+  async #rescan(worldId?: string, characterId?: string): Promise<void> {
+    const scopeId = await this.#deps.library.getAvailableScopeId()
+    if (!scopeId) return
+    const { worlds } = this.#deps.store
+    const bundles = (worldId ? [worldId] : worlds.listWorlds().map(({ id }) => id)).flatMap((id) => worlds.getWorld(id) ?? [])
+    const images = bundles.flatMap((bundle) =>
+      bundle.characters.flatMap(({ id }) => ((characterId ?? id) === id && resolveRegistrationInput(bundle, id)) || []),
+    )
+    await Promise.allSettled(images.map((image) => this.#ensure(scopeId, image)))
+  }
+
+  async #ensure(scopeId: string, image: CharacterImage): Promise<VolcengineCharacterBinding> {
+    const binding = this.#deps.store.providerAssetBindings.getVolcengineCharacterBinding(scopeId, image.characterId)
+    // The asset of a real person is never replaced unasked.
+    if (binding && (isCurrentActiveBinding(binding, image) || binding.characterType === 'real_person')) return binding
+    return this.#registrar.register(image)
+  }
+}

@@ -1,0 +1,35 @@
+import { basename } from 'node:path'
+import type { LocalByokProviderId } from '#schema/generation/own-key-providers'
+import type { ProviderSource } from '#schema/generation/provider-settings'
+import { PROVIDER_VARIABLES } from '#schema/generation/provider-variables'
+import type { UsableProvider } from './key-document'
+import { normalizeSettings } from './provider-settings-rules'
+import { cleanString, firstCleanString, providerBaseUrl, volcengineProfileId } from './provider-values'
+
+export type Environment = Readonly<Record<string, string | undefined>>
+
+const UNTRIMMED_FIELDS = ['maxOutputTokens', 'apiMode']
+
+/** Nothing when the provider's key isn't set. Throws for an address that isn't usable. */
+export function readEnvProvider(provider: LocalByokProviderId, env: Environment): UsableProvider | undefined {
+  const given: Record<string, string | undefined> = {}
+  for (const [field, names] of Object.entries(PROVIDER_VARIABLES[provider] ?? {})) {
+    const values = names.map((name) => env[name])
+    given[field] = UNTRIMMED_FIELDS.includes(field) ? values[0] : firstCleanString(...values)
+  }
+  const { apiKey, videoApiKey, videoBaseUrl } = given
+  if (!apiKey) return undefined
+  return {
+    apiKey,
+    ...normalizeSettings(provider, given),
+    ...(provider === 'kie' && { videoApiKey, videoBaseUrl: providerBaseUrl(provider, videoBaseUrl) }),
+    ...(provider === 'volcengine' && { profileId: volcengineProfileId(apiKey) }),
+    updatedAt: null,
+    source: envSource(env),
+  }
+}
+
+function envSource(env: Environment): ProviderSource {
+  const file = cleanString(env.TOVAN_DESKTOP_ENV_FILE)
+  return file ? { kind: 'env', fileName: basename(file) } : { kind: 'env' }
+}

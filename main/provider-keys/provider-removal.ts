@@ -1,0 +1,35 @@
+import {
+  BYOK_CAPABILITIES,
+  type ByokCapability,
+  defaultProviderRouting,
+  type LocalByokProviderId,
+  setProviderRoute,
+} from '#schema/generation/own-key-providers'
+import { disableProvider, isMediaCapability, type KeyDocument, MEDIA_SLOTS } from './key-document'
+import type { MediaTaskStore } from './media-task-store'
+import { refuseKieText } from './provider-summaries'
+
+/** Takes a configuration out of the document. Its receipts go first, since they hold the key too. */
+export async function removeProvider(
+  document: KeyDocument,
+  receipts: MediaTaskStore,
+  provider: LocalByokProviderId,
+  capability?: ByokCapability,
+): Promise<void> {
+  refuseKieText(provider, capability)
+  const { providers } = document
+  if ((provider === 'kie' || provider === 'openrouter') && capability !== 'text') {
+    await receipts.clear(capability, provider)
+    if (isMediaCapability(capability)) {
+      providers[MEDIA_SLOTS[provider][capability]] = null
+      return
+    }
+    for (const slot of Object.values(MEDIA_SLOTS[provider])) providers[slot] = provider === 'kie' ? undefined : null
+  }
+  delete providers[provider]
+  disableProvider(document, provider)
+  const lost = provider === 'openrouter' && capability ? [capability] : BYOK_CAPABILITIES
+  for (const each of lost) {
+    if (document.routing[each] === provider) document.routing = setProviderRoute(document.routing, each, defaultProviderRouting[each])
+  }
+}
