@@ -19,6 +19,7 @@ export const MAX_REQUESTED_VIDEO_DURATION_SECONDS = 600
 
 /** What a video asks for when nothing else is chosen. */
 export const DEFAULT_KIE_VIDEO_MODEL = 'bytedance/seedance-2-fast'
+export const DEFAULT_VOLCENGINE_VIDEO_MODEL = 'doubao-seedance-2-0-fast-260128'
 export const DEFAULT_KIE_VIDEO_RESOLUTION = '720p'
 export const DEFAULT_KIE_VIDEO_GENERATE_AUDIO = true
 
@@ -45,4 +46,25 @@ export function normalizeVideoDurationSecondsForModel(value: unknown, model: str
   const seconds = Math.round(numberOr(given, numberOr(fallback, DEFAULT_KIE_VIDEO_DURATION_SECONDS)))
   if (model && !isOneOf(VIDEO_GENERATION_MODELS, model)) return clamp(seconds, 1, MAX_REQUESTED_VIDEO_DURATION_SECONDS)
   return clamp(seconds, MIN_VIDEO_DURATION_SECONDS, model === VOLCENGINE_SEEDANCE_25_MODEL ? 30 : MAX_VIDEO_DURATION_SECONDS)
+}
+
+export function wholeSecondsBetween(minimum: number, maximum: number): number[] {
+  return Array.from({ length: Math.max(0, maximum - minimum + 1) }, (_, index) => minimum + index)
+}
+
+/** The model of that provider which stands for a stored one. Only Seedance 2 has a counterpart in the other catalogue. */
+export function normalizeVideoModelForProvider(provider: string | null | undefined, stored: unknown): string {
+  const [kieSeedance, volcengineSeedance] = [KIE_VIDEO_MODELS[0], VOLCENGINE_VIDEO_MODELS[0]]
+  const isVolcengineModel = isOneOf(VOLCENGINE_VIDEO_MODELS, stored)
+  if (provider === 'volcengine') {
+    if (isVolcengineModel) return stored
+    return stored === kieSeedance ? volcengineSeedance : DEFAULT_VOLCENGINE_VIDEO_MODEL
+  }
+  if (provider === 'kie' && isVolcengineModel) return stored === volcengineSeedance ? kieSeedance : DEFAULT_KIE_VIDEO_MODEL
+  return isVideoModelId(stored) ? stored : DEFAULT_KIE_VIDEO_MODEL
+}
+
+/** Volcengine's fast model makes no 1080p from references. */
+export function volcengineRefusesResolution(model: string, resolution: string | undefined, referenceCount: number): boolean {
+  return /^doubao-seedance-2-0-fast-/.test(model) && resolution === '1080p' && referenceCount > 0
 }

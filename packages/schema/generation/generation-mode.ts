@@ -1,0 +1,25 @@
+import { isOneOf } from '../record-reading'
+import type { GenerationSettings } from '../records/generation-settings'
+import { GENERATION_MODES, type GenerationMode } from './media-requests'
+
+interface ModeFields {
+  status?: unknown
+  generationMode?: unknown
+  generationModeSelectionSource?: unknown
+}
+
+export function defaultGenerationMode(settings: GenerationSettings | null | undefined): GenerationMode {
+  return settings?.cloudGenerationAllowed && settings.cloudGenerationDefaultEnabled ? 'cloud' : 'local_byok'
+}
+
+export function resolveGenerationMode(stored: unknown, fallback: GenerationMode): GenerationMode {
+  return isOneOf(GENERATION_MODES, stored) ? stored : fallback
+}
+
+/** The mode of an image or video node. A run never changes its mode; a picked mode sticks, and any other follows the default. */
+export function resolveMediaGenerationMode(data: ModeFields, defaultMode: GenerationMode, isCloudAllowed = true): GenerationMode {
+  const isRunning = data.status === 'queued' || data.status === 'generating'
+  if (isRunning && isOneOf(GENERATION_MODES, data.generationMode)) return data.generationMode
+  if (!isCloudAllowed) return 'local_byok'
+  return data.generationModeSelectionSource === 'manual' ? resolveGenerationMode(data.generationMode, defaultMode) : defaultMode
+}
