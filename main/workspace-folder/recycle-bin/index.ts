@@ -14,3 +14,5 @@ export {
   relocateRegisteredFiles,
 } from './registered-files'
 export { createTrashItem, moveToTrash } from './trash-moves'
+export { itemManifestName, nodeFileName } from './trash-item-format'
+export { listTrashedEntityIds } from './trash-listing'

@@ -48,6 +48,10 @@ export async function resolveRecycleBinItems(
   return entries
 }
 
+export async function listTrashedEntityIds(scope: WorkspaceScope, kind: TrashItemKind): Promise<string[]> {
+  return readItems(await listItemFolders(scope, kind), async (itemPath) => (await readTrashEntry(scope, itemPath))?.manifest.entityId)
+}
+
 /** The entries of the ids, and a failure for each id that has none. */
 export function pickEntries(all: readonly TrashEntry[], itemIds: readonly string[]) {
   const missing = new Set(itemIds)

@@ -1,0 +1,107 @@
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import type { LocalWorkspaceState } from '#bridge/local-store/workspace-folder'
+import { addTestBlob, openTestStore } from '../../store/test-store'
+import type { WorkspaceSnapshot } from '../formats'
+import { openTestBin } from '../recycle-bin/test-bin'
+import { isolateLocalScope, runSilentUpgradeRepair } from '../repair'
+import { migrateLegacyMediaToWorkspace, readWorkspaceMigrationReceipt, type RecoveryHost, resolveConflict } from '.'
+import { backUpFilesystemVersion } from './filesystem-version'
+import { backUpRecoveryRecord } from './recovery-backup'
+
+async function openFolder(store = openTestStore(), scan = () => {}) {
+  const folder = await openTestBin(store)
+  const { rootPath } = folder
+  const baseline: WorkspaceSnapshot = { version: 1, rootPath, workspaceId: 'folder', capturedAt: '', entries: [] }
+  const state = { rootPath, workspaceId: 'folder', status: 'conflict', conflict: {} } as LocalWorkspaceState
+  const host: RecoveryHost = {
+    store,
+    getState: () => ({ ...state }),
+    updateState: (patch) => void Object.assign(state, patch),
+    assertMountedRoot: async () => {},
+    scanAfresh: async () => {
+      scan()
+      state.status = 'ready'
+    },
+    reopenConflict: () => {},
+  }
+  const repair = () => runSilentUpgradeRepair({ ...host, isStopping: () => false, markDirty: () => {} }, rootPath)
+  return { ...folder, host, baseline, state, repair }
+}
+
+test('what the winning folder lacks can be restored from the recycle bin', async () => {
+  const { store, host, baseline, bin, addProject } = await openFolder()
+  await addProject('Kept', ['Hero'])
+  const lost = await addProject('Lost', [])
+  rmSync(lost.directory, { recursive: true })
+  await resolveConflict(host, baseline, 'use_filesystem')
+  expect(store.projects.listProjects()).toMatchObject([{ name: 'Kept' }])
+  const [item] = await bin.listRecycleBinItems()
+  expect((await bin.restoreRecycleBinItems([item!.id])).items).toMatchObject([{ restoredName: 'Lost' }])
+})
+
+test('a failed resolution puts the folders and the store back', async () => {
+  const store = openTestStore()
+  const { host, baseline, state, addProject } = await openFolder(store, () => {
+    mkdirSync(directory)
+    store.projects.renameProject(id, 'Changed')
+    throw new Error('The disk is full.')
+  })
+  const { id, directory, blobHashes } = await addProject('Pilot', ['Hero'])
+  await expect(resolveConflict(host, baseline, 'restore_client')).rejects.toThrow('The disk is full.')
+  expect(state.status).toBe('conflict')
+  expect(store.projects.listProjects()).toMatchObject([{ name: 'Pilot' }])
+  expect(store.blobs.getAssetFile(blobHashes[0]!)?.filePath).toBe(join(directory, 'Hero.png'))
+})
+
+test('the repair restores, once, what only a backup holds, and nothing that the folder has', async () => {
+  const { store, rootPath, addProject, repair } = await openFolder()
+  const lost = await addProject('Lost', ['Hero'], { status: 'queued' })
+  const worldId = store.worlds.createWorld({ name: 'Coast' }).id
+  store.projects.setProjectActiveWorldId(lost.id, worldId)
+  await backUpFilesystemVersion(store, rootPath, '')
+  const kept = await addProject('Kept', [])
+  await backUpRecoveryRecord(store, rootPath, 'restore_client')
+  for (const { id } of [lost, kept]) store.projects.deleteProject(id)
+  store.worldArchive.archiveWorld(worldId)
+
+  const finish = await repair()
+  const [project, ...others] = store.projects.listProjects()
+  expect(others).toEqual([])
+  expect(project).toMatchObject({ name: 'Lost', activeWorldId: expect.stringMatching(/^world_repair_[0-9a-f]{32}$/) })
+  expect(store.canvas.getCanvasDocument(project!.id)).toMatchObject({ windows: [{ data: { status: 'complete' } }] })
+  expect(store.blobs.getAssetFile(lost.blobHashes[0]!)?.filePath).toContain(join('.tovan', 'media'))
+
+  store.projects.deleteProject(project!.id)
+  await repair()
+  await finish?.()
+  expect(await repair()).toBeUndefined()
+  expect(store.projects.listProjects()).toEqual([])
+})
+
+test('an isolated folder gets projects of its own that still show their pictures', async () => {
+  const { store, rootPath, scope, addProject } = await openFolder()
+  const { id, blobHashes } = await addProject('Pilot', ['Hero'])
+  store.repositories.workspaces.ensureLocal('workspace_local_copy')
+  store.activateLocalWorkspace('workspace_local_copy')
+  await isolateLocalScope(store, rootPath, scope.workspace.id, 'workspace_local_copy')
+  expect(store.projects.listProjects()).toMatchObject([{ name: 'Pilot', id: expect.not.stringContaining(id) }])
+  expect(store.blobs.getAssetFile(blobHashes[0]!)).not.toBeNull()
+})
+
+test('older media are copied into the folder, and a damaged one withholds the receipt', async () => {
+  const { store, rootPath } = await openFolder()
+  const [sound, damaged] = ['sound', 'damaged'].map((content) => store.blobs.getAssetFile(addTestBlob(store, content))!)
+  const readReceipt = (owner: string) => readWorkspaceMigrationReceipt(rootPath, store.legacyAssetRoot, owner)
+  writeFileSync(damaged!.filePath, 'other')
+  await expect(migrateLegacyMediaToWorkspace(store, rootPath)).rejects.toThrow('hash_mismatch=1')
+  expect(store.blobs.getAssetFile(sound!.blobHash)?.filePath).toContain(rootPath)
+  expect(existsSync(sound!.filePath)).toBe(true)
+  expect(await readReceipt('anonymous')).toBeNull()
+
+  writeFileSync(damaged!.filePath, 'damaged')
+  await migrateLegacyMediaToWorkspace(store, rootPath)
+  expect(await readReceipt('anonymous')).not.toBeNull()
+  expect(await readReceipt('somebody')).toBeNull()
+})

@@ -1,0 +1,116 @@
+import { existsSync, mkdirSync, readdirSync, renameSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { atomicWriteJson } from '../formats'
+import { moveCanvasNodesToRecycleBin, reconcileExternalTrashMoves, returnCanvasNodeFiles } from '.'
+import { openTestBin } from './test-bin'
+
+test('a project comes back with its own name and its picture, and waiting work is called off', async () => {
+  const { store, bin, addProject } = await openTestBin()
+  const { id, directory, blobHashes } = await addProject('Dr. Lin: young', ['Hero'], { status: 'queued' })
+  const item = await bin.moveProjectToRecycleBin(id)
+  expect(existsSync(directory)).toBe(false)
+  expect(store.blobs.getAssetFile(blobHashes[0]!)?.filePath).toContain(item.id)
+
+  expect(await bin.restoreRecycleBinItems([item.id])).toMatchObject({ items: [{ restoredName: 'Dr. Lin: young' }], failures: [] })
+  expect(store.blobs.getAssetFile(blobHashes[0]!)?.filePath).toBe(join(directory, 'Hero.png'))
+  expect(store.canvas.getCanvasDocument(id)).toMatchObject({ windows: [{ data: { status: 'complete' } }] })
+  expect(await bin.listRecycleBinItems()).toEqual([])
+})
+
+test('a project whose name was given away comes back beside the other', async () => {
+  const { store, bin, addProject } = await openTestBin()
+  const item = await bin.moveProjectToRecycleBin((await addProject('Pilot', [])).id)
+  store.projects.createProject('Pilot')
+  expect((await bin.restoreRecycleBinItems([item.id])).items).toMatchObject([{ restoredName: 'Pilot（已恢复）' }])
+})
+
+test('the folder goes back when the store refuses the deletion', async () => {
+  const { store, bin, addProject } = await openTestBin()
+  const { id, directory } = await addProject('Pilot', ['Hero'])
+  store.setWorkspaceWriteGuard(() => {
+    throw new Error('refused')
+  })
+  await expect(bin.moveProjectToRecycleBin(id)).rejects.toThrow('refused')
+  expect(existsSync(join(directory, 'Hero.png'))).toBe(true)
+  expect(await bin.listRecycleBinItems()).toEqual([])
+})
+
+test('nodes wait for their project, and bring their connection back', async () => {
+  const { store, host, bin, addProject } = await openTestBin()
+  const { id, document, directory } = await addProject('Pilot', ['Hero', 'Villain'])
+  const nodeItems = (await moveCanvasNodesToRecycleBin(host, id, document, ['Hero', 'Villain'])).map(({ manifest }) => manifest.id)
+  store.canvas.saveCanvasDocument(id, { windows: [], connections: [] })
+  writeFileSync(join(directory, 'Hero.png'), 'another')
+  const project = await bin.moveProjectToRecycleBin(id)
+
+  expect((await bin.restoreRecycleBinItems([nodeItems[0]!])).failures).toMatchObject([{ message: 'Restore project “Pilot” first.' }])
+  expect((await bin.removeRecycleBinItems([project.id], true)).failures[0]?.message).toContain('deleted children first')
+  const { items } = await bin.restoreRecycleBinItems([...nodeItems, project.id])
+  expect(new Set(items.map(({ restoredName }) => restoredName))).toEqual(new Set(['Hero（已恢复）', 'Pilot', 'Villain']))
+  expect(items.filter(({ skippedConnectionCount }) => skippedConnectionCount)).toEqual([])
+  expect(store.canvas.getCanvasDocument(id)?.connections).toEqual(document.connections)
+})
+
+test('an undone deletion brings the files back, whatever else lies in the bin', async () => {
+  const { host, bin, scope, addProject } = await openTestBin()
+  const { id, document, directory } = await addProject('Pilot', ['Hero'])
+  await moveCanvasNodesToRecycleBin(host, id, document, ['Hero'])
+  mkdirSync(join(scope.rootPath, '.trash/nodes/damaged'))
+  writeFileSync(join(scope.rootPath, '.trash/nodes/damaged/item.json'), '{')
+  await returnCanvasNodeFiles(host, id, ['Hero'])
+  expect(existsSync(join(directory, 'Hero.png'))).toBe(true)
+  expect(await bin.listRecycleBinItems()).toEqual([])
+})
+
+test('removal saves a picture that live content shows, and removes nothing when its only copy is damaged', async () => {
+  const { store, bin, addProject } = await openTestBin()
+  const { id, document, blobHashes } = await addProject('Pilot', ['Hero'])
+  store.canvas.saveCanvasDocument(store.projects.createProject('Sequel').id, document)
+  const item = await bin.moveProjectToRecycleBin(id)
+  const onlyCopy = store.blobs.getAssetFile(blobHashes[0]!)!.filePath
+
+  writeFileSync(onlyCopy, 'damaged')
+  await expect(bin.removeRecycleBinItems([item.id], true)).rejects.toThrow('nothing was deleted')
+  writeFileSync(onlyCopy, 'Hero')
+  expect((await bin.removeRecycleBinItems([item.id], false)).failures).toMatchObject([{ message: 'No trash on this drive.' }])
+  expect(existsSync(onlyCopy)).toBe(true)
+  expect((await bin.removeRecycleBinItems([item.id], true)).items).toHaveLength(1)
+  expect(store.blobs.getAssetFile(blobHashes[0]!)?.filePath).toContain(join('.tovan', 'media'))
+})
+
+test('a full scan finishes an item that a kill left half made, and takes in a folder that was dragged back', async () => {
+  const { store, host, bin, scope, addProject } = await openTestBin()
+  const { id, directory } = await addProject('Pilot', ['Hero'])
+  const item = await bin.moveProjectToRecycleBin(id)
+  const category = join(scope.rootPath, '.trash/projects')
+  renameSync(join(category, item.id), join(category, `.tovan-tmp-${item.id}`))
+  await reconcileExternalTrashMoves(host)
+  expect(await bin.listRecycleBinItems()).toHaveLength(1)
+
+  renameSync(join(category, item.id, 'Pilot.project'), directory)
+  await reconcileExternalTrashMoves(host)
+  expect(store.projects.listProjects()).toMatchObject([{ id }])
+  expect(readdirSync(category)).toEqual([])
+})
+
+test('a character without an image leaves nothing in the world folder, and its deletion is undone once', async () => {
+  const { store, bin, scope } = await openTestBin()
+  const { id: worldId, workspaceId } = store.worlds.createWorld({ name: 'Coast' })
+  const { id: entityId } = store.worlds.createCharacter(worldId, { name: 'Dr. Lin: young' })
+  const directory = join(scope.rootPath, 'Coast.world')
+  mkdirSync(directory)
+  await atomicWriteJson(join(directory, '.tovan-world.json'), {
+    format: 'tovan-world-directory',
+    version: 1,
+    worldId,
+    workspaceId,
+    name: 'Coast',
+  })
+
+  const { undoToken } = await bin.deleteWorldAssets({ worldId, assets: [{ kind: 'character', entityId }] })
+  expect(await bin.listRecycleBinItems()).toMatchObject([{ kind: 'asset', parentName: 'Coast' }])
+  expect((await bin.undoWorldAssetDeletion(undoToken)).characters).toMatchObject([{ name: 'Dr. Lin: young' }])
+  expect(readdirSync(directory)).toEqual(['.tovan-world.json'])
+  await expect(bin.undoWorldAssetDeletion(undoToken)).rejects.toThrow('can no longer be undone')
+})

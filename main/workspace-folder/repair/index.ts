@@ -1,0 +1,3 @@
+export { hasFinishedSilentRepair } from './repair-completion'
+export { isolateLocalScope } from './scope-isolation'
+export { type RepairHost, runSilentUpgradeRepair } from './silent-upgrade-repair'

@@ -1,0 +1,155 @@
+import { randomUUID } from 'node:crypto'
+import { basename, join, relative, sep } from 'node:path'
+import { isRecord, toList, toRecord } from '#schema/record-reading'
+import type { WorldBundle } from '#schema/records/world'
+import { readWorldBundle } from '#schema/worlds/read-world-bundle'
+import { rewriteJsonValue } from '#schema/worlds/reference-rewriting'
+import type { LocalStore } from '../../store'
+import { rewriteWorkspaceScopeCache, type Row, type WorkspaceScopeCache } from '../../store/workspace-scope-cache'
+import {
+  canvasFileName,
+  entityDirectoryKind,
+  localScopeDirectoryName,
+  mediaVersionListName,
+  parseProjectManifest,
+  parseWorkspaceMarker,
+  parseWorldManifest,
+  type ProjectManifest,
+  projectManifestName,
+  readJson,
+  readOptionalDirectoryEntries,
+  readScopeMarker,
+  scopeMarkerName,
+  trashDirectoryName,
+  workspaceMarkerName,
+  worldFileName,
+  worldManifestName,
+} from '../formats'
+import { assertSafeWorkspacePath, pathExists } from '../paths'
+import { itemManifestName, nodeFileName } from '../recycle-bin'
+import { addIsolatedIds, listBundleIds, type ScopeIsolationJournal } from './isolation-journal'
+import { listNestedIds } from './repair-content'
+
+interface ManagedFile {
+  /** From the root. */
+  path: string
+  before: unknown
+}
+
+const ENTITY_FILES = [projectManifestName, worldManifestName, worldFileName]
+const MANAGED_FILES = [...ENTITY_FILES, canvasFileName, scopeMarkerName, itemManifestName, nodeFileName, mediaVersionListName]
+
+export async function planIsolation(
+  store: LocalStore,
+  root: string,
+  sourceScope: string,
+  targetScope: string,
+): Promise<ScopeIsolationJournal> {
+  const local = join(root, localScopeDirectoryName)
+  const scopeMarker = await readScopeMarker(local)
+  if (scopeMarker && (scopeMarker.kind !== 'local_shared' || scopeMarker.workspaceId !== sourceScope)) {
+    throw new Error('Cannot isolate a directory with a different scope owner.')
+  }
+  const files = (await pathExists(local)) ? await listManagedFiles(root, local, sourceScope) : []
+  const ids = new Map([[sourceScope, targetScope]])
+  addIsolatedIds(ids, targetScope, files.flatMap(listFileIds))
+
+  const markerFile = (await readJson(join(root, workspaceMarkerName))) ?? null
+  const oldMarker = parseWorkspaceMarker(markerFile)
+  const marker = {
+    format: 'tovan-workspace-directory',
+    version: 1,
+    workspaceId: `local_workspace_${randomUUID()}`,
+    logicalWorkspaceId: targetScope,
+    createdAt: oldMarker?.createdAt ?? new Date().toISOString(),
+  }
+  if (oldMarker) ids.set(oldMarker.workspaceId, marker.workspaceId)
+
+  const active = files.filter(({ path }) => !path.split(sep).includes(trashDirectoryName))
+  const manifests = active.flatMap(({ before }) => parseProjectManifest(before) ?? [])
+  const worlds = active.flatMap(({ before }) => readWorldBundle(before) ?? [])
+  const cache = store.workspaces.captureWorkspaceScopeCache(
+    sourceScope,
+    manifests.map(({ projectId }) => projectId),
+  )
+  for (const row of cache.projects) {
+    const manifest = manifests.find(({ projectId }) => projectId === row.id)
+    if (manifest) row.active_world_id = findActiveWorld(row, manifest, cache, worlds)
+  }
+  addIsolatedIds(
+    ids,
+    targetScope,
+    Object.values(cache).flatMap((rows) => rows.map(({ id }) => id)),
+  )
+  return {
+    root,
+    targetScope,
+    replacements: [...ids],
+    cache: rewriteWorkspaceScopeCache(cache, ids),
+    worlds: rewriteJsonValue(worlds, ids),
+    changes: [
+      ...files.map((file) => ({ ...file, after: rewriteJsonValue(file.before, ids) })),
+      { path: workspaceMarkerName, before: markerFile, after: marker },
+    ],
+  }
+}
+
+/** The workspace that a manifest or a world file names. */
+export function readNamedWorkspace(value: unknown): string | undefined {
+  return (parseProjectManifest(value) ?? parseWorldManifest(value) ?? readWorldBundle(value)?.world)?.workspaceId
+}
+
+export function listFileIds({ path, before }: ManagedFile): unknown[] {
+  const { projectId, worldId, entityId, snapshot, assets } = toRecord(before)
+  switch (basename(path)) {
+    case projectManifestName:
+      return [projectId]
+    case worldManifestName:
+      return [worldId]
+    case worldFileName: {
+      const bundle = readWorldBundle(before)
+      return bundle ? listBundleIds(bundle) : []
+    }
+    case itemManifestName:
+      return isRecord(snapshot) ? [entityId, ...listNestedIds(snapshot)] : []
+    case mediaVersionListName:
+      return toList(assets).map((asset) => toRecord(asset).versionId)
+    default:
+      return []
+  }
+}
+
+/** The folder of an entity of another workspace is left out as a whole. */
+async function listManagedFiles(root: string, folder: string, sourceScope: string): Promise<ManagedFile[]> {
+  await assertSafeWorkspacePath(root, folder)
+  for (const name of entityDirectoryKind(folder) ? ENTITY_FILES : []) {
+    if ((readNamedWorkspace(await readJson(join(folder, name))) ?? sourceScope) !== sourceScope) return []
+  }
+  const files: ManagedFile[] = []
+  for (const entry of await readOptionalDirectoryEntries(folder)) {
+    const path = join(folder, entry.name)
+    if (entry.isDirectory()) files.push(...(await listManagedFiles(root, path, sourceScope)))
+    if (!entry.isFile() || !MANAGED_FILES.includes(entry.name)) continue
+    const before = await readJson(path)
+    if (typeof before !== 'object' || before === null) throw new Error(`Cannot isolate invalid Workspace metadata: ${path}`)
+    files.push({ path: relative(root, path), before })
+  }
+  return files
+}
+
+/** Older manifests don't name the world: then it is the one of the project's shows, or the one that has its name. */
+function findActiveWorld(
+  row: Row,
+  manifest: ProjectManifest,
+  { shows }: WorkspaceScopeCache,
+  bundles: readonly WorldBundle[],
+): string | null {
+  const worlds = bundles.map(({ world }) => world)
+  if (manifest.activeWorldId !== undefined) return worlds.find(({ id }) => id === manifest.activeWorldId)?.id ?? null
+  const guesses = [
+    worlds.filter(({ id }) => id === row.active_world_id),
+    worlds.filter(({ id }) => shows.some((show) => show.project_id === row.id && show.world_id === id)),
+    worlds.filter(({ name }) => name === manifest.name),
+  ]
+  return guesses.find((found) => found.length === 1)?.[0]?.id ?? null
+}

@@ -1,0 +1,73 @@
+import { mkdir } from 'node:fs/promises'
+import { dirname, resolve } from 'node:path'
+import { isEqual } from '#schema/is-equal'
+import { collectBlobHashesFromJsonValue, type IdMap, rewriteJsonValue } from '#schema/worlds/reference-rewriting'
+import type { LocalStore } from '../../store'
+import { mapWorkspaceScopeCache, type Row, WORLD_COLUMNS } from '../../store/workspace-scope-cache'
+import { atomicWriteJson, readJson, workspaceMarkerName } from '../formats'
+import { assertSafeWorkspacePath, isInside, pathExists } from '../paths'
+import { isJournalOf, isolationFilePath, type ScopeIsolationJournal } from './isolation-journal'
+import { listFileIds, planIsolation, readNamedWorkspace } from './isolation-planning'
+import { listNestedIds } from './repair-content'
+
+/**
+ * Gives a folder whose content was stored under another folder's local workspace, such as a copy of that folder, ids of its
+ * own. Media files are not touched. An isolation that was broken off goes on from its journal.
+ */
+export async function isolateLocalScope(store: LocalStore, root: string, sourceScope: string, targetScope: string): Promise<void> {
+  const path = isolationFilePath(store, root, targetScope, '.json')
+  let journal = await readJson(path)
+  if (journal === undefined) {
+    if (sourceScope === targetScope) return
+    journal = await planIsolation(store, root, sourceScope, targetScope)
+    await mkdir(dirname(path), { recursive: true })
+    await store.workspaces.backupWorkspaceDatabase(isolationFilePath(store, root, targetScope, '.sqlite3'))
+    await atomicWriteJson(path, journal)
+  }
+  if (!isJournalOf(journal, root, targetScope)) throw new Error('Invalid Workspace isolation recovery record.')
+  if (journal.completed) return
+
+  const { excludedDirectories, excludedIds } = findExclusions(journal, sourceScope)
+  const ids = new Map(journal.replacements.filter((pair) => !pair.some((id) => excludedIds.has(id))))
+  const changes = journal.changes.filter(
+    (change) => !excludedDirectories.some((folder) => isInside(resolve(root, folder), resolve(root, change.path))),
+  )
+  store.workspaces.restoreIsolatedWorkspaceCache(
+    targetScope,
+    journal.worlds.filter(({ world }) => world.workspaceId === targetScope),
+    mapWorkspaceScopeCache(journal.cache, (rows) => withoutExcluded(rows, excludedIds)),
+    [...collectBlobHashesFromJsonValue(changes.map(({ before }) => before))],
+  )
+  for (const change of changes) await rewriteFile(root, change, ids)
+  store.workspaces.rewriteWorkspaceFolderSnapshots(root, (snapshot) => rewriteJsonValue(snapshot, ids))
+  await atomicWriteJson(path, { ...journal, completed: true, excludedDirectories })
+}
+
+/** Journals of earlier versions also took in the folders of other workspaces. */
+function findExclusions({ replacements, targetScope, changes }: ScopeIsolationJournal, givenSource: string) {
+  const sourceScope = replacements.find(([, id]) => id === targetScope)?.[0] ?? givenSource
+  const foreign = changes.filter(({ before }) => ![undefined, sourceScope, targetScope].includes(readNamedWorkspace(before)))
+  const excludedIds = new Set(foreign.flatMap((change) => [...listFileIds(change), ...listNestedIds([change.before, change.after])]))
+  for (const [oldId, newId] of replacements) if (excludedIds.has(oldId)) excludedIds.add(newId)
+  return { excludedDirectories: [...new Set(foreign.map(({ path }) => dirname(path)))], excludedIds }
+}
+
+function withoutExcluded(rows: readonly Row[], excludedIds: ReadonlySet<unknown>): Row[] {
+  const clear = ([column, value]: [string, unknown]) => [column, WORLD_COLUMNS.has(column) && excludedIds.has(value) ? null : value]
+  return rows
+    .filter((row) => !excludedIds.has(row.id) && !excludedIds.has(row.project_id))
+    .map((row) => Object.fromEntries(Object.entries(row).map(clear)))
+}
+
+async function rewriteFile(root: string, { path, before, after }: ScopeIsolationJournal['changes'][number], ids: IdMap): Promise<void> {
+  const filePath = resolve(root, path)
+  if (!isInside(root, filePath)) throw new Error('Workspace recovery path escaped its root.')
+  if (await pathExists(filePath)) await assertSafeWorkspacePath(root, filePath)
+  const current = (await readJson(filePath)) ?? null
+  const wanted = path === workspaceMarkerName ? after : rewriteJsonValue(before, ids)
+  if (isEqual(current, wanted)) return
+  if (!isEqual(current, before) && !isEqual(current, after)) {
+    throw new Error('Workspace metadata changed during isolation; original and replacement records were preserved.')
+  }
+  await atomicWriteJson(filePath, wanted)
+}
