@@ -6,3 +6,14 @@ export { LocalStore } from './local-store'
 export { registerLocalStoreIpc, type StoreRequestOptions } from './requests/register-local-store-ipc'
 export type { LocalWorkspaceService, MediaTools, ParseNovelDocument } from './requests/services'
 export type { ExecutionMode, StoreOptions, WriteGuard } from './store-core'
+export {
+  optionalBoolean,
+  optionalOneOf,
+  optionalPlainString,
+  optionalStringArray,
+  requireArray,
+  requireNonEmptyArray,
+  requireOneOf,
+  requireRecord,
+  requireString,
+} from './requests/argument-readers'

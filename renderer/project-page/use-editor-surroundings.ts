@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query'
-import type { GenerationMode } from '#schema/generation/media-requests'
 import { useMemo } from 'react'
-import type { GenerationSettings } from '#schema/records/generation-settings'
+import { defaultGenerationMode } from '#schema/generation/generation-mode'
+import type { GenerationMode } from '#schema/generation/media-requests'
 import type { LocalProject } from '#schema/records/project'
 import { useI18n } from '../foundation/texts/i18n'
 import { useUpsertWorldAssetGenerationStateMutation } from '../library/worlds/world-asset-mutations'
@@ -46,9 +46,4 @@ const NOTHING: never[] = []
 function useDefaultGenerationMode(): GenerationMode {
   const { data } = useQuery({ queryKey: ['settings', 'generation'], queryFn: () => window.tovan?.settings?.getGeneration() ?? null })
   return defaultGenerationMode(data)
-}
-
-/** New nodes generate in the cloud when the user may and wants to. */
-export function defaultGenerationMode(settings: GenerationSettings | null | undefined): GenerationMode {
-  return settings?.cloudGenerationAllowed && settings.cloudGenerationDefaultEnabled ? 'cloud' : 'local_byok'
 }

@@ -34,8 +34,8 @@ const CATEGORY_WORDS: readonly (readonly [GenerationErrorCategory, RegExp])[] = 
 ]
 
 const BRACKETED_CODE = /(?:^|:\s*)\[([A-Z][A-Z\d_]+)\]/
-const NETWORK_FAULT = /^(?:UND_ERR_|ECONN|ENOTFOUND|EAI_AGAIN|ETIMEDOUT|EHOSTUNREACH|ENET|EPIPE)/
-const MAX_CAUSES = 4
+const NETWORK_FAULT = /fetch failed|\b(?:UND_ERR_|ECONN|ENOTFOUND|EAI_AGAIN|ETIMEDOUT|EHOSTUNREACH|ENETUNREACH|ENETDOWN)/
+const MAX_CAUSES = 5
 
 /** Turns anything that was thrown into a coded error. It never throws. */
 export function normalizeGenerationError(error: unknown): CodedGenerationError {
@@ -72,14 +72,28 @@ export function isCanceledBeforeSubmission(error: unknown): boolean {
   return error instanceof Error && error.message.includes('[GENERATION_CANCELED_BEFORE_SUBMISSION]')
 }
 
+/** Whether the provider couldn't be reached at all. */
+export function isNetworkFault(error: unknown): boolean {
+  return withCauses(error).some((link) => NETWORK_FAULT.test(`${toText(toRecord(link).code)} ${technicalMessage(link)}`))
+}
+
 /** Node reports every network fault as "fetch failed" and tells the rest in the cause. */
-function classifyWithCauses(error: unknown, explicitCode: string | undefined, depth = 0): string {
-  const { cause, code, httpStatus, status } = toRecord(error)
-  const numericStatus = [httpStatus, status].find((value) => typeof value === 'number')
-  const classified = classifyGenerationError(technicalMessage(error), numericStatus, explicitCode)
-  if (classified !== 'GENERATION_FAILED') return classified
-  if (NETWORK_FAULT.test(toText(code))) return 'PROVIDER_UNAVAILABLE'
-  return cause && depth < MAX_CAUSES ? classifyWithCauses(cause, explicitCode, depth + 1) : classified
+function classifyWithCauses(error: unknown, explicitCode: string | undefined): string {
+  for (const link of withCauses(error)) {
+    const { httpStatus, status } = toRecord(link)
+    const code = classifyGenerationError(
+      technicalMessage(link),
+      [httpStatus, status].find((value) => typeof value === 'number'),
+      explicitCode,
+    )
+    if (code !== 'GENERATION_FAILED') return code
+  }
+  return isNetworkFault(error) ? 'PROVIDER_UNAVAILABLE' : 'GENERATION_FAILED'
+}
+
+function withCauses(error: unknown, depth = 0): unknown[] {
+  const { cause } = toRecord(error)
+  return cause && depth < MAX_CAUSES ? [error, ...withCauses(cause, depth + 1)] : [error]
 }
 
 const isContentSafetyCode = (code: string) => code.endsWith('CONTENT_SAFETY_REJECTED')

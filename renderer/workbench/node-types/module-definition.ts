@@ -6,8 +6,6 @@ import type { WorkbenchNodeType } from './node-definitions'
 
 export type ScriptWorkspace = 'assets' | 'prompts'
 
-/** Where a node generates: with the studio's cloud account or with the user's own keys. */
-
 /** What the editor knows of a type of node. */
 export interface ModuleDefinition extends WindowModule {
   /** Answers a new record each time, so that no two nodes share one. */

@@ -1,0 +1,117 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import type { JsonRecord } from '#schema/record-reading'
+import type { WorkspaceFolderState } from '../shell/services'
+import { openTestStore } from '../store/test-store'
+import { openTestCapabilities, settle } from './test-capabilities'
+
+afterEach(() => void vi.useRealTimers())
+
+/** A character for which the editor has queued an image. */
+function queueImage(state: JsonRecord = {}, generationMode = 'local_byok') {
+  const store = openTestStore()
+  const worldId = store.worlds.createWorld({ name: 'Harbour' }).id
+  const entityId = store.worlds.createCharacter(worldId, { name: 'Ann' }).id
+  const request = {
+    prompt: 'Ann',
+    runId: 'run',
+    generationMode,
+    generationSource: { assetEditorTarget: { worldId, entityId, kind: 'character' } },
+  }
+  const write = (written: JsonRecord) =>
+    store.worlds.upsertWorldAssetGenerationState({
+      worldId,
+      entityId,
+      entityType: 'character',
+      sourceProjectId: null,
+      sourceWindowId: null,
+      state: written,
+    })
+  write({
+    status: 'queued',
+    queuedAt: new Date(Date.now() + 1000).toISOString(),
+    generationRunId: 'run',
+    assetEditorRequest: request,
+    ...state,
+  })
+  return {
+    store,
+    request,
+    write,
+    state: () => store.worlds.listWorldAssetGenerationStates(worldId)[0]!.state,
+    images: () => store.worlds.getWorld(worldId)!.assetImageVersions,
+  }
+}
+
+const EARLIER = { status: 'generating', queuedAt: '2024-05-01T08:00:00.000Z', startedAt: '2024-05-01T08:00:01.000Z' }
+const POLLING = { ...EARLIER, generationTaskId: 'task', generationProvider: 'kie', generationPollAttempt: 40, generationStage: 'polling' }
+
+test('the image is attached once, and the state follows stages that go back and forth', async () => {
+  const { store, request, state, images } = queueImage()
+  const { ask, calls } = openTestCapabilities({ store })
+  const outcome = ask('generateImage', request)
+  await settle()
+  calls[0]!.emit({ stage: 'waiting_for_capacity', taskId: 'task', pollAttempt: 1 })
+  calls[0]!.emit({ stage: 'polling', pollAttempt: 2 })
+  expect(state()).toMatchObject({ status: 'generating', generationStage: 'polling', generationTaskId: 'task' })
+  calls[0]!.succeed()
+  expect(await ask('generateImage', request)).toEqual(await outcome)
+  await ask('generateImage', request)
+  expect([state().status, images().length, calls.length]).toEqual(['complete', 1, 1])
+})
+
+test('a run that a newer one has superseded writes nothing', async () => {
+  const { store, request, write, state, images } = queueImage()
+  const { ask, calls } = openTestCapabilities({ store })
+  const outcome = ask('generateImage', request)
+  await settle()
+  const newer = write({ status: 'queued', queuedAt: '2999-01-01T00:00:00.000Z', generationRunId: 'newer' }).state
+  calls[0]!.succeed()
+  await outcome
+  expect(await ask('generateImage', request)).toBe('Asset generation was superseded before submission.')
+  expect([state(), images()]).toEqual([newer, []])
+})
+
+test('a cancelled sign-in fails the asset', async () => {
+  const { store, request, state } = queueImage({}, 'cloud')
+  const { ask, signIn } = openTestCapabilities({ store })
+  const outcome = ask('generateImage', request)
+  await settle()
+  expect(state().status).toBe('queued')
+  signIn.reject(new Error('Cloud generation login was canceled.'))
+  await outcome
+  expect(state()).toMatchObject({ status: 'failed', generationError: 'Cloud generation login was canceled.' })
+})
+
+test('after a restart the task is followed once the folder is scanned, and again after being offline', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const { store, state, images } = queueImage(POLLING)
+  const folder: WorkspaceFolderState = { status: 'ready', rootPath: '/', initializing: true, writable: false }
+  const subscribe = vi.fn((_listener: (state: WorkspaceFolderState) => void) => () => {})
+  const { calls } = openTestCapabilities({ store, workspaceFolder: { getState: () => folder, subscribe } })
+  await settle()
+  expect(calls).toEqual([])
+  subscribe.mock.calls[0]![0](Object.assign(folder, { initializing: false, writable: true }))
+  await settle()
+  calls[0]!.fail(new TypeError('fetch failed'))
+  await settle()
+  expect(state().status).toBe('generating')
+
+  vi.advanceTimersByTime(30_000)
+  await settle()
+  calls[1]!.succeed()
+  await settle()
+  expect(calls.map(({ name }) => name)).toEqual(['kieImage.resumeImageTask', 'kieImage.resumeImageTask'])
+  expect([state().status, images().length]).toEqual(['complete', 1])
+})
+
+test.each([
+  { stored: EARLIER, mode: 'local_byok', expected: { status: 'failed', generationError: expect.stringContaining('before a recoverable') } },
+  { stored: { ...POLLING, generationProvider: 'openai' }, mode: 'local_byok', expected: { status: 'failed' } },
+  { stored: { ...POLLING, generationProvider: 'cloud' }, mode: 'cloud', expected: { status: 'generating' } },
+])('signed out, recovery asks nobody about $stored', async ({ stored, mode, expected }) => {
+  const { store, state } = queueImage(stored, mode)
+  const { calls, requestSignIn } = openTestCapabilities({ store })
+  await settle()
+  expect(state()).toMatchObject(expected)
+  expect([calls, requestSignIn.mock.calls]).toEqual([[], []])
+})

@@ -1,0 +1,138 @@
+import { failureMessage, isNetworkFault } from '#schema/generation/generation-error'
+import type { ImageGenerationRequest } from '#schema/generation/media-requests'
+import type { ProgressListener } from '#schema/generation/progress'
+import type { GeneratedImageAsset } from '#schema/generation/results'
+import { isOneOf, isRecord, type JsonRecord, toRecord, toText } from '#schema/record-reading'
+import type { LocalStore } from '../store'
+import { AssetEditorState, type AssetStore } from './asset-editor-state'
+import { emitProgress } from './generation-run-registry'
+import { generateImageInput } from './inputs/media-inputs'
+
+type Generate = (request: ImageGenerationRequest, onProgress?: ProgressListener) => Promise<GeneratedImageAsset>
+
+const RECOVERY_RETRY_MS = 30_000
+const PASSING_CLOUD_FAILURES = ['CLOUD_NETWORK_ERROR', 'CLOUD_REQUEST_TIMEOUT', 'AUTHENTICATION_REQUIRED', 'UNAUTHORIZED']
+
+/** Makes the images that the asset editor asks for and attaches them to their assets, whatever becomes of the window meanwhile. */
+export class AssetEditorGenerationRunner {
+  readonly #store: AssetStore & Pick<LocalStore, 'getAccessContext'>
+  readonly #generate: Generate
+  readonly #runs = new Map<string, Promise<GeneratedImageAsset>>()
+  readonly #createdAt = new Date().toISOString()
+  #retry: NodeJS.Timeout | undefined
+
+  constructor(store: AssetStore & Pick<LocalStore, 'getAccessContext'>, generate: Generate) {
+    this.#store = store
+    this.#generate = generate
+  }
+
+  /** Any other image passes through, and nothing is stored for it. */
+  async run(request: ImageGenerationRequest, onProgress?: ProgressListener): Promise<GeneratedImageAsset> {
+    const state = AssetEditorState.of(this.#store, request)
+    if (!state) return this.#generate(request, onProgress)
+    if (!request.runId) throw new Error('Asset generation requires a run id.')
+    return this.#once(request.runId, () => this.#execute(state, request, onProgress, (error) => state.fail(failureMessage(error))))
+  }
+
+  /** For a request that was refused before it got here, whose asset would otherwise wait for ever. */
+  refuse(request: ImageGenerationRequest, error: unknown): void {
+    if (request.runId && !this.#runs.has(request.runId)) AssetEditorState.of(this.#store, request)?.fail(failureMessage(error))
+  }
+
+  /** Finishes the runs that a restart cut off. It only follows existing tasks, never submits, and may be called at any time. */
+  recover(): void {
+    const { worlds } = this.#store
+    try {
+      for (const { state } of worlds.listWorlds().flatMap(({ id }) => worlds.listWorldAssetGenerationStates(id))) {
+        this.#recoverRecord(state).catch((error) => console.error('[asset-editor] Recovery failed', error))
+      }
+    } catch (error) {
+      console.error('[asset-editor] Could not recover asset tasks', error)
+    }
+  }
+
+  #once(runId: string, execute: () => Promise<GeneratedImageAsset>): Promise<GeneratedImageAsset> {
+    const run = this.#runs.get(runId) ?? execute().finally(() => this.#runs.delete(runId))
+    this.#runs.set(runId, run)
+    return run
+  }
+
+  async #execute(
+    state: AssetEditorState,
+    request: ImageGenerationRequest,
+    onProgress: ProgressListener | undefined,
+    onFailure: (error: unknown) => void,
+  ): Promise<GeneratedImageAsset> {
+    if (!state.findAsset()) throw new Error('Asset generation target was not found.')
+    const saved = state.savedResult()
+    if (saved) {
+      state.attach(saved)
+      return saved
+    }
+    if (!state.start()) throw new Error('Asset generation was superseded before submission.')
+    try {
+      const image = await this.#generate(request, (event) => {
+        emitProgress(() => state.recordProgress(event), event)
+        onProgress?.(event)
+      })
+      // Saved first: if attaching fails, the next start tries again.
+      if (state.saveResult(image)) state.attach(image)
+      return image
+    } catch (error) {
+      onFailure(error)
+      throw error
+    }
+  }
+
+  async #recoverRecord(stored: JsonRecord): Promise<void> {
+    const { status, assetEditorRequest, assetEditorResult, generationProvider } = stored
+    const isOpen = status === 'queued' || status === 'generating' || (status === 'failed' && isRecord(assetEditorResult))
+    const runId = toText(toRecord(assetEditorRequest).runId)
+    if (!isOpen || runId === '' || this.#runs.has(runId)) return
+    const request = generateImageInput(assetEditorRequest)
+    const state = AssetEditorState.of(this.#store, request)
+    if (!state) return
+
+    const saved = state.savedResult()
+    if (saved) return attachOrFail(state, saved)
+    const taskId = toText(stored.generationTaskId)
+    if (taskId === '') {
+      // One that was queued since the start is on its way here, or waits for a sign-in.
+      const isFromEarlier = (toText(stored.queuedAt) || toText(stored.startedAt)) < this.#createdAt
+      if (isFromEarlier) state.fail('Generation was interrupted before a recoverable provider task was recorded.')
+      return
+    }
+    const inCloud = request.generationMode === 'cloud' || generationProvider === 'cloud'
+    if (!inCloud && generationProvider !== 'kie') return state.fail('The provider does not support resuming this interrupted generation.')
+    if (inCloud && this.#store.getAccessContext().userId === null) return
+
+    const resumed: ImageGenerationRequest = inCloud
+      ? { ...request, generationMode: 'cloud', cloudTaskId: taskId }
+      : { ...request, generationMode: 'local_byok', resumeTaskId: taskId }
+    await this.#once(runId, () =>
+      this.#execute(state, resumed, undefined, (error) => (mayPass(error) ? this.#recoverLater() : state.fail(failureMessage(error)))),
+    )
+  }
+
+  #recoverLater(): void {
+    clearTimeout(this.#retry)
+    this.#retry = setTimeout(() => this.recover(), RECOVERY_RETRY_MS).unref()
+  }
+}
+
+function attachOrFail(state: AssetEditorState, image: GeneratedImageAsset): void {
+  try {
+    state.attach(image)
+  } catch (error) {
+    state.fail(String(error))
+  }
+}
+
+/** The image is paid for and still there: being offline, signed out or without the folder is no reason to give it up. */
+function mayPass(error: unknown): boolean {
+  return (
+    isOneOf(PASSING_CLOUD_FAILURES, toRecord(error).code) ||
+    isNetworkFault(error) ||
+    failureMessage(error).includes('WORKSPACE_WRITE_REQUIRED')
+  )
+}

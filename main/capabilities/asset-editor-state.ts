@@ -1,0 +1,140 @@
+import type { ImageGenerationRequest } from '#schema/generation/media-requests'
+import type { GenerationProgressEvent } from '#schema/generation/progress'
+import type { GeneratedImageAsset } from '#schema/generation/results'
+import { isOneOf, isRecord, type JsonRecord, toRecord } from '#schema/record-reading'
+import { WORLD_ASSET_KINDS, type WorldAssetKind } from '#schema/records/world'
+import type { LocalStore } from '../store'
+import { toStoredJson } from './stored-json'
+
+export type AssetStore = Pick<LocalStore, 'worlds' | 'generatedWorldAssets'>
+
+interface AssetEditorTarget {
+  worldId: string
+  entityId: string
+  kind: WorldAssetKind
+}
+
+/** What of a generated image is needed to attach it. */
+type AttachedImage = Pick<GeneratedImageAsset, 'blobHash' | 'mimeType' | 'sizeBytes' | 'imageUrl' | 'generationSource'>
+
+const ASSET_LISTS = { character: 'characters', scene: 'scenes', prop: 'props' } as const
+
+/** The stored generation state of a world's asset, as one run sees it: once a newer run has taken it over, nothing is written. */
+export class AssetEditorState {
+  readonly #store: AssetStore
+  readonly #target: AssetEditorTarget
+  readonly #request: ImageGenerationRequest
+
+  /** Undefined for an image that isn't made for an asset in the asset editor. */
+  static of(store: AssetStore, request: ImageGenerationRequest): AssetEditorState | undefined {
+    const { worldId, entityId, kind } = toRecord(request.generationSource?.assetEditorTarget)
+    const isTarget = typeof worldId === 'string' && typeof entityId === 'string' && isOneOf(WORLD_ASSET_KINDS, kind)
+    return isTarget ? new AssetEditorState(store, { worldId, entityId, kind }, request) : undefined
+  }
+
+  private constructor(store: AssetStore, target: AssetEditorTarget, request: ImageGenerationRequest) {
+    this.#store = store
+    this.#target = target
+    this.#request = request
+  }
+
+  findAsset(): { name: string } | undefined {
+    const { worldId, entityId, kind } = this.#target
+    return this.#store.worlds.getWorld(worldId)?.[ASSET_LISTS[kind]].find(({ id }) => id === entityId)
+  }
+
+  /** The image that this run has already made. */
+  savedResult(): GeneratedImageAsset | undefined {
+    const { generationRunId, assetEditorResult } = this.#record()?.state ?? {}
+    const isSaved = generationRunId === this.#request.runId && isRecord(assetEditorResult)
+    return isSaved ? (assetEditorResult as unknown as GeneratedImageAsset) : undefined
+  }
+
+  /** False when the run is superseded. */
+  start(): boolean {
+    return this.#write({
+      status: 'generating',
+      startedAt: new Date().toISOString(),
+      assetEditorRequest: this.#request,
+      assetEditorResult: null,
+      generationError: null,
+      // A resumed run counts from the beginning, and the store drops a state whose count is lower than the stored one.
+      generationPollAttempt: 0,
+    })
+  }
+
+  recordProgress({ stage, taskId, provider, cancellationMode, refundableCredits, pollAttempt }: GenerationProgressEvent): void {
+    this.#write({
+      generationStage: stage,
+      generationTaskId: taskId,
+      generationProvider: provider,
+      generationCancellationMode: cancellationMode,
+      generationRefundableCredits: refundableCredits,
+      generationPollAttempt: pollAttempt,
+    })
+  }
+
+  /** False when the run is superseded. */
+  saveResult(image: GeneratedImageAsset): boolean {
+    return this.#write({ assetEditorResult: image })
+  }
+
+  attach({ blobHash, mimeType, sizeBytes, imageUrl, generationSource }: AttachedImage): void {
+    const asset = this.findAsset()
+    if (!asset) throw new Error('Asset was deleted before generation completed.')
+    const { runId, prompt } = this.#request
+    this.#store.generatedWorldAssets.materializeGeneratedWorldAsset({
+      ...this.#target,
+      name: asset.name,
+      reuseByName: false,
+      updateIdentity: false,
+      blobHash,
+      mimeType,
+      sizeBytes,
+      generationSource: { ...generationSource, generationRunId: runId },
+      imageVersion: { source: 'generated', basePrompt: null, generationPrompt: prompt },
+    })
+    this.#write({
+      status: 'complete',
+      generationStage: 'complete',
+      generationError: null,
+      completedAt: new Date().toISOString(),
+      imageBlobHash: blobHash,
+      imageUrl: imageUrl ?? null,
+      generationSource,
+    })
+  }
+
+  /** Never throws: the failure that the caller reports is the run's own. */
+  fail(generationError: string): void {
+    try {
+      this.#write({ status: 'failed', failedAt: new Date().toISOString(), generationError })
+    } catch (error) {
+      console.warn('[asset-editor] The failure could not be recorded.', error)
+    }
+  }
+
+  #record() {
+    const { worldId, entityId, kind } = this.#target
+    return this.#store.worlds
+      .listWorldAssetGenerationStates(worldId)
+      .find((record) => record.entityType === kind && record.entityId === entityId)
+  }
+
+  /** Absent fields keep their values. */
+  #write(fields: JsonRecord): boolean {
+    const { worldId, entityId, kind } = this.#target
+    const { prompt, runId, generationMode = 'local_byok' } = this.#request
+    const { state = {}, sourceProjectId = null, sourceWindowId = null } = this.#record() ?? {}
+    if (state.generationRunId && state.generationRunId !== runId) return false
+    this.#store.worlds.upsertWorldAssetGenerationState({
+      worldId,
+      entityType: kind,
+      entityId,
+      sourceProjectId,
+      sourceWindowId,
+      state: { ...state, ...toStoredJson(fields), prompt, generationRunId: runId, generationMode },
+    })
+    return true
+  }
+}

@@ -1,0 +1,139 @@
+import type { PricedRequest } from '#schema/generation/media-requests'
+import { answer, type Handlers, type Sender } from '../platform/bridge'
+import type { ScriptSpreadsheetImportRunner } from '../scripts'
+import { requireArray, requireOneOf, requireRecord, requireString } from '../store'
+import type { AssetEditorGenerationRunner } from './asset-editor-generation-runner'
+import type { CapabilityService } from './capability-service'
+import { type CloudSignInServices, createSameAccountCheck, ensureCloudAuthentication } from './cloud-sign-in'
+import type { DesktopGenerationTaskAudit } from './generation-task-audit'
+import { generateImageInput, generateVideoInput } from './inputs/media-inputs'
+import { optimizeVideoPromptInput } from './inputs/prompt-inputs'
+import {
+  analyzeScriptSpreadsheetColumnsInput,
+  extractNovelAssetsInput,
+  generateScriptInput,
+  organizeAssetDescriptionInput,
+} from './inputs/script-inputs'
+
+interface Services {
+  service: CapabilityService
+  signIn: CloudSignInServices
+  audit: DesktopGenerationTaskAudit
+  assetEditor: AssetEditorGenerationRunner
+  spreadsheetImports: Pick<ScriptSpreadsheetImportRunner, 'run'>
+}
+
+export function capabilityRequests({
+  service,
+  signIn,
+  audit,
+  assetEditor,
+  spreadsheetImports,
+}: Services): Required<Handlers<'capabilities'>> {
+  const signedIn = ({ window }: Sender) => ensureCloudAuthentication(signIn, window)
+  const readyToPay = async ({ generationMode }: PricedRequest, sender: Sender) => {
+    if (service.usesCloudGeneration(generationMode)) await signedIn(sender)
+  }
+
+  return {
+    generateImage: answer(one(generateImageInput), async (request, sender) => {
+      try {
+        // The task can't be recorded before it is known who pays.
+        await readyToPay(request, sender)
+      } catch (error) {
+        assetEditor.refuse(request, error)
+        throw error
+      }
+      return audit.run('image', request, (setProviderTaskId) =>
+        assetEditor.run(request, (event) => {
+          sender.send('capabilities.onImageGenerationProgress', event)
+          setProviderTaskId(event.taskId)
+        }),
+      )
+    }),
+    generateVideo: answer(one(generateVideoInput), async (request, sender) => {
+      await readyToPay(request, sender)
+      return audit.run('video', request, (setProviderTaskId) =>
+        service.generateVideo(request, (event) => {
+          sender.send('capabilities.onVideoGenerationProgress', event)
+          setProviderTaskId(event.taskId)
+        }),
+      )
+    }),
+    generateScript: answer(one(generateScriptInput), async (request, sender) => {
+      await readyToPay(request, sender)
+      return service.generateScript(request, (event) => sender.send('capabilities.onScriptGenerationProgress', event))
+    }),
+    hasImageGenerationRun: answer(text('Image generation run id'), (runId) => service.hasImageGenerationRun(runId)),
+    hasVideoGenerationRun: answer(text('Video generation run id'), (runId) => service.hasVideoGenerationRun(runId)),
+    hasScriptGenerationRun: answer(text('Script generation run id'), (runId) => service.hasScriptGenerationRun(runId)),
+
+    extractNovelAssets: answer(one(extractNovelAssetsInput), (request) => service.extractNovelAssets(request)),
+    organizeAssetDescription: answer(one(organizeAssetDescriptionInput), (request) => service.organizeAssetDescription(request)),
+    analyzeScriptSpreadsheetColumns: answer(one(analyzeScriptSpreadsheetColumnsInput), async (request, sender) => {
+      await readyToPay(request, sender)
+      return service.analyzeScriptSpreadsheetColumns(request)
+    }),
+    runScriptSpreadsheetImport: answer(one(spreadsheetImportInput), (input) => spreadsheetImports.run(input)),
+    optimizeVideoPrompt: answer(one(optimizeVideoPromptInput), (request, { window }) => {
+      const checkAccount = service.usesCloudGeneration(request.generationMode) ? createSameAccountCheck(signIn, window) : undefined
+      if (!request.resume) checkAccount?.()
+      return service.optimizeVideoPrompt(request, checkAccount)
+    }),
+    cancelPromptGenerationRuns: answer(one(promptRunIds), (runIds) => service.cancelPromptGenerationRuns(runIds)),
+    getVideoPromptComposerVersion: () => service.getVideoPromptComposerVersion(),
+
+    getCloudGenerationAccount: answer(
+      (forceRefresh) => [forceRefresh === true],
+      async (forceRefresh, sender) => {
+        await signedIn(sender)
+        return service.getCloudGenerationAccount(forceRefresh)
+      },
+    ),
+    checkCloudGenerationTask: answer(text('Cloud generation task id'), (taskId) => service.requestImmediateCloudTaskCheck(taskId)),
+    cancelCloudGenerationTask: answer(text('Cloud generation task id'), async (taskId, sender) => {
+      await signedIn(sender)
+      return service.cancelCloudGenerationTask(taskId)
+    }),
+    cancelVideoBeforeSubmission: answer(text('Video generation run id'), (runId) => service.cancelVideoBeforeSubmission(runId)),
+    getBaiduReferenceAssetStatus: answer(referenceAsset, async (blobHash, kind, sender) => {
+      await signedIn(sender)
+      return service.getBaiduReferenceAssetStatus(blobHash.toLowerCase(), kind)
+    }),
+    registerBaiduReferenceAsset: answer(referenceAsset, async (blobHash, kind, sender) => {
+      await signedIn(sender)
+      return service.registerBaiduReferenceAsset(blobHash, kind)
+    }),
+  }
+}
+
+function one<Argument>(read: (value: unknown) => Argument) {
+  return (value: unknown): [Argument] => [read(value)]
+}
+
+function text(label: string) {
+  return one((value) => requireString(value, label))
+}
+
+function promptRunIds(value: unknown): string[] {
+  return requireArray(value, 'Prompt generation run ids are required.').map((runId, index) =>
+    requireString(runId, `Prompt generation run id ${index + 1}`),
+  )
+}
+
+function spreadsheetImportInput(value: unknown) {
+  const input = requireRecord(value, 'Spreadsheet import')
+  return {
+    projectId: requireString(input.projectId, 'Project id'),
+    windowId: requireString(input.windowId, 'Window id'),
+    runId: requireString(input.runId, 'Import run id'),
+    resume: input.resume === true,
+    retry: input.retry === true,
+  }
+}
+
+function referenceAsset(hash: unknown, kind: unknown): [string, 'image' | 'video'] {
+  const blobHash = requireString(hash, 'Reference asset blob hash')
+  if (!/^sha256:[\da-f]{64}$/i.test(blobHash)) throw new Error('Reference asset blob hash is invalid.')
+  return [blobHash, requireOneOf(['image', 'video'], kind, 'Only image and video assets can be uploaded.')]
+}

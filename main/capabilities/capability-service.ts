@@ -1,0 +1,252 @@
+import { defaultGenerationMode } from '#schema/generation/generation-mode'
+import type {
+  GenerationMode,
+  GenerationRun,
+  ImageGenerationRequest,
+  MediaGenerationRequest,
+  PricedRequest,
+  VideoGenerationRequest,
+} from '#schema/generation/media-requests'
+import type { MediaCapability } from '#schema/generation/own-key-providers'
+import type { ProgressListener } from '#schema/generation/progress'
+import type { GeneratedImageAsset, GeneratedVideoAsset, ScriptGenerationResult } from '#schema/generation/results'
+import type {
+  AssetDescriptionRequest,
+  NovelAssetExtractionRequest,
+  ScriptGenerationRequest,
+  SpreadsheetColumnAnalysisRequest,
+  TextModelRequest,
+  VideoPromptOptimizationRequest,
+} from '#schema/generation/text-requests'
+import { DEFAULT_KIE_VIDEO_GENERATE_AUDIO } from '#schema/generation/video-models'
+import { VIDEO_PROMPT_COMPOSER_VERSION } from '#schema/prompts/video-prompt'
+import { toText } from '#schema/record-reading'
+import type { CloudCapability } from '#schema/records/generation-settings'
+import type { LocalGenerationTask } from '#schema/records/generation-task'
+import { type ByokKeyStore, isMediaTaskId } from '../provider-keys'
+import { type ErrorContext, withGenerationDeadline, withNormalizedGenerationError } from './capability-generation-error'
+import { createGenerationProgressForwarder, GenerationRunRegistry } from './generation-run-registry'
+import { admitImageRequest, executeImageGeneration } from './image-route'
+import { PromptGenerationRuns } from './prompt-generation-runs'
+import { isCatalogueProtocol, isMediaRoute, type RouteServices } from './route-services'
+import { admitVideoRequest, executeVideoGeneration, withVideoProvider } from './video-route'
+import { type CloudGeneration, type OwnKeyTextModel, requireCloud, type TextWorker } from './workers'
+
+export interface CapabilityServices extends RouteServices {
+  keys: RouteServices['keys'] & Pick<ByokKeyStore, 'getProviderSummary' | 'listMediaModels'>
+  textModel: OwnKeyTextModel
+}
+
+/**
+ * The one way of every request to a model. It fixes who pays, joins repeated requests, stops waiting after an hour and gives
+ * every failure a code. What is refused before a run starts, such as a workspace folder that can't be written, stays a plain error.
+ */
+export class CapabilityService {
+  readonly #services: CapabilityServices
+  readonly #imageRuns = new GenerationRunRegistry<GeneratedImageAsset>()
+  readonly #videoRuns = new GenerationRunRegistry<GeneratedVideoAsset>()
+  readonly #scriptRuns = new GenerationRunRegistry<ScriptGenerationResult>()
+  readonly #promptRuns: PromptGenerationRuns
+
+  constructor(services: CapabilityServices) {
+    this.#services = services
+    this.#promptRuns = new PromptGenerationRuns(services.store)
+  }
+
+  async generateImage(given: ImageGenerationRequest, onProgress?: ProgressListener): Promise<GeneratedImageAsset> {
+    const request = this.#withCloudModel('image', admitImageRequest(this.#admit(given)))
+    const context = errorContext('image', request, { taskId: request.resumeTaskId ?? request.cloudTaskId, modelId: request.cloudModelId })
+    return runOnce(this.#imageRuns, context, onProgress, (emit) => executeImageGeneration(this.#services, request, emit))
+  }
+
+  async generateVideo(given: VideoGenerationRequest, onProgress?: ProgressListener): Promise<GeneratedVideoAsset> {
+    const request = this.#withCloudModel('video', admitVideoRequest(this.#admit(given)))
+    const { resumeTaskId, cloudTaskId, resumeProvider, cloudModelId, model } = request
+    const context = errorContext('video', request, {
+      taskId: resumeTaskId ?? cloudTaskId,
+      provider: resumeProvider,
+      modelId: cloudModelId ?? model,
+    })
+    return runOnce(this.#videoRuns, context, onProgress, (emit) => executeVideoGeneration(this.#services, request, emit))
+  }
+
+  async generateScript(given: ScriptGenerationRequest, onProgress?: ProgressListener): Promise<ScriptGenerationResult> {
+    const request = this.#admitText(given)
+    const context = errorContext('script', request, { taskId: request.cloudTaskId, modelId: request.modelId })
+    return runOnce(this.#scriptRuns, context, onProgress, async (emit) => {
+      if (request.generationMode === 'cloud') return this.#cloud.generateScript(request, emit)
+      const { workspaceId } = this.#services.store.resolveGenerationOwnership(request.workspaceId, 'local_byok')
+      return this.#services.textModel.generateScript({ ...request, workspaceId })
+    })
+  }
+
+  async analyzeScriptSpreadsheetColumns(given: SpreadsheetColumnAnalysisRequest) {
+    const request = this.#admitText(given)
+    const context = errorContext('script', request, { modelId: request.modelId })
+    return runLimited(context, () => this.#textWorker(request).analyzeScriptSpreadsheetColumns(request))
+  }
+
+  /** `beforeSubmission` runs when the request's turn has come, and fails the run by throwing. */
+  async optimizeVideoPrompt(given: VideoPromptOptimizationRequest, beforeSubmission?: () => void | Promise<void>) {
+    const request = this.#admitText(given)
+    const context = errorContext('prompt', request, { modelId: request.modelId })
+    return this.#promptRuns.run(request, () =>
+      runLimited(context, async () => {
+        await beforeSubmission?.()
+        return this.#textWorker(request).optimizeVideoPrompt(request)
+      }),
+    )
+  }
+
+  extractNovelAssets(request: NovelAssetExtractionRequest) {
+    return this.#askAboutAssets((textModel) => textModel.extractNovelAssets(request))
+  }
+
+  organizeAssetDescription(request: AssetDescriptionRequest) {
+    return this.#askAboutAssets((textModel) => textModel.organizeAssetDescription(request))
+  }
+
+  async recoverPersistedMcpVideo(task: LocalGenerationTask, onProgress: ProgressListener): Promise<GeneratedVideoAsset> {
+    this.#services.store.assertWorkspaceWritable()
+    const context: ErrorContext = { generationKind: 'video', executionMode: 'cloud', taskId: task.providerTaskId ?? undefined }
+    return withNormalizedGenerationError(() => this.#cloud.recoverPersistedMcpVideo(task, onProgress), context)
+  }
+
+  resumeKieVideoTask(taskId: string, given: VideoGenerationRequest, onProgress: ProgressListener): Promise<GeneratedVideoAsset> {
+    const request = { ...given, generationMode: 'local_byok' } as const
+    if (isMediaTaskId(taskId)) return this.generateVideo({ ...request, resumeTaskId: taskId }, onProgress)
+    const { generateAudio = DEFAULT_KIE_VIDEO_GENERATE_AUDIO } = request
+    return withNormalizedGenerationError(
+      () => this.#services.adapters.kieVideo.resumeVideoTask(taskId, { ...request, generateAudio }, withVideoProvider('kie', onProgress)),
+      errorContext('video', request, { taskId, provider: 'kie', modelId: request.model }),
+    )
+  }
+
+  usesCloudGeneration(mode: GenerationMode | undefined): boolean {
+    return (mode ?? defaultGenerationMode(this.#services.store.settings.getGenerationSettings())) === 'cloud'
+  }
+
+  getCloudGenerationAccount(forceRefresh = false) {
+    return this.#cloud.getAccountInfo(forceRefresh)
+  }
+
+  registerBaiduReferenceAsset(blobHash: string, kind: 'image' | 'video') {
+    return this.#cloud.registerBaiduReferenceAsset(blobHash, kind)
+  }
+
+  getBaiduReferenceAssetStatus(blobHash: string, kind: 'image' | 'video') {
+    return this.#cloud.getBaiduReferenceAssetStatus(blobHash, kind)
+  }
+
+  getLocalGenerationRouting() {
+    return this.#services.keys.getRouting()
+  }
+
+  /** Null unless the routed provider has a catalogue of models of its own. */
+  async getLocalMediaCatalog(capability: MediaCapability) {
+    const { keys } = this.#services
+    const route = (await keys.getRouting())[capability]
+    if (!isMediaRoute(route)) return null
+    const { configured, mediaProtocol, imageModel, videoModel } = await keys.getProviderSummary(route, capability)
+    if (!configured || !isCatalogueProtocol(mediaProtocol)) return null
+    const models = await keys.listMediaModels({ capability, provider: route })
+    return { protocol: mediaProtocol, defaultModel: capability === 'video' ? videoModel : imageModel, models }
+  }
+
+  requestImmediateCloudTaskCheck(taskId: string): boolean {
+    return this.#services.cloud?.requestImmediateTaskCheck(taskId) ?? false
+  }
+
+  cancelCloudGenerationTask(taskId: string) {
+    return this.#cloud.cancelTask(taskId)
+  }
+
+  cancelVideoBeforeSubmission(runId: string): boolean {
+    return this.#services.cloud?.cancelVideoBeforeSubmission(runId) ?? false
+  }
+
+  cancelPromptGenerationRuns(runIds: readonly string[]) {
+    return this.#promptRuns.cancel(runIds)
+  }
+
+  hasImageGenerationRun(runId: string): boolean {
+    return this.#imageRuns.isActive(runId)
+  }
+
+  hasVideoGenerationRun(runId: string): boolean {
+    return this.#videoRuns.isActive(runId)
+  }
+
+  hasScriptGenerationRun(runId: string): boolean {
+    return this.#scriptRuns.has(runId)
+  }
+
+  getVideoPromptComposerVersion(): string {
+    return VIDEO_PROMPT_COMPOSER_VERSION
+  }
+
+  get #cloud(): CloudGeneration {
+    return requireCloud(this.#services.cloud)
+  }
+
+  /** From here on only the request says who pays, whatever becomes of the account and its settings. */
+  #admit<Request extends PricedRequest>(request: Request): Request {
+    this.#services.store.assertWorkspaceWritable()
+    return { ...request, generationMode: this.usesCloudGeneration(request.generationMode) ? 'cloud' : 'local_byok' }
+  }
+
+  #admitText<Request extends TextModelRequest>(given: Request): Request {
+    const request = this.#admit(given)
+    return { ...request, modelId: request.modelId || this.#cloudModelDefault('text', request) }
+  }
+
+  #withCloudModel<Request extends MediaGenerationRequest>(capability: MediaCapability, request: Request): Request {
+    return { ...request, cloudModelId: request.cloudModelId || this.#cloudModelDefault(capability, request) }
+  }
+
+  #cloudModelDefault(capability: CloudCapability, { generationMode }: PricedRequest): string | undefined {
+    if (generationMode !== 'cloud') return undefined
+    return this.#services.store.settings.getGenerationSettings().cloudModelDefaults[capability] ?? undefined
+  }
+
+  #textWorker({ generationMode }: PricedRequest): TextWorker {
+    return generationMode === 'cloud' ? this.#cloud : this.#services.textModel
+  }
+
+  /** The cloud doesn't offer this, whatever the account's settings say. */
+  async #askAboutAssets<Result>(ask: (textModel: OwnKeyTextModel) => Promise<Result>): Promise<Result> {
+    this.#services.store.assertWorkspaceWritable()
+    return runLimited({ generationKind: 'asset_extraction', executionMode: 'local_byok' }, () => ask(this.#services.textModel))
+  }
+}
+
+function errorContext(
+  generationKind: ErrorContext['generationKind'],
+  { generationMode: executionMode = 'local_byok', runId }: PricedRequest & GenerationRun,
+  known: Pick<ErrorContext, 'taskId' | 'provider' | 'modelId'>,
+): ErrorContext {
+  return { generationKind, executionMode, runId, ...known, ...(executionMode === 'cloud' && { provider: 'cloud' }) }
+}
+
+function runLimited<Result>(context: ErrorContext, operation: () => Promise<Result>): Promise<Result> {
+  return withNormalizedGenerationError(() => withGenerationDeadline(operation()), context)
+}
+
+/** Executes, or joins the run that has the context's run id. */
+function runOnce<Result>(
+  runs: GenerationRunRegistry<Result>,
+  context: ErrorContext,
+  onProgress: ProgressListener | undefined,
+  execute: (emit: ProgressListener) => Promise<Result>,
+): Promise<Result> {
+  const forward = createGenerationProgressForwarder(onProgress)
+  const listener: ProgressListener = (event) => {
+    context.taskId = event.taskId ?? context.taskId
+    context.modelId = event.modelId ?? context.modelId
+    context.provider = event.provider ?? context.provider
+    forward(event)
+  }
+  const runId = toText(context.runId)
+  if (!runId) return runLimited(context, () => execute(listener))
+  return withNormalizedGenerationError(() => runs.run(runId, listener, (emit) => withGenerationDeadline(execute(emit))), context)
+}

@@ -1,0 +1,83 @@
+import { randomUUID } from 'node:crypto'
+import { failureMessage, isCanceledBeforeSubmission } from '#schema/generation/generation-error'
+import type { GenerationRun } from '#schema/generation/media-requests'
+import { toText } from '#schema/record-reading'
+import type { GenerationOutcome, LocalGenerationTask } from '#schema/records/generation-task'
+import type { LocalStore } from '../store'
+import { SETTLED_RUN_RETENTION_MS } from './generation-run-registry'
+import { toStoredJson, toTaskInput } from './stored-json'
+
+interface AuditedRun {
+  /** The task as it was created. It says whose it is after the account has changed. */
+  receipt: LocalGenerationTask
+  /** How many requests wait for the run. */
+  requests: number
+  providerTaskId?: string
+  ended: boolean
+}
+
+/** Records the interface's image and video requests as tasks, one for each run however often it is asked for. */
+export class DesktopGenerationTaskAudit {
+  readonly #tasks: LocalStore['tasks']
+  readonly #runs = new Map<string, AuditedRun>()
+
+  constructor(store: Pick<LocalStore, 'tasks'>) {
+    this.#tasks = store.tasks
+  }
+
+  async run<Result extends object>(
+    kind: 'image' | 'video',
+    request: GenerationRun,
+    work: (setProviderTaskId: (providerTaskId: string | undefined) => void) => Promise<Result>,
+  ): Promise<Result> {
+    const key = `${kind}:${toText(request.runId) || randomUUID()}`
+    const run = this.#runs.get(key) ?? this.#start(kind, request)
+    this.#runs.set(key, run)
+    run.requests++
+    try {
+      const result = await work((providerTaskId) => this.#setProviderTaskId(run, toText(providerTaskId)))
+      this.#end(key, run, { result: toStoredJson(result) })
+      return result
+    } catch (error) {
+      // A repeated request can be refused while the run that it meant to join goes on.
+      if (run.requests === 1) this.#end(key, run, { error: failureMessage(error) }, isCanceledBeforeSubmission(error))
+      throw error
+    } finally {
+      run.requests--
+    }
+  }
+
+  #start(kind: 'image' | 'video', request: GenerationRun): AuditedRun {
+    const receipt = this.#tasks.createGenerationTask(`generation_task_${randomUUID()}`, kind, {
+      ...toTaskInput(request),
+      surface: 'desktop_ui',
+    })
+    this.#tasks.markGenerationTaskRunning(receipt.id)
+    return { receipt, requests: 0, ended: false }
+  }
+
+  #setProviderTaskId(run: AuditedRun, providerTaskId: string): void {
+    if (providerTaskId === '' || providerTaskId === run.providerTaskId || !this.#isAccessible(run)) return
+    this.#tasks.setGenerationTaskProviderTaskId(run.receipt.id, providerTaskId)
+    run.providerTaskId = providerTaskId
+  }
+
+  #end(key: string, run: AuditedRun, outcome: GenerationOutcome, canceled = false): void {
+    if (run.ended) return
+    run.ended = true
+    // As in the registry of runs: after a failure the same run id starts anew, and that is another task.
+    if ('result' in outcome || canceled) setTimeout(() => this.#runs.delete(key), SETTLED_RUN_RETENTION_MS).unref()
+    else this.#runs.delete(key)
+    try {
+      if (canceled && this.#isAccessible(run)) this.#tasks.requestGenerationTaskCancel(run.receipt.id)
+      this.#tasks.settleGenerationTaskForExecution(run.receipt.id, run.receipt, outcome)
+    } catch (error) {
+      // The caller still gets what was paid for.
+      console.error('[generation] The task could not be settled.', error)
+    }
+  }
+
+  #isAccessible({ receipt }: AuditedRun): boolean {
+    return this.#tasks.getGenerationTask(receipt.id) !== null
+  }
+}

@@ -1,0 +1,78 @@
+import type { ImageGenerationRequest } from '#schema/generation/media-requests'
+import type { ProgressListener } from '#schema/generation/progress'
+import type { GeneratedImageAsset } from '#schema/generation/results'
+import { resolveCloudUpscaleModelId } from '#schema/generation/upscale-models'
+import { omitImageStyleReferenceMedia } from '#schema/production/style-media-omission'
+import { CLOUD_KIE_IMAGE_PROMPT_MAX_LENGTH, IMAGE_PROMPT_MAX_LENGTH } from '#schema/prompts/image-prompt'
+import { enforceImageGenerationStyleContract } from '#schema/prompts/image-style-enforcement'
+import { isOneOf } from '#schema/record-reading'
+import { isMediaTaskId } from '../provider-keys'
+import { isCatalogueProtocol, isMediaRoute, type RouteServices, stampOwnKeyOwnership } from './route-services'
+import { type ImageWorker, requireCloud } from './workers'
+
+const REUSABLE_ASSETS = ['character_sheet', 'scene_ref', 'prop_ref']
+const MASKED_EDITS = ['image_inpaint', 'image_erase', 'image_outpaint']
+
+/** What is settled before the run starts, for a request whose mode is frozen. */
+export function admitImageRequest(request: ImageGenerationRequest): ImageGenerationRequest {
+  const { cloudTaskId, resumeTaskId, cloudModelId, generationSource } = request
+  if (cloudTaskId) return { ...request, generationMode: 'cloud' }
+  if (request.generationMode !== 'cloud') return request
+  // The cloud client knows only its own field, and would submit again without it.
+  if (resumeTaskId) return { ...request, cloudTaskId: resumeTaskId }
+  if (request.targetKind !== 'image_upscale') return request
+  return { ...request, cloudModelId: resolveCloudUpscaleModelId('image', cloudModelId, generationSource?.upscaleModelId) }
+}
+
+export async function executeImageGeneration(
+  services: RouteServices,
+  given: ImageGenerationRequest,
+  onProgress: ProgressListener,
+): Promise<GeneratedImageAsset> {
+  const styled = given.resumeTaskId || given.cloudTaskId ? given : applyStyle(given)
+  if (styled.generationMode === 'cloud') return requireCloud(services.cloud).generateImage(styled, onProgress)
+
+  const request = stampOwnKeyOwnership(services.store, styled)
+  const { resumeTaskId } = request
+  if (!resumeTaskId) return (await chooseAdapter(services, request)).generateImage(request, onProgress)
+  const { adapters } = services
+  return isMediaTaskId(resumeTaskId)
+    ? adapters.mediaProtocol().generateImage(request, onProgress)
+    : adapters.kieImage.resumeImageTask(resumeTaskId, request, onProgress)
+}
+
+function applyStyle(request: ImageGenerationRequest): ImageGenerationRequest {
+  if (!request.styleContract && isWorldAsset(request) && !isRefinement(request)) {
+    throw new Error('World asset image generation requires a frozen style contract.')
+  }
+  const maxLength = request.generationMode === 'cloud' ? CLOUD_KIE_IMAGE_PROMPT_MAX_LENGTH : IMAGE_PROMPT_MAX_LENGTH
+  return omitImageStyleReferenceMedia(enforceImageGenerationStyleContract(request, { maxLength }))
+}
+
+function isWorldAsset({ targetKind, generationSource: source = {}, referenceImages = [] }: ImageGenerationRequest): boolean {
+  if (!isOneOf(REUSABLE_ASSETS, targetKind)) return false
+  return typeof source.worldId === 'string' || Boolean(source.worldStyleSnapshot) || referenceImages.some(({ worldId }) => worldId)
+}
+
+/** The existing image carries the style. */
+function isRefinement({ referenceImages: [base, ...others] = [] }: ImageGenerationRequest): boolean {
+  return others.length === 0 && base?.sourceKind === 'asset_refinement_base' && base.referenceRole === 'reference'
+}
+
+async function chooseAdapter(
+  { keys, adapters }: RouteServices,
+  { localProvider, targetKind }: ImageGenerationRequest,
+): Promise<ImageWorker> {
+  const route = localProvider ?? (await keys.getRouting()).image
+  const removesBackground = targetKind === 'image_remove_background'
+  if (isMediaRoute(route)) {
+    const { mediaProtocol, imageApiMode } = await keys.getMediaProviderConfig('image', route)
+    if (isCatalogueProtocol(mediaProtocol)) return adapters.mediaProtocol(route)
+    if (imageApiMode !== 'openai-compatible') return adapters.kieImage
+    if (removesBackground) throw new Error('Background removal requires a Kie-compatible image endpoint.')
+    return adapters.openAICompatibleImage(route)
+  }
+  if (removesBackground) return adapters.kieImage
+  if (route === 'openai') return adapters.openAIImage
+  return isOneOf(MASKED_EDITS, targetKind) ? adapters.kieImage : adapters.seedreamImage
+}

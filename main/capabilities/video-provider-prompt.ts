@@ -1,0 +1,52 @@
+import type { VideoGenerationRequest } from '#schema/generation/media-requests'
+import { DEFAULT_KIE_VIDEO_GENERATE_AUDIO } from '#schema/generation/video-models'
+import { distinctVideoReferences, videoOperationInstruction } from '#schema/generation/video-operation'
+import { shotGenerationContractToJson } from '#schema/production/shot-generation-contract'
+import { composeVideoGenerationPromptDetailed, VIDEO_PROMPT_COMPOSER_VERSION } from '#schema/prompts/video-prompt'
+import { videoPromptContextToJson } from '#schema/prompts/video-prompt-context'
+import { VIDEO_PROMPT_MAX_LENGTH } from '#schema/prompts/video-prompt-length'
+import { toText } from '#schema/record-reading'
+
+/** Without this line the models take a reference video for one to be edited or continued. */
+const VIDEOS_ARE_REFERENCES = '视频素材仅作为参考，生成新视频；本次不是原视频编辑、续写或局部修改。'
+
+/** The request with the prompt that the generator gets, and with a record of how that came about. */
+export function withComposedPrompt(request: VideoGenerationRequest): VideoGenerationRequest {
+  const { videoOperation, generationContract, generateAudio = DEFAULT_KIE_VIDEO_GENERATE_AUDIO } = request
+  const handWritten = toText(request.providerPromptOverride)
+  const verbatim = handWritten || (videoOperation && request.prompt)
+  if (verbatim && verbatim.length > VIDEO_PROMPT_MAX_LENGTH) {
+    throw new Error(`Provider prompt override exceeds provider prompt limit (${VIDEO_PROMPT_MAX_LENGTH}).`)
+  }
+  const { prompt, truncatedMiddle } = verbatim
+    ? { prompt: verbatim, truncatedMiddle: false }
+    : composeVideoGenerationPromptDetailed({ ...request, context: request.promptContext, generateAudio })
+  const promptContext = videoPromptContextToJson(request.promptContext)
+  return {
+    ...request,
+    prompt,
+    providerPromptOverride: verbatim,
+    generateAudio,
+    generationSource: {
+      ...request.generationSource,
+      ...(videoOperation && { videoOperation: { ...videoOperation } }),
+      originalPrompt: request.prompt,
+      promptComposerVersion: handWritten ? 'manual-provider-prompt-v1' : VIDEO_PROMPT_COMPOSER_VERSION,
+      providerPromptMode: handWritten ? 'manual_override' : 'automatic',
+      promptTruncatedMiddle: truncatedMiddle || undefined,
+      ...(generationContract && { generationContract: shotGenerationContractToJson(generationContract) }),
+      ...(promptContext && { promptContext }),
+    },
+  }
+}
+
+/** The user's own providers have no field for what to do with the reference videos: the prompt's first line tells them. */
+export function withLeadLine(request: VideoGenerationRequest): VideoGenerationRequest {
+  const { videoOperation, resumeTaskId } = request
+  const videos = distinctVideoReferences(request.referenceMedia)
+  if (videos.length === 0) return request
+  const sourceIndex = videos.findIndex(({ blobHash }) => blobHash === videoOperation?.sourceBlobHash)
+  const leadLine = videoOperation && !resumeTaskId ? videoOperationInstruction(videoOperation, sourceIndex) : VIDEOS_ARE_REFERENCES
+  const prompt = `${leadLine}\n${request.prompt}`
+  return { ...request, prompt, providerPromptOverride: prompt }
+}

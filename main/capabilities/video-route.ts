@@ -1,0 +1,88 @@
+import type { VideoGenerationRequest, VideoProvider } from '#schema/generation/media-requests'
+import type { ProgressListener } from '#schema/generation/progress'
+import type { GeneratedVideoAsset } from '#schema/generation/results'
+import { isVideoUpscaleSource, resolveCloudUpscaleModelId } from '#schema/generation/upscale-models'
+import { assertLocalVideoModelProviderCompatibility } from '#schema/generation/video-models'
+import { assertDependentShotContinuityReference } from '#schema/production/shot-dependency-check'
+import { omitVideoStyleReferenceMedia } from '#schema/production/style-media-omission'
+import { isOneOf } from '#schema/record-reading'
+import { isMediaTaskId } from '../provider-keys'
+import { isCatalogueProtocol, isMediaRoute, type RouteServices, stampOwnKeyOwnership } from './route-services'
+import { validateVideoOperation } from './validate-video-operation'
+import { withComposedPrompt, withLeadLine } from './video-provider-prompt'
+import { requireCloud } from './workers'
+
+/** What is settled, and refused, before the run starts, for a request whose mode is frozen. */
+export function admitVideoRequest(given: VideoGenerationRequest): VideoGenerationRequest {
+  if (given.cloudTaskId || given.cloudRecoveryOnly) return { ...given, generationMode: 'cloud' }
+  if (given.resumeTaskId && (given.generationMode === 'cloud' || isMediaTaskId(given.resumeTaskId))) return given
+  const request = given.resumeTaskId ? given : omitVideoStyleReferenceMedia(withEnhancementModel(given))
+  assertContinuity(request)
+  return request
+}
+
+export async function executeVideoGeneration(
+  services: RouteServices,
+  given: VideoGenerationRequest,
+  onProgress: ProgressListener,
+): Promise<GeneratedVideoAsset> {
+  const { resumeTaskId, cloudTaskId } = given
+  const inCloud = given.generationMode === 'cloud'
+  if (!inCloud && isMediaTaskId(resumeTaskId)) return services.adapters.mediaProtocol().generateVideo(given, onProgress)
+
+  const enhances = isVideoUpscaleSource(given.generationSource, given.runId)
+  const cloudProgress = withVideoProvider('cloud', onProgress)
+  if ((inCloud || enhances) && (given.cloudRecoveryOnly || cloudTaskId || resumeTaskId)) {
+    const { resumeTaskId: _resumed, referenceImages: _images, referenceMedia: _media, ...request } = given
+    const taskId = enhances ? cloudTaskId || resumeTaskId : resumeTaskId || cloudTaskId
+    return requireCloud(services.cloud).recoverVideo({ ...request, generationMode: 'cloud', cloudTaskId: taskId }, cloudProgress)
+  }
+  if (enhances) return requireCloud(services.cloud).generateVideo(given, cloudProgress)
+
+  if (!resumeTaskId) await validateVideoOperation(given, services)
+  const request = withComposedPrompt(await services.prepareReferenceAudio(given))
+  if (inCloud) return requireCloud(services.cloud).generateVideo(request, cloudProgress)
+  return generateWithOwnKey(services, stampOwnKeyOwnership(services.store, request), onProgress)
+}
+
+export function withVideoProvider(provider: VideoProvider, onProgress: ProgressListener): ProgressListener {
+  return (event) => onProgress({ ...event, provider: event.provider ?? provider })
+}
+
+async function generateWithOwnKey({ keys, adapters }: RouteServices, composed: VideoGenerationRequest, onProgress: ProgressListener) {
+  const { resumeTaskId, resumeProvider, videoOperation } = composed
+  const provider = isOneOf(['kie', 'runway', 'volcengine'] as const, resumeProvider) ? resumeProvider : (await keys.getRouting()).video
+  if (videoOperation && !resumeTaskId && provider !== 'volcengine' && provider !== 'kie') {
+    throw new Error('[VIDEO_OPERATION_UNSUPPORTED] This local provider does not support video operations.')
+  }
+  const request = withLeadLine(composed)
+  if (
+    !resumeTaskId &&
+    isMediaRoute(provider) &&
+    isCatalogueProtocol((await keys.getMediaProviderConfig('video', provider)).mediaProtocol)
+  ) {
+    if (videoOperation) throw new Error('[VIDEO_OPERATION_UNSUPPORTED] This local protocol does not support video operations.')
+    return adapters.mediaProtocol(provider).generateVideo(request, onProgress)
+  }
+
+  assertLocalVideoModelProviderCompatibility(provider, request.model)
+  if (provider === 'runway') return adapters.runwayVideo.generateVideo(request, withVideoProvider('runway', onProgress))
+  const adapter = provider === 'volcengine' ? adapters.volcengineVideo : adapters.kieVideo
+  const progress = withVideoProvider(provider === 'volcengine' ? provider : 'kie', onProgress)
+  return resumeTaskId ? adapter.resumeVideoTask(resumeTaskId, request, progress) : adapter.generateVideo(request, progress)
+}
+
+/** Only the cloud enhances videos. */
+function withEnhancementModel(request: VideoGenerationRequest): VideoGenerationRequest {
+  const { generationSource, runId, cloudModelId } = request
+  if (!isVideoUpscaleSource(generationSource, runId)) return request
+  return {
+    ...request,
+    generationMode: 'cloud',
+    cloudModelId: resolveCloudUpscaleModelId('video', cloudModelId, generationSource?.upscaleModelId),
+  }
+}
+
+function assertContinuity({ generationContract, referenceImages = [], referenceMedia = [] }: VideoGenerationRequest): void {
+  assertDependentShotContinuityReference(generationContract, [...referenceImages, ...referenceMedia])
+}
