@@ -8,7 +8,6 @@ import { isGeneratedScript } from '#schema/production/generated-script'
 import { optionalBoolean, requireRecord, requireString } from '../../store'
 import {
   lenientText,
-  optional,
   optionalChoice,
   optionalFinite,
   optionalList,
@@ -25,7 +24,7 @@ export function optimizeVideoPromptInput(value: unknown): VideoPromptOptimizatio
   const runId = optionalText(input.runId, 'Prompt generation run id')
   if (resume && !runId) throw new Error('Resuming prompt generation requires a run id.')
   const billingPurpose = optionalChoice(VIDEO_PROMPT_BILLING_PURPOSES, input.billingPurpose, 'Video prompt billing purpose')
-  const billingBatch = optional(input.billingBatch, videoPromptBillingBatch)
+  const billingBatch = optionalVideoPromptBillingBatch(input.billingBatch)
   const isBatch = billingPurpose === 'script_prompt_batch'
   if (isBatch && !billingBatch) throw new Error('Batch video prompt billing requires batch metadata.')
   if (!isBatch && billingBatch) throw new Error('Video prompt billing batch metadata requires batch billing purpose.')
@@ -54,8 +53,9 @@ function optionalSourceScript(value: unknown) {
   return isGeneratedScript(script) ? script : undefined
 }
 
-function videoPromptBillingBatch(value: unknown): VideoPromptBillingBatch {
-  const batch = requireRecord(value, 'Video prompt billing batch')
+function optionalVideoPromptBillingBatch(value: unknown): VideoPromptBillingBatch | undefined {
+  const batch = optionalRecord(value, 'Video prompt billing batch')
+  if (!batch) return undefined
   return {
     itemCount: requirePositiveInteger(batch.itemCount, 'Video prompt billing batch item count'),
     id: requireString(batch.id, 'Video prompt billing batch id'),

@@ -67,7 +67,7 @@ export function generateScriptInput(value: unknown): ScriptGenerationRequest {
     maximumShotCount: optionalIntegerBetween(input.maximumShotCount, 'Maximum shot count', 1, MAX_SHOT_COUNT),
     targetShotCount: optionalIntegerBetween(input.targetShotCount, 'Target shot count', 1, MAX_SHOT_COUNT),
     targetShotDurationSeconds: optionalTargetShotDurationSeconds(input.targetShotDurationSeconds),
-    generationDurationCapSeconds: optional(input.generationDurationCapSeconds, generationDurationCap),
+    generationDurationCapSeconds: optionalScriptGenerationDurationCapSeconds(input.generationDurationCapSeconds),
     pacingShotSeconds: optionalSecondsUpTo(input.pacingShotSeconds, 'Shot pacing', MAX_PACING_SECONDS),
     pacingSceneSeconds: optionalSecondsUpTo(input.pacingSceneSeconds, 'Scene pacing', MAX_PACING_SECONDS),
     responseMode: optionalOneOf(SCRIPT_RESPONSE_MODES, input.responseMode, 'Unsupported script response mode.'),
@@ -91,8 +91,10 @@ function optionalTargetShotDurationSeconds(value: unknown) {
   return optionalIntegerBetween(value, 'Target shot duration', MIN_VIDEO_DURATION_SECONDS, MAX_VIDEO_DURATION_SECONDS, ' seconds')
 }
 
-function generationDurationCap(value: unknown): number {
-  return requireNumberThat(value, 'Generation duration cap', 'between 4 and 60 seconds', (seconds) => seconds >= 4 && seconds <= 60)
+function optionalScriptGenerationDurationCapSeconds(value: unknown) {
+  return optional(value, () =>
+    requireNumberThat(value, 'Generation duration cap', 'between 4 and 60 seconds', (seconds) => seconds >= 4 && seconds <= 60),
+  )
 }
 
 function spreadsheetColumn(value: unknown, label: string): ScriptSpreadsheetColumn {
