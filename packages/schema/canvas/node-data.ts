@@ -5,6 +5,7 @@ import type { JsonRecord } from '../record-reading'
 import type { DraftTargetKind } from '../records/draft-asset'
 import type { WorldAssetKind } from '../records/world'
 import type { CanvasWindow } from './canvas-document'
+import type { CompositionData } from './composition/composition-record'
 
 // The fields that nodes hold, by their stored type. They are a stored format: any of them may be missing, and a feature that
 // writes a new one names it here.
@@ -100,6 +101,9 @@ export type ScriptData = Fields<
     }
 >
 
+/** What image and video nodes have in common. It is saved with the canvas, so every reader takes it as possibly stale. */
+export type MediaGenerationState = Fields<MediaFields>
+
 interface MediaFields extends PromptFields, RunFields {
   status: 'idle' | 'queued' | 'generating' | 'complete' | 'failed'
   canvasRole: 'external_reference'
@@ -114,7 +118,12 @@ interface MediaFields extends PromptFields, RunFields {
   sourceScriptMentionWindowIds: string[]
   sourceScriptReferenceWindowIds: string[]
   generationSource: JsonRecord
+  cloudModelId: string
+  cloudModelSelectionSource: 'default' | 'manual'
   generationOwner: string
+  generationCloudModelId: string
+  generationExpectedCredits: number
+  generationCanceledAt: string
   generationAspectRatioId: string
   generationStage: string
   generationTaskId: string
@@ -177,6 +186,9 @@ export type VideoGenerationData = Fields<
     promptOptimizedAt: string
     promptOptimizationProvider: string
     promptOptimizationModel: string
+    autoModel: boolean
+    cloudResolution: string
+    cloudDurationSeconds: number
     videoModel: string
     videoResolution: string
     videoDurationSeconds: number
@@ -203,6 +215,7 @@ export type VideoGenerationData = Fields<
     videoHeight: number
     videoAssetFilePath: string
     videoResultDurationSeconds: number
+    editorialDurationSeconds: number
     videoPosterBlobHash: string
     videoPosterSourceBlobHash: string
     videoPosterMimeType: string
@@ -210,6 +223,11 @@ export type VideoGenerationData = Fields<
     productionReview: JsonRecord
     generationModel: string
     generationResolution: string
+    generationCloudResolution: string
+    generationProgressUpdatedAt: string
+    generationContract: JsonRecord
+    continuityPredecessorWindowId: string
+    continuityPredecessorShotId: string
     generationDurationSeconds: number
     generationGenerateAudio: boolean
     generationVoiceMode: string
@@ -252,10 +270,4 @@ export type WorldAssetData = Fields<{
   availability: 'unavailable'
   imageGeneration: ImageGenerationData
   autoCreatedByScriptWindowId: string
-}>
-
-export type CompositionData = Fields<{
-  clips: JsonRecord[]
-  clipOrderMode: 'automatic' | 'manual'
-  aspectRatioId: string
 }>

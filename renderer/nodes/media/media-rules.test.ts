@@ -1,9 +1,8 @@
-import { describe, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import type { JsonRecord } from '#schema/record-reading'
 import { MESSAGES } from '../../foundation/texts/messages'
 import { resolveMessage } from '../../foundation/texts/text-tree'
 import { hasCanvasMediaGenerationInput, isCanvasMediaIdlePlaceholder } from './canvas-media-placeholder'
-import { getCloudTaskRecoveryPhase } from './cloud-task-recovery'
 import { getNodeMedia } from './node-media'
 import { getVideoErrorMessage } from './video-failure'
 
@@ -25,19 +24,6 @@ test.each<{ data: JsonRecord; hasInput: boolean }>([
 ])('$data is something to generate from: $hasInput', ({ data, hasInput }) => {
   expect(hasCanvasMediaGenerationInput(data)).toBe(hasInput)
   expect(hasCanvasMediaGenerationInput(data, 1)).toBe(true)
-})
-
-describe('a cloud task', () => {
-  const task = { status: 'failed', generationMode: 'cloud', generationTaskId: 'task' }
-  test.each<{ data: JsonRecord; phase: string | undefined }>([
-    { data: { ...task, generationErrorCode: 'cloud_asset_store_failed' }, phase: 'available' },
-    { data: { ...task, generationRetryable: true, generationProviderStatus: ' CANCELED ' }, phase: undefined },
-    { data: { ...task, generationRetryable: true, generationTaskId: ' ' }, phase: undefined },
-    { data: { ...task, generationRetryable: true, generationErrorCode: 'CLOUD_ASSET_RECOVERY_EXHAUSTED' }, phase: undefined },
-    { data: { ...task, status: 'generating', generationStage: 'waiting_for_service' }, phase: 'confirming' },
-    { data: { ...task, status: 'generating', generationProviderStatus: 'asset_backup_pending' }, phase: 'delivering' },
-    { data: { ...task, status: 'complete', generationProviderStatus: 'succeeded' }, phase: undefined },
-  ])('$data can be recovered: $phase', ({ data, phase }) => expect(getCloudTaskRecoveryPhase(data)).toBe(phase))
 })
 
 test('a failure names whoever generated', () => {

@@ -1,10 +1,10 @@
 import { TriangleAlert } from 'lucide-react'
+import { getCloudTaskRecoveryPhase } from '#schema/canvas/generation-state'
 import { type JsonRecord, toRecord, toText } from '#schema/record-reading'
 import { localizeGenerationError } from '../../foundation/errors'
 import { classNames } from '../../foundation/controls'
 import { type Translate, useI18n } from '../../foundation/texts/i18n'
 import { CardNoticeOverlay, type CardNoticeProps } from '../../library/collections/card-notice'
-import { getCloudTaskRecoveryPhase } from './cloud-task-recovery'
 import { getVideoErrorMessage, getVideoFailureReason } from './video-failure'
 
 export interface VideoGenerationFailureNoticeProps {

@@ -38,10 +38,10 @@ export function resolveLocalVideoAutoRoute(request: Request): LocalVideoAutoRout
 }
 
 /** What the models of a provider without a catalogue can do. */
-export function createFixedLocalVideoModels(options: readonly { value: string; labelKey: string }[]): MediaModelInfo[] {
-  return options.map(({ value, labelKey }) => ({
+export function createFixedLocalVideoModels(options: readonly { value: string; label: string }[]): MediaModelInfo[] {
+  return options.map(({ value, label }) => ({
     id: value,
-    name: labelKey,
+    name: label,
     resolutions: [...VIDEO_RESOLUTION_IDS],
     aspectRatios: [],
     durations: wholeSecondsBetween(MIN_VIDEO_DURATION_SECONDS, SEEDANCE_25.test(value) ? 30 : MAX_VIDEO_DURATION_SECONDS),

@@ -1,0 +1,35 @@
+export {
+  ASSET_MATERIALIZATION_RETRY_PROVIDER_STATUS,
+  createAssetMaterializationRetryPatch,
+  hasPendingAssetMaterialization,
+  isAssetMaterializationRetry,
+  restoreGeneratedImageAsset,
+  retryAssetMaterialization,
+} from './asset-save-retry'
+export {
+  claimCloudReconnectRecovery,
+  type CloudTaskRecoveryPhase,
+  getCloudTaskRecoveryPhase,
+  isRetryableCloudMediaCompletionFailure,
+} from './cloud-task-recovery'
+export { getImageGenerationTaskData, withImageGenerationTaskData } from './image-task-data'
+export {
+  canDesktopUiCancelVideoBeforeSubmission,
+  canDesktopUiExecuteGeneration,
+  isDesktopMcpGeneration,
+  isGenerationRunning,
+  isQueuedProviderTaskRecovery,
+  RECOVERING_PROVIDER_STATUS,
+} from './run-ownership'
+export {
+  canceledVideoGenerationPatch,
+  createGenerationRunId,
+  createNewRunPatch,
+  createNewVideoRunPatch,
+  createResumeRunPatch,
+  createStoppedGenerationOrderPatch,
+  type FrozenVideoSettings,
+  NO_FAILURE,
+  stoppedImageGenerationPatch,
+} from './run-patches'
+export { getVideoGenerationContractForGeneration } from './video-contract'

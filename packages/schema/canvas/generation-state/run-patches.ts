@@ -1,0 +1,124 @@
+import { type JsonRecord, toRecord, toText } from '../../record-reading'
+import { hasGeneratedMediaResult } from '../media-node'
+import type { ImageGenerationData, MediaGenerationState, VideoGenerationData } from '../node-data'
+import { RECOVERING_PROVIDER_STATUS } from './run-ownership'
+
+// Each is laid over a node's generation state. A field that is named without a value is removed.
+
+export const NO_FAILURE = {
+  failedAt: undefined,
+  generationError: undefined,
+  generationErrorCode: undefined,
+  generationErrorDiagnostics: undefined,
+  generationRetryable: undefined,
+} satisfies MediaGenerationState
+
+/** The offer of a refund belongs to the task and goes with it. */
+const NO_TASK = {
+  generationStage: undefined,
+  generationTaskId: undefined,
+  generationProviderStatus: undefined,
+  generationPollAttempt: undefined,
+  generationCancellationMode: undefined,
+  generationRefundableCredits: undefined,
+} satisfies MediaGenerationState
+
+const NO_VIDEO_SUBMISSION = {
+  generationProgressUpdatedAt: undefined,
+  generationReferenceImageCount: undefined,
+  generationReferenceMediaCount: undefined,
+} satisfies VideoGenerationData
+
+export const createGenerationRunId = (windowId: string, queuedAt: string): string => `${windowId}:${queuedAt}`
+
+/** Queues a run that will be paid for. Nothing of the run before stays but its result. */
+export function createNewRunPatch(runId: string, queuedAt: string): MediaGenerationState {
+  return {
+    ...NO_FAILURE,
+    ...NO_TASK,
+    status: 'queued',
+    queuedAt,
+    generationRunId: runId,
+    generationOwner: 'desktop_ui',
+    startedAt: undefined,
+    completedAt: undefined,
+  }
+}
+
+/** What a video was priced with, and is therefore made with. */
+export type FrozenVideoSettings = Pick<
+  VideoGenerationData,
+  | 'generationMode'
+  | 'generationProvider'
+  | 'generationModel'
+  | 'generationResolution'
+  | 'generationCloudModelId'
+  | 'generationCloudResolution'
+  | 'generationDurationSeconds'
+  | 'generationGenerateAudio'
+  | 'generationVoiceMode'
+  | 'generationAspectRatioId'
+  | 'generationExpectedCredits'
+  | 'generationInputSignature'
+>
+
+const NO_FROZEN_SETTINGS: FrozenVideoSettings = {
+  generationProvider: undefined,
+  generationModel: undefined,
+  generationResolution: undefined,
+  generationCloudModelId: undefined,
+  generationCloudResolution: undefined,
+  generationDurationSeconds: undefined,
+  generationGenerateAudio: undefined,
+  generationVoiceMode: undefined,
+  generationAspectRatioId: undefined,
+  generationExpectedCredits: undefined,
+  generationInputSignature: undefined,
+}
+
+/** A setting that isn't frozen anew is removed, so that the last run's model or price is never taken for this one's. */
+export function createNewVideoRunPatch(runId: string, queuedAt: string, frozen: FrozenVideoSettings): VideoGenerationData {
+  return { ...createNewRunPatch(runId, queuedAt), ...NO_VIDEO_SUBMISSION, ...NO_FROZEN_SETTINGS, superResolution: undefined, ...frozen }
+}
+
+/** Queues the same run again, to fetch what has been paid for. Task and run id stay: they are how the result is found. */
+export function createResumeRunPatch(windowId: string, state: JsonRecord, now = new Date().toISOString()): MediaGenerationState {
+  const queuedAt = toText(state.queuedAt) || now
+  return {
+    ...NO_FAILURE,
+    status: 'queued',
+    queuedAt,
+    generationRunId: toText(state.generationRunId) || createGenerationRunId(windowId, queuedAt),
+    generationStage: 'submitted',
+    generationProviderStatus: RECOVERING_PROVIDER_STATUS,
+  }
+}
+
+/** A stopped image keeps its run id. These times make its state newer than any progress of that run that is still on its way. */
+export function createStoppedGenerationOrderPatch(status: 'idle' | 'complete', now = new Date().toISOString()): MediaGenerationState {
+  return { startedAt: now, ...(status === 'complete' && { completedAt: now }) }
+}
+
+/** For image nodes and world assets. */
+export function stoppedImageGenerationPatch(state: JsonRecord, now?: string): ImageGenerationData {
+  const status = hasGeneratedMediaResult({ type: 'image-generation' }, state) ? 'complete' : 'idle'
+  return { ...NO_FAILURE, ...NO_TASK, status, ...createStoppedGenerationOrderPatch(status, now) }
+}
+
+/** The run id changes, so that nothing that still arrives for the run is taken. An earlier video stays on show. */
+export function canceledVideoGenerationPatch(data: JsonRecord, runId?: string, now = new Date().toISOString()): VideoGenerationData {
+  const superResolution = toRecord(data.superResolution)
+  const wasEnhancing = superResolution.phase === 'enhancing'
+  return {
+    ...NO_FAILURE,
+    ...NO_TASK,
+    ...NO_VIDEO_SUBMISSION,
+    status: hasGeneratedMediaResult({ type: 'video-generation' }, data) ? 'complete' : 'idle',
+    generationRunId: `canceled-${runId || 'queued'}`,
+    generationCanCancelBeforeSubmission: false,
+    generationCanceledAt: now,
+    superResolution: wasEnhancing ? { ...superResolution, phase: 'failed', errorCode: 'GENERATION_CANCELED_BEFORE_SUBMISSION' } : undefined,
+    queuedAt: undefined,
+    startedAt: undefined,
+  }
+}
