@@ -1,5 +1,6 @@
 import type { StoredAsset } from '#schema/records/stored-asset'
 import { request } from '../method'
+import type { ComposeVideoRequest } from '#schema/canvas/composition/composition-export'
 
 export interface VideoFrameMetadata {
   width: number | null
@@ -41,37 +42,6 @@ export interface MediaExport {
 
 export interface MediaPackageExport {
   items: (MediaExport & { kind: 'image' | 'video' })[]
-  fileName?: string
-}
-
-export interface ComposeVideoClip {
-  blobHash: string
-  /** A video when absent. */
-  mediaKind?: 'video' | 'audio'
-  audioRole?: 'voice' | 'music' | 'sfx'
-  /** 0 is the main track, higher ones lie over it. */
-  track?: number
-  /** Seconds on the timeline, as the trims are seconds of the source. */
-  startOffset?: number
-  trimStart?: number
-  trimEnd?: number
-  /** Place and size on an overlay track, as fractions of the output. */
-  x?: number
-  y?: number
-  scale?: number
-  volume?: number
-  muted?: boolean
-  transitionIn?: { type: 'cut' | 'crossfade'; durationSeconds?: number } | null
-}
-
-export interface ComposeVideoRequest {
-  clips: ComposeVideoClip[]
-  width?: number
-  height?: number
-  fps?: number
-  /** Such as "8M". */
-  videoBitrate?: string
-  audioBitrate?: string
   fileName?: string
 }
 

@@ -1,18 +1,24 @@
 import type { LocalStore, MediaTools } from '../store'
+import { composeStoredVideo } from './compose-video'
+import { exportStoredMediaFile, exportStoredMediaPackage } from './export-media'
 import { probeCanvasExternalMedia } from './probe-media'
 import { StoredVideoFrames } from './stored-video-frames'
 
 export { WebImages } from './web-images'
 
-/** Reads media with ffmpeg, as far as this build can. The store itself then learns the size and length of new videos, too. */
-export function createMediaTools(store: LocalStore): Partial<MediaTools> {
+/** Reads, makes and exports media with ffmpeg. The store itself then learns the size and length of new videos, too. */
+export function createMediaTools(store: LocalStore): MediaTools {
   const frames = new StoredVideoFrames(store)
   store.blobs.setMediaProbe(probeCanvasExternalMedia)
   return {
     probeCanvasExternalMedia,
     extractStoredVideoFrame: (frame) => frames.extractStoredVideoFrame(frame),
     extractStoredVideoPosterFrame: (video) => frames.extractStoredVideoPosterFrame(video),
+    extractStoredVideoTailFrame: (video) => frames.extractStoredVideoTailFrame(video),
     getStoredVideoFrameMetadata: (video) => frames.getStoredVideoFrameMetadata(video),
     getStoredVideoPreview: (video) => frames.getStoredVideoPreview(video),
+    composeStoredVideo: (composition, exportPath) => composeStoredVideo(store, composition, exportPath),
+    exportStoredMediaFile,
+    exportStoredMediaPackage,
   }
 }

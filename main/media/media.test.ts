@@ -1,23 +1,11 @@
-import { execFileSync } from 'node:child_process'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import sharp from 'sharp'
-import { expect, onTestFinished, test } from 'vitest'
-import { findFfmpeg } from '../platform/programs'
+import { expect, test } from 'vitest'
 import { openTestStore } from '../store/test-store'
 import { createMediaTools } from '.'
-import { posterTime } from './extract-video-frame'
+import { extractRepresentativeVideoPosterFrame, extractVideoFrameAtIndex, posterTime } from './extract-video-frame'
 import { parseMediaProbe, probeCanvasExternalMedia, resolveVideoFrameSelection, toVideoFrameMetadata } from './probe-media'
-
-function makeMedia(name: string, ...args: string[]): string {
-  const folder = mkdtempSync(join(tmpdir(), 'tovan-media-'))
-  onTestFinished(() => rmSync(folder, { recursive: true }))
-  const path = join(folder, name)
-  if (args.length > 0) execFileSync(findFfmpeg(), ['-loglevel', 'error', ...args, path])
-  else writeFileSync(path, '')
-  return path
-}
+import { chooseStableTailOffset, extractStableVideoTailFrame } from './extract-tail-frame'
+import { makeMedia } from './test-media'
 
 /** Red for half a second, then blue. */
 const filmWith = (size: string) => [
@@ -74,3 +62,32 @@ test('pictures of a stored video', async () => {
   await expect(late).rejects.toThrow('Desktop account changed')
   expect(await media.getStoredVideoPreview!({ videoBlobHash })).toBeNull()
 })
+
+const isBlue = async (png: Buffer) => (await sharp(png).stats()).dominant.b > 200
+
+test.each([
+  {
+    name: 'longer sound.mp4',
+    args: ['-f', 'lavfi', '-i', 'sine=d=8', '-f', 'lavfi', '-i', 'color=red:d=0.2[a];color=blue:d=0.2[b];[a][b]concat'],
+  },
+  { name: 'recording without a duration.webm', args: [...filmWith('320x180'), '-live', '1'] },
+])('the end of a $name is found, and it has a poster', async ({ name, args }) => {
+  const film = makeMedia(name, ...args)
+  expect(await isBlue((await extractStableVideoTailFrame(film)).data)).toBe(true)
+  expect(await isBlue((await extractVideoFrameAtIndex(film, 1000)).data)).toBe(true)
+  expect(await isBlue((await extractRepresentativeVideoPosterFrame(film)).data)).toBe(false)
+})
+
+test('a video whose pixels are not square has the shape in which it is shown', async () => {
+  const film = makeMedia('dvd.mp4', ...filmWith('720x576'), '-aspect', '16:9')
+  expect(await probeCanvasExternalMedia(film, 'video')).toMatchObject({ width: 1024, height: 576 })
+  expect(await extractRepresentativeVideoPosterFrame(film)).toMatchObject({ width: 640, height: 360 })
+})
+
+const still = (start: number, end: number) => `lavfi.freezedetect.freeze_start: ${start}\nlavfi.freezedetect.freeze_end: ${end}\n`
+
+test.each([
+  { name: 'the end of a late steady stretch', analysis: still(0.5, 0.8) + still(0.9, 1.4), offset: expect.closeTo(0.18) },
+  { name: 'none that is early or short', analysis: still(0.2, 0.5) + still(1.3, 1.45), offset: null },
+  { name: 'no fade to black', analysis: `${still(0.9, 1.4)}black_start:1 black_end:1.5`, offset: null },
+])('the next shot goes on from $name', ({ analysis, offset }) => expect(chooseStableTailOffset(analysis, 10)).toEqual(offset))

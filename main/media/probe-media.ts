@@ -59,7 +59,10 @@ function parseMediaDurationSeconds(text: string): number | null {
 
 function parseVideoDimensions(stream: string): { width: number; height: number } | null {
   const [, width, height] = /(?:^|[\s,])(\d{1,9})x(\d{1,9})(?=[\s,]|$)/.exec(stream) ?? []
-  return Number(width) > 0 && Number(height) > 0 ? { width: Number(width), height: Number(height) } : null
+  // As it is shown: DVDs and some cameras store pixels that aren't square. The container's word comes last, and holds.
+  const [, across, down] = [...stream.matchAll(/SAR ([1-9]\d*):([1-9]\d*)/g)].at(-1) ?? [0, 1, 1]
+  const shownWidth = Math.round((Number(width) * Number(across)) / Number(down))
+  return shownWidth > 0 && Number(height) > 0 ? { width: shownWidth, height: Number(height) } : null
 }
 
 function parseVideoFrameRate(stream: string): number | null {
@@ -71,6 +74,15 @@ export async function probeVideoFrameMetadata(filePath: string): Promise<VideoFr
   const probe = await probeCanvasExternalMedia(filePath, 'video')
   if (!probe) throw new Error('Frame source is not a readable video.')
   return toVideoFrameMetadata(probe)
+}
+
+/** Also of a recording that doesn't tell its length, which is then read to its end. */
+export async function measureDurationSeconds(filePath: string): Promise<number> {
+  const { durationSeconds } = await probeVideoFrameMetadata(filePath)
+  if (durationSeconds !== null) return durationSeconds
+  const { text } = await runFfmpeg(['-i', filePath, '-map', '0:v:0', '-f', 'null', '-'])
+  const [, hours = 0, minutes = 0, seconds = 0] = [...text.matchAll(/time=(\d+):(\d+):([\d.]+)/g)].at(-1) ?? []
+  return Number(hours) * 3600 + Number(minutes) * 60 + Number(seconds)
 }
 
 export function toVideoFrameMetadata({ frameRate: ownRate, ...measures }: MediaProbe): VideoFrameMetadata {

@@ -1,21 +1,17 @@
-import { existsSync } from 'node:fs'
-import type { CapturedVideoFrame, VideoFrameMetadata, VideoPreview } from '#bridge/local-store/media'
+import type { CapturedVideoFrame, VideoFrameMetadata, VideoPreview, VideoTailFrameInput } from '#bridge/local-store/media'
 import type { StoredAsset } from '#schema/records/stored-asset'
-import type { LocalStore, MediaTools } from '../store'
+import type { LocalStore } from '../store'
 import type { GeneratedAsset } from '../store/asset-intake'
 import { extractRepresentativeVideoPosterFrame, extractVideoFrameAtIndex } from './extract-video-frame'
 import { freezeLocalOperationAccess } from './operation-access'
 import { probeVideoFrameMetadata } from './probe-media'
+import { withCurrentAssetFile } from './current-asset-file'
+import { extractStableVideoTailFrame } from './extract-tail-frame'
 
 const MAX_PREVIEW_SIZE = 640
-/** A file moves when the user chooses another folder for the store. */
-const MAX_ATTEMPTS = 3
 
 /** Takes pictures out of the videos that the store holds. */
-export class StoredVideoFrames
-  implements
-    Pick<MediaTools, 'extractStoredVideoFrame' | 'extractStoredVideoPosterFrame' | 'getStoredVideoFrameMetadata' | 'getStoredVideoPreview'>
-{
+export class StoredVideoFrames {
   readonly #store: LocalStore
 
   constructor(store: LocalStore) {
@@ -57,6 +53,23 @@ export class StoredVideoFrames
     })
   }
 
+  async extractStoredVideoTailFrame({ videoBlobHash, predecessorWindowId, predecessorShotId }: VideoTailFrameInput): Promise<StoredAsset> {
+    const assertAccess = freezeLocalOperationAccess(this.#store)
+    const { data, width, height, sourceDurationSeconds, ...choice } = await this.#withCurrentAssetFile(
+      videoBlobHash,
+      extractStableVideoTailFrame,
+    )
+    assertAccess()
+    return this.#storePicture({
+      ...{ data, width, height, fileName: 'continuity-tail-frame.png' },
+      generationSource: {
+        ...{ source: 'script_previous_last_frame', sourceVideoBlobHash: videoBlobHash, predecessorWindowId, ...choice },
+        ...(predecessorShotId && { predecessorShotId }),
+        ...(sourceDurationSeconds !== null && { sourceDurationSeconds }),
+      },
+    })
+  }
+
   async getStoredVideoFrameMetadata({ videoBlobHash }: { videoBlobHash: string }): Promise<VideoFrameMetadata> {
     const assertAccess = freezeLocalOperationAccess(this.#store, { readOnly: true })
     const metadata = await this.#withCurrentAssetFile(videoBlobHash, probeVideoFrameMetadata)
@@ -77,22 +90,8 @@ export class StoredVideoFrames
     return { base64Data: data.toString('base64'), mimeType: 'image/png', width, height }
   }
 
-  /** Works on the blob's file, and again when that was moved away meanwhile. */
-  async #withCurrentAssetFile<Result>(blobHash: string, work: (filePath: string) => Promise<Result>): Promise<Result> {
-    const find = () => this.#store.blobs.getAssetFile(blobHash)?.filePath
-    const first = find()
-    if (!first) throw new Error(`Asset ${blobHash} was not found.`)
-    let filePath = first
-    for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt += 1) {
-      try {
-        return await work(filePath)
-      } catch (error) {
-        const next: string | undefined = existsSync(filePath) ? undefined : find()
-        if (!next || next === filePath) throw error
-        filePath = next
-      }
-    }
-    throw new Error(`Asset ${blobHash} changed paths repeatedly while it was being read.`)
+  #withCurrentAssetFile<Result>(blobHash: string, work: (filePath: string) => Promise<Result>): Promise<Result> {
+    return withCurrentAssetFile(this.#store, blobHash, ({ filePath }) => work(filePath))
   }
 
   #storePicture({ data, ...picture }: Pick<GeneratedAsset, 'fileName' | 'width' | 'height' | 'generationSource'> & { data: Buffer }) {

@@ -4,6 +4,7 @@ const MIME_TYPES: Readonly<Record<string, string>> = {
   '.jpeg': 'image/jpeg',
   '.webp': 'image/webp',
   '.gif': 'image/gif',
+  '.avif': 'image/avif',
   '.mp3': 'audio/mpeg',
   '.wav': 'audio/wav',
   '.m4a': 'audio/mp4',
@@ -12,13 +13,15 @@ const MIME_TYPES: Readonly<Record<string, string>> = {
   '.ogg': 'audio/ogg',
   '.mp4': 'video/mp4',
   '.mov': 'video/quicktime',
+  '.m4v': 'video/x-m4v',
+  '.webm': 'video/webm',
 }
 
 const EXTENSIONS: Readonly<Record<string, string>> = {
   ...Object.fromEntries(Object.entries(MIME_TYPES).map(([extension, mimeType]) => [mimeType, extension])),
   'image/jpeg': '.jpg',
   'image/svg+xml': '.svg',
-  'video/webm': '.webm',
+  'audio/x-wav': '.wav',
 }
 
 /** The type of files with that extension, which is in lower case and begins with its dot; null for most. */

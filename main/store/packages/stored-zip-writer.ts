@@ -12,7 +12,12 @@ interface Entry {
   offset: number
 }
 
+/** Without this flag, other programs read names in a code page of their own. */
+const UTF8_NAMES = 0x0800
 const LOCAL_HEADER_BYTES = 30
+/** Some of them ignore the flag in archives that claim to come from DOS. */
+const MADE_ON_UNIX = 0x0300
+const READABLE_FILE = 0o100644 * 0x10000
 const ZIP64_SIZES_BYTES = 20
 /** A field with this value refers to the wider one of the format's 64-bit records. */
 const WIDER_16 = 0xffff
@@ -67,13 +72,13 @@ export class StoredZipWriter {
     }
   }
 
-  /** Adds a file, provided that its content has this SHA-256; answers whether it did. */
-  async addFile(path: string, source: FileHandle, sha256: string): Promise<boolean> {
+  /** Adds a file, provided that its content has this SHA-256 if one is given; answers whether it did. */
+  async addFile(path: string, source: FileHandle, sha256?: string): Promise<boolean> {
     const { size } = await source.stat()
     const entry = this.#startEntry(path, size)
     const target = { file: this.#file, position: entry.offset + localHeader(entry).length }
     const copied = await copyBytes({ file: source, position: 0 }, size, target)
-    if (copied.sha256 !== sha256) return false
+    if (sha256 !== undefined && copied.sha256 !== sha256) return false
     entry.crc32 = copied.crc32
     this.#addEntry(entry)
     await writeBytes({ file: this.#file, position: entry.offset }, localHeader(entry))
@@ -105,6 +110,7 @@ function localHeader({ name, size, crc32 }: Entry): Buffer {
   const header = Buffer.alloc(LOCAL_HEADER_BYTES)
   header.writeUInt32LE(0x04034b50, 0)
   header.writeUInt16LE(isLarge ? 45 : 20, 4)
+  header.writeUInt16LE(UTF8_NAMES, 6)
   header.writeUInt32LE(crc32, 14)
   header.writeUInt32LE(Math.min(size, WIDER_32), 18)
   header.writeUInt32LE(Math.min(size, WIDER_32), 22)
@@ -118,13 +124,15 @@ function centralHeader({ name, size, crc32, offset }: Entry): Buffer {
   const extra = wide.length > 0 ? zip64Field(wide) : Buffer.alloc(0)
   const header = Buffer.alloc(46)
   header.writeUInt32LE(0x02014b50, 0)
-  header.writeUInt16LE(wide.length > 0 ? 45 : 20, 4)
+  header.writeUInt16LE(MADE_ON_UNIX | (wide.length > 0 ? 45 : 20), 4)
   header.writeUInt16LE(wide.length > 0 ? 45 : 20, 6)
+  header.writeUInt16LE(UTF8_NAMES, 8)
   header.writeUInt32LE(crc32, 16)
   header.writeUInt32LE(Math.min(size, WIDER_32), 20)
   header.writeUInt32LE(Math.min(size, WIDER_32), 24)
   header.writeUInt16LE(name.length, 28)
   header.writeUInt16LE(extra.length, 30)
+  header.writeUInt32LE(READABLE_FILE, 38)
   header.writeUInt32LE(Math.min(offset, WIDER_32), 42)
   return Buffer.concat([header, name, extra])
 }

@@ -1,4 +1,4 @@
-import type { ComposeVideoClip, ComposeVideoRequest, MediaExport, MediaPackageExport, VideoTailFrameInput } from '#bridge/local-store/media'
+import type { MediaExport, MediaPackageExport, VideoTailFrameInput } from '#bridge/local-store/media'
 import {
   optionalBoolean,
   optionalNumber,
@@ -10,6 +10,8 @@ import {
   requireString,
   requireWholeNumber,
 } from './argument-readers'
+import type { ComposeVideoClip } from '#schema/canvas/composition/composition-clip'
+import type { ComposeVideoRequest } from '#schema/canvas/composition/composition-export'
 
 export function extractVideoLastFrameInput(value: unknown): VideoTailFrameInput {
   const input = requireRecord(value, 'Extract video last frame input')

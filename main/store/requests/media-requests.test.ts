@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
-import type { ComposeVideoRequest, MediaExport } from '#bridge/local-store/media'
+import type { MediaExport } from '#bridge/local-store/media'
+import type { ComposeVideoRequest } from '#schema/canvas/composition/composition-export'
 import { addTestBlob } from '../test-store'
 import type { ChooseDestination } from './services'
 import { openTestRequests } from './test-requests'

@@ -52,7 +52,7 @@ export function mediaRequests(blobs: BlobStore, dialogs: FileDialogs, tools: Par
           defaultPath,
           filters: [{ name: 'MP4 Video', extensions: ['mp4'] }],
         })
-        return filePath === null ? null : media.composeStoredVideo(composition, filePath)
+        return filePath === null ? null : { ...(await media.composeStoredVideo(composition, filePath)), exportPath: filePath }
       }),
     },
   }

@@ -1,6 +1,5 @@
 import type {
   CapturedVideoFrame,
-  ComposeVideoRequest,
   MediaExport,
   MediaPackageExport,
   VideoFrameMetadata,
@@ -27,6 +26,7 @@ import type { StoredAsset } from '#schema/records/stored-asset'
 import type { WorldAssetKind, WorldBundle, WorldRecord } from '#schema/records/world'
 import type { SaveDialog } from '../../platform/dialogs'
 import type { AssetFile } from '../blob-store'
+import type { ComposeVideoRequest } from '#schema/canvas/composition/composition-export'
 
 export type FolderOperation = 'select' | 'scan' | 'recover'
 
@@ -96,13 +96,14 @@ export interface MediaTools {
     request: MediaExport,
     file: AssetFile,
     chooseDestination: ChooseDestination,
+    overwrite?: boolean,
   ): Promise<{ status: 'canceled' } | { status: 'exported'; filePath: string }>
   exportStoredMediaPackage(
     request: MediaPackageExport,
     files: AssetFile[],
     chooseDestination: ChooseDestination,
   ): Promise<{ status: 'canceled' } | { status: 'exported'; filePath: string; itemCount: number }>
-  composeStoredVideo(composition: ComposeVideoRequest, exportPath: string): Promise<StoredAsset & { exportPath: string }>
+  composeStoredVideo(composition: ComposeVideoRequest, exportPath?: string): Promise<StoredAsset & { exportPath?: string }>
 }
 
 /** Fails with an error that has a `code` of `NovelDocumentErrorCode`. */

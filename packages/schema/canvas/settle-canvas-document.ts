@@ -4,15 +4,19 @@ import { syncScriptLinkedVideoInputs } from './script-linked-videos'
 import { isStoryboardGuideBoard } from './script-shots'
 import { syncWorldAssetReferences } from './sync-world-asset-references'
 import type { NodeDataByType, StoredNodeType } from './node-data'
+import { syncCompositionClips } from './composition/sync-composition-clips'
 
 /**
  * Brings in step whatever follows from other nodes: the prompts of shot videos, reference policies, input signatures and with
- * them what is out of date. Every writer ends with it, on opening as on each commit, so that all come to the same document.
+ * them what is out of date, and the clips of compositions. Every writer ends with it, on opening as on each commit, so that all come to the same document.
  * `before` is the settled document that this one was made from. The same document when nothing changes.
  */
 export function settleCanvasDocument(document: CanvasDocument, before?: CanvasDocument): CanvasDocument {
   const followsShots = before !== undefined && hasSameShotSources(before.windows, document.windows)
-  return syncWorldAssetReferences(followsShots ? document : syncScriptLinkedVideoInputs(syncWorldAssetReferences(document)))
+  return syncCompositionClips(
+    syncWorldAssetReferences(followsShots ? document : syncScriptLinkedVideoInputs(syncWorldAssetReferences(document))),
+    before,
+  )
 }
 
 /** Following the shots is too slow for each key and each step of a drag, and these change nothing that it reads. */

@@ -1,0 +1,142 @@
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { dirname } from 'node:path'
+import { expect, test } from 'vitest'
+import { type Entry, open } from 'yauzl'
+import { openTestStore } from '../store/test-store'
+import { createMediaTools } from '.'
+import { normalizeMediaExportFileName } from './export-media'
+import { runFfmpeg } from './run-ffmpeg'
+import { decodeMedia, makeMedia } from './test-media'
+
+/** Each frame tells its number by its brightness. */
+const levelOf = (frame: number) => 30 + 3 * frame
+
+function openStudio() {
+  const store = openTestStore()
+  const media = createMediaTools(store)
+  const add = async (name: string, ...args: string[]) => (await store.assets.importAssetFile(makeMedia(name, ...args))).blobHash
+  const numbered = (fps: number, size = '160x90', ...more: string[]) =>
+    add(
+      'numbered.mp4',
+      ...more,
+      '-f',
+      'lavfi',
+      '-i',
+      `color=s=${size}:r=${fps}:d=2,geq=lum=30+3*N:cb=128:cr=128`,
+      '-pix_fmt',
+      'yuv420p',
+      '-crf',
+      '5',
+      '-g',
+      '12',
+    )
+  return { store, media, add, numbered, destination: makeMedia('film.mp4') }
+}
+
+/** The brightness of each frame near its upper left or lower right corner. */
+function readLevels(film: string, corner: 'left' | 'right' = 'left'): number[] {
+  const planes = decodeMedia(film, '-vf', `crop=2:2:${corner === 'left' ? '8:8' : 'iw-10:ih-10'}`, '-vsync', '0', '-f', 'rawvideo')
+  return [...planes].filter((_, index) => index % 6 === 0)
+}
+
+const near = (levels: number[]) =>
+  levels.map((level) => expect.toSatisfy((found: number) => Math.abs(found - level) <= 1, `about ${level}`))
+
+test('every frame of a film is the one that its clip shows at that time, across rates, odd trims and stretches', async () => {
+  const { media, numbered, destination } = openStudio()
+  const sources = [
+    { fps: 30, blobHash: await numbered(30) },
+    { fps: 24, blobHash: await numbered(24, '90x160', '-f', 'lavfi', '-i', 'sine=d=3') },
+  ]
+  const trims = [
+    [0, 2],
+    [0.51, 1.27],
+    [1.013, 1.5],
+    [1.7, 2.9],
+    [0.1, 0.35],
+    [0, 2],
+    [1, 1.777],
+    [2.5, 2.9],
+    [0.5, 1],
+    [0, 0.5],
+  ] as const
+  let end = 0
+  const clips = trims.map(([trimStart, trimEnd], index) => {
+    const startOffset = end
+    end = Math.round((end + trimEnd - trimStart) * 1000) / 1000
+    return { ...sources[index % 2]!, trimStart, trimEnd, startOffset }
+  })
+  const overlay = { ...sources[0]!, track: 1, trimStart: 0, trimEnd: 2, startOffset: 4, scale: 0.5, x: 0.5, y: 0.5 }
+  await media.composeStoredVideo({ clips: [overlay, ...clips], width: 160, height: 90 }, destination)
+
+  const levelAt = (frame: number, { fps, trimStart, startOffset }: typeof overlay | (typeof clips)[number]) =>
+    levelOf(Math.min(2 * fps - 1, Math.floor((frame / 30 + 0.001 - startOffset + trimStart) * fps)))
+  const frames = Array.from({ length: Math.ceil((end - 0.001) * 30) }, (_, frame) => frame)
+  const main = frames.map((frame) => levelAt(frame, clips.findLast(({ startOffset }) => startOffset <= frame / 30 + 0.001)!))
+  expect(readLevels(destination)).toEqual(near(main))
+  expect(readLevels(destination, 'right')).toEqual(
+    near(frames.map((frame) => (frame >= 120 && frame < 180 ? levelAt(frame, overlay) : main[frame]!))),
+  )
+})
+
+test('a crossfade blends two pictures, and a mono voice leaves the film its stereo sound', async () => {
+  const { media, add, destination } = openStudio()
+  const plain = (level: number) =>
+    add('plain.mp4', '-f', 'lavfi', '-i', `color=s=160x90:r=30:d=3,geq=lum=${level}:cb=128:cr=128`, '-pix_fmt', 'yuv420p')
+  const voice = await add('voice.wav', '-f', 'lavfi', '-i', 'sine=d=1:r=16000')
+  const clips = [
+    { blobHash: voice, mediaKind: 'audio', track: 100, startOffset: 1, trimStart: 0, trimEnd: 1 },
+    { blobHash: await plain(100), trimStart: 0, trimEnd: 2, startOffset: 0 },
+    { blobHash: await plain(200), trimStart: 1, trimEnd: 3, startOffset: 1, transitionIn: { type: 'crossfade', durationSeconds: 1 } },
+  ] as const
+  const film = await media.composeStoredVideo({ clips: [...clips], width: 160, height: 90 }, destination)
+  expect(film).toMatchObject({ width: 160, durationSeconds: expect.closeTo(3, 1) })
+  expect([29, 45, 60].map((frame) => readLevels(destination)[frame])).toEqual(near([100, 150, 200]))
+  expect((await runFfmpeg(['-i', destination])).text).toContain('48000 Hz, stereo')
+  const samples = decodeMedia(destination, '-ac', '1', '-ar', '8000', '-f', 'u8')
+  const isHeard = (second: number) =>
+    samples.subarray(second * 8000 + 800, second * 8000 + 7200).some((sample) => Math.abs(sample - 128) > 4)
+  expect([0, 1, 2].map(isHeard)).toEqual([false, true, false])
+})
+
+test('clips that are only joined take the size and rate of the first', async () => {
+  const { media, numbered, destination } = openStudio()
+  const clips = [{ blobHash: await numbered(24) }, { blobHash: await numbered(30, '64x64'), trimStart: 1 }]
+  expect(await media.composeStoredVideo({ clips }, destination)).toMatchObject({ width: 160, height: 90 })
+  expect(readLevels(destination)).toHaveLength(72)
+})
+
+test('an export that fails leaves the earlier file as it was', async () => {
+  const { media, add, destination } = openStudio()
+  writeFileSync(destination, 'earlier')
+  const clips = [{ blobHash: await add('damaged.mp4'), trimStart: 0, trimEnd: 1, startOffset: 0 }]
+  await expect(media.composeStoredVideo({ clips }, destination)).rejects.toThrow('ffmpeg exited with code 1')
+  expect([readFileSync(destination, 'utf8'), ...readdirSync(dirname(destination))]).toEqual(['earlier', 'film.mp4'])
+})
+
+test('stored media leave as what they are, and as a package that other programs read', async () => {
+  const { store, media, add, destination } = openStudio()
+  const blobHash = await add('lamp.png', '-f', 'lavfi', '-i', 'color=red', '-frames:v', '1')
+  const file = store.blobs.getAssetFile(blobHash)!
+  const choose = async () => destination
+  await expect(media.exportStoredMediaFile({ blobHash, kind: 'video' }, file, choose)).rejects.toThrow('Stored asset is not a video.')
+  await expect(media.exportStoredMediaFile({ blobHash, kind: 'image' }, file, choose, false)).rejects.toThrow('EEXIST')
+  await media.exportStoredMediaFile({ blobHash, kind: 'image' }, file, choose)
+  expect(readFileSync(destination)).toEqual(readFileSync(file.filePath))
+
+  const items = ['灯笼 A', '灯笼 a.JPG'].map((fileName) => ({ blobHash, kind: 'image' as const, fileName }))
+  await media.exportStoredMediaPackage({ items }, [file, file], choose)
+  const names: string[] = []
+  await new Promise((resolve, reject) =>
+    open(destination, (error, zip) =>
+      error ? reject(error) : zip.on('entry', ({ fileName }: Entry) => names.push(fileName)).on('close', resolve),
+    ),
+  )
+  expect(names).toEqual(['images/灯笼 A.png', 'images/灯笼 a-2.png'])
+})
+
+test.each([
+  ['My clip.MP4', 'My clip.mp4'],
+  ['a/b:c v1.2', 'a-b-c v1.2.mp4'],
+  ['...', 'tovan-video.mp4'],
+])('"%s" is offered as "%s"', (wanted, name) => expect(normalizeMediaExportFileName(wanted, 'video', 'mp4')).toBe(name))

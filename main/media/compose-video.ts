@@ -1,0 +1,135 @@
+import { writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import type { ComposeVideoClip } from '#schema/canvas/composition/composition-clip'
+import type { ComposeVideoRequest } from '#schema/canvas/composition/composition-export'
+import { toEvenDimension } from '#schema/canvas/composition/export-presets'
+import type { StoredAsset } from '#schema/records/stored-asset'
+import type { LocalStore } from '../store'
+import { requireAssetFile } from './current-asset-file'
+import { copyToDestination } from './export-media'
+import { freezeLocalOperationAccess } from './operation-access'
+import { measureDurationSeconds, probeCanvasExternalMedia, probeVideoFrameMetadata } from './probe-media'
+import { inTemporaryFolder, runFfmpeg } from './run-ffmpeg'
+import {
+  buildPictureFilter,
+  buildSoundFilter,
+  type FilterGraph,
+  type PictureFormat,
+  planStretches,
+  type TimelineClip,
+} from './timeline-filters'
+
+export interface TimelineOutputOptions extends PictureFormat {
+  /** The encoders' own choice when absent. */
+  videoBitrate?: string
+  audioBitrate?: string
+}
+
+type FileClip = ComposeVideoClip & { filePath: string }
+
+/** Makes one MP4 of stored clips and stores it. With a destination, a copy goes there. */
+export async function composeStoredVideo(
+  store: LocalStore,
+  request: ComposeVideoRequest,
+  exportPath?: string,
+): Promise<StoredAsset & { exportPath?: string }> {
+  const assertAccess = freezeLocalOperationAccess(store)
+  const clips = request.clips.map((clip) => ({ ...clip, filePath: requireAssetFile(store, clip.blobHash).filePath }))
+  const multiTrack = request.width !== undefined || request.height !== undefined || clips.some(isPlaced)
+  const { width = 1920, height = 1080, fps = 30, videoBitrate = '8M', audioBitrate = '192k' } = request
+  return inTemporaryFolder('tovan-compose-', async (folder) => {
+    const filePath = join(folder, 'composed.mp4')
+    if (multiTrack) await composeTimelineClips(clips.map(requireTrims), { width, height, fps, videoBitrate, audioBitrate }, filePath)
+    else await composeVideoClips(clips, filePath)
+    assertAccess()
+    const generationSource = { source: 'canvas_composition', clipCount: clips.length, multiTrack }
+    const asset = await store.assets.storeGeneratedAssetFromFile(filePath, { generationSource })
+    if (exportPath === undefined) return asset
+    await copyToDestination(filePath, exportPath)
+    return { ...asset, exportPath }
+  })
+}
+
+/** The pictures are encoded stretch by stretch, then joined as they are and given the sound. The output's folder takes the pieces. */
+export async function composeTimelineClips(
+  clips: readonly TimelineClip[],
+  options: TimelineOutputOptions,
+  outputPath: string,
+): Promise<void> {
+  if (clips.length === 0) throw new Error('Cannot compose timeline from zero clips.')
+  const folder = dirname(outputPath)
+  const { fps, videoBitrate, audioBitrate } = options
+  const withSound = new Set<string>()
+  const list: string[] = []
+
+  async function findSounds() {
+    for (const filePath of new Set(clips.map((clip) => clip.filePath))) {
+      if (await probeCanvasExternalMedia(filePath, 'audio')) withSound.add(filePath)
+    }
+  }
+  async function encodePictures() {
+    const encoding = [
+      '-map',
+      '[outv]',
+      '-c:v',
+      'libx264',
+      '-pix_fmt',
+      'yuv420p',
+      '-r',
+      `${fps}`,
+      ...(videoBitrate ? ['-b:v', videoBitrate] : []),
+    ]
+    for (const [index, stretch] of planStretches(clips, fps).entries()) {
+      const name = `stretch-${index}.mp4`
+      await runGraph(folder, buildPictureFilter(clips, options, stretch), [
+        ...encoding,
+        '-frames:v',
+        `${stretch.frameCount}`,
+        join(folder, name),
+      ])
+      list.push(`file ${name}`, `duration ${(stretch.frameCount / fps).toFixed(6)}`)
+    }
+  }
+  await Promise.all([findSounds(), encodePictures()])
+
+  const listPath = join(folder, 'stretches.txt')
+  await writeFile(listPath, list.join('\n'))
+  const sound = buildSoundFilter(clips, ({ filePath }) => withSound.has(filePath), 1)
+  await runGraph(folder, { ...sound, inputs: ['-f', 'concat', '-i', listPath, ...sound.inputs] }, [
+    ...['-map', '0:v', '-map', '[outa]', '-c:v', 'copy', '-c:a', 'aac', ...(audioBitrate ? ['-b:a', audioBitrate] : [])],
+    ...['-movflags', '+faststart', outputPath],
+  ])
+}
+
+/** One after another, at the size and frame rate of the first. */
+export async function composeVideoClips(clips: readonly FileClip[], outputPath: string): Promise<void> {
+  if (!clips[0]) throw new Error('Cannot compose video from zero clips.')
+  const { width, height, frameRate: fps } = await probeVideoFrameMetadata(clips[0].filePath)
+  const placed: TimelineClip[] = []
+  let startOffset = 0
+  for (const { blobHash, filePath, volume, muted, trimStart = 0, trimEnd: wantedEnd = Number.POSITIVE_INFINITY } of clips) {
+    const trimEnd = Math.min(wantedEnd, await measureDurationSeconds(filePath))
+    placed.push({ blobHash, filePath, volume, muted, trimStart, trimEnd, startOffset })
+    startOffset += Math.max(0, trimEnd - trimStart)
+  }
+  await composeTimelineClips(placed, { width: toEvenDimension(width ?? 1920), height: toEvenDimension(height ?? 1080), fps }, outputPath)
+}
+
+/** The graph goes in a file: that of 70 clips is longer than a command line may be on Windows. */
+async function runGraph(folder: string, { inputs, text: graph }: FilterGraph, output: readonly string[]): Promise<void> {
+  const graphPath = join(folder, 'graph.txt')
+  await writeFile(graphPath, graph)
+  const runWith = (option: string) => runFfmpeg(['-loglevel', 'error', '-y', ...inputs, option, graphPath, ...output])
+  let run = await runWith('-filter_complex_script')
+  // Newer versions know only this spelling.
+  if (run.code !== 0 && run.text.includes("Unrecognized option 'filter_complex_script'")) run = await runWith('-/filter_complex')
+  if (run.code !== 0) throw new Error(`ffmpeg exited with code ${run.code}: ${run.text.trim().slice(-8192)}`)
+}
+
+const isPlaced = ({ mediaKind, track = 0, startOffset }: ComposeVideoClip) =>
+  mediaKind === 'audio' || track > 0 || startOffset !== undefined
+
+function requireTrims({ trimStart, trimEnd, ...clip }: FileClip): TimelineClip {
+  if (trimStart === undefined || trimEnd === undefined) throw new Error('Timeline clips require trimStart and trimEnd.')
+  return { ...clip, trimStart, trimEnd }
+}

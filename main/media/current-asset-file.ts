@@ -1,0 +1,32 @@
+import { existsSync } from 'node:fs'
+import type { LocalStore } from '../store'
+import type { AssetFile } from '../store/blob-store'
+
+/** A file moves when the user chooses another folder for the store. */
+const MAX_ATTEMPTS = 3
+
+/** Works on the blob's file, and again when that was moved away meanwhile. */
+export async function withCurrentAssetFile<Result>(
+  store: Pick<LocalStore, 'blobs'>,
+  blobHash: string,
+  work: (file: AssetFile) => Promise<Result>,
+  { missingError }: { missingError?: () => Error } = {},
+): Promise<Result> {
+  let file = requireAssetFile(store, blobHash, missingError)
+  for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt += 1) {
+    try {
+      return await work(file)
+    } catch (error) {
+      const next: AssetFile | null = existsSync(file.filePath) ? null : store.blobs.getAssetFile(blobHash)
+      if (!next || next.filePath === file.filePath) throw error
+      file = next
+    }
+  }
+  throw new Error(`Asset ${blobHash} changed paths repeatedly while it was being read.`)
+}
+
+export function requireAssetFile({ blobs }: Pick<LocalStore, 'blobs'>, blobHash: string, missingError?: () => Error): AssetFile {
+  const file = blobs.getAssetFile(blobHash)
+  if (!file) throw missingError?.() ?? new Error(`Asset ${blobHash} was not found.`)
+  return file
+}

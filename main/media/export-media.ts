@@ -1,0 +1,104 @@
+import { randomUUID } from 'node:crypto'
+import { constants, copyFile, open, rename, rm } from 'node:fs/promises'
+import { dirname, extname, join, posix } from 'node:path'
+import type { MediaExport, MediaPackageExport } from '#bridge/local-store/media'
+import { extensionFromMimeType, inferAssetKind, inferMimeType, normalizeMimeType } from '#schema/media-types'
+import { exportFileName, safeFileName } from '#schema/package-file-name'
+import type { AssetFile } from '../store/blob-store'
+import { createStoredZip } from '../store/packages/stored-zip-writer'
+import type { ChooseDestination } from '../store/requests/services'
+
+type MediaKind = MediaExport['kind']
+
+const KINDS: Readonly<Record<MediaKind, { title: string; extension: string }>> = {
+  image: { title: 'Image', extension: 'png' },
+  video: { title: 'Video', extension: 'mp4' },
+  audio: { title: 'Audio', extension: 'mp3' },
+}
+const CANCELED = { status: 'canceled' } as const
+
+export async function exportStoredMediaFile(
+  { kind, fileName }: MediaExport,
+  file: AssetFile,
+  chooseDestination: ChooseDestination,
+  overwrite = true,
+) {
+  assertMediaAssetKind(kind, file)
+  const extension = resolveMediaExtension(kind, file)
+  const defaultPath = normalizeMediaExportFileName(fileName, kind, extension)
+  const filePath = await chooseDestination({ defaultPath, filters: [{ name: KINDS[kind].title, extensions: [extension] }] })
+  if (!filePath) return CANCELED
+  if (overwrite) await copyToDestination(file.filePath, filePath)
+  else await copyFile(file.filePath, filePath, constants.COPYFILE_EXCL)
+  return { status: 'exported', filePath } as const
+}
+
+/** A ZIP archive with the folders "images" and "videos". The files are those of the items, in their order. */
+export async function exportStoredMediaPackage(
+  { items, fileName = '' }: MediaPackageExport,
+  files: readonly AssetFile[],
+  chooseDestination: ChooseDestination,
+) {
+  if (items.length === 0 || items.length !== files.length) throw new Error('Media package assets are incomplete.')
+  const defaultPath = exportFileName(fileName, '.zip', 'tovan-media')
+  const filePath = await chooseDestination({ defaultPath, filters: [{ name: 'ZIP Archive', extensions: ['zip'] }] })
+  if (!filePath) return CANCELED
+  const usedPaths = new Set<string>()
+  await createStoredZip(filePath, async (zip) => {
+    for (const [index, { blobHash, kind, fileName: wanted }] of items.entries()) {
+      const file = files[index]
+      if (file?.blobHash !== blobHash) throw new Error(`Media package asset order mismatch at item ${index + 1}.`)
+      const path = createUniqueArchivePath(
+        `${kind}s/${normalizeMediaExportFileName(wanted, kind, resolveMediaExtension(kind, file))}`,
+        usedPaths,
+      )
+      const source = await open(file.filePath)
+      try {
+        if (!(await source.stat()).isFile()) throw new Error(`Media package source is not a file: ${path}`)
+        await zip.addFile(path, source)
+      } finally {
+        await source.close()
+      }
+    }
+  })
+  return { status: 'exported', filePath, itemCount: items.length } as const
+}
+
+/** The copy gets its name when it is complete: a failure leaves an earlier file of that name alone. */
+export async function copyToDestination(source: string, destination: string): Promise<void> {
+  const unfinished = join(dirname(destination), `${randomUUID()}.part`)
+  try {
+    await copyFile(source, unfinished)
+    await rename(unfinished, destination)
+  } catch (error) {
+    await rm(unfinished, { force: true })
+    throw error
+  }
+}
+
+function assertMediaAssetKind(wanted: MediaKind, { mimeType, kind }: AssetFile): void {
+  const actual = [inferAssetKind(mimeType), kind].find((candidate) => Object.hasOwn(KINDS, candidate))
+  if (actual && actual !== wanted) throw new Error(`Stored asset is not a ${wanted}.`)
+}
+
+/** Without its dot. */
+function resolveMediaExtension(kind: MediaKind, { filePath, mimeType }: AssetFile): string {
+  const candidates = [extname(filePath).toLowerCase(), extensionFromMimeType(normalizeMimeType(mimeType))]
+  const type = candidates.map(inferMimeType).find((candidate) => inferAssetKind(candidate) === kind)
+  return type ? extensionFromMimeType(type).slice(1) : KINDS[kind].extension
+}
+
+export function normalizeMediaExportFileName(wanted: string | undefined, kind: MediaKind, extension: string): string {
+  const name = (wanted ?? '').replace(/[.\s]+$/, '').replace(/\.\w+$/, (ending) => (inferMimeType(ending.toLowerCase()) ? '' : ending))
+  return `${safeFileName(name, `tovan-${kind}`)}.${extension}`
+}
+
+/** Archives are unpacked on disks that don't tell upper from lower case. */
+function createUniqueArchivePath(path: string, used: Set<string>): string {
+  const extension = posix.extname(path)
+  let free = path
+  for (let number = 2; used.has(free.toLowerCase()); number += 1)
+    free = `${path.slice(0, path.length - extension.length)}-${number}${extension}`
+  used.add(free.toLowerCase())
+  return free
+}

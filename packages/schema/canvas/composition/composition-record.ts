@@ -1,0 +1,62 @@
+import { isRecord, toList } from '../../record-reading'
+import type { CompositionClip } from './composition-clip'
+import type { CompositionExportPresetId } from './export-presets'
+
+export const MAX_EXPORT_HISTORY_RECORDS = 20
+export const COMPOSITION_EXPORT_INTERRUPTED = 'COMPOSITION_EXPORT_INTERRUPTED'
+
+/** The data of a composition node. */
+export type CompositionData = {
+  clips?: readonly CompositionClip[]
+  /** "automatic": the clips of connected nodes follow the order of connections and shots. */
+  clipOrderMode?: 'automatic' | 'manual'
+  aspectRatioId?: string
+  exportPresetId?: CompositionExportPresetId
+  /** The videos of these groups are connected by themselves. */
+  sourceGroupIds?: string[]
+  excludedSourceWindowIds?: string[]
+  excludedShotIds?: string[]
+  expectedShotCount?: number
+  readyShotCount?: number
+  missingShotIndexes?: number[]
+  failedShotIndexes?: number[]
+  status?: 'idle' | 'composing' | 'complete' | 'failed'
+  /** Only this export writes status and result; any other writes nothing but its own record. */
+  activeExportId?: string
+  resultBlobHash?: string
+  resultUrl?: string
+  resultDurationSeconds?: number
+  resultMimeType?: string
+  resultSizeBytes?: number
+  composedAt?: string
+  composeError?: string
+  /** The newest first. */
+  exportHistory?: CompositionExportRecord[]
+  episodeId?: string
+  source?: string
+}
+
+export interface CompositionExportRecord {
+  id: string
+  presetId: CompositionExportPresetId
+  status: 'running' | 'complete' | 'failed' | 'canceled' | 'interrupted'
+  startedAt: string
+  finishedAt?: string
+  outputPath?: string
+  resultBlobHash?: string
+  error?: string
+}
+
+export const NO_COMPOSITION_RESULT: CompositionData = {
+  ...{ resultBlobHash: undefined, resultUrl: undefined, resultDurationSeconds: undefined, resultMimeType: undefined },
+  ...{ resultSizeBytes: undefined, composeError: undefined, composedAt: undefined },
+}
+
+/** What every edit adds to its patch: the film is another one now, also for an export that still runs. */
+export const EDITED_COMPOSITION: CompositionData = { ...NO_COMPOSITION_RESULT, status: 'idle', activeExportId: undefined }
+
+export const readExportHistory = (history: unknown) => toList(history).filter(isRecord) as unknown as CompositionExportRecord[]
+
+export function updateCompositionExportHistory(history: unknown, record: CompositionExportRecord): CompositionExportRecord[] {
+  return [record, ...readExportHistory(history).filter(({ id }) => id !== record.id)].slice(0, MAX_EXPORT_HISTORY_RECORDS)
+}

@@ -1,0 +1,130 @@
+import { expect, test } from 'vitest'
+import type { JsonRecord } from '../../record-reading'
+import type { CanvasDocument } from '../canvas-document'
+import { recoverInterruptedComposition } from '../interrupted-composition'
+import { createSampleConnection, createSampleDocument, createSampleGroup, createSampleWindow } from '../sample-canvas'
+import { createCompositionClipEditPatch } from './clip-edit-patch'
+import { isCompositionClipExportable, normalizeCompositionClipUpdate } from './clip-ranges'
+import type { CompositionClip } from './composition-clip'
+import { createComposeVideoRequest, getCompositionExportBlocker } from './composition-export'
+import type { CompositionData } from './composition-record'
+import { compactMainTrackClips } from './main-track'
+import { createSampleClip as clip } from './sample-clip'
+import { syncCompositionClips } from './sync-composition-clips'
+
+const crossfade = (durationSeconds?: number) => ({ transitionIn: { type: 'crossfade', durationSeconds } }) as const
+
+test.each<[string, Partial<CompositionClip>, Partial<CompositionClip>]>([
+  ['a start at the very end leaves the shortest clip', { trimStart: 5.95 }, { trimStart: 5.9, trimEnd: 6 }],
+  ['an end beyond the source is its end', { trimEnd: 8 }, { trimEnd: 6 }],
+  ['a crossfade takes half the clip at most', { trimEnd: 3, ...crossfade(2.5) }, crossfade(1.5)],
+  ['a clip too short for a crossfade is cut to', { trimEnd: 0.15, ...crossfade() }, { transitionIn: { type: 'cut', durationSeconds: 0 } }],
+  ['an overlay stays in the picture', { track: 1, scale: 0.7, x: 0.6, ...crossfade(1) }, { x: 0.3, transitionIn: { type: 'cut' } }],
+  ['a sound lies on the track of its role', { mediaKind: 'audio', audioRole: 'music', volume: 3 }, { track: 101, volume: 2 }],
+])('%s, and can be exported', (_, patch, expected) => {
+  const edited = normalizeCompositionClipUpdate(clip('a'), patch)
+  expect(edited).toMatchObject(expected)
+  expect(isCompositionClipExportable(edited)).toBe(true)
+})
+
+test.each<[CompositionData, object | undefined]>([
+  [
+    { expectedShotCount: 3, clips: [clip('a')] },
+    { kind: 'missing_shots', pendingCount: 2, failedShotIndexes: [] },
+  ],
+  [
+    { failedShotIndexes: [-1, 2.5, 3], clips: [clip('a')] },
+    { kind: 'missing_shots', pendingCount: 0, failedShotIndexes: [3] },
+  ],
+  [{ clips: [clip('a', { mediaKind: 'audio', track: 100 })] }, { kind: 'empty' }],
+  [{ clips: [clip('a', { trimEnd: 6.002 }), clip('b', { track: 1, scale: 0.5, x: 0.6 })] }, { kind: 'invalid_clips', clipIds: ['a', 'b'] }],
+  [{ clips: [clip('a', { trimEnd: 6.0005 })] }, undefined],
+])('what keeps an export from starting: %#', (data, blocker) => expect(getCompositionExportBlocker(data)).toEqual(blocker))
+
+test('the main track closes its gaps, overlaps by its crossfades, and stays as it is the second time', () => {
+  const clips = [
+    clip('c', { startOffset: 20, ...crossfade(1) }),
+    clip('over', { track: 1, startOffset: 7 }),
+    clip('a', { startOffset: 2, ...crossfade(1) }),
+  ]
+  const compacted = compactMainTrackClips([...clips, clip('short', { startOffset: 9, trimEnd: 0.5 })])
+  expect(compacted.map(({ id, startOffset }) => `${id} ${startOffset}`)).toEqual(['a 0', 'over 7', 'short 6', 'c 6.001'])
+  expect(compactMainTrackClips(compacted)).toEqual(compacted)
+})
+
+test('an export takes its size from the first clip, and an overlay fills it unless it is scaled', () => {
+  const request = createComposeVideoRequest({ aspectRatioId: 'auto' }, [clip('a', { track: 1, sourceAspectRatioId: '21:9' })], 'Film')
+  expect(request).toMatchObject({ width: 1920, height: 824, fps: 30, clips: [{ scale: 1 }] })
+})
+
+function canvas(shots: Record<number, JsonRecord>, data: CompositionData = { clipOrderMode: 'automatic' }): CanvasDocument {
+  const videos = [3, 1, 2].map((index) => {
+    const link = { shotId: `shot-${index}`, sourceScriptWindowId: 'script', sourceScriptShotIndex: index }
+    return createSampleWindow({ id: `video-${index}`, type: 'video-generation', title: `${index}`, data: { ...link, ...shots[index] } })
+  })
+  const connections = videos.map(({ id }) => createSampleConnection(id, 'film'))
+  return syncCompositionClips(
+    createSampleDocument([createSampleWindow({ id: 'film', type: 'composition', data }), ...videos], { connections }),
+  )
+}
+const filmOf = (document: CanvasDocument): CompositionData => document.windows[0]!.data
+const orderOf = (document: CanvasDocument) =>
+  filmOf(document)
+    .clips?.map(({ label }) => label)
+    .join(' ')
+const made = (seconds = 8) => ({ videoBlobHash: `take-${seconds}`, videoResultDurationSeconds: seconds })
+
+test('a new shot lands between its neighbours, or at the end of an order that the user has made', () => {
+  const first = canvas({ 1: made(), 2: { status: 'failed' }, 3: made() })
+  expect(filmOf(first)).toMatchObject({ readyShotCount: 2, missingShotIndexes: [2], failedShotIndexes: [2] })
+  expect(syncCompositionClips(first)).toBe(first)
+  const all = { 1: made(), 2: made(), 3: made() }
+  const complete = canvas(all, { ...filmOf(first), status: 'complete', resultBlobHash: 'film' })
+  expect([orderOf(first), orderOf(complete), orderOf(canvas(all, { ...filmOf(first), clipOrderMode: 'manual' }))]).toEqual([
+    '1 3',
+    '1 2 3',
+    '1 3 2',
+  ])
+  expect(filmOf(complete)).toMatchObject({ status: 'idle' })
+  expect(filmOf(complete).resultBlobHash).toBeUndefined()
+})
+
+test('a new take keeps the trims of the user within its length, and other clips follow the plan', () => {
+  const [one, two] = filmOf(canvas({ 1: made(), 2: made() })).clips!
+  const clips = [one!, { ...two!, trimSource: 'manual', trimEnd: 7, ...crossfade(2) } as const]
+  const again = filmOf(canvas({ 1: { ...made(10), editorialDurationSeconds: 5 }, 2: made(3) }, { clips, clipOrderMode: 'automatic' }))
+  expect(again.clips).toMatchObject([
+    { blobHash: 'take-10', trimEnd: 5 },
+    { trimEnd: 3, startOffset: 3.5 },
+  ])
+  expect(again.clips?.every(isCompositionClipExportable)).toBe(true)
+})
+
+test('a deleted clip stays deleted until it is put back', () => {
+  const shots = { 1: made(), 2: made() }
+  const document = canvas(shots)
+  const edit = (data: CompositionData, clips: readonly CompositionClip[]) =>
+    canvas(shots, { ...data, ...createCompositionClipEditPatch(data, clips, document.windows) })
+  const { clips = [] } = filmOf(document)
+  const without = edit(filmOf(document), clips.slice(1))
+  expect(filmOf(without)).toMatchObject({ excludedSourceWindowIds: ['video-1'], excludedShotIds: ['shot-1'] })
+  expect([orderOf(without), orderOf(edit(filmOf(without), clips))]).toEqual(['2', '1 2'])
+})
+
+test('the videos of a group that is followed are connected in its order, unless they are excluded', () => {
+  const videos = ['b', 'a', 'c'].map((id) => createSampleWindow({ id, title: id, type: 'video-generation', data: made() }))
+  const film = createSampleWindow({
+    id: 'film',
+    type: 'composition',
+    data: { sourceGroupIds: ['group'], excludedSourceWindowIds: ['c', 'gone'] },
+  })
+  const synced = syncCompositionClips(createSampleDocument([film, ...videos], { groups: [createSampleGroup('group', videos)] }))
+  expect(orderOf(synced)).toBe('b a')
+  expect(filmOf(synced).excludedSourceWindowIds).toEqual(['c'])
+})
+
+test('an export that an edit has detached does not run for ever after a restart', () => {
+  const data = { status: 'idle', exportHistory: [{ id: 'export', status: 'running' }] }
+  expect(recoverInterruptedComposition(data, new Set(['export']))).toBe(data)
+  expect(recoverInterruptedComposition(data)).toMatchObject({ status: 'idle', exportHistory: [{ status: 'interrupted' }] })
+})

@@ -1,0 +1,59 @@
+import {
+  type CompositionClip,
+  getClipDuration,
+  getClipStart,
+  getCrossfadeDuration,
+  isMainTrackClip,
+  roundSeconds,
+} from './composition-clip'
+
+/** The one rule for where the clips of the main track lie: in the order of their starts, from 0 on and without gaps. */
+export function compactMainTrackClips(clips: readonly CompositionClip[]): CompositionClip[] {
+  return compactMainTrackClipsInSequence(reorderSlots(clips, (clip) => (isMainTrackClip(clip) ? getClipStart(clip) : undefined)))
+}
+
+/** In the order of the list. A clip that fades in begins that much before the end of the one before it. */
+export function compactMainTrackClipsInSequence(clips: readonly CompositionClip[]): CompositionClip[] {
+  let [end, previousLength] = [0, 0]
+  return clips.map((clip) => {
+    if (!isMainTrackClip(clip)) return clip
+    const length = getClipDuration(clip)
+    // Less than all of the one before, or the next compaction could swap the two.
+    const overlap = Math.max(0, Math.min(getCrossfadeDuration(clip), previousLength - 0.001, length))
+    const startOffset = roundSeconds(Math.max(0, end - overlap))
+    end = startOffset + length
+    previousLength = length
+    return clip.startOffset === startOffset && clip.track === 0 ? clip : { ...clip, startOffset, track: 0 }
+  })
+}
+
+/** In the order of the timeline. */
+export function getMainTrackClipIds(clips: readonly CompositionClip[]): string[] {
+  return clips
+    .filter(isMainTrackClip)
+    .toSorted((first, second) => getClipStart(first) - getClipStart(second))
+    .map(({ id }) => id)
+}
+
+export function hasMainTrackClipSequenceChanged(current: readonly CompositionClip[], next: readonly CompositionClip[]): boolean {
+  const [before, after] = [getMainTrackClipIds(current), getMainTrackClipIds(next)]
+  return before.length !== after.length || before.some((id, index) => id !== after[index])
+}
+
+/** The first clip of the film has nothing to come from. */
+export function isTransitionEligible(clip: CompositionClip, clips: readonly CompositionClip[]): boolean {
+  return clips.filter(isMainTrackClip).findIndex(({ id }) => id === clip.id) > 0
+}
+
+/** Sorts the entries that have an order among the places that they take; the others stay where they are. */
+export function reorderSlots<Entry>(entries: readonly Entry[], orderOf: (entry: Entry) => number | undefined): Entry[] {
+  const slots = entries.flatMap((entry, place) => {
+    const order = orderOf(entry)
+    return order === undefined ? [] : [{ entry, place, order }]
+  })
+  const result = [...entries]
+  for (const [index, { entry }] of slots.toSorted((first, second) => first.order - second.order).entries()) {
+    result[slots[index]!.place] = entry
+  }
+  return result
+}

@@ -1,0 +1,66 @@
+import { setFields } from '../../production/set-fields'
+import { numberOr } from '../../record-reading'
+import { createId } from '../create-id'
+import { getSourceDuration, holdWithin, normalizeTransition } from './clip-ranges'
+import { type CompositionClip, getClipStart, getClipTrack, isMainTrackClip, MIN_CLIP_DURATION_SECONDS } from './composition-clip'
+import { type ConnectedVideoSource, createClipOfSource, resolveEditorialTrimEnd } from './connected-videos'
+import { compactMainTrackClips, compactMainTrackClipsInSequence, reorderSlots } from './main-track'
+
+const FALLBACK_CLIP_DURATION_SECONDS = 1
+
+/** The clips after their sources have changed: each source that feeds has at least one, and no other source has any. */
+export function mergeClips(
+  existing: readonly CompositionClip[],
+  feeding: readonly ConnectedVideoSource[],
+  keepsOrder: boolean,
+): CompositionClip[] {
+  const positions = new Map(feeding.map(({ sourceWindowId }, position) => [sourceWindowId, position]))
+  const positionOf = (clip: CompositionClip) => (isMainTrackClip(clip) ? positions.get(clip.sourceWindowId ?? '') : undefined)
+  const kept = compactMainTrackClips(existing).flatMap((clip) => {
+    if (!clip.sourceWindowId) return clip
+    const source = feeding[positions.get(clip.sourceWindowId) ?? -1]
+    return source ? normalizeConnectedClip(refreshClip(clip, source)) : []
+  })
+  const clips = keepsOrder ? kept : reorderSlots(kept, positionOf)
+
+  /** A new shot lands between its neighbours, unless the user has put the clips in order. */
+  function findPlace(position: number): number {
+    const later = keepsOrder ? -1 : clips.findIndex((clip) => (positionOf(clip) ?? -1) > position)
+    if (later >= 0) return later
+    const lastFed = keepsOrder ? -1 : clips.findLastIndex((clip) => positionOf(clip) !== undefined)
+    return (lastFed >= 0 ? lastFed : clips.findLastIndex(isMainTrackClip)) + 1
+  }
+  const fed = new Set(kept.map(({ sourceWindowId }) => sourceWindowId))
+  for (const [position, source] of feeding.entries()) {
+    if (!fed.has(source.sourceWindowId))
+      clips.splice(findPlace(position), 0, normalizeConnectedClip(createClipOfSource(createId('clip'), source)))
+  }
+  return compactMainTrackClipsInSequence(clips)
+}
+
+function refreshClip(clip: CompositionClip, source: ConnectedVideoSource): CompositionClip {
+  const { blobHash, label, editorialDurationSeconds: planned } = source
+  const durationSeconds = source.durationSeconds ?? clip.durationSeconds
+  const isWhole = !clip.trimSource && !clip.trimStart && clip.trimEnd === clip.durationSeconds
+  const followsPlan = clip.trimSource === 'source_editorial' || isWhole
+  return setFields<CompositionClip>({
+    ...clip,
+    ...{ blobHash, label, durationSeconds, sourceEditorialDurationSeconds: planned },
+    sourceAspectRatioId: source.sourceAspectRatioId ?? clip.sourceAspectRatioId,
+    ...(followsPlan && { trimEnd: resolveEditorialTrimEnd(durationSeconds, planned) }),
+    ...(followsPlan && planned !== undefined && { trimSource: 'source_editorial' }),
+  })
+}
+
+function normalizeConnectedClip(clip: CompositionClip): CompositionClip {
+  const source = getSourceDuration(clip) ?? FALLBACK_CLIP_DURATION_SECONDS
+  const trimStart = holdWithin(numberOr(clip.trimStart, 0), 0, source - MIN_CLIP_DURATION_SECONDS)
+  const trimEnd = holdWithin(numberOr(clip.trimEnd, source), trimStart + MIN_CLIP_DURATION_SECONDS, source)
+  return {
+    ...clip,
+    ...{ trimStart, trimEnd, track: getClipTrack(clip), startOffset: getClipStart(clip) },
+    ...{ mediaKind: 'video', durationSeconds: clip.durationSeconds ?? source, volume: clip.volume ?? 1, muted: clip.muted ?? false },
+    // A shorter take may have no room for its crossfade, which would block the export.
+    ...(clip.transitionIn?.type === 'crossfade' && { transitionIn: normalizeTransition(clip.transitionIn, trimEnd - trimStart) }),
+  }
+}

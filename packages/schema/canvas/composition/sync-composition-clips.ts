@@ -1,0 +1,110 @@
+import { isEqual } from '../../is-equal'
+import { setFields } from '../../production/set-fields'
+import { isRecord, toList, toRecord, toText, toTexts } from '../../record-reading'
+import type { CanvasConnection, CanvasDocument, CanvasWindow } from '../canvas-document'
+import { indexWindows } from '../canvas-index'
+import { createId } from '../create-id'
+import { isMainTrackClip, readCompositionClips, sameClips } from './composition-clip'
+import { type CompositionData, NO_COMPOSITION_RESULT } from './composition-record'
+import { type ConnectedVideoSource, getConnectedVideoSources, isGeneratedConnectedVideo } from './connected-videos'
+import { compactMainTrackClips } from './main-track'
+import { mergeClips } from './merge-clips'
+
+/**
+ * Keeps every composition in step with the video nodes that feed it. `before` is the document that this one was made from.
+ * The same document when nothing changes.
+ */
+export function syncCompositionClips(given: CanvasDocument, before?: CanvasDocument): CanvasDocument {
+  if (!given.windows.some(isComposition)) return given
+  const document = syncCompositionGroupConnections(given)
+  const windows = document.windows.map((window) => (isComposition(window) ? syncComposition(window, document, before) : window))
+  return windows.some((window, index) => window !== document.windows[index]) ? { ...document, windows } : document
+}
+
+/** Connects the videos of the groups that a composition follows. */
+export function syncCompositionGroupConnections(document: CanvasDocument): CanvasDocument {
+  const added: CanvasConnection[] = []
+  const now = Date.now()
+  for (const { id: toWindowId, data } of document.windows.filter(isComposition)) {
+    const members = listGroupMembers(data, document)
+    if (members.length === 0) continue
+    const byId = indexWindows(document.windows)
+    const isExcluded = createExclusionTest(data)
+    const connected = new Set((document.connections ?? []).flatMap((line) => (line.toWindowId === toWindowId ? line.fromWindowId : [])))
+    for (const fromWindowId of members) {
+      const member = byId.get(fromWindowId)
+      if (member?.type !== 'video-generation' || connected.has(fromWindowId)) continue
+      if (isExcluded({ sourceWindowId: fromWindowId, shotId: toText(toRecord(member.data).shotId) })) continue
+      // A millisecond apart, so that their times keep the order of the group.
+      added.push({ id: createId('connection'), fromWindowId, toWindowId, createdAt: new Date(now + added.length).toISOString() })
+    }
+  }
+  return added.length === 0 ? document : { ...document, connections: [...(document.connections ?? []), ...added] }
+}
+
+function syncComposition(window: CanvasWindow, document: CanvasDocument, before?: CanvasDocument): CanvasWindow {
+  const data: CompositionData = window.data
+  const sources = getConnectedVideoSources(window.id, document)
+  const relevant = new Set([...sources.map(({ sourceWindowId }) => sourceWindowId), ...listGroupMembers(data, document)])
+  const storedExclusions = toTexts(data.excludedSourceWindowIds)
+  const excludedSourceWindowIds = storedExclusions.filter((id) => relevant.has(id))
+  const isExcluded = createExclusionTest(data)
+  const feeding = sources.filter((source) => isGeneratedConnectedVideo(source) && !isExcluded(source))
+  const clipOrderMode = resolveClipOrderMode(data, sources)
+  const storedClips = readCompositionClips(data.clips)
+  const clips = mergeClips(storedClips, feeding, clipOrderMode === 'manual')
+  const readiness = deriveEpisodeReadiness(data, sources)
+
+  const earlier: CompositionData = toRecord(before?.windows.find(({ id }) => id === window.id)?.data)
+  // Undo brings back other clips, and knows nothing of an export that was made since.
+  const isUndone =
+    Boolean(data.resultBlobHash) &&
+    earlier.resultBlobHash === data.resultBlobHash &&
+    earlier.clips !== data.clips &&
+    !sameClips(readCompositionClips(earlier.clips), storedClips)
+  const isOtherFilm = isUndone || !sameClips(clips, storedClips) || excludedSourceWindowIds.length !== storedExclusions.length
+  const { readyShotCount, missingShotIndexes, failedShotIndexes } = data
+  const isAsReady =
+    !readiness ||
+    isEqual(readiness, { readyShotCount, missingShotIndexes: toList(missingShotIndexes), failedShotIndexes: toList(failedShotIndexes) })
+  if (!isOtherFilm && isAsReady && clipOrderMode === data.clipOrderMode && !('pendingReviewShotIndexes' in data)) return window
+  const next = { ...data, clips, clipOrderMode, excludedSourceWindowIds, ...readiness, pendingReviewShotIndexes: undefined }
+  return { ...window, data: setFields(isOtherFilm ? resetCompositionResult(next) : next), updatedAt: new Date().toISOString() }
+}
+
+/** Older records have none: theirs is automatic if the clips are in the order that it would give. */
+function resolveClipOrderMode({ clipOrderMode, clips }: CompositionData, sources: readonly ConnectedVideoSource[]) {
+  if (clipOrderMode === 'automatic' || clipOrderMode === 'manual') return clipOrderMode
+  const positions = compactMainTrackClips(readCompositionClips(clips))
+    .filter(isMainTrackClip)
+    .map((clip) => sources.findIndex(({ sourceWindowId }) => sourceWindowId === clip.sourceWindowId))
+  return positions.every((position, index) => position >= (positions[index - 1] ?? 0)) ? 'automatic' : 'manual'
+}
+
+/** Nothing for a composition that is not made of shots. */
+function deriveEpisodeReadiness({ expectedShotCount }: CompositionData, sources: readonly ConnectedVideoSource[]) {
+  if (expectedShotCount === undefined && sources.every(({ sourceScriptShotIndex }) => sourceScriptShotIndex === undefined)) return undefined
+  const missing = sources.filter((source) => !isGeneratedConnectedVideo(source))
+  const indexesOf = (some: readonly ConnectedVideoSource[]) => some.flatMap(({ sourceScriptShotIndex }) => sourceScriptShotIndex ?? [])
+  return {
+    readyShotCount: sources.length - missing.length,
+    missingShotIndexes: indexesOf(missing),
+    failedShotIndexes: indexesOf(missing.filter(({ status }) => status === 'failed')),
+  }
+}
+
+function resetCompositionResult(data: CompositionData): CompositionData {
+  return { ...data, ...NO_COMPOSITION_RESULT, status: data.status === 'composing' ? 'composing' : 'idle' }
+}
+
+function listGroupMembers({ sourceGroupIds }: CompositionData, { groups }: CanvasDocument): string[] {
+  return [...new Set(toTexts(sourceGroupIds).flatMap((groupId) => groups?.find(({ id }) => id === groupId)?.windowIds ?? []))]
+}
+
+function createExclusionTest({ excludedSourceWindowIds, excludedShotIds }: CompositionData) {
+  const [windowIds, shotIds] = [new Set(toTexts(excludedSourceWindowIds)), new Set(toTexts(excludedShotIds))]
+  return ({ sourceWindowId, shotId }: Pick<ConnectedVideoSource, 'sourceWindowId' | 'shotId'>) =>
+    windowIds.has(sourceWindowId) || shotIds.has(shotId)
+}
+
+const isComposition = ({ type, data }: CanvasWindow) => type === 'composition' && isRecord(data)
