@@ -15,6 +15,27 @@ export type DesktopUpdateStatus =
   | 'error'
   | 'unsupported'
 
+/** The interface has a text for each of these. */
+export type UpdateCode =
+  | 'UPDATE_UNSUPPORTED_PLATFORM'
+  | 'UPDATE_CONFIGURATION_MISSING'
+  | 'UPDATE_CHECK_FAILED'
+  | 'UPDATE_MANIFEST_INVALID'
+  | 'UPDATE_MANIFEST_SIGNATURE_INVALID'
+  | 'UPDATE_VERSION_REVOKED'
+  | 'UPDATE_UNSUPPORTED_OS'
+  | 'UPDATE_DEVELOPMENT_MODE'
+  | 'UPDATE_DOWNLOAD_CANCELLED'
+  | 'UPDATE_DOWNLOAD_FAILED'
+  | 'UPDATE_HASH_MISMATCH'
+  | 'UPDATE_GENERATION_TASK_ACTIVE'
+  | 'UPDATE_INSTALL_PERMISSION_DENIED'
+  | 'UPDATE_INVALID_INSTALL_LOCATION'
+  | 'UPDATE_SAVE_TIMEOUT'
+  | 'UPDATE_SILENT_INSTALL_FAILED'
+  | 'UPDATE_UNKNOWN'
+  | 'UPDATE_INSTALL_VERSION_MISMATCH'
+
 export interface DesktopUpdateState {
   status: DesktopUpdateStatus
   currentVersion: string
@@ -22,7 +43,7 @@ export interface DesktopUpdateState {
   sizeBytes: number | null
   /** 0 to 100. */
   progressPercent: number | null
-  errorCode: string | null
+  errorCode: UpdateCode | null
   /** Trying the same action again can succeed. */
   retryable: boolean
   blockedGenerationTaskCount: number

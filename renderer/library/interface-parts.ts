@@ -1,4 +1,5 @@
 import { type ComponentType, createContext, type ReactNode, useContext } from 'react'
+import type { ByokCapability } from '#schema/generation/own-key-providers'
 import type { LocalProject } from '#schema/records/project'
 import type { AccountUser } from './account/account-service'
 
@@ -20,6 +21,12 @@ export interface WorldViewProps {
   onCreateProject: (worldId: string) => void
 }
 
+export interface SettingsViewProps {
+  /** Opens on the user's own keys, at this capability. */
+  providersFor?: ByokCapability
+  onBack: () => void
+}
+
 /**
  * What the other subsystems show inside the shell. Whatever is missing here is left out of the interface, together with
  * every way that leads there.
@@ -27,7 +34,7 @@ export interface WorldViewProps {
 export interface InterfaceParts {
   Project?: ComponentType<ProjectViewProps>
   World?: ComponentType<WorldViewProps>
-  Settings?: ComponentType<{ onBack: () => void }>
+  Settings?: ComponentType<SettingsViewProps>
   Profile?: ComponentType<{ user: AccountUser; onBack: () => void }>
 
   /** Open while the account context says so. */

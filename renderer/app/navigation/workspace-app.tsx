@@ -15,9 +15,11 @@ import type { AccountUser } from '../../library/account/account-service'
 import { captureAnalyticsEvent } from '../../library/analytics/analytics'
 import { ClientBannerCarousel } from '../../library/cloud/client-banner-carousel'
 import { useInterfaceParts } from '../../library/interface-parts'
+import { ProviderSettingsLink } from '../../library/providers/provider-settings-link'
 import { DesktopAppShell, type ShellSection } from '../rail/desktop-app-shell'
 import { RecycleBinPage } from '../recycle-bin/recycle-bin-page'
 import { LocalWorkspaceGate } from '../../library/workspace-folder/local-workspace-gate'
+import { useProviderSettingsVisit } from './use-provider-settings-visit'
 import { useWorkspaceNavigation } from './use-workspace-navigation'
 
 const NO_PROJECTS: readonly LocalProject[] = []
@@ -33,6 +35,7 @@ export function WorkspaceApp({ user }: { user: AccountUser | null }) {
   const navigation = useWorkspaceNavigation({ accountKey, signedIn: user !== null, projectState })
   const { view, homeSection, navigate, navigateBack } = navigation
   const project = parts.Project && navigation.project
+  const { visit: providerVisit, open: openProviderSettings } = useProviderSettingsVisit(navigation)
 
   const { mutateAsync: createProject } = useCreateProjectMutation()
   const { mutateAsync: renameProject } = useRenameProjectMutation()
@@ -64,7 +67,9 @@ export function WorkspaceApp({ user }: { user: AccountUser | null }) {
       return <parts.World key={worldId} worldId={worldId} onClose={close} onCreateProject={(id) => void create(id)} />
     }
     if (view.kind === 'profile' && parts.Profile && user) return <parts.Profile user={user} onBack={back} />
-    if (view.kind === 'settings' && parts.Settings) return <parts.Settings onBack={back} />
+    if (view.kind === 'settings' && parts.Settings) {
+      return <parts.Settings key={providerVisit?.number} providersFor={providerVisit?.capability} onBack={back} />
+    }
     if (view.kind === 'trash') return <RecycleBinPage onBack={back} />
     if (project && parts.Project) {
       return (
@@ -107,22 +112,24 @@ export function WorkspaceApp({ user }: { user: AccountUser | null }) {
   }
 
   return (
-    <DesktopAppShell
-      section={sectionOf(view.kind, project !== undefined, homeSection)}
-      user={user}
-      onOpenHome={navigation.openHome}
-      onOpenProjects={() => navigate({ kind: 'projects' })}
-      onOpenWorlds={() => navigate({ kind: 'worlds' })}
-      onOpenTrash={() => navigate({ kind: 'trash' })}
-      onOpenSettings={() => navigate({ kind: 'settings' })}
-      onOpenProfile={() => (user ? navigate({ kind: 'profile' }) : openDialog())}
-    >
-      <LocalWorkspaceGate bypassContentGate={view.kind === 'profile' || view.kind === 'settings'}>
-        {/* A view may bring its code along only when it is opened. */}
-        <Suspense>{content()}</Suspense>
-      </LocalWorkspaceGate>
-      {parts.ConversationUpgrade && <parts.ConversationUpgrade accountKey={accountKey} projects={projects} />}
-    </DesktopAppShell>
+    <ProviderSettingsLink value={openProviderSettings}>
+      <DesktopAppShell
+        section={sectionOf(view.kind, project !== undefined, homeSection)}
+        user={user}
+        onOpenHome={navigation.openHome}
+        onOpenProjects={() => navigate({ kind: 'projects' })}
+        onOpenWorlds={() => navigate({ kind: 'worlds' })}
+        onOpenTrash={() => navigate({ kind: 'trash' })}
+        onOpenSettings={() => navigate({ kind: 'settings' })}
+        onOpenProfile={() => (user ? navigate({ kind: 'profile' }) : openDialog())}
+      >
+        <LocalWorkspaceGate bypassContentGate={view.kind === 'profile' || view.kind === 'settings'}>
+          {/* A view may bring its code along only when it is opened. */}
+          <Suspense>{content()}</Suspense>
+        </LocalWorkspaceGate>
+        {parts.ConversationUpgrade && <parts.ConversationUpgrade accountKey={accountKey} projects={projects} />}
+      </DesktopAppShell>
+    </ProviderSettingsLink>
   )
 }
 
