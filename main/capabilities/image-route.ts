@@ -1,3 +1,4 @@
+import { isMaskedImageEditTarget } from '#schema/generation/image-models'
 import type { ImageGenerationRequest } from '#schema/generation/media-requests'
 import type { ProgressListener } from '#schema/generation/progress'
 import type { GeneratedImageAsset } from '#schema/generation/results'
@@ -11,7 +12,6 @@ import { isCatalogueProtocol, isMediaRoute, type RouteServices, stampOwnKeyOwner
 import { type ImageWorker, requireCloud } from './workers'
 
 const REUSABLE_ASSETS = ['character_sheet', 'scene_ref', 'prop_ref']
-const MASKED_EDITS = ['image_inpaint', 'image_erase', 'image_outpaint']
 
 /** What is settled before the run starts, for a request whose mode is frozen. */
 export function admitImageRequest(request: ImageGenerationRequest): ImageGenerationRequest {
@@ -74,5 +74,5 @@ async function chooseAdapter(
   }
   if (removesBackground) return adapters.kieImage
   if (route === 'openai') return adapters.openAIImage
-  return isOneOf(MASKED_EDITS, targetKind) ? adapters.kieImage : adapters.seedreamImage
+  return isMaskedImageEditTarget(targetKind) ? adapters.kieImage : adapters.seedreamImage
 }

@@ -11,14 +11,30 @@ interface EmitterOptions {
   modelId?: string
   listener?: ProgressListener
   /** The name of the route's log lines, such as "kie_video_generation_progress", and what else they carry. */
-  log?: { event: string; executionMode?: string; route?: string }
+  log?: { event: string; executionMode?: string; route?: string; routeId?: string }
 }
+
+/** No paths and no messages: logs are sent to support. */
+const LOGGED_FIELDS = [
+  'provider',
+  'modelId',
+  'windowId',
+  'runId',
+  'stage',
+  'taskId',
+  'providerStatus',
+  'pollAttempt',
+  'referenceImageCount',
+  'referenceMediaCount',
+  'imageBlobHash',
+  'videoBlobHash',
+  'errorCode',
+] as const
 
 export function createProgressEmitter({ request, provider, modelId, listener, log }: EmitterOptions): ProgressEmitter {
   return (update) => {
     const event = { windowId: request.windowId, runId: request.runId, provider, modelId, ...update, updatedAt: new Date().toISOString() }
-    const { windowId, runId, stage, taskId, errorCode } = event
-    if (log) console.info(JSON.stringify({ ...log, windowId, runId, modelId: event.modelId, stage, taskId, errorCode }))
+    if (log) console.info(JSON.stringify({ ...log, ...Object.fromEntries(LOGGED_FIELDS.map((field) => [field, event[field]])) }))
     listener?.(event)
   }
 }

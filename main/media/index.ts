@@ -4,6 +4,8 @@ import { exportStoredMediaFile, exportStoredMediaPackage } from './export-media'
 import { probeCanvasExternalMedia } from './probe-media'
 import { StoredVideoFrames } from './stored-video-frames'
 
+export { probeCanvasExternalMedia } from './probe-media'
+export { runFfmpeg } from './run-ffmpeg'
 export { WebImages } from './web-images'
 
 /** Reads, makes and exports media with ffmpeg. The store itself then learns the size and length of new videos, too. */

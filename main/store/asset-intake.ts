@@ -42,6 +42,16 @@ export interface GeneratedAsset extends EncodedAsset {
   generationSource?: JsonRecord
 }
 
+export interface GeneratedMedia {
+  kind: 'image' | 'video' | 'audio'
+  content: Uint8Array | AsyncIterable<Uint8Array>
+  mimeType: string | null
+  fileName: string
+  /** A video's is measured when absent. */
+  durationSeconds?: number | null
+  generationSource: JsonRecord
+}
+
 export interface ComposedFile {
   kind?: string
   mimeType?: string
@@ -113,6 +123,15 @@ export class AssetIntake {
     const { width = null, height = null, durationSeconds = null } = input
     const facts = { kind, mimeType, width, height, durationSeconds, generationSource }
     return this.#announce(await this.#blobs.writeAssetBuffer({ data, ...facts, fileName, extension }))
+  }
+
+  /** For what a provider delivers, which can be larger than any text could hold. */
+  async storeGeneratedMedia({ content, durationSeconds = null, ...media }: GeneratedMedia): Promise<StoredAsset> {
+    const extension = plainExtension(media.fileName) ?? extensionFromMimeType(media.mimeType)
+    const asset = { ...media, width: null, height: null, durationSeconds, extension }
+    const isWhole = content instanceof Uint8Array
+    const storing = isWhole ? this.#blobs.writeAssetBuffer({ ...asset, data: content }) : this.#blobs.writeAssetFromChunks(content, asset)
+    return this.#announce(await storing)
   }
 
   /** For a composed video, whose size and length are read from the file itself. */

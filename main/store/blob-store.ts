@@ -84,6 +84,11 @@ export class BlobStore {
     return this.#store(asset, 'reading', (root) => storeBlobFile(root, readChunks(filePath), asset.extension))
   }
 
+  /** As `writeAssetBuffer`, for bytes that are still arriving. Nothing stays when their source fails. */
+  async writeAssetFromChunks(chunks: AsyncIterable<Uint8Array>, asset: NewAsset): Promise<StoredAsset> {
+    return this.#store(asset, 'storing', (root) => storeBlobFile(root, chunks, asset.extension))
+  }
+
   /** What is known about the blob is replaced. The account may read it from then on. */
   upsertAssetBlobAndFile({ timestamp, ...blob }: BlobAndFile): void {
     this.#core.write(() => {

@@ -1,0 +1,115 @@
+import { isSeedreamLiteModel, maxSeedreamReferenceImages, seedreamImageResolutions } from '#schema/generation/image-models'
+import type { ImageGenerationRequest } from '#schema/generation/media-requests'
+import type { ProgressListener } from '#schema/generation/progress'
+import { PROVIDER_DEFAULTS } from '#schema/generation/provider-defaults'
+import type { GeneratedImageAsset } from '#schema/generation/results'
+import { canonicalizeImageReferenceInputs } from '#schema/prompts/image-prompt'
+import { isOneOf } from '#schema/record-reading'
+import { createProgressEmitter } from '../../media-submission'
+import { type AdapterServices, pause } from '../adapter-services'
+import { describeResult, imageCompletion, storeImageResult } from '../generated-assets'
+import { detectImageMimeType, imageExtension, requestIdForFileName } from '../image-answer'
+import { isRetryableHttpStatus } from '../provider-errors'
+import { fetchWithTimeout, joinUrl, jsonHeaders, MB, readRequestId } from '../provider-http'
+import { chooseUploader } from '../references/choose-uploader'
+import { prepareReferenceImage } from '../references/local-reference-image'
+import { resolveReferenceUrls } from '../references/reference-upload'
+import { composeImagePrompt, imageGenerationMode, requirePrompt } from '../request-values'
+import { downloadImageResult, MIN_RESULT_BYTES } from '../result-download'
+import { inlineReferences } from './inline-references'
+import { readSeedreamImageResult, requireSeedreamUrl, SeedreamImageProviderError } from './seedream-answer'
+
+const LOG = { event: 'seedream_image_generation_progress', executionMode: 'local_byok', route: 'direct_provider' }
+const REFERENCE_RULES = { Kind: SeedreamImageProviderError, maxBytes: 10 * MB }
+const TIMEOUT_MS = 180_000
+const DOWNLOAD_ATTEMPTS = 3
+
+/** One request, whose answer names or holds the image. It is never repeated. */
+export class SeedreamImageProvider {
+  readonly #services: AdapterServices
+
+  constructor(services: AdapterServices) {
+    this.#services = services
+  }
+
+  async generateImage(request: ImageGenerationRequest, listener?: ProgressListener): Promise<GeneratedImageAsset> {
+    const { keys, network, store } = this.#services
+    const [config, uploader] = await Promise.all([keys.getSeedreamProviderConfig(), chooseUploader(this.#services, inlineReferences)])
+    const { targetKind, windowId } = request
+    const model = request.localModelId ?? config.imageModel
+    const prompt = requirePrompt(SeedreamImageProviderError, 'Image', request.prompt)
+    const providerPrompt = composeImagePrompt(prompt, targetKind)
+    const resolution = normalizeSeedreamImageResolution(request.resolution ?? config.imageResolution, model)
+    const entries = canonicalizeImageReferenceInputs(request.referenceImages ?? [], maxSeedreamReferenceImages(model)).map((reference) =>
+      reference.url ? requireSeedreamUrl(reference.url) : prepareReferenceImage(reference, store, REFERENCE_RULES),
+    )
+    const urls = await resolveReferenceUrls(entries, uploader)
+    const emit = createProgressEmitter({ request, provider: 'seedream', modelId: model, listener, log: LOG })
+
+    emit({ stage: 'submitting' })
+    const body = JSON.stringify({
+      model,
+      prompt: providerPrompt,
+      size: resolution,
+      stream: false,
+      response_format: 'url',
+      watermark: false,
+      image: urls.length > 1 ? urls : urls[0],
+      sequential_image_generation: isSeedreamLiteModel(model) ? 'disabled' : undefined,
+    })
+    const timedOut = () => new SeedreamImageProviderError('Seedream image request timed out after 180 seconds.', { retryable: true })
+    const post = { method: 'POST', headers: jsonHeaders(config.apiKey), body }
+    const answer = await fetchWithTimeout(network.fetch, joinUrl(config.baseUrl, '/images/generations'), post, {
+      timeoutMs: TIMEOUT_MS,
+      timedOut,
+    })
+    const requestId = readRequestId(answer)
+    const result = readSeedreamImageResult(answer)
+
+    emit({ stage: 'downloading', taskId: requestId })
+    const { data, mimeType: toldType } = result.url === undefined ? { ...result, mimeType: null } : await this.#downloadImage(result.url)
+    const mimeType = toldType ?? detectImageMimeType(data) ?? 'image/png'
+    const sent = {
+      providerPrompt,
+      resolution,
+      size: resolution,
+      generationMode: imageGenerationMode(urls.length),
+      referenceImageCount: urls.length,
+    }
+    const fields = { model, prompt, ...sent, requestId, windowId, targetKind, resultUrl: result.url }
+    const origin = describeResult(request, { provider: 'seedream', ...fields }, 'seedream_image')
+    emit({ stage: 'storing', taskId: requestId })
+    const fileName = `seedream-${requestIdForFileName(requestId)}${imageExtension(mimeType, '.png')}`
+    const asset = await storeImageResult(store, origin, { data, mimeType, fileName })
+    emit({ ...imageCompletion(asset), taskId: requestId })
+    return asset
+  }
+
+  /** The image is paid for and can't be asked for later, so one dropped connection mustn't lose it. */
+  async #downloadImage(url: string) {
+    for (let attempt = 1; ; attempt += 1) {
+      try {
+        return await this.#downloadImageOnce(url)
+      } catch (error) {
+        if (attempt === DOWNLOAD_ATTEMPTS || (error instanceof SeedreamImageProviderError && !error.retryable)) throw error
+        await pause(this.#services, 2000 * attempt)
+      }
+    }
+  }
+
+  async #downloadImageOnce(url: string) {
+    const refused = (status: number) =>
+      new SeedreamImageProviderError(`Seedream output download HTTP ${status}.`, { retryable: isRetryableHttpStatus(status) })
+    const image = await downloadImageResult(this.#services, { url, timeoutMs: TIMEOUT_MS, refused })
+    const { data, mimeType } = image
+    if (mimeType && !mimeType.startsWith('image/')) throw new SeedreamImageProviderError(`Seedream output was not an image: ${mimeType}.`)
+    if (data.length >= MIN_RESULT_BYTES) return image
+    throw new SeedreamImageProviderError(`Seedream output image was unexpectedly small: ${data.length} bytes.`)
+  }
+}
+
+function normalizeSeedreamImageResolution(given: string, model: string): string {
+  const resolution = given.trim().toUpperCase() || PROVIDER_DEFAULTS.seedream.imageResolution
+  if (isOneOf(seedreamImageResolutions(model), resolution)) return resolution
+  throw new SeedreamImageProviderError(`Seedream image resolution ${resolution} is not supported by ${model}.`)
+}

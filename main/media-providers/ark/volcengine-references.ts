@@ -1,0 +1,82 @@
+import type { VideoReference } from '#schema/generation/media-requests'
+import { VOLCENGINE_SEEDANCE_25_MODEL } from '#schema/generation/video-models'
+import { extensionFromMimeType } from '#schema/media-types'
+import type { LocalStore } from '../../store'
+import { toWebAddress } from '../provider-http'
+import {
+  isCanonicalVoice,
+  type KindedReference,
+  normalizeReferenceMimeType,
+  ofKind,
+  parseReferenceDataUrl,
+} from '../references/reference-media'
+import type { ReferenceUploadInput } from '../references/reference-upload'
+import { VolcengineVideoProviderError } from './volcengine-errors'
+
+/** `content` is an address that Ark can read, or what must be given one. */
+export type PreparedReference = KindedReference & { content: string | ReferenceUploadInput }
+
+const SEEDANCE_20_LIMITS = { maxReferences: 15, maxImages: 9, maxVideos: 3, maxAudios: 3, allowAudioOnly: false }
+const SEEDANCE_25_LIMITS = { maxReferences: 50, maxImages: 30, maxVideos: 10, maxAudios: 10, allowAudioOnly: true }
+
+export function getVolcengineVideoLimits(model: string) {
+  return model === VOLCENGINE_SEEDANCE_25_MODEL ? SEEDANCE_25_LIMITS : SEEDANCE_20_LIMITS
+}
+
+export function characterOf({ worldEntityType, worldEntityId }: VideoReference): string | undefined {
+  return worldEntityType === 'character' ? worldEntityId : undefined
+}
+
+/** Without the sound that has no picture to go with it. A character's own voice mustn't get lost that way. */
+export function filterVolcengineOptionalAudioReferences(references: readonly KindedReference[]): KindedReference[] {
+  const visuals = references.filter(({ mediaKind }) => mediaKind !== 'audio')
+  const shown = new Set(visuals.map(characterOf))
+  const isDropped = (reference: KindedReference) =>
+    reference.mediaKind === 'audio' && (visuals.length === 0 || (Boolean(characterOf(reference)) && !shown.has(characterOf(reference))))
+  const dropped = references.filter(isDropped)
+  const voices = dropped.filter(isCanonicalVoice)
+  if (voices.length > 0) {
+    const names = voices.flatMap(({ speakerName, referenceName, label }) => (speakerName ?? referenceName ?? label)?.trim() || [])
+    const ending = names.length > 0 ? `: ${names.join(', ')}` : '.'
+    throw new VolcengineVideoProviderError(`Required canonical voice reference is missing its matching character visual${ending}`)
+  }
+  if (dropped.length > 0) {
+    const details = { omittedReferenceCount: dropped.length, reason: 'missing_matching_visual_reference' }
+    console.warn(JSON.stringify({ event: 'volcengine_optional_audio_reference_omitted', ...details }))
+  }
+  return references.filter((reference) => !isDropped(reference))
+}
+
+export function validateVolcengineReferenceCounts(references: readonly KindedReference[], model: string): void {
+  const { maxReferences, maxImages, maxVideos, maxAudios } = getVolcengineVideoLimits(model)
+  const fits = ofKind(references, 'image').length <= maxImages && ofKind(references, 'video').length <= maxVideos
+  if (fits && ofKind(references, 'audio').length <= maxAudios && references.length <= maxReferences) return
+  throw new VolcengineVideoProviderError(
+    `Volcengine Seedance supports at most ${maxReferences} total references, ${maxImages} images, ${maxVideos} videos, and ${maxAudios} audio references.`,
+  )
+}
+
+/** With the `scopeId` of an asset library, a character's image goes as the asset that is registered there. */
+export function prepareVolcengineReference(reference: KindedReference, store: LocalStore, scopeId: string | undefined): PreparedReference {
+  const { blobHash, url, mediaKind: kind, worldAttachmentId: attachmentId, worldEntityRevision: entityRevision } = reference
+  if (url) return { ...reference, content: prepareAddress(url, reference) }
+  if (!blobHash) throw new VolcengineVideoProviderError('Reference media is missing a blob hash.')
+  const characterId = characterOf(reference)
+  if (kind === 'image' && scopeId && characterId) {
+    const image = { providerProfileId: scopeId, characterId, blobHash, attachmentId, entityRevision }
+    const asset = store.providerAssetBindings.findActiveVolcengineAssetUri(image)
+    if (asset) return { ...reference, content: asset }
+  }
+  const file = store.blobs.getAssetFile(blobHash)
+  if (!file) throw new VolcengineVideoProviderError(`Reference media ${blobHash} is unavailable locally.`)
+  const { fileName, filePath } = file
+  return { ...reference, content: { kind, mimeType: normalizeReferenceMimeType(kind, file), fileName, blobHash, filePath } }
+}
+
+function prepareAddress(url: string, { mediaKind: kind, fileName }: KindedReference): string | ReferenceUploadInput {
+  const inline = parseReferenceDataUrl(url)
+  if (inline) return { kind, ...inline, fileName: fileName ?? `reference${extensionFromMimeType(inline.mimeType.replace('x-wav', 'wav'))}` }
+  const address = toWebAddress(url)
+  if (!address) throw new VolcengineVideoProviderError('Volcengine reference URLs must be public http(s) URLs.')
+  return address
+}

@@ -1,0 +1,181 @@
+import { toClosestVideoAspectRatioId } from '#schema/generation/media-aspect-ratios'
+import type { VideoGenerationRequest, VideoReference } from '#schema/generation/media-requests'
+import type { ProgressListener } from '#schema/generation/progress'
+import type { GeneratedVideoAsset } from '#schema/generation/results'
+import {
+  DEFAULT_KIE_VIDEO_GENERATE_AUDIO,
+  DEFAULT_VOLCENGINE_VIDEO_MODEL,
+  normalizeVideoDurationSecondsForModel,
+  VOLCENGINE_SEEDANCE_25_MODEL,
+  VOLCENGINE_VIDEO_MODELS,
+  volcengineRefusesResolution,
+} from '#schema/generation/video-models'
+import { composeProviderVideoPrompt } from '#schema/prompts/provider-video-prompt'
+import { isOneOf, type JsonRecord } from '#schema/record-reading'
+import { createProgressEmitter } from '../../media-submission'
+import type { AdapterServices } from '../adapter-services'
+import { describeResult, videoCompletion } from '../generated-assets'
+import { describeFailure, MediaProviderError } from '../provider-errors'
+import { chooseUploader } from '../references/choose-uploader'
+import { distinctReferences, ofKind, toWireReference, withStoredKind } from '../references/reference-media'
+import { resolveReferenceUrls } from '../references/reference-upload'
+import { allVideoReferences, normalizeVideoResolution, requirePrompt, voiceBindingInstruction } from '../request-values'
+import { inlineReferences } from './inline-references'
+import { VolcengineVideoApiClient } from './volcengine-api-client'
+import { VolcengineVideoProviderError } from './volcengine-errors'
+import {
+  characterOf,
+  filterVolcengineOptionalAudioReferences,
+  getVolcengineVideoLimits,
+  type PreparedReference,
+  prepareVolcengineReference,
+  validateVolcengineReferenceCounts,
+} from './volcengine-references'
+
+export interface CharacterRegistration {
+  ensureCharacter(worldId: string, characterId: string): Promise<unknown>
+}
+
+const LOG = { event: 'volcengine_video_generation_progress' }
+/** As the duration: the model chooses, and keeps the length of the video that it edits. */
+const OWN_LENGTH = -1
+
+export class VolcengineVideoProvider {
+  readonly #services: AdapterServices
+  readonly #characters: CharacterRegistration | undefined
+
+  constructor(services: AdapterServices, characters?: CharacterRegistration) {
+    this.#services = services
+    this.#characters = characters
+  }
+
+  async generateVideo(request: VideoGenerationRequest, listener?: ProgressListener): Promise<GeneratedVideoAsset> {
+    const { keys, store } = this.#services
+    const { values, duration, references: given, client, emit, complete } = await this.#begin(request, listener)
+    const { model, prompt } = values
+    const kinded = given.map((reference) => withStoredKind(reference, store))
+    const references = getVolcengineVideoLimits(model).allowAudioOnly ? kinded : filterVolcengineOptionalAudioReferences(kinded)
+    validateVolcengineReferenceCounts(references, model)
+    await this.#registerCharacters(references)
+    const referenceMediaCount = references.length
+    const resolution = normalizeReferenceVideoResolution(values.resolution, model, referenceMediaCount)
+    const { locale, providerPromptOverride, videoOperation } = request
+    const providerInstructions = [voiceBindingInstruction('@Audio')]
+    const providerPrompt = composeProviderVideoPrompt({ prompt, locale, references, providerPromptOverride, providerInstructions })
+
+    emit({ stage: 'uploading_references', referenceMediaCount })
+    const library = await keys.getVolcengineAssetLibraryConfig().catch(() => undefined)
+    const prepared = references.map((reference) => prepareVolcengineReference(reference, store, library?.scopeId))
+    const { urls, ...transport } = await this.#resolveReferences(prepared)
+
+    emit({ stage: 'submitting', referenceImageCount: ofKind(references, 'image').length, referenceMediaCount })
+    const items = references.map(({ mediaKind }, index) => ({
+      ...toWireReference({ mediaKind, url: urls[index]! }),
+      role: `reference_${mediaKind}`,
+    }))
+    const isSeedance25 = model === VOLCENGINE_SEEDANCE_25_MODEL
+    const taskType = videoOperation ? (videoOperation.mode === 'extend' ? 'extend' : 'edit') : 'reference'
+    const taskId = await client.createTask({
+      model,
+      content: [{ type: 'text', text: providerPrompt }, ...items],
+      duration,
+      generate_audio: values.generateAudio,
+      ratio: isSeedance25 && videoOperation ? 'adaptive' : values.aspectRatio,
+      omni_reference_task_type: isSeedance25 && referenceMediaCount > 0 ? taskType : undefined,
+      resolution,
+      watermark: false,
+    })
+    const requestedResolution = resolution === values.resolution ? undefined : values.resolution
+    return complete(taskId, referenceMediaCount, { providerPrompt, resolution, requestedResolution, ...transport })
+  }
+
+  /** Uploads and submits nothing. */
+  async resumeVideoTask(taskId: string, request: VideoGenerationRequest, listener?: ProgressListener): Promise<GeneratedVideoAsset> {
+    const { references, complete } = await this.#begin(request, listener)
+    return complete(taskId, references.length, {})
+  }
+
+  async #begin(request: VideoGenerationRequest, listener: ProgressListener | undefined) {
+    const config = await this.#services.keys.getVolcengineProviderConfig()
+    const prompt = requirePrompt(VolcengineVideoProviderError, 'Video', request.prompt)
+    const model = normalizeVolcengineModel(request.model || config.videoModel.trim() || DEFAULT_VOLCENGINE_VIDEO_MODEL)
+    const values = {
+      model,
+      prompt,
+      resolution: normalizeVideoResolution(request.resolution ?? config.videoResolution),
+      aspectRatio: toClosestVideoAspectRatioId(request.aspectRatio),
+      durationSeconds: normalizeVideoDurationSecondsForModel(request.durationSeconds, model),
+      generateAudio: request.generateAudio ?? DEFAULT_KIE_VIDEO_GENERATE_AUDIO,
+      windowId: request.windowId,
+    }
+    const edits = model === VOLCENGINE_SEEDANCE_25_MODEL && request.videoOperation && request.videoOperation.mode !== 'extend'
+    const client = new VolcengineVideoApiClient(this.#services, config)
+    const emit = createProgressEmitter({ request, provider: 'volcengine', modelId: model, listener, log: LOG })
+
+    async function complete(taskId: string, referenceMediaCount: number, sent: JsonRecord) {
+      const run = { taskId, referenceMediaCount }
+      emit({ stage: 'submitted', ...run })
+      const url = await client.waitForTask(taskId, referenceMediaCount, emit)
+      emit({ stage: 'downloading', ...run })
+      const durationSeconds = edits ? undefined : values.durationSeconds
+      const asset = await client.downloadVideo({
+        url,
+        origin: describeResult(request, {
+          source: 'volcengine_video',
+          provider: 'volcengine',
+          ...values,
+          durationSeconds,
+          ...sent,
+          ...run,
+        }),
+        name: `volcengine-seedance-${taskId}`,
+        durationSeconds: durationSeconds ?? null,
+        onStoring: () => emit({ stage: 'storing', ...run }),
+      })
+      emit({ ...videoCompletion(asset), ...run })
+      return asset
+    }
+    const duration = edits ? OWN_LENGTH : values.durationSeconds
+    return { values, duration, references: distinctReferences(allVideoReferences(request)), client, emit, complete }
+  }
+
+  /** A character that can't be registered is sent as a plain image. */
+  async #registerCharacters(references: readonly VideoReference[]): Promise<void> {
+    const worlds = new Map(references.map((reference) => [characterOf(reference), reference.worldId]))
+    for (const [characterId, worldId] of worlds) {
+      if (!characterId || !worldId) continue
+      await this.#characters?.ensureCharacter(worldId, characterId).catch((error: unknown) => {
+        console.warn(
+          JSON.stringify({ event: 'volcengine_character_asset_registration_failed', characterId, reason: describeFailure(error) }),
+        )
+      })
+    }
+  }
+
+  async #resolveReferences(references: readonly PreparedReference[]) {
+    const uploader = await chooseUploader(this.#services, inlineReferences)
+    const entries = references.map(({ content }) => content)
+    const urls = await resolveReferenceUrls(entries, uploader).catch((cause: unknown) => {
+      const own = cause instanceof MediaProviderError ? cause : undefined
+      if (uploader === inlineReferences) throw cause
+      const message = `Volcengine references need the platform batch upload, which failed: ${describeFailure(cause)}`
+      throw new VolcengineVideoProviderError(message, { retryable: own?.retryable ?? true, cause })
+    })
+    const localCount = entries.filter((entry) => typeof entry !== 'string').length
+    if (localCount > 0 && uploader === inlineReferences) return { urls, tosReferenceCount: 0, referenceTransport: 'inline_data' }
+    const referenceTransport = localCount === entries.length ? 'tos_signed_url' : localCount === 0 ? 'public_url' : 'mixed_remote_urls'
+    return { urls, tosReferenceCount: localCount, referenceTransport }
+  }
+}
+
+function normalizeVolcengineModel(model: string): string {
+  if (isOneOf(VOLCENGINE_VIDEO_MODELS, model)) return model
+  throw new VolcengineVideoProviderError(`[PROVIDER_CONFIG_MISSING] Video model "${model}" is not supported by the Volcengine provider.`)
+}
+
+function normalizeReferenceVideoResolution(requestedResolution: string, model: string, referenceMediaCount: number): string {
+  if (!volcengineRefusesResolution(model, requestedResolution, referenceMediaCount)) return requestedResolution
+  const details = { model, requestedResolution, resolution: '720p', referenceMediaCount, reason: 'seedance_fast_r2v_1080p_unsupported' }
+  console.warn(JSON.stringify({ event: 'volcengine_video_resolution_fallback', ...details }))
+  return details.resolution
+}

@@ -1,0 +1,133 @@
+import type { MediaProviderConfig } from '#schema/generation/provider-configs'
+import { isRecord, type JsonRecord, readString, toRecord, toText } from '#schema/record-reading'
+import type { ProgressEmitter } from '../../media-submission'
+import { parseJsonOrNothing, truncateMessage } from '../../provider-keys/provider-messages'
+import { type AdapterServices, pause } from '../adapter-services'
+import {
+  describeFailure,
+  isRetryableHttpStatus,
+  type MediaProviderError,
+  mayHaveBeenReceived,
+  type ProviderErrorKind,
+  submissionUnknown,
+} from '../provider-errors'
+import { fetchWithTimeout, joinUrl, jsonHeaders } from '../provider-http'
+import { classifyKieHttpErrorCode, classifyKieProviderTaskFailureCode, isPassingKieFailure, KIE_ERRORS, type KieMedium } from './kie-errors'
+import { logKie } from './kie-stages'
+
+export const KIE_REQUEST_TIMEOUT_MS = 60_000
+const POLL_REQUEST_TIMEOUT_MS = 30_000
+const POLL_INTERVAL_MS = 3000
+const MAX_POLL_ATTEMPTS = 1200
+const MAX_CONSECUTIVE_POLL_ERRORS = 10
+const RUNNING_STATES = new Set(['', 'waiting', 'queuing', 'generating'])
+const MAINTENANCE = 455
+
+/** A task id without a receipt means nothing to the other service that the route may lead to by now. */
+export async function configForKie(loadConfig: () => Promise<MediaProviderConfig>): Promise<MediaProviderConfig> {
+  const config = await loadConfig()
+  if ((config.mediaProtocol ?? 'kie') === 'kie') return config
+  throw new Error(
+    '[PROVIDER_CONFIG_MISSING] This legacy Kie task has no original-service receipt. Restore its original Kie configuration before recovery.',
+  )
+}
+
+/** Kie's jobs API, which is the same for images and videos. */
+export class KieApiClient {
+  readonly #services: AdapterServices
+  readonly #config: MediaProviderConfig
+  readonly #medium: KieMedium
+  readonly #Failure: ProviderErrorKind
+
+  constructor(services: AdapterServices, config: MediaProviderConfig, medium: KieMedium) {
+    this.#services = services
+    this.#config = config
+    this.#medium = medium
+    this.#Failure = KIE_ERRORS[medium]
+  }
+
+  async createTask(model: string, input: JsonRecord): Promise<string> {
+    const answer = await this.#requestJson('/api/v1/jobs/createTask', KIE_REQUEST_TIMEOUT_MS, { model, input }).catch((error: unknown) => {
+      throw mayHaveBeenReceived(error) ? submissionUnknown(this.#Failure, error) : error
+    })
+    const refusal = this.#refusalInBody(answer, 'KIE createTask returned an error.')
+    if (refusal) throw refusal
+    const taskId = readString(answer.data, 'taskId')
+    if (!taskId) throw submissionUnknown(this.#Failure, 'KIE create response did not include a task id.')
+    return taskId
+  }
+
+  /** The record of the task once it has succeeded. */
+  async waitForTask(taskId: string, emit: ProgressEmitter): Promise<JsonRecord> {
+    let consecutivePollErrors = 0
+    for (let attempt = 1; attempt <= MAX_POLL_ATTEMPTS; attempt += 1) {
+      if (attempt > 1) await pause(this.#services, POLL_INTERVAL_MS)
+      let task: JsonRecord
+      try {
+        task = await this.#getTask(taskId)
+      } catch (error) {
+        if (!isPassingKieFailure(error)) throw error
+        consecutivePollErrors += 1
+        const message = describeFailure(error)
+        logKie(this.#medium, 'warn', 'pollTask:transient-error', { attempt, consecutivePollErrors, message, taskId })
+        if (consecutivePollErrors < MAX_CONSECUTIVE_POLL_ERRORS) continue
+        const facts = { retryable: true, code: 'KIE_TASK_POLLING_NETWORK_ERROR' }
+        throw new this.#Failure(`KIE task polling failed ${consecutivePollErrors} consecutive times: ${message}`, facts)
+      }
+      consecutivePollErrors = 0
+      const state = toText(task.state).toLowerCase()
+      emit({ stage: 'polling', taskId, providerStatus: state || undefined, pollAttempt: attempt })
+      if (state === 'success') return task
+      if (state === 'fail') {
+        const reason = truncateMessage(readString(task, 'failMsg', 'failCode') ?? 'KIE task failed without a reason.')
+        throw new this.#Failure(reason, { code: this.#medium === 'video' ? classifyKieProviderTaskFailureCode(reason) : undefined })
+      }
+      if (!RUNNING_STATES.has(state)) throw new this.#Failure(`Unknown KIE task status: ${state}`, { code: 'PROVIDER_STATUS_UNKNOWN' })
+    }
+    throw new this.#Failure('KIE task polling timed out.', { retryable: true, code: 'KIE_TASK_POLLING_TIMEOUT' })
+  }
+
+  readFirstResultUrl({ resultJson }: JsonRecord): string {
+    const result = typeof resultJson === 'string' ? parseJsonOrNothing(resultJson) : (resultJson ?? null)
+    if (result === undefined) throw new this.#Failure('KIE resultJson was not valid JSON.')
+    const { resultUrls } = toRecord(result)
+    if (!Array.isArray(resultUrls)) throw new this.#Failure('KIE task succeeded without a result URL.')
+    const url = resultUrls.map(toText).find((text) => text !== '')
+    if (!url) throw new this.#Failure('KIE task succeeded with an empty result URL.')
+    const address = URL.canParse(url) ? new URL(url) : undefined
+    if (!address || !/^https?:$/.test(address.protocol)) throw new this.#Failure('KIE result URL must be an absolute http(s) URL.')
+    if (address.username || address.password) throw new this.#Failure('KIE result URL must not contain credentials.')
+    return url
+  }
+
+  refusal(message: string, status: number): MediaProviderError {
+    const retryable = isRetryableHttpStatus(status) || status === MAINTENANCE
+    const code = this.#medium === 'video' ? classifyKieHttpErrorCode(status) : undefined
+    return new this.#Failure(truncateMessage(message), { retryable, status, code })
+  }
+
+  async #getTask(taskId: string): Promise<JsonRecord> {
+    const answer = await this.#requestJson(`/api/v1/jobs/recordInfo?${new URLSearchParams({ taskId }).toString()}`, POLL_REQUEST_TIMEOUT_MS)
+    if (isRecord(answer.data)) return answer.data
+    const missing = 'KIE task response did not include data.'
+    // A rate limit comes under HTTP 200 too, and mustn't end a paid run.
+    throw this.#refusalInBody(answer, missing) ?? new this.#Failure(missing)
+  }
+
+  #refusalInBody(answer: JsonRecord, fallback: string): MediaProviderError | undefined {
+    const code = Number(answer.code ?? 200)
+    return code === 200 ? undefined : this.refusal(readString(answer, 'msg') ?? fallback, code)
+  }
+
+  async #requestJson(path: string, timeoutMs: number, body?: JsonRecord): Promise<JsonRecord> {
+    const { apiKey, baseUrl } = this.#config
+    const request = { method: body ? 'POST' : 'GET', headers: jsonHeaders(apiKey), body: body && JSON.stringify(body) }
+    const timedOut = () => new this.#Failure('KIE request timed out.', { retryable: true, code: 'PROVIDER_TIMEOUT' })
+    const { ok, status, text } = await fetchWithTimeout(this.#services.network.fetch, joinUrl(baseUrl, path), request, {
+      timeoutMs,
+      timedOut,
+    })
+    if (!ok) throw this.refusal(text.trim() || `KIE HTTP ${status}`, status)
+    return text.trim() === '' ? {} : toRecord(JSON.parse(text))
+  }
+}

@@ -1,0 +1,78 @@
+import { isMaskedImageEditTarget } from '#schema/generation/image-models'
+import { parseAspectRatio } from '#schema/generation/media-aspect-ratios'
+import type { ImageGenerationRequest, ImageReference } from '#schema/generation/media-requests'
+import type { MediaProviderConfig } from '#schema/generation/provider-configs'
+import { canonicalizeImageReferenceInputs } from '#schema/prompts/image-prompt'
+import type { JsonRecord } from '#schema/record-reading'
+import { toWebAddress } from '../provider-http'
+import { composeImagePrompt, normalizeImageResolution, requirePrompt, splitMaskedImageEditReferences } from '../request-values'
+import { KieProviderError } from './kie-errors'
+
+export interface KieImageTask {
+  model: string
+  prompt: string
+  submittedPrompt: string
+  aspectRatio: string
+  resolution: string
+  references: ImageReference[]
+  /** From the addresses of the references, in their order. */
+  buildInput(urls: string[]): JsonRecord
+}
+
+const MASKED_EDIT_MODEL = 'ideogram/v3-edit'
+const REMOVE_BACKGROUND_MODEL = 'recraft/remove-background'
+const MAX_REFERENCE_IMAGES = 16
+
+/** What Kie is asked for: a generation, an edit inside a mask, or the removal of a background. */
+export function planKieImageTask(request: ImageGenerationRequest, config: MediaProviderConfig): KieImageTask {
+  const { targetKind } = request
+  const aspectRatio = normalizeImageAspectRatio(request.aspectRatio)
+  const resolution = normalizeImageResolution(request.resolution ?? config.imageResolution)
+  const references = canonicalizeImageReferenceInputs(request.referenceImages ?? [], MAX_REFERENCE_IMAGES)
+    .map((reference) => ({ ...reference, url: toWebAddress(reference.url) }))
+    .filter(({ blobHash, url }) => blobHash || url)
+  const values = { prompt: request.prompt.trim(), aspectRatio, resolution, references }
+
+  if (targetKind === 'image_remove_background') {
+    if (references.length !== 1) throw new KieProviderError('Background removal requires exactly one source image.')
+    return { ...values, model: REMOVE_BACKGROUND_MODEL, submittedPrompt: '', buildInput: ([image]) => ({ image }) }
+  }
+
+  const prompt = requirePrompt(KieProviderError, 'Image', request.prompt)
+  if (isMaskedImageEditTarget(targetKind)) {
+    const { source, mask } = splitMaskedImageEditReferences(KieProviderError, references)
+    const settings = { rendering_speed: 'BALANCED', expand_prompt: targetKind !== 'image_erase' }
+    return {
+      ...values,
+      model: MASKED_EDIT_MODEL,
+      submittedPrompt: prompt,
+      references: [source, mask],
+      buildInput: ([imageUrl, maskUrl]) => ({ prompt, image_url: imageUrl, mask_url: maskUrl, ...settings }),
+    }
+  }
+
+  const submittedPrompt = composeImagePrompt(prompt, targetKind)
+  const chosen = request.localModelId ?? config.imageModel
+  return {
+    ...values,
+    // A text-to-image model would be paid for and ignore the references, whoever chose it.
+    model: references.length > 0 ? getKieImageToImageModel(chosen) : chosen,
+    submittedPrompt,
+    buildInput: (urls) => ({
+      prompt: submittedPrompt,
+      aspect_ratio: aspectRatio,
+      resolution,
+      ...(urls.length > 0 && { input_urls: urls }),
+    }),
+  }
+}
+
+function getKieImageToImageModel(model: string): string {
+  return model.replace(/text-to-image$/, 'image-to-image')
+}
+
+function normalizeImageAspectRatio(aspectRatio: string | undefined): string {
+  const ratio = parseAspectRatio(aspectRatio)
+  if (ratio === 1) return '1:1'
+  return ratio !== null && ratio < 1 ? '9:16' : '16:9'
+}

@@ -1,0 +1,58 @@
+import { resolveMediaApiBaseUrl } from '#schema/generation/media-api-address'
+import { type JsonRecord, toRecord } from '#schema/record-reading'
+import { parseJsonOrNothing } from '../../provider-keys/provider-messages'
+import { type Fetch, fetchWithTimeout, jsonHeaders, MB, toWebAddress } from '../provider-http'
+
+export interface MediaApiConfig {
+  baseUrl: string
+  apiKey: string
+}
+
+const DEFAULT_TIMEOUT_MS = 30_000
+
+/** A GET without a body, else a POST. The key follows no redirect. Nothing is tried again. */
+export async function mediaJson(
+  fetch: Fetch,
+  config: MediaApiConfig,
+  path: string,
+  body?: JsonRecord | FormData,
+  timeoutMs = DEFAULT_TIMEOUT_MS,
+): Promise<JsonRecord> {
+  const url = resolveMediaUrl(config, path)
+  const content =
+    body === undefined || body instanceof FormData
+      ? { headers: { Authorization: `Bearer ${config.apiKey}` }, body }
+      : { headers: jsonHeaders(config.apiKey), body: JSON.stringify(body) }
+  const limits = { timeoutMs, isDeadline: true, timedOut: () => new Error('Timed out.'), maxBytes: (body ? 96 : 8) * MB, tooLarge }
+  const answer = await fetchWithTimeout(fetch, url, { method: body ? 'POST' : 'GET', redirect: 'error', ...content }, limits).catch(
+    (error: unknown) => Promise.reject(toMediaApiError(error)),
+  )
+  if (!answer.ok) throw mediaHttpError(answer.status)
+  if (answer.text === '') throw new Error('[PROVIDER_UNAVAILABLE] Empty media API response.')
+  const value = parseJsonOrNothing(answer.text)
+  if (value === undefined) throw new Error('[PROVIDER_UNAVAILABLE] Invalid media API JSON response.')
+  return toRecord(value)
+}
+
+/** Ids in a path come from the service or from a stored document, and mustn't lead the key out of the base address. */
+export function resolveMediaUrl({ baseUrl }: MediaApiConfig, path: string): string {
+  const base = resolveMediaApiBaseUrl(baseUrl)
+  const { href } = new URL(path.replace(/^\//, ''), base)
+  if (!toWebAddress(base) || !href.startsWith(new URL('.', base).href)) throw new Error('[PROVIDER_CONFIG_MISSING] Invalid media API URL.')
+  return href
+}
+
+export function mediaHttpError(status: number): Error {
+  const code = status === 401 || status === 403 ? 'PROVIDER_AUTH_FAILED' : status === 429 ? 'PROVIDER_RATE_LIMITED' : 'PROVIDER_UNAVAILABLE'
+  return new Error(`[${code}] Media API HTTP ${status}.`)
+}
+
+export function toMediaApiError(cause: unknown): Error {
+  if (cause instanceof Error && /^\[(?:PROVIDER|GENERATION)_/.test(cause.message)) return cause
+  if (cause instanceof Error && cause.message.startsWith('Generated media download exceeds')) return tooLarge()
+  return new Error('[PROVIDER_UNAVAILABLE] Media API request interrupted. A submitted task must be recovered before retrying.', { cause })
+}
+
+function tooLarge(): Error {
+  return new Error('[PROVIDER_UNAVAILABLE] Media response is too large.')
+}

@@ -1,0 +1,67 @@
+import { isMaskedImageEditTarget } from '#schema/generation/image-models'
+import type { ImageGenerationRequest } from '#schema/generation/media-requests'
+import type { MediaProviderConfig } from '#schema/generation/provider-configs'
+import type { JsonRecord } from '#schema/record-reading'
+import type { AdapterServices } from '../adapter-services'
+import { buildOpenAIImageRequestBody, type ImageFile, normalizeOpenAIImageAspectRatio, toImageForm } from '../openai/openai-image-request'
+import { resolveReferenceImage } from '../openai/reference-image'
+import { composeImagePrompt, normalizeImageResolution } from '../request-values'
+import { isNanoBananaImageModel, listMediaModels, selectImageEndpoint } from './media-catalogue'
+
+export interface ImageSubmission {
+  path: string
+  body: JsonRecord | FormData
+  timeoutMs: number
+  /** The answer names a task to wait for, instead of holding the image. */
+  startsTask: boolean
+}
+
+const TIMEOUT_MS = 180_000
+const NANO_BANANA_TIMEOUT_MS = 300_000
+
+/** Checks the request against the catalogue, for the model that `config` names. Nothing here costs money. */
+export async function prepareImageSubmission(
+  services: AdapterServices,
+  config: MediaProviderConfig,
+  protocol: 'openrouter' | 'aipai',
+  request: ImageGenerationRequest,
+): Promise<ImageSubmission> {
+  const { targetKind, referenceImages = [], aspectRatio = '16:9', resolution = config.imageResolution } = request
+  if (isMaskedImageEditTarget(targetKind) || targetKind === 'image_remove_background') {
+    throw new Error('This media interface does not support masked editing or background removal. Choose a compatible image provider.')
+  }
+  const { fetch } = services.network
+  const model = config.imageModel
+  const prompt = composeImagePrompt(request.prompt, targetKind)
+  const listed = (await listMediaModels(fetch, config, protocol, 'image')).find(({ id }) => id === model)
+  if (!listed) throw new Error('The selected image model is unavailable. Refresh the media model list.')
+  if (referenceImages.length > listed.maxReferences) throw new Error(`This model accepts at most ${listed.maxReferences} reference images.`)
+  const images = await Promise.all(referenceImages.map((reference, index) => resolveReferenceImage(reference, index, services)))
+
+  if (protocol === 'openrouter') {
+    const parameters = {
+      ...(aspectRatio !== 'auto' && { aspect_ratio: aspectRatio }),
+      ...(resolution !== 'auto' && { resolution }),
+      ...(images.length > 0 && { input_references: images.map(toInlineReference) }),
+    }
+    const provider = { only: [await selectImageEndpoint(fetch, config, model, parameters)], allow_fallbacks: false }
+    return { path: '/images', body: { model, prompt, ...parameters, provider }, timeoutMs: TIMEOUT_MS, startsTask: false }
+  }
+
+  const size = normalizeImageResolution(resolution, config.imageResolution)
+  const path = images.length > 0 ? '/images/edits' : '/images/generations'
+  function toBody(fields: Record<string, string | number>, part: string) {
+    const files = images.map((image) => [part, image] as const)
+    return files.length > 0 ? toImageForm(fields, files) : fields
+  }
+  if (isNanoBananaImageModel(model)) {
+    const fields = { model, prompt, aspect_ratio: aspectRatio, output_resolution: size, n: 1, response_format: 'url' }
+    return { path, body: toBody(fields, 'image'), timeoutMs: NANO_BANANA_TIMEOUT_MS, startsTask: false }
+  }
+  const fields = buildOpenAIImageRequestBody(model, prompt, size, normalizeOpenAIImageAspectRatio(request.aspectRatio))
+  return { path: `${path}/tasks`, body: toBody(fields, 'image[]'), timeoutMs: TIMEOUT_MS, startsTask: true }
+}
+
+function toInlineReference({ data, mimeType }: ImageFile) {
+  return { type: 'image_url', image_url: { url: `data:${mimeType};base64,${data.toString('base64')}` } }
+}

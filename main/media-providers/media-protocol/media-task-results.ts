@@ -1,0 +1,121 @@
+import type { ImageGenerationRequest, VideoGenerationRequest } from '#schema/generation/media-requests'
+import type { GeneratedImageAsset, GeneratedVideoAsset } from '#schema/generation/results'
+import { type JsonRecord, readString, toList, toRecord, toText } from '#schema/record-reading'
+import type { ProgressEmitter } from '../../media-submission'
+import type { MediaTaskReceipt } from '../../provider-keys'
+import { type AdapterServices, pause } from '../adapter-services'
+import { describeResult, storeImageResult } from '../generated-assets'
+import { detectImageMimeType, imageExtension } from '../image-answer'
+import { type Fetch, MB } from '../provider-http'
+import { downloadImageResult, downloadVideoResult, MAX_IMAGE_BYTES, ResultStorageError } from '../result-download'
+import { type MediaApiConfig, mediaHttpError, mediaJson, resolveMediaUrl, toMediaApiError } from './media-api'
+
+export type ImageReceipt = MediaTaskReceipt<ImageGenerationRequest, GeneratedImageAsset>
+export type VideoReceipt = MediaTaskReceipt<VideoGenerationRequest, GeneratedVideoAsset>
+
+const POLL_INTERVAL_MS = 3000
+const MAX_POLL_ATTEMPTS = 1200
+const MAX_FAILURES_IN_A_ROW = 3
+const ENDED_STATUSES = new Set(['failed', 'cancelled', 'expired'])
+const RUNNING_STATUSES = new Set(['pending', 'queued', 'in_progress'])
+
+export function unconfirmedSubmission(): Error {
+  return new Error('[PROVIDER_SUBMISSION_UNKNOWN] The provider did not confirm this task. It will not be submitted again.')
+}
+
+export async function finishImageTask(
+  services: AdapterServices,
+  receipt: ImageReceipt,
+  emit: ProgressEmitter,
+): Promise<GeneratedImageAsset> {
+  const { id, protocol, config, input, remoteId, resultPath } = receipt
+  let payload = receipt.imagePayload
+  if (!payload) {
+    if (!remoteId || !resultPath) throw unconfirmedSubmission()
+    payload = toRecord((await poll(services, config, resultPath, emit)).response)
+    await services.keys.mediaTasks.write({ ...receipt, imagePayload: payload })
+  }
+  const data = await readImage(services, toList(payload.data)[0], emit)
+  const mimeType = imageMime(data)
+  const fields = { mediaProtocol: protocol, model: config.imageModel, providerTaskId: remoteId ?? id, prompt: input.prompt }
+  const origin = describeResult(input, { provider: config.mediaProvider ?? 'kie', ...fields })
+  emit({ stage: 'storing' })
+  return storeImageResult(services.store, origin, { data, mimeType, fileName: `${protocol}-${id}${imageExtension(mimeType, '.png')}` })
+}
+
+export async function finishVideoTask(
+  services: AdapterServices,
+  receipt: VideoReceipt,
+  emit: ProgressEmitter,
+): Promise<GeneratedVideoAsset> {
+  const { id, protocol, config, input, remoteId } = receipt
+  if (!remoteId) throw unconfirmedSubmission()
+  const path = `/videos/${encodeURIComponent(remoteId)}`
+  await poll(services, config, path, emit)
+  emit({ stage: 'downloading' })
+  const fields = { mediaProtocol: protocol, model: config.videoModel, providerTaskId: remoteId, resolution: config.videoResolution }
+  // This download carries the key.
+  const fetch: Fetch = (url, init) => services.network.fetch(url, { ...init, redirect: 'error' })
+  return downloadVideoResult(services, {
+    url: resolveMediaUrl(config, `${path}/content`),
+    session: { fetch },
+    headers: { Authorization: `Bearer ${config.apiKey}` },
+    timeoutMs: 180_000,
+    maxBytes: 350 * MB,
+    origin: describeResult(input, { provider: config.mediaProvider ?? 'kie', ...fields, prompt: input.prompt }),
+    name: `${protocol}-${id}`,
+    mimeType: 'video/mp4',
+    durationSeconds: input.durationSeconds ?? null,
+    refused: mediaHttpError,
+    check({ head }) {
+      if (head.length < 12 || head.toString('latin1', 4, 8) !== 'ftyp')
+        throw new Error('[PROVIDER_UNAVAILABLE] Media content is not an MP4 video.')
+    },
+    onStoring: () => emit({ stage: 'storing' }),
+  }).catch((error: unknown) => Promise.reject(error instanceof ResultStorageError ? error : toMediaApiError(error)))
+}
+
+/** The answer that reports the task as completed. */
+async function poll(services: AdapterServices, config: MediaApiConfig, path: string, emit: ProgressEmitter): Promise<JsonRecord> {
+  let failures = 0
+  for (let attempt = 1; attempt <= MAX_POLL_ATTEMPTS; attempt += 1) {
+    if (attempt > 1) await pause(services, POLL_INTERVAL_MS)
+    let answer: JsonRecord
+    try {
+      answer = await mediaJson(services.network.fetch, config, path)
+    } catch (error) {
+      failures += 1
+      if (failures === MAX_FAILURES_IN_A_ROW) throw error
+      continue
+    }
+    failures = 0
+    const status = toText(answer.status) || 'unknown'
+    emit({ stage: 'polling', providerStatus: status })
+    if (status === 'completed') return answer
+    if (ENDED_STATUSES.has(status)) throw new Error(`[PROVIDER_UNAVAILABLE] Media task ${status}.`)
+    if (!RUNNING_STATUSES.has(status)) {
+      throw new Error('[PROVIDER_STATUS_UNKNOWN] Media task status is unknown. Recover this task later; do not resubmit.')
+    }
+  }
+  throw new Error('[PROVIDER_UNAVAILABLE] Media task is still running. Recover the existing task later.')
+}
+
+async function readImage(services: AdapterServices, entry: unknown, emit: ProgressEmitter): Promise<Buffer> {
+  const base64 = readString(entry, 'b64_json')
+  if (base64) {
+    if (base64.length > 1.4 * MAX_IMAGE_BYTES || /[^A-Za-z\d+/=\r\n]/.test(base64)) throw new Error('Invalid generated image encoding.')
+    return Buffer.from(base64, 'base64')
+  }
+  const url = readString(entry, 'url') ?? ''
+  if (!/^https?:\/\//.test(url)) throw new Error('[PROVIDER_UNAVAILABLE] Media result contains no image.')
+  emit({ stage: 'downloading' })
+  const refused = () => new Error('[PROVIDER_UNAVAILABLE] Image download failed.')
+  return (await downloadImageResult(services, { url, timeoutMs: 60_000, refused })).data
+}
+
+function imageMime(data: Buffer): string {
+  if (data.length > MAX_IMAGE_BYTES) throw new Error('Generated image is too large.')
+  const mimeType = detectImageMimeType(data)
+  if (!mimeType) throw new Error('Unsupported generated image format; expected PNG, JPEG, or WebP.')
+  return mimeType
+}

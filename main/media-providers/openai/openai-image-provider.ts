@@ -1,0 +1,113 @@
+import { isMaskedImageEditTarget } from '#schema/generation/image-models'
+import type { ImageGenerationRequest, ImageReference } from '#schema/generation/media-requests'
+import type { ProgressListener } from '#schema/generation/progress'
+import type { ImageProviderConfig } from '#schema/generation/provider-configs'
+import type { GeneratedImageAsset } from '#schema/generation/results'
+import { canonicalizeImageReferenceInputs } from '#schema/prompts/image-prompt'
+import { createProgressEmitter } from '../../media-submission'
+import { truncateMessage } from '../../provider-keys/provider-messages'
+import type { AdapterServices } from '../adapter-services'
+import { describeResult, imageCompletion, storeImageResult } from '../generated-assets'
+import { readJsonResponse, requestIdForFileName, withRequestId } from '../image-answer'
+import { fetchWithTimeout, joinUrl, jsonHeaders, readRequestId } from '../provider-http'
+import {
+  composeImagePrompt,
+  imageGenerationMode,
+  normalizeImageResolution,
+  requirePrompt,
+  splitMaskedImageEditReferences,
+} from '../request-values'
+import { createOpenAIImageEditMask } from './image-edit-mask'
+import {
+  buildOpenAIImageRequestBody,
+  normalizeOpenAIImageAspectRatio,
+  OpenAIImageProviderError,
+  readOpenAIErrorMessage,
+  readOpenAIImageResult,
+  toImageForm,
+} from './openai-image-request'
+import { resolveReferenceImage } from './reference-image'
+
+const LOG = { event: 'openai_image_generation_progress' }
+const MAX_REFERENCE_IMAGES = 16
+const TIMEOUT_MS = 180_000
+
+/** One request, whose answer is the image. It is never repeated. */
+export class OpenAIImageProvider {
+  readonly #services: AdapterServices
+  readonly #loadConfig: () => Promise<ImageProviderConfig>
+  readonly #provider: 'openai' | 'kie'
+
+  constructor(
+    services: AdapterServices,
+    loadConfig = () => services.keys.getOpenAIProviderConfig(),
+    provider: 'openai' | 'kie' = 'openai',
+  ) {
+    this.#services = services
+    this.#loadConfig = loadConfig
+    this.#provider = provider
+  }
+
+  async generateImage(request: ImageGenerationRequest, listener?: ProgressListener): Promise<GeneratedImageAsset> {
+    const config = await this.#loadConfig()
+    const { targetKind, windowId } = request
+    const provider = this.#provider
+    const model = request.localModelId ?? config.imageModel
+    const prompt = requirePrompt(OpenAIImageProviderError, 'Image', request.prompt)
+    const aspectRatio = normalizeOpenAIImageAspectRatio(request.aspectRatio)
+    const resolution = normalizeImageResolution(request.resolution, config.imageResolution)
+    const references = canonicalizeImageReferenceInputs(request.referenceImages ?? [], MAX_REFERENCE_IMAGES)
+    const edit = isMaskedImageEditTarget(targetKind) ? splitMaskedImageEditReferences(OpenAIImageProviderError, references) : undefined
+    const fields = buildOpenAIImageRequestBody(model, edit ? prompt : composeImagePrompt(prompt, targetKind), resolution, aspectRatio)
+    const emit = createProgressEmitter({ request, provider, modelId: model, listener, log: LOG })
+
+    emit({ stage: 'submitting' })
+    const files = await this.#resolveFiles(edit ? [edit.source] : references, edit?.mask)
+    const { data, revisedPrompt, requestId } = await this.#requestImage(config, files.length > 0 ? toImageForm(fields, files) : fields)
+
+    const referenceImageCount = references.length
+    const sent = {
+      aspectRatio,
+      resolution,
+      size: fields.size,
+      generationMode: imageGenerationMode(referenceImageCount),
+      referenceImageCount,
+    }
+    const origin = describeResult(
+      request,
+      { provider, model, prompt, ...sent, requestId, windowId, targetKind, revisedPrompt },
+      'openai_image',
+    )
+    emit({ stage: 'storing', taskId: requestId })
+    const fileName = `openai-${requestIdForFileName(requestId)}.png`
+    const asset = await storeImageResult(this.#services.store, origin, { data, mimeType: 'image/png', fileName })
+    emit({ ...imageCompletion(asset), taskId: requestId })
+    return asset
+  }
+
+  async #resolveFiles(references: readonly ImageReference[], mask: ImageReference | undefined) {
+    const images = await Promise.all(references.map((reference, index) => resolveReferenceImage(reference, index, this.#services)))
+    const parts = images.map((image) => ['image[]', image] as const)
+    if (!mask) return parts
+    const stored = await resolveReferenceImage(mask, 0, this.#services)
+    const data = await createOpenAIImageEditMask(stored.data, images[0]!.data)
+    return [...parts, ['mask', { data, mimeType: 'image/png', fileName: 'image-edit-mask.png' }] as const]
+  }
+
+  async #requestImage({ apiKey, baseUrl }: ImageProviderConfig, body: FormData | object) {
+    const { path, ...request } =
+      body instanceof FormData
+        ? { path: '/images/edits', headers: { Authorization: `Bearer ${apiKey}` }, body }
+        : { path: '/images/generations', headers: jsonHeaders(apiKey), body: JSON.stringify(body) }
+    const timedOut = () => new OpenAIImageProviderError('OpenAI image request timed out after 180 seconds.')
+    const limits = { timeoutMs: TIMEOUT_MS, timedOut }
+    const answer = await fetchWithTimeout(this.#services.network.fetch, joinUrl(baseUrl, path), { method: 'POST', ...request }, limits)
+    const requestId = readRequestId(answer)
+    const result = readJsonResponse(answer, () => new OpenAIImageProviderError('OpenAI image response was not valid JSON.'))
+    if (answer.ok) return { ...readOpenAIImageResult(result), requestId }
+    const { status } = answer
+    const reason = readOpenAIErrorMessage(result)
+    const message = `OpenAI image HTTP ${status}${reason ? `: ${truncateMessage(reason)}` : '.'}`
+    throw new OpenAIImageProviderError(withRequestId(message, requestId), { status })
+  }
+}

@@ -1,0 +1,66 @@
+import { parseAspectRatio } from '#schema/generation/media-aspect-ratios'
+import { readString, toList, toRecord, toText } from '#schema/record-reading'
+import { MediaProviderError } from '../provider-errors'
+import { MAX_IMAGE_BYTES, MIN_RESULT_BYTES } from '../result-download'
+
+export class OpenAIImageProviderError extends MediaProviderError {
+  override name = 'OpenAIImageProviderError'
+}
+
+export interface ImageFile {
+  data: Buffer
+  mimeType: string
+  fileName: string
+}
+
+/** What GPT Image 2 documents. */
+const MAX_PIXELS = 8_294_400
+const MAX_EDGE = 3840
+const SIZE_STEP = 16
+
+export function normalizeOpenAIImageAspectRatio(aspectRatio: string | undefined): string {
+  return aspectRatio && parseAspectRatio(aspectRatio) !== null ? aspectRatio.replace(/\s/g, '') : 'auto'
+}
+
+export function buildOpenAIImageRequestBody(model: string, prompt: string, resolution: string, aspectRatio: string) {
+  return { model, prompt, size: resolveOpenAIImageSize(resolution, aspectRatio), quality: 'auto', output_format: 'png' }
+}
+
+export function resolveOpenAIImageSize(resolution: string, aspectRatio: string): string {
+  if (aspectRatio === 'auto') return 'auto'
+  const [w = 1, h = 1] = aspectRatio.split(':').map(Number)
+  const longEdge = resolution === '1K' ? (w === h ? 1024 : 1536) : resolution === '2K' ? 2048 : MAX_EDGE
+  const scale = Math.min(longEdge / Math.max(w, h), Math.sqrt(MAX_PIXELS / (w * h)))
+  const sides = (round: (value: number) => number) => [w, h].map((side) => round((side * scale) / SIZE_STEP) * SIZE_STEP)
+  const [width = 0, height = 0] = sides(Math.round)
+  const fits = Math.max(width, height) <= MAX_EDGE && width * height <= MAX_PIXELS
+  return sides(fits ? Math.round : Math.floor).join('x')
+}
+
+export function toImageForm(
+  fields: Record<string, string | number>,
+  files: readonly (readonly [part: string, file: ImageFile])[],
+): FormData {
+  const form = new FormData()
+  for (const [name, value] of Object.entries(fields)) form.append(name, String(value))
+  for (const [part, { data, mimeType, fileName }] of files) form.append(part, new Blob([data], { type: mimeType }), fileName)
+  return form
+}
+
+export function readOpenAIImageResult(body: unknown): { data: Buffer; revisedPrompt: string | undefined } {
+  const images = toRecord(body).data
+  if (!Array.isArray(images)) throw new OpenAIImageProviderError('OpenAI image response did not include data.')
+  const [first] = toList(images)
+  const base64 = readString(first, 'b64_json')
+  if (!base64) throw new OpenAIImageProviderError('OpenAI image response did not include b64_json.')
+  const data = Buffer.from(base64, 'base64')
+  if (data.length < MIN_RESULT_BYTES) throw new OpenAIImageProviderError('OpenAI output image was unexpectedly small.')
+  if (data.length > MAX_IMAGE_BYTES) throw new OpenAIImageProviderError('OpenAI output image exceeds 64 MB.')
+  return { data, revisedPrompt: readString(first, 'revised_prompt') }
+}
+
+export function readOpenAIErrorMessage(body: unknown): string | undefined {
+  const { error } = toRecord(body)
+  const [message, code] = [readString(error, 'message'), readString(error, 'code')]
+  return message && code ? `${message} (${code})` : (message ?? code ?? (toText(error) || undefined))
+}

@@ -1,0 +1,72 @@
+import { toRecord, toText } from '#schema/record-reading'
+
+export interface ProviderFailureFacts extends ErrorOptions {
+  retryable?: boolean
+  /** Of a coded generation error. Without one the code follows from the message and the status. */
+  code?: string
+  /** The provider's HTTP status. */
+  status?: number
+}
+
+export class MediaProviderError extends Error {
+  override name = 'MediaProviderError'
+  /** Undefined leaves it to the error's code. */
+  readonly retryable: boolean | undefined
+  readonly code: string | undefined
+  readonly status: number | undefined
+
+  constructor(message: string, { retryable, code, status, ...options }: ProviderFailureFacts = {}) {
+    super(message, options)
+    this.retryable = retryable
+    // With the user's own key, the money that is missing is at the provider, not in the studio's account.
+    this.code = code ?? (status === 402 ? 'PROVIDER_QUOTA_EXHAUSTED' : undefined)
+    this.status = status
+  }
+}
+
+/** Not worth another try unless it says so. */
+export class FinalProviderError extends MediaProviderError {
+  constructor(message: string, facts: ProviderFailureFacts = {}) {
+    super(message, { ...facts, retryable: facts.retryable ?? false })
+  }
+}
+
+export type ProviderErrorKind = new (message: string, facts?: ProviderFailureFacts) => MediaProviderError
+
+export const SUBMISSION_UNKNOWN = 'PROVIDER_SUBMISSION_UNKNOWN'
+
+const RETRYABLE_STATUSES = new Set([408, 409, 425, 429, 500, 502, 503, 504])
+const NOT_CONNECTED = /\b(?:ECONNREFUSED|ENOTFOUND|EAI_AGAIN|UND_ERR_CONNECT_TIMEOUT)\b/
+const NETWORK_FAILURE =
+  /fetch failed|terminated|socket|network|connection|\bUND_ERR_|\bE(?:CONN\w+|NOTFOUND|AI_AGAIN|TIMEDOUT|HOSTUNREACH|NETUNREACH|PIPE)\b|timed out|download (?:stalled|was aborted|ended before)|response interrupted/i
+const MAX_CAUSES = 4
+
+export function isRetryableHttpStatus(status: number): boolean {
+  return RETRYABLE_STATUSES.has(status)
+}
+
+/** Node reports every network fault as "fetch failed" and tells the reason in the cause. */
+export function describeFailure(failure: unknown, depth = 0): string {
+  if (!(failure instanceof Error)) return String(failure)
+  if (failure instanceof MediaProviderError) return failure.message
+  const code = toText(toRecord(failure).code)
+  const text = failure.message.includes(code) ? failure.message : `${failure.message} (${code})`.trim()
+  return failure.cause && depth < MAX_CAUSES ? `${text}: ${describeFailure(failure.cause, depth + 1)}` : text
+}
+
+export function isRetryableNetworkFailure(text: string): boolean {
+  return NETWORK_FAILURE.test(text)
+}
+
+/** Whether a request that failed without a refusal of the provider's own may have started a paid task all the same. */
+export function mayHaveBeenReceived(failure: unknown): boolean {
+  const { status } = toRecord(failure)
+  // With these a gateway says that it, too, has no answer.
+  if (typeof status === 'number') return status === 502 || status === 504 || status === 524
+  return !NOT_CONNECTED.test(describeFailure(failure))
+}
+
+export function submissionUnknown(Kind: ProviderErrorKind, cause: unknown): MediaProviderError {
+  const message = `The task may have been created. It was not sent again, to avoid paying twice: ${describeFailure(cause)}`
+  return new Kind(message, { code: SUBMISSION_UNKNOWN, retryable: false, cause })
+}

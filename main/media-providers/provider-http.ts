@@ -1,0 +1,66 @@
+export const MB = 1024 * 1024
+export const USER_AGENT = 'TovanStudio/0.1'
+
+export type Fetch = typeof globalThis.fetch
+
+export interface RequestLimits {
+  /** The longest time without a sign of life, before the answer and within it. */
+  timeoutMs: number
+  /** The time counts for the whole exchange instead. */
+  isDeadline?: boolean
+  timedOut(): Error
+  /** An answer can hold an image as Base64. */
+  maxBytes?: number
+  tooLarge?(): Error
+}
+
+export interface ProviderAnswer {
+  ok: boolean
+  status: number
+  headers: Headers
+  text: string
+}
+
+/** One request and its whole answer. Network failures pass as they are. */
+export async function fetchWithTimeout(fetch: Fetch, url: string, init: RequestInit, limits: RequestLimits): Promise<ProviderAnswer> {
+  const request = new AbortController()
+  const timer = setTimeout(() => request.abort(limits.timedOut()), limits.timeoutMs)
+  const renew = () => limits.isDeadline || timer.refresh()
+  try {
+    const { ok, status, headers, body } = await fetch(url, { ...init, signal: request.signal })
+    renew()
+    const chunks: Uint8Array[] = []
+    let size = 0
+    for await (const chunk of body ?? []) {
+      renew()
+      size += chunk.length
+      if (size > (limits.maxBytes ?? 96 * MB)) throw limits.tooLarge?.() ?? new Error("The provider's answer is too large.")
+      chunks.push(chunk)
+    }
+    return { ok, status, headers, text: Buffer.concat(chunks).toString() }
+  } catch (error) {
+    throw request.signal.aborted ? request.signal.reason : error
+  } finally {
+    clearTimeout(timer)
+  }
+}
+
+export function joinUrl(baseUrl: string, path: string): string {
+  return baseUrl.replace(/\/$/, '') + path
+}
+
+export function jsonHeaders(apiKey: string): Record<string, string> {
+  return { Accept: 'application/json', Authorization: `Bearer ${apiKey}`, 'Content-Type': 'application/json' }
+}
+
+export function readRequestId({ headers }: ProviderAnswer): string | undefined {
+  return headers.get('x-request-id')?.trim() || undefined
+}
+
+/** The canonical text of an absolute http or https address without a login. */
+export function toWebAddress(text: string | undefined): string | undefined {
+  const trimmed = text?.trim() ?? ''
+  if (!URL.canParse(trimmed)) return undefined
+  const { protocol, username, password, href } = new URL(trimmed)
+  return /^https?:$/.test(protocol) && !username && !password ? href : undefined
+}

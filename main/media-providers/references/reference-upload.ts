@@ -1,0 +1,62 @@
+import type { ReferenceMediaKind } from '#schema/generation/media-requests'
+import { clamp } from '#schema/record-reading'
+import { FinalProviderError } from '../provider-errors'
+import { MB } from '../provider-http'
+
+export type ReferenceContent = { data: Uint8Array } | { filePath: string; blobHash?: string }
+export type ReferenceUploadInput = { kind: ReferenceMediaKind; mimeType: string; fileName: string } & ReferenceContent
+
+/** A way of giving local media an address that a provider can read. */
+export interface ReferenceUploader {
+  /** One address for each input, in their order. */
+  uploadReferences(inputs: readonly ReferenceUploadInput[]): Promise<string[]>
+}
+
+export const MAX_REFERENCE_UPLOAD_BYTES: Record<ReferenceMediaKind, number> = { image: 30 * MB, video: 200 * MB, audio: 50 * MB }
+const NO_UPLOAD_SERVICE = 'REFERENCE_UPLOAD_SERVICE_MISSING'
+
+/** For references that only the cloud service can hand to their provider. */
+export function noUploadService(what: string): Error {
+  const message = `${what} can reach this provider only through the reference upload service. Set TOVAN_CLOUD_API_URL to its address. Nothing was submitted or paid.`
+  return new FinalProviderError(`[${NO_UPLOAD_SERVICE}] ${message}`, { code: NO_UPLOAD_SERVICE })
+}
+
+/** Addresses keep their places, and all the rest is uploaded in one batch. */
+export async function resolveReferenceUrls(
+  entries: readonly (string | ReferenceUploadInput)[],
+  uploader: ReferenceUploader,
+): Promise<string[]> {
+  const inputs = entries.filter((entry) => typeof entry !== 'string')
+  const urls = inputs.length > 0 ? await uploader.uploadReferences(inputs) : []
+  if (urls.length !== inputs.length) throw new FinalProviderError('Platform TOS upload returned an unexpected reference count.')
+  if (urls.includes('')) throw new FinalProviderError('Platform TOS upload did not return a reference URL.')
+  let next = 0
+  return entries.map((entry) => (typeof entry === 'string' ? entry : urls[next++]!))
+}
+
+/** So many that about 12 MB are under way. */
+export function referenceUploadConcurrency(fileSizes: readonly number[]): number {
+  if (fileSizes.length === 0 || !fileSizes.every((size) => Number.isFinite(size) && size > 0)) return 4
+  const average = fileSizes.reduce((sum, size) => sum + size) / fileSizes.length
+  return clamp(Math.floor((12 * MB) / average), 4, 12)
+}
+
+/** The results in the items' order. After a failure nothing new is begun, and what is under way ends before it is thrown. */
+export async function runWithConcurrency<Item, Result>(
+  items: readonly Item[],
+  limit: number,
+  work: (item: Item, index: number) => Promise<Result>,
+): Promise<Result[]> {
+  const results: Result[] = []
+  const failures: unknown[] = []
+  const queue = items.entries()
+  async function worker() {
+    for (const [index, item] of queue) {
+      if (failures.length > 0) return
+      results[index] = await work(item, index)
+    }
+  }
+  await Promise.all(Array.from({ length: Math.min(limit, items.length) }, () => worker().catch((error: unknown) => failures.push(error))))
+  if (failures.length > 0) throw failures[0]
+  return results
+}

@@ -1,0 +1,99 @@
+import type { VideoGenerationRequest } from '#schema/generation/media-requests'
+import type { ProgressListener } from '#schema/generation/progress'
+import type { GeneratedVideoAsset } from '#schema/generation/results'
+import { composeProviderVideoPrompt } from '#schema/prompts/provider-video-prompt'
+import { createProgressEmitter, type ProgressUpdate } from '../../media-submission'
+import type { AdapterServices } from '../adapter-services'
+import { describeResult, videoCompletion } from '../generated-assets'
+import { distinctReferences, inferReferenceMediaKind, ofKind, orderByKind } from '../references/reference-media'
+import { runWithConcurrency } from '../references/reference-upload'
+import { allVideoReferences } from '../request-values'
+import { downloadVideoResult, MIN_RESULT_BYTES } from '../result-download'
+import { createRunwayClient, createTask, RUNWAY_TIMEOUT_MS, resolveReference, waitForTask } from './runway-client'
+import { buildRunwayTask, RunwayVideoProviderError, readRunwayValues } from './runway-task'
+
+const LOG = { event: 'runway_video_generation_progress' }
+const MAX_REFERENCES = 50
+const MAX_REFERENCE_IMAGES = 9
+const MAX_PROMPT_LENGTH = 3500
+const UPLOADS_AT_A_TIME = 4
+
+export class RunwayVideoProvider {
+  readonly #services: AdapterServices
+
+  constructor(services: AdapterServices) {
+    this.#services = services
+  }
+
+  /** A request with `resumeTaskId` follows that task and creates none. */
+  async generateVideo(request: VideoGenerationRequest, listener?: ProgressListener): Promise<GeneratedVideoAsset> {
+    const { keys, network, store } = this.#services
+    const config = await keys.getRunwayProviderConfig()
+    const values = readRunwayValues(request, config)
+    const references = orderByKind(
+      distinctReferences(allVideoReferences(request))
+        .slice(0, MAX_REFERENCES)
+        .map((reference) => ({ ...reference, mediaKind: inferReferenceMediaKind(reference) })),
+    )
+    const referenceMediaCount = references.length
+    const referenceImageCount = ofKind(references, 'image').length
+    const client = await createRunwayClient(config, network.fetch)
+    const emit = createProgressEmitter({ request, provider: 'runway', modelId: values.model, listener, log: LOG })
+
+    async function submit() {
+      if (referenceImageCount > MAX_REFERENCE_IMAGES) {
+        throw new RunwayVideoProviderError(`Runway Seedance supports at most ${MAX_REFERENCE_IMAGES} image references.`)
+      }
+      const { prompt, locale, providerPromptOverride } = request
+      const providerPrompt = composeProviderVideoPrompt({
+        prompt,
+        locale,
+        providerPromptOverride,
+        references,
+        maxLength: MAX_PROMPT_LENGTH,
+      })
+      emit({ stage: 'uploading_references', referenceMediaCount })
+      const uploaded = await runWithConcurrency(references, UPLOADS_AT_A_TIME, async (reference) => ({
+        ...reference,
+        uri: await resolveReference(reference, client, store),
+      }))
+      emit({ stage: 'submitting', referenceImageCount, referenceMediaCount })
+      return { providerPrompt, taskId: await createTask(client, buildRunwayTask(values, providerPrompt, uploaded)) }
+    }
+
+    const resumed = request.resumeTaskId?.trim()
+    const task = resumed ? { taskId: resumed } : await submit()
+    const { taskId } = task
+    const report = (update: ProgressUpdate) => emit({ ...update, taskId, referenceMediaCount })
+    report({ stage: 'submitted', referenceImageCount })
+    const url = await waitForTask(this.#services, client, taskId, report)
+    report({ stage: 'downloading' })
+    const counts = {
+      imageReferenceCount: referenceImageCount,
+      videoReferenceCount: ofKind(references, 'video').length,
+      audioReferenceCount: ofKind(references, 'audio').length,
+      referenceMediaCount,
+    }
+    const asset = await downloadVideoResult(this.#services, {
+      url,
+      timeoutMs: RUNWAY_TIMEOUT_MS,
+      origin: describeResult(request, {
+        source: 'runway_video',
+        provider: 'runway',
+        ...values,
+        ...counts,
+        ...task,
+        windowId: request.windowId,
+      }),
+      name: `runway-seedance-${taskId}`,
+      durationSeconds: values.durationSeconds,
+      refused: (status) => new RunwayVideoProviderError(`Runway video download HTTP ${status}.`),
+      check({ sizeBytes }) {
+        if (sizeBytes < MIN_RESULT_BYTES) throw new RunwayVideoProviderError('Runway output video has an invalid size.')
+      },
+      onStoring: () => report({ stage: 'storing' }),
+    })
+    report({ ...videoCompletion(asset), referenceImageCount })
+    return asset
+  }
+}

@@ -1,0 +1,25 @@
+import type { ImageResolutionId } from './resolutions'
+
+export const SEEDREAM_IMAGE_MODEL_LITE = 'doubao-seedream-5-0-260128'
+export const SEEDREAM_IMAGE_MODEL_PRO = 'doubao-seedream-5-0-pro-260628'
+
+export const SEEDREAM_IMAGE_LITE_RESOLUTIONS = ['2K', '3K', '4K'] as const
+export const SEEDREAM_IMAGE_PRO_RESOLUTIONS = ['1K', '1.5K', '2K'] as const
+
+/** Every other Seedream model is taken for Pro. */
+export function isSeedreamLiteModel(model: string): boolean {
+  return model === SEEDREAM_IMAGE_MODEL_LITE
+}
+
+export function seedreamImageResolutions(model: string): readonly ImageResolutionId[] {
+  return isSeedreamLiteModel(model) ? SEEDREAM_IMAGE_LITE_RESOLUTIONS : SEEDREAM_IMAGE_PRO_RESOLUTIONS
+}
+
+export function maxSeedreamReferenceImages(model: string): number {
+  return isSeedreamLiteModel(model) ? 14 : 10
+}
+
+/** Such an edit takes exactly one image and one mask. */
+export function isMaskedImageEditTarget(targetKind: string | undefined): boolean {
+  return targetKind === 'image_inpaint' || targetKind === 'image_erase' || targetKind === 'image_outpaint'
+}
