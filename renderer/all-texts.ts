@@ -27,6 +27,8 @@ import { worldBindingActionTexts, worldBindingTexts } from './workbench/chrome/w
 import { panelTexts } from './workbench/media-preview/frame-inspector-texts'
 import { installTexts } from './foundation/texts/messages'
 import type { KeyOf } from './foundation/texts/text-tree'
+import { compositionTexts } from './composition/composition-texts'
+import { compositionCardTexts } from './nodes/modules/composition-card-texts'
 
 /**
  * Every text of the interface. The texts of a screen stand beside its code, under their full keys, and have one line here.
@@ -51,6 +53,8 @@ export const TEXT_FAMILIES = [
   { projects: { ...projectTexts, workspaceFolder: workspaceFolderTexts, workspaceUpgrade: workspaceUpgradeTexts } },
   { worlds: worldTexts },
   { worlds: { actions: worldBindingActionTexts, binding: worldBindingTexts } },
+  compositionTexts,
+  compositionCardTexts,
 ] as const
 
 declare module './foundation/texts/messages' {

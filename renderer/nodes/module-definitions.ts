@@ -28,6 +28,7 @@ import {
   DEFAULT_KIE_VIDEO_MODEL,
   DEFAULT_KIE_VIDEO_RESOLUTION,
 } from '#schema/generation/video-models'
+import { CompositionModule } from './modules/composition-module'
 
 export interface ModuleOptions {
   activeWorldId?: string | null
@@ -120,7 +121,7 @@ const NODE_MODULES: { [Type in WorkbenchNodeType]: NodeModule<Type extends Store
       createData: (options) => ({ kind: 'world_asset', ...worldOf(options), displayMode: 'compact' }),
     },
     composition: {
-      Component: createPlainModule('composition'),
+      Component: CompositionModule,
       defaultSize: getDefaultMediaNodeSize(),
       createData: () => ({ clips: [], clipOrderMode: 'automatic', aspectRatioId: 'auto' }),
     },

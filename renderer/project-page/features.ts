@@ -1,8 +1,6 @@
 import { nodesFeature } from '../nodes/feature'
 import type { CanvasFeature } from '../workbench/features/canvas-feature'
+import { compositionFeature } from '../composition/feature'
 
 /** Everything that is plugged into the open project. Layers are drawn in this order. */
-export const FEATURES: readonly CanvasFeature[] = [
-  //
-  nodesFeature,
-]
+export const FEATURES: readonly CanvasFeature[] = [nodesFeature, compositionFeature]

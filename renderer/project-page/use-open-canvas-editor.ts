@@ -10,6 +10,7 @@ import { createEditorState, type EditorState } from '../workbench/editor/editor-
 import { readProjectView } from '../workbench/editor/project-view'
 import { useEditorSurroundings } from './use-editor-surroundings'
 import { FEATURES } from './features'
+import { runningExportIds } from '../composition/composition-workflow'
 
 /** Nothing carries anybody else's presence to this canvas, so nobody needs a name or a colour. */
 const CURRENT_USER = { id: 'local', name: '', color: '' }
@@ -33,6 +34,7 @@ export function useOpenCanvasEditor(props: ProjectViewProps): CanvasEditor {
     setSnapshot,
     activeWorld: surroundings.activeWorld,
     ...stored,
+    runningExportIds,
     onProjectTouched: () => props.onTouch(project.id),
   })
   const canvasLoad = useMemo(() => ({ status, error: loadError }), [status, loadError])

@@ -14,3 +14,4 @@ export { MediaPlayerControls, type MediaPlayerControlsProps, type MediaPlayerLab
 export { mediaPlayerLabels } from './player/media-player-labels'
 export { clampMediaTime, clampMediaVolume, formatMediaTime, isMediaControlTarget, readMediaDuration } from './player/media-rules'
 export { useExclusiveMediaPlayback } from './player/use-exclusive-media-playback'
+export { useFullscreen } from './player/use-fullscreen'

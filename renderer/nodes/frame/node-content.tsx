@@ -15,6 +15,7 @@ import { shouldRenderCanvasMediaModule } from '../media/canvas-media-placeholder
 import { isCanvasNodeWorkflowActive } from '#schema/canvas/is-canvas-node-workflow-active'
 import { isSameCard } from './is-same-card'
 import { WorkbenchNodeModule, type WorkbenchNodeModuleProps } from './workbench-node-module'
+import { CompositionCard } from '../modules/composition-module'
 
 interface NodeContentProps extends Omit<WorkbenchNodeModuleProps, 'mediaDetail'> {
   renderDetail: CanvasRenderDetail
@@ -26,7 +27,16 @@ export const NodeContent = memo(function NodeContent({ renderDetail, mediaVisibl
   const { window, data, mediaActive } = module
   const isSummary = renderDetail === 'summary' && getWorkbenchNodeDefinition(window.type) !== undefined
   if (isSummary && !keepsModule({ type: window.type, data, renderDetail, mediaVisible, mediaActive })) {
-    return <NodeSummary windowId={window.id} type={window.type} data={data} active={mediaActive} visible={mediaVisible} />
+    return (
+      <NodeSummary
+        inputConnectionCount={module.inputConnectionCount}
+        windowId={window.id}
+        type={window.type}
+        data={data}
+        active={mediaActive}
+        visible={mediaVisible}
+      />
+    )
   }
   return <WorkbenchNodeModule {...module} mediaDetail={renderDetail === 'full' ? 'preview' : 'thumbnail'} />
 }, isSameCard)
@@ -51,9 +61,10 @@ interface NodeSummaryProps {
   data: JsonRecord
   active: boolean
   visible: boolean
+  inputConnectionCount: number
 }
 
-function NodeSummary({ windowId, type, data, active, visible }: NodeSummaryProps) {
+function NodeSummary({ windowId, type, data, active, visible, inputConnectionCount }: NodeSummaryProps) {
   const editor = useCanvasEditor()
   const { icon } = getWorkbenchNodeDefinition(getShownNodeType({ type, data })) ?? {}
   if (!icon) return null
@@ -77,6 +88,8 @@ function NodeSummary({ windowId, type, data, active, visible }: NodeSummaryProps
           onUpload={() => void editor.requestMediaUpload(windowId, 'video')}
         />
       )
+    case 'composition':
+      return <CompositionCard data={data} inputConnectionCount={inputConnectionCount} presentationOnly />
     default:
       return (
         <CanvasNodeCard className="items-center justify-center">

@@ -1,16 +1,9 @@
-import {
-  type KeyboardEvent,
-  type MouseEvent,
-  type PointerEvent,
-  type ReactNode,
-  type SyntheticEvent,
-  useRef,
-  useSyncExternalStore,
-} from 'react'
+import { type KeyboardEvent, type MouseEvent, type PointerEvent, type ReactNode, type SyntheticEvent, useRef } from 'react'
 import { classNames } from '../../controls'
 import './media-player.css'
 import { MediaPlayerControls, type MediaPlayerState } from './media-player-controls'
 import { isMediaControlTarget, resolveMediaPlayerKeyboardAction } from './media-rules'
+import { useFullscreen } from './use-fullscreen'
 
 export interface MediaPlayerControllerProps extends MediaPlayerState {
   /** Whether the player can be reached with the Tab key. */
@@ -41,13 +34,8 @@ export function MediaPlayerController({
   ...state
 }: MediaPlayerControllerProps) {
   const root = useRef<HTMLDivElement>(null)
-  const isFullscreen = useSyncExternalStore(followFullscreen, () => root.current !== null && document.fullscreenElement === root.current)
-
-  function toggleFullscreen() {
-    if (!allowFullscreen) return
-    const change = isFullscreen ? document.exitFullscreen() : root.current?.requestFullscreen()
-    change?.catch(() => {})
-  }
+  const { isFullscreen, toggleFullscreen: toggle } = useFullscreen(root)
+  const toggleFullscreen = () => allowFullscreen && toggle()
 
   function pressKey(event: KeyboardEvent) {
     const action = isMediaControlTarget(event.target) ? undefined : resolveMediaPlayerKeyboardAction(event.key, state)
@@ -116,9 +104,4 @@ const keep = (event: SyntheticEvent) => event.stopPropagation()
 function stop(event: SyntheticEvent) {
   event.preventDefault()
   event.stopPropagation()
-}
-
-function followFullscreen(listener: () => void) {
-  document.addEventListener('fullscreenchange', listener)
-  return () => document.removeEventListener('fullscreenchange', listener)
 }

@@ -1,0 +1,85 @@
+import { Download, RefreshCw, Scissors } from 'lucide-react'
+import { type CompositionClip, getCompositionDuration } from '#schema/canvas/composition/composition-clip'
+import type { CompositionData } from '#schema/canvas/composition/composition-record'
+import { COMPOSITION_EXPORT_PRESET_IDS, getCompositionExportPreset } from '#schema/canvas/composition/export-presets'
+import { DEFAULT_VIDEO_ASPECT_RATIO_ID, MEDIA_ASPECT_RATIOS } from '#schema/generation/media-aspect-ratios'
+import { formatTimelineDuration } from '#timeline/timecode'
+import { Button } from '../foundation/controls'
+import { DialogTitle, WithTooltip } from '../foundation/overlays'
+import { WorkspaceHeaderBar, WorkspaceHeaderIdentity } from '../foundation/page-chrome'
+import { useI18n } from '../foundation/texts/i18n'
+import { interpolateMessage } from '../foundation/texts/interpolate-message'
+import { useCanvasEditor } from '../workbench/editor/editor-context'
+import { ChoiceSelect } from './choice-select'
+import { compositionWorkflow } from './composition-workflow'
+import { ToolButton } from './tool-button'
+
+interface CompositionHeaderProps {
+  windowId: string
+  title: string | undefined
+  data: CompositionData
+  clips: readonly CompositionClip[]
+  canResetOrder: boolean
+  /** Why nothing can be exported. */
+  blockerLabel: string | undefined
+}
+
+export function CompositionHeader({ windowId, title, data, clips, canResetOrder, blockerLabel }: CompositionHeaderProps) {
+  const { t } = useI18n()
+  const workflow = compositionWorkflow(useCanvasEditor())
+  const name = title || t('canvas.compositionDialog.title')
+  const summary = [
+    t('canvas.compositionDialog.workspaceSubtitle'),
+    interpolateMessage(t('canvas.compositionDialog.summaryClips'), { count: clips.length }),
+    formatTimelineDuration(getCompositionDuration(clips)),
+  ]
+  const actions = (
+    <>
+      {canResetOrder && (
+        <ToolButton
+          icon={RefreshCw}
+          label={t('canvas.compositionDialog.resetSourceOrder')}
+          onClick={() => workflow.resetCompositionClipOrder(windowId)}
+        />
+      )}
+      <ChoiceSelect
+        label={t('canvas.compositionDialog.title')}
+        value={data.aspectRatioId ?? DEFAULT_VIDEO_ASPECT_RATIO_ID}
+        choices={MEDIA_ASPECT_RATIOS.map(({ id }) => id)}
+        nameOf={(id) => id}
+        onChange={(id) => workflow.updateCompositionAspectRatio(windowId, id)}
+      />
+      <ChoiceSelect
+        label={t('canvas.compositionDialog.exportPreset.label')}
+        className="w-auto"
+        value={getCompositionExportPreset(data.exportPresetId).id}
+        choices={COMPOSITION_EXPORT_PRESET_IDS}
+        nameOf={(id) => t(`canvas.compositionDialog.exportPreset.${id}`)}
+        onChange={(id) => workflow.updateCompositionExportPreset(windowId, id)}
+      />
+      <WithTooltip tooltip={blockerLabel}>
+        <span>
+          <Button
+            size="lg"
+            iconLeft={<Download size={16} />}
+            loading={data.status === 'composing'}
+            disabled={blockerLabel !== undefined}
+            onClick={() => void workflow.runComposition(windowId)}
+          >
+            {t('canvas.compositionDialog.compose')}
+          </Button>
+        </span>
+      </WithTooltip>
+    </>
+  )
+  return (
+    <>
+      <DialogTitle className="sr-only">{name}</DialogTitle>
+      <WorkspaceHeaderBar
+        leading={<WorkspaceHeaderIdentity icon={Scissors} title={name} description={summary.join(' · ')} />}
+        actions={actions}
+        closeLabel={t('canvas.compositionDialog.close')}
+      />
+    </>
+  )
+}

@@ -1,0 +1,57 @@
+import { Check, TriangleAlert } from 'lucide-react'
+import type { CompositionExportBlocker } from '#schema/canvas/composition/composition-export'
+import { COMPOSITION_EXPORT_INTERRUPTED, type CompositionData } from '#schema/canvas/composition/composition-record'
+import type { OutputSize } from '#schema/canvas/composition/export-presets'
+import { type Translate, useI18n } from '../foundation/texts/i18n'
+import { interpolateMessage } from '../foundation/texts/interpolate-message'
+import { CardNotice } from '../library/collections/card-notice'
+
+interface CompositionStatusBarProps {
+  data: CompositionData
+  size: OutputSize
+  blockerLabel: string | undefined
+}
+
+export function CompositionStatusBar({ size, ...status }: CompositionStatusBarProps) {
+  return (
+    <footer className="flex h-8 items-center justify-between gap-4 border-t border-border px-4 text-xs text-fg-muted">
+      <span className="tabular-nums">
+        {size.width} × {size.height}
+      </span>
+      <div className="min-w-0">
+        <Status {...status} />
+      </div>
+    </footer>
+  )
+}
+
+function Status({ data: { status, composeError, clipOrderMode }, blockerLabel }: Omit<CompositionStatusBarProps, 'size'>) {
+  const { t } = useI18n()
+  if (status === 'failed' && composeError) return <ExportFailureNotice error={composeError} />
+  if (blockerLabel)
+    return <CardNotice tone="warning" icon={WARNING} summary={t('common.cardNotices.exportBlocked')} detail={blockerLabel} />
+  const order = clipOrderMode === 'manual' ? 'manualOrder' : 'automaticOrder'
+  return (
+    <p role="status" className="flex items-center gap-1.5">
+      {status === 'complete' && <Check size={14} className="text-fg-brand" />}
+      {t(`canvas.compositionDialog.status.${status === 'complete' ? 'exportReady' : order}`)}
+    </p>
+  )
+}
+
+export function ExportFailureNotice({ error }: { error: string }) {
+  const { t } = useI18n()
+  const detail = error === COMPOSITION_EXPORT_INTERRUPTED ? t('canvas.compositionDialog.status.exportInterrupted') : error
+  return <CardNotice tone="danger" icon={WARNING} summary={t('common.cardNotices.exportFailed')} detail={detail} />
+}
+
+const WARNING = <TriangleAlert size={14} />
+
+export function formatCompositionExportBlocker(blocker: CompositionExportBlocker, t: Translate): string {
+  if (blocker.kind === 'empty') return t('canvas.compositionDialog.blockers.empty')
+  if (blocker.kind === 'invalid_clips')
+    return interpolateMessage(t('canvas.compositionDialog.blockers.invalidClips'), { count: blocker.clipIds.length })
+  const { pendingCount: count, failedShotIndexes: shots } = blocker
+  const failed = shots.length > 0 ? interpolateMessage(t('canvas.compositionDialog.blockers.failedShots'), { shots: shots.join(', ') }) : ''
+  return count === 0 ? failed : interpolateMessage(t('canvas.compositionDialog.blockers.missingShots'), { count, failed }).trim()
+}

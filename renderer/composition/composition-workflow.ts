@@ -1,0 +1,148 @@
+import { createTovanAssetUrl } from '#schema/blob-hash'
+import { ignoredCanvasHistoryCommit, recordedCanvasHistoryCommit, unrecordedUserCanvasCommit } from '#schema/canvas/canvas-history-commit'
+import { createCompositionClipEditPatch } from '#schema/canvas/composition/clip-edit-patch'
+import { type CompositionClip, getCompositionDuration, readCompositionClips } from '#schema/canvas/composition/composition-clip'
+import { createComposeVideoRequest, getCompositionExportBlocker } from '#schema/canvas/composition/composition-export'
+import {
+  type CompositionData,
+  type CompositionExportRecord,
+  EDITED_COMPOSITION,
+  updateCompositionExportHistory,
+} from '#schema/canvas/composition/composition-record'
+import { type CompositionExportPresetId, getCompositionExportPreset } from '#schema/canvas/composition/export-presets'
+import { compactMainTrackClips } from '#schema/canvas/composition/main-track'
+import { createId } from '#schema/canvas/create-id'
+import { asNode } from '#schema/canvas/node-data'
+import { isRecord, toList, toRecord } from '#schema/record-reading'
+import { isWorkspaceWriteRequired, readTechnicalErrorMessage } from '../foundation/errors'
+import { interpolateMessage } from '../foundation/texts/interpolate-message'
+import { appToast } from '../foundation/toasts'
+import { localStore } from '../library/local-store'
+import { updateStoredProjectCanvasDocumentById } from '../library/projects/stored-canvas-documents'
+import type { CanvasEditor } from '../workbench/editor/canvas-editor'
+import { createNodeDialogState } from '../workbench/features/feature-state'
+import { perEditor } from '../workbench/features/per-editor'
+
+/** The edits of one opening of the dialog are one undo step of the canvas. */
+export const compositionDialog = createNodeDialogState<{ windowId: string; transactionId: string }>()
+
+const running = new Set<string>()
+/** They go on when their project is left, and must not be taken for interrupted ones when it is opened again. */
+export const runningExportIds: ReadonlySet<string> = running
+
+const openEditors = new Map<string, CanvasEditor>()
+
+/** Lets an export that ends now find the editor of its project, which may be another one than it began in. */
+export function receiveExportOutcomes(editor: CanvasEditor): () => void {
+  const { id } = editor.get().project
+  openEditors.set(id, editor)
+  return () => void (openEditors.get(id) === editor && openEditors.delete(id))
+}
+
+export const compositionWorkflow = perEditor((editor) => {
+  const find = (windowId: string) =>
+    asNode(
+      editor.documentRef.current.windows.find(({ id }) => id === windowId),
+      'composition',
+    )
+
+  function record(windowId: string, patch: CompositionData): boolean {
+    const transactionId = compositionDialog.get(editor)?.transactionId
+    return editor.updateWindowData(windowId, patch, recordedCanvasHistoryCommit('composition.edit', { transactionId }))
+  }
+
+  /** Result and running export are let go of outside the undo step, which would bring back "composing" for one that has ended. */
+  function edit(windowId: string, patch: CompositionData): boolean {
+    return (
+      editor.updateWindowData(windowId, EDITED_COMPOSITION, unrecordedUserCanvasCommit('composition.export-state')) &&
+      record(windowId, patch)
+    )
+  }
+
+  async function runComposition(windowId: string): Promise<void> {
+    const { t, project } = editor.get()
+    const node = find(windowId)
+    if (!node || running.has(node.data.activeExportId ?? '')) return
+    const clips = compactMainTrackClips(readCompositionClips(node.data.clips))
+    if (getCompositionExportBlocker(node.data, clips)) return void appToast.error(t('canvas.compositionDialog.exportBlocked'))
+    const store = localStore()
+    if (!store) return
+
+    const id = createId('composition-export')
+    const started: CompositionExportRecord = {
+      id,
+      presetId: getCompositionExportPreset(node.data.exportPresetId).id,
+      status: 'running',
+      startedAt: now(),
+    }
+    const exportHistory = updateCompositionExportHistory(node.data.exportHistory, started)
+    const start: CompositionData = { status: 'composing', composeError: undefined, activeExportId: id, exportHistory }
+    if (!editor.updateWindowData(windowId, start, unrecordedUserCanvasCommit('composition.export-state'))) return
+    running.add(id)
+    const end = (outcome: Omit<ExportOutcome, 'started'>) =>
+      writeOutcome(openEditors.get(project.id) ?? editor, windowId, { started, ...outcome })
+    try {
+      const film = await store.composeVideo(createComposeVideoRequest(node.data, clips, node.title))
+      if (!film) return await end({ kind: 'state', record: { status: 'canceled' }, node: { status: 'idle' } })
+      const { blobHash: resultBlobHash, exportPath } = film
+      const result = {
+        resultBlobHash,
+        resultUrl: createTovanAssetUrl(resultBlobHash),
+        resultMimeType: film.mimeType ?? undefined,
+        resultSizeBytes: film.sizeBytes,
+      }
+      await end({
+        kind: 'result',
+        record: { status: 'complete', outputPath: exportPath, resultBlobHash },
+        node: { status: 'complete', ...result, resultDurationSeconds: getCompositionDuration(clips), composedAt: now() },
+      })
+      appToast.success(interpolateMessage(t('canvas.compositionDialog.exportSuccess'), { path: exportPath }))
+    } catch (failure) {
+      const error = readTechnicalErrorMessage(failure)
+      await end({ kind: 'error', record: { status: 'failed', error }, node: { status: 'failed', composeError: error } })
+      if (!isWorkspaceWriteRequired(failure)) appToast.error(t('canvas.compositionDialog.exportFailed'))
+    } finally {
+      running.delete(id)
+    }
+  }
+
+  return {
+    runComposition,
+    /** As they are now, compacted. */
+    readClips: (windowId: string) => compactMainTrackClips(readCompositionClips(find(windowId)?.data.clips)),
+    /** False when the change was refused. */
+    updateCompositionClips: (windowId: string, clips: readonly CompositionClip[]) =>
+      edit(windowId, createCompositionClipEditPatch(find(windowId)?.data, clips, editor.documentRef.current.windows)),
+    updateCompositionAspectRatio: (windowId: string, aspectRatioId: string) => edit(windowId, { aspectRatioId }),
+    updateCompositionExportPreset: (windowId: string, exportPresetId: CompositionExportPresetId) => edit(windowId, { exportPresetId }),
+    resetCompositionClipOrder: (windowId: string) => record(windowId, { clipOrderMode: 'automatic' }),
+  }
+})
+
+interface ExportOutcome {
+  kind: 'state' | 'result' | 'error'
+  started: CompositionExportRecord
+  record: Partial<CompositionExportRecord>
+  /** Written only while the node still names this export. */
+  node: CompositionData
+}
+
+/** Into the open canvas, or into the stored one of a project that has been left. */
+async function writeOutcome(editor: CanvasEditor, windowId: string, { kind, started, record, node }: ExportOutcome): Promise<void> {
+  const finish = (data: CompositionData): CompositionData => ({
+    ...data,
+    ...(data.activeExportId === started.id && { activeExportId: undefined, composeError: undefined, ...node }),
+    exportHistory: updateCompositionExportHistory(data.exportHistory, { ...started, ...record, finishedAt: now() }),
+  })
+  const commit = ignoredCanvasHistoryCommit(`composition.export-${kind}`)
+  if (editor.isOpen() && editor.updateWindow(windowId, (window) => ({ ...window, data: finish(window.data) }), commit)) return
+  await updateStoredProjectCanvasDocumentById(editor.get().project.id, (document) => {
+    const windows = toList(document.windows)
+    const stored = windows.filter(isRecord).find(({ id }) => id === windowId)
+    return stored
+      ? { ...document, windows: windows.map((window) => (window === stored ? { ...stored, data: finish(toRecord(stored.data)) } : window)) }
+      : null
+  }).catch((error) => console.error('[TovanStudio][composition] The end of an export could not be noted.', error))
+}
+
+const now = () => new Date().toISOString()

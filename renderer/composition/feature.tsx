@@ -1,0 +1,22 @@
+import { lazy, useEffect } from 'react'
+import { createId } from '#schema/canvas/create-id'
+import { useCanvasEditor } from '../workbench/editor/editor-context'
+import type { CanvasFeature } from '../workbench/features/canvas-feature'
+import { compositionDialogSlot } from '../workbench/features/workbench-slots'
+import { compositionDialog, receiveExportOutcomes } from './composition-workflow'
+
+const CompositionDialog = lazy(async () => ({ default: (await import('./composition-dialog')).CompositionDialog }))
+
+export const compositionFeature: CanvasFeature = {
+  Layer: CompositionLayer,
+  fills: [
+    compositionDialogSlot.fill((editor) => (windowId) => compositionDialog.set(editor, { windowId, transactionId: createId('history') })),
+  ],
+}
+
+function CompositionLayer() {
+  const editor = useCanvasEditor()
+  useEffect(() => receiveExportOutcomes(editor), [editor])
+  const opened = compositionDialog.useValue()
+  return opened && <CompositionDialog key={opened.windowId} windowId={opened.windowId} />
+}

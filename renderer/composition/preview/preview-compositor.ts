@@ -1,0 +1,127 @@
+import { createStore } from 'zustand'
+import { type CompositionClip, getCompositionDuration, sortInDrawingOrder } from '#schema/canvas/composition/composition-clip'
+import { getMediaTime, getVideoAudioGain, isClipActive, isInPlaybackWindow } from './clip-timing'
+import { ClipVideoSource } from './clip-video-source'
+import { compositeLayersOntoCanvas, type Layer } from './composite-layers'
+import { LiveMediaPool } from './live-playback'
+
+export interface PreviewScene {
+  /** Compacted. */
+  clips: readonly CompositionClip[]
+  time: number
+  isPlaying: boolean
+  volume: number
+  canvas: HTMLCanvasElement | null
+}
+
+/** As in the export: times are rounded to milliseconds, and a frame this close before one counts as lying on it. */
+const SLACK_SEC = 0.001
+/** Once the playhead rests this long, the elements that would play from there are made ready. */
+const REST_MS = 200
+
+/**
+ * Shows a film as its export will look: exact decoded frames while it stands, the pictures of playing elements while it runs.
+ * Its mode is "degraded" for good once a clip can't be decoded; until it is "compositor" it only plays the sounds.
+ */
+export class PreviewCompositor {
+  readonly mode = createStore<'loading' | 'compositor' | 'degraded'>(() => 'loading')
+  readonly #sources = new Map<string, ClipVideoSource>()
+  readonly #live = new LiveMediaPool()
+  #scene: PreviewScene | undefined
+  #isDecoding = false
+  #frame = 0
+  #resting: ReturnType<typeof setTimeout> | undefined
+
+  show(scene: PreviewScene): void {
+    const before = this.#scene
+    this.#scene = scene
+    if (scene.clips !== before?.clips) void this.#checkSources(scene.clips)
+    cancelAnimationFrame(this.#frame)
+    clearTimeout(this.#resting)
+    if (scene.isPlaying || before?.isPlaying) this.#followClock(scene)
+    // Seeking them along with every move of the hand would decode everything twice.
+    else this.#resting = setTimeout(() => this.#followClock(scene), REST_MS)
+    if (this.mode.getState() !== 'compositor') return
+    if (scene.isPlaying) this.#paintLive(scene)
+    else void this.#paintStill()
+  }
+
+  /** It can be shown again afterwards. */
+  close(): void {
+    this.#scene = undefined
+    cancelAnimationFrame(this.#frame)
+    clearTimeout(this.#resting)
+    this.#live.releaseAll()
+    for (const source of this.#sources.values()) source.dispose()
+    this.#sources.clear()
+  }
+
+  async #checkSources(clips: readonly CompositionClip[]): Promise<void> {
+    if (this.mode.getState() === 'degraded') return
+    const wanted = new Set(sortInDrawingOrder(clips).map(({ blobHash }) => blobHash))
+    for (const [blobHash, source] of this.#sources) {
+      if (wanted.has(blobHash)) continue
+      source.dispose()
+      this.#sources.delete(blobHash)
+    }
+    for (const blobHash of wanted) if (!this.#sources.has(blobHash)) this.#sources.set(blobHash, new ClipVideoSource(blobHash))
+    const statuses = await Promise.all([...this.#sources.values()].map((source) => source.load()))
+    if (this.#scene?.clips === clips) this.#enter(statuses.every((status) => status === 'ready') ? 'compositor' : 'degraded')
+  }
+
+  #enter(mode: 'compositor' | 'degraded'): void {
+    if (this.mode.getState() !== 'degraded') this.mode.setState(mode, true)
+  }
+
+  #followClock({ clips, time, isPlaying, volume }: PreviewScene): void {
+    const showsVideos = this.mode.getState() === 'compositor'
+    const near = clips.filter((clip) => isInPlaybackWindow(clip, time) && (clip.mediaKind === 'audio' ? isPlaying : showsVideos))
+    this.#live.follow(near, { time, isPlaying, volumeOf: (clip) => volume * getVideoAudioGain(clip, clips, time) })
+  }
+
+  #paintLive(scene: PreviewScene): void {
+    const active = listActiveVideos(scene.clips, scene.time)
+    const elements = active.map((clip) => this.#live.get(clip))
+    const layers = active.flatMap((clip, index): Layer[] => {
+      const video = elements[index]
+      const hasPicture =
+        video instanceof HTMLVideoElement && !video.seeking && video.readyState >= video.HAVE_CURRENT_DATA && video.videoWidth > 0
+      return hasPicture ? [{ clip, source: video, width: video.videoWidth, height: video.videoHeight }] : []
+    })
+    // While the lowest one is on its way, the last picture is better than a black flash.
+    if (layers[0]?.clip === active[0] || elements[0]?.error) this.#draw(scene, layers, scene.time)
+    this.#frame = requestAnimationFrame(() => this.#paintLive(scene))
+  }
+
+  /** One decoding at a time, and then the latest wish: a hand that scrubs is faster than any decoder. */
+  async #paintStill(): Promise<void> {
+    const scene = this.#scene
+    if (!scene || scene.isPlaying || this.#isDecoding) return
+    this.#isDecoding = true
+    // At the very end the last frame stays.
+    const time = Math.min(scene.time + SLACK_SEC, getCompositionDuration(scene.clips) - SLACK_SEC)
+    const active = listActiveVideos(scene.clips, time)
+    const layers = (await Promise.all(active.map((clip) => this.#decode(clip, time)))).flat()
+    this.#isDecoding = false
+    if (!this.#scene || this.#scene.isPlaying) return
+    if (this.#scene.clips === scene.clips) this.#draw(scene, layers, time)
+    if (active.length > 0 && active.every(({ blobHash }) => this.#sources.get(blobHash)?.status === 'error')) this.#enter('degraded')
+    else if (this.#scene !== scene) await this.#paintStill()
+  }
+
+  async #decode(clip: CompositionClip, time: number): Promise<Layer[]> {
+    const source = this.#sources.get(clip.blobHash)
+    await source?.load()
+    const frame = await source?.getFrame(getMediaTime(clip, time))
+    return frame ? [{ clip, source: frame, width: frame.width, height: frame.height }] : []
+  }
+
+  #draw({ canvas }: PreviewScene, layers: readonly Layer[], time: number): void {
+    const context = canvas?.getContext('2d')
+    if (context) compositeLayersOntoCanvas(context, layers, time)
+    else if (canvas) this.#enter('degraded')
+  }
+}
+
+const listActiveVideos = (clips: readonly CompositionClip[], time: number) =>
+  sortInDrawingOrder(clips.filter((clip) => isClipActive(clip, time)))

@@ -1,0 +1,79 @@
+import { Download } from 'lucide-react'
+import type { CompositionExportRecord } from '#schema/canvas/composition/composition-record'
+import { getCompositionExportPreset } from '#schema/canvas/composition/export-presets'
+import { Badge, Button } from '../../foundation/controls'
+import { CutText } from '../../foundation/page-chrome'
+import { useI18n } from '../../foundation/texts/i18n'
+import { interpolateMessage } from '../../foundation/texts/interpolate-message'
+import { ExportFailureNotice } from '../composition-status-bar'
+import { PanelHeader } from './panel-header'
+
+interface Retry {
+  composing: boolean
+  /** Exports the film as it is now. */
+  onRetry: () => void
+}
+
+const TEXTS = 'canvas.compositionDialog.exportHistory'
+
+export function CompositionExportHistory({
+  records,
+  onBack,
+  ...retry
+}: Retry & { records: readonly CompositionExportRecord[]; onBack: () => void }) {
+  const { t } = useI18n()
+  return (
+    <>
+      <PanelHeader
+        title={t(`${TEXTS}.title`)}
+        description={interpolateMessage(t(`${TEXTS}.count`), { count: records.length })}
+        back={{ label: t(`${TEXTS}.back`), onClick: onBack }}
+      />
+      {records.length === 0 ? (
+        <p className="grid flex-1 place-content-center justify-items-center gap-2 text-fg-muted">
+          <Download size={24} />
+          {t(`${TEXTS}.empty`)}
+        </p>
+      ) : (
+        <ul className="grid min-h-0 grid-cols-1 content-start gap-2 overflow-y-auto px-4 pb-4">
+          {records.map((record) => (
+            <ExportCard key={record.id} record={record} {...retry} />
+          ))}
+        </ul>
+      )}
+    </>
+  )
+}
+
+function ExportCard({
+  record: { presetId, startedAt, status, outputPath, error },
+  composing,
+  onRetry,
+}: Retry & { record: CompositionExportRecord }) {
+  const { t } = useI18n()
+  const hasFailed = status === 'failed' || status === 'interrupted'
+  return (
+    <li className="grid grid-cols-1 gap-2 rounded-lg bg-card2 p-3">
+      <div className="flex items-start justify-between gap-2">
+        <div className="min-w-0">
+          <CutText className="font-medium">{t(`canvas.compositionDialog.exportPreset.${getCompositionExportPreset(presetId).id}`)}</CutText>
+          <p className="text-xs text-fg-muted tabular-nums">{formatExportTimestamp(startedAt)}</p>
+        </div>
+        <Badge tone={hasFailed ? 'error' : 'neutral'}>{t(`${TEXTS}.status.${status}`)}</Badge>
+      </div>
+      {outputPath && <CutText className="text-xs text-fg-secondary">{outputPath}</CutText>}
+      {error && <ExportFailureNotice error={error} />}
+      {hasFailed && (
+        <Button variant="secondary" size="sm" iconLeft={<Download size={14} />} loading={composing} onClick={onRetry}>
+          {t(`${TEXTS}.retry`)}
+        </Button>
+      )}
+    </li>
+  )
+}
+
+function formatExportTimestamp(time: string): string {
+  const date = new Date(time)
+  if (Number.isNaN(date.getTime())) return time
+  return date.toLocaleString(undefined, { year: 'numeric', month: '2-digit', day: '2-digit', hour: '2-digit', minute: '2-digit' })
+}

@@ -1,0 +1,55 @@
+import { useEffect, useEffectEvent } from 'react'
+import type { CompositionClock } from '../composition-clock'
+import type { TimelineCommands } from './use-timeline-commands'
+
+interface Targets {
+  commands: TimelineCommands
+  clock: CompositionClock
+  fps: number
+  zoomBy: (levels: number) => void
+}
+
+/** These need the keys themselves. */
+const KEYED_CONTROLS =
+  'input, textarea, [contenteditable], [role=combobox], [role=listbox], [role=menu], [role=slider], [role=radio], [data-radix-popper-content-wrapper]'
+
+export function useTimelineKeys(targets: Targets): void {
+  const press = useEffectEvent((event: KeyboardEvent) => {
+    const target = event.target instanceof Element ? event.target : undefined
+    if (event.defaultPrevented || target?.closest(KEYED_CONTROLS)) return
+    // Whoever has come to a button with Tab presses it with Space.
+    if (event.key === ' ' && target?.matches('button:focus-visible')) return
+    const action = findAction(event, targets)
+    if (!action) return
+    event.preventDefault()
+    action()
+  })
+  useEffect(() => {
+    const listener = (event: KeyboardEvent) => press(event)
+    addEventListener('keydown', listener)
+    return () => removeEventListener('keydown', listener)
+  }, [])
+}
+
+function findAction(
+  { key, shiftKey, ctrlKey, metaKey }: KeyboardEvent,
+  { commands, clock, fps, zoomBy }: Targets,
+): (() => unknown) | undefined {
+  const stepBy = (direction: number) => () => clock.seek(clock.store.getState().currentTimeSec + direction / (shiftKey ? 1 : fps))
+  const letters =
+    ctrlKey || metaKey ? { d: commands.duplicate, z: shiftKey ? commands.redo : commands.undo, y: commands.redo } : { s: commands.split }
+  const actions: Record<string, (() => unknown) | undefined> = {
+    ...letters,
+    ' ': clock.togglePlay,
+    arrowleft: stepBy(-1),
+    arrowright: stepBy(1),
+    home: () => clock.seek(0),
+    end: () => clock.seek(Number.POSITIVE_INFINITY),
+    delete: commands.remove,
+    backspace: commands.remove,
+    '+': () => zoomBy(1),
+    '=': () => zoomBy(1),
+    '-': () => zoomBy(-1),
+  }
+  return actions[key.toLowerCase()]
+}

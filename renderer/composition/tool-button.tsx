@@ -1,0 +1,30 @@
+import { Button, type ButtonProps, classNames } from '../foundation/controls'
+import { WithTooltip } from '../foundation/overlays'
+import type { IconComponent } from '../foundation/page-chrome'
+
+interface ToolButtonProps extends ButtonProps {
+  icon: IconComponent
+  label: string
+  /** For one that is switched on and off. */
+  pressed?: boolean
+}
+
+/** A click leaves the focus where it is, so that Space goes on playing and pausing. */
+export function ToolButton({ icon: Icon, label, pressed, className, ...props }: ToolButtonProps) {
+  return (
+    <WithTooltip tooltip={label}>
+      <Button
+        type="button"
+        variant="ghostSecondary"
+        size="icon"
+        aria-label={label}
+        aria-pressed={pressed}
+        className={classNames(pressed && 'bg-card4 text-accent', className)}
+        onMouseDown={(event) => event.preventDefault()}
+        {...props}
+      >
+        <Icon size={17} />
+      </Button>
+    </WithTooltip>
+  )
+}

@@ -1,0 +1,21 @@
+import type { TextTree } from '../../foundation/texts/text-tree'
+
+export const compositionCardTexts = {
+  canvas: {
+    nodeCards: {
+      composition: {
+        open: { en: 'Open the cutting room', zh: '打开剪辑台', ja: '編集室を開く' },
+      },
+    },
+  },
+  workflow: {
+    nodes: {
+      composition: {
+        metrics: {
+          clips: { en: 'Clips', zh: '片段', ja: 'クリップ' },
+          duration: { en: 'Length', zh: '时长', ja: '長さ' },
+        },
+      },
+    },
+  },
+} satisfies TextTree

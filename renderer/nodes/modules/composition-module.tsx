@@ -1,0 +1,43 @@
+import { getCompositionDuration, readCompositionClips } from '#schema/canvas/composition/composition-clip'
+import type { CompositionData } from '#schema/canvas/composition/composition-record'
+import { formatTimelineDuration } from '#timeline/timecode'
+import { useI18n } from '../../foundation/texts/i18n'
+import type { NodeModuleProps } from '../../workbench/node-types/module-definition'
+import { WORKBENCH_NODE_DEFINITIONS } from '../../workbench/node-types/node-definitions'
+import { NodeCardActionSummary, type NodeCardActionSummaryProps } from '../cards/node-card-metrics'
+
+export function CompositionModule({ windowId, data, actions: { openComposition }, state }: NodeModuleProps) {
+  return (
+    <CompositionCard
+      data={data}
+      inputConnectionCount={state.inputConnectionCount}
+      onAction={openComposition && (() => openComposition(windowId))}
+    />
+  )
+}
+
+interface CompositionCardProps extends Pick<NodeCardActionSummaryProps, 'onAction' | 'presentationOnly'> {
+  data: CompositionData
+  inputConnectionCount: number
+}
+
+export function CompositionCard({ data, inputConnectionCount, ...action }: CompositionCardProps) {
+  const { t } = useI18n()
+  const clips = readCompositionClips(data.clips)
+  const hasContent =
+    clips.length > 0 || inputConnectionCount > 0 || Boolean(data.sourceGroupIds?.length || data.resultBlobHash || data.resultUrl)
+  const seconds = getCompositionDuration(clips) || (data.resultDurationSeconds ?? 0)
+  const metrics = [
+    { value: `${clips.length}`, label: t('workflow.nodes.composition.metrics.clips') },
+    { value: formatTimelineDuration(seconds), label: t('workflow.nodes.composition.metrics.duration') },
+  ]
+  const { icon } = WORKBENCH_NODE_DEFINITIONS.composition
+  return (
+    <NodeCardActionSummary
+      icon={icon}
+      metrics={hasContent ? metrics : []}
+      actionLabel={t('canvas.nodeCards.composition.open')}
+      {...action}
+    />
+  )
+}
