@@ -3,7 +3,7 @@ import react from '@vitejs/plugin-react'
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
 import { BROWSER, findNeeded } from './main/platform/programs/find-program.mjs'
-import { secondTries } from './scripts/second-tries'
+import { secondTries } from './scripts/second-tries.ts'
 
 /** With real browsers, on a machine that is busy with the other tests. What fails twice is a fault. */
 const retry = 1

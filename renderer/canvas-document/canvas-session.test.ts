@@ -374,6 +374,8 @@ test('a window with edits that can’t be saved stays open once', async () => {
   const { session, view } = openCanvas(store)
   const close = () => dispatchEvent(new Event('beforeunload', { cancelable: true }))
   await session.load()
+  // Canvases that other tests have left unsaved object once, too.
+  close()
   expect(close()).toBe(true)
   store.fail = () => 'SQLITE_FULL'
   add(session, 'mine')

@@ -36,7 +36,9 @@ const openEditors = new Map<string, CanvasEditor>()
 export function receiveExportOutcomes(editor: CanvasEditor): () => void {
   const { id } = editor.get().project
   openEditors.set(id, editor)
-  return () => void (openEditors.get(id) === editor && openEditors.delete(id))
+  return () => {
+    if (openEditors.get(id) === editor) openEditors.delete(id)
+  }
 }
 
 export const compositionWorkflow = perEditor((editor) => {

@@ -1,5 +1,5 @@
 import { TriangleAlert } from 'lucide-react'
-import { getCloudTaskRecoveryPhase } from '#schema/canvas/generation-state'
+import { getCloudTaskRecoveryPhase } from '#schema/canvas/generation-state/index'
 import { type JsonRecord, toRecord, toText } from '#schema/record-reading'
 import { localizeGenerationError } from '../../foundation/errors'
 import { classNames } from '../../foundation/controls'

@@ -1,4 +1,4 @@
-import { getCloudTaskRecoveryPhase } from '#schema/canvas/generation-state'
+import { getCloudTaskRecoveryPhase } from '#schema/canvas/generation-state/index'
 import { useI18n } from '../../foundation/texts/i18n'
 import { WORKBENCH_NODE_DEFINITIONS } from '../../workbench/node-types/node-definitions'
 import { CanvasNodeCenterIcon } from '../cards/canvas-node-card'
