@@ -68,7 +68,8 @@ export const videoPromptAnyTimelineRangePattern = new RegExp(
   `\\[?(${NUMBER})(?:\\s*(${UNIT}))?\\s*[-–—~～至到]\\s*(${NUMBER})\\s*(${UNIT})\\]?\\s*[,，:：]?\\s*`,
   'giu',
 )
-const blockMarkerPattern = new RegExp(
+/** A time range that opens a line. Its groups are the start and the end. */
+export const blockMarkerPattern = new RegExp(
   `^[^\\S\\n]*\\[(${NUMBER})(?:\\s*(?:秒|s))?\\s*[-–—~～]\\s*(${NUMBER})\\s*(?:秒|seconds?|secs?|s)\\]`,
   'gimu',
 )

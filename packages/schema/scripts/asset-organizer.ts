@@ -71,7 +71,7 @@ export function normalizeAssetDescriptionOrganization(
   return { visualDescription, imagePrompt }
 }
 
-function keepIdentityFacts(kind: WorldAssetKind, prompt: string): string {
+export function keepIdentityFacts(kind: WorldAssetKind, prompt: string): string {
   if (kind === 'character') return normalizeCharacterAssetIdentityFacts(prompt)
   return kind === 'scene' ? normalizeSceneAssetIdentityFacts(prompt) : normalizePropAssetIdentityFacts(prompt)
 }

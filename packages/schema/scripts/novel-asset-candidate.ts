@@ -1,4 +1,4 @@
-import type { CharacterVoiceDirection } from '../production/voice-direction'
+import type { VoiceDirection } from '../production/voice-direction'
 import type { CharacterSubjectForm } from '../records/character-subject-form'
 
 export const NOVEL_ASSET_KINDS = ['character_sheet', 'scene_ref', 'prop_ref'] as const
@@ -20,7 +20,7 @@ export interface NovelAssetCandidate {
   subjectForm?: CharacterSubjectForm
   species?: string
   gender?: 'male' | 'female'
-  voiceDirection?: CharacterVoiceDirection
+  voiceDirection?: VoiceDirection
   aliases: string[]
   /** The person whose visual form this character is. */
   persona?: string

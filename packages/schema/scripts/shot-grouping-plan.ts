@@ -35,7 +35,7 @@ export interface ShotGroupingSegment {
   continuityCarry?: string
 }
 
-const PLANNED_TRANSITION_TYPES = ['cut', 'match_cut', 'dissolve', 'whip_pan', 'fade'] as const
+export const PLANNED_TRANSITION_TYPES = ['cut', 'match_cut', 'dissolve', 'whip_pan', 'fade'] as const
 const REASON_LENGTH = 500
 const MOTIF_LENGTH = 240
 const SOURCE_MARKER = /^\[SHOT_(\d+)\]$/gmu

@@ -1,0 +1,55 @@
+import type { GeneratedScriptAsset } from '#schema/production/generated-script'
+import { readCharacterVoiceDirection, VOICE_AGE_GROUPS, VOICE_LANGUAGES, VOICE_TRAITS } from '#schema/production/voice-direction'
+import {
+  inferAssetCharacterSpecies,
+  inferAssetCharacterSubjectForm,
+  inferCharacterAgeGroupFromIdentityText,
+  inferCharacterGenderFromIdentityText,
+  normalizeAssetCharacterSubjectForm,
+} from '#schema/prompts/character-identity'
+import type { JsonRecord } from '#schema/record-reading'
+import { CHARACTER_SUBJECT_FORMS } from '#schema/records/character-subject-form'
+import { cutLine, readLine, readMember } from '../client/answer-reading'
+import { listOf, objectOf, oneOf, STRING } from '../client/response-schema'
+
+/** What extracted assets and a script's own have in common. */
+
+type CharacterIdentity = Pick<GeneratedScriptAsset, 'subjectForm' | 'species' | 'gender' | 'voiceDirection'>
+
+export const MAX_ALIASES = 8
+export const MAX_IMAGE_PROMPT_LENGTH = 4000
+
+export const characterIdentitySchemas = {
+  subjectForm: oneOf(CHARACTER_SUBJECT_FORMS),
+  species: STRING,
+  gender: oneOf(['male', 'female', 'unknown']),
+  voiceDirection: objectOf({ ageGroup: oneOf(VOICE_AGE_GROUPS), language: oneOf(VOICE_LANGUAGES), traits: listOf(oneOf(VOICE_TRAITS)) }),
+}
+
+/** The picture is drawn from the texts, so they outrank the model's own fields: the voice has to fit the face. */
+export function readCharacterIdentity(item: JsonRecord, identityTexts: readonly string[]): CharacterIdentity {
+  const subjectForm = inferAssetCharacterSubjectForm(identityTexts, normalizeAssetCharacterSubjectForm(readMember(item, 'subjectForm')))
+  const voice = readCharacterVoiceDirection(readMember(item, 'voiceDirection'))
+  return {
+    subjectForm,
+    species: readLine(item, 'species', 80) || inferAssetCharacterSpecies(identityTexts) || (subjectForm === 'human' ? 'human' : undefined),
+    gender: inferCharacterGenderFromIdentityText(identityTexts) ?? readCharacterGender(item.gender),
+    voiceDirection: voice && { ...voice, ageGroup: inferCharacterAgeGroupFromIdentityText(identityTexts) ?? voice.ageGroup },
+  }
+}
+
+export function readClothing(item: JsonRecord): string | undefined {
+  return cutLine(readMember(item, 'clothing', 'wardrobe'), 900) || undefined
+}
+
+export function slugAssetName(name: string): string {
+  // Half a character can't be encoded.
+  const encoded = encodeURIComponent(name.replace(/\p{Surrogate}/gu, ''))
+  return encoded.replace(/[^\w-]/gu, '').slice(0, 24) || 'asset'
+}
+
+function readCharacterGender(value: unknown): CharacterIdentity['gender'] {
+  const gender = cutLine(value, 20)
+  if (['male', '男', '男性'].includes(gender)) return 'male'
+  return ['female', '女', '女性'].includes(gender) ? 'female' : undefined
+}

@@ -1,0 +1,86 @@
+import type { NovelAssetCandidate } from '#schema/scripts/novel-asset-candidate'
+import { comparisonKey } from '../client/answer-reading'
+import { MAX_ALIASES } from './asset-identity'
+
+export const MAX_KEY_ELEMENTS = 8
+
+/** Folds each candidate into the first before it that goes by one of its names. */
+export function mergeSameEntityNovelAssetCandidates(candidates: readonly NovelAssetCandidate[]): NovelAssetCandidate[] {
+  const merged: { candidate: NovelAssetCandidate; keys: string[] }[] = []
+  for (const candidate of candidates) {
+    const keys = novelAssetCandidateNameKeys(candidate)
+    const target = merged.find((entry) => entry.keys.some((key) => keys.includes(key)) && mayBeOneAsset(entry.candidate, candidate))
+    if (target) {
+      target.candidate = absorbNovelAssetCandidate(target.candidate, candidate)
+      target.keys = novelAssetCandidateNameKeys(target.candidate)
+    } else merged.push({ candidate, keys })
+  }
+  return merged.map(({ candidate }) => candidate)
+}
+
+/** The candidates of two passes. When they are too many, the most important ones. */
+export function mergeNovelAssetCandidates(
+  limit: number,
+  primary: readonly NovelAssetCandidate[],
+  supplement: readonly NovelAssetCandidate[],
+): NovelAssetCandidate[] {
+  const merged = mergeSameEntityNovelAssetCandidates([...primary, ...supplement])
+  if (merged.length <= limit) return merged
+  return merged.sort((left, right) => right.priority - left.priority || right.confidence - left.confidence).slice(0, limit)
+}
+
+export function replaceNovelAssetCandidates(
+  candidates: readonly NovelAssetCandidate[],
+  replacements: readonly NovelAssetCandidate[],
+): NovelAssetCandidate[] {
+  const repaired = new Map(replacements.map((replacement) => [novelAssetCandidateIdentity(replacement), replacement]))
+  return candidates.map((candidate) => {
+    const replacement = repaired.get(novelAssetCandidateIdentity(candidate))
+    return replacement ? { ...replacement, id: candidate.id, ...characterIdentityOf(replacement, candidate) } : candidate
+  })
+}
+
+/** "林夏" and "林夏·少年" share their aliases, but each form of a person needs a picture of its own. */
+function mayBeOneAsset(first: NovelAssetCandidate, second: NovelAssetCandidate): boolean {
+  if (first.kind !== second.kind) return false
+  const [left, right] = [comparisonKey(first.name), comparisonKey(second.name)]
+  const personOf = (name: string) => name.replace(/\s*·[^·]*$/u, '')
+  return left === right || ![left, personOf(left)].some((name) => name === right || name === personOf(right))
+}
+
+function absorbNovelAssetCandidate(target: NovelAssetCandidate, source: NovelAssetCandidate): NovelAssetCandidate {
+  const aliases = [...target.aliases, source.name, ...source.aliases].filter((alias) => comparisonKey(alias) !== comparisonKey(target.name))
+  return {
+    ...target,
+    ...characterIdentityOf(target, source),
+    aliases: [...new Set(aliases)].slice(0, MAX_ALIASES),
+    persona: target.persona ?? source.persona,
+    evidence: target.evidence || source.evidence,
+    summary: target.summary || source.summary,
+    visualDescription: target.visualDescription || source.visualDescription,
+    clothing: target.clothing || source.clothing,
+    storyRole: target.storyRole || source.storyRole,
+    keyElements: [...new Set([...target.keyElements, ...source.keyElements])].slice(0, MAX_KEY_ELEMENTS),
+    priority: Math.max(target.priority, source.priority),
+    confidence: Math.max(target.confidence, source.confidence),
+    imagePrompt: target.imagePrompt || source.imagePrompt,
+    existingWorldMatch: target.existingWorldMatch ?? source.existingWorldMatch,
+  }
+}
+
+function characterIdentityOf(preferred: NovelAssetCandidate, other: NovelAssetCandidate) {
+  return {
+    subjectForm: preferred.subjectForm ?? other.subjectForm,
+    species: preferred.species ?? other.species,
+    gender: preferred.gender ?? other.gender,
+    voiceDirection: preferred.voiceDirection ?? other.voiceDirection,
+  }
+}
+
+function novelAssetCandidateNameKeys({ name, aliases }: NovelAssetCandidate): string[] {
+  return [name, ...aliases].map(comparisonKey).filter(Boolean)
+}
+
+function novelAssetCandidateIdentity({ kind, name }: NovelAssetCandidate): string {
+  return `${kind}:${comparisonKey(name)}`
+}

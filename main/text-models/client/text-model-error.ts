@@ -1,0 +1,53 @@
+import { cleanPromptText } from '#schema/prompts/prompt-text'
+import { cutText } from '#schema/record-reading'
+
+const MESSAGE_LENGTH = 800
+/** Local servers take any key, and people give them one of a letter or two. Hiding that would only garble the message. */
+const MIN_SECRET_LENGTH = 4
+const LOCATION_REFUSED =
+  'Gemini API rejected the request because the current network location is not supported. Use a supported proxy or server-side Gemini proxy, then retry extraction.'
+
+export class TextModelError extends Error {
+  /** Where the message alone would be read as another failure. */
+  readonly code: 'PROVIDER_AUTH_FAILED' | 'PROVIDER_QUOTA_EXHAUSTED' | 'SCRIPT_RESPONSE_JSON_INVALID' | undefined
+  readonly httpStatus: number | undefined
+
+  constructor(message: string, { code, httpStatus }: Partial<Pick<TextModelError, 'code' | 'httpStatus'>> = {}) {
+    super(message)
+    this.name = 'TextModelError'
+    this.code = code ?? (httpStatus === 401 ? 'PROVIDER_AUTH_FAILED' : httpStatus === 402 ? 'PROVIDER_QUOTA_EXHAUSTED' : undefined)
+    this.httpStatus = httpStatus
+  }
+}
+
+export function httpFailure(httpStatus: number, answer: string, fallback: string): TextModelError {
+  // Gemini refuses a key with the status of a bad request.
+  const code = httpStatus === 400 && answer.includes('API_KEY_INVALID') ? 'PROVIDER_AUTH_FAILED' : undefined
+  return new TextModelError(formatGeminiHttpError(answer, fallback), { httpStatus, code })
+}
+
+export function formatGeminiHttpError(answer: string, fallback: string): string {
+  const message = cleanPromptText(answer) || fallback
+  if (/User location is not supported/iu.test(message)) return LOCATION_REFUSED
+  return message.length > MESSAGE_LENGTH ? `${cutText(message, MESSAGE_LENGTH - 3)}...` : message
+}
+
+/** Error texts are logged and stored with tasks and nodes. */
+export function withoutKey(text: string, apiKey: string): string {
+  const key = apiKey.trim()
+  if (key.length < MIN_SECRET_LENGTH) return text
+  const spellings = [key, encodeURIComponent(key), JSON.stringify(key).slice(1, -1)]
+  return spellings.reduce((rest, spelling) => rest.replaceAll(spelling, '[redacted]'), text)
+}
+
+/** Node quotes a malformed address or header, and with it the key. Any other failure stays as it is. */
+export function failureWithoutKey(failure: unknown, apiKey: string): unknown {
+  if (!(failure instanceof Error)) return failure
+  const message = withoutKey(failure.message, apiKey)
+  if (message === failure.message && failureWithoutKey(failure.cause, apiKey) === failure.cause) return failure
+  return new TextModelError(message, failure instanceof TextModelError ? failure : {})
+}
+
+export function messageOf(failure: unknown): string {
+  return failure instanceof Error ? failure.message : String(failure)
+}

@@ -1,0 +1,113 @@
+import type { TextProviderConfig } from '#schema/generation/provider-configs'
+import type { TextModelUsage } from '#schema/generation/results'
+import { buildGeminiGenerateUrl, buildTextOpenAIChatUrl } from '#schema/generation/text-model-addresses'
+import { isRecord, type JsonRecord, toList, toRecord } from '#schema/record-reading'
+import { readTextContent } from './event-stream'
+import { type ResponseSchema, toTextJsonSchema } from './response-schema'
+
+/** One request to the model, whichever protocol carries it. */
+export interface ModelCall {
+  /** What it is for, in the message of a failure without words of its own. */
+  purpose: string
+  system: string
+  user: string
+  temperature: number | undefined
+  tokenBudget: number
+  /** Until the head of the response. */
+  timeoutMs: number
+  schema: ResponseSchema | undefined
+  /** With a name, chat completions are held to the schema where the model can do that. */
+  schemaName?: string
+  /** The texts tell the answer's keys, so a model that can't be held to the schema needn't be shown it. */
+  describesAnswer?: boolean
+  /** On chat completions. Gateways drop a connection that stays silent for minutes. */
+  streamed?: boolean
+  /** Some gateways for Gemini answer a large schema with 404. */
+  mayDropSchema?: boolean
+}
+
+export interface ModelAnswer {
+  /** Empty when the model wrote nothing. */
+  text: string
+  usage: TextModelUsage | undefined
+  /** The model stopped at the token budget. */
+  cutOff: boolean
+}
+
+export interface Transport {
+  request(config: TextProviderConfig, call: ModelCall): { url: string; headers?: Record<string, string>; body: JsonRecord }
+  read(response: JsonRecord): ModelAnswer
+  noTextMessage: string
+}
+
+export const nativeGemini: Transport = {
+  request: (config, { system, user, temperature, tokenBudget, schema }) => ({
+    url: buildGeminiGenerateUrl(config),
+    body: {
+      systemInstruction: { parts: [{ text: system }] },
+      contents: [{ role: 'user', parts: [{ text: user }] }],
+      generationConfig: { temperature, maxOutputTokens: tokenBudget, responseMimeType: 'application/json', responseSchema: schema },
+    },
+  }),
+  read({ candidates, usageMetadata }) {
+    const { content, finishReason } = toRecord(toList(candidates)[0])
+    return {
+      text: readTextContent(toRecord(content).parts).trim(),
+      usage: readUsage(usageMetadata, 'promptTokenCount', 'candidatesTokenCount', 'totalTokenCount'),
+      cutOff: finishReason === 'MAX_TOKENS',
+    }
+  },
+  noTextMessage: 'Gemini extraction response did not contain text.',
+}
+
+export const chatCompletions: Transport = {
+  request(config, call) {
+    const structured = textStructuredResponseFormat(config, call)
+    const shown = structured || call.describesAnswer ? undefined : call.schema
+    return {
+      url: buildTextOpenAIChatUrl(config),
+      headers: { Authorization: `Bearer ${config.apiKey}` },
+      body: {
+        model: config.textModel,
+        messages: [
+          { role: 'system', content: shown ? withSchemaText(call.system, shown) : call.system },
+          { role: 'user', content: call.user },
+        ],
+        temperature: call.temperature,
+        ...textTokenLimitParam(config, call.tokenBudget),
+        response_format: structured ?? { type: 'json_object' },
+        ...(call.streamed && { stream: true }),
+        ...(call.streamed && config.provider === 'openrouter' && { stream_options: { include_usage: true } }),
+      },
+    }
+  },
+  read({ choices, usage }) {
+    const { message, finish_reason } = toRecord(toList(choices)[0])
+    return {
+      text: readTextContent(toRecord(message).content).trim(),
+      usage: readUsage(usage, 'prompt_tokens', 'completion_tokens', 'total_tokens'),
+      cutOff: finish_reason === 'length',
+    }
+  },
+  noTextMessage: 'Gemini OpenAI-compatible extraction response did not contain message content.',
+}
+
+/** OpenAI's own models refuse the older name, which is the only one that many other servers know. */
+export function textTokenLimitParam({ provider }: Pick<TextProviderConfig, 'provider'>, budget: number): Record<string, number> {
+  return provider === 'openai' ? { max_completion_tokens: budget } : { max_tokens: budget }
+}
+
+function textStructuredResponseFormat({ provider, textModel }: TextProviderConfig, { schema, schemaName }: ModelCall) {
+  if (!schema || !schemaName || provider !== 'gemini' || !/^(?:gemini-|$)/iu.test(textModel)) return undefined
+  return { type: 'json_schema', json_schema: { name: schemaName, strict: true, schema: toTextJsonSchema(schema) } }
+}
+
+export function withSchemaText(system: string, schema: ResponseSchema): string {
+  return `${system}\nAnswer with one JSON object that matches this JSON Schema:\n${JSON.stringify(toTextJsonSchema(schema))}`
+}
+
+function readUsage(usage: unknown, ...keys: [prompt: string, completion: string, total: string]): TextModelUsage | undefined {
+  if (!isRecord(usage)) return undefined
+  const [promptTokens, completionTokens, totalTokens] = keys.map((key) => (typeof usage[key] === 'number' ? usage[key] : undefined))
+  return { promptTokens, completionTokens, totalTokens }
+}

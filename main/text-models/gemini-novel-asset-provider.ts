@@ -1,0 +1,79 @@
+import type { TextProviderConfig } from '#schema/generation/provider-configs'
+import type {
+  AssetDescriptionResult,
+  NovelAssetExtractionResult,
+  ScriptGenerationResult,
+  SpreadsheetColumnAnalysisResult,
+  VideoPromptOptimizationResult,
+} from '#schema/generation/results'
+import type {
+  AssetDescriptionRequest,
+  NovelAssetExtractionRequest,
+  ScriptGenerationRequest,
+  SpreadsheetColumnAnalysisRequest,
+  VideoPromptOptimizationRequest,
+} from '#schema/generation/text-requests'
+import { prepareVideoPromptSourceInput } from '#schema/scripts/video-prompt-source'
+import { extractNovelAssets } from './assets/asset-extraction'
+import { organizeAssetDescription } from './assets/description-organizer'
+import { TextModel } from './client/text-model'
+import { analyzeSpreadsheetColumns } from './column-mapping'
+import { planSpreadsheetDurations } from './duration-planning'
+import { optimizeVideoPrompt } from './prompt-optimization'
+import { planScriptShotGrouping } from './shot-grouping'
+import { generateFullScript } from './storyboard/full-script'
+import { generateTextParallelPipeline, generateTextStoryboard } from './storyboard/text-storyboard'
+
+interface Deps {
+  keys: { getTextProviderConfig(): TextProviderConfig | Promise<TextProviderConfig> }
+  /** Of the default network session, which follows the proxy settings and waits for as long as a model writes. */
+  fetch: typeof globalThis.fetch
+}
+
+/** All that the studio asks of the user's own text model, whichever provider it is with. */
+export class GeminiNovelAssetProvider {
+  readonly #deps: Deps
+
+  constructor(deps: Deps) {
+    this.#deps = deps
+  }
+
+  async extractNovelAssets(request: NovelAssetExtractionRequest): Promise<NovelAssetExtractionResult> {
+    return extractNovelAssets(await this.#openModel(), request)
+  }
+
+  async organizeAssetDescription(request: AssetDescriptionRequest): Promise<AssetDescriptionResult> {
+    return organizeAssetDescription(await this.#openModel(), request)
+  }
+
+  async analyzeScriptSpreadsheetColumns(request: SpreadsheetColumnAnalysisRequest): Promise<SpreadsheetColumnAnalysisResult> {
+    return analyzeSpreadsheetColumns(await this.#openModel(request.modelId), request)
+  }
+
+  async generateScript(request: ScriptGenerationRequest): Promise<ScriptGenerationResult> {
+    const model = await this.#openModel(request.modelId)
+    switch (request.responseMode) {
+      case 'spreadsheet_duration_planning':
+        return planSpreadsheetDurations(model, request)
+      case 'script_shot_grouping':
+        return planScriptShotGrouping(model, request)
+      case 'text_storyboard_table':
+        return generateTextStoryboard(model, request)
+      case 'text_parallel_pipeline':
+        return generateTextParallelPipeline(model, request)
+      default:
+        return generateFullScript(model, request)
+    }
+  }
+
+  async optimizeVideoPrompt(request: VideoPromptOptimizationRequest): Promise<VideoPromptOptimizationResult> {
+    const prepared = prepareVideoPromptSourceInput(request)
+    return optimizeVideoPrompt(await this.#openModel(request.modelId), prepared)
+  }
+
+  /** Read for every operation, so that a change of key, model or routing counts at once. */
+  async #openModel(modelId?: string): Promise<TextModel> {
+    const config = await this.#deps.keys.getTextProviderConfig()
+    return new TextModel({ ...config, textModel: modelId?.trim() || config.textModel }, this.#deps.fetch)
+  }
+}

@@ -1,0 +1,3 @@
+export { textTokenLimitParam } from './client/transports'
+export { readSpreadsheetColumnMapping } from './column-mapping'
+export { GeminiNovelAssetProvider } from './gemini-novel-asset-provider'

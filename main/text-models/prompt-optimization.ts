@@ -1,0 +1,74 @@
+import { randomUUID } from 'node:crypto'
+import type { VideoPromptOptimizationResult } from '#schema/generation/results'
+import type { VideoPromptOptimizationRequest } from '#schema/generation/text-requests'
+import { prepareOptimizedVideoPrompt } from '#schema/prompts/optimized-video-prompt'
+import { findVideoPromptSourceShot } from '#schema/prompts/timed-video-prompt'
+import { VIDEO_PROMPT_MAX_LENGTH } from '#schema/prompts/video-prompt-length'
+import {
+  buildVideoPromptPolishRequest,
+  preparePolishedVideoPrompt,
+  VIDEO_PROMPT_POLISH_SYSTEM_PROMPT,
+} from '#schema/prompts/video-prompt-polish'
+import { buildVideoPromptOptimizationRequest, VIDEO_PROMPT_OPTIMIZATION_SYSTEM_PROMPT } from '#schema/scripts/video-prompt-optimization'
+import { cleanTextBlock, parseJsonObject } from './client/answer-reading'
+import { objectOf, STRING } from './client/response-schema'
+import { REQUEST_TIMEOUT_MS, type TextModel } from './client/text-model'
+import { messageOf, TextModelError } from './client/text-model-error'
+import type { ModelCall } from './client/transports'
+
+/** The request has been through `prepareVideoPromptSourceInput`. */
+export async function optimizeVideoPrompt(
+  model: TextModel,
+  request: VideoPromptOptimizationRequest,
+): Promise<VideoPromptOptimizationResult> {
+  const isPolish = request.optimizationMode === 'polish'
+  const shot = findVideoPromptSourceShot(request)
+  const call: ModelCall = {
+    purpose: 'optimize video prompt',
+    system: isPolish ? VIDEO_PROMPT_POLISH_SYSTEM_PROMPT : VIDEO_PROMPT_OPTIMIZATION_SYSTEM_PROMPT,
+    user: isPolish ? buildVideoPromptPolishRequest(request) : buildVideoPromptOptimizationRequest(request),
+    temperature: 0.2,
+    tokenBudget: videoPromptOptimizationTokenBudget(model.maxOutputTokens, shot?.timelineSegments?.length ?? 0),
+    timeoutMs: REQUEST_TIMEOUT_MS,
+    schema: objectOf({ prompt: STRING }),
+    schemaName: 'video_prompt',
+    describesAnswer: true,
+  }
+  const subject = { ...model.receipt, shotId: shot?.id, shotIndex: shot?.index, inputCharacters: call.user.length }
+  const entry = { event: 'video_prompt_optimization', requestId: randomUUID(), ...subject }
+  const startedAt = Date.now()
+  const response = (ok: boolean) => ({ ...entry, phase: 'response', ok, elapsedMs: Date.now() - startedAt })
+
+  console.info(JSON.stringify({ ...entry, phase: 'request' }))
+  try {
+    const written = await askForPrompt(model, call)
+    const prompt = isPolish ? preparePolishedVideoPrompt(written, request) : prepareOptimizedVideoPrompt(written, shot)
+    console.info(JSON.stringify({ ...response(true), outputCharacters: prompt.length }))
+    return { ...model.receipt, optimizedAt: new Date().toISOString(), prompt }
+  } catch (failure) {
+    console.error(JSON.stringify({ ...response(false), error: messageOf(failure) }))
+    throw failure
+  }
+}
+
+function videoPromptOptimizationTokenBudget(configured: number, cutCount: number): number {
+  return Math.max(4096, Math.min(8192 + 1536 * cutCount, 65_536, configured))
+}
+
+async function askForPrompt(model: TextModel, call: ModelCall): Promise<string> {
+  const answer = await model.answer(call)
+  // Some providers close the JSON of an answer that they cut off.
+  if (answer.cutOff) {
+    throw new TextModelError(
+      '[VIDEO_PROMPT_TIMELINE_INCOMPLETE] Provider output token limit reached; increase the configured output budget or split the generation unit.',
+    )
+  }
+  const prompt = cleanTextBlock(parseJsonObject(model.textOf(answer)).prompt)
+  if (prompt.length > VIDEO_PROMPT_MAX_LENGTH) {
+    throw new TextModelError(
+      '[VIDEO_PROMPT_TIMELINE_TOO_LONG] Optimized prompt exceeds the complete-text limit; split the generation unit.',
+    )
+  }
+  if (prompt === '') throw new TextModelError('Text provider did not return an optimized video prompt.')
+  return prompt
+}

@@ -1,0 +1,74 @@
+import type { ScriptGenerationResult } from '#schema/generation/results'
+import type { ScriptGenerationRequest } from '#schema/generation/text-requests'
+import type { GeneratedScriptAsset } from '#schema/production/generated-script'
+import { joinPresent } from '#schema/prompts/prompt-text'
+import type { WorldAssetKind } from '#schema/records/world'
+import type { NovelAssetCandidate } from '#schema/scripts/novel-asset-candidate'
+import { extractNovelAssets } from '../assets/asset-extraction'
+import { slugAssetName } from '../assets/asset-identity'
+import { ENTITY_KINDS } from '../assets/candidates'
+import type { TextModel } from '../client/text-model'
+import { bindShotsToAssets, normalizeScript } from './normalize-script'
+import { askForScript } from './script-call'
+import { buildScriptPrompt } from './script-prompt'
+import { textStoryboardResponseSchema } from './script-schema'
+import { textStoryboardSystemInstruction } from './system-prompts'
+
+const MAX_SCRIPT_ASSETS = 64
+
+/** The shots alone, which name their assets. */
+export async function generateTextStoryboard(model: TextModel, request: ScriptGenerationRequest): Promise<ScriptGenerationResult> {
+  const answer = await askForScript(model, {
+    purpose: 'text storyboard',
+    system: textStoryboardSystemInstruction(request),
+    user: buildScriptPrompt(request),
+    temperature: 0.2,
+    schema: textStoryboardResponseSchema,
+    schemaName: 'editorial_storyboard',
+    describesAnswer: true,
+  })
+  const script = await normalizeScript({ ...answer, characters: [], scenes: [], props: [] }, request)
+  return { ...model.receipt, generatedAt: new Date().toISOString(), script }
+}
+
+/** Has the shots and the assets written at the same time, and binds them by their names. */
+export async function generateTextParallelPipeline(model: TextModel, request: ScriptGenerationRequest): Promise<ScriptGenerationResult> {
+  const { prompt, sourceText, locale, worldContext } = request
+  const text = joinPresent([prompt.trim(), sourceText?.trim()], '\n\n')
+  const writing = generateTextStoryboard(model, { ...request, responseMode: 'text_storyboard_table', cloudTaskId: undefined })
+  // Without a text the storyboard fails before its call, and an extraction would be paid for nothing.
+  if (text === '') return writing
+  const [{ script, generatedAt }, { candidates }] = await Promise.all([
+    writing,
+    extractNovelAssets(model, { text, locale, maxCandidates: MAX_SCRIPT_ASSETS, worldContext }),
+  ])
+  const assets = candidates.map(toGeneratedScriptAssetCandidate)
+  const ofKind = (kind: WorldAssetKind) => assets.filter((asset) => asset.kind === kind)
+  const bound = await bindShotsToAssets({ ...script, characters: ofKind('character'), scenes: ofKind('scene'), props: ofKind('prop') })
+  return { ...model.receipt, generatedAt, script: bound }
+}
+
+function toGeneratedScriptAssetCandidate(candidate: NovelAssetCandidate): GeneratedScriptAsset {
+  const { name, aliases, persona, subjectForm, species, gender, voiceDirection, visualDescription, clothing, imagePrompt } = candidate
+  const { existingWorldMatch: match, confidence } = candidate
+  const kind = ENTITY_KINDS[candidate.kind]
+  return {
+    id: `script_${kind}_${slugAssetName(name)}_${candidate.id}`,
+    kind,
+    name,
+    aliases,
+    persona,
+    subjectForm,
+    species,
+    gender,
+    voiceDirection,
+    summary: candidate.summary || candidate.storyRole,
+    visualDescription,
+    clothing,
+    visualWeight: Math.ceil(candidate.priority / 2),
+    imagePrompt,
+    sourceEvidence: candidate.evidence ? [candidate.evidence] : [],
+    independentIdentity: kind === 'character',
+    worldMatch: match && { entityId: match.entityId, confidence, reason: match.reason },
+  }
+}
