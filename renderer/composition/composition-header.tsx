@@ -51,7 +51,7 @@ export function CompositionHeader({ windowId, title, data, clips, canResetOrder,
       />
       <ChoiceSelect
         label={t('canvas.compositionDialog.exportPreset.label')}
-        className="w-auto"
+        className="w-56 flex-none"
         value={getCompositionExportPreset(data.exportPresetId).id}
         choices={COMPOSITION_EXPORT_PRESET_IDS}
         nameOf={(id) => t(`canvas.compositionDialog.exportPreset.${id}`)}

@@ -29,7 +29,9 @@ export function CompositionTimeline({ fps, onChange, ...editing }: CompositionTi
   /** With where the view goes, once it is as wide as this level makes it. */
   const [zoom, setZoom] = useState({ index: DEFAULT_ZOOM_INDEX, scrollLeft: 0 })
   const pixelsPerSecond = TIMELINE_ZOOM_LEVELS[zoom.index]!
-  useLayoutEffect(() => scroller.current?.scrollTo({ left: zoom.scrollLeft }), [zoom])
+  useLayoutEffect(() => {
+    if (scroller.current) scroller.current.scrollLeft = zoom.scrollLeft
+  }, [zoom])
 
   /** The playhead stays where it is on the screen; out of sight, the left edge does. */
   function zoomTo(wanted: number) {

@@ -65,8 +65,8 @@ export function TimelineTracks({ scroller, pixelsPerSecond, ...editing }: Timeli
         ref={scroller}
         role="application"
         aria-label={t('canvas.compositionDialog.timeline.label')}
-        tabIndex={0}
-        className="absolute inset-0 touch-none overflow-auto -outline-offset-2 select-none"
+        tabIndex={-1}
+        className="absolute inset-0 touch-none overflow-auto outline-none select-none"
         style={{ cursor }}
         onWheel={scrollSideways}
         {...handlers}
