@@ -1,7 +1,9 @@
 import { accessSync, constants, existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { connectCapabilities } from './capabilities'
 import { createMediaTools, WebImages } from './media'
+import { createProviderNetwork } from './media-providers'
 import { AppLife, appDataFolder, readAppInfo } from './platform/app-life'
 import { ScriptBridge } from './platform/bridge'
 import { PageClipboard } from './platform/clipboard'
@@ -142,7 +144,10 @@ async function start(logs: Logs) {
       windows,
       window,
       logs,
-      services,
+      services: {
+        ...services,
+        capabilities: (desktop) => connectCapabilities(desktop, createProviderNetwork(network.default, proxy)),
+      },
       recoveryHooks: recoveryHooks(),
       configureProxy: () => withTimeout(proxy.configureDefaultSessionProxy(), PROXY_LIMIT_MS, 'Default session proxy configuration'),
       saveLastEdits,

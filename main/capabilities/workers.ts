@@ -56,6 +56,7 @@ export interface OwnKeyMediaAdapters {
   openAIImage: ImageWorker
   seedreamImage: ImageWorker
   kieVideo: ResumingVideoWorker
+  /** Follows the task of a request with `resumeTaskId`, and submits nothing then. */
   runwayVideo: VideoWorker
   volcengineVideo: ResumingVideoWorker
   /** Speaks the OpenAI image protocol with the address and key of the Kie route. */

@@ -1,3 +1,4 @@
+import type { CapabilityService } from '../capabilities'
 import type { VolcengineCharacterAssetManager } from '../character-assets'
 import type { AppInfo } from '../platform/app-life'
 import type { ScriptBridge } from '../platform/bridge'
@@ -21,7 +22,7 @@ export interface Desktop {
   readonly personalSync?: PersonalSync
   readonly autoSync?: AutoSync
   readonly characterAssets?: CharacterAssets
-  readonly capabilities?: object
+  readonly capabilities?: CapabilityService
   readonly generationTasks?: GenerationTaskManager
   readonly agentRuntime?: AgentRuntime
   readonly mcpServer?: BackgroundService
@@ -42,7 +43,7 @@ export interface DesktopServices {
   personalSync(desktop: Desktop): PersonalSync
   autoSync(desktop: Desktop, options: { mayRun: () => boolean }): AutoSync
   characterAssets(desktop: Desktop): CharacterAssets
-  capabilities(desktop: Desktop): object
+  capabilities(desktop: Desktop): CapabilityService | undefined
   generationTasks(desktop: Desktop): GenerationTaskManager
   agentRuntime(desktop: Desktop): AgentRuntime
   mcpServer(desktop: Desktop): BackgroundService

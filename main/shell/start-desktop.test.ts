@@ -66,7 +66,7 @@ function prepareStart({ failing, signIn = { status: 'anonymous' }, without = [] 
     personalSync: () => fake('personalSync'),
     autoSync: () => fake('autoSync'),
     characterAssets: () => fake('characterAssets'),
-    capabilities: () => ({}),
+    capabilities: () => undefined,
     generationTasks: () => fake('tasks'),
     agentRuntime: () => fake('assistant'),
     mcpServer: () => fake('mcp'),

@@ -1,0 +1,47 @@
+import {
+  type AdapterServices,
+  KieImageProvider,
+  KieVideoProvider,
+  OpenAIImageProvider,
+  OtherMediaProvider,
+  prepareSeedanceReferenceAudioBudget,
+  readDuration,
+  RunwayVideoProvider,
+  SeedreamImageProvider,
+  VolcengineVideoProvider,
+} from '../media-providers'
+import type { Desktop } from '../shell/services'
+import { GeminiNovelAssetProvider } from '../text-models'
+import type { CapabilityService } from './capability-service'
+import { registerCapabilityIpc } from './register-capability-ipc'
+import type { OwnKeyMediaAdapters } from './workers'
+
+/** Builds the workers and the service over them. A build without the store of provider keys has neither. */
+export function connectCapabilities(desktop: Desktop, network: AdapterServices['network']): CapabilityService | undefined {
+  const { bridge, store, providerKeys: keys, cloudAccount, accountSwitch, workspaceFolder, characterAssets } = desktop
+  if (!keys) return undefined
+  return registerCapabilityIpc(bridge, {
+    store,
+    keys,
+    workspaceFolder,
+    account: cloudAccount,
+    resolveAuthState: (state) => accountSwitch.resolveAuthState(state),
+    textModel: new GeminiNovelAssetProvider({ keys, fetch: network.fetch }),
+    adapters: createAdapters({ keys, store, network }, characterAssets),
+    readDuration,
+    prepareReferenceAudio: (request) => prepareSeedanceReferenceAudioBudget(request, store),
+  })
+}
+
+function createAdapters(services: AdapterServices, characterAssets: Desktop['characterAssets']): OwnKeyMediaAdapters {
+  return {
+    kieImage: new KieImageProvider(services),
+    openAIImage: new OpenAIImageProvider(services),
+    seedreamImage: new SeedreamImageProvider(services),
+    kieVideo: new KieVideoProvider(services),
+    runwayVideo: new RunwayVideoProvider(services),
+    volcengineVideo: new VolcengineVideoProvider(services, characterAssets),
+    openAICompatibleImage: (route) => new OpenAIImageProvider(services, () => services.keys.getMediaProviderConfig('image', route), 'kie'),
+    mediaProtocol: (route) => new OtherMediaProvider(services, route),
+  }
+}
