@@ -13,6 +13,7 @@ import { InterfaceServer } from './platform/page-server/interface-server'
 import { INTERFACE_ORIGIN } from './platform/page-server/own-addresses'
 import { passToServer } from './platform/page-server/pass-to-server'
 import { serveFolder } from './platform/page-server/serve-folder'
+import { SecureStrings, SystemKeychain } from './platform/secure-strings'
 import { openExternal } from './platform/system-links'
 import type { AppWindow } from './platform/windows/app-window'
 import { AppWindows } from './platform/windows/app-windows'
@@ -25,6 +26,7 @@ import { loadDesktopEnvFiles } from './shell/environment-files'
 import { RuntimeDiagnostics, StartupDiagnostics, withTimeout } from './shell/logs'
 import { MainWindow } from './shell/main-window'
 import { starterPackagePath } from './shell/open-data'
+import { ownKeyServices } from './shell/own-key-services'
 import { NetworkProxy, proxyRequests } from './shell/proxy'
 import { SaveHandshake } from './shell/save-handshake'
 import type { DatabaseRecovery, DesktopServices, RecoveryHooks } from './shell/services'
@@ -90,6 +92,8 @@ async function start(logs: Logs) {
 
   const network = new NetworkSessions()
   const proxy = new NetworkProxy({ sessions: network, userDataFolder: info.userDataFolder })
+  const providerNetwork = createProviderNetwork(network.default, proxy)
+  const secureStrings = new SecureStrings(new SystemKeychain(info.name))
   const developmentUrl = packaged ? undefined : env.TOVAN_INTERFACE_URL
   const server = new InterfaceServer(developmentUrl ? passToServer(developmentUrl) : serveFolder(join(rootFolder, 'dist/page')))
   server.serve(`${CLOUD_PATH}/`, passCloudRequests({ address: env.TOVAN_CLOUD_API_URL, fetch: network.default.fetch }))
@@ -146,7 +150,8 @@ async function start(logs: Logs) {
       logs,
       services: {
         ...services,
-        capabilities: (desktop) => connectCapabilities(desktop, createProviderNetwork(network.default, proxy)),
+        ...ownKeyServices({ secureStrings, fetch: providerNetwork.fetch }),
+        capabilities: (desktop) => connectCapabilities(desktop, providerNetwork),
       },
       recoveryHooks: recoveryHooks(),
       configureProxy: () => withTimeout(proxy.configureDefaultSessionProxy(), PROXY_LIMIT_MS, 'Default session proxy configuration'),

@@ -12,9 +12,12 @@ const PROGRAMS = [
 
 // The tests open real windows on a display of their own.
 const VIRTUAL_DISPLAY = { name: 'a virtual display', commands: ['xvfb-run'], places: [], packageName: 'xvfb xauth' }
+// Journeys keep their provider keys in a keychain of their own.
+const KEYCHAIN = { name: 'a keychain', commands: ['gnome-keyring-daemon'], places: [], packageName: 'gnome-keyring' }
+const SESSION_BUS = { name: 'a session bus', commands: ['dbus-daemon'], places: [], packageName: 'dbus' }
 
 export function requirePrograms({ tests }) {
-  const wanted = tests && process.platform === 'linux' ? [...PROGRAMS, VIRTUAL_DISPLAY] : PROGRAMS
+  const wanted = tests && process.platform === 'linux' ? [...PROGRAMS, VIRTUAL_DISPLAY, KEYCHAIN, SESSION_BUS] : PROGRAMS
   const missing = wanted.filter((program) => !findNeeded(program))
   if (missing.length === 0) return
   const packages = missing.flatMap(({ packageName }) => packageName.split(' '))

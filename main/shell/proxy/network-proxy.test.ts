@@ -64,9 +64,8 @@ test('the first variable with a usable server counts, and none leaves the system
 
 test('saved settings count at once and win over the environment', async () => {
   const proxy = withEnvironment({ HTTPS_PROXY: 'env.test:8080' })
-  expect(
-    await ask(proxy, 'setProxy', { mode: 'fixed_servers', proxyRules: 'bob:pw@mine.test:80', proxyBypassRules: 'a.test b.test' }),
-  ).toEqual({
+  await expect(ask(proxy, 'setProxy', { mode: 'fixed_servers', proxyRules: 'bob:pw@mine.test:80' })).rejects.toThrow('A proxy login')
+  expect(await ask(proxy, 'setProxy', { mode: 'fixed_servers', proxyRules: 'mine.test:80', proxyBypassRules: 'a.test b.test' })).toEqual({
     mode: 'fixed_servers',
     proxyRules: 'http://mine.test:80',
     proxyBypassRules: 'a.test;b.test',

@@ -26,6 +26,8 @@ export function parseProxyRule(text: string): ProxyServerText | null {
 export function requireProxyRules(text: string): string {
   const server = parseProxyRule(text)
   if (!server) throw new Error('The proxy server needs a host and a port, such as http://127.0.0.1:8080 or socks5://127.0.0.1:1080.')
+  // The rule is stored in the clear, and without its login every request would fail at the proxy.
+  if (server.address !== server.rule) throw new Error('A proxy login is taken only from the proxy environment variable.')
   return server.rule
 }
 

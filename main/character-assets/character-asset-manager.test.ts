@@ -1,0 +1,105 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { startAssetLibraryStandIn } from '../../stand-ins/asset-library'
+import { testKeyStore } from '../provider-keys/test-key-store'
+import { addTestBlob, openTestStore } from '../store/test-store'
+import { bindByHand } from './binding-writer'
+import { VolcengineCharacterAssetManager } from './character-asset-manager'
+import { configureLibrary } from './character-asset-requests'
+import { resolveRegistrationInput } from './character-images'
+
+const CREDENTIALS = { accessKeyId: 'AK-one', secretAccessKey: 'secret' }
+
+async function setUp() {
+  const library = await startAssetLibraryStandIn()
+  onTestFinished(library.close)
+  const [store, keys] = [openTestStore(), testKeyStore()]
+  await keys.setProvider({ provider: 'volcengine', apiKey: 'ark' })
+  const uploadReference = vi.fn(async () => 'https://uploads.example/sheet.png')
+  const deps = { library: keys.assetLibrary, store, network: { fetch: library.fetch, pollIntervalMs: 0 }, uploadReference }
+  await configureLibrary(deps, CREDENTIALS)
+  const manager = new VolcengineCharacterAssetManager(deps)
+  onTestFinished(() => manager.stop())
+  const { id: worldId } = store.worlds.createWorld({ name: 'Moon harbour' })
+  const giveSheet = (id: string, sheet: string) =>
+    store.worlds.attachCharacterAsset(id, { blobHash: addTestBlob(store, sheet), role: 'character_sheet' })
+  function addCharacter(name: string) {
+    const { id } = store.worlds.createCharacter(worldId, { name })
+    giveSheet(id, 'sheet')
+    return id
+  }
+  const ensure = (id: string) => manager.ensureCharacter(worldId, id)
+  const bindingOf = (id: string) => store.providerAssetBindings.getAnyVolcengineCharacterBinding(id)
+  /** Holds the next question about an asset until the returned function is called. */
+  async function holdRegistration(id: string) {
+    let release = () => {}
+    library.faults.at('GetAsset', { kind: 'stall', until: new Promise<void>((resolve) => (release = resolve)) }, { times: 1 })
+    const ensured = ensure(id)
+    await vi.waitUntil(() => library.requests.some(({ step }) => step === 'GetAsset'))
+    return () => (release(), ensured)
+  }
+  return { library, store, keys, deps, manager, worldId, addCharacter, giveSheet, ensure, bindingOf, holdRegistration, uploadReference }
+}
+
+test('an image is registered once for all characters, and renaming asks the library nothing', async () => {
+  const { library, store, manager, addCharacter, bindingOf, uploadReference } = await setUp()
+  manager.start()
+  const [lin, twin] = [addCharacter('Lin'), addCharacter('Twin')]
+  const active = { status: 'active', asset: { externalAssetId: 'asset-1' } }
+  await expect.poll(() => [bindingOf(lin), bindingOf(twin)], { timeout: 10_000 }).toMatchObject([active, active])
+  expect([library.groups.length, library.assets.length, uploadReference.mock.calls.length]).toEqual([1, 1, 1])
+
+  const asked = library.requests.length
+  const { revision } = store.worlds.updateCharacter(lin, { name: 'Lin Yue' })
+  await expect.poll(() => bindingOf(lin)?.asset?.entityRevision, { timeout: 10_000 }).toBe(revision)
+  expect(library.requests).toHaveLength(asked)
+})
+
+test.each([
+  ['Processing', 'Volcengine asset validation timed out.', 'processing', 'asset-1'],
+  ['Rejected', 'Volcengine asset entered rejected.', 'unavailable', 'asset-2'],
+])('after an asset that ends as %s the next attempt goes on rightly', async (verdict, errorMessage, status, nextAsset) => {
+  const { library, addCharacter, ensure, bindingOf } = await setUp()
+  const lin = addCharacter('Lin')
+  library.review.verdict = verdict
+  await expect(ensure(lin)).rejects.toThrow(errorMessage)
+  expect(bindingOf(lin)).toMatchObject({ status, errorMessage })
+  library.review.verdict = 'Active'
+  expect(await ensure(lin)).toMatchObject({ status: 'active', errorMessage: null, asset: { externalAssetId: nextAsset } })
+})
+
+test('a late registration leaves alone what the user has bound by hand meanwhile', async () => {
+  const { store, worldId, addCharacter, bindingOf, holdRegistration } = await setUp()
+  const lin = addCharacter('Lin')
+  const finish = await holdRegistration(lin)
+  const image = resolveRegistrationInput(store.worlds.getWorld(worldId), lin)!
+  bindByHand(store.providerAssetBindings, bindingOf(lin)!.providerProfileId, image, { groupId: null, assetId: 'mine' })
+  await finish()
+  expect(bindingOf(lin)).toMatchObject({ bindingMode: 'manual', asset: { externalAssetId: 'mine' } })
+})
+
+test('a late registration does not bring back an image that was replaced', async () => {
+  const { addCharacter, giveSheet, ensure, bindingOf, holdRegistration } = await setUp()
+  const lin = addCharacter('Lin')
+  const finish = await holdRegistration(lin)
+  const { blobHash } = giveSheet(lin, 'new sheet')
+  await ensure(lin)
+  await finish()
+  expect(bindingOf(lin)?.asset).toMatchObject({ blobHash, externalAssetId: 'asset-2' })
+})
+
+test('bindings survive another key of the same project, and are foreign without that library', async () => {
+  const { keys, deps, addCharacter, ensure } = await setUp()
+  const lin = addCharacter('Lin')
+  const { providerProfileId } = (await ensure(lin))!
+  const scope = async () => (await keys.assetLibrary.getSummary()).scopeId
+
+  await expect(configureLibrary(deps, { ...CREDENTIALS, accessKeyId: 'wrong' })).rejects.toThrow('The access key is not valid.')
+  await configureLibrary(deps, { ...CREDENTIALS, accessKeyId: 'AK-two' })
+  await keys.setProvider({ provider: 'volcengine', apiKey: 'another ark key' })
+  expect(await scope()).toBe(providerProfileId)
+
+  await configureLibrary(deps, { ...CREDENTIALS, projectName: 'other' })
+  expect(await scope()).not.toBe(providerProfileId)
+  await keys.clearProvider('volcengine')
+  expect(await ensure(lin)).toMatchObject({ status: 'foreign_account' })
+})

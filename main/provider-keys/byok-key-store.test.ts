@@ -1,0 +1,206 @@
+import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { describe, expect, onTestFinished, test, vi } from 'vitest'
+import { PROVIDER_DEFAULTS } from '#schema/generation/provider-defaults'
+import type { ProviderInput } from '#schema/generation/provider-settings'
+import { SecureStrings } from '../platform/secure-strings'
+import type { ByokKeyStore } from './byok-key-store'
+import { testKeyStore } from './test-key-store'
+
+const ELSEWHERE = 'https://elsewhere.example/v1'
+const NO_KEYCHAIN = new SecureStrings({ read: () => Promise.reject(new Error('Locked.')), write: async () => {} })
+
+/** The same folder with another machine's keychain. */
+const movedFrom = (keys: ByokKeyStore, env = {}) => testKeyStore({ userDataFolder: dirname(keys.filePath), env })
+
+function quietly() {
+  const spies = [vi.spyOn(console, 'warn').mockReturnValue(), vi.spyOn(console, 'info').mockReturnValue()]
+  onTestFinished(() => spies.forEach((spy) => spy.mockRestore()))
+}
+
+describe('the document', () => {
+  test('keeps all of overlapping saves, and no key in the clear', async () => {
+    const keys = testKeyStore()
+    const providers = ['gemini', 'openai', 'runway', 'seedream', 'volcengine', 'kie'] as const
+    const summaries = await Promise.all(providers.map((provider) => keys.setProvider({ provider, apiKey: ` secret-${provider} ` })))
+    for (const provider of providers) expect((await keys.getProviderSummary(provider)).configured).toBe(true)
+    expect(readFileSync(keys.filePath, 'utf8') + JSON.stringify(summaries)).not.toContain('secret-')
+    expect(statSync(keys.filePath).mode & 0o777).toBe(0o600)
+    expect(await keys.getRunwayProviderConfig()).toEqual({ apiKey: 'secret-runway', ...PROVIDER_DEFAULTS.runway })
+  })
+
+  test.each([
+    ['of a later version is set aside', '{"version":99,"providers":{"future":1}}', 2],
+    ['that is torn is never written over', '{"version":3,"provi', 1],
+  ])('%s', async (_name, text, files) => {
+    const keys = testKeyStore()
+    writeFileSync(keys.filePath, text)
+    await keys.setProvider({ provider: 'gemini', apiKey: 'key' }).catch(() => {})
+    const contents = readdirSync(dirname(keys.filePath)).map((name) => readFileSync(join(dirname(keys.filePath), name), 'utf8'))
+    expect(contents).toHaveLength(files)
+    expect(contents).toContain(text)
+  })
+
+  test('of the first version gets the new text limit, and its OpenRouter media a place of their own', async () => {
+    const keys = testKeyStore()
+    const common = { encryptedApiKey: await keys.secrets.encrypt('key'), updatedAt: '2024-01-01T00:00:00.000Z' }
+    const providers = {
+      gemini: { ...common, provider: 'gemini', baseUrl: `${ELSEWHERE}/OpenAI/`, textModel: 'models/g', maxOutputTokens: 5000 },
+      kie: {
+        ...common,
+        provider: 'kie',
+        baseUrl: PROVIDER_DEFAULTS.openrouter.baseUrl,
+        mediaProtocol: 'openrouter',
+        imageModel: 'i',
+        imageResolution: '1K',
+      },
+      openrouterImage: null,
+      runway: { ...common, provider: 'gemini', baseUrl: ELSEWHERE },
+    }
+    writeFileSync(keys.filePath, JSON.stringify({ version: 1, providers, routing: { image: 'runway' } }))
+    expect(await keys.getTextProviderConfig()).toMatchObject({ apiMode: 'openai-compatible', textModel: 'g', maxOutputTokens: 65_536 })
+    expect(await keys.getRouting()).toEqual({ text: 'gemini', image: 'kie', video: 'openrouter' })
+    expect(await keys.getProviderSummary('kie')).toMatchObject({ configuredCapabilities: ['image'] })
+    expect((await keys.getProviderSummary('runway')).configured).toBe(false)
+  })
+})
+
+describe('saving', () => {
+  test.each<Omit<ProviderInput, 'apiKey'>>([
+    { provider: 'gemini' },
+    { provider: 'openai' },
+    { provider: 'custom', textModel: 'm' },
+    { provider: 'seedream' },
+    { provider: 'runway' },
+    { provider: 'volcengine' },
+    { provider: 'kie', capability: 'video' },
+    { provider: 'openrouter', capability: 'image', imageModel: 'm' },
+  ])('keeps the key of $provider only for the service that it was saved for', async (input) => {
+    const keys = testKeyStore()
+    await expect(keys.setProvider({ ...input, apiKey: ' ', baseUrl: ELSEWHERE })).rejects.toThrow('API key is required')
+    await keys.setProvider({ ...input, apiKey: 'key', baseUrl: ELSEWHERE })
+    expect(await keys.setProvider({ ...input, apiKey: '', baseUrl: `${ELSEWHERE}/` })).toMatchObject({
+      configured: true,
+      baseUrl: ELSEWHERE,
+    })
+    await expect(keys.setProvider({ ...input, apiKey: '', baseUrl: 'https://thief.example/v1' })).rejects.toThrow(
+      'A new API key is required',
+    )
+  })
+
+  test.each<[Omit<ProviderInput, 'apiKey'>, string]>([
+    [{ provider: 'kie', mediaProtocol: 'aipai', baseUrl: ELSEWHERE }, 'Choose image or video'],
+    [{ provider: 'kie', capability: 'video', mediaProtocol: 'openai-compatible' }, 'Unsupported media protocol.'],
+    [{ provider: 'kie', capability: 'video', videoModel: 'other' }, 'Choose a supported Kie-compatible'],
+    [{ provider: 'openrouter', capability: 'video', imageModel: 'm' }, 'A media model is required.'],
+    [{ provider: 'custom', baseUrl: ELSEWHERE }, 'Text model ID is required.'],
+    [{ provider: 'openai', baseUrl: 'ftp://files.example' }, 'OpenAI base URL must be an absolute http(s) URL.'],
+  ])('refuses %o and writes nothing', async (input, message) => {
+    const keys = testKeyStore()
+    await expect(keys.setProvider({ ...input, apiKey: 'key' })).rejects.toThrow(message)
+    expect(existsSync(keys.filePath)).toBe(false)
+  })
+
+  test('another model changes nothing else', async () => {
+    const keys = testKeyStore()
+    await keys.setProvider({ provider: 'openai', apiKey: 'o', maxOutputTokens: 500 })
+    await keys.setProvider({
+      provider: 'kie',
+      capability: 'video',
+      apiKey: 'k',
+      baseUrl: ELSEWHERE,
+      mediaProtocol: 'aipai',
+      videoResolution: '480p',
+    })
+    await keys.updateProviderModels({ provider: 'openai', textModel: 'next' })
+    await keys.updateProviderModels({ provider: 'kie', videoModel: 'next' })
+    expect(await keys.getTextProviderConfig('openai')).toMatchObject({ apiKey: 'o', textModel: 'next', maxOutputTokens: 1024 })
+    expect(await keys.getMediaProviderConfig('video')).toMatchObject({
+      videoApiKey: 'k',
+      videoBaseUrl: ELSEWHERE,
+      mediaProtocol: 'aipai',
+      videoModel: 'next',
+      videoResolution: '480p',
+    })
+  })
+
+  test('only a capability that has a key can be routed, and clearing takes back only its own route', async () => {
+    const keys = testKeyStore()
+    await keys.setProvider({ provider: 'openrouter', apiKey: 'text' })
+    await keys.setProvider({ provider: 'openrouter', capability: 'image', apiKey: 'image', imageModel: 'm' })
+    await expect(keys.setRoute('video', 'openrouter')).rejects.toThrow('must be configured before')
+    await expect(keys.setRoute('image', 'gemini')).rejects.toThrow('gemini does not support image.')
+    await Promise.all([keys.setRoute('text', 'openrouter'), keys.setRoute('image', 'openrouter')])
+    await keys.clearProvider('openrouter', 'text')
+    expect(await keys.getRouting()).toEqual({ text: 'gemini', image: 'openrouter', video: 'kie' })
+    expect(await keys.getMediaProviderConfig('image')).toMatchObject({
+      mediaProvider: 'openrouter',
+      apiKey: 'image',
+      imageResolution: 'auto',
+    })
+  })
+})
+
+describe('the environment', () => {
+  test('serves without a keychain, where nothing can be saved', async () => {
+    quietly()
+    const keys = testKeyStore({ secureStrings: NO_KEYCHAIN, env: { GOOGLE_API_KEY: 'env', TOVAN_DESKTOP_ENV_FILE: '/a/.env' } })
+    await keys.adoptEnvProvidersForUnusableSecrets()
+    await expect(keys.setProvider({ provider: 'openai', apiKey: 'key' })).rejects.toThrow('Secure credential storage is not available')
+    expect(await keys.getProviderSummary('gemini')).toMatchObject({
+      configured: true,
+      safeStorageAvailable: false,
+      source: { kind: 'env', fileName: '.env' },
+    })
+    expect((await keys.getTextProviderConfig()).apiKey).toBe('env')
+  })
+
+  test('stands in for a key that no longer decrypts, and replaces it at the next start', async () => {
+    quietly()
+    const old = testKeyStore()
+    await old.setProvider({ provider: 'openai', apiKey: 'old' })
+    await expect(movedFrom(old).getOpenAIProviderConfig()).rejects.toThrow('Saved OpenAI key cannot be decrypted by this TovanStudio app.')
+    const keys = movedFrom(old, { OPENAI_API_KEY: 'env' })
+    expect((await keys.getProviderSummary('openai')).configurationError).toMatch(/ Using environment provider instead\.$/)
+    await keys.adoptEnvProvidersForUnusableSecrets()
+    expect(await keys.getProviderSummary('openai')).not.toHaveProperty('configurationError')
+
+    await keys.clearProvider('openai')
+    await keys.adoptEnvProvidersForUnusableSecrets()
+    await expect(keys.getOpenAIProviderConfig()).rejects.toThrow('OpenAI BYOK key is not configured.')
+  })
+
+  test('keeps Kie’s videos at their own service, until they are cleared', async () => {
+    const keys = testKeyStore({ env: { KIE_API_KEY: 'images', SEEDANCE_API_KEY: 'videos', SEEDANCE_API_BASE_URL: ELSEWHERE } })
+    await keys.adoptEnvProvidersForUnusableSecrets()
+    expect(await keys.getKieProviderConfig('video')).toMatchObject({ apiKey: 'videos', baseUrl: ELSEWHERE })
+    expect(await keys.getKieProviderConfig()).toMatchObject({ apiKey: 'images', baseUrl: PROVIDER_DEFAULTS.kie.baseUrl })
+    await keys.clearProvider('kie')
+    await keys.setProvider({ provider: 'kie', capability: 'image', apiKey: 'new' })
+    await expect(keys.getKieProviderConfig('video')).rejects.toThrow('KIE BYOK key is not configured.')
+  })
+})
+
+test('clearing a provider takes its receipts along, also unreadable ones, and none comes back', async () => {
+  const keys = testKeyStore()
+  await keys.setProvider({ provider: 'kie', apiKey: 'secret-key' })
+  const config = await keys.getKieProviderConfig()
+  const { mediaTasks } = keys
+  const image = await mediaTasks.create('image', 'kie', config, {})
+  const damaged = await mediaTasks.create('image', 'kie', config, {})
+  const kept = [
+    await mediaTasks.create('video', 'kie', config, {}),
+    await mediaTasks.create('image', 'openrouter', { ...config, mediaProvider: 'openrouter' }, {}),
+  ]
+  const folder = `${keys.filePath}.media-tasks`
+  expect(readFileSync(join(folder, image.id)).includes('secret-key')).toBe(false)
+  expect(await mediaTasks.read(image.id, 'image')).toEqual(image)
+  await expect(mediaTasks.read(`../${image.id}`, 'image')).rejects.toThrow('Invalid media recovery receipt.')
+  writeFileSync(join(folder, damaged.id), 'torn')
+
+  await keys.clearProvider('kie', 'image')
+  await expect(mediaTasks.write({ ...image, remoteId: 'r' })).rejects.toThrow('Media task credentials were cleared.')
+  await expect(mediaTasks.read(image.id, 'image')).rejects.toThrow('No new task was submitted.')
+  expect(readdirSync(folder).sort()).toEqual(kept.map(({ id }) => id).sort())
+  expect(await keys.getProviderSummary('kie')).toMatchObject({ configuredCapabilities: ['video'] })
+})
