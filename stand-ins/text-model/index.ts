@@ -1,0 +1,69 @@
+import type { TextProviderConfig } from '#schema/generation/provider-configs'
+import { PROVIDER_DEFAULTS } from '#schema/generation/provider-defaults'
+import type { Ledger } from '../ledger'
+import { type LoopbackService, type Route, startLoopbackService } from '../loopback-service'
+import { findOperation, type TextModelStep } from './operations'
+import { chatProtocol, geminiProtocol, type WireProtocol } from './wire-protocols'
+
+export interface TextModelStandIn extends LoopbackService {
+  /** Makes it the studio's Gemini provider, which writes all texts unless the user chooses another. */
+  env: Record<string, string>
+  /** What the key store would answer for a provider at this address. */
+  configFor(provider: TextProviderConfig['provider']): TextProviderConfig
+  /** Has the model's next answer of a step changed, as a careless model would write it. Each call counts for one answer. */
+  rewriteNext(step: TextModelStep, rewrite: (text: string) => string): void
+}
+
+const API_KEY = 'stand-in-text-key'
+const CHARACTERS_PER_TOKEN = 4
+
+/** A text model under Gemini's protocol and under chat completions. Its steps are the operations of `operations.ts`. */
+export async function startTextModelStandIn(ledger?: Ledger): Promise<TextModelStandIn> {
+  const rewrites: { step: TextModelStep; rewrite: (text: string) => string }[] = []
+
+  const route = (path: RegExp, protocol: WireProtocol): Route => ({
+    method: 'POST',
+    path,
+    step: (request) => findOperation(protocol.read(request)).step,
+    answer(request, charge) {
+      protocol.check(request, API_KEY)
+      const asked = protocol.read(request)
+      const operation = findOperation(asked)
+      const position = rewrites.findIndex(({ step }) => step === operation.step)
+      const [planned] = position < 0 ? [] : rewrites.splice(position, 1)
+      const own = JSON.stringify(operation.answer(asked))
+      const whole = planned ? planned.rewrite(own) : own
+      const text = whole.slice(0, asked.tokenLimit * CHARACTERS_PER_TOKEN)
+      const [promptTokens, completionTokens] = [countTokens(asked.system + asked.user), countTokens(text)]
+      charge({ model: asked.model, amount: promptTokens + completionTokens, unit: 'tokens' })
+      return protocol.write(request, { text, cutOff: text.length < whole.length, promptTokens, completionTokens })
+    },
+  })
+
+  const service = await startLoopbackService({
+    name: 'text-model',
+    routes: [
+      route(/^\/v1beta\/models\/(?<model>[^/]+):generateContent$/u, geminiProtocol),
+      route(/^\/(?:v1|v1beta\/openai)\/chat\/completions$/u, chatProtocol),
+    ],
+    errorBody: (code, message) => ({ error: { code, message } }),
+    ledger,
+  })
+  return {
+    ...service,
+    env: { GEMINI_API_KEY: API_KEY, GEMINI_API_BASE_URL: `${service.origin}/v1beta` },
+    configFor: (provider) => ({
+      provider,
+      apiKey: API_KEY,
+      baseUrl: `${service.origin}/${provider === 'gemini' ? 'v1beta' : 'v1'}`,
+      apiMode: provider === 'gemini' ? 'native' : 'openai-compatible',
+      textModel: PROVIDER_DEFAULTS[provider].textModel || 'local-model',
+      maxOutputTokens: PROVIDER_DEFAULTS[provider].maxOutputTokens,
+    }),
+    rewriteNext: (step, rewrite) => rewrites.push({ step, rewrite }),
+  }
+}
+
+function countTokens(text: string): number {
+  return Math.ceil(text.length / CHARACTERS_PER_TOKEN)
+}

@@ -1,0 +1,73 @@
+import type { GeneratedScriptShot, GeneratedScriptTimelineSegment } from '#schema/production/generated-script'
+import { joinClauses } from '#schema/prompts/prompt-text'
+import { formatTimelineSpeech } from '#schema/prompts/script-shot-timeline'
+import {
+  formatVideoPromptTimelineRange,
+  VIDEO_TIMELINE_FIELDS,
+  VIDEO_TIMELINE_MOTION_PARTS,
+  VIDEO_TIMELINE_SILENCE,
+  type VideoPromptTimelineRange,
+} from '#schema/prompts/timed-video-prompt'
+import { toText } from '#schema/record-reading'
+import type { TextLanguage } from '#schema/text-language'
+import { readPayload } from './request-reading'
+import { STORYBOARD_WORDING } from './storyboard-wording'
+
+interface ProductionContext {
+  currentUserPrompt?: string
+  outputLanguage: TextLanguage
+  currentShot?: Partial<GeneratedScriptShot>
+  timelineContract: { ranges: VideoPromptTimelineRange[] }
+}
+
+const CUT_WORDS = {
+  zh: { opening: '起始', cut: '硬切', separator: '；', focus: '主体', delivery: '（自然）', goesOn: '动作继续' },
+  en: { opening: 'Opening', cut: 'Hard cut', separator: '; ', focus: 'the subject', delivery: ' (natural)', goesOn: 'The action goes on' },
+}
+
+export function answerPromptOptimization(user: string) {
+  const {
+    currentUserPrompt = '',
+    outputLanguage: language,
+    currentShot: shot,
+    timelineContract,
+  } = readPayload(user) as unknown as ProductionContext
+  if (shot?.timelineSegments?.length) return { prompt: shot.timelineSegments.map((segment) => writeCut(segment, language)).join('\n') }
+
+  const told = shot
+    ? [shot.shotSize, shot.cameraMotion, shot.visualDescription, shot.dialogueOrNarration, shot.lightingMood]
+    : [currentUserPrompt]
+  const action = joinClauses(told, language)
+  const phases = timelineContract.ranges.map((range, position, { length }) => {
+    const later = position === length - 1 ? STORYBOARD_WORDING[language].hold : CUT_WORDS[language].goesOn
+    return `${formatVideoPromptTimelineRange(range, language)} ${position === 0 ? action : later}`
+  })
+  return { prompt: phases.join('\n') || action }
+}
+
+/** Tidies blanks and ends the last sentence. */
+export function answerPromptPolish(user: string) {
+  const prompt = toText(readPayload(user).currentPrompt).replace(/ {2,}(?=(?:[^"“”]|["“][^"“”]*["”])*$)/gu, ' ')
+  const stop = /\p{Script=Han}/u.test(prompt) ? '。' : '.'
+  return { prompt: /[\p{L}\p{N}]$/u.test(prompt) ? prompt + stop : prompt }
+}
+
+function writeCut(segment: GeneratedScriptTimelineSegment, language: TextLanguage): string {
+  const [words, usual] = [CUT_WORDS[language], STORYBOARD_WORDING[language]]
+  const framing = segment.shotSize || usual.sizes.medium
+  const path = (segment.cameraMotion || usual.locked).replace(/[;；]/gu, usual.comma)
+  const motion = { start: framing, path, end: framing, focus: words.focus }
+  const speech = formatTimelineSpeech(segment, language)
+  const fields = {
+    scene: segment.directorPlan?.sceneLocation || segment.visualDescription,
+    framing,
+    camera: segment.cameraAngle || usual.angle,
+    motion: VIDEO_TIMELINE_MOTION_PARTS.map((part) => `${part[language]}: ${motion[part.key]}`).join(words.separator),
+    action: segment.visualDescription,
+    speech: speech ? speech.replace(/[:：]/u, `${words.delivery}$&`) : VIDEO_TIMELINE_SILENCE[language],
+    sound: segment.soundEffect || usual.unchanged,
+    lighting: segment.lightingMood || usual.light,
+  }
+  const heading = `${formatVideoPromptTimelineRange(segment, language)} ${segment.startSeconds > 0 ? words.cut : words.opening}`
+  return [heading, ...VIDEO_TIMELINE_FIELDS.map((field) => `${field[language]}: ${fields[field.key]}`)].join('\n')
+}

@@ -1,0 +1,124 @@
+import { promptLanguage } from '#schema/prompts/prompt-text'
+import { findQuotedPassages } from '#schema/prompts/quoted-passages'
+import type { TextLanguage } from '#schema/text-language'
+import {
+  AFTER_CHINESE_NAME,
+  AGES,
+  CHINESE_NAME,
+  NOT_CHINESE_NAMES,
+  NOT_ENGLISH_NAMES,
+  PLACES,
+  PRONOUNS,
+  PROPS,
+  SPEECH_VERBS,
+} from './story-words'
+
+export interface StoryThing {
+  name: string
+  /** The sentence that first names it. */
+  evidence: string
+}
+
+export interface StoryPerson extends StoryThing {
+  gender: 'male' | 'female'
+  ageGroup: 'child' | 'young' | 'elderly'
+}
+
+/** What one shot can show. */
+export interface StoryBeat {
+  evidence: string
+  /** Empty where somebody only speaks. */
+  action: string
+  line?: { speaker: string; words: string }
+  place: string
+  people: string[]
+  props: string[]
+}
+
+export interface Story {
+  language: TextLanguage
+  people: StoryPerson[]
+  places: StoryThing[]
+  props: StoryThing[]
+  beats: StoryBeat[]
+}
+
+const UNNAMED = { zh: { person: '主人公', place: '故事发生地' }, en: { person: 'Protagonist', place: 'Story location' } }
+/** A text of fewer paragraphs is told sentence by sentence. */
+const MIN_PARAGRAPHS = 6
+const SENTENCE = /(?:“[^”]*”|"[^"]*"|[^。！？.!?\n])+[。！？.!?]*/gu
+
+export function readStory(text: string): Story {
+  const language = promptLanguage(text)
+  const sentences = splitSentences(text)
+  const introduce = (name: string) => ({ name, evidence: sentences.find((sentence) => sentence.includes(name)) ?? sentences[0] ?? '' })
+  const orElse = (names: string[], fallback: string) => (names.length > 0 ? names : [fallback])
+  const names = orElse(language === 'zh' ? findChineseNames(text) : findEnglishNames(text), UNNAMED[language].person)
+  const places = orElse(findWords(text, PLACES[language]), UNNAMED[language].place)
+  const props = findWords(text, PROPS[language])
+  const paragraphs = text.split('\n').filter((paragraph) => paragraph.trim() !== '')
+
+  let place = places[0] ?? ''
+  let present = names.slice(0, 1)
+  const beats = (paragraphs.length < MIN_PARAGRAPHS ? sentences : paragraphs).map((passage): StoryBeat => {
+    const quotes = findQuotedPassages(passage, 'double')
+    const told = quotes.reduceRight((rest, { start, end }) => `${rest.slice(0, start)}\n${rest.slice(end)}`, passage)
+    const named = names.filter((name) => told.includes(name)).sort((first, second) => told.indexOf(first) - told.indexOf(second))
+    place = findWords(told, PLACES[language])[0] ?? place
+    present = named.length > 0 ? named.slice(0, 3) : present
+    const words = splitSentences(quotes[0]?.text ?? '')[0]
+    const actions = splitSentences(told).filter((sentence) => !(words && SPEECH_VERBS.test(sentence)))
+    const action = actions.find((sentence) => named.some((name) => sentence.includes(name))) ?? actions[0] ?? ''
+    const line = words ? { speaker: present[0] ?? '', words } : undefined
+    return { evidence: words ?? action, action, line, place, people: present, props: props.filter((prop) => told.includes(prop)) }
+  })
+  const people = names.map((name) => ({ ...introduce(name), ...guessLooks(name, sentences) }))
+  return { language, people, places: places.map(introduce), props: props.map(introduce), beats: beats.filter(({ evidence }) => evidence) }
+}
+
+function splitSentences(text: string): string[] {
+  return Array.from(text.matchAll(SENTENCE), ([sentence]) => sentence.trim()).filter((sentence) => /\p{L}/u.test(sentence))
+}
+
+function findWords(text: string, words: RegExp): string[] {
+  return [...new Set(Array.from(text.matchAll(words), ([word]) => word.toLowerCase()))]
+}
+
+/** A short text names its people only once. */
+function recurs(count: number, text: string): boolean {
+  return count >= (text.length < 600 ? 1 : 2)
+}
+
+function findChineseNames(text: string): string[] {
+  const starts = Array.from(text.matchAll(CHINESE_NAME), ({ 0: start, index }) => ({ start, next: text[index + 2] ?? '。' }))
+  return [...new Set(starts.map(({ start }) => start))].flatMap((start) => {
+    const following = starts.filter((other) => other.start === start).map(({ next }) => next)
+    if (NOT_CHINESE_NAMES.test(start) || !recurs(following.length, text)) return []
+    const [third = ''] = following
+    return following.length > 1 && following.every((next) => next === third) && !AFTER_CHINESE_NAME.test(third) ? start + third : start
+  })
+}
+
+/** Capitalised words that something is said of, and that the story never writes small. */
+function findEnglishNames(text: string): string[] {
+  const subjects = Array.from(text.matchAll(/(?<!\p{Lu}\p{Ll}+ )\b\p{Lu}\p{Ll}+(?= \p{Ll})/gu), ([word]) => word)
+  const small = new Set(text.match(/\b\p{Ll}+/gu))
+  const isName = (word: string) => !NOT_ENGLISH_NAMES.test(word) && !small.has(word.toLowerCase())
+  return [...new Set(subjects)].filter((word) => isName(word) && recurs(subjects.filter((other) => other === word).length, text))
+}
+
+/** By what is said of somebody where they first appear. */
+function guessLooks(name: string, sentences: readonly string[]): Pick<StoryPerson, 'gender' | 'ageGroup'> {
+  const first = Math.max(
+    0,
+    sentences.findIndex((sentence) => sentence.includes(name)),
+  )
+  const passage = sentences.slice(first, first + 2).join(' ')
+  const after = passage.slice(Math.max(0, passage.indexOf(name)))
+  const [female = -1, male = -1] = [PRONOUNS.female, PRONOUNS.male].map((pronoun) => after.search(pronoun))
+  const isElderly = AGES.elderly.test(name) || AGES.elderly.test(after)
+  return {
+    gender: male >= 0 && (female < 0 || male < female) ? 'male' : female >= 0 || !AGES.child.test(passage) ? 'female' : 'male',
+    ageGroup: isElderly ? 'elderly' : AGES.child.test(sentences[first] ?? '') ? 'child' : 'young',
+  }
+}

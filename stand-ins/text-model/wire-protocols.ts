@@ -1,0 +1,110 @@
+import { type JsonRecord, numberOr, toList, toRecord, toText } from '#schema/record-reading'
+import { Refusal, type ServiceAnswer, type ServiceRequest } from '../loopback-service'
+import type { Conversation } from './operations'
+
+export interface Completion {
+  text: string
+  cutOff: boolean
+  promptTokens: number
+  completionTokens: number
+}
+
+export interface WireProtocol {
+  read(request: ServiceRequest): Conversation & { model: string; tokenLimit: number }
+  /** Throws what the real services refuse. */
+  check(request: ServiceRequest, apiKey: string): void
+  write(request: ServiceRequest, completion: Completion): ServiceAnswer
+}
+
+const GEMINI_OUTPUT_TOKENS = 65_536
+const CHARACTERS_PER_EVENT = 24
+/** No multiple of a character's length, so that pieces end inside characters. */
+const BYTES_PER_PIECE = 16_381
+
+export const geminiProtocol: WireProtocol = {
+  read: ({ json, params }) => ({
+    model: params.model ?? '',
+    system: joinParts(json.systemInstruction),
+    user: toList(json.contents).map(joinParts).join('\n'),
+    tokenLimit: numberOr(toRecord(json.generationConfig).maxOutputTokens, GEMINI_OUTPUT_TOKENS),
+  }),
+  check(request, apiKey) {
+    if ((request.url.searchParams.get('key') ?? request.headers['x-goog-api-key']) !== apiKey) {
+      const message = 'API key not valid. Please pass a valid API key.'
+      throw new Refusal(400, message, {
+        error: { code: 400, message, status: 'INVALID_ARGUMENT', details: [{ reason: 'API_KEY_INVALID' }] },
+      })
+    }
+    const { user, tokenLimit } = this.read(request)
+    if (user === '') throw new Refusal(400, 'contents is not specified')
+    if (tokenLimit > GEMINI_OUTPUT_TOKENS) throw new Refusal(400, `maxOutputTokens value of ${tokenLimit} is outside the supported range.`)
+    if (JSON.stringify(request.json.generationConfig ?? {}).includes('"additionalProperties"')) {
+      throw new Refusal(400, 'Unknown name "additionalProperties" at generation_config.response_schema')
+    }
+  },
+  write: (_request, { text, cutOff, promptTokens, completionTokens }) => ({
+    json: {
+      candidates: [{ content: { role: 'model', parts: [{ text }] }, finishReason: cutOff ? 'MAX_TOKENS' : 'STOP' }],
+      usageMetadata: {
+        promptTokenCount: promptTokens,
+        candidatesTokenCount: completionTokens,
+        totalTokenCount: promptTokens + completionTokens,
+      },
+    },
+  }),
+}
+
+export const chatProtocol: WireProtocol = {
+  read({ json }) {
+    const messages = toList(json.messages).map(toRecord)
+    const of = (role: string) => messages.flatMap((message) => (message.role === role ? toText(message.content) : [])).join('\n')
+    const tokenLimit = numberOr(json.max_completion_tokens ?? json.max_tokens, Infinity)
+    return { model: toText(json.model), system: of('system'), user: of('user'), tokenLimit }
+  },
+  check(request, apiKey) {
+    const { headers, json } = request
+    if (headers.authorization !== `Bearer ${apiKey}`)
+      throw new Refusal(401, `Incorrect API key provided: ${headers.authorization?.slice(7)}.`)
+    const { model, system, user } = this.read(request)
+    if (model === '' || user === '') throw new Refusal(400, 'You must provide a model and messages.')
+    if (toRecord(json.response_format).type === 'json_object' && !/json/iu.test(system + user)) {
+      throw new Refusal(400, "'messages' must contain the word 'json' in some form, to use 'response_format' of type 'json_object'.")
+    }
+    if (!model.startsWith('gpt-5')) return
+    if ('max_tokens' in json) {
+      throw new Refusal(400, "Unsupported parameter: 'max_tokens' is not supported with this model. Use 'max_completion_tokens' instead.")
+    }
+    if (numberOr(json.temperature, 1) !== 1) {
+      throw new Refusal(
+        400,
+        "Unsupported value: 'temperature' does not support this value with this model. Only the default (1) value is supported.",
+      )
+    }
+  },
+  write({ json }, { text, cutOff, promptTokens, completionTokens }) {
+    const usage = { prompt_tokens: promptTokens, completion_tokens: completionTokens, total_tokens: promptTokens + completionTokens }
+    const ending = { index: 0, finish_reason: cutOff ? 'length' : 'stop' }
+    if (!json.stream) return { json: { model: json.model, choices: [{ ...ending, message: { role: 'assistant', content: text } }], usage } }
+    const deltas = text.match(new RegExp(`.{1,${CHARACTERS_PER_EVENT}}`, 'gsu')) ?? []
+    return eventStream([
+      ...deltas.map((content) => ({ choices: [{ index: 0, delta: { content } }] })),
+      { choices: [{ ...ending, delta: {} }] },
+      ...(toRecord(json.stream_options).include_usage ? [{ choices: [], usage }] : []),
+    ])
+  },
+}
+
+function eventStream(chunks: readonly JsonRecord[]): ServiceAnswer {
+  const events = [': keep-alive', ...chunks.map((chunk) => `data: ${JSON.stringify(chunk)}`), 'data: [DONE]']
+  const bytes = Buffer.from(events.map((event) => `${event}\n\n`).join(''))
+  const body = Array.from({ length: Math.ceil(bytes.length / BYTES_PER_PIECE) }, (_, piece) =>
+    bytes.subarray(piece * BYTES_PER_PIECE, (piece + 1) * BYTES_PER_PIECE),
+  )
+  return { headers: { 'content-type': 'text/event-stream' }, body }
+}
+
+function joinParts(content: unknown): string {
+  return toList(toRecord(content).parts)
+    .map((part) => toText(toRecord(part).text))
+    .join('\n')
+}
