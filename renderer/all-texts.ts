@@ -23,6 +23,9 @@ import { mediaHistoryRestoreTexts } from './nodes/import/import-texts'
 import { canvasTexts } from './project-page/canvas-texts'
 import { projectFolderTexts } from './project-page/project-folder/project-folder-texts'
 import { spreadsheetImportNoticeTexts, spreadsheetImportTexts } from './script-workflows/spreadsheet-import/spreadsheet-import-texts'
+import { providerTexts } from './settings/providers/provider-texts'
+import { settingsTexts } from './settings/settings-texts'
+import { updateTexts } from './settings/updates/update-texts'
 import { worldBindingActionTexts, worldBindingTexts } from './workbench/chrome/world-binding-texts'
 import { panelTexts } from './workbench/media-preview/frame-inspector-texts'
 import { installTexts } from './foundation/texts/messages'
@@ -55,6 +58,9 @@ export const TEXT_FAMILIES = [
   { worlds: { actions: worldBindingActionTexts, binding: worldBindingTexts } },
   compositionTexts,
   compositionCardTexts,
+  providerTexts,
+  settingsTexts,
+  updateTexts,
 ] as const
 
 declare module './foundation/texts/messages' {
