@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { CanvasSize } from '#schema/canvas/canvas-bounds'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
+import { assetBytesUrl } from '../../foundation/asset-bytes'
 import { getNodeMedia } from './node-media'
 
 /** How many pixels a node's media has. What the node doesn't know is read from the file, as long as it is enabled. */
@@ -36,7 +37,7 @@ function measureVideo(url: string, report: Report): () => void {
   const video = document.createElement('video')
   video.preload = 'metadata'
   video.onloadedmetadata = () => report(video.videoWidth, video.videoHeight)
-  video.src = url
+  video.src = assetBytesUrl(url)
   return () => {
     video.onloadedmetadata = null
     video.removeAttribute('src')
