@@ -8,7 +8,7 @@ const CONFIG = { ...VOLCENGINE_ASSET_DEFAULTS, accessKeyId: 'AKLTexample', secre
 
 async function openLibrary() {
   const library = await startAssetLibraryStandIn()
-  onTestFinished(library.close)
+  onTestFinished(() => library.close())
   return { library, client: new VolcengineAssetLibraryClient(CONFIG, library) }
 }
 

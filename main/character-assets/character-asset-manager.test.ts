@@ -11,7 +11,7 @@ const CREDENTIALS = { accessKeyId: 'AK-one', secretAccessKey: 'secret' }
 
 async function setUp() {
   const library = await startAssetLibraryStandIn()
-  onTestFinished(library.close)
+  onTestFinished(() => library.close())
   const [store, keys] = [openTestStore(), testKeyStore()]
   await keys.setProvider({ provider: 'volcengine', apiKey: 'ark' })
   const uploadReference = vi.fn(async () => 'https://uploads.example/sheet.png')

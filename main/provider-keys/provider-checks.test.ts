@@ -6,7 +6,7 @@ import { testKeyStore } from './test-key-store'
 async function serviceAnswering(answer: ServiceAnswer) {
   const routes = ['GET', 'POST'].map((method) => ({ method, path: /.*/, step: 'any', answer: () => answer }))
   const service = await startLoopbackService({ name: 'provider', routes })
-  onTestFinished(service.close)
+  onTestFinished(() => service.close())
   return service
 }
 
