@@ -17,7 +17,7 @@ interface ResultDownload extends Partial<Pick<MediaDownloadOptions, 'session' | 
   url: string
   /** The longest time without data. A slow line may take as long as it needs. */
   timeoutMs: number
-  refused(status: number): Error
+  refused: (status: number) => Error
 }
 
 export interface VideoResultDownload extends ResultDownload {

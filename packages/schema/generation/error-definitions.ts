@@ -94,6 +94,7 @@ export const ERROR_DEFINITIONS: Readonly<Record<string, ErrorDefinition>> = {
     GENERATION_IMAGE_REFERENCE_LIMIT_EXCEEDED: "The number of reference images exceeds the selected model's limit.",
     GENERATION_VIDEO_REFERENCE_LIMIT_EXCEEDED: "The number of reference videos exceeds the selected model's limit.",
     GENERATION_AUDIO_REFERENCE_LIMIT_EXCEEDED: "The number of reference audio files exceeds the selected model's limit.",
+    REFERENCE_UPLOAD_SERVICE_MISSING: 'This reference needs the upload service. Set TOVAN_CLOUD_API_URL to its address.',
     PROVIDER_CONFIG_MISSING: 'No generation provider is configured for the selected model.',
   }),
   ...passing('validation', {

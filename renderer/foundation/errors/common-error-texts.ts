@@ -219,6 +219,11 @@ export const commonErrorTexts = {
     zh: '有参考图无法使用。图片须能正常打开，宽和高都在 300 至 6000 像素之间。',
     ja: '使えない参照画像があります。開ける画像で、縦横とも300〜6000 pxのものを使ってください。',
   },
+  referenceUploadServiceMissing: {
+    en: 'This provider can get such a reference only through the upload service, which isn’t set up (TOVAN_CLOUD_API_URL). Remove the reference or choose another provider. Nothing was charged.',
+    zh: '该供应商只能通过上传服务获取此类参考素材，而上传服务尚未设置（TOVAN_CLOUD_API_URL）。请移除该参考或更换供应商。未产生任何费用。',
+    ja: 'このプロバイダーへこの参照素材を渡すにはアップロードサービスが必要ですが、未設定です（TOVAN_CLOUD_API_URL）。参照を外すか、別のプロバイダーを選んでください。料金は発生していません。',
+  },
   referenceLimitExceeded: {
     en: 'This model accepts fewer references. Remove some.',
     zh: '参考内容超出该模型的上限，请移除一些。',

@@ -97,6 +97,7 @@ const errorKeyByCode: Readonly<Record<string, MessageKey>> = {
   GENERATION_REAL_PERSON_REFERENCE_REJECTED: 'common.errors.realPersonReferenceRejected',
   GENERATION_REFERENCE_IMAGE_DIMENSIONS_INVALID: 'common.errors.referenceImageValidationFailed',
   GENERATION_REFERENCE_IMAGE_UNREADABLE: 'common.errors.referenceImageValidationFailed',
+  REFERENCE_UPLOAD_SERVICE_MISSING: 'common.errors.referenceUploadServiceMissing',
   KIE_REFERENCE_FORMAT_UNSUPPORTED: 'common.errors.referenceFormatUnsupported',
   GENERATION_MODEL_REFERENCE_LIMIT_EXCEEDED: 'common.errors.referenceLimitExceeded',
   GENERATION_REFERENCE_LIMIT_EXCEEDED: 'common.errors.referenceLimitExceeded',

@@ -1,0 +1,135 @@
+import sharp from 'sharp'
+import { expect, test } from 'vitest'
+import { IMAGE_ASPECT_RATIO_IDS } from '#schema/generation/media-aspect-ratios'
+import type { ImageGenerationRequest } from '#schema/generation/media-requests'
+import { readForm } from '../../stand-ins/media/request-checks'
+import { KieImageProvider, OpenAIImageProvider, OtherMediaProvider, SeedreamImageProvider } from '.'
+import { createOpenAIImageEditMask } from './openai/image-edit-mask'
+import { resolveOpenAIImageSize } from './openai/openai-image-request'
+import { failureOf, requestsOf, startTestProviders, type TestProviders } from './test-providers'
+
+function throughProtocol(protocol: 'openrouter' | 'aipai', imageModel?: string) {
+  return async (t: TestProviders) => {
+    const settings = { ...t.mediaProtocols[protocol], ...(imageModel && { imageModel }) }
+    await t.keys.setProvider({ provider: 'kie', capability: 'image', mediaProtocol: protocol, ...settings })
+    return new OtherMediaProvider(t.services)
+  }
+}
+
+test.each([
+  { name: 'Kie', open: async (t: TestProviders) => new KieImageProvider(t.services) },
+  { name: 'OpenAI', open: async (t: TestProviders) => new OpenAIImageProvider(t.services) },
+  { name: 'Seedream', open: async (t: TestProviders) => new SeedreamImageProvider(t.services) },
+  { name: 'OpenRouter', open: throughProtocol('openrouter') },
+  { name: 'an image task service', open: throughProtocol('aipai') },
+  { name: 'Nano Banana', open: throughProtocol('aipai', 'nano-banana-pro') },
+])('$name makes an image with and without local references, with no cloud service', async ({ open }) => {
+  const t = await startTestProviders()
+  const provider = await open(t)
+  const generationSource = { source: 'canvas_image_generation', workspaceId: t.store.creationWorkspace().id }
+  const request: ImageGenerationRequest = { prompt: 'A lighthouse', resolution: '2K', aspectRatio: '16:9', generationSource }
+  const references = [{ blobHash: await t.addPicture('Mara') }, { blobHash: await t.addPicture('Harbour') }]
+
+  for (const referenceImages of [[], references]) {
+    const image = await provider.generateImage({ ...request, referenceImages }, t.listener)
+    expect(await sharp(image.filePath).metadata()).toMatchObject({ width: 2048, height: 1152, format: image.mimeType?.slice(6) })
+    expect(image.generationSource).toMatchObject({ ...generationSource, prompt: 'A lighthouse' })
+    expect(t.events.at(-1)).toMatchObject({ stage: 'complete', imageBlobHash: image.blobHash })
+  }
+  expect(t.ledger.charges).toHaveLength(2)
+})
+
+async function maskedEdit(t: TestProviders) {
+  const mask = await sharp({ create: { width: 512, height: 512, channels: 3, background: 'black' } })
+    .png()
+    .toBuffer()
+  const referenceImages = [
+    { blobHash: await t.add('image', 'image/png', mask), sourceKind: 'image_edit_mask' },
+    { blobHash: await t.addPicture('Source'), label: 'Hero (front).JPG' },
+  ]
+  return { mask, request: { prompt: 'Remove the boat', targetKind: 'image_erase', referenceImages } }
+}
+
+test('Kie gets the mask as it is stored, and the prompt as it was written', async () => {
+  const t = await startTestProviders()
+  const { mask, request } = await maskedEdit(t)
+  await new KieImageProvider(t.services).generateImage(request)
+  const input = requestsOf(t.kie, 'submit')[0]!.json.input as { mask_url: string }
+  expect(input).toMatchObject({ prompt: 'Remove the boat', expand_prompt: false })
+  expect(Buffer.from(await (await fetch(input.mask_url)).arrayBuffer())).toEqual(mask)
+})
+
+test('OpenAI gets the source and a mask that is transparent where it was dark', async () => {
+  const t = await startTestProviders()
+  await new OpenAIImageProvider(t.services).generateImage((await maskedEdit(t)).request)
+  const { fields, files } = await readForm(requestsOf(t.openAIImages, 'image')[0]!)
+  expect(fields.prompt).toBe('Remove the boat')
+  expect(files.map(({ part, name }) => `${part} ${name}`)).toEqual(['image[] Hero-front.png', 'mask image-edit-mask.png'])
+
+  const pixels = Buffer.from([100, 100, 100, 255, 128, 128, 128, 255, 255, 255, 255, 0])
+  const stored = await sharp(pixels, { raw: { width: 3, height: 1, channels: 4 } })
+    .png()
+    .toBuffer()
+  const converted = sharp(await createOpenAIImageEditMask(stored, stored))
+  expect([...(await converted.extractChannel('alpha').raw().toBuffer())]).toEqual([0, 255, 0])
+  await expect(createOpenAIImageEditMask(stored, files[0]!.bytes)).rejects.toThrow('dimensions must match')
+})
+
+test('every size that the interface can ask of OpenAI is one that it documents', () => {
+  for (const resolution of ['1K', '2K', '4K']) {
+    for (const ratio of IMAGE_ASPECT_RATIO_IDS.filter((id) => id !== 'auto')) {
+      const [width = 0, height = 0] = resolveOpenAIImageSize(resolution, ratio).split('x').map(Number)
+      const fits = width % 16 === 0 && height % 16 === 0 && Math.max(width, height) <= 3840
+      expect(fits && width * height >= 655_360 && width * height <= 8_294_400, `${resolution} ${ratio}`).toBe(true)
+    }
+  }
+})
+
+test("OpenAI's refusal arrives in its own words, and a reference on the local network is not fetched", async () => {
+  const t = await startTestProviders()
+  const provider = new OpenAIImageProvider(t.services)
+  t.openAIImages.faults.at('image', { kind: 'fail', status: 401, message: 'Incorrect key' })
+  const failure = await failureOf(provider.generateImage({ prompt: 'A' }))
+  expect(failure).toMatchObject({ code: 'PROVIDER_AUTH_FAILED', detail: 'OpenAI image HTTP 401: Incorrect key (invalid_api_key)' })
+  await expect(provider.generateImage({ prompt: 'A', referenceImages: [{ url: `${t.kie.origin}/results/a` }] })).rejects.toThrow(
+    'local network',
+  )
+})
+
+test("Kie's upload gets only a key that belongs to it", async () => {
+  const t = await startTestProviders()
+  const request = { prompt: 'A', referenceImages: [{ blobHash: await t.addPicture('Mara') }] }
+  const saved = await t.keys.getKieProviderConfig('image')
+  const other = new KieImageProvider(t.services, async () => ({ ...saved, baseUrl: t.ark.origin }))
+  const failure = await failureOf(other.generateImage(request))
+  expect(failure).toMatchObject({ code: 'REFERENCE_UPLOAD_SERVICE_MISSING', detail: expect.stringContaining('TOVAN_CLOUD_API_URL') })
+  expect([...t.kie.requests, ...t.ark.requests]).toEqual([])
+
+  const asked: string[] = []
+  const toStandIn: typeof fetch = (url, init) => {
+    const { origin, pathname, search } = new URL(url as string)
+    asked.push(origin + pathname)
+    return fetch(t.kie.origin + pathname + search, init)
+  }
+  const services = { ...t.services, network: { ...t.services.network, fetch: toStandIn } }
+  await new KieImageProvider(services, async () => ({ ...saved, baseUrl: 'https://api.kie.ai' })).generateImage(request)
+  expect(asked.slice(0, 2)).toEqual(['https://kieai.redpandaai.co/api/file-stream-upload', 'https://api.kie.ai/api/v1/jobs/createTask'])
+})
+
+test('a paid Seedream image survives a broken download', async () => {
+  const t = await startTestProviders()
+  t.ark.faults.at('download', { kind: 'cut', when: 'midway' })
+  expect((await new SeedreamImageProvider(t.services).generateImage({ prompt: 'A' })).fileName).toMatch(/^seedream-.+\.jpg$/)
+  expect(t.ledger.charges).toHaveLength(1)
+})
+
+test('an answered image is stored from its receipt without ordering it again', async () => {
+  const t = await startTestProviders()
+  const provider = await throughProtocol('aipai', 'nano-banana-pro')(t)
+  t.mediaProtocols.faults.at('download', { kind: 'fail', status: 500 })
+  await expect(provider.generateImage({ prompt: 'A' }, t.listener)).rejects.toThrow('Image download failed.')
+  const resumeTaskId = t.events.at(-1)!.taskId!
+  await provider.generateImage({ prompt: '', resumeTaskId })
+  expect(await t.keys.mediaTasks.read(resumeTaskId, 'image')).not.toHaveProperty('imagePayload')
+  expect(t.ledger.charges).toHaveLength(1)
+})

@@ -1,0 +1,150 @@
+import { describe, expect, test } from 'vitest'
+import type { VideoGenerationRequest } from '#schema/generation/media-requests'
+import { KieVideoProvider, OtherMediaProvider, RunwayVideoProvider, VolcengineVideoProvider } from '.'
+import { failureOf, requestsOf, startTestProviders, type TestProviders } from './test-providers'
+
+const REQUEST: VideoGenerationRequest = { prompt: 'Shot 3: a ferry leaves.', durationSeconds: 4, resolution: '480p', aspectRatio: '16:9' }
+
+const fromReceipt = (t: TestProviders, resumeTaskId: string) =>
+  new OtherMediaProvider(t.services).generateVideo({ prompt: '', resumeTaskId }, t.listener)
+
+function mediaProtocol(protocol: 'openrouter' | 'aipai') {
+  return {
+    name: protocol,
+    service: (t: TestProviders) => t.mediaProtocols,
+    generate: async (t: TestProviders) => {
+      await t.keys.setProvider({ provider: 'kie', capability: 'video', mediaProtocol: protocol, ...t.mediaProtocols[protocol] })
+      return new OtherMediaProvider(t.services).generateVideo(REQUEST, t.listener)
+    },
+    resume: fromReceipt,
+    lostAnswer: 'PROVIDER_UNAVAILABLE',
+  }
+}
+
+const PROVIDERS = [
+  {
+    name: 'Kie',
+    service: (t: TestProviders) => t.kie,
+    generate: (t: TestProviders) => new KieVideoProvider(t.services).generateVideo(REQUEST, t.listener),
+    resume: fromReceipt,
+    lostAnswer: 'PROVIDER_SUBMISSION_UNKNOWN',
+  },
+  {
+    name: 'Ark',
+    service: (t: TestProviders) => t.ark,
+    generate: (t: TestProviders) => new VolcengineVideoProvider(t.services).generateVideo(REQUEST, t.listener),
+    resume: (t: TestProviders, id: string) => new VolcengineVideoProvider(t.services).resumeVideoTask(id, REQUEST, t.listener),
+    lostAnswer: 'PROVIDER_SUBMISSION_UNKNOWN',
+  },
+  {
+    name: 'Runway',
+    service: (t: TestProviders) => t.runway,
+    generate: (t: TestProviders) => new RunwayVideoProvider(t.services).generateVideo(REQUEST, t.listener),
+    resume: (t: TestProviders, resumeTaskId: string) => new RunwayVideoProvider(t.services).generateVideo({ ...REQUEST, resumeTaskId }),
+    lostAnswer: 'PROVIDER_SUBMISSION_UNKNOWN',
+  },
+  mediaProtocol('openrouter'),
+  mediaProtocol('aipai'),
+]
+
+describe.each(PROVIDERS)('a video from $name', ({ service, generate, resume, lostAnswer }) => {
+  test('is stored although a status read is dropped, and no key is logged or sent to the storage', async () => {
+    const t = await startTestProviders()
+    service(t).desk.runningPolls = 1
+    service(t).faults.at('poll', { kind: 'cut', when: 'before' })
+    const video = await generate(t)
+
+    expect(video).toMatchObject({ kind: 'video', mimeType: 'video/mp4', durationSeconds: 4, prompt: REQUEST.prompt })
+    expect(video.width! / video.height!).toBeCloseTo(16 / 9, 1)
+    expect(t.store.blobs.getAssetFile(video.blobHash)?.sizeBytes).toBeGreaterThan(1_000_000)
+    const stages = [...new Set(t.events.map(({ stage }) => stage))].filter((stage) => stage !== 'uploading_references')
+    expect(stages).toEqual(['submitting', 'submitted', 'polling', 'downloading', 'storing', 'complete'])
+    expect(t.events.at(-1)).toMatchObject({ videoBlobHash: video.blobHash, videoWidth: video.width })
+    expect(t.ledger.charges).toHaveLength(1)
+    expect(JSON.stringify([t.logged, t.events, video])).not.toMatch(/stand-in-\w+-key/)
+    expect(
+      requestsOf(service(t), 'download').filter(({ url, headers }) => url.pathname.startsWith('/results') && headers.authorization),
+    ).toEqual([])
+  })
+
+  test('is ordered once when the answer is lost, and once when the service is down', async () => {
+    const t = await startTestProviders()
+    service(t).faults.at('submit', { kind: 'cut', when: 'after' })
+    expect((await failureOf(generate(t))).code).toBe(lostAnswer)
+    expect(t.ledger.charges).toHaveLength(1)
+
+    service(t).faults.at('submit', { kind: 'fail', status: 503 })
+    expect((await failureOf(generate(t))).code).toBe('PROVIDER_UNAVAILABLE')
+    expect(requestsOf(service(t), 'submit')).toHaveLength(2)
+  })
+
+  test('leaves nothing of a broken download, and is fetched later by the task id that was reported', async () => {
+    const t = await startTestProviders()
+    service(t).faults.at('download', { kind: 'cut', when: 'midway' }, { times: 99 })
+    await failureOf(generate(t))
+    expect(t.store.blobs.listAssetFileLocations()).toEqual([])
+
+    service(t).faults.clear()
+    const video = await resume(t, t.events.at(-1)!.taskId!)
+    expect(video.sizeBytes).toBeGreaterThan(1_000_000)
+    expect(t.ledger.charges).toHaveLength(1)
+  })
+})
+
+test('a receipt is finished with its own key, forgets that key, and answers from then on without the provider', async () => {
+  const t = await startTestProviders()
+  t.kie.faults.at('poll', { kind: 'fail', status: 400 })
+  await failureOf(new KieVideoProvider(t.services).generateVideo(REQUEST, t.listener))
+  const id = t.events.at(-1)!.taskId!
+  await t.keys.setProvider({ provider: 'kie', capability: 'video', mediaProtocol: 'aipai', ...t.mediaProtocols.aipai })
+
+  t.events.length = 0
+  const video = await fromReceipt(t, id)
+  expect(new Set(t.events.map(({ taskId }) => taskId))).toEqual(new Set([id]))
+  expect((await t.keys.mediaTasks.read(id, 'video')).config).toMatchObject({ apiKey: '', videoApiKey: '' })
+
+  const requests = t.kie.requests.length
+  expect((await fromReceipt(t, id)).blobHash).toBe(video.blobHash)
+  expect(t.kie.requests).toHaveLength(requests)
+  const elsewhere = new OtherMediaProvider(t.services).generateVideo({ prompt: '', resumeTaskId: id, workspaceId: 'other' })
+  await expect(elsewhere).rejects.toThrow('Media task belongs to another workspace.')
+})
+
+test('the receipt of a lost submission is never submitted again', async () => {
+  const t = await startTestProviders()
+  t.kie.faults.at('submit', { kind: 'cut', when: 'midway' })
+  await failureOf(new KieVideoProvider(t.services).generateVideo(REQUEST, t.listener))
+  expect(await failureOf(fromReceipt(t, t.events.at(-1)!.taskId!))).toMatchObject({ code: 'PROVIDER_SUBMISSION_UNKNOWN', retryable: false })
+  expect(t.ledger.charges).toHaveLength(1)
+})
+
+test.each([
+  { step: 'submit', body: { code: 401, msg: 'No' }, code: 'PROVIDER_AUTH_FAILED' },
+  { step: 'submit', body: { code: 402, msg: 'Credits insufficient' }, code: 'PROVIDER_QUOTA_EXHAUSTED' },
+  { step: 'submit', body: { code: 422, msg: 'No' }, code: 'GENERATION_INPUT_REJECTED' },
+  { step: 'submit', body: { code: 200, data: {} }, code: 'PROVIDER_SUBMISSION_UNKNOWN' },
+  { step: 'poll', body: { code: 429, msg: 'Slow down', data: null }, code: 'KIE_TASK_POLLING_NETWORK_ERROR' },
+  { step: 'poll', body: { data: { state: 'paused' } }, code: 'PROVIDER_STATUS_UNKNOWN' },
+  { step: 'poll', body: { data: { state: 'fail', failMsg: 'The model gave up.' } }, code: 'KIE_PROVIDER_TASK_FAILED' },
+  { step: 'poll', body: { data: { state: 'SUCCESS', resultJson: { resultUrls: ['file:///etc/passwd'] } } }, code: 'KIE_RESULT_INVALID' },
+  { step: 'download', body: 'tiny', code: 'KIE_OUTPUT_DOWNLOAD_FAILED' },
+])('what Kie says under HTTP 200 at $step is told as $code', async ({ step, body, code }) => {
+  const t = await startTestProviders()
+  t.kie.faults.at(step, { kind: 'fail', status: 200, body }, { times: 99 })
+  expect((await failureOf(new KieVideoProvider(t.services).generateVideo(REQUEST))).code).toBe(code)
+  expect(requestsOf(t.kie, 'submit')).toHaveLength(1)
+})
+
+test('an order that never reached Kie may be tried again', async () => {
+  const t = await startTestProviders()
+  await t.kie.close()
+  const failure = await failureOf(new KieVideoProvider(t.services).generateVideo(REQUEST))
+  expect(failure).toMatchObject({ code: 'KIE_TASK_SUBMISSION_NETWORK_ERROR', retryable: true })
+})
+
+test('a video that the store refuses is not downloaded again', async () => {
+  const t = await startTestProviders()
+  const failure = await failureOf(new KieVideoProvider(t.services).generateVideo({ ...REQUEST, generationSource: { workspaceId: 'gone' } }))
+  expect(failure.code).toBe('KIE_ASSET_STORE_FAILED')
+  expect(requestsOf(t.kie, 'download')).toHaveLength(1)
+})

@@ -1,0 +1,127 @@
+import { expect, test } from 'vitest'
+import type { VideoGenerationRequest, VideoReference } from '#schema/generation/media-requests'
+import { VOLCENGINE_SEEDANCE_25_MODEL } from '#schema/generation/video-models'
+import { KieVideoProvider, OtherMediaProvider, prepareSeedanceReferenceAudioBudget, RunwayVideoProvider, VolcengineVideoProvider } from '.'
+import { failureOf, requestsOf, startTestProviders } from './test-providers'
+
+const REQUEST: VideoGenerationRequest = { prompt: 'Two sisters quarrel.', durationSeconds: 4, resolution: '480p' }
+
+const character = (name: string) => ({ worldId: 'w', worldEntityType: 'character', worldEntityId: name, referenceName: name }) as const
+
+function voice(name: string, blobHash: string): VideoReference {
+  const role = { mediaKind: 'audio', referenceRole: 'audio', sourceKind: 'world-reference:voice_profile' } as const
+  return { ...character(name), ...role, blobHash, speakerName: name }
+}
+
+test('two characters who share a long voice clip both keep a voice, within the 15 seconds that providers take', async () => {
+  const t = await startTestProviders()
+  const [shared, own] = await Promise.all([t.addVoice('shared', 20), t.addVoice('own', 9)])
+  const referenceMedia = [voice('Ana', shared), voice('Bea', shared), voice('Cy', own), voice('Ana', shared)]
+  const referenceImages = [{ blobHash: await t.addPicture('Ana'), ...character('Ana') }]
+  const request = await prepareSeedanceReferenceAudioBudget({ ...REQUEST, referenceImages, referenceMedia }, t.store)
+  expect(request.generationSource).toMatchObject({ referenceAudioCount: 3, referenceAudioPerItemBudgetSeconds: 4.8 })
+  expect(request.referenceMedia?.[0]).not.toHaveProperty('worldEntityId')
+
+  // The stand-ins measure the clips and refuse more than 15 seconds.
+  for (const Provider of [KieVideoProvider, VolcengineVideoProvider, RunwayVideoProvider]) {
+    const { generationSource } = await new Provider(t.services).generateVideo(request)
+    expect(generationSource.referenceMediaCount).toBe(4)
+    expect(generationSource.providerPrompt).toMatch(/@Audio ?2.*Bea|Bea.*@Audio ?2/)
+  }
+})
+
+test('the budget leaves short clips, removes voices that have no use, and refuses a damaged clip', async () => {
+  const t = await startTestProviders()
+  const referenceMedia = [voice('Ana', await t.addVoice('short', 3))]
+  const budget = (more: Partial<VideoGenerationRequest>) =>
+    prepareSeedanceReferenceAudioBudget({ ...REQUEST, referenceMedia, ...more }, t.store)
+  expect((await budget({})).referenceMedia).toEqual(referenceMedia)
+  expect((await budget({ generateAudio: false })).referenceMedia).toEqual([])
+  expect((await budget({ voiceMode: 'model_native' })).referenceMedia).toEqual([])
+  const damaged = voice('Ana', await t.add('audio', 'audio/mpeg', Buffer.alloc(5000, 7)))
+  await expect(budget({ referenceMedia: [damaged] })).rejects.toThrow('Failed to normalize KIE reference audio')
+})
+
+test.each([false, true])(
+  'markers number the references as they are sent, however the uploads finish (cloud: %s)',
+  async (hasUploadService) => {
+    const t = await startTestProviders({ hasUploadService })
+    const uploads = hasUploadService ? t.cloud : t.kie
+    const hashes = [await t.addPicture('Ana', 600), await t.addPicture('Bea', 700)]
+    const referenceMedia: VideoReference[] = [
+      { blobHash: await t.addVoice('Ana', 3), mediaKind: 'audio', referenceName: 'Rain' },
+      { blobHash: hashes[0], referenceName: 'Ana' },
+      { blobHash: await t.addClip(2), referenceName: 'Dance' },
+      { blobHash: hashes[1], referenceName: 'Bea' },
+    ]
+    const until = expect.poll(() => requestsOf(uploads, 'upload').length).toBe(4)
+    uploads.faults.at('upload', { kind: 'stall', until }, { times: 2 })
+    const { generationSource } = await new KieVideoProvider(t.services).generateVideo({ ...REQUEST, referenceMedia })
+    await until
+
+    const manifest = generationSource.referenceManifest as { marker: string; name: string }[]
+    expect(manifest.map(({ marker, name }) => `${marker} ${name}`)).toEqual([
+      '@Image 1 Ana',
+      '@Image 2 Bea',
+      '@Video 1 Dance',
+      '@Audio 1 Rain',
+    ])
+    const input = requestsOf(t.kie, 'submit')[0]!.json.input as { reference_image_urls: string[] }
+    const sizes = await Promise.all(input.reference_image_urls.map(async (url) => (await (await fetch(url)).arrayBuffer()).byteLength))
+    expect(sizes).toEqual(hashes.map((hash) => t.store.blobs.getAssetFile(hash)?.sizeBytes))
+  },
+)
+
+test('one image serves as first and last frame, and a missing frame costs nothing', async () => {
+  const t = await startTestProviders({ hasUploadService: true })
+  await t.keys.setProvider({ provider: 'openrouter', capability: 'video', ...t.mediaProtocols.openrouter })
+  const frame = { blobHash: await t.addPicture('Cut'), referenceRole: 'continuity', continuityBoundary: 'both' } as const
+  const request: VideoGenerationRequest = { ...REQUEST, frameGenerationMode: 'first_last_frame_i2v', referenceImages: [frame] }
+  const providers = [new KieVideoProvider(t.services), new OtherMediaProvider(t.services, 'openrouter')]
+  for (const provider of providers) {
+    await expect(provider.generateVideo({ ...request, referenceImages: [{ ...frame, continuityBoundary: 'incoming' }] })).rejects.toThrow(
+      /outgoing|missing_last_frame/,
+    )
+    await provider.generateVideo(request)
+  }
+  const [first, second] = requestsOf(t.cloud, 'upload').map(({ url }) => url.origin + url.pathname)
+  expect(requestsOf(t.kie, 'submit').map(({ json }) => json.input)).toMatchObject([{ first_frame_url: first, last_frame_url: first }])
+  expect(requestsOf(t.mediaProtocols, 'submit')[0]!.json.frame_images).toEqual(
+    ['first_frame', 'last_frame'].map((type) => ({ type: 'image_url', image_url: { url: second }, frame_type: type })),
+  )
+})
+
+test('an edited video keeps its own length', async () => {
+  const t = await startTestProviders({ hasUploadService: true })
+  const blobHash = await t.addClip(7)
+  const videoOperation = { mode: 'edit' } as VideoGenerationRequest['videoOperation']
+  const request = { ...REQUEST, model: VOLCENGINE_SEEDANCE_25_MODEL, videoOperation, referenceMedia: [{ blobHash }] }
+  const video = await new VolcengineVideoProvider(t.services).generateVideo(request)
+  expect(requestsOf(t.ark, 'submit')[0]!.json).toMatchObject({ duration: -1, ratio: 'adaptive', omni_reference_task_type: 'edit' })
+  expect(video.durationSeconds).toBeCloseTo(7, 0)
+  expect(video.generationSource.referenceTransport).toBe('tos_signed_url')
+})
+
+test('what cannot reach its provider fails before anything is paid', async () => {
+  const t = await startTestProviders()
+  await t.keys.setProvider({ provider: 'openrouter', capability: 'video', ...t.mediaProtocols.openrouter })
+  const ark = new VolcengineVideoProvider(t.services)
+  const request = { ...REQUEST, referenceMedia: [{ blobHash: await t.addClip(2) }] }
+  for (const provider of [ark, new OtherMediaProvider(t.services, 'openrouter')]) {
+    expect((await failureOf(provider.generateVideo(request))).code).toBe('REFERENCE_UPLOAD_SERVICE_MISSING')
+  }
+  const unseen = [{ blobHash: await t.addPicture('Ana'), ...character('Ana') }, voice('Bea', await t.addVoice('Bea', 3))]
+  await expect(ark.generateVideo({ ...REQUEST, referenceMedia: unseen })).rejects.toThrow('missing its matching character visual: Bea')
+  expect(t.ledger.charges).toEqual([])
+})
+
+test('a character that cannot be registered goes as an image, and the fast models fall back from 1080p', async () => {
+  const t = await startTestProviders()
+  const referenceImages = [{ blobHash: await t.addPicture('Ana'), ...character('Ana') }]
+  const request: VideoGenerationRequest = { ...REQUEST, model: 'doubao-seedance-2-0-fast-260128', resolution: '1080p', referenceImages }
+  const ark = new VolcengineVideoProvider(t.services, { ensureCharacter: () => Promise.reject(new Error('No library.')) })
+  for (const provider of [ark, new RunwayVideoProvider(t.services)]) {
+    const { height, generationSource } = await provider.generateVideo(request)
+    expect({ height, ...generationSource }).toMatchObject({ height: 720, requestedResolution: '1080p', resolution: '720p' })
+  }
+})
