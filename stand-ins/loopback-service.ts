@@ -118,7 +118,7 @@ export async function startLoopbackService(definition: ServiceDefinition): Promi
 function matchPath(path: Route['path'], request: ServiceRequest): boolean {
   if (typeof path === 'string') return path === request.url.pathname
   const match = path.exec(request.url.pathname)
-  request.params = Object.fromEntries(Object.entries(match?.groups ?? {}).map(([key, value = '']) => [key, decodeURIComponent(value)]))
+  request.params = Object.fromEntries(Object.entries(match?.groups ?? {}).map(([key, value]) => [key, decodeURIComponent(value ?? '')]))
   return match !== null
 }
 

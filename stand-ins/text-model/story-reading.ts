@@ -77,7 +77,9 @@ export function readStory(text: string): Story {
 }
 
 function splitSentences(text: string): string[] {
-  return Array.from(text.matchAll(SENTENCE), ([sentence]) => sentence.trim()).filter((sentence) => /\p{L}/u.test(sentence))
+  return Array.from(text.matchAll(SENTENCE), ([sentence]) => sentence.trim().replace(/[，,]$/u, '')).filter((sentence) =>
+    /\p{L}/u.test(sentence),
+  )
 }
 
 function findWords(text: string, words: RegExp): string[] {

@@ -53,7 +53,7 @@ function spread(beats: readonly StoryBeat[], count: number): StoryBeat[] {
 
 function writeHeader({ people, places, props, beats }: Story, durationSuggestion: string, words: StoryboardWording) {
   const [cast = '', setting = '', things = ''] = [people, places, props].map((assets) => assets.map(({ name }) => name).join(words.list))
-  const [opening = '', ending = ''] = [beats[0]?.evidence, beats.at(-1)?.evidence]
+  const [opening, ending] = [beats[0]?.evidence ?? '', beats.at(-1)?.evidence ?? '']
   const summary = `${opening} ${ending}`
   return {
     title: `${people[0]?.name} · ${places[0]?.name}`,

@@ -2,25 +2,57 @@ import { isRecord, type JsonRecord, toList, toRecord } from '#schema/record-read
 import { TextModelError } from './text-model-error'
 import { forEachInSlices } from './time-slices'
 
-export function looksLikeEventStream(answer: string): boolean {
-  // Only a line feed ends a line: JSON may hold the other line breaks of Unicode inside its texts.
-  return /(?:^\s*|\n)(?:data|event)?:/u.test(answer)
+const STREAM_LINE = /^(?:data|event)?:/u
+
+/**
+ * A streamed chat completion in the form of an unstreamed one, read as it arrives. Events that can't be read are skipped,
+ * and the plain answer of a provider that doesn't stream is taken as it is.
+ */
+export async function joinEventStream(pieces: AsyncIterable<string> | Iterable<string>): Promise<JsonRecord> {
+  const completion = new StreamedCompletion()
+  let unfinished = ''
+  for await (const piece of pieces) {
+    const [first, ...others] = piece.split('\n')
+    const lines = [unfinished + first, ...others]
+    unfinished = lines.pop() ?? ''
+    await forEachInSlices(lines, (line) => completion.readLine(line))
+  }
+  completion.readLine(unfinished)
+  return completion.end()
 }
 
-/** A streamed chat completion in the form of an unstreamed one. Events that can't be read are skipped. */
-export async function joinEventStream(stream: string): Promise<JsonRecord> {
-  const pieces: string[] = []
-  let usage: unknown
-  await forEachInSlices(splitServerSentEvents(stream.trim()), ({ name, data }) => {
+class StreamedCompletion {
+  /** Until a line shows that it is a stream. */
+  #plainLines: string[] | undefined = []
+  #event = { name: '', data: '' }
+  readonly #contents: string[] = []
+  #usage: JsonRecord | undefined
+
+  readLine(line: string): void {
+    if (this.#plainLines && STREAM_LINE.test(line)) this.#plainLines = undefined
+    if (this.#plainLines) this.#plainLines.push(line)
+    else if (line.startsWith('data:')) this.#event.data += `${line.slice(5).trim()}\n`
+    else if (line.startsWith('event:')) this.#event.name = line.slice(6).trim()
+    else if (line.trim() === '') this.#endEvent()
+  }
+
+  end(): JsonRecord {
+    if (this.#plainLines) return toRecord(JSON.parse(this.#plainLines.join('\n')))
+    this.#endEvent()
+    return { choices: [{ message: { content: this.#contents.join('') } }], usage: this.#usage }
+  }
+
+  #endEvent(): void {
+    const { name, data } = this.#event
+    this.#event = { name: '', data: '' }
     const chunk = parseChunk(data)
     const choice = toRecord(toList(chunk.choices)[0])
     const failure = chunk.error ?? choice.error
     // The status went out before the provider broke down, and half a script must not pass for a whole one.
     if (failure || name === 'error') throw streamFailure(failure ?? chunk, data)
-    pieces.push(readTextContent(toRecord(choice.delta).content) || readTextContent(toRecord(choice.message).content))
-    if (isRecord(chunk.usage) && Object.keys(chunk.usage).length > 0) usage = chunk.usage
-  })
-  return { choices: [{ message: { content: pieces.join('') } }], usage }
+    this.#contents.push(readTextContent(toRecord(choice.delta).content) || readTextContent(toRecord(choice.message).content))
+    if (isRecord(chunk.usage) && Object.keys(chunk.usage).length > 0) this.#usage = chunk.usage
+  }
 }
 
 /** A text, or the texts of a list of parts. */
@@ -30,23 +62,6 @@ export function readTextContent(content: unknown): string {
     .map((part) => toRecord(part).text)
     .filter((text) => typeof text === 'string')
     .join('')
-}
-
-function* splitServerSentEvents(stream: string): Generator<{ name: string; data: string }> {
-  let event = { name: '', data: '' }
-  for (let start = 0; start < stream.length; ) {
-    const lineFeed = stream.indexOf('\n', start)
-    const end = lineFeed < 0 ? stream.length : lineFeed
-    const line = stream.slice(start, end)
-    start = end + 1
-    if (line.startsWith('data:')) event.data += `${line.slice(5).trim()}\n`
-    else if (line.startsWith('event:')) event.name = line.slice(6).trim()
-    else if (line === '' || line === '\r') {
-      yield event
-      event = { name: '', data: '' }
-    }
-  }
-  yield event
 }
 
 function parseChunk(data: string): JsonRecord {

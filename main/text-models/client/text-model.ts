@@ -1,7 +1,7 @@
 import type { TextProviderConfig } from '#schema/generation/provider-configs'
 import type { TextModelResult, TextModelUsage } from '#schema/generation/results'
 import { type JsonRecord, toRecord } from '#schema/record-reading'
-import { joinEventStream, looksLikeEventStream } from './event-stream'
+import { joinEventStream } from './event-stream'
 import { failureWithoutKey, httpFailure, TextModelError, withoutKey } from './text-model-error'
 import { chatCompletions, type ModelAnswer, type ModelCall, nativeGemini, type Transport, withSchemaText } from './transports'
 
@@ -52,8 +52,9 @@ export class TextModel {
 
   async #exchange(call: ModelCall): Promise<JsonRecord> {
     const response = await this.#fetchWithTimeout(call)
+    if (response.ok && call.streamed && response.body) return joinEventStream(response.body.pipeThrough(new TextDecoderStream()))
     const body = await response.text()
-    if (response.ok) return call.streamed && looksLikeEventStream(body) ? joinEventStream(body) : toRecord(JSON.parse(body))
+    if (response.ok) return toRecord(JSON.parse(body))
     const adjusted = this.#adjustRefused(call, response.status, body)
     if (adjusted) return this.#exchange(adjusted)
     const name = this.#transport === nativeGemini ? 'Gemini' : this.#config.provider

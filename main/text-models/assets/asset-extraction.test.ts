@@ -1,0 +1,50 @@
+import { expect, test } from 'vitest'
+import { testTextModel } from '../test-text-model'
+
+const prop = (name: string, fields: object = {}) => ({ kind: 'prop', name, imagePrompt: '黄铜物件，表面有磨痕', ...fields })
+const person = (name: string, fields: object = {}) => ({ kind: 'character', name, imagePrompt: `人类，女性，${name}`, ...fields })
+
+/** Extracts with these answers to the main pass, the audit and the repairs. */
+async function extract([main, audit = [], ...repairs]: unknown[][], maxCandidates?: number) {
+  const model = await testTextModel()
+  model.standIn.rewriteNext('assets', () => JSON.stringify(main))
+  model.standIn.rewriteNext('asset-audit', () => JSON.stringify({ candidates: audit }))
+  for (const candidates of repairs) model.standIn.rewriteNext('asset-repair', () => JSON.stringify({ candidates }))
+  const { candidates } = await model.client.extractNovelAssets({ text: '林夏在码头等船。', maxCandidates })
+  return { ...model, candidates, names: candidates.map(({ name }) => name) }
+}
+
+test('one person under two names is one asset, but two forms of a person stay two', async () => {
+  const aliases = ['小夏']
+  const { candidates, names } = await extract([
+    [person('林夏', { aliases }), person('林夏·童年', { aliases }), person('林夏·老年', { aliases })],
+    [person('小夏', { priority: 15 })],
+  ])
+  expect(names).toEqual(['林夏', '林夏·童年', '林夏·老年'])
+  expect(candidates[0]).toMatchObject({ aliases, priority: 10, confidence: 0.7, evidence: '林夏在码头等船。' })
+})
+
+test('what the audit adds beyond the limit competes by priority, then confidence', async () => {
+  const { names } = await extract([[prop('铜铃', { priority: 2 }), prop('马灯'), prop('竹篙')], [prop('哨子', { confidence: 1 })]], 2)
+  expect(names).toEqual(['哨子', '马灯', '竹篙'])
+})
+
+test('a repaired candidate keeps its place and id; one under a new name replaces nothing', async () => {
+  const flawed = prop('Lantern', { imagePrompt: '马灯，细节丰富' })
+  const { candidates, steps } = await extract([[prop('竹篙'), flawed], [], [prop('Lamp')], [prop('LANTERN')]])
+  expect(steps()).toEqual(['assets', 'asset-audit', 'asset-repair', 'asset-repair'])
+  expect(candidates).toMatchObject([{ name: '竹篙' }, { id: 'llm_prop_ref_Lantern_1', imagePrompt: expect.stringContaining('黄铜') }])
+})
+
+test('issues that outlast two repairs are only logged', async () => {
+  const shallow = [{ kind: 'location', name: '码头', imagePrompt: '一个码头' }]
+  const { names, steps, logged } = await extract([shallow, [], shallow, shallow])
+  expect([names, steps().length]).toEqual([['码头'], 4])
+  expect(logged()).toContain('scene_asset_prompt_too_shallow')
+})
+
+test.each([
+  [[['text']], 'Asset response must contain a candidates array of objects.'],
+  [[[{ kind: 'custom', name: '风' }]], 'returned candidates, but none were usable.'],
+  [[[{ kind: 'scene', name: '码头' }], [], []], 'returned no usable asset candidates.'],
+])('the answers %j fail', (answers, message) => expect(extract(answers)).rejects.toThrow(message))

@@ -1,0 +1,155 @@
+import { expect, test, vi } from 'vitest'
+import { normalizeGenerationError } from '#schema/generation/generation-error'
+import { toRecord } from '#schema/record-reading'
+import { GeminiNovelAssetProvider } from '../gemini-novel-asset-provider'
+import { testTextModel } from '../test-text-model'
+import { joinEventStream } from './event-stream'
+
+const story = { prompt: '林夏在码头等船。陈伯提着马灯走来。', locale: 'zh' } as const
+const failureOf = (run: Promise<unknown>) => run.then(() => new Error('It succeeded.')).catch((failure: Error) => failure)
+
+const failures = [
+  { name: 'a key that Gemini refuses', provider: 'gemini', apiKey: 'wrong-secret', code: 'PROVIDER_AUTH_FAILED' },
+  { name: 'a refused key that the answer quotes', provider: 'openrouter', apiKey: 'wrong-secret', code: 'PROVIDER_AUTH_FAILED' },
+  {
+    name: 'an empty balance',
+    provider: 'openrouter',
+    fault: { status: 402, message: 'Insufficient credits' },
+    code: 'PROVIDER_QUOTA_EXHAUSTED',
+  },
+  { name: 'a rate limit', provider: 'gemini', fault: { status: 429, message: 'Slow down' }, code: 'PROVIDER_RATE_LIMITED' },
+  {
+    name: 'an error page',
+    provider: 'custom',
+    fault: { status: 502, body: `<html>${'x'.repeat(999)}` },
+    code: 'PROVIDER_UNAVAILABLE',
+    message: /^<html>x{791}\.{3}$/u,
+  },
+  {
+    name: 'an empty error',
+    provider: 'custom',
+    fault: { status: 500, body: '' },
+    code: 'PROVIDER_UNAVAILABLE',
+    message: /^custom generate script HTTP 500$/u,
+  },
+  {
+    name: 'an error inside a stream',
+    provider: 'openrouter',
+    fault: {
+      status: 200,
+      body: 'data: {"choices":[{"delta":{"content":"{\\"ti"}}]}\n\ndata: {"error":{"code":502,"message":"Upstream died"}}\n\n',
+    },
+    code: 'PROVIDER_UNAVAILABLE',
+    message: /^Upstream died$/u,
+  },
+] as const
+
+for (const { name, provider, code, ...given } of failures) {
+  test(`${name} is told as ${code} after one request`, async () => {
+    const { client, standIn, steps, logged } = await testTextModel(provider, 'apiKey' in given ? { apiKey: given.apiKey } : {})
+    if ('fault' in given) standIn.faults.at('script', { kind: 'fail', ...given.fault })
+    const failure = await failureOf(client.generateScript(story))
+    expect(normalizeGenerationError(failure).code).toBe(code)
+    if ('message' in given) expect(failure.message).toMatch(given.message)
+    expect(steps()).toEqual(['script'])
+    expect(logged()).toContain('local_script_generation_failed')
+    expect(failure.message + logged()).not.toContain('secret')
+  })
+}
+
+test.each([
+  ['header', 'openai', { apiKey: 'top-secret\nkey' }],
+  ['address', 'gemini', { apiKey: 'top-secret/key', baseUrl: 'no address' }],
+] as const)('a malformed %s does not give the key away', async (_, provider, changes) => {
+  const { client, logged } = await testTextModel(provider, changes)
+  const failure = await failureOf(client.generateScript(story))
+  expect(failure.message).toContain('[redacted]')
+  expect(failure.cause).toBeUndefined()
+  expect(failure.message + logged()).not.toContain('secret')
+})
+
+test('a connection that is cut in the answer is not paid for again', async () => {
+  const { client, standIn, steps } = await testTextModel('openrouter')
+  standIn.faults.at('script', { kind: 'cut', when: 'midway' })
+  expect(normalizeGenerationError(await failureOf(client.generateScript(story))).code).toBe('PROVIDER_UNAVAILABLE')
+  expect(steps()).toEqual(['script'])
+})
+
+test('a refused token limit and a refused temperature are each left out once, and one answer is paid for', async () => {
+  const { client, standIn, paidSteps } = await testTextModel('openai', { maxOutputTokens: 16_384 })
+  standIn.faults.at('script', { kind: 'fail', status: 400, message: 'max_tokens is too large: 65536.' })
+  await client.generateScript(story)
+  expect(standIn.requests.map(({ json }) => [json.max_completion_tokens, json.temperature])).toEqual([
+    [65_536, 0.25],
+    [16_384, 0.25],
+    [16_384, undefined],
+  ])
+  expect(paidSteps()).toEqual(['script'])
+})
+
+test('a schema that is answered with 404 is dropped once', async () => {
+  const { client, standIn } = await testTextModel()
+  standIn.faults.at('script', { kind: 'fail', status: 404, message: 'Not here' }, { times: 5 })
+  await expect(client.generateScript(story)).rejects.toThrow('Not here')
+  expect(standIn.requests.map(({ json }) => 'responseSchema' in toRecord(json.generationConfig))).toEqual([true, false])
+})
+
+test('a model that is held to no schema is shown it, and gives the same script as a stream', async () => {
+  const [native, streamed] = [await testTextModel('gemini'), await testTextModel('openrouter')]
+  const { script, usage, model } = await streamed.client.generateScript({ ...story, modelId: ' other/model ' })
+  expect(script).toEqual((await native.client.generateScript(story)).script)
+  expect({ model, paid: usage?.totalTokens }).toEqual({ model: 'other/model', paid: streamed.standIn.ledger.charges[0]?.amount })
+  expect(JSON.stringify(streamed.standIn.requests[0]?.json.messages)).toContain('additionalProperties')
+})
+
+test('a stream may arrive letter by letter and have CR LF, comments, broken events and lists of parts', async () => {
+  const events = [
+    ': hello',
+    'data: {"choices":[{"delta":\r\ndata: {"content":"雨 "}}]}',
+    'data: {broken',
+    'data: {"choices":[{"message":{"content":[{"text":"夜"}]}}],"usage":{"total_tokens":3}}',
+    'data: {"usage":{}}',
+    'data: [DONE]',
+  ]
+  expect(await joinEventStream(Array.from(events.join('\r\n\r\n')))).toEqual({
+    choices: [{ message: { content: '雨 夜' } }],
+    usage: { total_tokens: 3 },
+  })
+})
+
+test('a broken script gets exactly one repair', async () => {
+  const { client, standIn, paidSteps } = await testTextModel()
+  standIn.rewriteNext('script', (text) => text.slice(0, 300))
+  standIn.rewriteNext('script-repair', (text) => `Here it is:\n\`\`\`json\n${text}\n\`\`\``)
+  const { usage } = await client.generateScript(story)
+  expect(usage?.totalTokens).toBe(standIn.ledger.charges.reduce((sum, { amount }) => sum + amount, 0))
+
+  for (const step of ['script', 'script-repair'] as const) standIn.rewriteNext(step, (text) => text.slice(0, 300))
+  await expect(client.generateScript(story)).rejects.toMatchObject({
+    code: 'SCRIPT_RESPONSE_JSON_INVALID',
+    message: expect.stringContaining('(300 characters received)'),
+  })
+  expect(paidSteps()).toEqual(['script', 'script-repair', 'script', 'script-repair'])
+})
+
+test('the time limit holds until the head of the response, and not for its body', async ({ onTestFinished }) => {
+  const config = (await testTextModel()).standIn.configFor('gemini')
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const signals: AbortSignal[] = []
+  const ask = (answers: boolean) => {
+    const fetch: typeof globalThis.fetch = (_url, init) =>
+      new Promise((resolve, reject) => {
+        const signal = init?.signal ?? AbortSignal.abort()
+        signals.push(signal)
+        signal.addEventListener('abort', () => reject(signal.reason))
+        if (answers) resolve(new Response(new ReadableStream()))
+      })
+    return failureOf(new GeminiNovelAssetProvider({ keys: { getTextProviderConfig: () => config }, fetch }).optimizeVideoPrompt(story))
+  }
+  const silent = ask(false)
+  void ask(true)
+  await vi.advanceTimersByTimeAsync(120_000)
+  expect((await silent).message).toBe('Text provider request timed out.')
+  expect(signals.map(({ aborted }) => aborted)).toEqual([true, false])
+})

@@ -1,0 +1,71 @@
+import { expect, test } from 'vitest'
+import {
+  createScriptSpreadsheetDurationPlanningRequest,
+  mergeScriptSpreadsheetDurationPlan,
+} from '#schema/scripts/import-duration-planning'
+import { importScriptSpreadsheet } from '#schema/scripts/spreadsheet-import'
+import { testTextModel } from './test-text-model'
+
+function planningRequest() {
+  const csv = '镜号,时长,画面\n1,0.8,灯灭了\n2,20,渡船过河\n3,,林夏跳下船，回过头\n'
+  const script = importScriptSpreadsheet({ bytes: Buffer.from(csv), fileName: 'shots.csv', locale: 'zh' })
+  return { script, request: createScriptSpreadsheetDurationPlanningRequest({ script, locale: 'zh' }) }
+}
+
+test('authored rows outside the limits of the video model do not fail the duration plan', async () => {
+  const { client } = await testTextModel('openrouter')
+  const { script, request } = planningRequest()
+  const merged = mergeScriptSpreadsheetDurationPlan(script, (await client.generateScript(request)).script)
+  expect(merged?.shots.map(({ editorialDurationSeconds }) => editorialDurationSeconds)).toEqual([0.8, 20, 2.5])
+})
+
+test.each([
+  ['beyond the cap', [[3, 16, 2]]],
+  ['with a fraction of a second', [[3, 4.5, 2]]],
+  ['that plays longer than its clip', [[3, 4, 5]]],
+  [
+    'for a row that was not sent',
+    [
+      [3, 4, 2],
+      [4, 4, 2],
+    ],
+  ],
+])('a planned duration %s fails the plan', async (_, rows) => {
+  const { client, standIn } = await testTextModel()
+  const durations = rows.map(([index, durationSeconds, editorialDurationSeconds]) => ({ index, durationSeconds, editorialDurationSeconds }))
+  standIn.rewriteNext('durations', () => JSON.stringify({ durations }))
+  await expect(client.generateScript(planningRequest().request)).rejects.toThrow('incomplete or invalid plan')
+})
+
+test('a column is mapped once, and only when it was sent', async () => {
+  const { client, standIn } = await testTextModel('custom')
+  const columns = [
+    { index: 0, label: '对白', samples: ['走吧'] },
+    { index: 4, label: '?', samples: ['渡船慢慢离岸'] },
+  ]
+  expect((await client.analyzeScriptSpreadsheetColumns({ columns })).mapping).toEqual({ dialogue: 0, visualDescription: 4 })
+
+  const careless = {
+    mapping: { dialogue: 4, visualDescription: 4, sound: 7, scene: '0' },
+    confidence: { visualDescription: 3, dialogue: 1 },
+  }
+  standIn.rewriteNext('columns', () => JSON.stringify(careless))
+  const { mapping, confidence } = await client.analyzeScriptSpreadsheetColumns({ columns })
+  expect([mapping, confidence]).toEqual([{ visualDescription: 4 }, { visualDescription: 1 }])
+})
+
+test('a description is organised and a prompt polished through Gemini’s chat completions', async () => {
+  const { client, standIn } = await testTextModel('gemini', { apiMode: 'openai-compatible' })
+  expect((await client.organizeAssetDescription({ kind: 'prop', name: '马灯', description: '铁皮马灯' })).imagePrompt).toBe('铁皮马灯')
+  expect((await client.optimizeVideoPrompt({ prompt: '@林夏 等了3秒', optimizationMode: 'polish' })).prompt).toBe('@林夏 等了3秒。')
+  expect(standIn.requests.map(({ json }) => json.response_format)).toMatchObject([
+    { type: 'json_object' },
+    { json_schema: { name: 'video_prompt' } },
+  ])
+})
+
+test('a prompt that was cut off fails although its JSON is whole', async () => {
+  const { client, standIn } = await testTextModel()
+  standIn.rewriteNext('optimize', (text) => text + ' '.repeat(40_000))
+  await expect(client.optimizeVideoPrompt({ prompt: '渡船离岸' })).rejects.toThrow('[VIDEO_PROMPT_TIMELINE_INCOMPLETE]')
+})

@@ -1,0 +1,27 @@
+// Opens the studio on a throw-away data folder, connected to the stand-ins: the whole way without keys or costs.
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { preparePackages, prepareProgram } from './prepare.mjs'
+
+preparePackages()
+prepareProgram()
+const { tsImport } = await import('tsx/esm/api')
+const { startStandIns } = await tsImport('../stand-ins/index.ts', import.meta.url)
+const standIns = await startStandIns(({ service, step, model, amount, unit }) =>
+  console.log(`Would have cost ${amount} ${unit}: ${step} with ${model} at ${service}`),
+)
+const folder = await mkdtemp(join(tmpdir(), 'tovan-rehearsal-'))
+console.log(`Rehearsing in ${folder}, which goes when the studio is closed. Stories to try are in stand-ins/sample-stories.`)
+
+const env = { ...process.env, ...standIns.env, TOVAN_DESKTOP_USER_DATA_DIR: folder }
+const studio = spawn(process.execPath, ['--enable-source-maps', 'dist/main/main.js', ...process.argv.slice(2)], { stdio: 'inherit', env })
+for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => studio.kill(signal))
+const [code] = await once(studio, 'close')
+
+await standIns.close()
+// The browser writes for a moment after the program has ended.
+await rm(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
+process.exitCode = code ?? 1

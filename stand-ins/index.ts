@@ -1,0 +1,29 @@
+import { PROVIDER_VARIABLES } from '#schema/generation/provider-variables'
+import { type Charge, Ledger } from './ledger'
+import { startMediaStandIns } from './media'
+import { startTextModelStandIn } from './text-model'
+
+export type StandIns = Awaited<ReturnType<typeof startStandIns>>
+
+/** Every outside service that the studio pays, with one ledger for all. A studio that is started with `env` uses them. */
+export async function startStandIns(onCharge?: (charge: Charge) => void) {
+  const ledger = new Ledger(onCharge)
+  const [textModel, media] = await Promise.all([startTextModelStandIn(ledger), startMediaStandIns(ledger)])
+  return {
+    ledger,
+    textModel,
+    media,
+    env: { ...withoutRealKeys(), ...media.env, ...textModel.env },
+    close: async () => {
+      await Promise.all([textModel.close(), media.close()])
+    },
+  }
+}
+
+/** Whoever works on the studio has real keys in their shell or in an environment file, and those cost money. */
+function withoutRealKeys(): Record<string, string> {
+  const names = Object.values(PROVIDER_VARIABLES).flatMap(({ apiKey, baseUrl = [], videoBaseUrl = [] }) =>
+    [apiKey, baseUrl, videoBaseUrl].flat(),
+  )
+  return { ...Object.fromEntries(names.map((name) => [name, ''])), TOVAN_DESKTOP_ENV_FILE: 'stand-ins/no-such-file' }
+}
