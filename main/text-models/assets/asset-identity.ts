@@ -7,10 +7,12 @@ import {
   inferCharacterGenderFromIdentityText,
   normalizeAssetCharacterSubjectForm,
 } from '#schema/prompts/character-identity'
+import * as identityWords from '#schema/prompts/identity-words'
 import type { JsonRecord } from '#schema/record-reading'
 import { CHARACTER_SUBJECT_FORMS } from '#schema/records/character-subject-form'
 import { cutLine, readLine, readMember } from '../client/answer-reading'
 import { listOf, objectOf, oneOf, STRING } from '../client/response-schema'
+import { forEachInSlices } from '../client/time-slices'
 
 /** What extracted assets and a script's own have in common. */
 
@@ -24,6 +26,11 @@ export const characterIdentitySchemas = {
   species: STRING,
   gender: oneOf(['male', 'female', 'unknown']),
   voiceDirection: objectOf({ ageGroup: oneOf(VOICE_AGE_GROUPS), language: oneOf(VOICE_LANGUAGES), traits: listOf(oneOf(VOICE_TRAITS)) }),
+}
+
+/** A pattern is compiled on its first use. For these that adds up to over 100 ms, which the first character would take at once. */
+export function compileIdentityPatterns(): Promise<void> {
+  return forEachInSlices(Object.values(identityWords), (words) => words instanceof RegExp && '角色'.search(words))
 }
 
 /** The picture is drawn from the texts, so they outrank the model's own fields: the voice has to fit the face. */

@@ -9,7 +9,14 @@ import type { ExistingWorldMatch, NovelAssetCandidate, NovelAssetKind } from '#s
 import { clampNumber, readLine, readMember, readStringList } from '../client/answer-reading'
 import { TextModelError } from '../client/text-model-error'
 import { forEachInSlices } from '../client/time-slices'
-import { MAX_ALIASES, MAX_IMAGE_PROMPT_LENGTH, readCharacterIdentity, readClothing, slugAssetName } from './asset-identity'
+import {
+  compileIdentityPatterns,
+  MAX_ALIASES,
+  MAX_IMAGE_PROMPT_LENGTH,
+  readCharacterIdentity,
+  readClothing,
+  slugAssetName,
+} from './asset-identity'
 import { MAX_KEY_ELEMENTS, mergeSameEntityNovelAssetCandidates } from './candidate-merging'
 
 export const ENTITY_KINDS = { character_sheet: 'character', scene_ref: 'scene', prop_ref: 'prop' } as const satisfies Record<
@@ -36,6 +43,7 @@ export async function normalizeCandidates(
 ): Promise<NovelAssetCandidate[]> {
   const limit = normalizeMaxCandidates(request.maxCandidates)
   const accepted = new Map<string, NovelAssetCandidate>()
+  await compileIdentityPatterns()
   await forEachInSlices(items, (item) => {
     const candidate = accepted.size < limit ? readCandidate(item, request.text, accepted.size) : undefined
     const key = `${candidate?.kind}:${candidate?.name.toLowerCase()}`

@@ -3,13 +3,21 @@ import { cleanPromptText } from '#schema/prompts/prompt-text'
 import { cutText, isRecord, type JsonRecord, toList } from '#schema/record-reading'
 import type { WorldAssetKind } from '#schema/records/world'
 import { keepIdentityFacts } from '#schema/scripts/asset-organizer'
-import { MAX_ALIASES, MAX_IMAGE_PROMPT_LENGTH, readCharacterIdentity, readClothing, slugAssetName } from '../assets/asset-identity'
+import {
+  compileIdentityPatterns,
+  MAX_ALIASES,
+  MAX_IMAGE_PROMPT_LENGTH,
+  readCharacterIdentity,
+  readClothing,
+  slugAssetName,
+} from '../assets/asset-identity'
 import { clampNumber, readLine, readMember, readStringList } from '../client/answer-reading'
 import { forEachInSlices } from '../client/time-slices'
 
 /** Of two assets with one name the first counts. */
 export async function normalizeScriptAssets(value: unknown, kind: WorldAssetKind): Promise<GeneratedScriptAsset[]> {
   const assets = new Map<string, GeneratedScriptAsset>()
+  if (kind === 'character' && toList(value).length > 0) await compileIdentityPatterns()
   await forEachInSlices(toList(value).filter(isRecord), (item) => {
     const name = readLine(item, 'name', 80)
     if (name === '' || assets.has(name.toLowerCase())) return
