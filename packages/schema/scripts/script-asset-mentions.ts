@@ -47,7 +47,7 @@ const TIMED_BLOCK = /^\s*\[\d/u
 
 /**
  * Brings the asset references of every shot, its final prompt and what that mentions in step with the script's assets.
- * Whoever changes the shots or assets of a script stores the result.
+ * For a script that is new as a whole; edits of a stored one go through `editScript`.
  */
 export function syncScriptShotAssetReferences(script: GeneratedScript): SyncedScript {
   const referenced = syncScriptShotReferencedAssetIds(script).script

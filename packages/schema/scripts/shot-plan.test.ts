@@ -6,6 +6,7 @@ const bySource = { source: 'source_scale', recommendedShotCount: 5, minimumShotC
 
 const cases: { input: ShotPlanningInput; expected: object }[] = [
   { input: {}, expected: bySource },
+  { input: { shotPlanningMode: 'by-chapter' as never }, expected: bySource },
   { input: { sourceText: ' \n' }, expected: { ...bySource, recommendedShotCount: 8 } },
   {
     input: { shotPlanningMode: 'fixed', targetShotCount: 12, targetDurationSeconds: 60 },

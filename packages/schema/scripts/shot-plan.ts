@@ -66,10 +66,9 @@ export function resolveStructuredShotCount({
   minimumShotCount,
   maximumShotCount,
 }: ShotPlanningInput): { minimumShotCount: number; maximumShotCount: number } | undefined {
-  const counts = { auto: [], duration: [], fixed: [targetShotCount], range: [minimumShotCount, maximumShotCount] }[
-    shotPlanningMode ?? 'auto'
-  ].map(Number)
-  if (counts.length === 0 || !counts.every(isShotCount)) return undefined
+  if (shotPlanningMode !== 'fixed' && shotPlanningMode !== 'range') return undefined
+  const counts = (shotPlanningMode === 'fixed' ? [targetShotCount] : [minimumShotCount, maximumShotCount]).map(Number)
+  if (!counts.every(isShotCount)) return undefined
   return { minimumShotCount: Math.min(...counts), maximumShotCount: Math.max(...counts) }
 }
 

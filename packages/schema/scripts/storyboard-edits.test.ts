@@ -5,8 +5,8 @@ import { createRainNightScript, createSampleShot } from './sample-scripts'
 import { createRetainedScriptShotGroupingPlan, createScriptShotGroupingRequest, materializeScriptShotGrouping } from './shot-grouping'
 import { readScriptShotGroupingPlan } from './shot-grouping-plan'
 import { applyScriptShotMergePlan } from './shot-merging'
-import { carryStoryboardEdits } from './storyboard-edits'
-import { retimeGeneratedScriptTimelineSegment } from './timeline-segments'
+import { editScript } from './storyboard-edits'
+import { moveGeneratedScriptTimelineSegment, retimeGeneratedScriptTimelineSegment } from './timeline-segments'
 
 /** Rows 1 and 2 in one unit, row 3 alone. */
 function createGroupedScript(): GeneratedScript {
@@ -19,7 +19,7 @@ function createGroupedScript(): GeneratedScript {
 
 function editUnits(edit: (units: GeneratedScriptShot[]) => GeneratedScriptShot[]): GeneratedScript {
   const before = createGroupedScript()
-  return carryStoryboardEdits(before, { ...before, shots: edit(before.shots) })
+  return editScript(before, () => ({ ...before, shots: edit(before.shots) }))
 }
 
 const regroup = (script: GeneratedScript) => materializeScriptShotGrouping(script, createRetainedScriptShotGroupingPlan(script))
@@ -55,17 +55,23 @@ test('takes an edited segment into its row, but not what the plan chose for it',
   ])
 })
 
-test('keeps the lengths of rows through merging and splitting their units', () => {
+test('keeps the lengths of rows through merging, reordering and splitting their units', () => {
   const lengths = [0.7, 1, 1.1]
   const source = createRainNightScript()
   const shots = source.shots.map((shot, position) => ({ ...shot, editorialDurationSeconds: lengths[position] }))
   const grouped = regroup({ ...source, shots })
   const merged =
     grouped &&
-    carryStoryboardEdits(grouped, { ...grouped, shots: applyScriptShotMergePlan(grouped.shots, [['shot-1', 'shot-2', 'shot-3']]).shots })
-  const split = merged && carryStoryboardEdits(merged, { ...merged, shots: merged.shots.flatMap(expandGeneratedScriptGenerationUnit) })
+    editScript(grouped, () => ({ ...grouped, shots: applyScriptShotMergePlan(grouped.shots, [['shot-1', 'shot-2', 'shot-3']]).shots }))
+  const split = merged && editScript(merged, () => ({ ...merged, shots: merged.shots.flatMap(expandGeneratedScriptGenerationUnit) }))
   expect(merged?.shots).toMatchObject([{ durationSeconds: 4, editorialDurationSeconds: 2.8 }])
   expect(merged?.editorialShots).toEqual(grouped?.editorialShots)
+  const shotId = merged?.shots[0]?.id ?? ''
+  const moved =
+    merged &&
+    editScript(merged, (script) => moveGeneratedScriptTimelineSegment(script, { shotId, segmentIndex: 0 }, { shotId, segmentIndex: 2 }))
+  expect(moved?.shots[0]?.timelineSegments?.map(({ sourceShotId }) => sourceShotId)).toEqual(['shot-2', 'shot-1', 'shot-3'])
+  expect(moved?.editorialShots?.map((row) => row.editorialDurationSeconds)).toEqual(lengths)
   expect(split?.shots).toHaveLength(3)
   expect(split?.editorialShots).toEqual(grouped?.editorialShots)
 })
@@ -86,5 +92,12 @@ test('adds the row of a new unit where it plays', () => {
 test('leaves the rows alone when the edit wrote them itself', () => {
   const before = createGroupedScript()
   const after = { ...before, editorialShots: before.editorialShots?.slice(0, 1), shots: before.shots.slice(0, 1) }
-  expect(carryStoryboardEdits(before, after)).toEqual(after)
+  expect(editScript(before, () => after).editorialShots).toEqual(after.editorialShots)
+})
+
+test('lets the references of shots follow an edit of the assets', () => {
+  const before = createGroupedScript()
+  const edited = editScript(before, (script) => ({ ...script, characters: script.characters.filter(({ id }) => id !== 'asset-chenbo') }))
+  expect(before.shots[0]?.referencedAssetIds).toContain('asset-chenbo')
+  expect(edited.shots[0]?.referencedAssetIds).toEqual(['asset-linxia', 'asset-house'])
 })

@@ -2,6 +2,7 @@ import { isEqual } from '../is-equal'
 import { extractDialogueSpeakerLabels } from '../production/dialogue'
 import { expandGeneratedScriptGenerationUnit } from '../production/editorial-shots'
 import type { GeneratedScript, GeneratedScriptShot, GeneratedScriptTimelineSegment } from '../production/generated-script'
+import { syncScriptShotAssetReferences } from './script-asset-mentions'
 import { renumberShots } from './shot-merging'
 
 /** A storyboard row as the unit that plays it has it now. */
@@ -31,10 +32,19 @@ const ROW_FIELDS = [...SHARED_FIELDS, 'emotionChange', 'editorialDurationSeconds
 const UNIT_FIELDS = ['durationSeconds', 'generationContract', 'mentionRefs'] as const
 
 /**
- * The storyboard table edits generation units. Prompts are written from a unit's segments and the next grouping starts
- * from the stored rows, so every edit of the table passes through here to reach them both.
+ * What is stored after any edit of a script's shots or assets: the edit reaches segments and rows, and the shots' references
+ * and prompts follow the assets. An edit that answers nothing, or the script itself, changes nothing.
  */
-export function carryStoryboardEdits(before: GeneratedScript, after: GeneratedScript): GeneratedScript {
+export function editScript(script: GeneratedScript, edit: (script: GeneratedScript) => GeneratedScript | undefined): GeneratedScript {
+  const edited = edit(script) ?? script
+  return edited === script ? script : syncScriptShotAssetReferences(carryStoryboardEdits(script, edited)).script
+}
+
+/**
+ * The storyboard table edits generation units. Prompts are written from a unit's segments and the next grouping starts
+ * from the stored rows, so an edit has to reach them both.
+ */
+function carryStoryboardEdits(before: GeneratedScript, after: GeneratedScript): GeneratedScript {
   const previousUnits = new Map(before.shots.map((unit) => [unit.id, unit]))
   const shots = after.shots.map((unit) => carryIntoOnlySegment(previousUnits.get(unit.id), unit))
   const { editorialShots } = after

@@ -3,6 +3,7 @@ import { reconcileGeneratedScriptShotLinks } from '../production/shot-links'
 import { clamp } from '../record-reading'
 import {
   collectSegmentAssets,
+  expandGeneratedScriptGenerationUnit,
   legacySegmentDirectorPlan,
   normalizeSegmentDuration,
   resolveGeneratedScriptEditorialDurationSeconds,
@@ -18,11 +19,14 @@ export interface TimelineSegmentPosition {
   segmentIndex: number
 }
 
-/** A unit's segments as they can join another unit: one that has its clip to itself plays as long as in the cut. */
+/** A unit's segments as they can be rearranged: as long as in the cut, also where a short unit's clip has stretched them. */
 export function editableTimelineSegments(unit: GeneratedScriptShot): GeneratedScriptTimelineSegment[] {
   const segments = unit.timelineSegments ?? []
   const editorialSeconds = resolveGeneratedScriptEditorialDurationSeconds(unit)
-  if (segments.length > 1) return segments.map((segment) => ({ ...segment }))
+  if (segments.length > 1) {
+    const lengths = expandGeneratedScriptGenerationUnit(unit).map(resolveGeneratedScriptEditorialDurationSeconds)
+    return layEndToEnd(segments.map((segment, index) => ({ ...segment, durationSeconds: lengths[index] ?? segment.durationSeconds })))
+  }
   if (segments[0]) return [{ ...segments[0], startSeconds: 0, endSeconds: editorialSeconds, durationSeconds: editorialSeconds }]
   const directed = synchronizeGeneratedScriptShotDirectorPlan(unit)
   return [createTimelineSegment(directed, directed.directorPlan, undefined, 0, editorialSeconds)]
@@ -33,13 +37,8 @@ export function rebuildTimelineGenerationUnit(
   unit: GeneratedScriptShot,
   segments: readonly GeneratedScriptTimelineSegment[],
 ): GeneratedScriptShot {
-  let endSeconds = 0
-  const timelineSegments = segments.map((segment) => {
-    const startSeconds = endSeconds
-    const durationSeconds = normalizeSegmentDuration(segment.durationSeconds)
-    endSeconds = normalizeSegmentDuration(startSeconds + durationSeconds)
-    return { ...segment, startSeconds, endSeconds, durationSeconds }
-  })
+  const timelineSegments = layEndToEnd(segments)
+  const endSeconds = timelineSegments.at(-1)?.endSeconds ?? 0
   const [onlySegment, second] = timelineSegments
   return {
     ...unit,
@@ -71,7 +70,7 @@ export function retimeGeneratedScriptTimelineSegment(
   segmentIndex: number,
   durationSeconds: number,
 ): GeneratedScriptShot | undefined {
-  const segments = unit.timelineSegments ?? []
+  const segments = unit.timelineSegments?.length ? editableTimelineSegments(unit) : []
   const segment = segments[segmentIndex]
   if (!segment || !Number.isFinite(durationSeconds) || durationSeconds <= 0) return undefined
   return rebuildTimelineGenerationUnit(unit, segments.with(segmentIndex, { ...segment, durationSeconds }))
@@ -106,6 +105,16 @@ export function moveGeneratedScriptTimelineSegment(
       [targetUnit.id, targetSegments.toSpliced(insertion, 0, segment)],
     ]),
   )
+}
+
+function layEndToEnd(segments: readonly GeneratedScriptTimelineSegment[]): GeneratedScriptTimelineSegment[] {
+  let endSeconds = 0
+  return segments.map((segment) => {
+    const startSeconds = endSeconds
+    const durationSeconds = normalizeSegmentDuration(segment.durationSeconds)
+    endSeconds = normalizeSegmentDuration(startSeconds + durationSeconds)
+    return { ...segment, startSeconds, endSeconds, durationSeconds }
+  })
 }
 
 /** A unit that plays a single segment tells what that segment tells. */
