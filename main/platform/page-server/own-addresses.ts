@@ -2,8 +2,8 @@
 export const INTERFACE_ORIGIN = 'http://tovan.localhost'
 
 /**
- * Stored media has addresses such as `tovan://blob/sha256:...`, which elements can show and scripts can't read. Under this
- * path of the interface's origin the same media can be read: `/tovan-asset/blob/sha256:...`. The page's `assetBytesUrl`
+ * Stored media has addresses such as `tovan://blob/sha256:...`, which images can show. Under this path of the
+ * interface's origin the same media can also be read and played: `/tovan-asset/blob/sha256:...`. The page's `assetBytesUrl`
  * does the same.
  */
 export const ASSET_PATH = '/tovan-asset/'

@@ -1,4 +1,5 @@
 import type { ComponentProps } from 'react'
+import { assetBytesUrl } from '../asset-bytes'
 import { classNames } from '../controls'
 import './media.css'
 import { useSessionVideoPoster } from './use-session-video-poster'
@@ -15,7 +16,7 @@ export function CoverVideo({ cachePoster = false, poster, preload, src, classNam
     <video
       draggable={false}
       {...props}
-      src={src}
+      src={src && assetBytesUrl(src)}
       poster={poster || still}
       preload={still && preload !== 'auto' ? 'none' : preload}
       className={classNames('cover-media', className)}

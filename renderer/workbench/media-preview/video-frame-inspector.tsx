@@ -1,5 +1,6 @@
 import { Pause, Play, StepBack, StepForward } from 'lucide-react'
 import { type KeyboardEvent, useEffect, useRef } from 'react'
+import { assetBytesUrl } from '../../foundation/asset-bytes'
 import { Button, Slider } from '../../foundation/controls'
 import { isMediaControlTarget } from '../../foundation/media'
 import { WithTooltip } from '../../foundation/overlays'
@@ -62,7 +63,7 @@ function Inspector({ src, poster, title, videoBlobHash, onFrameCaptured }: Video
       <div className="relative min-h-0 flex-1 overflow-hidden rounded-lg bg-well">
         <video
           {...inspection.videoProps}
-          src={src}
+          src={assetBytesUrl(src)}
           poster={poster}
           aria-label={title}
           playsInline

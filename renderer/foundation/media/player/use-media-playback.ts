@@ -1,4 +1,5 @@
 import { type SyntheticEvent, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
+import { assetBytesUrl } from '../../asset-bytes'
 import { clampMediaTime, clampMediaVolume, readMediaDuration } from './media-rules'
 import { useExclusiveMediaPlayback } from './use-exclusive-media-playback'
 
@@ -44,7 +45,7 @@ export function useMediaPlayback({ src, durationHint, active, hasPoster }: Media
     started.play().catch(() => element.current === started && change({ isPlaying: false }))
   }
   const start = useEffectEvent((created: HTMLVideoElement) => {
-    created.src = src
+    created.src = assetBytesUrl(src)
     created.volume = volume
     created.currentTime = currentTime
     play(created)
