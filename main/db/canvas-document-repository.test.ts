@@ -46,6 +46,6 @@ test.each(['{"windows":[{"id":"a"', '[]'])('a stored text that cannot be read (%
   db.prepare(`INSERT INTO canvas_documents (project_id, document_json, updated_at, revision) VALUES ('project_1', ?, '2026', 7)`).run(text)
   expect(() => documents.getSnapshot('project_1')).toThrow('[CANVAS_DOCUMENT_UNREADABLE]')
   expect(() => documents.save('project_1', {})).toThrow('[CANVAS_DOCUMENT_UNREADABLE]')
-  expect(() => documents.saveIfRevision('project_1', {}, 0)).toThrow('[CANVAS_DOCUMENT_UNREADABLE]')
+  for (const revision of [0, 7]) expect(() => documents.saveIfRevision('project_1', {}, revision)).toThrow('[CANVAS_DOCUMENT_UNREADABLE]')
   expect(db.prepare('SELECT document_json AS text, revision FROM canvas_documents').get()).toEqual({ text, revision: 7 })
 })

@@ -45,26 +45,20 @@ export class CanvasDocumentRepository {
 
   /** Overwrites whatever revision is stored, but never a text that can't be read. */
   save(projectId: string, document: JsonRecord): VersionedCanvasDocument {
-    const stored = this.#db
-      .prepare<unknown[], { revision: number; isReadable: number }>(
-        `SELECT revision, CASE WHEN json_valid(document_json) THEN json_type(document_json) = 'object' ELSE 0 END AS isReadable
-         FROM canvas_documents WHERE project_id = ?`,
-      )
-      .get(projectId)
-    if (stored?.isReadable === 0) throw unreadable(projectId)
-    const { saved, snapshot } = this.saveIfRevision(projectId, document, stored?.revision ?? 0)
+    const { saved, snapshot } = this.saveIfRevision(projectId, document, this.getVersion(projectId)?.revision ?? 0)
     if (!saved || !snapshot) throw new Error(`Canvas document ${projectId} could not be read after save.`)
     return snapshot
   }
 
-  /** Saves only over the revision that the writer has seen; 0 means that it has seen none. */
+  /** Saves only over the revision that the writer has seen; 0 means that it has seen none. A text that can't be read stays. */
   saveIfRevision(projectId: string, document: JsonRecord, expectedRevision: number): CanvasSaveResult {
     const statement =
       expectedRevision === 0
         ? `INSERT INTO canvas_documents (project_id, document_json, updated_at, revision) VALUES (@projectId, @text, @now, 1)
            ON CONFLICT (project_id) DO NOTHING`
         : `UPDATE canvas_documents SET document_json = @text, updated_at = @now, revision = revision + 1
-           WHERE project_id = @projectId AND revision = @expectedRevision`
+           WHERE project_id = @projectId AND revision = @expectedRevision
+             AND CASE WHEN json_valid(document_json) THEN json_type(document_json) = 'object' ELSE 0 END`
     const { changes } = this.#db.prepare(statement).run({ projectId, text: toDocumentText(document), now: timestamp(), expectedRevision })
     return changes === 1
       ? { saved: true, snapshot: { document, revision: expectedRevision + 1 } }

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { Database } from 'better-sqlite3'
-import { createDuplicateNameErrorMessage, findDuplicateName, trimEntityName } from '#schema/entity-names'
+import { createDuplicateNameErrorMessage, findDuplicateName, requireEntityName, trimEntityName } from '#schema/entity-names'
 import { type LocalProject, PROJECT_DOCUMENT_STORAGE_PREFIX } from '#schema/records/project'
 import { timestamp } from './timestamp'
 import { ACCESSIBLE_WORKSPACES, type AccessibleWorkspaceIds, WorkspaceScope } from './workspace-scope'
@@ -151,7 +151,7 @@ export class ProjectRepository {
   }
 
   assertNameAvailable(name: string, excludedProjectId?: string): void {
-    if (!name) throw new Error('Project name must be a non-empty string.')
+    requireEntityName('project', name)
     if (findDuplicateName(this.list(), name, excludedProjectId)) throw new Error(createDuplicateNameErrorMessage('project', name))
   }
 

@@ -1,7 +1,10 @@
 import { isRecord } from '#schema/record-reading'
 
 const SECRET_KEY = /^(?:api.?key|authorization|access.?token|refresh.?token|secret|password)$/i
-const URL = /https?:\/\/[^\s"<>]+/gi
+/** Chinese and Japanese put no blank after an address, but their own punctuation, or just the next word. */
+const URL = /https?:\/\/[^\s"<>\u3000-\u303f\uff00-\uffef]+/gi
+/** Brackets belong to a value in pairs only, so that a Markdown link keeps its end. */
+const AFTER_ADDRESS = /[^!-~]|(?<!\([^()]*)\)|(?<!\[[^[\]]*)\]/
 const SIGNED_URL = /[?&](?:token|signature|x-amz-signature|x-goog-signature)=/i
 
 /** Whether a member of that name holds a credential. */
@@ -11,7 +14,12 @@ export function isSecretKey(key: string): boolean {
 
 /** An address that carries its own access right opens the media for anyone who reads it, and only for a while. */
 export function redactSignedUrls(text: string): string {
-  return text.replace(URL, (url) => (SIGNED_URL.test(url) ? '[expiring media URL omitted; read the asset again]' : url))
+  return text.replace(URL, (run) => {
+    const signed = run.search(SIGNED_URL)
+    if (signed < 0) return run
+    const length = run.slice(signed).search(AFTER_ADDRESS)
+    return `[expiring media URL omitted; read the asset again]${length < 0 ? '' : redactSignedUrls(run.slice(signed + length))}`
+  })
 }
 
 /** The value without credentials and signed addresses, those inside JSON texts included. All else stays as it is. */

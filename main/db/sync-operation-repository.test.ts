@@ -63,6 +63,15 @@ const failures = [
     kept: true,
   },
   { name: 'a push that the end of the program cut off', fail: () => sync.recoverInterrupted(), kept: true },
+  {
+    name: 'a push that timed out and whose repeat failed plainly',
+    fail(id: string) {
+      sync.markFailed([id], { message: 'Cloud request timed out.' })
+      sync.markPushing([id])
+      sync.markFailed([id], { message: 'Offline' })
+    },
+    kept: true,
+  },
   { name: 'a push that the cloud refused', fail: (id: string) => sync.markFailed([id], { message: 'Too large' }), kept: false },
 ]
 for (const { name, fail, kept } of failures) {
@@ -132,6 +141,9 @@ test("the late answer to a push that was settled meanwhile doesn't queue its emp
   sync.discardEntityChangesForRemoteWins(...PROJECT)
   sync.markConflict({ operationId, serverRevision: 4, remotePayload: {} })
   sync.markFailed([operationId], { message: 'Cloud request timed out.' })
+  const settled = state()
+  sync.markAccepted(operationId, 5)
+  expect(state()).toEqual(settled)
   expect(sync.require(operationId).status).toBe('synced')
   expect(conflicts()).toEqual([])
 })

@@ -155,9 +155,10 @@ export class SyncOperationRepository {
     this.#markUnsettled(operationIds, 'failed', failure)
   }
 
-  /** The cloud has the operation's content at that revision; changes queued meanwhile are now based on it. */
+  /** The cloud has the operation's content at that revision; changes queued meanwhile are now based on it. A settled operation stays as it is. */
   markAccepted(operationId: string, serverRevision: number): void {
-    const { workspaceId, entityType, entityId, baseServerRevision } = this.require(operationId)
+    const { workspaceId, entityType, entityId, baseServerRevision, status } = this.require(operationId)
+    if (status === 'synced') return
     const accepted = { workspaceId, entityType, entityId, baseServerRevision, operationId, serverRevision, time: timestamp() }
     this.#db.transaction(() => {
       this.#settle('id = @operationId', accepted)
@@ -262,10 +263,12 @@ export class SyncOperationRepository {
   }
 
   /** A settled operation has no payload any more, so a late answer to its push must not put it back into the queue. */
+  /** Once a push may have arrived, no later attempt that fails can rule that out. */
   #markUnsettled(operationIds: readonly string[], status: 'pushing' | 'failed', failure: SyncFailure | null): void {
     this.#db
       .prepare(
-        `UPDATE sync_operations SET status = @status, error_json = @error, updated_at = @time
+        `UPDATE sync_operations SET status = @status, updated_at = @time,
+          error_json = iif(${DELIVERY_UNCERTAIN}, json_set(coalesce(@error, '{}'), '$.deliveryUncertain', json('true')), @error)
         WHERE id IN (SELECT value FROM json_each(@operationIds)) AND status <> 'synced'`,
       )
       .run({ operationIds: JSON.stringify(operationIds), status, error: failure && JSON.stringify(failure), time: timestamp() })
@@ -279,7 +282,9 @@ export class SyncOperationRepository {
   // Nothing reads the snapshots of settled operations and conflicts, and each would keep a whole project for ever.
   #settle(condition: string, parameters: { time: string }): void {
     this.#db
-      .prepare(`UPDATE sync_operations SET status = 'synced', payload_json = '{}', updated_at = @time WHERE ${condition}`)
+      .prepare(
+        `UPDATE sync_operations SET status = 'synced', payload_json = '{}', error_json = NULL, updated_at = @time WHERE ${condition}`,
+      )
       .run(parameters)
   }
 

@@ -1,4 +1,4 @@
-import { createDuplicateNameErrorMessage, findDuplicateName } from '#schema/entity-names'
+import { createDuplicateNameErrorMessage, findDuplicateName, requireEntityName } from '#schema/entity-names'
 import { isOneOf } from '#schema/record-reading'
 import { WORLD_ASSET_KINDS, type WorldAssetKind } from '#schema/records/world'
 import type { WorldAssetSelection } from '#schema/records/new-world-records'
@@ -23,7 +23,7 @@ export function tablesOf(kind: WorldAssetKind) {
 
 /** Characters, scenes and props of a world share their names. */
 export function assertWorldAssetNameAvailable(connection: WorldConnection, worldId: string, name: string, excludedId?: string): void {
-  if (!name) throw new Error('World asset name must be a non-empty string.')
+  requireEntityName('world_asset', name)
   const assets = connection
     .prepare<{ id: string; name: string }>(
       WORLD_ASSET_KINDS.map((kind) => `SELECT id, name FROM ${tablesOf(kind).entities} WHERE world_id = @worldId AND ${IS_ACTIVE}`).join(

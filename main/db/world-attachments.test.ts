@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { findLockedSnapshot } from '#schema/production/locked-snapshots'
 import { openTestWorld, testBlobHash } from './test-world'
 
 function openWithVersionedAssets() {
@@ -78,4 +79,14 @@ test('removing a role raises the revision even when there was nothing to remove'
   worlds.removeSceneAssetRole(ids.scene, 'generation_reference')
   expect(worlds.getWorld(worldId)?.sceneAssets).toEqual([])
   expect(worlds.requireScene(ids.scene).revision).toBe(4)
+})
+
+test('the older names of the main picture are one role, also for locked revisions', () => {
+  const { worlds, worldId, ids } = openWithVersionedAssets()
+  for (const [index, role] of ['scene_ref', null, 'scene_reference', 'reference'].entries()) {
+    worlds.attachSceneAsset(ids.scene, { role, blobHash: testBlobHash(index) })
+  }
+  const locked = findLockedSnapshot(worlds.listAssetRevisionSnapshots(worldId), 'scene', ids.scene, worlds.requireScene(ids.scene).revision)
+  for (const held of [worlds.getWorld(worldId)!.sceneAssets, locked])
+    expect(held.map(({ blobHash }) => blobHash)).toEqual([testBlobHash(3)])
 })

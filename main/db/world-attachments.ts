@@ -1,3 +1,4 @@
+import { countedImageRole, isCanonicalImageRole } from '#schema/records/canonical-image-role'
 import type { ArrivingAttachment, AssetAttachmentRecord, WorldAssetKind } from '#schema/records/world'
 import { newEntityId } from './entity-id'
 import { findExistingAssetFiles } from './existing-asset-files'
@@ -17,9 +18,6 @@ export interface NewAttachment extends AssetBlobFacts {
 }
 
 type AttachmentRow = Omit<AssetAttachmentRecord, 'previewUrl' | 'generationSource'> & { generationSource: string | null }
-
-/** Roles of the main picture of a scene or prop; the later four are older names. A missing role counts as "reference". */
-const CANONICAL_IMAGE_ROLES = new Set(['reference', 'scene_ref', 'scene_reference', 'prop_ref', 'prop_reference'])
 
 export function listAttachments(connection: WorldConnection, kind: WorldAssetKind, worldId: string): AssetAttachmentRecord[] {
   const { entities, attachments, parentId } = tablesOf(kind)
@@ -52,7 +50,7 @@ export function attachCharacterAsset(connection: WorldConnection, characterId: s
   const character = requireCharacter(connection, characterId)
   return connection.transaction(() => {
     const attachment = attachAsset(connection, 'character', characterId, input, character.revision + 1)
-    if (attachment.role === 'character_sheet') {
+    if (isCanonicalImageRole('character', attachment.role)) {
       clearCurrentAssetImageVersion(connection, character.worldId, 'character', characterId)
       updateCharacter(connection, characterId, { primarySheetBlobHash: attachment.blobHash })
     } else {
@@ -72,7 +70,7 @@ export function attachSceneOrPropAsset(
   const entity = requireSceneOrProp(connection, kind, entityId)
   return connection.transaction(() => {
     const attachment = attachAsset(connection, kind, entityId, input)
-    if (CANONICAL_IMAGE_ROLES.has(attachment.role ?? 'reference')) {
+    if (isCanonicalImageRole(kind, attachment.role)) {
       clearCurrentAssetImageVersion(connection, entity.worldId, kind, entityId)
     }
     const { revision } = updateSceneOrProp(connection, kind, entityId, {})
@@ -137,12 +135,15 @@ function softDeleteActiveAssetRole(
   now: string,
 ): void {
   const { attachments, parentId } = tablesOf(kind)
-  connection
-    .prepare(
-      `UPDATE ${attachments} SET deleted_at = @now, updated_at = @now
-       WHERE ${parentId} = @entityId AND role IS @role AND deleted_at IS NULL`,
+  const live = connection
+    .prepare<{ id: string; role: string | null }>(
+      `SELECT id, role FROM ${attachments} WHERE ${parentId} = @entityId AND deleted_at IS NULL`,
     )
-    .run({ entityId, role, now })
+    .all({ entityId })
+  for (const { id, role: liveRole } of live) {
+    if (countedImageRole(kind, liveRole) !== countedImageRole(kind, role)) continue
+    connection.prepare(`UPDATE ${attachments} SET deleted_at = @now, updated_at = @now WHERE id = @id`).run({ id, now })
+  }
 }
 
 function nextAssetRevision(connection: WorldConnection, kind: WorldAssetKind, entityId: string, role: string | null): number {

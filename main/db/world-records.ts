@@ -1,4 +1,4 @@
-import { createDuplicateNameErrorMessage, findDuplicateName, trimEntityName } from '#schema/entity-names'
+import { createDuplicateNameErrorMessage, findDuplicateName, requireEntityName, trimEntityName } from '#schema/entity-names'
 import type { JsonRecord } from '#schema/record-reading'
 import type { WorldPatch } from '#schema/records/new-world-records'
 import type { WorldRecord, WorldSummary } from '#schema/records/world'
@@ -116,7 +116,7 @@ export function touchWorld(connection: WorldConnection, worldId: string, now = t
 }
 
 export function assertWorldNameAvailable(connection: WorldConnection, workspaceId: string, name: string, excludedId?: string): void {
-  if (!name) throw new Error('World name must be a non-empty string.')
+  requireEntityName('world', name)
   const worlds = listWorlds(connection).filter((world) => world.workspaceId === workspaceId)
   if (findDuplicateName(worlds, name, excludedId)) throw new Error(createDuplicateNameErrorMessage('world', name))
 }

@@ -106,3 +106,12 @@ test('what a node has generated is kept while the workspace folder takes no othe
   expect(() => store.drafts.createDraftAsset(draft)).toThrow('WORKSPACE_WRITE_REQUIRED')
   expect(store.drafts.createDraftAsset({ ...draft, sourceNodeId: 'node' }).status).toBe('draft')
 })
+
+test('copies of a project can all be deleted, though their drafts come from nodes of one id', () => {
+  const { store, projectId, first } = openProject()
+  for (const id of [projectId, store.projects.createProject('Dawn copy').id]) {
+    store.drafts.createDraftAsset({ projectId: id, sourceNodeId: 'node', targetKind: 'character_sheet', blobHash: first })
+    store.projects.deleteProject(id)
+  }
+  expect(store.projects.listProjects()).toEqual([])
+})

@@ -1,7 +1,7 @@
 import type { DraftAsset, DraftPromotionInput, DraftTargetKind } from '#schema/records/draft-asset'
 import type { WorldAssetKind, WorldBundle } from '#schema/records/world'
 import { resolveDraftAssetName } from '#schema/scripts/asset-naming'
-import { canonicalImageRole } from '#schema/worlds/canonical-image-role'
+import { canonicalImageRole } from '#schema/records/canonical-image-role'
 import { readPromotedCharacter, readPromotedSceneOrProp, requirePromotedAssetKind } from '#schema/worlds/promoted-draft'
 import type { DraftAssets } from './draft-assets'
 import { saveDraft } from './draft-rows'

@@ -50,3 +50,19 @@ export function saveDraft(core: StoreCore, draft: DraftAsset): void {
     )
     .run({ ...draft, generationSource: JSON.stringify(draft.generationSource) })
 }
+
+/**
+ * The drafts of a deleted project stay without it, and a node has one open draft at most. Copies of a project share their node
+ * ids, so what an earlier one left behind makes room.
+ */
+export function dismissDraftsInTheWayOf(core: StoreCore, projectId: string): void {
+  core.db
+    .prepare(
+      `UPDATE world_draft_assets AS earlier SET status = 'dismissed', updated_at = @now
+      WHERE project_id IS NULL AND status = 'draft' AND deleted_at IS NULL AND EXISTS (
+        SELECT 1 FROM world_draft_assets WHERE project_id = @projectId AND status = 'draft' AND deleted_at IS NULL
+          AND world_id IS earlier.world_id AND source_node_id = earlier.source_node_id
+      )`,
+    )
+    .run({ projectId, now: new Date().toISOString() })
+}

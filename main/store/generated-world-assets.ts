@@ -11,7 +11,7 @@ import {
   readVisualFacts,
   withoutEmptyFacts,
 } from '#schema/worlds/materialized-facts'
-import { canonicalImageRole } from '#schema/worlds/canonical-image-role'
+import { canonicalImageRole } from '#schema/records/canonical-image-role'
 import type { WorldRepository } from '../db'
 import type { DraftAssets } from './draft-assets'
 import { imageGenerationBatchCandidates } from './image-batch'

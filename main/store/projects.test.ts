@@ -87,7 +87,8 @@ test.each(['live', 'in the recycle bin'])('deletes a project that is %s for good
 test('takes over the well-formed projects that the interface kept by itself', () => {
   const store = openTestStore()
   const record = { id: 'p1', name: 'Dawn', documentStorageKey: 'older-key', createdAt: '2024-01-01', updatedAt: '2024-01-02', extra: 1 }
-  const projects = store.projects.importLegacyProjects([record, { id: 'p2', name: 'No key' }, null], 'p1')
+  const unusable = ['', '../../x', 'x'.repeat(300)].map((id) => ({ ...record, id }))
+  const projects = store.projects.importLegacyProjects([record, ...unusable, { id: 'p2', name: 'No key' }, null], 'p1')
   expect(projects).toEqual([
     {
       id: 'p1',

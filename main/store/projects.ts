@@ -1,8 +1,9 @@
 import { trimEntityName } from '#schema/entity-names'
 import type { JsonRecord } from '#schema/record-reading'
-import { isLocalProject, type LocalProject } from '#schema/records/project'
+import { isStorableProject, type LocalProject } from '#schema/records/project'
 import { LOCAL_SHARED_WORKSPACE_ID } from '#schema/records/workspace'
 import type { WorldRecord } from '#schema/records/world'
+import { dismissDraftsInTheWayOf } from './draft-rows'
 import type { StoreCore } from './store-core'
 import type { StoreSettings } from './store-settings'
 
@@ -96,6 +97,7 @@ export class Projects {
       if (!workspaceId || !this.#core.accessibleWorkspaceIds().includes(workspaceId)) throw new Error(`Project ${projectId} was not found.`)
       this.#core.blobReferences.removeAssistantInputReferences(projectId)
       this.#core.blobReferences.removeCanvasReferences(projectId, workspaceId, ['canvas_node', 'canvas_media_history'])
+      dismissDraftsInTheWayOf(this.#core, projectId)
       this.#core.db.prepare('DELETE FROM projects WHERE id = ?').run(projectId)
       this.#announceRemoval(projectId, workspaceId)
     })
@@ -104,7 +106,7 @@ export class Projects {
   /** Takes over the projects that the interface kept in the browser before there was a store. */
   importLegacyProjects(records: readonly unknown[], activeProjectId: string | null): LocalProject[] {
     this.#core.write(() => {
-      const projects = records.filter(isLocalProject)
+      const projects = records.filter(isStorableProject)
       for (const { id, name, documentStorageKey, activeWorldId = null, createdAt, updatedAt } of projects) {
         const project = { id, name, documentStorageKey, activeWorldId, createdAt, updatedAt, workspaceId: LOCAL_SHARED_WORKSPACE_ID }
         this.#core.repositories.projects.upsert(project)

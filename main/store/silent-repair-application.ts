@@ -5,6 +5,7 @@ import type { LocalProject } from '#schema/records/project'
 import type { WorldBundle } from '#schema/records/world'
 import { collectBlobHashesFromJsonValue } from '#schema/worlds/reference-rewriting'
 import { collectBundleBlobHashes } from '#schema/worlds/world-bundle-contents'
+import { settleWorldBundle } from '#schema/worlds/settle-world-bundle'
 import { RepairQueries } from '../db'
 import type { BlobReferenceType } from './blob-references'
 import type { StoreCore } from './store-core'
@@ -73,7 +74,7 @@ export class RepairApplication {
     if (!this.#isFresh('world', id, workspaceId)) return false
     this.#reference(collectBundleBlobHashes(bundle), workspaceId, 'silent_repair_world', id)
     const world = { ...bundle.world, name: createUniqueNumberedEntityName(name, worlds.listWorlds(), id) }
-    worlds.replaceWorldBundle({ ...bundle, world }, workspaceId)
+    worlds.replaceWorldBundle(settleWorldBundle({ ...bundle, world }, null), workspaceId)
     announceWorldChange(this.#core, id)
     return true
   }

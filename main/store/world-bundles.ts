@@ -1,5 +1,6 @@
 import type { ArrivingWorldBundle, WorldBundle } from '#schema/records/world'
 import { withCharacterGendersAndVoices } from '#schema/worlds/character-voices'
+import { settleWorldBundle } from '#schema/worlds/settle-world-bundle'
 import type { StoreCore } from './store-core'
 import { announceWorldChange, bindArrivedBlobs, findOwnVoiceSample, type WorldBlob } from './world-writes'
 
@@ -9,7 +10,9 @@ import { announceWorldChange, bindArrivedBlobs, findOwnVoiceSample, type WorldBl
  */
 export function storeWorldBundle(core: StoreCore, bundle: ArrivingWorldBundle, workspaceId?: string): WorldBundle {
   return core.write(() => {
-    const stored = core.repositories.worlds.replaceWorldBundle(withCharacterGendersAndVoices(bundle), workspaceId)
+    const { worlds } = core.repositories
+    const settled = settleWorldBundle(bundle, worlds.getWorld(bundle.world.id))
+    const stored = worlds.replaceWorldBundle(withCharacterGendersAndVoices(settled), workspaceId)
     bindArrivedBlobs(core, stored.world.id, listBundleBlobs(stored))
     announceWorldChange(core, stored.world.id)
     return stored

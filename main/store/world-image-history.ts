@@ -1,5 +1,5 @@
 import type { CharacterRecord, SceneRecord, WorldAssetImageVersion, WorldAssetKind, WorldBundle } from '#schema/records/world'
-import { canonicalImageRole } from '#schema/worlds/canonical-image-role'
+import { canonicalImageRole } from '#schema/records/canonical-image-role'
 import { restoreCharacterTexts, restoreSceneOrPropTexts } from '#schema/worlds/image-version-texts'
 import type { StoreCore } from './store-core'
 import { announceWorldChange, operationsOf } from './world-writes'

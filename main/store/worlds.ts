@@ -60,8 +60,11 @@ export class Worlds {
   /** Stores a whole world, new or in place of what it held. An archived world comes back by it. */
   replaceWorldBundle(bundle: WorldBundle): WorldBundle {
     return this.#core.write(() => {
+      // A package may have named blobs that it didn't bring. The world may go on naming them; they stay out of reach.
+      const stored = this.#worlds.getWorld(bundle.world.id)
+      const named = new Set([...BUILT_IN_SAMPLES, ...(stored ? collectBundleBlobHashes(stored) : [])])
       for (const blobHash of collectBundleBlobHashes(bundle)) {
-        if (!BUILT_IN_SAMPLES.has(blobHash)) this.#core.blobReferences.requireAccessibleBlob(blobHash)
+        if (!named.has(blobHash)) this.#core.blobReferences.requireAccessibleBlob(blobHash)
       }
       return storeWorldBundle(this.#core, bundle, bundle.world.workspaceId)
     })

@@ -8,6 +8,22 @@ export function trimEntityName(name: unknown): string {
   return typeof name === 'string' ? name.trim().replace(/\s+/gu, ' ') : ''
 }
 
+/** Far more than any title, and little enough for lists, menus and logs. */
+const MAX_ENTITY_NAME_LENGTH = 1000
+
+export function isEntityName(name: unknown): boolean {
+  const { length } = trimEntityName(name)
+  return length > 0 && length <= MAX_ENTITY_NAME_LENGTH
+}
+
+/** The name as it is stored. */
+export function requireEntityName(kind: NamedEntityKind, name: unknown): string {
+  const trimmed = trimEntityName(name)
+  if (isEntityName(trimmed)) return trimmed
+  const label = KIND_LABELS[kind].replace(/^./, (letter) => letter.toUpperCase())
+  throw new Error(`${label} name must ${trimmed ? `have at most ${MAX_ENTITY_NAME_LENGTH} characters` : 'be a non-empty string'}.`)
+}
+
 /** Names with the same key look the same to a reader: width forms and letter case don't tell them apart. */
 export function normalizeNameKey(name: string): string {
   return trimEntityName(name).normalize('NFKC').toLowerCase()

@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { JsonRecord } from '#schema/record-reading'
+import type { LocalProject } from '#schema/records/project'
 import { LocalStore } from '../local-store'
 import { addTestBlob, openTestStore, recordChanges } from '../test-store'
 import { createStoredZip } from './stored-zip-writer'
@@ -170,10 +171,54 @@ for (const { name, here, there, history, shown } of mergedImages) {
     choose(store, here)
 
     await store.packages.importWorldPackage(packagePath, { mode: 'merge' })
-    const { characters, assetImageVersions } = store.worlds.getWorld(worldId)!
+    const { characters, characterAssets, assetImageVersions } = store.worlds.getWorld(worldId)!
+    expect(characterAssets.map(({ blobHash }) => blobHash)).toEqual([hashOf(shown)])
     expect(characters[0]?.primarySheetBlobHash).toBe(hashOf(shown))
     expect(assetImageVersions.filter(({ isCurrent }) => isCurrent).map(({ blobHash }) => blobHash)).toEqual([hashOf(shown)])
     expect(new Set(assetImageVersions.map(({ blobHash }) => blobHash))).toEqual(new Set(history.map(hashOf)))
+  })
+}
+
+test('a merge of an older state leaves one picture for each asset and one bearer of each name', async () => {
+  const store = openTestStore()
+  const { worldId, characterId, blobs } = fillStore(store)
+  await store.packages.exportWorldPackage(worldId, packagePath)
+  const image = { blobHash: addTestBlob(store, 'newer'), imageVersion: { source: 'uploaded' } } as const
+  store.generatedWorldAssets.materializeGeneratedWorldAsset({ worldId, kind: 'character', entityId: characterId, name: 'Mei', ...image })
+  store.worlds.attachSceneAsset(store.worlds.getWorld(worldId)!.scenes[0]!.id, { role: 'scene_ref', blobHash: image.blobHash })
+  store.worlds.updateCharacter(characterId, { name: 'Lin' })
+  const namesake = store.worlds.createCharacter(worldId, { name: 'Mei' })
+
+  await store.packages.importWorldPackage(packagePath, { mode: 'merge' })
+  const { characters, characterAssets, sceneAssets, assetImageVersions } = store.worlds.getWorld(worldId)!
+  expect(Object.fromEntries(characters.map(({ id, name }) => [id, name]))).toEqual({ [namesake.id]: 'Mei', [characterId]: 'Mei-1' })
+  expect([...characterAssets, ...sceneAssets].map(({ blobHash }) => blobHash)).toEqual([blobs.sheet, blobs.pier])
+  expect(assetImageVersions.filter(({ isCurrent, blobHash }) => isCurrent && blobHash === image.blobHash)).toEqual([])
+})
+
+test('a replaced project is not bound to a world of another workspace', async () => {
+  const store = openTestStore()
+  const { id: worldId } = store.worlds.createWorld({ name: 'Local' })
+  store.setAccessContext('mei')
+  const project = store.projects.createProject('Personal')
+  await writeProjectPackage({ ...project, activeWorldId: worldId })
+  await store.packages.importProjectPackage(packagePath)
+  expect(store.projects.listProjects()).toMatchObject([{ id: project.id, activeWorldId: null }])
+})
+
+test.each([{ id: '../../x' }, { name: ' ' }])('refuses a project with %o', async (fault) => {
+  const store = openTestStore()
+  const project = store.projects.createProject('Storm')
+  await writeProjectPackage({ ...project, ...fault })
+  await expect(store.packages.importProjectPackage(packagePath)).rejects.toThrow('Invalid .tovanproject package')
+  expect(store.projects.listProjects()).toEqual([project])
+})
+
+function writeProjectPackage(project: LocalProject) {
+  return createStoredZip(packagePath, async (zip) => {
+    await zip.addJson('manifest.json', { schemaVersion: 1, packageType: 'project', projectId: project.id, blobs: [] })
+    await zip.addJson('workspace.json', project)
+    await zip.addJson('canvas.json', null)
   })
 }
 
@@ -233,6 +278,9 @@ test('tells which media are missing or damaged, and takes the rest', async () =>
   const imported = await there.packages.importWorldPackage(packagePath)
   expect(imported.missingBlobHashes).toEqual(exported.missingBlobHashes)
   expect(readBlob(there, blobs.sheet!)).toBe('sheet')
+  // The workspace folder writes worlds back as a whole.
+  there.worlds.replaceWorldBundle(there.worlds.getWorld(worldId)!)
+  expect(there.blobReferences.canAccessBlob(blobs.pier!)).toBe(false)
 })
 
 const TIMES = { revision: 1, createdAt: '2024-05-01T08:00:00.000Z', updatedAt: '2024-05-01T08:00:00.000Z' }
@@ -295,6 +343,8 @@ const hostile: (HostilePackage & { name: string; message: string })[] = [
     files: { scenes: [{ id: 'taken', ...scene }] },
     message: 'ids of other content',
   },
+  { name: 'an id that leaves the folder', files: { scenes: [{ id: '../x', ...scene }] }, message: 'is not allowed' },
+  { name: 'a blank name', files: { world: { id: 'world', name: ' ', status: 'active', ...TIMES } }, message: 'World name must be' },
   // Of two files with one name, the later one counts.
   { name: 'endless nesting', blobs: { 'data/world.json': [deep, hashOf(deep)] }, message: 'nested too deeply' },
 ]

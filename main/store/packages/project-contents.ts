@@ -3,7 +3,7 @@ import { isBlobHash } from '#schema/blob-hash'
 import { blobPackagePath } from '#schema/package-file-name'
 import { isRecord, type JsonRecord } from '#schema/record-reading'
 import { isLocalCanvasMediaVersion, type LocalCanvasMediaVersion } from '#schema/records/canvas-media-version'
-import { type ArrivingProject, isLocalProject, type LocalProject } from '#schema/records/project'
+import { type ArrivingProject, isStorableProject, type LocalProject } from '#schema/records/project'
 import type { ArrivingWorldBundle, WorldBundle } from '#schema/records/world'
 import { collectBundleBlobHashes } from '#schema/worlds/world-bundle-contents'
 import { collectBlobHashesFromJsonValue } from '#schema/worlds/reference-rewriting'
@@ -77,7 +77,7 @@ export function collectProjectBlobHashes({ canvas, mediaVersions, world }: Proje
 export async function readProjectFiles(zip: StoredZip): Promise<ArrivingProjectContents> {
   const manifest = await readManifest(zip, 'project', manifestFields, 'Unsupported .tovanproject package.')
   const project = await zip.readJson('workspace.json')
-  if (!isLocalProject(project) || project.id !== manifest.projectId) {
+  if (!isStorableProject(project) || project.id !== manifest.projectId) {
     throw new Error('Invalid .tovanproject package: workspace does not match manifest.')
   }
   const canvas = await zip.readJson('canvas.json')

@@ -39,7 +39,8 @@ export function storeArrivingProject(
   const workspaceId = replaced?.workspaceId ?? (arrivingWorld ?? boundWorld)?.workspaceId ?? core.creationWorkspace().id
   register(workspaceId)
   const storedWorld = arrivingWorld && storeWorldBundle(core, arrivingWorld.bundle, workspaceId).world
-  const activeWorldId = storedWorld?.id ?? source.activeWorldId ?? null
+  const isWorldElsewhere = boundWorld !== null && boundWorld.workspaceId !== workspaceId
+  const activeWorldId = storedWorld?.id ?? (isWorldElsewhere ? null : (source.activeWorldId ?? null))
   const project = { ...(isCopy ? copyOf(core, source) : renamed(core, source)), workspaceId, activeWorldId }
   if (projects.get(project.id)) projects.upsert(project)
   else projects.restore(project)

@@ -67,3 +67,11 @@ test('the starter project holds what its guide points to', async () => {
   const mentions = practice!.promptMentionReferences as { entityId: string; label: string }[]
   expect(mentions.map(({ entityId }) => names.get(entityId))).toEqual(mentions.map(({ label }) => label))
 })
+
+test('a starter project is recognised when its canvas arrives after its row', () => {
+  const store = openTestStore()
+  const { id } = store.projects.createProject('From the cloud')
+  expect(store.starterProject.getStarterProjectId()).toBeNull()
+  store.canvas.saveCanvasDocument(id, { windows: [{ id: 'clip', type: 'video-generation', data: { starterRole: 'sample' } }] })
+  expect(store.starterProject.getStarterProjectId()).toBe(id)
+})

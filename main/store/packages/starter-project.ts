@@ -13,7 +13,8 @@ export class StarterProject {
   readonly #core: StoreCore
   readonly #settings: StoreSettings
   readonly #packages: Packages
-  readonly #otherProjects = new Set<string>()
+  /** The version of each canvas that was found not to be the starter's. */
+  readonly #otherCanvases = new Map<string, string>()
   #creation: Promise<StarterProjectResult> | null = null
 
   constructor(core: StoreCore, settings: StoreSettings, packages: Packages) {
@@ -58,10 +59,11 @@ export class StarterProject {
     return found ?? null
   }
 
-  /** Reads each canvas once, since the interface asks whenever it lists the projects. */
+  /** Reads each version of a canvas once, since the interface asks whenever it lists the projects. */
   #isStarterProject(projectId: string): boolean {
-    if (this.#otherProjects.has(projectId)) return false
     const { canvasDocuments } = this.#core.repositories
+    const version = JSON.stringify(canvasDocuments.getVersion(projectId))
+    if (this.#otherCanvases.get(projectId) === version) return false
     const mayBe = this.#core.db
       .prepare(
         `SELECT 1 FROM canvas_documents
@@ -69,7 +71,7 @@ export class StarterProject {
       )
       .get(projectId)
     if (mayBe && isStarterProjectDocument(canvasDocuments.get(projectId))) return true
-    this.#otherProjects.add(projectId)
+    this.#otherCanvases.set(projectId, version)
     return false
   }
 

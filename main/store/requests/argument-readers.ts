@@ -5,9 +5,13 @@ import type { JsonRecord } from '#schema/record-reading'
  * field that is absent reads as undefined; one that is null stays null, unless its reader says something else.
  */
 
+/** Far below the depth at which stored JSON can no longer be read or sent back. */
+const MAX_DEPTH = 200
+
 /** Byte arrays and dates can cross the bridge too, but they are no records. */
 export function requireRecord(value: unknown, label: string): JsonRecord {
   if (!isPlainObject(value)) throw new Error(`${label} must be an object.`)
+  if (isNestedDeeper(value, MAX_DEPTH)) throw new Error(`${label} is nested too deeply.`)
   return value
 }
 
@@ -68,7 +72,7 @@ export function optionalJsonObjectArray(value: unknown, label: string): JsonReco
   if (isMissing(value)) return undefined
   const entries = requireArray(value, `${label} must be an array.`)
   if (!entries.every(isPlainObject)) throw new Error(`${label} entries must be objects.`)
-  return entries
+  return entries.map((entry) => requireRecord(entry, label))
 }
 
 /** Null counts as absent. */
@@ -116,4 +120,9 @@ function isPlainObject(value: unknown): value is JsonRecord {
   if (typeof value !== 'object' || value === null) return false
   const prototype: unknown = Object.getPrototypeOf(value)
   return prototype === Object.prototype || prototype === null
+}
+
+function isNestedDeeper(value: unknown, levels: number): boolean {
+  if (!Array.isArray(value) && !isPlainObject(value)) return false
+  return levels === 0 || Object.values(value).some((item) => isNestedDeeper(item, levels - 1))
 }

@@ -4,11 +4,19 @@ import { openTestRequests } from './test-requests'
 
 const missingBlob = `sha256:${'0'.repeat(64)}`
 const shot = { index: 0, prompt: '' }
+const emptyLists = { characters: [], characterAssets: [], scenes: [], sceneAssets: [], props: [], propAssets: [], sharedAssets: [] }
 const image = { windowId: 'node', filePath: '/etc/passwd' }
 
 /** What is wrong stands first where the order of the checks matters. */
 const refused: [method: string, args: unknown[], message: string][] = [
   ['createProject', [' '], 'Project name must be a non-empty string.'],
+  ['createProject', ['x'.repeat(1001)], 'Project name must have at most 1000 characters.'],
+  ['saveCanvasDocument', ['p', { x: JSON.parse('['.repeat(300) + ']'.repeat(300)) }], 'Canvas document is nested too deeply.'],
+  [
+    'replaceWorldBundle',
+    [{ ...emptyLists, world: { id: 'w', name: 'W', revision: true } }],
+    'World bundle field world.revision is invalid.',
+  ],
   ['importLegacyProjects', [{}], 'Projects must be an array.'],
   ['saveCanvasDocument', [7, []], 'Canvas document must be an object.'],
   ['saveCanvasDocument', ['p', new Uint8Array(2)], 'Canvas document must be an object.'],

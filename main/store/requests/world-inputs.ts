@@ -2,6 +2,7 @@ import type { NewAttachment, NewWorldSharedAsset } from '#bridge/local-store/wor
 import type { JsonRecord } from '#schema/record-reading'
 import type { NewCharacter, NewSceneOrProp, WorldAssetSelection, WorldPatch } from '#schema/records/new-world-records'
 import { WORLD_ASSET_KINDS, type WorldAssetGenerationState, type WorldAssetKind, type WorldBundle } from '#schema/records/world'
+import { findMistypedWorldField } from '#schema/worlds/read-world-bundle'
 import {
   optionalJsonObject,
   optionalNumber,
@@ -171,5 +172,7 @@ export function worldBundleInput(value: unknown): WorldBundle {
     const character = requireRecord(item, 'World character')
     return { ...character, gender: optionalCharacterGender(character.gender) ?? null }
   })
+  const mistyped = findMistypedWorldField(bundle)
+  if (mistyped) throw new Error(`World bundle field ${mistyped} is invalid.`)
   return { ...bundle, characters } as unknown as WorldBundle
 }

@@ -1,3 +1,4 @@
+import { countedImageRole } from '../records/canonical-image-role'
 import type { WorldAssetKind, WorldAssetRevisionSnapshot } from '../records/world'
 
 /** What an entity held at that revision: for each role the newest snapshot up to it, the newest of all first. */
@@ -13,7 +14,8 @@ export function findLockedSnapshot(
     const { assetRole, entityRevision } = snapshot
     if (snapshot.entityKind !== entityKind || snapshot.entityId !== entityId || entityRevision > revision) continue
     if (assetRoles && !assetRoles.includes(assetRole)) continue
-    if (entityRevision > (newest.get(assetRole)?.entityRevision ?? Number.NEGATIVE_INFINITY)) newest.set(assetRole, snapshot)
+    const role = countedImageRole(entityKind, assetRole)
+    if (entityRevision > (newest.get(role)?.entityRevision ?? Number.NEGATIVE_INFINITY)) newest.set(role, snapshot)
   }
   return [...newest.values()].sort((left, right) => right.entityRevision - left.entityRevision)
 }

@@ -1,4 +1,6 @@
+import { isEntityName } from '../entity-names'
 import { isRecord } from '../record-reading'
+import { isSafeEntityId } from './entity-id'
 
 export interface LocalProject {
   id: string
@@ -22,4 +24,9 @@ export function isLocalProject(value: unknown): value is ArrivingProject {
     [value.id, value.name, value.documentStorageKey, value.createdAt, value.updatedAt].every((field) => typeof field === 'string') &&
     (value.activeWorldId === undefined || value.activeWorldId === null || typeof value.activeWorldId === 'string')
   )
+}
+
+/** Whether a project from outside can be stored, listed and given a folder. */
+export function isStorableProject(value: unknown): value is ArrivingProject {
+  return isLocalProject(value) && isSafeEntityId(value.id) && isEntityName(value.name)
 }

@@ -6,6 +6,12 @@ import { validateAssetImageVersions, validateBundleMembership } from './world-bu
 type Check = (value: unknown) => boolean
 type Checks = Readonly<Record<string, Check>>
 
+interface Field {
+  path: string
+  value: unknown
+  check: Check
+}
+
 const text: Check = (value) => typeof value === 'string'
 const id: Check = (value) => typeof value === 'string' && value !== ''
 const optionalText: Check = (value) => value === undefined || value === null || typeof value === 'string'
@@ -24,7 +30,7 @@ const LISTS: Record<Exclude<keyof WorldBundle, 'world'>, Checks> = {
   sceneAssets: attachment,
   props: sceneOrProp,
   propAssets: attachment,
-  sharedAssets: { ...image, worldId: id, kind: text },
+  sharedAssets: { ...image, worldId: id, kind: text, styleProfileId: optionalText },
   assetImageVersions: {
     id,
     worldId: id,
@@ -32,6 +38,9 @@ const LISTS: Record<Exclude<keyof WorldBundle, 'world'>, Checks> = {
     entityId: id,
     blobHash: isBlobHash,
     source: (value) => isOneOf(['generated', 'uploaded'], value),
+    description: optionalText,
+    basePrompt: optionalText,
+    generationPrompt: optionalText,
     generationSource: isRecord,
     createdAt: text,
   },
@@ -39,12 +48,9 @@ const LISTS: Record<Exclude<keyof WorldBundle, 'world'>, Checks> = {
 
 /** The world of a package; undefined when it isn't whole, or when a part of it belongs to something else. */
 export function readWorldBundle(value: unknown): WorldBundle | undefined {
-  if (!isRecord(value) || !passes(value.world, WORLD)) return undefined
+  if (!isRecord(value)) return undefined
   const bundle = { assetImageVersions: [], ...value }
-  for (const [name, checks] of Object.entries(LISTS)) {
-    const items = (bundle as JsonRecord)[name]
-    if (!Array.isArray(items) || !items.every((item) => passes(item, checks))) return undefined
-  }
+  if (listFields(bundle).some(({ value: field, check }) => !check(field))) return undefined
   try {
     validateBundleMembership(bundle as unknown as WorldBundle)
     validateAssetImageVersions(bundle as unknown as WorldBundle)
@@ -54,6 +60,21 @@ export function readWorldBundle(value: unknown): WorldBundle | undefined {
   return bundle as unknown as WorldBundle
 }
 
-function passes(value: unknown, checks: Checks): boolean {
-  return isRecord(value) && Object.entries(checks).every(([key, check]) => check(value[key]))
+/** The path of the first field that holds something of another type, such as "world.revision". Absent ones don't count. */
+export function findMistypedWorldField(bundle: JsonRecord): string | undefined {
+  return listFields(bundle).find(({ value, check }) => value !== undefined && !check(value))?.path
+}
+
+function listFields(bundle: JsonRecord): Field[] {
+  const fieldsOf = (path: string, value: unknown, checks: Checks): Field[] =>
+    isRecord(value)
+      ? Object.entries(checks).map(([key, check]) => ({ path: `${path}.${key}`, value: value[key], check }))
+      : [{ path, value, check: isRecord }]
+  const lists = Object.entries(LISTS).flatMap(([name, checks]): Field[] => {
+    const items = bundle[name]
+    return Array.isArray(items)
+      ? items.flatMap((item, index) => fieldsOf(`${name}.${index}`, item, checks))
+      : [{ path: name, value: items, check: Array.isArray }]
+  })
+  return [...fieldsOf('world', bundle.world, WORLD), ...lists]
 }

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { WorldBundle } from '../records/world'
 import { createUniqueCopyName, createUniqueNumberedEntityName } from '../copy-names'
+import { settleWorldBundle } from './settle-world-bundle'
 import { duplicateWorldBundleWithMap, mergeWorldBundles } from './world-bundle-copy'
 
 const TIME = '2024-05-01T08:00:00.000Z'
@@ -67,7 +68,8 @@ test('merges by id, the arriving records first, and keeps names unique', () => {
   incoming.world.revision = 7
   const [scene] = incoming.scenes
   if (scene) incoming.scenes = [{ ...scene, id: 'scene_2', name: 'pier' }]
-  const merged = mergeWorldBundles(existing, incoming)
+  incoming.sceneAssets = []
+  const merged = settleWorldBundle(mergeWorldBundles(existing, incoming), existing)
   expect(merged.world.revision).toBe(8)
   expect(merged.characters.map(({ name }) => name)).toEqual(['Mei Lin'])
   expect(merged.scenes.map(({ id, name }) => [id, name])).toEqual([

@@ -1,5 +1,3 @@
-import { createUniqueNumberedEntityName } from '../copy-names'
-import { findDuplicateName } from '../entity-names'
 import type { JsonRecord } from '../record-reading'
 import { createEntityId } from '../records/entity-id'
 import type { ArrivingAttachment, ArrivingWorldBundle, WorldBundle } from '../records/world'
@@ -77,14 +75,6 @@ export function mergeWorldBundles<Bundle extends ArrivingWorldBundle>(existing: 
     sharedAssets: mergeById(existing.sharedAssets, incoming.sharedAssets),
     assetImageVersions: mergeById(existing.assetImageVersions, incoming.assetImageVersions ?? []),
   }
-  // Both sides may have given a name to something new. Names are unique in a world, and the ones that users know stay.
-  const assets = [...merged.characters, ...merged.scenes, ...merged.props].filter(({ status }) => status !== 'deleted')
-  const stored = new Set([...existing.characters, ...existing.scenes, ...existing.props].map(({ id }) => id))
-  for (const asset of assets) {
-    if (!stored.has(asset.id) && findDuplicateName(assets, asset.name, asset.id)) {
-      asset.name = createUniqueNumberedEntityName(asset.name, assets, asset.id)
-    }
-  }
   return merged as Bundle
 }
 
@@ -94,5 +84,5 @@ function renewVoice(voiceProfile: JsonRecord, ids: IdMap): JsonRecord {
 }
 
 function mergeById<Item extends { id: string }>(existing: readonly Item[], incoming: readonly Item[]): Item[] {
-  return [...new Map([...existing, ...incoming].map((item) => [item.id, { ...item }])).values()]
+  return [...new Map([...existing, ...incoming].map((item) => [item.id, item])).values()]
 }

@@ -2,7 +2,7 @@ import type { NewAttachment, NewWorldSharedAsset } from '#bridge/local-store/wor
 import { createId } from '#schema/canvas/create-id'
 import { readString } from '#schema/record-reading'
 import type { AssetAttachmentRecord, WorldAssetKind, WorldBundle, WorldSharedAssetRecord } from '#schema/records/world'
-import { canonicalImageRole } from '#schema/worlds/canonical-image-role'
+import { countedImageRole, isCanonicalImageRole } from '#schema/records/canonical-image-role'
 import type { ContentStore } from '../local-store'
 import { now } from './timestamps'
 import { changeAsset, changeWorld, readBrowserWorldState, findAsset, type WorldAsset } from './world-state'
@@ -53,10 +53,10 @@ export function attachImage(bundle: WorldBundle, kind: WorldAssetKind, asset: Wo
   }
   removeRole(bundle, kind, asset.id, role)
   bundle[`${kind}Assets`].push(attachment)
-  if (kind === 'character' ? role === canonicalImageRole(kind) : role !== GENERATION_REFERENCE) {
+  if (isCanonicalImageRole(kind, role)) {
     for (const version of bundle.assetImageVersions) if (version.entityId === asset.id) version.isCurrent = false
   }
-  if ('primarySheetBlobHash' in asset && role === canonicalImageRole(kind)) {
+  if ('primarySheetBlobHash' in asset && isCanonicalImageRole(kind, role)) {
     Object.assign(asset, { primarySheetBlobHash: blobHash, revision: asset.revision + 1 })
   }
   return attachment
@@ -83,7 +83,9 @@ export function attachSharedAsset(bundle: WorldBundle, input: NewWorldSharedAsse
 }
 
 function removeRole(bundle: WorldBundle, kind: WorldAssetKind, entityId: string, role: string | null): void {
-  bundle[`${kind}Assets`] = bundle[`${kind}Assets`].filter((attachment) => attachment.parentId !== entityId || attachment.role !== role)
+  bundle[`${kind}Assets`] = bundle[`${kind}Assets`].filter(
+    (attachment) => attachment.parentId !== entityId || countedImageRole(kind, attachment.role) !== countedImageRole(kind, role),
+  )
 }
 
 function previewOf({ previewUrl, generationSource }: Pick<NewAttachment, 'previewUrl' | 'generationSource'>): string | null {

@@ -1,7 +1,7 @@
 import type { DraftAsset, DraftTargetKind } from '#schema/records/draft-asset'
 import type { WorldBundle } from '#schema/records/world'
 import { readJsonString, resolveDraftAssetName } from '#schema/scripts/asset-naming'
-import { canonicalImageRole } from '#schema/worlds/canonical-image-role'
+import { canonicalImageRole } from '#schema/records/canonical-image-role'
 import { readPromotedCharacter, readPromotedSceneOrProp, requirePromotedAssetKind } from '#schema/worlds/promoted-draft'
 import type { ContentStore } from '../local-store'
 import { attachImage, attachSharedAsset } from './attachments'

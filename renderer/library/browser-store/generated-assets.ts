@@ -6,7 +6,7 @@ import type { MaterializationInput } from '#schema/records/generated-world-asset
 import type { NewCharacter } from '#schema/records/new-world-records'
 import type { CharacterRecord, SceneRecord, WorldBundle } from '#schema/records/world'
 import { normalizeAssetDescription } from '#schema/scripts/asset-naming'
-import { canonicalImageRole } from '#schema/worlds/canonical-image-role'
+import { canonicalImageRole } from '#schema/records/canonical-image-role'
 import { readCharacterFacts, readVisualFacts, withoutEmptyFacts } from '#schema/worlds/materialized-facts'
 import type { ContentStore } from '../local-store'
 import { attachImage } from './attachments'

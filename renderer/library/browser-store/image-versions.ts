@@ -1,6 +1,6 @@
 import { createId } from '#schema/canvas/create-id'
 import type { WorldAssetImageVersion, WorldAssetKind, WorldBundle } from '#schema/records/world'
-import { canonicalImageRole } from '#schema/worlds/canonical-image-role'
+import { canonicalImageRole } from '#schema/records/canonical-image-role'
 import { restoreCharacterTexts, restoreSceneOrPropTexts } from '#schema/worlds/image-version-texts'
 import type { ContentStore } from '../local-store'
 import { attachImage } from './attachments'
