@@ -1,10 +1,10 @@
-import { accessSync, constants, existsSync, mkdirSync, readFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { connectCapabilities } from './capabilities'
 import { createMediaTools, WebImages } from './media'
 import { createProviderNetwork } from './media-providers'
-import { AppLife, appDataFolder, readAppInfo } from './platform/app-life'
+import { AppLife, appDataFolder, makePrivateFolder, readAppInfo } from './platform/app-life'
 import { ScriptBridge } from './platform/bridge'
 import { PageClipboard } from './platform/clipboard'
 import { NativeDialogs } from './platform/dialogs'
@@ -12,6 +12,7 @@ import { NetworkSessions } from './platform/network'
 import { InterfaceServer } from './platform/page-server/interface-server'
 import { INTERFACE_ORIGIN } from './platform/page-server/own-addresses'
 import { passToServer } from './platform/page-server/pass-to-server'
+import { DEVELOPMENT_SCRIPTS, withScriptPolicy } from './platform/page-server/script-policy'
 import { serveFolder } from './platform/page-server/serve-folder'
 import { SecureStrings, SystemKeychain } from './platform/secure-strings'
 import { openExternal } from './platform/system-links'
@@ -70,8 +71,7 @@ if (await takeUserDataFolder()) {
 /** False when the program already runs on the folder. Where nothing can be written there, the user learns it and the program ends. */
 async function takeUserDataFolder(): Promise<boolean> {
   try {
-    mkdirSync(info.userDataFolder, { recursive: true })
-    accessSync(info.userDataFolder, constants.W_OK)
+    makePrivateFolder(info.userDataFolder)
     return await life.becomeOnlyInstance(info.userDataFolder)
   } catch (failure) {
     await endWithoutWindow(undefined, failure)
@@ -95,7 +95,10 @@ async function start(logs: Logs) {
   const providerNetwork = createProviderNetwork(network.default, proxy)
   const secureStrings = new SecureStrings(new SystemKeychain(info.name))
   const developmentUrl = packaged ? undefined : env.TOVAN_INTERFACE_URL
-  const server = new InterfaceServer(developmentUrl ? passToServer(developmentUrl) : serveFolder(join(rootFolder, 'dist/page')))
+  const pages = developmentUrl
+    ? withScriptPolicy(passToServer(developmentUrl), DEVELOPMENT_SCRIPTS)
+    : withScriptPolicy(serveFolder(join(rootFolder, 'dist/page')))
+  const server = new InterfaceServer(pages)
   server.serve(`${CLOUD_PATH}/`, passCloudRequests({ address: env.TOVAN_CLOUD_API_URL, fetch: network.default.fetch }))
   await server.start()
   const windows = new AppWindows({
@@ -203,9 +206,8 @@ async function endWithoutWindow(logs: Logs | undefined, failure: unknown) {
   if (life.quitting) return
   tellsFailure = true
   process.exitCode = 1
-  const reason = failure instanceof Error ? failure.message : String(failure)
   console.error('[TovanStudio][app] The program has no window.', failure)
-  await dialogs.showMessageDialog(startupFailureDialog(info.locale, { reason, logPath: logs?.startup.logPath })).catch(() => {})
+  await dialogs.showMessageDialog(startupFailureDialog(info.locale, { error: failure, logPath: logs?.startup.logPath })).catch(() => {})
   await life.quit()
 }
 

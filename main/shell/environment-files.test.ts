@@ -60,5 +60,5 @@ test('a file that is named is the only one, even when it is missing', () => {
 
 test('an installed program takes nothing from the folder that it happens to be started in', () => {
   expect(load({ 'work/.env': 'A=stranger', 'program/.env': 'B=own' }, {}, true)).toMatchObject({ B: 'own' })
-  expect(load({}, {}, true)).not.toHaveProperty('A')
+  expect(load({}, { ENV_FILE: '.env' }, true)).not.toHaveProperty('A')
 })

@@ -1,5 +1,5 @@
 import { existsSync, readFileSync } from 'node:fs'
-import { join, resolve } from 'node:path'
+import { isAbsolute, join, resolve } from 'node:path'
 
 interface Options {
   /** The folder that holds the program's package.json. */
@@ -14,7 +14,9 @@ interface Options {
  * development build looks into the working folder: a stranger's folder must not choose programs or addresses for an installed one.
  */
 export function loadDesktopEnvFiles({ rootFolder, packaged, environment = process.env, workingFolder = process.cwd() }: Options): void {
-  const explicit = [environment.TOVAN_DESKTOP_ENV_FILE, environment.ENV_FILE].find((path) => path?.trim())?.trim()
+  const explicit = [environment.TOVAN_DESKTOP_ENV_FILE, environment.ENV_FILE]
+    .map((path) => path?.trim())
+    .find((path) => path && (!packaged || isAbsolute(path)))
   if (explicit) {
     loadEnvFile(resolve(workingFolder, explicit), environment)
     return

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { PAGE_SCRIPT_FAILED } from '../platform/bridge'
 import type { AppWindow } from '../platform/windows/app-window'
 import { MainWindow } from './main-window'
 
@@ -10,6 +11,8 @@ function prepare() {
   const log: string[] = []
   const behaviour = { canOpen: true, loads: Promise.resolve() as Promise<void>, whenClosed: () => {} }
   const endWithoutWindow = vi.fn(async () => {})
+  const warn = vi.fn()
+  const hearers: ((message: object) => void)[] = []
   const note = (event: string) => void log.push(event)
 
   async function open() {
@@ -34,7 +37,7 @@ function prepare() {
         return state.destroyed
       },
       page: { on: () => () => {}, send: async () => ({}) },
-      on: (event: string, listener: () => void) => event === 'closed' && closed.push(listener),
+      on: (event: string, listener: () => void) => ({ closed, 'console-message': hearers })[event]?.push(listener),
       loadUrl: (url: string) => load(url)(),
       loadHtml: (html: string) => load(/<pre.*?>(.*?)\n/s.exec(html)?.[1] ?? 'start-up page')(),
       show: async () => note('brought forward'),
@@ -48,13 +51,13 @@ function prepare() {
     windows: { open },
     bridge: { openWindow: (openWith) => openWith('') },
     interfaceUrl: INTERFACE,
-    logs: { startup: { info: note, warn: note, error: note, logPath: '/log' }, runtime: { warn: note } },
+    logs: { startup: { info: note, warn: note, error: note, logPath: '/log' }, runtime: { warn } },
     loadMode: 'packaged-file',
     beforeClose: async () => {},
     endWithoutWindow,
   })
   const shown = () => opened.map(({ shows }) => shows)
-  return { window, opened, log, shown, behaviour, endWithoutWindow }
+  return { window, opened, log, shown, behaviour, endWithoutWindow, warn, hearers }
 }
 
 test('a new window shows what the program has to show by then', async () => {
@@ -118,4 +121,12 @@ test('without a window the failure is told in another way', async () => {
   await window.showFailure(failure)
   expect(endWithoutWindow).toHaveBeenCalledWith(failure)
   expect(log).toEqual(['startup-failed', 'startup-failure-page-failed'])
+})
+
+test("what the page's console tells stays a warning of the log, and a failed bridge script reaches the start-up log", async () => {
+  const { window, log, warn, hearers } = prepare()
+  await window.open()
+  hearers[0]!({ level: 3, message: `${PAGE_SCRIPT_FAILED} TypeError` })
+  expect(warn.mock.calls).toEqual([['renderer-console', { consoleLevel: 3, message: expect.any(String) }]])
+  expect(log).toContain('bridge-script-failed')
 })

@@ -1,5 +1,5 @@
 import type { AppInfo } from '../platform/app-life'
-import type { ScriptBridge } from '../platform/bridge'
+import { PAGE_SCRIPT_FAILED, type ScriptBridge } from '../platform/bridge'
 import type { AppWindow } from '../platform/windows/app-window'
 import type { AppWindows } from '../platform/windows/app-windows'
 import { holdClosing } from '../platform/windows/hold-closing'
@@ -131,10 +131,9 @@ export class MainWindow {
   }
 
   async #loadFailure(window: AppWindow): Promise<void> {
-    const reason = this.#failure instanceof Error ? this.#failure.message : String(this.#failure)
     const logPath = this.#deps.logs.startup.logPath
     this.#letGo()
-    await window.loadHtml(startupPageHtml({ locale: this.#deps.info.locale, failure: { reason, logPath } }))
+    await window.loadHtml(startupPageHtml({ locale: this.#deps.info.locale, failure: { error: this.#failure, logPath } }))
   }
 
   #installDiagnostics(window: AppWindow): void {
@@ -143,8 +142,10 @@ export class MainWindow {
       logs.startup.error('renderer-load-failed', new Error(errorCode), { errorCode, isMainFrame, validatedURL: url }),
     )
     window.on('page-gone', ({ reason, exitCode }) => logs.startup.error('renderer-process-gone', new Error(reason), { exitCode, reason }))
-    window.on('console-message', (message) => {
-      if (message.level >= 2) logs.runtime.warn('renderer-console', { ...message })
+    window.on('console-message', ({ level, ...told }) => {
+      if (told.message.startsWith(PAGE_SCRIPT_FAILED)) logs.startup.error('bridge-script-failed', new Error(told.message))
+      // "level" is the entry's own field, by which reports find warnings.
+      if (level >= 2) logs.runtime.warn('renderer-console', { ...told, consoleLevel: level })
     })
     window.on('unresponsive', () => logs.startup.warn('window-unresponsive'))
     window.on('ready-to-show', () => logs.startup.info('window-ready-to-show'))

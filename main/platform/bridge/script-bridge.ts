@@ -4,7 +4,7 @@ import type { Duplex } from 'node:stream'
 import { WebSocketServer } from 'ws'
 import type { EventName, EventPayload, Namespace } from '#bridge/contract'
 import { MAX_MESSAGE_BYTES } from '#bridge/message'
-import type { PageServer } from '../page-server/page-server'
+import { type PageServer, refuseUpgrade } from '../page-server/page-server'
 import type { AppWindow } from '../windows/app-window'
 import { filePathHandlers } from './file-paths'
 import { pageScriptText } from './page-script-text'
@@ -73,7 +73,7 @@ export class ScriptBridge {
     const [key = '', page = ''] = (request.headers['sec-websocket-protocol'] ?? '').split('.')
     const line = this.#lines.get(key)
     if (!line || !(await line.showsInterface())) {
-      socket.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n')
+      refuseUpgrade(socket)
       return
     }
     this.#sockets.handleUpgrade(request, socket, head, (accepted) => line.accept(page, accepted))

@@ -1,4 +1,4 @@
-import { lstatSync, mkdtempSync, rmSync, symlinkSync } from 'node:fs'
+import { lstatSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { hostname, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
@@ -18,3 +18,15 @@ test.runIf(process.platform === 'linux')(
     expect(lstatSync(lock, { throwIfNoEntry: false })).toBeDefined()
   },
 )
+
+test.runIf(process.platform === 'linux')('what a killed browser has left and no later one can use goes', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'browser-profile-'))
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+  for (const left of ['temporary', 'BrowserMetrics', 'Default/Cache/Cache_Data']) mkdirSync(join(folder, left), { recursive: true })
+  writeFileSync(join(folder, 'temporary/SingletonSocket'), '')
+  symlinkSync(join(folder, 'temporary/SingletonSocket'), join(folder, 'SingletonSocket'))
+  symlinkSync(`${hostname()}-99999999`, join(folder, 'SingletonLock'))
+  await prepareProfile(folder)
+  expect(readdirSync(folder).sort()).toEqual(['Default', 'SingletonLock', 'SingletonSocket'])
+  expect(readdirSync(join(folder, 'Default'))).toEqual(['Preferences'])
+})

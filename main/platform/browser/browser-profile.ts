@@ -1,6 +1,12 @@
-import { mkdir, readlink, rm, writeFile } from 'node:fs/promises'
+import { mkdir, readlink, rm, rmdir, writeFile } from 'node:fs/promises'
 import { hostname } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
+
+/**
+ * What would only grow. The browser files its cache under the port of the program's server, which is another at each start, and
+ * keeps its metrics for an upload that never happens.
+ */
+const LEFTOVERS = ['Default/Cache', 'BrowserMetrics']
 
 /**
  * Makes a profile ready for a browser that nobody else may use it with. A new one gets the settings that no switch offers: the
@@ -8,6 +14,7 @@ import { join } from 'node:path'
  */
 export async function prepareProfile(folder: string): Promise<void> {
   await mkdir(join(folder, 'Default'), { recursive: true })
+  await Promise.all([removeSocketFolder(folder), ...LEFTOVERS.map((path) => removeLeftover(join(folder, path)))])
   await removeForeignLock(join(folder, 'SingletonLock'))
   const preferences = {
     credentials_enable_service: false,
@@ -27,4 +34,26 @@ export async function prepareProfile(folder: string): Promise<void> {
 async function removeForeignLock(path: string): Promise<void> {
   const holder = await readlink(path).catch(() => null)
   if (holder !== null && holder.replace(/-\d+$/, '') !== hostname()) await rm(path, { force: true })
+}
+
+/** A browser that was killed leaves the temporary folder of its socket. */
+async function removeSocketFolder(profile: string): Promise<void> {
+  const [socket, holder] = await Promise.all(
+    ['SingletonSocket', 'SingletonLock'].map((name) => readlink(join(profile, name)).catch(() => '')),
+  )
+  if (!socket || isRunning(Number(holder?.split('-').at(-1)))) return
+  const folder = dirname(socket)
+  await Promise.all(['SingletonSocket', 'SingletonCookie'].map((name) => removeLeftover(join(folder, name))))
+  await rmdir(folder).catch(() => {})
+}
+
+/** What can't be removed now waits for the next start. */
+const removeLeftover = (path: string) => rm(path, { recursive: true, force: true }).catch(() => {})
+
+function isRunning(processId: number): boolean {
+  try {
+    return processId > 0 && process.kill(processId, 0)
+  } catch {
+    return false
+  }
 }

@@ -5,8 +5,8 @@ import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { type Detour, NO_WINDOWS, type OwnAddresses } from '../windows/page-rules'
 import { ASSET_PATH, INTERFACE_ORIGIN, OWN_PATTERNS, ownPath, ownUrl } from './own-addresses'
-import type { PageHandler } from './page-handler'
-import type { AcceptUpgrade, PageServer } from './page-server'
+import type { PageHandler, PageResponse } from './page-handler'
+import { type AcceptUpgrade, type PageServer, refuseUpgrade } from './page-server'
 
 const KEY_HEADER = 'x-tovan-key'
 
@@ -33,7 +33,7 @@ export class InterfaceServer implements PageServer, OwnAddresses {
       socket.on('error', () => socket.destroy())
       const accept = this.#upgradeFor(request)
       if (accept) accept(request, socket, head)
-      else socket.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n')
+      else refuseUpgrade(socket)
     })
     await new Promise<void>((resolve, reject) => {
       this.#server.once('error', reject)
@@ -80,6 +80,7 @@ export class InterfaceServer implements PageServer, OwnAddresses {
   }
 
   #upgradeFor({ url = '', headers }: IncomingMessage): AcceptUpgrade | undefined {
+    if (!URL.canParse(url, INTERFACE_ORIGIN)) return undefined
     const { pathname, searchParams } = new URL(url, INTERFACE_ORIGIN)
     const isOurs =
       this.#isAddressed(headers.host) && headers.origin === INTERFACE_ORIGIN && isKey(searchParams.get('key'), this.#keys.socket)
@@ -102,14 +103,16 @@ export class InterfaceServer implements PageServer, OwnAddresses {
     const path = request.url!
     const service = this.#services.find(({ prefix }) => path.startsWith(prefix))
     const allowed = isKey(key, this.#keys.everything) || (!service && isKey(key, this.#keys.pages))
-    if (!allowed || !this.#isAddressed(headers.host)) {
+    // Stored media and the cloud's answers have the interface's origin, but are none of its scripts.
+    const wouldRun = service && /script|worker|worklet/.test(String(headers['sec-fetch-dest']))
+    if (!allowed || wouldRun || !this.#isAddressed(headers.host)) {
       response.writeHead(403).end()
       return
     }
     try {
       const handler = service?.handler ?? this.#pageHandler(path)
       const answer = await handler({ url: ownUrl(path), method: request.method!, headers, body: request })
-      response.writeHead(answer.status, service ? answer.headers : { ...answer.headers, ...NO_WINDOWS })
+      response.writeHead(answer.status, service ? answer.headers : withoutWindows(answer.headers))
       const body = answer.body instanceof Readable ? answer.body : Readable.from(answer.body ? [answer.body] : [])
       if (request.method === 'HEAD') {
         body.destroy()
@@ -121,6 +124,12 @@ export class InterfaceServer implements PageServer, OwnAddresses {
       response.destroy()
     }
   }
+}
+
+/** A policy that the page has already holds beside it. */
+function withoutWindows(headers: PageResponse['headers']): PageResponse['headers'] {
+  const name = 'Content-Security-Policy'
+  return { ...headers, [name]: [NO_WINDOWS[name], headers[name] ?? []].flat().join(', ') }
 }
 
 const newKey = () => randomBytes(32).toString('hex')

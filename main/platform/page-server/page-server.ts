@@ -15,3 +15,8 @@ export interface PageServer {
   socketUrl(path: string): string
   close(): Promise<void>
 }
+
+/** Closes the connection for good, also when the other side keeps its half open. */
+export function refuseUpgrade(socket: Duplex): void {
+  socket.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n', () => socket.destroy())
+}

@@ -103,3 +103,12 @@ test('stays fast on long texts without an end', () => {
     redaction.redactString(part.repeat(200_000))
   expect(performance.now() - start).toBeLessThan(3000)
 })
+
+test('finds secrets in pairs and paths in names, and keeps the inner errors of several', () => {
+  const error = new AggregateError([new Error('sync at /run/media/ann/disk')], 'Not restarted')
+  expect(redaction.sanitize({ headers: [['Authorization', 'Basic YW5u']], '/home/ann/film.mp4': 1, error })).toMatchObject({
+    headers: [['Authorization', '[REDACTED]']],
+    '[LOCAL_PATH]': 1,
+    error: { errors: [{ message: 'sync at [LOCAL_PATH]' }] },
+  })
+})

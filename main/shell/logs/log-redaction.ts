@@ -35,6 +35,7 @@ export class LogRedaction {
     if (typeof value === 'number' || typeof value === 'boolean' || value === null) return value
     if (value instanceof Error) return this.#serializeError(value, depth, room)
     if (ArrayBuffer.isView(value)) return `[${value.byteLength} bytes]`
+    if (isPrivatePair(value)) return [value[0], '[REDACTED]']
     if (Array.isArray(value)) return value.slice(0, MAX_ITEMS).map((item) => this.#sanitize(item, depth + 1, room))
     if (value instanceof Date || value instanceof URL) return this.#sanitize(value.toJSON(), depth, room)
     if (typeof value === 'object') return this.#sanitizeFields(value, depth, room)
@@ -48,7 +49,7 @@ export class LogRedaction {
     return Object.fromEntries(
       names.map((name) => {
         room.left -= name.length
-        return [name, PRIVATE_FIELD.test(name) ? '[REDACTED]' : this.#sanitize(record[name as never], depth + 1, room)]
+        return [this.redactString(name), PRIVATE_FIELD.test(name) ? '[REDACTED]' : this.#sanitize(record[name as never], depth + 1, room)]
       }),
     )
   }
@@ -61,7 +62,14 @@ export class LogRedaction {
       message: this.#sanitize(message, depth + 1, room),
       stack: this.#sanitize(stack, depth + 1, room),
       ...(cause === undefined ? {} : { cause: this.#sanitize(cause, depth + 1, room) }),
+      ...(error instanceof AggregateError && { errors: this.#sanitize(error.errors, depth + 1, room) }),
       ...this.#sanitizeFields(error, depth, room),
     }
   }
+}
+
+/** Headers also come as a list of names with their values. */
+function isPrivatePair(value: unknown): value is [name: string, value: unknown] {
+  const name: unknown = Array.isArray(value) && value.length === 2 && value[0]
+  return typeof name === 'string' && /^[\w-]{1,60}$/.test(name) && PRIVATE_FIELD.test(name)
 }

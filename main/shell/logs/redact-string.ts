@@ -23,7 +23,7 @@ const PATH = new RegExp(
     String.raw`(?:(?<![A-Za-z])|(?<=\\[nrt]))[A-Za-z]:(?:\\|\/(?!\/))`,
     String.raw`(?<![^\s"'\x60(=])\\\\[\w.-]+\\`,
     String.raw`\/(?:Users|home|private\/var\/folders|var\/folders)\/`,
-    String.raw`(?<![\w.\]-])\/(?:root|Volumes|media|mnt)\/`,
+    String.raw`(?<![\w.\]-])\/(?:root|Volumes|media|run\/media|mnt)\/`,
   ].join('|'),
   'g',
 )

@@ -231,3 +231,13 @@ test('a build without release settings, or one that no package installed, has no
   expect(releases.requests).toEqual([])
   expect(existsSync(stateFile())).toBe(false)
 })
+
+test('a newer release that no server offers leaves the downloaded one to be installed', async () => {
+  releases.publish('1.2.9')
+  const program = await downloaded()
+  releases.publish('1.3.0')
+  for (const path of releases.answers.keys()) if (path.includes('v1.3.0') && path.endsWith('.yml')) releases.answers.delete(path)
+  expect(await program.check()).toMatchObject({ status: 'downloaded', availableVersion: '1.2.9', errorCode: 'UPDATE_CHECK_FAILED' })
+  await program.install()
+  expect(events).toEqual(['prepared', 'installed 1.2.9'])
+})

@@ -189,7 +189,9 @@ export class DesktopUpdateService {
     const transfer = new AbortController()
     this.#transfer = transfer
     try {
-      const installerPath = await this.#transport.download(transfer.signal, (bytes) => this.#showProgress(bytes / trusted.sizeBytes))
+      const installerPath = await this.#transport.download(trusted, transfer.signal, (bytes) =>
+        this.#showProgress(bytes / trusted.sizeBytes),
+      )
       const downloaded = { ...trusted, installerPath }
       this.#file.update({ downloadedPackage: downloaded })
       this.#downloaded = downloaded

@@ -31,7 +31,7 @@ async function checked(settings: { mirrorUrl: string | null; regionUrl: string |
 }
 
 const download = async (transport: DesktopUpdateTransport, signal = new AbortController().signal) =>
-  readFileSync(await transport.download(signal, () => {}))
+  readFileSync(await transport.download(published, signal, () => {}))
 
 const packageRequests = () => releases.requests.filter((request) => request.includes('.deb'))
 
@@ -75,7 +75,7 @@ test('a transfer without a byte for 45 seconds is taken over by the next server,
   const transport = await checked(MIRROR)
   const result = new Promise<Buffer>((resolve, reject) => {
     const onProgress = (bytes: number) => bytes === CONTENT.length / 2 && vi.advanceTimersByTime(50_000)
-    transport.download(new AbortController().signal, onProgress).then((file) => resolve(readFileSync(file)), reject)
+    transport.download(published, new AbortController().signal, onProgress).then((file) => resolve(readFileSync(file)), reject)
   })
   expect(await result).toEqual(CONTENT)
   expect(packageRequests()).toEqual([`GET ${path}`, `GET ${releases.pathOf(published, 'mirror')} bytes=1000-`])
@@ -83,7 +83,7 @@ test('a transfer without a byte for 45 seconds is taken over by the next server,
   published = releases.publish('1.3.0', CONTENT.subarray(1))
   releases.answers.set(releases.pathOf(published), sendHalf(CONTENT.subarray(1)))
   const alone = await checked()
-  const stalled = alone.download(new AbortController().signal, (bytes) => bytes > 900 && vi.advanceTimersByTime(50_000))
+  const stalled = alone.download(published, new AbortController().signal, (bytes) => bytes > 900 && vi.advanceTimersByTime(50_000))
   await expect(stalled).rejects.toThrow('The update download stalled.')
 })
 
@@ -103,7 +103,7 @@ test('a cancelled transfer asks no other server', async () => {
   releases.answers.set(releases.pathOf(published), sendHalf(CONTENT))
   const cancel = new AbortController()
   const transport = await checked(MIRROR)
-  await expect(transport.download(cancel.signal, () => cancel.abort())).rejects.toThrow()
+  await expect(transport.download(published, cancel.signal, () => cancel.abort())).rejects.toThrow()
   expect(packageRequests()).toHaveLength(1)
-  await expect(transport.download(cancel.signal, () => {})).rejects.toThrow('Update download cancelled.')
+  await expect(transport.download(published, cancel.signal, () => {})).rejects.toThrow('Update download cancelled.')
 })

@@ -22,7 +22,6 @@ const STALL_MS = 45_000
 /** Finds a server that offers the signed package, and gets the package from it or from the next one. One call at a time. */
 export class DesktopUpdateTransport {
   readonly #deps: Deps
-  #expected: DesktopUpdatePackage | null = null
   #sources: string[] = []
   #index = 0
 
@@ -32,16 +31,13 @@ export class DesktopUpdateTransport {
 
   /** Rejects when no server offers exactly this package. */
   async check(expected: DesktopUpdatePackage, releaseUrl: string): Promise<void> {
-    this.#expected = expected
     this.#sources = await this.#orderSources(releaseUrl)
     this.#index = 0
     await this.#findSource(expected)
   }
 
-  /** Resolves with the path of the package that the last check has found. */
-  async download(signal: AbortSignal, onProgress: (bytes: number) => void): Promise<string> {
-    const expected = this.#expected
-    if (!expected) throw new Error('No signed update identity is selected.')
+  /** Resolves with the path of a package that has passed a check, which need not have been the last one. */
+  async download(expected: DesktopUpdatePackage, signal: AbortSignal, onProgress: (bytes: number) => void): Promise<string> {
     for (;;) {
       if (signal.aborted) throw new Error('Update download cancelled.')
       try {
