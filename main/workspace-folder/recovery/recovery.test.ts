@@ -6,7 +6,13 @@ import { addTestBlob, openTestStore } from '../../store/test-store'
 import type { WorkspaceSnapshot } from '../formats'
 import { openTestBin } from '../recycle-bin/test-bin'
 import { isolateLocalScope, runSilentUpgradeRepair } from '../repair'
-import { migrateLegacyMediaToWorkspace, readWorkspaceMigrationReceipt, type RecoveryHost, resolveConflict } from '.'
+import {
+  collectWorkspaceCasGarbage,
+  migrateLegacyMediaToWorkspace,
+  readWorkspaceMigrationReceipt,
+  type RecoveryHost,
+  resolveConflict,
+} from '.'
 import { backUpFilesystemVersion } from './filesystem-version'
 import { backUpRecoveryRecord } from './recovery-backup'
 
@@ -104,4 +110,54 @@ test('older media are copied into the folder, and a damaged one withholds the re
   await migrateLegacyMediaToWorkspace(store, rootPath)
   expect(await readReceipt('anonymous')).not.toBeNull()
   expect(await readReceipt('somebody')).toBeNull()
+})
+
+test('a failed resolution leaves no deletion queued for the cloud', async () => {
+  const store = openTestStore({ userId: 'user' })
+  const { host, baseline, bin, scope, addProject } = await openFolder(store, () => {
+    throw new Error('The disk is full.')
+  })
+  rmSync((await addProject('Lost', [])).directory, { recursive: true })
+  const listQueued = () => store.repositories.syncOperations.listPending(scope.workspace.id)
+  const queued = listQueued()
+  expect(queued).not.toEqual([])
+  await expect(resolveConflict(host, baseline, 'use_filesystem')).rejects.toThrow('The disk is full.')
+  expect(store.projects.listProjects()).toMatchObject([{ name: 'Lost' }])
+  expect(listQueued()).toEqual(queued)
+  expect(await bin.listRecycleBinItems()).toEqual([])
+})
+
+test('pruning an old backup keeps the picture that only it held', async () => {
+  const { store, host, baseline, state, addProject } = await openFolder()
+  const { directory, blobHashes } = await addProject('Pilot', ['Hero'])
+  for (let round = 0; round < 4; round++) {
+    Object.assign(state, { status: 'conflict', conflict: {} })
+    await resolveConflict(host, baseline, 'use_filesystem')
+    rmSync(join(directory, 'Hero.png'), { force: true })
+  }
+  expect(store.blobs.getAssetFile(blobHashes[0]!)?.filePath).toContain(join('.tovan', 'media'))
+})
+
+test('only media that nothing refers to are collected', async () => {
+  const { store, rootPath } = await openFolder()
+  await migrateLegacyMediaToWorkspace(store, rootPath)
+  const [kept, unwanted] = ['kept', 'unwanted'].map((content) => store.blobs.getAssetFile(addTestBlob(store, content))!)
+  store.db.prepare('DELETE FROM blob_workspace_refs WHERE blob_hash = ?').run(unwanted!.blobHash)
+  await collectWorkspaceCasGarbage(store, rootPath)
+  expect([kept, unwanted].map((file) => existsSync(file!.filePath))).toEqual([true, false])
+})
+
+test('of the worlds that a repair made, only the untouched are archived', async () => {
+  const store = openTestStore({ userId: 'user' })
+  const { rootPath, repair } = await openFolder(store)
+  const worlds = ['Empty', 'Peopled'].map((name) => store.worlds.createWorld({ name }))
+  store.worlds.createCharacter(worlds[1]!.id, { name: 'Lin' })
+  await backUpRecoveryRecord(store, rootPath, 'restore_client')
+  for (const { id } of worlds) store.worldArchive.archiveWorld(id)
+  await (await repair())?.()
+  expect(store.silentRepair.archiveProvablyEmptyRepairWorlds()).toEqual([])
+
+  store.db.exec(`UPDATE sync_operations SET status = 'synced'; UPDATE workspace_entity_sync_state SET dirty = 0`)
+  store.silentRepair.archiveProvablyEmptyRepairWorlds()
+  expect(store.worlds.listWorlds()).toMatchObject([{ name: 'Peopled' }])
 })

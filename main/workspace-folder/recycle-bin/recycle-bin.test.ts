@@ -1,7 +1,8 @@
 import { existsSync, mkdirSync, readdirSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { atomicWriteJson } from '../formats'
+import { addTestBlob } from '../../store/test-store'
+import { atomicWriteJson, readWorldManifest } from '../formats'
 import { moveCanvasNodesToRecycleBin, reconcileExternalTrashMoves, returnCanvasNodeFiles } from '.'
 import { openTestBin } from './test-bin'
 
@@ -113,4 +114,30 @@ test('a character without an image leaves nothing in the world folder, and its d
   expect((await bin.undoWorldAssetDeletion(undoToken)).characters).toMatchObject([{ name: 'Dr. Lin: young' }])
   expect(readdirSync(directory)).toEqual(['.tovan-world.json'])
   await expect(bin.undoWorldAssetDeletion(undoToken)).rejects.toThrow('can no longer be undone')
+})
+
+test('the image of a dismissed draft goes to the bin, and comes back with the draft', async () => {
+  const { store, bin, scope } = await openTestBin()
+  const { id: worldId, workspaceId } = store.worlds.createWorld({ name: 'Coast' })
+  const blobHash = addTestBlob(store, 'sketch')
+  const draft = store.drafts.createDraftAsset({ worldId, blobHash, targetKind: 'unclassified', label: 'Pier: night' })
+  const directory = join(scope.rootPath, 'Coast.world')
+  mkdirSync(directory)
+  writeFileSync(join(directory, 'Pier- night.png'), 'sketch')
+  const assets = [{ relativePath: 'Pier- night.png', entityId: draft.id, kind: 'draft', blobHash, sizeBytes: 6, modifiedAtMs: 0 }]
+  await atomicWriteJson(join(directory, '.tovan-world.json'), {
+    format: 'tovan-world-directory',
+    version: 1,
+    worldId,
+    workspaceId,
+    name: 'Coast',
+    assets,
+  })
+
+  await bin.updateDraftAsset(draft.id, { status: 'dismissed' })
+  expect(readdirSync(directory)).toEqual(['.tovan-world.json'])
+  expect(await bin.listRecycleBinItems()).toMatchObject([{ previewBlobHash: blobHash }])
+  expect(await bin.updateDraftAsset(draft.id, { status: 'draft' })).toMatchObject({ status: 'draft', label: 'Pier: night' })
+  expect((await readWorldManifest(directory))?.assets).toMatchObject([{ relativePath: 'Pier- night.png' }])
+  expect(await bin.listRecycleBinItems()).toEqual([])
 })

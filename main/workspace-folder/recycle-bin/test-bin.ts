@@ -4,14 +4,14 @@ import { join } from 'node:path'
 import { onTestFinished } from 'vitest'
 import type { LocalStore } from '../../store'
 import { addTestBlob, openTestStore } from '../../store/test-store'
-import { accessibleScopes, atomicWriteJson, createScopeMarker, entityDirectoryName, findDirectoryByManifest } from '../formats'
+import { atomicWriteJson, createScopeMarker, entityDirectoryName, findDirectoryByManifest, scopeForWorkspace } from '../formats'
 import { RecycleBin, type RecycleBinDeps } from './recycle-bin'
 
 /** A real store and a real folder with its recycle bin. Nothing mirrors the store: `addProject` writes a project's folder once. */
 export async function openTestBin(store: LocalStore = openTestStore()) {
   const rootPath = mkdtempSync(join(tmpdir(), 'tovan-bin-'))
   onTestFinished(() => rmSync(rootPath, { recursive: true, force: true }))
-  const scope = accessibleScopes(store, rootPath)[0]!
+  const scope = scopeForWorkspace(store, rootPath, store.creationWorkspace().id)!
   mkdirSync(scope.rootPath)
   await atomicWriteJson(join(scope.rootPath, '.tovan-scope.json'), createScopeMarker(scope))
   const marker = { format: 'tovan-workspace-directory', version: 1, workspaceId: 'folder', logicalWorkspaceId: scope.workspace.id }
