@@ -10,6 +10,10 @@ import { mediaPlayerTexts } from './foundation/media/player/media-player-texts'
 import { assistantProductionTexts } from './foundation/texts/assistant-production-texts'
 import { assistantToolTexts } from './foundation/texts/assistant-tool-texts'
 import { commonTexts } from './foundation/texts/common-texts'
+import { defaultModelTexts } from './generation-controls/defaults/default-model-texts'
+import { modelTexts } from './generation-controls/models/model-texts'
+import { parameterTexts } from './generation-controls/parameters/parameter-texts'
+import { progressTexts } from './generation-controls/progress/progress-texts'
 import { accountTexts, authTexts } from './library/account/account-texts'
 import { clientBannerTexts } from './library/cloud/client-banner-texts'
 import { clientUpdateTitle, updateNoticeTexts } from './library/desktop-update/update-notice-texts'
@@ -18,7 +22,7 @@ import { projectTexts } from './library/projects/project-texts'
 import { starterTexts } from './library/starter/starter-texts'
 import { workspaceFolderTexts, workspaceUpgradeTexts } from './library/workspace-folder/workspace-folder-texts'
 import { worldTexts } from './library/worlds/world-texts'
-import { cloudRecoveryTexts, videoProviderTexts } from './nodes/cards/node-card-texts'
+import { cloudRecoveryTexts } from './nodes/cards/node-card-texts'
 import { mediaHistoryRestoreTexts } from './nodes/import/import-texts'
 import { canvasTexts } from './project-page/canvas-texts'
 import { projectFolderTexts } from './project-page/project-folder/project-folder-texts'
@@ -44,7 +48,7 @@ export const TEXT_FAMILIES = [
   { canvas: canvasTexts, canvasDocument: canvasDocumentTexts, projectFolder: projectFolderTexts },
   { canvas: { generationTasks: { ...cloudRecoveryTexts, failureStages: failureStageTexts } } },
   { canvas: { mediaPlayer: mediaPlayerTexts, videoControls: videoSoundErrorTexts } },
-  { canvas: { prompt: { errors: promptErrorTexts, panel: panelTexts, providers: videoProviderTexts } } },
+  { canvas: { prompt: { errors: promptErrorTexts, panel: panelTexts } } },
   {
     canvas: { scriptDialog: { notices: spreadsheetImportNoticeTexts, prompts: shotPromptErrorTexts, spreadsheet: spreadsheetImportTexts } },
   },
@@ -61,6 +65,10 @@ export const TEXT_FAMILIES = [
   providerTexts,
   settingsTexts,
   updateTexts,
+  defaultModelTexts,
+  modelTexts,
+  parameterTexts,
+  progressTexts,
 ] as const
 
 declare module './foundation/texts/messages' {

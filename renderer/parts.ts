@@ -1,8 +1,15 @@
 import { lazy } from 'react'
+import { GlobalGenerationQuickAccess } from './generation-controls'
 import type { InterfaceParts } from './library/interface-parts'
+import { DesktopUpdateDetails } from './settings/updates/desktop-update-details'
+import { DesktopUpdateProvider } from './settings/updates/desktop-update-provider'
 
 /** The views, dialogs and widgets of this build that the shell has a place for. Big ones come in with `lazy`. */
 export const parts: InterfaceParts = {
   Project: lazy(async () => ({ default: (await import('./project-page/canvas-workbench')).CanvasWorkbench })),
+  GenerationQuickAccess: GlobalGenerationQuickAccess,
+  Settings: lazy(async () => ({ default: (await import('./settings/settings-page')).SettingsPage })),
+  DesktopUpdateProvider,
+  DesktopUpdateDetails,
   saveOpenCanvases: async () => (await import('./canvas-document')).prepareRendererForDesktopUpdate(),
 }

@@ -1,9 +1,8 @@
-import { useQuery } from '@tanstack/react-query'
 import { useMemo } from 'react'
 import { defaultGenerationMode } from '#schema/generation/generation-mode'
-import type { GenerationMode } from '#schema/generation/media-requests'
 import type { LocalProject } from '#schema/records/project'
 import { useI18n } from '../foundation/texts/i18n'
+import { useGenerationSettingsQuery } from '../generation-controls'
 import { useUpsertWorldAssetGenerationStateMutation } from '../library/worlds/world-asset-mutations'
 import { useDraftAssetsQuery, useWorldAssetGenerationStatesQuery, useWorldQuery } from '../library/worlds/world-queries'
 import { createModuleDefinitions } from '../nodes/module-definitions'
@@ -20,7 +19,7 @@ export function useEditorSurroundings(project: LocalProject) {
   const { data: generationStates } = useWorldAssetGenerationStatesQuery(activeWorldId)
   const { data: projectDraftAssets = NOTHING } = useDraftAssetsQuery({ projectId: project.id })
   const { mutate: upsertWorldAssetGenerationState } = useUpsertWorldAssetGenerationStateMutation(activeWorldId)
-  const generationModeDefault = useDefaultGenerationMode()
+  const generationModeDefault = defaultGenerationMode(useGenerationSettingsQuery().data)
 
   const modules = useMemo(() => {
     const moduleDefinitions = createModuleDefinitions(t, {
@@ -42,8 +41,3 @@ export function useEditorSurroundings(project: LocalProject) {
 }
 
 const NOTHING: never[] = []
-
-function useDefaultGenerationMode(): GenerationMode {
-  const { data } = useQuery({ queryKey: ['settings', 'generation'], queryFn: () => window.tovan?.settings?.getGeneration() ?? null })
-  return defaultGenerationMode(data)
-}

@@ -128,11 +128,3 @@ export const cloudRecoveryTexts = {
   },
   status: { recoverable: { en: 'Result can be fetched', zh: '可取回结果', ja: '結果を取得できます' } },
 } satisfies TextTree
-
-/** Who generates a video. */
-export const videoProviderTexts = {
-  cloudVideo: { en: 'Cloud', zh: '云端', ja: 'クラウド' },
-  kieVideo: { en: 'KIE', zh: 'KIE', ja: 'KIE' },
-  runwayVideo: { en: 'Runway', zh: 'Runway', ja: 'Runway' },
-  volcengineVideo: { en: 'Volcengine', zh: '火山引擎', ja: 'Volcengine' },
-} satisfies TextTree

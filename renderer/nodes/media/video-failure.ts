@@ -1,6 +1,7 @@
 import { type JsonRecord, toText } from '#schema/record-reading'
 import { localizeGenerationError } from '../../foundation/errors'
 import type { Translate } from '../../foundation/texts/i18n'
+import { getVideoProviderLabelKey } from '../../generation-controls'
 
 /** Why a video could not be made; undefined when nothing went wrong. An error that is still noted counts after a later success, too. */
 export function getVideoFailureReason(data: JsonRecord, t: Translate): string | undefined {
@@ -14,17 +15,4 @@ export function getVideoErrorMessage(data: JsonRecord, t: Translate): string | u
   const reason = getVideoFailureReason(data, t)
   const provider = toText(data.generationProvider)
   return reason && provider ? `${t(getVideoProviderLabelKey(provider))} · ${reason}` : reason
-}
-
-export function getVideoProviderLabelKey(provider: string) {
-  switch (provider) {
-    case 'volcengine':
-      return 'canvas.prompt.providers.volcengineVideo'
-    case 'runway':
-      return 'canvas.prompt.providers.runwayVideo'
-    case 'cloud':
-      return 'canvas.prompt.providers.cloudVideo'
-    default:
-      return 'canvas.prompt.providers.kieVideo'
-  }
 }

@@ -1,0 +1,67 @@
+import {
+  AudioWaveform,
+  Box,
+  Brush,
+  Clapperboard,
+  Eraser,
+  Film,
+  Hexagon,
+  type LucideIcon,
+  Mountain,
+  Orbit,
+  Plug,
+  Server,
+  Sparkle,
+  Split,
+  Sprout,
+  Type,
+} from 'lucide-react'
+
+// Plain glyphs that tell families apart. None is anybody's logo.
+
+const PROVIDER_GLYPHS = new Map<string | undefined, LucideIcon>([
+  ['custom', Server],
+  ['gemini', Sparkle],
+  ['openrouter', Split],
+  ['kie', Plug],
+  ['openai', Hexagon],
+  ['runway', Clapperboard],
+  ['volcengine', Mountain],
+  ['seedream', Sprout],
+])
+
+/** The first that occurs in a model's id or name counts. */
+const FAMILY_GLYPHS: [RegExp, LucideIcon][] = [
+  [/youchuan|悠船|midjourney/, Brush],
+  [/seedream|seedance|video-model-1/, Sprout],
+  [/hailuo|minimax/, AudioWaveform],
+  [/happy-?horse|video-model-3/, Film],
+  [/wan/, Orbit],
+  [/runway|video-model-2/, Clapperboard],
+  [/gemini|script-model-1/, Sparkle],
+  [/ideogram|image-edit-1|masked image/, Type],
+  [/recraft|image-remove-background|remove background/, Eraser],
+  [/gpt|openai|image-model-1/, Hexagon],
+]
+
+interface GlyphLook {
+  size?: number
+  className?: string
+}
+
+export function ProviderIcon({ provider, size = 16, className }: GlyphLook & { provider: string | undefined }) {
+  const Glyph = PROVIDER_GLYPHS.get(provider)
+  return Glyph ? <Glyph size={size} className={className} /> : null
+}
+
+interface ModelIconProps extends GlyphLook {
+  modelId?: string | undefined
+  modelName?: string | undefined
+  provider?: string | undefined
+}
+
+export function ModelIcon({ modelId = '', modelName = '', provider, size = 16, className }: ModelIconProps) {
+  const text = `${modelId} ${modelName}`.toLowerCase()
+  const Glyph = FAMILY_GLYPHS.find(([words]) => words.test(text))?.[1] ?? PROVIDER_GLYPHS.get(provider) ?? Box
+  return <Glyph size={size} className={className} />
+}
