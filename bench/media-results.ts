@@ -63,6 +63,7 @@ async function compare(): Promise<void> {
 async function measure(url: string, save: (url: string, store: LocalStore) => Promise<unknown>) {
   const userDataFolder = mkdtempSync(join(tmpdir(), 'tovan-bench-'))
   const store = new LocalStore({ userDataFolder })
+  globalThis.gc?.()
   let peak = 0
   const watch = setInterval(() => (peak = Math.max(peak, process.memoryUsage().arrayBuffers)), 20)
   try {

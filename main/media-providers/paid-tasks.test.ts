@@ -17,7 +17,6 @@ function mediaProtocol(protocol: 'openrouter' | 'aipai') {
       return new OtherMediaProvider(t.services).generateVideo(REQUEST, t.listener)
     },
     resume: fromReceipt,
-    lostAnswer: 'PROVIDER_UNAVAILABLE',
   }
 }
 
@@ -27,27 +26,24 @@ const PROVIDERS = [
     service: (t: TestProviders) => t.kie,
     generate: (t: TestProviders) => new KieVideoProvider(t.services).generateVideo(REQUEST, t.listener),
     resume: fromReceipt,
-    lostAnswer: 'PROVIDER_SUBMISSION_UNKNOWN',
   },
   {
     name: 'Ark',
     service: (t: TestProviders) => t.ark,
     generate: (t: TestProviders) => new VolcengineVideoProvider(t.services).generateVideo(REQUEST, t.listener),
     resume: (t: TestProviders, id: string) => new VolcengineVideoProvider(t.services).resumeVideoTask(id, REQUEST, t.listener),
-    lostAnswer: 'PROVIDER_SUBMISSION_UNKNOWN',
   },
   {
     name: 'Runway',
     service: (t: TestProviders) => t.runway,
     generate: (t: TestProviders) => new RunwayVideoProvider(t.services).generateVideo(REQUEST, t.listener),
     resume: (t: TestProviders, resumeTaskId: string) => new RunwayVideoProvider(t.services).generateVideo({ ...REQUEST, resumeTaskId }),
-    lostAnswer: 'PROVIDER_SUBMISSION_UNKNOWN',
   },
   mediaProtocol('openrouter'),
   mediaProtocol('aipai'),
 ]
 
-describe.each(PROVIDERS)('a video from $name', ({ service, generate, resume, lostAnswer }) => {
+describe.each(PROVIDERS)('a video from $name', ({ service, generate, resume }) => {
   test('is stored although a status read is dropped, and no key is logged or sent to the storage', async () => {
     const t = await startTestProviders()
     service(t).desk.runningPolls = 1
@@ -70,7 +66,7 @@ describe.each(PROVIDERS)('a video from $name', ({ service, generate, resume, los
   test('is ordered once when the answer is lost, and once when the service is down', async () => {
     const t = await startTestProviders()
     service(t).faults.at('submit', { kind: 'cut', when: 'after' })
-    expect((await failureOf(generate(t))).code).toBe(lostAnswer)
+    expect((await failureOf(generate(t))).code).toBe('PROVIDER_SUBMISSION_UNKNOWN')
     expect(t.ledger.charges).toHaveLength(1)
 
     service(t).faults.at('submit', { kind: 'fail', status: 503 })

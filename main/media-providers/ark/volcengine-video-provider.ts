@@ -32,7 +32,7 @@ import {
   validateVolcengineReferenceCounts,
 } from './volcengine-references'
 
-export interface CharacterRegistration {
+export interface CharacterAssets {
   ensureCharacter(worldId: string, characterId: string): Promise<unknown>
 }
 
@@ -42,9 +42,9 @@ const OWN_LENGTH = -1
 
 export class VolcengineVideoProvider {
   readonly #services: AdapterServices
-  readonly #characters: CharacterRegistration | undefined
+  readonly #characters: CharacterAssets | undefined
 
-  constructor(services: AdapterServices, characters?: CharacterRegistration) {
+  constructor(services: AdapterServices, characters?: CharacterAssets) {
     this.#services = services
     this.#characters = characters
   }

@@ -1,5 +1,5 @@
 import { classifyGenerationError } from '#schema/generation/classify-generation-error'
-import { describeFailure, FinalProviderError, isRetryableNetworkFailure, MediaProviderError } from '../provider-errors'
+import { describeFailure, FinalProviderError, isRetryableNetworkFailure, MediaProviderError, SUBMISSION_UNKNOWN } from '../provider-errors'
 
 export type KieMedium = 'image' | 'video'
 export type KieStage =
@@ -39,7 +39,7 @@ const WRAPPED = /^(?:\[\w+\] )?KIE \w+ failed:/
 
 export function isPassingKieFailure(failure: unknown): boolean {
   const text = describeFailure(failure)
-  if (failure instanceof MediaProviderError && failure.code === 'PROVIDER_SUBMISSION_UNKNOWN') return false
+  if (failure instanceof MediaProviderError && failure.code === SUBMISSION_UNKNOWN) return false
   if (failure instanceof MediaProviderError) return failure.retryable === true || PASSING_WORDS.test(text)
   return isRetryableNetworkFailure(text) || PASSING_WORDS.test(text)
 }

@@ -1,6 +1,7 @@
 import { resolveMediaApiBaseUrl } from '#schema/generation/media-api-address'
 import { type JsonRecord, toRecord } from '#schema/record-reading'
 import { parseJsonOrNothing } from '../../provider-keys/provider-messages'
+import { MediaProviderError, mayHaveBeenReceived, submissionUnknown } from '../provider-errors'
 import { type Fetch, fetchWithTimeout, jsonHeaders, MB, toWebAddress } from '../provider-http'
 
 export interface MediaApiConfig {
@@ -32,6 +33,14 @@ export async function mediaJson(
   const value = parseJsonOrNothing(answer.text)
   if (value === undefined) throw new Error('[PROVIDER_UNAVAILABLE] Invalid media API JSON response.')
   return toRecord(value)
+}
+
+/** As `mediaJson`, for the request that costs money: the user must learn when it may have been taken without an answer. */
+export function submitMediaRequest(...request: Required<Parameters<typeof mediaJson>>): Promise<JsonRecord> {
+  return mediaJson(...request).catch((error: Error) => {
+    const isLost = error.cause !== undefined && mayHaveBeenReceived(error.cause)
+    throw isLost ? submissionUnknown(MediaProviderError, error.cause) : error
+  })
 }
 
 /** Ids in a path come from the service or from a stored document, and mustn't lead the key out of the base address. */

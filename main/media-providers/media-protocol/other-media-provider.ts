@@ -9,7 +9,7 @@ import type { AdapterServices } from '../adapter-services'
 import { imageCompletion, videoCompletion } from '../generated-assets'
 import { KieImageProvider } from '../kie/kie-image-provider'
 import { KieVideoProvider } from '../kie/kie-video-provider'
-import { mediaJson } from './media-api'
+import { submitMediaRequest } from './media-api'
 import { prepareImageSubmission } from './media-image-submission'
 import { finishImageTask, finishVideoTask, type ImageReceipt, unconfirmedSubmission, type VideoReceipt } from './media-task-results'
 import { prepareVideoSubmission } from './media-video-submission'
@@ -73,7 +73,7 @@ export class OtherMediaProvider {
     const receipt: ImageReceipt = await keys.mediaTasks.create('image', protocol, config, request)
     const emit = createReceiptEmitter(receipt, request, listener)
     emit({ stage: 'submitting' })
-    const answer = await mediaJson(network.fetch, config, path, body, timeoutMs)
+    const answer = await submitMediaRequest(network.fetch, config, path, body, timeoutMs)
     if (startsTask) {
       receipt.remoteId = requireTaskId(answer, 'task_id')
       receipt.resultPath = `${path}/${encodeURIComponent(receipt.remoteId)}`
@@ -91,7 +91,7 @@ export class OtherMediaProvider {
     const receipt: VideoReceipt = await keys.mediaTasks.create('video', protocol, config, input)
     const emit = createReceiptEmitter(receipt, request, listener)
     emit({ stage: 'submitting' })
-    receipt.remoteId = requireTaskId(await mediaJson(network.fetch, config, '/videos', body, VIDEO_SUBMISSION_TIMEOUT_MS), 'id')
+    receipt.remoteId = requireTaskId(await submitMediaRequest(network.fetch, config, '/videos', body, VIDEO_SUBMISSION_TIMEOUT_MS), 'id')
     await keys.mediaTasks.write(receipt)
     emit({ stage: 'submitted' })
     return receipt
