@@ -35,7 +35,9 @@ export function SettingsPage({ providersFor, onBack }: SettingsViewProps) {
         </TabsList>
         <TabsContent value="generation">
           <SettingsSection {...heading('generation')}>
-            <GlobalGenerationSettingsPanel surface="page" onConfigureProviders={() => setTab('providers')} />
+            <SettingsCard>
+              <GlobalGenerationSettingsPanel surface="page" onConfigureProviders={() => setTab('providers')} />
+            </SettingsCard>
           </SettingsSection>
         </TabsContent>
         <TabsContent value="providers">

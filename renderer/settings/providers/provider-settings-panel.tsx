@@ -54,7 +54,7 @@ function CapabilityButton({ capability, settings }: { capability: ByokCapability
       aria-pressed={active}
       disabled={settings.running !== undefined}
       className={classNames(
-        'flex min-w-0 cursor-pointer items-center gap-3 rounded-xl border p-3 text-left transition-colors',
+        'flex min-w-0 cursor-pointer items-center justify-start gap-3 rounded-xl border p-3 text-left transition-colors',
         active ? 'border-brand-muted bg-card3' : 'border-border bg-card hover:bg-card2',
       )}
       onClick={() => settings.select(capability)}

@@ -135,7 +135,7 @@ export const providerTexts = {
           ja: '保存しました。このプロバイダーを使用します。',
         },
         cleared: { en: 'The key is removed.', zh: '密钥已移除。', ja: 'キーを削除しました。' },
-        testPassed: { en: 'The key works.', zh: '密钥可用。', ja: 'キーは有効です。' },
+        testPassed: { en: 'The test passed.', zh: '测试通过。', ja: 'テストに成功しました。' },
         balance: { en: 'Balance at the provider: {credits}', zh: '服务商余额：{credits}', ja: 'プロバイダーの残高：{credits}' },
         testFailed: {
           en: 'The test failed. Check the key, the address and the model.',
