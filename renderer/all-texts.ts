@@ -2,6 +2,8 @@ import { databaseRecoveryTexts } from './app/database-recovery/database-recovery
 import { homeHeroTexts } from './app/home/home-texts'
 import { backendTexts, creditTexts, languageTexts, navigationTexts } from './app/rail/rail-texts'
 import { recycleBinTexts } from './app/recycle-bin/recycle-bin-texts'
+import { assetControlTexts } from './asset-controls/asset-control-texts'
+import { stylePresetTexts } from './asset-controls/styles/style-preset-texts'
 import { canvasDocumentTexts } from './canvas-document/canvas-document-texts'
 import { generationErrorTexts } from './foundation/errors/generation-error-texts'
 import { promptErrorTexts } from './foundation/errors/prompt-error-texts'
@@ -65,6 +67,8 @@ export const TEXT_FAMILIES = [
   providerTexts,
   settingsTexts,
   updateTexts,
+  assetControlTexts,
+  stylePresetTexts,
   defaultModelTexts,
   modelTexts,
   parameterTexts,

@@ -10,7 +10,7 @@ import { readNodeText } from '../../workbench/node-actions/change-node-text'
 import type { NodeModuleProps } from '../../workbench/node-types/module-definition'
 import { createImportPatch, createTextPatch } from './text-node-patches'
 import { startsWithTitle, TextNodeEditor } from './text-node-editor'
-import { toLines } from './text-lines'
+import { toLines } from '../../foundation/text-lines'
 import './text-node.css'
 import { useNovelDocumentImport } from './use-novel-document-import'
 

@@ -8,7 +8,7 @@ import { CLEAR_HISTORY_COMMAND, COMPOSITION_END_TAG, type LexicalEditor } from '
 import { type FocusEvent, type KeyboardEvent, type SyntheticEvent, useEffect, useEffectEvent, useRef } from 'react'
 import { classNames } from '../../foundation/controls'
 import { keepCaret } from './keep-caret'
-import { keepLinesApart, readEditorText, replaceEditorText, toLines } from './text-lines'
+import { keepLinesApart, readEditorText, replaceEditorText, toLines } from '../../foundation/text-lines'
 import './text-node.css'
 
 export interface TextNodeEditorProps {

@@ -1,0 +1,26 @@
+export { ImageBatchCandidates } from './image-batch-candidates'
+export { MediaVersionCard } from './media-version-card'
+export { AssetMentionChip, AssetMentionText, AssetMentionThumbnail } from './mentions/asset-mention-chip'
+export { AssetMentionEditor, type AssetMentionEditorProps } from './mentions/asset-mention-editor'
+export type { AssetMentionInsertionHandle } from './mentions/mention-field'
+export { PromptStylePicker, type PromptStylePickerProps } from './styles/prompt-style-picker'
+export {
+  inheritWorldStyleValue,
+  noPresetStyleValue,
+  stylePresetValuePrefix,
+  updatePolicyStyle,
+  worldStyleProfileValuePrefix,
+} from './styles/style-choice'
+export {
+  prioritizeSelectedStyle,
+  uniqueWorldStyleProfilesForLibrary,
+  worldStylePresetCategoryFilters,
+  worldStylePresetDescription,
+  worldStylePresetName,
+  worldStylePresetPreviewUrl,
+  worldStyleProfileDescription,
+  worldStyleProfileDisplayName,
+  worldStyleProfilePreviewUrl,
+} from './styles/style-presentation'
+export { VisualStyleCard } from './styles/visual-style-card'
+export { type StyleLibraryView, WorldStyleLibraryNavigation } from './styles/world-style-library-navigation'

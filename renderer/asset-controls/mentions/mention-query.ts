@@ -1,0 +1,47 @@
+import { $getRoot, $getSelection, $isRangeSelection, $isTextNode, type LexicalEditor } from 'lexical'
+import { type AssetMentionOption, MENTION_TRIGGER } from '#schema/prompts/asset-mentions'
+import { $insertAssetMentionAtSelection } from './mention-document'
+
+/** The last "@" before the caret and what follows it, as long as that is one word. */
+export function $readMentionAtCaret() {
+  const selection = $getSelection()
+  if (!$isRangeSelection(selection) || !selection.isCollapsed()) return undefined
+  const node = selection.anchor.getNode()
+  if (!$isTextNode(node)) return undefined
+  const text = node.getTextContent()
+  const beforeCaret = text.slice(0, selection.anchor.offset)
+  const start = beforeCaret.lastIndexOf(MENTION_TRIGGER)
+  const query = beforeCaret.slice(start + 1)
+  if (start < 0 || /\s/.test(query)) return undefined
+  return { node, start, query, beginsWord: start === 0 || /\s/.test(text.charAt(start - 1)) }
+}
+
+export function $replaceQueryWithMention(option: AssetMentionOption, exclusiveStyles: boolean): void {
+  const mention = $readMentionAtCaret()
+  if (!mention) return
+  mention.node.select(mention.start, mention.start + MENTION_TRIGGER.length + mention.query.length)
+  $insertAssetMentionAtSelection(option, exclusiveStyles)
+}
+
+/**
+ * Tells after every update what is being looked for, or undefined. An "@" inside a word asks only when it was just typed:
+ * Chinese and Japanese have no blanks, but a pasted e-mail address is no question. It is recognised in the text, because an
+ * input method delivers it without a key of that name.
+ */
+export function followMentionQuery(editor: LexicalEditor, tell: (query: string | undefined) => void): () => void {
+  let typedAt: string | undefined
+  return editor.registerUpdateListener(({ editorState, prevEditorState }) => {
+    const mention = editorState.read($readMentionAtCaret)
+    if (!mention) return tell(undefined)
+    const place = `${mention.node.getKey()}:${mention.start}`
+    if (mention.query === '' && addsOneTrigger(prevEditorState.read($readText), editorState.read($readText))) typedAt = place
+    tell(mention.beginsWord || typedAt === place ? mention.query : undefined)
+  })
+}
+
+/** Without the invisible character that the editor puts before what an input method composes. */
+const $readText = () => $getRoot().getTextContent().replaceAll('\u200B', '')
+
+function addsOneTrigger(before: string, after: string): boolean {
+  return after.length <= before.length + 1 && after.split(MENTION_TRIGGER).length > before.split(MENTION_TRIGGER).length
+}
