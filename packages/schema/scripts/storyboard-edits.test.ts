@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { expandGeneratedScriptGenerationUnit } from '../production/editorial-shots'
 import type { GeneratedScript, GeneratedScriptShot } from '../production/generated-script'
+import { createSampleAsset } from './sample-assets'
 import { createRainNightScript, createSampleShot } from './sample-scripts'
 import { createRetainedScriptShotGroupingPlan, createScriptShotGroupingRequest, materializeScriptShotGrouping } from './shot-grouping'
 import { readScriptShotGroupingPlan } from './shot-grouping-plan'
@@ -96,8 +97,7 @@ test('leaves the rows alone when the edit wrote them itself', () => {
 })
 
 test('lets the references of shots follow an edit of the assets', () => {
-  const before = createGroupedScript()
-  const edited = editScript(before, (script) => ({ ...script, characters: script.characters.filter(({ id }) => id !== 'asset-chenbo') }))
-  expect(before.shots[0]?.referencedAssetIds).toContain('asset-chenbo')
-  expect(edited.shots[0]?.referencedAssetIds).toEqual(['asset-linxia', 'asset-house'])
+  const characters = [createSampleAsset({ id: 'chen', name: '陈伯' })]
+  const edited = editScript(createGroupedScript(), (script) => ({ ...script, characters }))
+  expect(edited.shots[0]?.referencedAssetIds).toEqual(['chen'])
 })
