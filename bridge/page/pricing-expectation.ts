@@ -1,11 +1,9 @@
+import type { CloudGenerationAccount } from '#schema/generation/cloud-account'
+import { cloudPricingVersions } from '#schema/generation/credit-pricing'
+
 type Send = (request: string, args: unknown[]) => Promise<unknown>
 
 type PricingVersions = Record<string, string>
-
-interface PricedModel {
-  id: string
-  pricingVersion?: string | null
-}
 
 const ACCOUNT_REQUEST = 'capabilities.getCloudGenerationAccount'
 
@@ -22,7 +20,7 @@ export function withPricingExpectation(send: Send): Send {
   let shown: PricingVersions | undefined
   return async (request, args) => {
     const result = await send(request, PRICED_REQUESTS.has(request) ? expectPricing(args, shown) : args)
-    if (request === ACCOUNT_REQUEST) shown = pricingVersions(result as Record<string, PricedModel[] | undefined>)
+    if (request === ACCOUNT_REQUEST) shown = cloudPricingVersions(result as CloudGenerationAccount)
     return result
   }
 }
@@ -31,9 +29,4 @@ function expectPricing(args: unknown[], shown: PricingVersions | undefined): unk
   const [input, ...others] = args as [{ cloudPricingVersions?: PricingVersions } | undefined, ...unknown[]]
   if (!shown || !input || input.cloudPricingVersions) return args
   return [{ ...input, cloudPricingVersions: { ...shown } }, ...others]
-}
-
-function pricingVersions(account: Record<string, PricedModel[] | undefined>): PricingVersions {
-  const models = ['imageModels', 'videoModels', 'scriptModels'].flatMap((kind) => account[kind] ?? [])
-  return Object.fromEntries(models.flatMap(({ id, pricingVersion }) => (pricingVersion ? [[id, pricingVersion]] : [])))
 }

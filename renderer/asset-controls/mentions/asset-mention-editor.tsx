@@ -81,9 +81,7 @@ function HostConnection(props: AssetMentionEditorProps) {
   const { value, options, insertionRef, disabled = false, autoFocus = false, preserveEditorOnOptionsChange = false } = props
   const [editor] = useLexicalComposerContext()
   const [field] = useState(() => new MentionField(editor, props))
-  useLayoutEffect(() => {
-    field.host = props
-  })
+  useLayoutEffect(() => field.setHost(props))
   useEffect(() => field.start(), [field])
   useEffect(() => markUnresolvedMentions(editor, options), [editor, options])
   useImperativeHandle<AssetMentionInsertionHandle | null, MentionField | null>(insertionRef, () => (disabled ? null : field), [

@@ -52,7 +52,7 @@ const TRIGGER_CLEANUP_MS = 80
 /** Keeps an editor and the plain text of its host in step. */
 export class MentionField implements AssetMentionInsertionHandle {
   readonly #editor: LexicalEditor
-  host: MentionFieldHost
+  #host: MentionFieldHost
   /** Reported, and not yet come back as the value. A host may lag behind the typing. */
   #underWay: string[] = []
   /** A value from outside waits until the user leaves the field. */
@@ -62,7 +62,11 @@ export class MentionField implements AssetMentionInsertionHandle {
 
   constructor(editor: LexicalEditor, host: MentionFieldHost) {
     this.#editor = editor
-    this.host = host
+    this.#host = host
+  }
+
+  setHost(host: MentionFieldHost): void {
+    this.#host = host
   }
 
   /** Answers how to stop. */
@@ -75,7 +79,7 @@ export class MentionField implements AssetMentionInsertionHandle {
       cleanup = setTimeout(() => editor.isEditable() && this.#update($removeDanglingTriggers, HISTORY_MERGE_TAG), TRIGGER_CLEANUP_MS)
     }
     const press = (event: KeyboardEvent) => {
-      if (!event.isComposing) this.host.onKeyDown?.(event)
+      if (!event.isComposing) this.#host.onKeyDown?.(event)
       return event.defaultPrevented
     }
     return mergeRegister(
@@ -101,14 +105,14 @@ export class MentionField implements AssetMentionInsertionHandle {
     this.#pendingValue = undefined
     if (echo >= 0 || value === this.#read().text) return
     if (this.#hasFocus() && this.#editor.isEditable()) this.#pendingValue = value
-    else this.#followHost(() => $fillDocument(value, this.host.options), HISTORY_PUSH_TAG)
+    else this.#followHost(() => $fillDocument(value, this.#host.options), HISTORY_PUSH_TAG)
   }
 
   matchOptions(): void {
     // An input method loses its text when the document changes below it. Mentions count as plain text, too.
     if (this.#editor.isComposing()) return
     const $typing = () => (this.#hasFocus() ? $readMentionAtCaret()?.node : undefined)
-    this.#followHost(() => $matchChipsToOptions(this.host.options, $typing()), HISTORY_MERGE_TAG)
+    this.#followHost(() => $matchChipsToOptions(this.#host.options, $typing()), HISTORY_MERGE_TAG)
   }
 
   focus(): void {
@@ -119,7 +123,7 @@ export class MentionField implements AssetMentionInsertionHandle {
   insertMention(option: AssetMentionOption): void {
     const $insert = () => {
       this.#$restoreSelection()
-      $insertAssetMentionAtSelection(option, this.host.exclusiveStyles ?? true)
+      $insertAssetMentionAtSelection(option, this.#host.exclusiveStyles ?? true)
     }
     this.#editor.update($insert, { discrete: true, tag: HISTORY_PUSH_TAG })
     this.#editor.getRootElement()?.focus({ preventScroll: true })
@@ -132,16 +136,16 @@ export class MentionField implements AssetMentionInsertionHandle {
   #leave(): void {
     const pending = this.#pendingValue
     this.#pendingValue = undefined
-    if (pending !== undefined) this.#followHost(() => $fillDocument(pending, this.host.options), HISTORY_PUSH_TAG)
+    if (pending !== undefined) this.#followHost(() => $fillDocument(pending, this.#host.options), HISTORY_PUSH_TAG)
     const { text, references } = this.#resolve()
-    this.host.onBlur?.(pending ?? text, references)
+    this.#host.onBlur?.(pending ?? text, references)
   }
 
   #report(): void {
     const { text, references } = this.#resolve()
     this.#pendingValue = undefined
     this.#underWay.push(text)
-    this.host.onChange(text, references)
+    this.#host.onChange(text, references)
   }
 
   #followHost(change: () => void, tag: string): void {
@@ -172,6 +176,6 @@ export class MentionField implements AssetMentionInsertionHandle {
   }
 
   #read = () => this.#editor.getEditorState().read($readAssetMentionSnapshot)
-  #resolve = () => resolveAssetMentionSnapshot(this.#read(), this.host.options)
+  #resolve = () => resolveAssetMentionSnapshot(this.#read(), this.#host.options)
   #hasFocus = () => this.#editor.getRootElement()?.contains(document.activeElement) === true
 }

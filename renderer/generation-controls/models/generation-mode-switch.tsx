@@ -40,7 +40,7 @@ export function GenerationModeSwitch({
 
   if (appearance === 'segmented') {
     return (
-      <Segments {...choice} aria-label={label} className={classNames(!adaptiveWidth && 'grid w-full grid-cols-2')}>
+      <Segments {...choice} aria-label={label} className={classNames(!adaptiveWidth && 'w-full *:flex-auto')}>
         <Segment value="cloud">
           {showIcon && <Cloud />}
           {t('canvas.modelQuickAccess.modes.cloud')} <Badge tone="brand">{t('canvas.modelQuickAccess.selectModes.recommended')}</Badge>

@@ -16,6 +16,7 @@ import {
   Sprout,
   Type,
 } from 'lucide-react'
+import { createElement } from 'react'
 
 // Plain glyphs that tell families apart. None is anybody's logo.
 
@@ -50,8 +51,8 @@ interface GlyphLook {
 }
 
 export function ProviderIcon({ provider, size = 16, className }: GlyphLook & { provider: string | undefined }) {
-  const Glyph = PROVIDER_GLYPHS.get(provider)
-  return Glyph ? <Glyph size={size} className={className} /> : null
+  const glyph = PROVIDER_GLYPHS.get(provider)
+  return glyph ? createElement(glyph, { size, className }) : null
 }
 
 interface ModelIconProps extends GlyphLook {
@@ -62,6 +63,6 @@ interface ModelIconProps extends GlyphLook {
 
 export function ModelIcon({ modelId = '', modelName = '', provider, size = 16, className }: ModelIconProps) {
   const text = `${modelId} ${modelName}`.toLowerCase()
-  const Glyph = FAMILY_GLYPHS.find(([words]) => words.test(text))?.[1] ?? PROVIDER_GLYPHS.get(provider) ?? Box
-  return <Glyph size={size} className={className} />
+  const glyph = FAMILY_GLYPHS.find(([words]) => words.test(text))?.[1] ?? PROVIDER_GLYPHS.get(provider) ?? Box
+  return createElement(glyph, { size, className })
 }
