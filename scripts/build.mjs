@@ -19,11 +19,12 @@ export const mainBuild = {
   logLevel: 'warn',
   ssr: { noExternal: true, external: NATIVE_PACKAGES },
   build: {
-    ssr: 'main/main.ts',
+    ssr: true,
     outDir: 'dist/main',
     target: 'node20',
     sourcemap: true,
-    rollupOptions: { output: { entryFileNames: 'main.js' } },
+    // What a worker shares with the program gets a chunk of its own only when the worker is an entry too.
+    rollupOptions: { input: ['main/main.ts', 'main/scripts/novel-documents/document-worker.ts'] },
   },
 }
 

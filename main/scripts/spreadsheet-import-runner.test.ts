@@ -124,6 +124,22 @@ test('a job plans, groups and audits an imported storyboard', async () => {
   expect(canvases.get(PROJECT)?.updatedAt).toMatch(/^2099-01-01T00:00:00\.0/u)
 })
 
+test('whichever save is refused, one retry finishes the job', async () => {
+  let saves = 0
+  await createRunner(createModels().generate, () => ++saves > 0).run(startJob())
+  const { script } = readData()
+  // The first save only marks the start.
+  for (let refused = 2; refused <= saves; refused += 1) {
+    let count = 0
+    const runner = createRunner(createModels().generate, () => ++count !== refused)
+    const input = startJob()
+    await runner.run(input)
+    expect(readData().spreadsheetImportJob.status, `save ${refused}`).toBe('failed')
+    await runner.run({ ...input, retry: true })
+    expect(readData(), `save ${refused}`).toMatchObject({ script, spreadsheetImportJob: { status: 'succeeded' } })
+  }
+})
+
 test('a model call carries the user’s selection and where it belongs', async () => {
   const requests: JsonRecord[] = []
   const input = startJob({ generationMode: 'local_byok', locale: 'en', modelId: 'm' }, { ...imported, shots: imported.shots.slice(0, 1) })

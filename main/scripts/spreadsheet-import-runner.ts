@@ -114,6 +114,9 @@ export class ScriptSpreadsheetImportRunner {
       this.#step(input, job, 'grouping', createScriptShotGroupingRequest({ script: sourceScript, locale, capabilities })),
       this.#step(input, job, 'audit', createScriptSpreadsheetAssetAuditRequest(sourceScript, locale)),
     ])
+    // A step that hasn't failed was held up by a refused save. Its answer, if it has one, waits in the job for the retry.
+    if (grouping.status === 'rejected' && job.grouping.status !== 'failed') throw grouping.reason
+    if (audit.status === 'rejected' && job.audit.status !== 'failed') throw audit.reason
     let script = sourceScript
     if (grouping.status === 'fulfilled') {
       const grouped = applyAnswer(job, 'grouping', 'Spreadsheet grouping did not preserve all source shots.', () => {
@@ -166,8 +169,8 @@ export class ScriptSpreadsheetImportRunner {
     const project = this.#store.listProjects().find(({ id }) => id === input.projectId)
     if (!project) throw new Error('Spreadsheet import project was removed.')
 
+    this.#write(input, { ...job, [name]: { ...step, status: 'processing' } })
     step.status = 'processing'
-    this.#write(input, job)
     const context = { workspaceId: project.workspaceId, windowId: input.windowId, runId: step.runId, ...(cloudTaskId && { cloudTaskId }) }
     try {
       const result = await this.#generate({ ...request, ...job.selection, ...context }, ({ taskId }) => {
@@ -189,8 +192,9 @@ export class ScriptSpreadsheetImportRunner {
   #apply(input: ScriptSpreadsheetImportRunInput, job: SpreadsheetImportJob, script: GeneratedScript, patch: JsonRecord = {}): void {
     assertOwnScript(this.#read(input).data.script, job)
     const synced = syncScriptShotAssetReferences(script).script
-    job.appliedScriptHash = scriptHash(synced)
-    this.#write(input, job, { ...patch, script: synced })
+    const appliedScriptHash = scriptHash(synced)
+    this.#write(input, { ...job, appliedScriptHash }, { ...patch, script: synced })
+    job.appliedScriptHash = appliedScriptHash
   }
 
   #read({ projectId, windowId, runId }: ScriptSpreadsheetImportRunInput): StoredJob {

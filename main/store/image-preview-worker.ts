@@ -45,8 +45,9 @@ async function makePreview({ sourcePath, targetPath, maxDimension }: PreviewJob)
     // Shows of a damaged image what there is, as browsers do.
     const bitmap = await readBmp(sourcePath)
     const image = bitmap ? sharp(bitmap.pixels, { raw: bitmap }) : sharp(sourcePath, { failOn: 'none' })
+    // Browsers show a WebP as it lies, whatever its EXIF data asks, and the preview stands in for that picture.
+    if ((await image.metadata()).format !== 'webp') image.autoOrient()
     await image
-      .autoOrient()
       .resize({ width: maxDimension, height: maxDimension, fit: 'inside', withoutEnlargement: true })
       .webp({ quality: 86 })
       .toFile(temporary)

@@ -38,9 +38,9 @@ export class CompoundFile {
     )
   }
 
-  /** Streams inside embedded documents don't count. */
+  /** Streams inside embedded documents don't count. Writers differ in the case of names. */
   readStream(name: string): Buffer | undefined {
-    const stream = this.#listRootEntries().find((entry) => entry.isStream && entry.name === name)
+    const stream = this.#listRootEntries().find((entry) => entry.isStream && entry.name.toLowerCase() === name.toLowerCase())
     if (!stream) return undefined
     const isSmall = stream.size < this.#bytes.readUInt32LE(56)
     return (isSmall ? this.#readSmallChain(stream.firstSector) : this.#readChain(stream.firstSector)).subarray(0, stream.size)

@@ -1,6 +1,7 @@
 import { ArchiveEntries, resolveArchivePath } from '#schema/scripts/archive-entries'
 import { decodeText } from '#schema/scripts/decode-text'
 import { createXmlAttributeReader, decodeXml, findXmlAttribute, readXmlTags } from '#schema/scripts/xml-tags'
+import { symbolCharacter } from './symbol-characters'
 
 const MAX_UNPACKED_BYTES = 128 * 1024 * 1024
 /** Formats, pronunciations, and text that stands elsewhere as well: where it was moved to, and in another form. */
@@ -13,10 +14,12 @@ const CHARACTERS = new Map([
 ])
 
 const readType = createXmlAttributeReader('Type')
+const readFont = createXmlAttributeReader('\\w+:font')
+const readCode = createXmlAttributeReader('\\w+:char')
 const readTarget = createXmlAttributeReader('Target')
 
-/** The body text of a document, a line for each paragraph. */
-export function readDocxText(bytes: Uint8Array): string {
+/** The body text of a document, a line for each paragraph. Reading ends with the paragraph that passes the limit. */
+export function readDocxText(bytes: Uint8Array, maxCharacters: number): string {
   const archive = new ArchiveEntries(bytes, MAX_UNPACKED_BYTES)
   const readPart = (path: string) => {
     const part = archive.read(path)
@@ -27,17 +30,17 @@ export function readDocxText(bytes: Uint8Array): string {
   )
   const xml = readPart(resolveArchivePath('', target ?? 'word/document.xml'))
   if (xml === undefined) throw new Error('This is no Word document.')
-  return readParagraphs(xml)
+  return readParagraphs(xml, maxCharacters)
 }
 
-function readParagraphs(xml: string): string {
+function readParagraphs(xml: string, maxCharacters: number): string {
   let text = ''
   let paragraph = ''
   let skippedDepth = 0
   let textStart = 0
   /** Paragraphs around a text box, which has paragraphs of its own. */
   const outer: string[] = []
-  for (const { name, kind, start, end } of readXmlTags(xml)) {
+  for (const { name, kind, attributes, start, end } of readXmlTags(xml)) {
     if (SKIPPED.has(name) && kind !== 'empty') skippedDepth += kind === 'open' ? 1 : -1
     if (skippedDepth > 0) continue
     if (name === 't') {
@@ -49,6 +52,9 @@ function readParagraphs(xml: string): string {
     } else if (name === 'p' && kind !== 'open') {
       text += `${paragraph}\n`
       paragraph = ''
+      if (text.length > maxCharacters) break
+    } else if ((name === 'sym' || name === 'symex') && kind !== 'close') {
+      paragraph += symbolCharacter(readFont(attributes), Number.parseInt(readCode(attributes) ?? '', 16))
     } else if (kind !== 'close') {
       paragraph += CHARACTERS.get(name) ?? ''
     }

@@ -46,6 +46,35 @@ describe('a Word document', () => {
     expect(await parseNovelDocument(sample)).toMatchObject({ text, format: 'doc', warnings: ['doc_layout_not_preserved'] })
   })
 
+  /** The sample with other bytes where these words begin. */
+  function overwrite(words: string, bytes: Buffer): Buffer {
+    const document = readFileSync(sample)
+    bytes.copy(document, document.indexOf(words, 0, 'utf16le'))
+    return document
+  }
+
+  test('keeps a word that carries its pronunciation, and finds its streams in any case', async () => {
+    const link = ' HYPERLINK "http://example.org/"\x01\x14the list'
+    const document = overwrite(link, Buffer.from(String.raw`EQ \* jc2 \o\ad(\s\up 9(とうきょう),東京)`.padEnd(link.length), 'utf16le'))
+    document.write('worddocument', document.indexOf('WordDocument', 0, 'utf16le'), 'utf16le')
+    expect((await parseNovelDocument(write('a.doc', document))).text).toBe(text.replace('the list', '東京'))
+  })
+
+  test('keeps the quotation marks and dashes of one-byte text', async () => {
+    const document = overwrite('第一章', Buffer.from('\x93Don\x92t go,\x94 she\x97\x85', 'latin1'))
+    // The table of pieces has one entry, which tells where its text lies and how wide its characters are.
+    const place = document.indexOf(Buffer.from([2, 16, 0, 0, 0])) + 15
+    document.writeUInt32LE(0x40000000 | (document.readUInt32LE(place) * 2), place)
+    expect((await parseNovelDocument(write('a.doc', document))).text).toMatch(/^“Don’t go,” she—…/u)
+  })
+
+  test('keeps emoji and the characters of the font Symbol', async () => {
+    const emoji =
+      '<mc:Choice><w16se:symEx w16se:font="Segoe UI Emoji" w16se:char="1F60A"/></mc:Choice><mc:Fallback><w:t>😊</w:t></mc:Fallback>'
+    const file = write('a.docx', createDocx(`<w:p><w:t>160</w:t><w:sym w:font="Symbol" w:char="F0B0"/><w:t>C</w:t>${emoji}</w:p>`))
+    expect((await parseNovelDocument(file)).text).toBe('160°C😊')
+  })
+
   test('whose parts run in circles is refused', async () => {
     const document = readFileSync(sample)
     const firstSector = document.readUInt32LE(48)
@@ -77,6 +106,11 @@ describe('a document is refused', () => {
     { name: 'in no known encoding', path: () => write('a.txt', Buffer.from([0x61, 0xff, 0xff])), code: 'read_failed' },
     { name: 'that is blank', path: () => write('a.txt', ' \r\n'), code: 'empty_text' },
     { name: 'that holds a library', path: () => write('a.txt', 'a'.repeat(5_000_001)), code: 'file_too_large' },
+    {
+      name: 'of endless empty paragraphs',
+      path: () => write('a.docx', createDocx(`<w:p><w:t>${' '.repeat(99)}</w:t></w:p>`.repeat(60_000))),
+      code: 'file_too_large',
+    },
     { name: 'that is damaged', path: () => write('a.doc', Buffer.alloc(600, 'ÐÏ\x11à¡±\x1aá', 'latin1')), code: 'doc_parse_failed' },
   ]
   for (const { name, path, code } of cases) {

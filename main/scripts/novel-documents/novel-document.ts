@@ -2,11 +2,7 @@ import { readFile, stat } from 'node:fs/promises'
 import { basename, extname } from 'node:path'
 import type { NovelDocument, NovelDocumentErrorCode } from '#bridge/local-store/files'
 import { decodeText } from '#schema/scripts/decode-text'
-import { isCompoundFile } from './compound-file'
-import { readDocText } from './doc-text'
-import { readDocxText } from './docx-text'
-import type { PdfText } from './pdf-text'
-import type { PdfTextNews } from './pdf-text-worker'
+import type { DocumentJob, DocumentNews, DocumentText } from './document-worker'
 
 type NovelDocumentFormat = NovelDocument['format']
 
@@ -41,7 +37,7 @@ const MAX_TEXT_BYTES = 20 * 1024 * 1024
 /** A novel of many volumes. */
 const MAX_CHARACTERS = 5_000_000
 /** Without news of another page. */
-const PDF_SILENCE_LIMIT_MS = 60_000
+const SILENCE_LIMIT_MS = 60_000
 
 /** Reads the text of a story. Every failure is a `NovelDocumentImportError`. */
 export async function parseNovelDocument(filePath: string): Promise<NovelDocument> {
@@ -49,15 +45,17 @@ export async function parseNovelDocument(filePath: string): Promise<NovelDocumen
   if (!format) throw new NovelDocumentImportError('unsupported_format', 'Unsupported novel source format.')
   const isPlain = format === 'txt' || format === 'md'
   const { bytes, sizeBytes } = await readDocumentFile(filePath, isPlain ? MAX_TEXT_BYTES : MAX_RICH_BYTES)
-  const { text: extracted, pageCount } = format === 'pdf' ? await readPdf(bytes) : { text: readText(format, bytes), pageCount: 0 }
-  const text = extracted.replace(/\r\n?/gu, '\n').replaceAll('\0', '').trim()
+  const { text: extracted, pageCount } = isPlain ? { text: readPlainText(bytes), pageCount: 0 } : await readInWorker(format, bytes)
+  const untrimmed = extracted.replace(/\r\n?/gu, '\n').replaceAll('\0', '')
+  // Counted with the blanks around it, so that a text which its reader has broken off never passes as the whole story.
+  if (untrimmed.length > MAX_CHARACTERS) {
+    throw new NovelDocumentImportError('file_too_large', 'Novel source text exceeds the supported character limit.')
+  }
+  const text = untrimmed.trim()
   if (text === '') {
     const message =
       format === 'pdf' ? 'PDF does not contain an extractable text layer.' : 'Novel source file does not contain readable text.'
     throw new NovelDocumentImportError('empty_text', message)
-  }
-  if (text.length > MAX_CHARACTERS) {
-    throw new NovelDocumentImportError('file_too_large', 'Novel source text exceeds the supported character limit.')
   }
   return {
     text,
@@ -83,30 +81,28 @@ async function readDocumentFile(filePath: string, maxBytes: number): Promise<{ b
   }
 }
 
-function readText(format: Exclude<NovelDocumentFormat, 'pdf'>, bytes: Uint8Array): string {
+function readPlainText(bytes: Uint8Array): string {
   try {
-    if (format === 'txt' || format === 'md') return decodeText(bytes)
-    // Many documents of either kind have the other's name.
-    return isCompoundFile(bytes) ? readDocText(bytes) : readDocxText(bytes)
+    return decodeText(bytes)
   } catch (error) {
-    throw toImportError(format === 'doc' || format === 'docx' ? `${format}_parse_failed` : 'read_failed', error)
+    throw toImportError('read_failed', error)
   }
 }
 
-async function readPdf(bytes: Uint8Array): Promise<{ text: string; pageCount: number }> {
-  const { startPdfTextWorker } = await import('./pdf-text-worker')
-  const worker = startPdfTextWorker(bytes)
-  const timer = setTimeout(() => void worker.terminate(), PDF_SILENCE_LIMIT_MS)
+async function readInWorker(format: DocumentJob['format'], bytes: Uint8Array): Promise<{ text: string; pageCount: number }> {
+  const { startDocumentWorker } = await import('./document-worker')
+  const worker = startDocumentWorker({ format, bytes, maxCharacters: MAX_CHARACTERS })
+  const timer = setTimeout(() => void worker.terminate(), SILENCE_LIMIT_MS)
   try {
-    const answer = await new Promise<PdfText>((resolve, reject) => {
-      worker.on('message', (news: PdfTextNews) => (news === 'page' ? timer.refresh() : resolve(news)))
+    const answer = await new Promise<DocumentText>((resolve, reject) => {
+      worker.on('message', (news: DocumentNews) => (news === 'page' ? timer.refresh() : resolve(news)))
       worker.once('error', reject)
-      worker.once('exit', () => reject(new Error('Reading the PDF took too long.')))
+      worker.once('exit', () => reject(new Error('Reading the document took too long.')))
     })
     if ('code' in answer) throw new NovelDocumentImportError(answer.code, answer.message)
     return answer
   } catch (error) {
-    throw toImportError('pdf_parse_failed', error)
+    throw toImportError(`${format}_parse_failed`, error)
   } finally {
     clearTimeout(timer)
     void worker.terminate()

@@ -1,32 +1,47 @@
 import type { TextItem, TextMarkedContent } from 'pdfjs-dist/types/src/display/api'
+import { replaceLookAlikes } from './look-alike-characters'
+
+type Piece = Pick<TextItem, 'str' | 'hasEOL' | 'transform' | 'width'>
 
 /** A piece of text, which may end its line, or a marker without text. */
-export type PdfTextItem = Pick<TextItem, 'str' | 'hasEOL'> | Pick<TextMarkedContent, 'type'>
+export type PdfTextItem = Piece | Pick<TextMarkedContent, 'type'>
 
 /** Characters that stand side by side without blanks. */
 const CJK = '[\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\u3000-\\u303F\\uFF01-\\uFFEF“”‘’…—]'
 const CJK_AT_START = new RegExp(`^${CJK}`, 'u')
 const CJK_AT_END = new RegExp(`${CJK}$`, 'u')
-/** Some fonts name their characters by look-alikes: "⼈" for "人", "ﬁ" for "fi". */
-const LOOK_ALIKES = /[\u2E9F\u2EF3\u2F00-\u2FD5\uF900-\uFAFF\uFB00-\uFB06]/gu
+/** In letter heights. Kerning stays below it, the narrowest blank above. */
+const WORD_GAP = 0.15
+/** In letter heights. A raised number stays below it, the next line above. */
+const LINE_GAP = 0.7
 
-/** The text of one page, line by line. */
+/** The text of one page, line by line. A word falls into pieces wherever it has a ligature or changes its font. */
 export function extractPdfPageText(items: readonly PdfTextItem[]): string {
   const lines: string[] = []
   let line = ''
+  let previous: Piece | undefined
   for (const item of items) {
     if (!('str' in item)) continue
-    const fragment = item.str
-      .replace(LOOK_ALIKES, (character) => character.normalize('NFKC'))
-      .replace(/\s+/gu, ' ')
-      .trim()
-    line += needsSpace(line, fragment) ? ` ${fragment}` : fragment
+    const fragment = item.str.replace(/\s+/gu, ' ').trim()
+    line += previous && standsApart(previous, item) && needsSpace(line, fragment) ? ` ${fragment}` : fragment
+    if (item.str !== '') previous = item
     if (!item.hasEOL || line === '') continue
     lines.push(line)
     line = ''
   }
   if (line !== '') lines.push(line)
-  return lines.join('\n')
+  return replaceLookAlikes(lines.join('\n'))
+}
+
+function standsApart(previous: Piece, next: Piece): boolean {
+  if (/\s/u.test(previous.str.slice(-1) + next.str.slice(0, 1))) return true
+  const [a = 1, b = 0, c = 0, d = 1, x = 0, y = 0] = previous.transform as number[]
+  const [nextX = 0, nextY = 0] = (next.transform as number[]).slice(4)
+  // Measured in the direction of the writing, which a turned page turns too.
+  const [scale, height] = [Math.hypot(a, b), Math.hypot(c, d)]
+  const gap = ((nextX - x) * a + (nextY - y) * b) / scale - previous.width
+  const shift = ((nextY - y) * a - (nextX - x) * b) / scale
+  return gap > WORD_GAP * height || gap < -height || Math.abs(shift) > LINE_GAP * height
 }
 
 function needsSpace(line: string, fragment: string): boolean {

@@ -25,10 +25,22 @@ const pages = [
   { name: 'puts none before punctuation and inside brackets', fragments: ['lamp', ', key', '（', 'a', '）'], text: 'lamp, key （a）' },
   { name: 'ends lines where the page does', fragments: ['a', '\n', '', '\n', 'b', '\n'], text: 'a\nb' },
   { name: 'reads look-alikes as what they mean', fragments: ['⼈', 'ﬁre，'], text: '人 fire，' },
+  { name: 'reads radicals as characters', fragments: ['⻢⻋', '⻓⻔', '窗⼾'], text: '马车长门窗户' },
+  {
+    name: 'keeps a word whole whose pieces touch',
+    fragments: ['The o', 'ﬀ', 'icer', ' ', 'of “', 'Rain', '”'],
+    gap: 0,
+    text: 'The officer of “Rain”',
+  },
 ]
-for (const { name, fragments, text } of pages) {
+for (const { name, fragments, gap = 3, text } of pages) {
   test(`a page ${name}`, () => {
-    const items = fragments.map((str) => (str === '\n' ? { str: '', hasEOL: true } : { str, hasEOL: false }))
+    const items = fragments.map((str, index) => ({
+      str: str.replace('\n', ''),
+      hasEOL: str === '\n',
+      transform: [12, 0, 0, 12, index * (40 + gap), 700],
+      width: 40,
+    }))
     expect(extractPdfPageText([{ type: 'beginMarkedContent' }, ...items])).toBe(text)
   })
 }

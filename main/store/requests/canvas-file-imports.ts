@@ -123,5 +123,7 @@ async function readImage(filePath: string): Promise<{ mimeType: string; width: n
     .catch(() => null)
   const mimeType = IMAGE_TYPES[found?.format ?? '']
   if (!found || !mimeType) throw new CanvasFileError('invalid', filePath)
-  return { mimeType, ...found.autoOrient }
+  // Browsers turn every image as its EXIF data asks, except a WebP.
+  const { width, height } = found.format === 'webp' ? found : found.autoOrient
+  return { mimeType, width, height }
 }

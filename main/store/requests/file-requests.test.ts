@@ -14,7 +14,7 @@ function openFiles(options?: Parameters<typeof openTestRequests>[0]) {
   return { ...requests, write }
 }
 
-const picture = (format: 'png' | 'jpeg', orientation?: number) =>
+const picture = (format: 'png' | 'jpeg' | 'webp', orientation?: number) =>
   sharp({ create: { width: 30, height: 20, channels: 3, background: 'teal' } })
     .withMetadata({ orientation })
     .toFormat(format)
@@ -56,6 +56,7 @@ test('images on a canvas are what their bytes say, and stand upright', async () 
   const files = [
     { windowId: 'renamed', filePath: write('sea.webp', await picture('png')) },
     { windowId: 'turned', filePath: write('pier.JPG', await picture('jpeg', 6)) },
+    { windowId: 'unturned', filePath: write('dock.webp', await picture('webp', 6)) },
     { windowId: 'text', filePath: write('text.png') },
     { windowId: 'folder', filePath: join(store.userDataFolder, 'folder.png') },
     { windowId: 'page', filePath: write('page.svg') },
@@ -67,6 +68,7 @@ test('images on a canvas are what their bytes say, and stand upright', async () 
   expect(items).toEqual([
     { status: 'imported', windowId: 'renamed', image: expect.objectContaining({ mimeType: 'image/png', width: 30, height: 20 }) },
     { status: 'imported', windowId: 'turned', image: expect.objectContaining({ mimeType: 'image/jpeg', width: 20, height: 30 }) },
+    { status: 'imported', windowId: 'unturned', image: expect.objectContaining({ width: 30, height: 20 }) },
     failed('text', 'text.png', 'invalid_image'),
     failed('folder', 'folder.png', 'read_failed'),
     failed('page', 'page.svg', 'unsupported_format'),

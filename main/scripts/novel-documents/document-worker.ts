@@ -1,0 +1,47 @@
+import { parentPort, Worker, workerData } from 'node:worker_threads'
+import { ArchiveTooLargeError } from '#schema/scripts/archive-entries'
+import { isCompoundFile } from './compound-file'
+import { readDocText } from './doc-text'
+import { readDocxText } from './docx-text'
+import { type PdfText, readPdfText } from './pdf-text'
+
+// The worker runs this very module. It is an entry of the build, so that it doesn't bring the whole program with it.
+
+export interface DocumentJob {
+  format: 'doc' | 'docx' | 'pdf'
+  bytes: Uint8Array
+  maxCharacters: number
+}
+
+export type DocumentText = PdfText | { code: 'doc_parse_failed' | 'docx_parse_failed'; message: string }
+
+/** The text at the end, and before that a sign of life for each page of a PDF. */
+export type DocumentNews = DocumentText | 'page'
+
+const MAX_HEAP_MB = 1024
+
+/** Reads a document on a thread of its own: it takes long, and a damaged file could take the whole program with it. */
+export function startDocumentWorker(documentJob: DocumentJob): Worker {
+  const { url } = import.meta
+  const options = { workerData: { documentJob }, resourceLimits: { maxOldGenerationSizeMb: MAX_HEAP_MB } }
+  if (!url.endsWith('.ts')) return new Worker(new URL(url), options)
+  // From the source, as in tests.
+  return new Worker(`import('tsx/esm/api').then(({ tsImport }) => tsImport('${url}', '${url}'))`, { ...options, eval: true })
+}
+
+async function readDocument({ format, bytes, maxCharacters }: DocumentJob, onPage: () => void): Promise<DocumentText> {
+  if (format === 'pdf') return readPdfText(bytes, onPage)
+  try {
+    // Many documents of either kind have the other's name.
+    return { text: isCompoundFile(bytes) ? readDocText(bytes) : readDocxText(bytes, maxCharacters), pageCount: 0 }
+  } catch (error) {
+    const message = error instanceof Error ? error.message : String(error)
+    return { code: error instanceof ArchiveTooLargeError ? 'file_too_large' : `${format}_parse_failed`, message }
+  }
+}
+
+const { documentJob } = (workerData ?? {}) as { documentJob?: DocumentJob }
+if (documentJob) {
+  const post = (news: DocumentNews) => parentPort?.postMessage(news)
+  void readDocument(documentJob, () => post('page')).then(post)
+}
