@@ -8,7 +8,8 @@ const INNER_NARRATION = /内心旁白|内心独白|inner narration|inner monolog
 const OFFSCREEN = /画外音|off[- ]?screen/iu
 const NARRATOR_WITH_NOTE = new RegExp(`^(?:${NARRATOR_LABELS.join('|')}|voice-over)\\s*\\(`, 'iu')
 
-const QUOTED_RUN = new RegExp(`(?!${WORD_APOSTROPHE})["“‘']((?:${WORD_APOSTROPHE}|[^"”’'])+)["”’']`, 'u')
+/** One that is never closed is taken too, without its last group: else each further opening mark would be followed to the end. */
+const QUOTED_RUN = new RegExp(`(?!${WORD_APOSTROPHE})["“‘']((?:${WORD_APOSTROPHE}|[^"”’'])+)(["”’'])?`, 'gu')
 const SOUND_SEPARATORS = '[…·，。！？、,.!?\\-—\\s]'
 const nonLinguisticSoundPattern = new RegExp(
   `^(?:(?:咕噜|咕咚|扑通|哗啦|滴答|轰隆|砰|啪|咔嚓|吱呀|嗡|铛|叮|呼啸|沙沙|潺潺|gurgle|splash|drip|boom|bang|crack|buzz|clang|ding|whoosh|rustle)${SOUND_SEPARATORS}*)+$`,
@@ -17,6 +18,9 @@ const nonLinguisticSoundPattern = new RegExp(
 const REPEATED_SYLLABLE = /^(.{1,4}?)\1{2,}$/su
 /** An ellipsis, which folding writes as three dots, draws a sound out. */
 const PUNCTUATION_BETWEEN = new RegExp(`(?:[,，。、!！?？]|(?<!\\.)\\.(?!\\.))${SOUND_SEPARATORS}*(?!${SOUND_SEPARATORS}).`, 'su')
+/** A Chinese character is a word, such as "跑", unless it is one of these noises. */
+const WORD_CHARACTER =
+  /^(?![哈呵嘿嘻哼呜啊哇咳嗯唔噢哦咚咣哐嗒哒滴嘀嘟叮当铛砰啪嗡呼嘶吱咔咯咕嘎汪喵哗沙轰隆嗖唰噗嘭咻笃嗷呱喳叽哞咩嘘啦啧])\p{Script=Han}$/u
 const SOUND_MAX_LENGTH = 48
 
 export function inferScriptSpeechMode(dialogue: string | null | undefined): ScriptSpeechMode {
@@ -40,23 +44,42 @@ export function speechModeHasGeneratedVoice(mode: ScriptSpeechMode): boolean {
   return mode !== 'none'
 }
 
-/** True for a sound effect or a repeated syllable such as laughter, which nobody speaks. */
+/** True for a sound effect or a repeated syllable such as laughter, which nobody speaks, when the text holds nothing else. */
 export function looksLikeNonLinguisticSound(dialogue: string | null | undefined): boolean {
-  const sound = extractUtteranceContent(dialogue)
+  return listUtterances(foldDialogue(dialogue)).every(isSound)
+}
+
+/** What is said, without the speaker's label and a closing note; of several quoted passages the first. */
+export function extractUtteranceContent(dialogue: string | null | undefined): string {
+  const text = foldDialogue(dialogue)
+  const quoted = findQuotedRuns(text)[0]?.[1]
+  if (quoted !== undefined) return quoted.trim()
+  const speech = text.slice(text.indexOf(':') + 1).trim() || text
+  return speech.replace(/\([^()]*\)$/u, '').trim()
+}
+
+/** The quoted passages, and what follows a speaker's label without quotation marks. */
+function listUtterances(text: string): string[] {
+  const quoted = findQuotedRuns(text).map(([passage]) => passage)
+  if (quoted.length === 0) return [text]
+  const labelled = text
+    .replace(QUOTED_RUN, '\n')
+    .split('\n')
+    .filter((line) => /:\s*[^\s(]/u.test(line))
+  return [...quoted, ...labelled]
+}
+
+function findQuotedRuns(text: string): RegExpExecArray[] {
+  return [...text.matchAll(QUOTED_RUN)].filter(([, , closed]) => closed)
+}
+
+function isSound(utterance: string): boolean {
+  const sound = extractUtteranceContent(utterance)
     .replace(/["'“”‘’()（）[\]【】]/gu, '')
     .trim()
   if (sound === '' || sound.length > SOUND_MAX_LENGTH) return false
   if (nonLinguisticSoundPattern.test(sound)) return true
   const [, syllable = ''] = REPEATED_SYLLABLE.exec(sound.replace(new RegExp(SOUND_SEPARATORS, 'gu'), '')) ?? []
   // "救命！救命！救命！" is a cry for help, "哈哈！哈哈！" is laughter.
-  return syllable !== '' && (Array.from(syllable).length === 1 || !PUNCTUATION_BETWEEN.test(sound))
-}
-
-/** What is said, without the speaker's label and a closing note. */
-export function extractUtteranceContent(dialogue: string | null | undefined): string {
-  const text = foldDialogue(dialogue)
-  const quoted = text.match(QUOTED_RUN)?.[1]
-  if (quoted !== undefined) return quoted.trim()
-  const speech = text.slice(text.indexOf(':') + 1).trim() || text
-  return speech.replace(/\([^()]*\)$/u, '').trim()
+  return syllable !== '' && !WORD_CHARACTER.test(syllable) && (Array.from(syllable).length === 1 || !PUNCTUATION_BETWEEN.test(sound))
 }

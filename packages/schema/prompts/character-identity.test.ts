@@ -44,6 +44,15 @@ const identities: [text: string, identity: string][] = [
   ["The girl's black cat, an elderly female", 'animal, female, elderly, cat'],
   ['Agent Raven', 'unknown, -, -, -'],
   ['A man and a woman', 'human, -, -, -'],
+  ['Raven-black hair. Camel coat, calf-length boots', 'unknown, -, -, -'],
+  ['A woman in a dragon-embroidered robe', 'human, female, -, -'],
+  ['中年男子，腰佩麒麟玉佩', 'human, male, mature, -'],
+  ['鸭蛋脸，孔雀蓝长裙，天鹅绒披肩', 'unknown, -, -, -'],
+  ['Husky voice, cannot bear lies', 'unknown, -, -, -'],
+  ['Tall, husky, in a mermaid gown. Her hair is raven', 'unknown, -, -, -'],
+  ['A grey husky with blue eyes', 'animal, -, -, husky'],
+  ['Bear cub wearing a scarf', 'animal, -, -, Bear'],
+  ['身披铠甲的巨龙', 'creature, -, -, 巨龙'],
   ['A hermit and his dog', 'unknown, -, -, -'],
 ]
 for (const [text, identity] of identities) {

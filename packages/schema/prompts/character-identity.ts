@@ -11,8 +11,10 @@ import {
   humanoidIdentityPattern,
   lifeStagePatterns,
   maleIdentityPattern,
+  minorYearsPattern,
   robotIdentityPattern,
   statedYearsPatterns,
+  youngAdultYearsPattern,
 } from './identity-words'
 
 /**
@@ -37,6 +39,8 @@ export interface IdentityAnchorInput extends Demographics {
 interface Demographics {
   gender?: CharacterGender | null
   ageGroup?: CharacterAgeGroup | null
+  /** The texts say "boy" or "girl". Where the age is unknown, "man" or "woman" would contradict them. */
+  isBoyOrGirl?: boolean
 }
 
 /** The first that matches counts. */
@@ -97,6 +101,10 @@ const LOCK_CLAUSES = {
 const DEMOGRAPHIC_LOCK =
   /；?人物性别与年龄硬约束[：:]主体必须是([^；。\n]*)[^。\n]*。?|Hard gender and age constraint: the subject must be ([^;.\n]*)[^.\n]*\.?/u
 
+/** Other beings get no lock. Their anchor is known by its place and its form: up to two words for the species, then age and gender. */
+const UNLOCKED_ANCHOR =
+  /(?<=资产主体与视觉事实：|Asset subject and visual facts: )((?:[^,.，；。\n]{1,40}(?:, |，)){0,2})(?:(?:young |adult |elderly )?(?:man|woman)|(?:young|adult|elderly) character|boy|girl|child|(?:juvenile |young |adult |elderly )?(?:male|female)|juvenile|young|adult|elderly|(?:幼年|年轻|成年|老年)(?:[男女雄雌]性|角色)?|[男女雄雌]性|[男女儿]童)(\. |；|(?=\n|$))(?=(.*))/u
+
 /** "Raven" or "Agent Fox" are names like others. */
 const BARE_NAME = /^(?:\p{Lu}\S*\s){0,2}(?:Bear|Cobra|Crow|Falcon|Fox|Hawk|Lamb|Lynx|Panther|Raven|Swan|Viper|Wolf)$/u
 /** What a text forbids names the very beings that the character is not. */
@@ -137,6 +145,13 @@ export function textsNameBoyOrGirl(texts: IdentityTexts): boolean {
   return boyOrGirlPattern.test(combineIdentityText(texts))
 }
 
+/** Whether the first age that the texts give in years is one from 18 to 29. */
+export function textsStateYoungAdultAge(texts: IdentityTexts): boolean {
+  const text = combineIdentityText(texts)
+  const before = text.slice(0, text.search(youngAdultYearsPattern))
+  return youngAdultYearsPattern.test(text) && !minorYearsPattern.test(before) && !statedYearsPatterns.child.test(before)
+}
+
 /** Whether the text names that life stage, among others perhaps. */
 export function textStatesAgeGroup(text: string, ageGroup: Known<CharacterAgeGroup>): boolean {
   return [statedYearsPatterns[ageGroup], lifeStagePatterns[ageGroup], ...(ageGroup === 'child' ? [boyOrGirlPattern] : [])].some((pattern) =>
@@ -169,19 +184,19 @@ export function composeCharacterIdentityAnchor(input: IdentityAnchorInput): stri
   const [composeHuman, composeAnimal] = chinese
     ? [composeChineseDemographic, composeChineseAnimalDemographic]
     : [composeEnglishDemographic, composeEnglishAnimalDemographic]
-  const demographic = (subjectForm === 'animal' ? composeAnimal : composeHuman)(gender, ageGroup)
+  const demographic = (subjectForm === 'animal' ? composeAnimal : composeHuman)(gender, ageGroup, input.isBoyOrGirl)
   const parts = [input.species?.trim(), input.nonHumanIdentity?.trim(), demographic].filter(Boolean)
   return [...new Set(parts)].join(chinese ? '，' : ', ')
 }
 
 /** Keeps a person's gender and life stage in every panel of a sheet. Empty when neither is known. */
-export function composeCharacterDemographicLock({ gender, ageGroup, locale }: Demographics & { locale: string }): string {
+export function composeCharacterDemographicLock({ gender, ageGroup, isBoyOrGirl, locale }: Demographics & { locale: string }): string {
   const language = locale === 'zh' ? 'zh' : 'en'
   const clauses = [gender, ageGroup].flatMap((value) => (value && value !== 'unknown' ? LOCK_CLAUSES[value][language] : []))
   if (clauses.length === 0) return ''
   return language === 'zh'
     ? `人物性别与年龄硬约束：主体必须是${composeChineseDemographic(gender, ageGroup)}；${clauses.join('；')}；所有面板不得改变性别呈现或年龄阶段。`
-    : `Hard gender and age constraint: the subject must be ${composeEnglishDemographic(gender, ageGroup)}; ${clauses.join('; ')}; no panel may change gender presentation or life stage.`
+    : `Hard gender and age constraint: the subject must be ${composeEnglishDemographic(gender, ageGroup, isBoyOrGirl)}; ${clauses.join('; ')}; no panel may change gender presentation or life stage.`
 }
 
 /**
@@ -190,7 +205,7 @@ export function composeCharacterDemographicLock({ gender, ageGroup, locale }: De
  */
 export function removeCharacterDemographicLocks(prompt: string): string {
   const lock = DEMOGRAPHIC_LOCK.exec(prompt)
-  if (!lock) return prompt
+  if (!lock) return prompt.replace(UNLOCKED_ANCHOR, keepOnlyMention)
   const [sentence, chineseWord, englishWord] = lock
   return prompt.replace(sentence, '').replace(chineseWord ? `：${chineseWord}；` : `: ${englishWord}. `, chineseWord ? '：' : ': ')
 }
@@ -199,7 +214,12 @@ export function composeChineseDemographic(gender?: CharacterGender | null, ageGr
   return composeHumanDemographic(HUMAN_WORDS.zh, gender ?? 'unknown', ageGroup ?? 'unknown')
 }
 
-export function composeEnglishDemographic(gender?: CharacterGender | null, ageGroup?: CharacterAgeGroup | null): string {
+export function composeEnglishDemographic(
+  gender?: CharacterGender | null,
+  ageGroup?: CharacterAgeGroup | null,
+  isBoyOrGirl = false,
+): string {
+  if (isBoyOrGirl && (ageGroup ?? 'unknown') === 'unknown') return gender === 'male' || gender === 'female' ? gender : ''
   return composeHumanDemographic(HUMAN_WORDS.en, gender ?? 'unknown', ageGroup ?? 'unknown')
 }
 
@@ -214,6 +234,12 @@ export function composeEnglishAnimalDemographic(gender?: CharacterGender | null,
 function composeHumanDemographic(words: typeof HUMAN_WORDS.zh, gender: CharacterGender, ageGroup: CharacterAgeGroup): string {
   if (ageGroup === 'child') return words.child[gender]
   return gender === 'unknown' && ageGroup === 'unknown' ? '' : words.ages[ageGroup] + words.genders[gender]
+}
+
+/** A species that only the anchor names is still a fact. */
+function keepOnlyMention(_anchor: string, names: string, separator: string, facts: string): string {
+  const unmentioned = names.split(/, |，/u).filter((name) => !facts.toLowerCase().includes(name.toLowerCase()))
+  return unmentioned.length > 0 ? unmentioned.join(separator === '；' ? '，' : ', ') + separator : ''
 }
 
 function combineIdentityText(texts: IdentityTexts): string {

@@ -25,10 +25,24 @@ const ZH_COMPOUND =
 /** "老人养的黄狗" is a dog. */
 const ZH_NO_OWNER = '(?![^，。；,;]{0,4}的[^，。；,;]{0,3}[猫狗犬马牛羊狼狐兔熊虎狮猴鼠鸟鹰鸽龟驴](?![尾毛皮仔甲靴]))'
 
+/**
+ * Names of animals and creatures are also colours, materials and verbs: "raven-black", "camel coat", "cannot bear lies". Such a
+ * word names the being only where no other noun follows it, save one that says what kind of being it is.
+ */
+const EN_AFTER_BEING = String.raw`(?=\s*(?:$|[^\w\s-]|\n)|\s-|\s(?:${[
+  'an?|the|and|or|but|with|without|in|of|on|at|from|by|near|beside|that|who|whose|which|is|was|has|had|can|will|about|around',
+  'wears|lives|stands|sits|follows|guards|loves|walks|runs|flies|sleeps|(?!colou?red|embroidered|patterned|feathered|skinned|haired|toned|(?:ear)?ring|wing|string)[a-z]+(?:ing|ed)',
+  'cub|pup|puppy|kitten|chick|character|spirit|demon|god|goddess|king|queen|lord|prince|princess|warrior|guardian|companion|familiar|mascot|detective',
+].join('|')})\b)`
+const EN_BEFORE_NO_BEING = String.raw`\b(?:(?:cannot|can['’]t|not|could|must|who|they|to)\s|(?:hair|voice|eyes|coat|build)\s?(?::|is|are|of)\s?(?:\w+,?\s){0,3})`
+const EN_WORN = String.raw`[- ](?:embroidered|patterned|printed|dress|gown|skirt|robe|coat|hair|voice|armou?r)\b`
+const ZH_BEFORE_WORN = '[佩戴绣饰挂持披穿雕镶嵌缀插][^的，。；：、,;:.!?\\s]{0,4}'
+const ZH_WORN = '玉[佩坠]|佩|袍|裙|簪|钗|冠|扣|刺?绣|吊坠|项链|胸针|耳[环坠]|戒指|色|[蓝绿](?!眼|瞳)|绒|颈|蛋|网|皮(?!肤|毛)'
+
 /** Matches the words themselves, without what stands around them. */
-function identityWords(en: string, zh: string): RegExp {
+function identityWords(en: string, zh: string, zhNotAfter = '(?!)'): RegExp {
   return new RegExp(
-    String.raw`\b(?=(?:${en})\b)(?<!${EN_ELSEWHERE})(?:${en})\b(?!${EN_COMPOUND})|(?=${zh})(?<!${ZH_ELSEWHERE})(?:${zh})(?!${ZH_COMPOUND})`,
+    String.raw`\b(?=(?:${en})\b)(?<!${EN_ELSEWHERE})(?:${en})\b(?!${EN_COMPOUND})|(?=${zh})(?<!${ZH_ELSEWHERE}|${zhNotAfter})(?:${zh})(?!${ZH_COMPOUND})`,
     'iu',
   )
 }
@@ -37,17 +51,26 @@ function personWords(en: string, zh: string): RegExp {
   return identityWords(en, `(?:${zh})${ZH_NO_OWNER}`)
 }
 
-export const robotIdentityPattern = identityWords(
+/** Not what is worn: "a mermaid gown", "腰佩麒麟玉佩". */
+function beingWords(en: string, zh: string): RegExp {
+  return identityWords(String.raw`(?:${en})(?!${EN_WORN})`, `(?:${zh})(?!${ZH_WORN})`, ZH_BEFORE_WORN)
+}
+
+function beastWords(en: string, zh: string): RegExp {
+  return beingWords(String.raw`(?=(?:${en})\b)(?<!${EN_BEFORE_NO_BEING})(?:${en})${EN_AFTER_BEING}`, zh)
+}
+
+export const robotIdentityPattern = beingWords(
   'robot(?:ic)? (?:dog|hound|cat|horse|bird|wolf|fox|bear|animal)|robot|android(?! (?:phone|tablet|app|system))|droid|automaton|mecha?',
   '机器人|(?<!半)机械人|仿生人|人造人|机[器械][猫狗犬马鸟兽狼熊龙]|机甲(?![战少]|师|学院|风)',
 )
 
-export const humanoidIdentityPattern = identityWords(
+export const humanoidIdentityPattern = beingWords(
   'humanoid|anthropomorphic|cyborg|half-elf|elf|half-orc|orc|goblin|mermaid|merman|centaur|satyr|faun|minotaur|werewolf|lizardman|cat-?girl|zombie|alien',
   '类人(?!猿)|人形|拟人化?|半机械人|改造人|半精灵|精灵(?!古怪|球)|半?兽人|哥布林|地精|美?人鱼(?!线)|鲛人|半?人马(?!座)|牛头人|狼人(?!杀)|猫娘|半妖|丧尸|僵尸|外星人|蜥蜴人',
 )
 
-export const creatureIdentityPattern = identityWords(
+export const creatureIdentityPattern = beastWords(
   'creature(?! of habit)|monster|beast|dragon|wyvern|phoenix|unicorn|griffin|gryphon|demon|kraken|hydra|golem|troll|ogre|yeti|slime|gargoyle|basilisk|qilin|kirin',
   '怪物|怪兽|[妖魔神灵异凶巨]兽|(?:[巨恶火冰飞幼]|(?<!小)[黑白红青])龙(?!江|马|袍|帮)|神龙|凤凰(?!男|古?城)|麒麟|独角兽|九尾狐|石像鬼|妖怪|恶魔|史莱姆|巨魔|食人魔|树精',
 )
@@ -71,9 +94,9 @@ const ZH_ANIMALS = [
   '(?<=[一这那][只头匹](?![手眼耳脚胳袖鞋])[^，。；,;]{0,8})[猫狗犬马牛羊狼狐兔熊虎狮豹猴鼠鸟鹰鸽鸡鸭鹅蛇龟驴鹿猪象](?![仔面尾毛皮])',
 ].join('|')
 
-export const animalIdentityPattern = identityWords(
+export const animalIdentityPattern = beastWords(
   String.raw`(?<!\b(?:robot|robotic|mechanical|toy|stuffed|plush|wooden|lone)\s)(?:${[
-    'golden retriever|border collie|german shepherd|labrador|husky|corgi|poodle|terrier|dog|puppy|hound|cat|kitten|horse|stallion|mare|pony|foal|donkey|mule|camel',
+    'golden retriever|border collie|german shepherd|labrador|(?<=\\b(?:an?|the|siberian)\\s(?:\\w+\\s){0,2}|^)husky|corgi|poodle|terrier|dog|puppy|hound|cat|kitten|horse|stallion|mare|pony|foal|donkey|mule|camel',
     'wolf|fox|red panda|panda|bear|tiger|lion|lioness|leopard|panther|cheetah|lynx|rabbit|bunny|hare|mouse|rat|squirrel|hamster|hedgehog|raccoon|badger|otter|beaver',
     'monkey|ape|gorilla|chimpanzee|orangutan|deer|stag|reindeer|moose|goat|sheep|lamb|cow|bull|ox|calf|buffalo|pig|piglet|boar|elephant|giraffe|zebra|rhino(?:ceros)?|hippo(?:potamus)?|kangaroo|koala',
     'bird|parrot|crow|raven|owl|eagle|hawk|falcon|sparrow|magpie|pigeon|dove|swan|goose|duck|duckling|hen|rooster|chicken|peacock|penguin|seagull',
@@ -111,7 +134,7 @@ export const lifeStagePatterns: LifeStagePatterns = {
   ),
 }
 
-/** Often young adults, so that these words tell a child only where nothing else tells the age. */
+/** Often young adults, so that these words tell no age. */
 export const boyOrGirlPattern = identityWords('(?<!good )boy|girl', '小[男女]孩')
 
 /** Ages in years. "Five years old when" and "五岁时" tell of the past. */
@@ -140,6 +163,15 @@ export const statedYearsPatterns: LifeStagePatterns = {
     'sixties|seventies|eighties|nineties|[6-9]0s',
   ),
 }
+
+/** Adulthood begins within the life stage "young". */
+export const minorYearsPattern = statedYears('[1-9]|1[0-7]', '(?:thir|four|fif|six|seven)teen', '十[三四五六七]{1,2}', 'teens')
+export const youngAdultYearsPattern = statedYears(
+  '1[89]|2\\d',
+  '(?:eigh|nine)teen|twenty(?:-[a-z]+)?',
+  '十[八九]{1,2}|二十[一二三四五六七八九]{0,2}',
+  'twenties|20s',
+)
 
 function statedYears(digits: string, en: string, zh: string, decades = '(?!)'): RegExp {
   return new RegExp(

@@ -7,6 +7,10 @@ const cases = [
   { text: '写实风格的少女，站在雨中，电影质感', expected: '少女,站在雨中' },
   { text: 'An oil painting on the wall, oil-painting style', expected: 'An oil painting on the wall' },
   { text: '墙上挂着一幅油画，卡通图案T恤', expected: '墙上挂着一幅油画,卡通图案T恤' },
+  { text: 'A neon sign reading "Concept Art", concept art', expected: 'A neon sign reading "Concept Art"' },
+  { text: 'Hang a cartoon illustration on the wall', expected: 'Hang a cartoon illustration on the wall' },
+  { text: '墙上挂着一幅水彩插画，水彩插画', expected: '墙上挂着一幅水彩插画' },
+  { text: 'A cartoon illustration of a girl', expected: 'a girl' },
   { text: 'a, , b ，c', expected: 'a, b,c' },
 ]
 for (const { text, expected } of cases) {

@@ -1,4 +1,5 @@
 import { cleanNormalizedAssetFacts } from './asset-identity-facts'
+import { isInsideQuotedText } from './asset-name-search'
 
 /**
  * Words for the medium or technique of a picture. The chosen style alone decides these. A medium's name counts only with a
@@ -33,13 +34,25 @@ export const renderingMediumPatterns: readonly RegExp[] = [
   mediumPattern('[48]k (?:uhd|resolution|render(?:ing)?|quality)', '[48]K(?:超清|画质|分辨率)'),
 ]
 
+/** With an article or a measure word before it, such a word names a thing in the scene: "hang a cartoon illustration". */
+const PICTURE = /(?:illustration|painting|art|still|插画|绘画)的?$/iu
+const COUNTED = /(?:\b(?:an?|the|his|her|their|its|some|framed|of) (?:[a-z]+ )?|[幅张本][^,;。\s]{0,4})$/iu
+/** Unless the text begins with it: then it is the picture that is asked for. */
+const OPENING_PICTURE = /^(?:an? |the )(?:\w+ (?:illustration|rendering)|digital painting|concept art) of /iu
+
 const REMOVED = '\uFFFC'
 /** With the comma that led to it. */
 const REMOVED_AT_LINE_END = /(?:[,;\s]*\uFFFC)+[^\S\n]*(?=\n|$)/gu
 
 export function stripReusableAssetRenderingMediumLanguage(text: string): string {
-  const marked = renderingMediumPatterns.reduce((rest, pattern) => rest.replace(pattern, REMOVED), text.normalize('NFKC'))
+  const subject = text.normalize('NFKC').replace(OPENING_PICTURE, '')
+  const marked = renderingMediumPatterns.reduce((rest, pattern) => rest.replace(pattern, markUnlessShown), subject)
   return cleanNormalizedAssetFacts(marked.replace(REMOVED_AT_LINE_END, '').replaceAll(REMOVED, ''))
+}
+
+function markUnlessShown(words: string, offset: number, text: string): string {
+  const isThing = PICTURE.test(words) && !/^in /iu.test(words) && COUNTED.test(text.slice(Math.max(0, offset - 30), offset))
+  return isThing || isInsideQuotedText(text, offset) ? words : REMOVED
 }
 
 /** With the words that would be left over: "in a … style", "…风格的". */

@@ -30,9 +30,14 @@ const cases: { name: string; input: Partial<WorldAssetImagePromptInput>; facts: 
     facts: `年轻男性；少年，黑发；${locked}年轻男性`,
   },
   {
-    name: 'does not make a man of a boy',
-    input: { locale: 'en', description: 'A boy with a red cap' },
-    facts: `A boy with a red cap. ${lockedEn}boy`,
+    name: 'makes neither a man nor a child of a "boy" whose age is unknown',
+    input: { locale: 'en', description: 'A delivery boy, married' },
+    facts: `male. A delivery boy, married. ${lockedEn}male`,
+  },
+  {
+    name: 'does not reword a young adult as a child',
+    input: { locale: 'en', description: '25-year-old woman, mother of a baby, a wound on her arm' },
+    facts: `young woman. 25-year-old woman, mother of a baby, a wound on her arm. ${lockedEn}young woman`,
   },
   {
     name: 'leads an animal by its species, without a lock',
@@ -70,8 +75,12 @@ for (const { name, input, facts } of cases) {
 }
 
 test('a composed prompt that is stored and composed again follows the choices of today', () => {
-  for (const locale of ['zh', 'en']) {
-    const description = locale === 'zh' ? '红色长袍' : 'Red coat'
+  for (const [locale, description] of [
+    ['zh', '红色长袍'],
+    ['en', 'Red coat'],
+    ['zh', '银发的精灵'],
+    ['en', 'An elf with silver hair'],
+  ]) {
     const compose = (input: object) => composeWorldAssetImagePrompt({ kind: 'character', name: 'X', locale, ...input })
     const explicitPrompt = compose({ description, gender: 'female', ageGroup: 'young' })
     expect(compose({ explicitPrompt, gender: 'female', ageGroup: 'young' })).toBe(explicitPrompt)

@@ -18,6 +18,7 @@ import {
   inferCharacterGenderFromIdentityText,
   inferNonAnimalCharacterIdentity,
   textsNameBoyOrGirl,
+  textsStateYoungAdultAge,
   type CharacterAgeGroup,
   type CharacterGender,
 } from './character-identity'
@@ -107,6 +108,8 @@ interface CharacterIdentity {
   subjectForm: CharacterSubjectForm
   gender?: CharacterGender | null
   ageGroup?: CharacterAgeGroup | null
+  isAdult: boolean
+  isBoyOrGirl?: boolean
   species?: string
   nonHumanIdentity?: string
 }
@@ -121,15 +124,14 @@ function readCharacterIdentity(input: WorldAssetImagePromptInput): CharacterIden
   const demographicTexts = personLike ? texts : [description, visualDescription, name]
   const gender = inferCharacterGenderFromIdentityText(demographicTexts) ?? chosen?.gender
   const ageGroup = inferCharacterAgeGroupFromIdentityText(demographicTexts) ?? chosen?.ageGroup
-  if (subjectForm === 'human') {
-    // Without an age a boy would be locked as a "man".
-    const ageUnknown = !ageGroup || ageGroup === 'unknown'
-    return { subjectForm, gender, ageGroup: ageUnknown && textsNameBoyOrGirl(texts) ? 'child' : ageGroup }
-  }
+  // A grown-up may well be ill, also beside a child.
+  const isAdult = ageGroup === 'mature' || ageGroup === 'elderly' || (ageGroup !== 'child' && textsStateYoungAdultAge(demographicTexts))
+  if (subjectForm === 'human') return { subjectForm, gender, ageGroup, isAdult, isBoyOrGirl: textsNameBoyOrGirl(texts) }
   return {
     subjectForm,
     gender,
     ageGroup,
+    isAdult,
     species: inferAssetCharacterSpecies(texts, chosen?.species),
     nonHumanIdentity:
       (subjectForm === 'animal' ? inferAnimalCharacterIdentity(texts) : undefined) ??
@@ -138,9 +140,7 @@ function readCharacterIdentity(input: WorldAssetImagePromptInput): CharacterIden
 }
 
 function composeCharacterFacts(ownFacts: string, identity: CharacterIdentity, name: string, locale: string): string {
-  // A grown-up may well be ill, also beside a child.
-  const adult = identity.ageGroup === 'mature' || identity.ageGroup === 'elderly'
-  const facts = adult ? ownFacts : sanitizeCharacterProviderSafetyFacts(ownFacts, locale, name)
+  const facts = identity.isAdult ? ownFacts : sanitizeCharacterProviderSafetyFacts(ownFacts, locale, name)
   const anchored = joinAssetIdentityFacts(composeCharacterIdentityAnchor({ ...identity, locale }), facts, locale)
   const lock = identity.subjectForm === 'human' ? composeCharacterDemographicLock({ ...identity, locale }) : ''
   return joinAssetIdentityFacts(anchored, lock, locale)

@@ -1,7 +1,7 @@
 import { decodeDamagedText } from './decode-text'
 import { ScriptSpreadsheetImportError } from './spreadsheet-import-error'
+import { MAX_CELL_LENGTH, MAX_COLUMNS, MAX_ROWS, SpreadsheetBudget } from './spreadsheet-limits'
 import type { ScriptSpreadsheetRow } from './storyboard-spreadsheet'
-import { MAX_CELL_LENGTH, MAX_COLUMNS, MAX_ROWS } from './workbook-rows'
 
 const [QUOTE, COMMA, LINE_FEED, CARRIAGE_RETURN] = Array.from('",\n\r', (character) => character.charCodeAt(0))
 
@@ -15,12 +15,15 @@ export function readCsvRows(bytes: Uint8Array): ScriptSpreadsheetRow[] {
 /** Quoted cells may hold commas, line ends and doubled quotation marks. */
 function parseCsvRows(text: string): ScriptSpreadsheetRow[] {
   const rows: ScriptSpreadsheetRow[] = []
+  const budget = new SpreadsheetBudget()
   let cells: string[] = []
   let cell = ''
   /** Where the part of the cell begins that isn't in `cell` yet. */
   let start = 0
   const endCell = (index: number) => {
-    if (cells.length < MAX_COLUMNS) cells.push(cell + text.slice(start, index))
+    cell += text.slice(start, index)
+    budget.spendOnCell(rows.length, cell)
+    if (cells.length < MAX_COLUMNS) cells.push(cell)
     cell = ''
     start = index + 1
   }

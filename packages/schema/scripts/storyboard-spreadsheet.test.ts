@@ -89,6 +89,13 @@ describe('a workbook', () => {
     { name: 'that unpacks to more than its limit', bytes: bomb, code: 'file_too_large' },
     { name: 'that lies about what it unpacks to', bytes: declareSize(bomb, 'xl/sharedStrings.xml', 10), code: 'file_too_large' },
     { name: 'with a book in one cell', bytes: createTextWorkbook([['画面'], ['雨'.repeat(1_000_001)]]), code: 'file_too_large' },
+    {
+      name: 'whose rows all share one long text',
+      bytes: createSampleWorkbook('<row><c r="A1" t="s"><v>0</v></c></row>'.repeat(1000), {
+        sharedStrings: `<si><t>${'a'.repeat(900_000)}</t></si>`,
+      }),
+      code: 'file_too_large',
+    },
     { name: 'without a worksheet', bytes: zipSync({ 'word/document.xml': strToU8('<w/>') }), code: 'missing_worksheet' },
     { name: 'without a header', bytes: createTextWorkbook([['Plan'], ['雨夜']]), code: 'missing_headers' },
   ]
@@ -100,6 +107,13 @@ describe('a workbook', () => {
     const others = { 'xl/worksheets/sheet1.xml': new Uint8Array(65 * 1024 * 1024) }
     expect(parseWorkbook(createSampleWorkbook('<row><c r="A1"><v>画面</v></c></row>', { others })).rows).toHaveLength(1)
   })
+})
+
+test.each([
+  ['cells', ','.repeat(2_100_000)],
+  ['rows', 'a\n'.repeat(60_000)],
+])('a CSV file of endless %s is refused', (_, text) => {
+  expect(() => parseCsv(text)).toThrow('file_too_large')
 })
 
 test('other files are refused by their names', () => {

@@ -1,16 +1,12 @@
 import { ArchiveEntries, ArchiveTooLargeError, resolveArchivePath } from './archive-entries'
 import { decodeUtf8 } from './decode-text'
 import { ScriptSpreadsheetImportError } from './spreadsheet-import-error'
+import { MAX_CELL_LENGTH, MAX_COLUMNS, MAX_ROWS, SpreadsheetBudget } from './spreadsheet-limits'
 import type { ScriptSpreadsheetRow } from './storyboard-spreadsheet'
 import { createXmlAttributeReader, decodeXml, findXmlAttribute, readXmlTags } from './xml-tags'
 
 /** For the first worksheet and what it needs; other worksheets, images and styles are never unpacked. */
 const MAX_EXTRACTED_SPREADSHEET_BYTES = 64 * 1024 * 1024
-/** The size of the largest worksheet, up to column XFD. */
-export const MAX_COLUMNS = 16_384
-export const MAX_ROWS = 1_048_576
-/** Far more than any spreadsheet program writes into one cell. */
-export const MAX_CELL_LENGTH = 1_000_000
 
 const WORKSHEET_PATH = /^xl\/worksheets\/[^/]+\.xml$/iu
 
@@ -55,9 +51,13 @@ function resolveFirstWorksheetXml(readArchiveText: (path: string) => string | un
 function parseSharedStrings(xml: string): string[] {
   const strings: string[] = []
   const text = new CellText(xml)
+  const budget = new SpreadsheetBudget()
   for (const tag of readXmlTags(xml)) {
     text.read(tag)
-    if (tag.name === 'si' && tag.kind !== 'open') strings.push(text.take())
+    if (tag.name !== 'si' || tag.kind === 'open') continue
+    const string = text.take()
+    budget.spendOnCell(0, string)
+    strings.push(string)
   }
   return strings
 }
@@ -65,6 +65,7 @@ function parseSharedStrings(xml: string): string[] {
 function parseWorksheetRows(xml: string, sharedStrings: readonly string[]): ScriptSpreadsheetRow[] {
   const rows: ScriptSpreadsheetRow[] = []
   const text = new CellText(xml)
+  const budget = new SpreadsheetBudget()
   let cells: string[] = []
   let column = -1
   let type: string | undefined
@@ -87,7 +88,10 @@ function parseWorksheetRows(xml: string, sharedStrings: readonly string[]): Scri
         value = undefined
         text.take()
       }
-      if (kind !== 'open' && column >= 0 && column < MAX_COLUMNS) cells[column] = readCellValue(type, value, text.take(), sharedStrings)
+      if (kind === 'open') continue
+      const cell = readCellValue(type, value, text.take(), sharedStrings)
+      budget.spendOnCell(rows.length, cell)
+      if (column >= 0 && column < MAX_COLUMNS) cells[column] = cell
     }
   }
   return rows
