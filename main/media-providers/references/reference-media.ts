@@ -1,13 +1,12 @@
 import { extname } from 'node:path'
 import { REFERENCE_MEDIA_KINDS, type ReferenceMediaKind, type VideoReference } from '#schema/generation/media-requests'
+import { inferReferenceMediaKind as inferKind } from '#schema/generation/reference-media-kind'
 import { inferMimeType, normalizeMimeType } from '#schema/media-types'
 import { isOneOf } from '#schema/record-reading'
 import type { LocalStore } from '../../store'
 
 export type KindedReference = VideoReference & { mediaKind: ReferenceMediaKind }
 
-const VIDEO_ENDING = /\.(?:mp4|mov|webm|m4v)(?:$|[?#])/i
-const AUDIO_ENDING = /\.(?:mp3|wav|m4a|aac|flac|ogg)(?:$|[?#])/i
 const USUAL_TYPES = { image: 'image/jpeg', video: 'video/mp4', audio: 'audio/mpeg' }
 
 export function inferReferenceMediaKind(
@@ -15,12 +14,8 @@ export function inferReferenceMediaKind(
   fileNameOrUrl = reference.url,
   explicitMimeType?: string | null,
 ): ReferenceMediaKind {
-  const mimeType = normalizeMimeType(explicitMimeType ?? reference.mimeType)
-  const told = [reference.mediaKind, mimeType?.split('/')[0]].find((kind) => isOneOf(REFERENCE_MEDIA_KINDS, kind))
-  if (told) return told
-  const names = [fileNameOrUrl ?? '', reference.fileName ?? '']
-  if (names.some((name) => VIDEO_ENDING.test(name))) return 'video'
-  return names.some((name) => AUDIO_ENDING.test(name)) ? 'audio' : 'image'
+  if (isOneOf(REFERENCE_MEDIA_KINDS, reference.mediaKind)) return reference.mediaKind
+  return inferKind(explicitMimeType ?? reference.mimeType, fileNameOrUrl, reference.fileName)
 }
 
 /** Decided once, by what the bytes are known to be, so that prompt and content number the references alike. */

@@ -16,7 +16,14 @@ export const indexTargets = once((connections: readonly CanvasConnection[]) => {
   return targets
 })
 
-function once<List extends object, Index>(create: (list: List) => Index): (list: List) => Index {
+/** For every node with inputs the connections that bring them, in the document's order. */
+export const indexInputs = once((connections: readonly CanvasConnection[]) => {
+  const inputs = new Map<string, CanvasConnection[]>()
+  for (const connection of connections) inputs.set(connection.toWindowId, [...(inputs.get(connection.toWindowId) ?? []), connection])
+  return inputs
+})
+
+export function once<List extends object, Index>(create: (list: List) => Index): (list: List) => Index {
   const indexes = new WeakMap<List, Index>()
   return (list) => {
     const index = indexes.get(list) ?? create(list)

@@ -102,7 +102,7 @@ function readRevisionRefs(value: unknown): RevisionRef[] {
   return uniteRevisionRefs(toList(value).flatMap((item) => readRevisionRef(item) ?? []))
 }
 
-function readRevisionRef(value: unknown): RevisionRef | undefined {
+export function readRevisionRef(value: unknown): RevisionRef | undefined {
   const id = readString(value, 'id')
   if (id === undefined) return undefined
   const { revision } = toRecord(value)

@@ -24,7 +24,7 @@ export interface ContentReferences<T> {
 }
 
 /** Roles of pictures that show a subject, which a shipped style example never does. */
-const CONTENT_ROLES = ['character', 'scene', 'prop', 'spatial_guide', 'continuity']
+export const CONTENT_ROLES = ['character', 'scene', 'prop', 'spatial_guide', 'continuity']
 
 /** Whether the medium only shows a look. The look reaches generators as text; the medium itself never does. */
 export function isGenerationStyleReference(reference: MediaReference): boolean {

@@ -1,0 +1,60 @@
+import { type JsonRecord, toRecord, toText, toTexts } from '../../record-reading'
+import type { CanvasDocument, CanvasWindow } from '../canvas-document'
+import { once } from '../canvas-index'
+import { buildManualReferenceMentionOptions, readNodeUploads } from './manual-references'
+import { getCanvasWindowMentionText } from './node-references'
+
+export interface MentionCandidate {
+  sourceWindowId?: string | undefined
+  /** With its at sign. */
+  mentionText?: string | undefined
+}
+
+/** The sources that the prompt mentions, in the order of their first mentions. The longest name wins: "@Anna" is no "@Ann". */
+export function findPromptMentionReferenceWindowIds(prompt: string, candidates: readonly MentionCandidate[]): string[] {
+  const occurring = candidates
+    .flatMap(({ sourceWindowId: id, mentionText: text }) => (id && text && prompt.includes(text) ? { id, text } : []))
+    .sort((first, second) => second.text.length - first.text.length)
+  const mentioned = new Set<string>()
+  for (let at = prompt.indexOf('@'); at >= 0; ) {
+    const match = occurring.find(({ text }) => prompt.startsWith(text, at))
+    if (match) mentioned.add(match.id)
+    at = prompt.indexOf('@', at + (match?.text.length ?? 1))
+  }
+  return [...mentioned]
+}
+
+export function getManualReferenceMentionIds(data: JsonRecord): string[] {
+  return findPromptMentionReferenceWindowIds(toText(data.prompt), uploadCandidates(data))
+}
+
+/** The nodes and uploads that a node's prompt mentions. The ids of its chips tell namesakes apart, so they count before its text. */
+export function getPromptMentionReferenceWindowIds(
+  nodeData: unknown,
+  nodeId?: string,
+  document?: Pick<CanvasDocument, 'windows'>,
+): string[] {
+  const data = toRecord(nodeData)
+  const prompt = toText(data.prompt)
+  const uploads = getManualReferenceMentionIds(data)
+  const chips = toTexts(data.promptMentionReferenceWindowIds)
+  const otherNodes = () => (document ? nodeCandidates(document.windows).filter(({ sourceWindowId }) => sourceWindowId !== nodeId) : [])
+
+  if (uploads.length > 0 && document) {
+    return [...new Set([...findPromptMentionReferenceWindowIds(prompt, [...otherNodes(), ...uploadCandidates(data)]), ...chips])]
+  }
+  if (chips.length > 0) return [...chips, ...uploads]
+  const inText = nodeId && prompt.includes('@') ? findPromptMentionReferenceWindowIds(prompt, otherNodes()) : []
+  return [...(inText.length > 0 ? inText : toTexts(data.promptMentionAutoReferenceWindowIds)), ...uploads]
+}
+
+const nodeCandidates = once((windows: readonly CanvasWindow[]): MentionCandidate[] =>
+  windows.map((window) => ({ sourceWindowId: window.id, mentionText: getCanvasWindowMentionText(window) })),
+)
+
+function uploadCandidates(data: JsonRecord): MentionCandidate[] {
+  return buildManualReferenceMentionOptions(readNodeUploads(data), '').map(({ id, label }) => ({
+    sourceWindowId: id,
+    mentionText: `@${label}`,
+  }))
+}

@@ -1,0 +1,134 @@
+import { describe, expect, it } from 'vitest'
+import type { AssembledReferences, WorldShotReference } from '../../production/shot-reference-assembly'
+import type { JsonRecord } from '../../record-reading'
+import type { CanvasWindow } from '../canvas-document'
+import { createSampleConnection, createSampleDocument, createSampleWindow } from '../sample-canvas'
+import {
+  buildImageGenerationReferences,
+  buildVideoGenerationReferences,
+  getConfiguredVideoWorldReferenceKinds,
+  getConnectedDirectorStagePreviewSource,
+  getNodeInputReferences,
+  getVideoGenerationReferenceInputs,
+  toImageReferenceInput,
+  withDirectorStagePreviewWorldBindings,
+  type WorldReferenceStore,
+} from './index'
+
+const node = (id: string, type: string, data: JsonRecord) => createSampleWindow({ id, title: id, type, data })
+const picture = (id: string, data: JsonRecord = {}) => node(id, 'image-generation', { imageBlobHash: id, ...data })
+
+function generating(data: JsonRecord, connected: CanvasWindow[], others: CanvasWindow[] = [], type = 'video-generation') {
+  const connections = connected.map(({ id }) => createSampleConnection(id, 'target', { id: `from-${id}` }))
+  return { nodeId: 'target', data, document: createSampleDocument([...connected, ...others, node('target', type, data)], { connections }) }
+}
+
+const fromWorld = (kind: WorldShotReference['kind'], blobHash: string, entityId?: string): WorldShotReference => ({
+  ...{ kind, blobHash, uri: '', required: true, label: kind },
+  ...(entityId && { entityId, entityName: entityId, entityType: 'character' }),
+})
+const assembled = (...references: WorldShotReference[]): AssembledReferences => ({ shotId: 's', worldId: 'w', references, warnings: [] })
+const storeOf = (record: AssembledReferences): WorldReferenceStore => ({
+  assembleShotReferences: () => Promise.resolve(record),
+  getWorld: () => Promise.resolve(null),
+})
+const hashes = (references: { blobHash?: string }[]) => references.map(({ blobHash }) => blobHash)
+
+describe("a video's references", () => {
+  const inputs = [picture('Ann'), picture('Anna'), node('clip', 'video-generation', { videoBlobHash: 'clip' })]
+  const always = {
+    continuityIncomingReference: { blobHash: 'frame', predecessorWindowId: 'before' },
+    manualReferenceMedia: [{ id: 'm', blobHash: 'upload', label: 'rain.flac' }],
+  }
+
+  it.each<[string, JsonRecord, string]>([
+    ['all without a mention', { prompt: 'Rain.' }, 'sheet frame Ann Anna clip upload'],
+    ['the longest name that is mentioned', { prompt: '@Anna runs' }, 'Anna sheet frame'],
+    ['mentions in their order, connected or not', { prompt: '@rain.flac @Bo @Ann' }, 'upload Bo Ann sheet frame'],
+    ['the chips before the text', { prompt: '@Anna', promptMentionReferenceWindowIds: ['Ann'] }, 'Ann sheet frame'],
+    ['what is pinned', { prompt: '@Anna', pinnedReferenceIds: ['from-Ann'] }, 'Anna sheet frame Ann'],
+    ['the video that is edited', { prompt: '@Anna', videoOperation: { sourceBlobHash: 'clip' } }, 'Anna sheet frame clip'],
+    ["the user's order first", { prompt: '@Ann @Anna', referenceInputOrder: ['gone', 'from-Anna'] }, 'Anna Ann sheet frame'],
+  ])('are %s', (_, data, expected) => {
+    const target = generating({ ...always, ...data }, inputs, [picture('Bo')])
+    expect(hashes(getVideoGenerationReferenceInputs(target, assembled(fromWorld('character_sheet', 'sheet')))).join(' ')).toBe(expected)
+  })
+
+  it('hold a sheet once, where it is mentioned, and a shared voice once for each speaker', async () => {
+    const world = assembled(
+      fromWorld('character_sheet', 'sheet', 'Lin'),
+      fromWorld('voice_profile', 'voice', 'Lin'),
+      fromWorld('voice_profile', 'voice', 'Mo'),
+    )
+    const lin = node('lin', 'world-asset', { entityType: 'character', entityId: 'Lin', entityName: 'Lin', previewBlobHash: 'sheet' })
+    const target = generating({ prompt: '@Ann waits. @Lin says: “Go.”' }, [lin, picture('Ann')])
+    const options = { store: storeOf(world), worldId: 'w', world: null, speechEnabled: true }
+
+    const built = await buildVideoGenerationReferences(target, options)
+    expect(hashes(built.referenceMedia)).toEqual(['Ann', 'sheet', 'voice', 'voice'])
+    expect(built.referenceMedia[1]).toMatchObject({ sourceWindowId: 'lin', worldId: 'w' })
+    expect(built.speakingCharacters).toEqual([{ entityId: 'Lin', name: 'Lin' }])
+    const silent = await buildVideoGenerationReferences(target, { ...options, includeVoiceReferences: false })
+    expect(hashes(silent.referenceMedia)).toEqual(['Ann', 'sheet'])
+    expect(getConfiguredVideoWorldReferenceKinds({ assembledReferences: world }, null)).toEqual(['image', 'audio', 'audio'])
+  })
+
+  it("follow a stage's rehearsal", () => {
+    const figure = (kind: string, entityId: string, visible = true) => ({ visible, worldBinding: { kind, entityId, entityRevision: 3 } })
+    const objects = [figure('character', 'lin'), figure('character', 'mo'), figure('prop', 'hidden', false), figure('scene', 'street')]
+    const ofStage = (sourceKind: string, directorStageWindowId: string) => ({
+      generationSource: { sourceKind, directorStageWindowId, directorStagePreviewState: JSON.stringify({ objects }) },
+    })
+    const target = generating({ referencePolicy: { characterRefs: [{ id: 'mo', revision: 1 }], sceneRef: { id: 'room' } } }, [
+      node('preview', 'video-generation', { videoBlobHash: 'preview', videoDurationSeconds: 6, ...ofStage('director_stage_preview', 'a') }),
+      picture('own', ofStage('director_stage', 'a')),
+      picture('foreign', ofStage('director_stage', 'b')),
+    ])
+
+    expect(hashes(getVideoGenerationReferenceInputs(target, undefined))).toEqual(['preview', 'own'])
+    expect(getConnectedDirectorStagePreviewSource('target', target.document)).toMatchObject({ blobHash: 'preview', durationSeconds: 6 })
+    expect(withDirectorStagePreviewWorldBindings('target', target.data, target.document).referencePolicy).toEqual({
+      characterRefs: [
+        { id: 'mo', revision: 1 },
+        { id: 'lin', revision: 3 },
+      ],
+      sceneRef: { id: 'room' },
+      propRefs: [],
+    })
+  })
+})
+
+describe("an image's references", () => {
+  const world = assembled(fromWorld('style_ref', 'look'), fromWorld('character_sheet', 'sheet', 'Lin'))
+  const build = (...inputs: CanvasWindow[]) =>
+    buildImageGenerationReferences(generating({ prompt: '@Ann', worldId: 'w' }, inputs, [], 'image-generation'), { store: storeOf(world) })
+
+  it('leave the style image out, and the prompt counts anew', async () => {
+    const built = await build(picture('Bo'), picture('sheet'), picture('Ann'))
+    expect(hashes(built.referenceImages)).toEqual(['sheet', 'Bo', 'Ann'])
+    expect(hashes(built.assembledReferences?.references ?? [])).toEqual(['sheet'])
+    expect(built.rewriteStyleImagePrompt('Like @Image2.')).toBe('Like @Image1.')
+  })
+
+  it('are refused when one picture is style and content', async () => {
+    await expect(build(picture('look'))).rejects.toThrow('both a style example and a content reference')
+  })
+})
+
+it.each([
+  ['https://cdn.example/a.png', true],
+  ['file:///etc/passwd', false],
+  ['tovan://asset/a', false],
+  ['http://127.1:8080/a.png', false],
+  ['http://tovan.localhost/a.png', false],
+  ['http://[::1]/a.png', false],
+])('a picture at %s can be sent: %s', (imageUrl, isSent) => {
+  expect(toImageReferenceInput({ id: 'c' }, node('a', 'image-generation', { imageUrl })) !== undefined).toBe(isSent)
+})
+
+it('the strip shows an input once, in the arranged order, and no style example', () => {
+  const twin = { ...picture('twin', { imageBlobHash: 'Ann' }), title: 'ann' }
+  const look = picture('look', { generationSource: { targetKind: 'style_ref' } })
+  const { document } = generating({ referenceInputOrder: ['from-story'] }, [picture('Ann'), twin, look, node('story', 'text-editor', {})])
+  expect(getNodeInputReferences(document.windows.at(-1), document).map(({ nodeId }) => nodeId)).toEqual(['story', 'Ann'])
+})

@@ -1,0 +1,106 @@
+import type { VideoReference } from '../../generation/media-requests'
+import type { GeneratedScript, GeneratedScriptShot } from '../../production/generated-script'
+import type { GeneratedScriptShotLink } from '../../production/shot-link-record'
+import { resolveGeneratedScriptShotLinks } from '../../production/shot-links'
+import { isRecord, type JsonRecord } from '../../record-reading'
+import { compactVideoReferenceInput } from './request-references'
+
+/** A shot that starts on the last frame of the one before it. */
+export interface ContinuityEdge {
+  link: GeneratedScriptShotLink
+  fromShot: GeneratedScriptShot
+  toShot: GeneratedScriptShot
+}
+
+export interface ContinuityIssue {
+  code: 'missing_boundary_state' | 'boundary_state_mismatch'
+  fromShotId: string
+  toShotId: string
+  fromShotIndex: number
+  toShotIndex: number
+}
+
+export interface ShotContinuityPlan {
+  edges: ContinuityEdge[]
+  predecessorShotIdByShotId: Map<string, string>
+  issues: ContinuityIssue[]
+}
+
+type ShotPair = Pick<ContinuityIssue, 'fromShotId' | 'toShotId'>
+
+const pairKey = ({ fromShotId, toShotId }: ShotPair) => JSON.stringify([fromShotId, toShotId])
+const continuesFrame = ({ referenceMode }: GeneratedScriptShotLink) => referenceMode === 'previous_last_frame'
+
+/** Only a link that the script stores makes a shot wait for its predecessor: waiting costs time, and a failure stops both. */
+export function resolveSelectiveShotContinuityPlan(script: GeneratedScript): ShotContinuityPlan {
+  const explicitPairs = new Set(script.shotLinks?.filter(continuesFrame).map(pairKey))
+  const shots = new Map(script.shots.map((shot) => [shot.id, shot]))
+  const edges = resolveGeneratedScriptShotLinks(script).flatMap((link) => {
+    const [fromShot, toShot] = [shots.get(link.fromShotId), shots.get(link.toShotId)]
+    return fromShot && toShot && explicitPairs.has(pairKey(link)) ? { link, fromShot, toShot } : []
+  })
+  return {
+    edges,
+    predecessorShotIdByShotId: new Map(edges.map(({ fromShot, toShot }) => [toShot.id, fromShot.id])),
+    issues: edges.flatMap((edge) => continuityIssue(edge) ?? []),
+  }
+}
+
+function continuityIssue({ fromShot, toShot }: ContinuityEdge): ContinuityIssue | undefined {
+  const outgoing = normalizeBoundaryState(fromShot.generationContract?.continuity?.outgoingState)
+  const incoming = normalizeBoundaryState(toShot.generationContract?.continuity?.incomingState)
+  if (outgoing && outgoing === incoming) return undefined
+  return {
+    code: outgoing && incoming ? 'boundary_state_mismatch' : 'missing_boundary_state',
+    fromShotId: fromShot.id,
+    toShotId: toShot.id,
+    fromShotIndex: fromShot.index,
+    toShotIndex: toShot.index,
+  }
+}
+
+function normalizeBoundaryState(state: string | undefined): string {
+  return (state ?? '').normalize('NFKC').replace(/\s/gu, '')
+}
+
+/** Where two shots don't describe the same moment, their seam becomes a cut. */
+export function downgradeUnstitchableContinuityLinks(script: GeneratedScript): { script: GeneratedScript; downgraded: ContinuityIssue[] } {
+  const { issues } = resolveSelectiveShotContinuityPlan(script)
+  if (issues.length === 0) return { script, downgraded: [] }
+  const unstitchable = new Set(issues.map(pairKey))
+  const shotLinks = script.shotLinks?.map((link) =>
+    continuesFrame(link) && unstitchable.has(pairKey(link)) ? { ...link, referenceMode: 'editorial_only' as const } : link,
+  )
+  return { script: { ...script, shotLinks }, downgraded: issues }
+}
+
+/** Writes into the shots' contracts which of them wait for their predecessors. */
+export function materializeSelectiveShotContinuity(script: GeneratedScript): GeneratedScript {
+  const { predecessorShotIdByShotId } = resolveSelectiveShotContinuityPlan(script)
+  const shots = script.shots.map((shot): GeneratedScriptShot => {
+    const contract = shot.generationContract
+    const waits = predecessorShotIdByShotId.has(shot.id)
+    if (!contract || waits === (contract.dependency === 'sequential')) return shot
+    return { ...shot, generationContract: { ...contract, dependency: waits ? 'sequential' : 'independent' } }
+  })
+  return { ...script, shots }
+}
+
+export function createIncomingContinuityReferenceInput(frame: JsonRecord): VideoReference {
+  return compactVideoReferenceInput({
+    blobHash: frame.blobHash,
+    label: frame.referenceName,
+    sourceWindowId: frame.predecessorWindowId,
+    sourceKind: 'script_previous_last_frame',
+    referenceRole: 'continuity',
+    referenceName: frame.referenceName,
+    mediaKind: 'image',
+    mimeType: frame.mimeType,
+    sizeBytes: frame.sizeBytes,
+    continuityBoundary: 'incoming',
+  })
+}
+
+export function toContinuityIncomingReferenceInputs({ continuityIncomingReference: frame }: JsonRecord): VideoReference[] {
+  return isRecord(frame) && frame.blobHash ? [createIncomingContinuityReferenceInput(frame)] : []
+}

@@ -1,0 +1,115 @@
+import { describe, expect, it } from 'vitest'
+import type { GeneratedScript, GeneratedScriptShot } from '../../production/generated-script'
+import { createDefaultShotGenerationContract } from '../../production/shot-generation-contract'
+import { resolveGeneratedScriptShotLinks } from '../../production/shot-links'
+import { createSampleScript, createSampleShot } from '../../scripts/sample-scripts'
+import { createSampleDocument, createSampleWindow } from '../sample-canvas'
+import {
+  assertRequiredVideoVoiceReferences,
+  downgradeUnstitchableContinuityLinks,
+  findUnfinishedActionHandoffs,
+  findUnmotivatedTimeOfDayTransitions,
+  getVideoGenerationPromptContext,
+  materializeSelectiveShotContinuity,
+  promptMentionIntroducesSpeech,
+  resolveSelectiveShotContinuityPlan,
+  resolveVideoPromptForGeneration,
+  resolveVideoSpeakingCharacters,
+} from './index'
+
+function shotBetween(index: number, incomingState: string, outgoingState: string, fields: Partial<GeneratedScriptShot> = {}) {
+  const contract = createDefaultShotGenerationContract({ hasSpeech: false, music: 'global_post' })
+  const continuity = { ...contract.continuity, incomingState, outgoingState }
+  return createSampleShot({ index, generationContract: { ...contract, dependency: 'sequential', continuity }, ...fields })
+}
+
+function continuing(...shots: GeneratedScriptShot[]): GeneratedScript {
+  const script = createSampleScript(shots)
+  return {
+    ...script,
+    shotLinks: resolveGeneratedScriptShotLinks(script).map((link) => ({ ...link, referenceMode: 'previous_last_frame' })),
+  }
+}
+
+const character = (id: string, name: string) => ({
+  ...{ id, name, kind: 'character' as const, promotedEntityId: `entity-${id}` },
+  ...{ summary: '', visualDescription: '', imagePrompt: '', visualWeight: 3, sourceEvidence: [], independentIdentity: true },
+})
+
+it('a shot waits for its predecessor only where both describe the same moment', () => {
+  const script = continuing(shotBetween(1, '', 'door Ａ open'), shotBetween(2, 'doorA open', 'about to jump'), shotBetween(3, 'seated', ''))
+  const { script: cut, downgraded } = downgradeUnstitchableContinuityLinks(script)
+
+  expect(downgraded).toMatchObject([{ code: 'boundary_state_mismatch', fromShotIndex: 2, toShotIndex: 3 }])
+  expect(resolveSelectiveShotContinuityPlan(cut)).toMatchObject({ edges: [{ toShot: { index: 2 } }], issues: [] })
+  const dependencies = materializeSelectiveShotContinuity(cut).shots.map((shot) => shot.generationContract?.dependency)
+  expect(dependencies).toEqual(['independent', 'sequential', 'independent'])
+  expect(findUnfinishedActionHandoffs(script)).toEqual([])
+  expect(findUnfinishedActionHandoffs(cut)).toMatchObject([{ shotIndex: 2 }])
+})
+
+it.each([
+  ['@Pier in the morning', 1],
+  ['@Pier, later, in the morning', 0],
+  ['A kitchen in the morning', 0],
+])('after the pier at night, "%s" makes %i jumps in time', (visualDescription, count) => {
+  const shots = ['@Pier at night', visualDescription].map((text, at) => createSampleShot({ index: at + 1, visualDescription: text }))
+  const script = createSampleScript(shots, { scenes: [{ ...character('pier', 'Pier'), kind: 'scene' }] })
+  expect(findUnmotivatedTimeOfDayTransitions(script)).toHaveLength(count)
+})
+
+describe("a shot's video, after a shot was inserted before it", () => {
+  const shots = [
+    createSampleShot({ id: 'new', index: 1, visualDescription: 'Anna enters', dialogueOrNarration: 'Anna: "Hello."' }),
+    createSampleShot({ id: 'own', index: 2, visualDescription: 'Anna Lee waits', dialogueOrNarration: 'Anna Lee: "Late."' }),
+  ]
+  const script = createSampleScript(shots, { characters: [character('anna', 'Anna'), character('lee', 'Anna Lee')] })
+  const document = createSampleDocument([createSampleWindow({ id: 'script', type: 'script', data: { script } })])
+  const data = { sourceScriptWindowId: 'script', sourceScriptShotId: 'own', sourceScriptShotIndex: 1 }
+
+  it('keeps its speakers, its context and its prompt', () => {
+    expect(resolveVideoSpeakingCharacters(data, document, null).speakingCharacters).toMatchObject([{ entityId: 'entity-lee' }])
+    const style = { shotId: '', worldId: '', stylePrompt: 'Ink', references: [], warnings: [] }
+    expect(getVideoGenerationPromptContext({ ...data, promptContext: { shotSize: 'wide' } }, document, style)).toMatchObject({
+      visualDescription: 'Anna Lee waits',
+      expectedCharacterNames: ['Anna Lee'],
+      shotSize: 'wide',
+      stylePrompt: 'Ink',
+    })
+    expect(resolveVideoPromptForGeneration({ ...data, prompt: 'Anna enters' }, document).prompt).toBe('Anna Lee waits')
+  })
+})
+
+it.each([
+  ['@Lin: ""', true],
+  ['＠ lin（对白）：走', true],
+  ['@Lin低声说道，“走”', true],
+  ['@Lin whispers, "go"', true],
+  ['@Lin says nothing', false],
+  ['@Lin looks at @Mo: ""', false],
+  ['@Lin:\nA wide shot', false],
+])('in %j Lin speaks: %s', (text, speaks) => {
+  expect(promptMentionIntroducesSpeech(text, 'Lin')).toBe(speaks)
+})
+
+it.each([
+  [['a', 'b'], [], 'Voices: A、B'],
+  [['a'], ['a', 'b'], 'Sheets: B'],
+  [['a', 'b'], ['b', 'a'], 'Order'],
+])('speakers with the sheets %j and the voices %j are refused', (sheets, voices, message) => {
+  const of = (kind: 'character_sheet' | 'voice_profile', ids: string[]) =>
+    ids.map((entityId) => ({ kind, entityId, blobHash: entityId, uri: '', required: true, label: '' }))
+  const check = () =>
+    assertRequiredVideoVoiceReferences({
+      speechEnabled: true,
+      speakingCharacters: ['a', 'b'].map((entityId) => ({ entityId, name: entityId.toUpperCase() })),
+      assembledReferences: {
+        shotId: '',
+        worldId: '',
+        warnings: [],
+        references: [...of('character_sheet', sheets), ...of('voice_profile', voices)],
+      },
+      ...{ missingVisualMessage: 'Sheets: ', missingVoiceMessage: 'Voices: ', misorderedVoiceMessage: 'Order' },
+    })
+  expect(check).toThrow(message)
+})

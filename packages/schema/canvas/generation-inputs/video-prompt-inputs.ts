@@ -1,0 +1,78 @@
+import type { GeneratedScript, GeneratedScriptShot } from '../../production/generated-script'
+import { setFields } from '../../production/set-fields'
+import type { AssembledReferences } from '../../production/shot-reference-assembly'
+import { type VideoPromptContext, videoPromptContextToJson } from '../../prompts/video-prompt-context'
+import { extractAttributedDialogueLinesFromVideoPrompt } from '../../prompts/voice-locks'
+import { type JsonRecord, readEnum, readString, toRecord, toText } from '../../record-reading'
+import { createVideoProductionQualityContext } from '../../scripts/shot-quality-context'
+import type { CanvasDocument } from '../canvas-document'
+import { resolveScriptLinkedVideoPrompt, type ScriptLinkedPrompt } from '../script-linked-prompt'
+import { findVideoSourceShot } from './source-shot'
+
+type Canvas = Pick<CanvasDocument, 'windows'>
+
+export type VideoPromptForGeneration = Pick<ScriptLinkedPrompt, 'prompt'> & Partial<ScriptLinkedPrompt>
+
+/** What travels with a video's prompt: its shot, under what the node has stored, under the style of its references. */
+export function getVideoGenerationPromptContext(
+  data: JsonRecord,
+  document: Canvas,
+  assembled: AssembledReferences | undefined,
+): VideoPromptContext | undefined {
+  const source = findVideoSourceShot(data, document)
+  const known: VideoPromptContext = {
+    ...(source && toGeneratedScriptVideoPromptContext(source.script, source.shot)),
+    ...toRecord(data.promptContext),
+  }
+  const dialogue = known.dialogueOrNarration ? '' : readAttributedDialogue(toText(data.prompt), assembled)
+  const context: VideoPromptContext = {
+    ...known,
+    ...(dialogue && { dialogueOrNarration: dialogue, speechMode: 'dialogue' }),
+    ...(assembled?.stylePrompt && { stylePrompt: assembled.stylePrompt }),
+    ...(assembled?.styleNegativePrompt && { styleNegativePrompt: assembled.styleNegativePrompt }),
+  }
+  return videoPromptContextToJson(context) && context
+}
+
+function readAttributedDialogue(prompt: string, assembled: AssembledReferences | undefined): string {
+  const names = assembled?.references.flatMap(({ kind, entityName }) => (kind === 'character_sheet' && entityName ? entityName : [])) ?? []
+  return extractAttributedDialogueLinesFromVideoPrompt(prompt, names)
+    .map(({ speakerName, text }) => `${speakerName}（对白）：“${text}”`)
+    .join('；')
+}
+
+export function toGeneratedScriptVideoPromptContext(script: GeneratedScript, shot: GeneratedScriptShot): VideoPromptContext {
+  const { title, genre, tone, storyContext } = script
+  const { visualDescription, shotSize, lightingMood, dialogueOrNarration, speechMode, soundEffect, cameraMotion, emotionChange } = shot
+  return setFields({
+    storyTitle: title,
+    genre,
+    tone,
+    storySetting: storyContext?.setting,
+    storyConstraints: storyContext?.narrativeConstraints?.join('；'),
+    stylePrompt: storyContext?.visualStyle,
+    ...{ visualDescription, shotSize, lightingMood, dialogueOrNarration, speechMode, soundEffect, cameraMotion, emotionChange },
+    ...createVideoProductionQualityContext(script, shot),
+  })
+}
+
+/** The prompt that a run starts with, and whose it is. */
+export function resolveVideoPromptForGeneration(data: JsonRecord, document: Canvas): VideoPromptForGeneration {
+  const source = findVideoSourceShot(data, document)
+  const promptOf = (shot: GeneratedScriptShot | undefined) => readString(shot, 'finalPrompt', 'visualDescription') ?? ''
+  const siblings = source?.script.shots.filter(({ id, index }) => id !== source.shot.id && index !== source.shot.index) ?? []
+  return resolveScriptVideoPromptForGeneration(data, promptOf(source?.shot), siblings.map(promptOf))
+}
+
+/** The shot's prompt that the node has stored counts before the one that the script shows now. */
+export function resolveScriptVideoPromptForGeneration(
+  data: JsonRecord,
+  projectedSourceScriptPrompt: string,
+  siblingScriptPrompts: readonly string[],
+): VideoPromptForGeneration {
+  const currentPrompt = toText(data.prompt)
+  const sourceScriptPrompt = toText(data.sourceScriptPrompt) || projectedSourceScriptPrompt.trim()
+  const promptSource = readEnum(data, ['script', 'user'], 'promptSource')
+  if (!sourceScriptPrompt) return setFields({ prompt: currentPrompt, promptSource })
+  return resolveScriptLinkedVideoPrompt({ currentPrompt, sourceScriptPrompt, siblingScriptPrompts, promptSource })
+}

@@ -1,0 +1,152 @@
+import { maskQuotedDialogue } from '../../production/dialogue'
+import type { GeneratedScriptAsset, GeneratedScriptShot } from '../../production/generated-script'
+import { normalizeReferencePolicy } from '../../production/reference-policy'
+import {
+  inferScriptSpeechMode,
+  resolveScriptSpeechMode,
+  SCRIPT_SPEECH_MODES,
+  type ScriptSpeechMode,
+  speechModeUsesCharacterVoice,
+} from '../../production/speech-mode'
+import { escapePattern } from '../../prompts/prompt-text'
+import { extractDialogueFromVideoPrompt } from '../../prompts/video-prompt-layout'
+import { type JsonRecord, readEnum, readString, toRecord, toText, toTexts } from '../../record-reading'
+import type { WorldBundle } from '../../records/world'
+import { resolveScriptDialogueSpeakers } from '../../scripts/dialogue-speakers'
+import type { CanvasDocument, CanvasWindow } from '../canvas-document'
+import { findVideoSourceShot } from './source-shot'
+
+type Canvas = Pick<CanvasDocument, 'windows'>
+type World = Pick<WorldBundle, 'characters'> | null | undefined
+
+export interface VideoSpeaker {
+  entityId: string
+  name: string
+}
+
+export interface VideoSpeakerResolution {
+  /** In the order in which they speak. */
+  speakingCharacters: VideoSpeaker[]
+  unresolvedSpeakerLabels: string[]
+  speechMode: ScriptSpeechMode
+}
+
+export interface CharacterMentionReference {
+  id: string
+  label: string
+  source: 'world_asset'
+  kind: 'character'
+  windowId?: string
+  worldId?: string | undefined
+  entityId?: string
+}
+
+/** A shot's video speaks with the script's characters; any other with those that its prompt mentions. */
+export function resolveVideoSpeakingCharacters(data: JsonRecord, document: Canvas, world: World): VideoSpeakerResolution {
+  const source = findVideoSourceShot(data, document)
+  if (!source) return resolveFreeSpeakers(data, document, world)
+  const { dialogue, speechMode } = readSpeech(data, source.shot)
+  return { ...resolveScriptDialogueSpeakers(source.script, dialogue, speechMode), speechMode }
+}
+
+/** A prompt that the user wrote says all; otherwise the stored context counts first. */
+function readSpeech(data: JsonRecord, shot?: GeneratedScriptShot): { dialogue: string | undefined; speechMode: ScriptSpeechMode } {
+  const isUsers = data.promptSource === 'user'
+  const context = isUsers ? {} : toRecord(data.promptContext)
+  const followed = isUsers ? undefined : shot
+  const stored = typeof context.dialogueOrNarration === 'string' ? context.dialogueOrNarration : undefined
+  const dialogue = stored ?? (followed ? followed.dialogueOrNarration : extractDialogueFromVideoPrompt(data.prompt))
+  const inferred = followed ? resolveScriptSpeechMode(followed) : inferScriptSpeechMode(dialogue)
+  return { dialogue, speechMode: readEnum(context, SCRIPT_SPEECH_MODES, 'speechMode') ?? inferred }
+}
+
+function resolveFreeSpeakers(data: JsonRecord, document: Canvas, world: World): VideoSpeakerResolution {
+  const characters = getVideoPromptCharacterMentionReferences(data, document, world)
+  const mentioned = resolvePromptMentionSpeakingCharacters(toText(data.prompt), characters)
+  const speech = readSpeech(data)
+  const someoneSpeaks = mentioned.speakingCharacterIds.length + mentioned.unresolvedSpeakerLabels.length > 0
+  const speechMode = speech.speechMode === 'none' && someoneSpeaks ? 'dialogue' : speech.speechMode
+  if (!speechModeUsesCharacterVoice(speechMode)) return { speakingCharacters: [], unresolvedSpeakerLabels: [], speechMode }
+
+  const inDialogue = resolveScriptDialogueSpeakers({ characters: characters.map(toScriptCharacter) }, speech.dialogue, speechMode)
+  const resolvedIds = [...inDialogue.speakingCharacters.map(({ entityId }) => entityId), ...mentioned.speakingCharacterIds]
+  return {
+    speakingCharacters: [...new Set(resolvedIds.length > 0 ? resolvedIds : presumedSpeakerIds(data))].map((entityId) => ({
+      entityId,
+      name: getVideoCharacterDisplayName(entityId, document, world) ?? entityId,
+    })),
+    unresolvedSpeakerLabels: [...new Set([...mentioned.unresolvedSpeakerLabels, ...inDialogue.unresolvedSpeakerLabels])],
+    speechMode,
+  }
+}
+
+function presumedSpeakerIds(data: JsonRecord): string[] {
+  if (Array.isArray(data.speakingCharacterIds)) return toTexts(data.speakingCharacterIds)
+  return data.sourceScriptWindowId ? [] : characterIdsOf(data.referencePolicy)
+}
+
+const characterIdsOf = (policy: unknown) => normalizeReferencePolicy(policy).characterRefs.map(({ id }) => id)
+
+function toScriptCharacter({ id, label, entityId }: CharacterMentionReference): GeneratedScriptAsset {
+  const undescribed = {
+    summary: '',
+    visualDescription: '',
+    imagePrompt: '',
+    visualWeight: 1,
+    sourceEvidence: [],
+    independentIdentity: true,
+  }
+  return { id, kind: 'character', name: label, promotedEntityId: entityId, ...undescribed }
+}
+
+const isCharacterNode = ({ type, data }: CanvasWindow) => type === 'world-asset' && data.entityType === 'character'
+const nodeName = ({ data, title }: CanvasWindow) => readString(data, 'entityName') ?? (title.trim() || undefined)
+
+export function getVideoCharacterDisplayName(entityId: string, document: Canvas, world: World): string | undefined {
+  const node = document.windows.find((window) => isCharacterNode(window) && window.data.entityId === entityId)
+  return world?.characters.find(({ id }) => id === entityId)?.name ?? (node && nodeName(node))
+}
+
+/** The characters that a prompt can name: those on the canvas, and those of the world that the node refers to. */
+export function getVideoPromptCharacterMentionReferences(data: JsonRecord, document: Canvas, world: World): CharacterMentionReference[] {
+  const byEntity = new Map<string, CharacterMentionReference>()
+  const common = { source: 'world_asset', kind: 'character' } as const
+  for (const node of document.windows.filter(isCharacterNode)) {
+    const [entityId, label, worldId] = [readString(node.data, 'entityId'), nodeName(node), readString(node.data, 'worldId')]
+    if (entityId && label) byEntity.set(entityId, { id: `world-asset:${node.id}`, label, ...common, windowId: node.id, worldId, entityId })
+  }
+  for (const entityId of [data.referencePolicy, data.promptMentionReferencePolicy].flatMap(characterIdsOf)) {
+    const character = world?.characters.find(({ id }) => id === entityId)
+    if (!character || byEntity.has(entityId)) continue
+    byEntity.set(entityId, { id: `world-character:${entityId}`, label: character.name, ...common, worldId: character.worldId, entityId })
+  }
+  return [...byEntity.values()]
+}
+
+export function resolvePromptMentionSpeakingCharacters(
+  prompt: string,
+  characters: readonly Pick<CharacterMentionReference, 'label' | 'entityId'>[],
+): { speakingCharacterIds: string[]; unresolvedSpeakerLabels: string[] } {
+  // Whom a line of dialogue mentions doesn't speak it.
+  const narration = maskQuotedDialogue(prompt, '""\n')
+  const speakers = characters.filter(({ label }) => promptMentionIntroducesSpeech(narration, label))
+  return {
+    speakingCharacterIds: [...new Set(speakers.flatMap(({ entityId }) => entityId ?? []))],
+    unresolvedSpeakerLabels: [...new Set(speakers.filter(({ entityId }) => !entityId).map(({ label }) => label))],
+  }
+}
+
+const TAGGED = String.raw`[(（]\s*(?:对白|台词|内心独白|画外音|dialogue|speech|line)\s*[)）]\s*[:：]`
+const MANNER = '低声|轻声|高声|大声|缓缓|愤怒地|激动地|平静地'
+const VERB =
+  '说道|说到|说着|说|问道|询问|问|回答|答道|喊道|喊|叫道|低语|呢喃|喃喃|嘀咕|开口|宣布|命令|怒吼|吼道|says?|asks?|reply|replies|answers?|whispers?|shouts?|yells?'
+const SAYS = String.raw`(?:(?:${MANNER})\s*)?(?:${VERB})\s*(?:[:：]|[,，]?\s*(?=["'“‘「『]))`
+const SPEECH_FOLLOWS = new RegExp(String.raw`^\s*(?:${TAGGED}|[:：]|${SAYS})\s*\S`, 'iu')
+const SPEECH_LOOKAHEAD = 180
+
+export function promptMentionIntroducesSpeech(text: string, label: string): boolean {
+  return [...text.matchAll(new RegExp(String.raw`[@＠]\s*${escapePattern(label)}`, 'giu'))].some(({ 0: mention, index }) => {
+    const [tail = ''] = text.slice(index + mention.length, index + mention.length + SPEECH_LOOKAHEAD).split(/[@＠\r\n]/)
+    return SPEECH_FOLLOWS.test(tail)
+  })
+}

@@ -1,0 +1,51 @@
+import type { VideoReference } from '../../generation/media-requests'
+import { isEqual } from '../../is-equal'
+import type { AssembledReferences, WorldReferenceKind } from '../../production/shot-reference-assembly'
+import { WORLD_VOICE_SOURCE } from './request-references'
+import type { VideoSpeaker } from './video-speakers'
+
+// A model gives the voices to the speakers by their order. One voice missing, and a paid video has them all wrong.
+
+interface VoiceCheck {
+  speechEnabled: boolean
+  speakingCharacters: readonly VideoSpeaker[]
+  misorderedVoiceMessage: string
+}
+
+export function assertRequiredVideoVoiceReferences(
+  input: VoiceCheck & { assembledReferences: AssembledReferences | undefined; missingVisualMessage: string; missingVoiceMessage: string },
+): void {
+  if (!input.speechEnabled) return
+  const { speakingCharacters, assembledReferences } = input
+  refuse(input.missingVisualMessage, findMissingSpeakingCharacterVisualReferences(speakingCharacters, assembledReferences))
+  refuse(input.missingVoiceMessage, findMissingVoiceProfileReferences(speakingCharacters, assembledReferences))
+  assertVoiceOrder(input, entityIdsOf('voice_profile', assembledReferences))
+}
+
+export function assertSubmittedVideoVoiceReferences(input: VoiceCheck & { references: readonly VideoReference[] }): void {
+  if (!input.speechEnabled) return
+  const voices = input.references.filter(({ mediaKind, sourceKind }) => mediaKind === 'audio' && sourceKind === WORLD_VOICE_SOURCE)
+  assertVoiceOrder(
+    input,
+    voices.flatMap(({ worldEntityId }) => worldEntityId ?? []),
+  )
+}
+
+const findSpeakersWithout = (kind: WorldReferenceKind) => (speakers: readonly VideoSpeaker[], assembled: AssembledReferences | undefined) =>
+  speakers.filter(({ entityId }) => !entityIdsOf(kind, assembled).includes(entityId))
+
+export const findMissingSpeakingCharacterVisualReferences = findSpeakersWithout('character_sheet')
+export const findMissingVoiceProfileReferences = findSpeakersWithout('voice_profile')
+
+function entityIdsOf(kind: WorldReferenceKind, assembled: AssembledReferences | undefined): string[] {
+  return assembled?.references.flatMap((reference) => (reference.kind === kind && reference.entityId ? reference.entityId : [])) ?? []
+}
+
+function refuse(message: string, lacking: VideoSpeaker[]): void {
+  if (lacking.length > 0) throw new Error(message + lacking.map(({ name }) => name).join('、'))
+}
+
+function assertVoiceOrder({ speakingCharacters, misorderedVoiceMessage }: VoiceCheck, voiceOwnerIds: string[]): void {
+  const speakerIds = speakingCharacters.map(({ entityId }) => entityId)
+  if (!isEqual(speakerIds, voiceOwnerIds)) throw new Error(misorderedVoiceMessage)
+}

@@ -1,0 +1,150 @@
+import type { ImageReference, VideoReference } from '../../generation/media-requests'
+import { normalizeReferencePolicy, type ReferencePolicy } from '../../production/reference-policy'
+import { setFields } from '../../production/set-fields'
+import {
+  type AssembledReferences,
+  assembleWorldShotReferences,
+  type ShotReferenceInput,
+  type WorldReferenceKind,
+} from '../../production/shot-reference-assembly'
+import { isNoPresetStyleOverride } from '../../production/world-style-resolution'
+import type { GenerationReferenceRole } from '../../prompts/reference-bindings'
+import { isRecord, type JsonRecord, readString, toList, toText, toTexts } from '../../record-reading'
+import type { WorldBundle } from '../../records/world'
+import { imageTargetKindToGenerationRole } from './node-references'
+import {
+  compactImageReferenceInput,
+  compactVideoReferenceInput,
+  firstOfEach,
+  voiceSuffix,
+  WORLD_REFERENCE_SOURCE,
+} from './request-references'
+
+/** Where worlds are read: on the page, `localStore`. Only the store knows the revisions that a reference may be locked to. */
+export interface WorldReferenceStore {
+  assembleShotReferences(input: ShotReferenceInput): Promise<AssembledReferences>
+  getWorld(worldId: string): Promise<WorldBundle | null>
+}
+
+export function worldReferenceKindToGenerationRole(kind: WorldReferenceKind): GenerationReferenceRole {
+  if (kind === 'voice_profile') return 'audio'
+  return kind === 'continuity_anchor' ? 'continuity' : imageTargetKindToGenerationRole(kind)
+}
+
+export function toAssembledImageReferenceInputs(
+  assembled: AssembledReferences | undefined,
+  nodeId: string,
+  includeStyle = false,
+): ImageReference[] {
+  return toAssembledVideoReferenceInputs(assembled, includeStyle)
+    .filter(({ mediaKind }) => mediaKind === 'image')
+    .map((reference) => compactImageReferenceInput({ ...reference, sourceWindowId: nodeId }))
+}
+
+/** They name no node, which is how the selection by mentions knows to keep them. */
+export function toAssembledVideoReferenceInputs(assembled: AssembledReferences | undefined, includeStyle = false): VideoReference[] {
+  const references = assembled?.references.filter(({ kind, blobHash }) => toText(blobHash) && (includeStyle || kind !== 'style_ref')) ?? []
+  return references.map((reference) => {
+    const { kind, entityName, entityId, entityType } = reference
+    const name = readString(reference, 'entityName', 'label', 'kind')
+    return compactVideoReferenceInput({
+      ...reference,
+      blobHash: reference.blobHash.trim(),
+      label: name,
+      sourceKind: WORLD_REFERENCE_SOURCE + kind,
+      referenceRole: worldReferenceKindToGenerationRole(kind),
+      referenceName: name,
+      mentionText: entityName && `@${entityName}`,
+      worldId: entityId && entityType && assembled?.worldId,
+      worldEntityType: entityType,
+      worldEntityId: entityId,
+      worldAttachmentId: reference.attachmentId,
+      worldEntityRevision: reference.revision,
+      mediaKind: kind === 'voice_profile' ? 'audio' : 'image',
+      speakerName: kind === 'voice_profile' ? entityName : undefined,
+    })
+  })
+}
+
+/** What the node's last run was assembled from. */
+export function readAssembledReferences({ assembledReferences: stored }: JsonRecord): AssembledReferences | undefined {
+  if (!isRecord(stored)) return undefined
+  const lists = { references: toList(stored.references).filter(isRecord), warnings: toTexts(stored.warnings) }
+  return { ...stored, ...lists } as unknown as AssembledReferences
+}
+
+export function createStyleOnlyAssembledReferences(shotId: string, policy: ReferencePolicy | undefined): AssembledReferences | undefined {
+  if (!policy?.styleOverride) return undefined
+  const style = isNoPresetStyleOverride(policy.styleOverride) ? {} : policy.styleOverride
+  return setFields({
+    shotId,
+    worldId: '',
+    stylePrompt: readString(style, 'stylePrompt'),
+    styleNegativePrompt: readString(style, 'negativePrompt'),
+    references: [],
+    warnings: [],
+  })
+}
+
+export function assembleWithoutWorld(shotId: string, data: JsonRecord): AssembledReferences | undefined {
+  return createStyleOnlyAssembledReferences(shotId, normalizeReferencePolicy(data.referencePolicy)) ?? readAssembledReferences(data)
+}
+
+export function withoutStyleImages(assembled: AssembledReferences | undefined): AssembledReferences | undefined {
+  return assembled && { ...assembled, references: assembled.references.filter(({ kind }) => kind !== 'style_ref') }
+}
+
+export function inheritWorldStylePolicy(
+  policy: Partial<ReferencePolicy> | undefined,
+  defaultStyleProfileId?: string | null,
+): ReferencePolicy {
+  const inherits = !policy?.styleProfileId && !policy?.styleOverride && defaultStyleProfileId
+  return {
+    ...policy,
+    characterRefs: policy?.characterRefs ?? [],
+    propRefs: policy?.propRefs ?? [],
+    ...(inherits && { styleProfileId: inherits }),
+  }
+}
+
+/** What to ask of the world for a policy. */
+export function toShotReferenceInput(
+  worldId: string,
+  shotId: string,
+  policy: ReferencePolicy,
+  speakingCharacterIds: string[],
+): ShotReferenceInput {
+  const { characterRefs, sceneRef, propRefs, voiceProfileRef, motionBoardBlobHash, styleProfileId, styleOverride } = policy
+  return setFields({
+    worldId,
+    shotId,
+    characterRefs,
+    characterIds: characterRefs.map(({ id }) => id),
+    speakingCharacterIds,
+    voiceProfileRef,
+    sceneRef,
+    sceneId: sceneRef?.id ?? null,
+    propRefs,
+    propIds: propRefs.map(({ id }) => id),
+    motionBoardBlobHash: motionBoardBlobHash ?? null,
+    styleProfileId,
+    styleOverride,
+    maxReferences: 50,
+    requireMotionBoard: false,
+  })
+}
+
+/** One entry for each medium that the world would add to the video's request: told at once, for checking a model's limits. */
+export function getConfiguredVideoWorldReferenceKinds(
+  data: JsonRecord,
+  world: WorldBundle | null | undefined,
+  includeAudio = true,
+): ('image' | 'audio')[] {
+  const shotId = readString(data, 'shotId') ?? 'video-reference-check'
+  const input = (worldId: string) =>
+    toShotReferenceInput(worldId, shotId, normalizeReferencePolicy(data.referencePolicy), toTexts(data.speakingCharacterIds))
+  const assembled = world ? assembleWorldShotReferences(world, input(world.world.id)) : readAssembledReferences(data)
+  return firstOfEach(toAssembledVideoReferenceInputs(assembled), (reference) => reference.blobHash + voiceSuffix(reference))
+    .map(({ mediaKind }) => (mediaKind === 'audio' ? 'audio' : 'image'))
+    .filter((kind) => includeAudio || kind === 'image')
+}
