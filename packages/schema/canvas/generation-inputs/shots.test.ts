@@ -53,15 +53,29 @@ it.each([
   ['@Pier, later, in the morning', 0],
   ['A kitchen in the morning', 0],
 ])('after the pier at night, "%s" makes %i jumps in time', (visualDescription, count) => {
-  const shots = ['@Pier at night', visualDescription].map((text, at) => createSampleShot({ index: at + 1, visualDescription: text }))
+  const shots = ['@Pier at night', visualDescription].map((text, at) =>
+    createSampleShot({ index: at + 1, visualDescription: text, lightingMood: '' }),
+  )
   const script = createSampleScript(shots, { scenes: [{ ...character('pier', 'Pier'), kind: 'scene' }] })
   expect(findUnmotivatedTimeOfDayTransitions(script)).toHaveLength(count)
 })
 
 describe("a shot's video, after a shot was inserted before it", () => {
   const shots = [
-    createSampleShot({ id: 'new', index: 1, visualDescription: 'Anna enters', dialogueOrNarration: 'Anna: "Hello."' }),
-    createSampleShot({ id: 'own', index: 2, visualDescription: 'Anna Lee waits', dialogueOrNarration: 'Anna Lee: "Late."' }),
+    createSampleShot({
+      id: 'new',
+      index: 1,
+      visualDescription: 'Anna enters',
+      speechMode: 'dialogue',
+      dialogueOrNarration: 'Anna: "Hello."',
+    }),
+    createSampleShot({
+      id: 'own',
+      index: 2,
+      visualDescription: 'Anna Lee waits',
+      speechMode: 'dialogue',
+      dialogueOrNarration: 'Anna Lee: "Late."',
+    }),
   ]
   const script = createSampleScript(shots, { characters: [character('anna', 'Anna'), character('lee', 'Anna Lee')] })
   const document = createSampleDocument([createSampleWindow({ id: 'script', type: 'script', data: { script } })])
