@@ -127,6 +127,7 @@ test("what the page's console tells stays a warning of the log, and a failed bri
   const { window, log, warn, hearers } = prepare()
   await window.open()
   hearers[0]!({ level: 3, message: `${PAGE_SCRIPT_FAILED} TypeError` })
+  hearers[0]!({ level: 3, message: 'Failed to load resource', sourceId: 'tovan://blob/a?preview=thumbnail&cacheOnly=1' })
   expect(warn.mock.calls).toEqual([['renderer-console', { consoleLevel: 3, message: expect.any(String) }]])
   expect(log).toContain('bridge-script-failed')
 })

@@ -28,6 +28,8 @@ export type StartupOutcome = 'ready' | 'database-recovery'
 const LOOK = { width: 1440, height: 900, title: 'TovanStudio', backgroundColor: '#0f1014' }
 /** A browser that is lost more often than this within a minute is broken, and starting it again won't help. */
 const MOST_LOSSES = 3
+/** Requests to which "not found" is an ordinary answer. The browser calls it an error, which would crowd real ones out of a report. */
+const EXPECTED_MISS = /[?&]cacheOnly=1|\/favicon\.ico$/
 
 /** The one window in which the interface runs. It shows the start-up page, then the interface, or why start-up failed. */
 export class MainWindow {
@@ -145,7 +147,7 @@ export class MainWindow {
     window.on('console-message', ({ level, ...told }) => {
       if (told.message.startsWith(PAGE_SCRIPT_FAILED)) logs.startup.error('bridge-script-failed', new Error(told.message))
       // "level" is the entry's own field, by which reports find warnings.
-      if (level >= 2) logs.runtime.warn('renderer-console', { ...told, consoleLevel: level })
+      if (level >= 2 && !EXPECTED_MISS.test(told.sourceId)) logs.runtime.warn('renderer-console', { ...told, consoleLevel: level })
     })
     window.on('unresponsive', () => logs.startup.warn('window-unresponsive'))
     window.on('ready-to-show', () => logs.startup.info('window-ready-to-show'))

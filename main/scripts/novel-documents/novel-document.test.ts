@@ -68,6 +68,13 @@ describe('a Word document', () => {
     expect((await parseNovelDocument(write('a.doc', document))).text).toMatch(/^“Don’t go,” she—…/u)
   })
 
+  test('reads an inserted symbol by its font', async () => {
+    const document = overwrite('老旧的', Buffer.from('(((', 'utf16le'))
+    // In the place of the run's deletion: a symbol of the second font, which is Symbol.
+    Buffer.from([0x09, 0x6a, 1, 0, 0xb0, 0xf0]).copy(document, document.indexOf(Buffer.from([0x00, 0x08, 0x01])))
+    expect((await parseNovelDocument(write('a.doc', document))).text).toContain('推开°°°木门')
+  })
+
   test('keeps emoji and the characters of the font Symbol', async () => {
     const emoji =
       '<mc:Choice><w16se:symEx w16se:font="Segoe UI Emoji" w16se:char="1F60A"/></mc:Choice><mc:Fallback><w:t>😊</w:t></mc:Fallback>'
