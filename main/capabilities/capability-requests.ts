@@ -40,16 +40,16 @@ export function capabilityRequests({
       try {
         // The task can't be recorded before it is known who pays.
         await readyToPay(request, sender)
+        return await audit.run('image', request, (setProviderTaskId) =>
+          assetEditor.run(request, (event) => {
+            sender.send('capabilities.onImageGenerationProgress', event)
+            setProviderTaskId(event.taskId)
+          }),
+        )
       } catch (error) {
         assetEditor.refuse(request, error)
         throw error
       }
-      return audit.run('image', request, (setProviderTaskId) =>
-        assetEditor.run(request, (event) => {
-          sender.send('capabilities.onImageGenerationProgress', event)
-          setProviderTaskId(event.taskId)
-        }),
-      )
     }),
     generateVideo: answer(one(generateVideoInput), async (request, sender) => {
       await readyToPay(request, sender)

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { failureMessage } from '#schema/generation/generation-error'
 import type { VideoPromptOptimizationResult } from '#schema/generation/results'
 import type { VideoPromptOptimizationRequest } from '#schema/generation/text-requests'
 import { prepareOptimizedVideoPrompt } from '#schema/prompts/optimized-video-prompt'
@@ -13,7 +14,7 @@ import { buildVideoPromptOptimizationRequest, VIDEO_PROMPT_OPTIMIZATION_SYSTEM_P
 import { cleanTextBlock, parseJsonObject } from './client/answer-reading'
 import { objectOf, STRING } from './client/response-schema'
 import { REQUEST_TIMEOUT_MS, type TextModel } from './client/text-model'
-import { messageOf, TextModelError } from './client/text-model-error'
+import { TextModelError } from './client/text-model-error'
 import type { ModelCall } from './client/transports'
 
 /** The request has been through `prepareVideoPromptSourceInput`. */
@@ -46,7 +47,7 @@ export async function optimizeVideoPrompt(
     console.info(JSON.stringify({ ...response(true), outputCharacters: prompt.length }))
     return { ...model.receipt, optimizedAt: new Date().toISOString(), prompt }
   } catch (failure) {
-    console.error(JSON.stringify({ ...response(false), error: messageOf(failure) }))
+    console.error(JSON.stringify({ ...response(false), error: failureMessage(failure) }))
     throw failure
   }
 }

@@ -47,7 +47,3 @@ export function failureWithoutKey(failure: unknown, apiKey: string): unknown {
   if (message === failure.message && failureWithoutKey(failure.cause, apiKey) === failure.cause) return failure
   return new TextModelError(message, failure instanceof TextModelError ? failure : {})
 }
-
-export function messageOf(failure: unknown): string {
-  return failure instanceof Error ? failure.message : String(failure)
-}

@@ -1,9 +1,8 @@
 import { randomUUID } from 'node:crypto'
-import { normalizeGenerationError } from '#schema/generation/generation-error'
+import { failureMessage, normalizeGenerationError } from '#schema/generation/generation-error'
 import type { ScriptGenerationResult } from '#schema/generation/results'
 import type { ScriptGenerationRequest } from '#schema/generation/text-requests'
 import type { TextModel } from '../client/text-model'
-import { messageOf } from '../client/text-model-error'
 import { normalizeScript } from './normalize-script'
 import { askForScript } from './script-call'
 import { buildScriptPrompt } from './script-prompt'
@@ -43,7 +42,7 @@ function logFailure({ receipt }: TextModel, { runId }: ScriptGenerationRequest, 
       runId,
       errorName: failure instanceof Error ? failure.name : 'Error',
       errorCode: code,
-      errorMessage: messageOf(failure),
+      errorMessage: failureMessage(failure),
       errorDetail: detail,
       category,
       retryable,

@@ -1,8 +1,9 @@
+import { failureMessage } from '#schema/generation/generation-error'
 import { cutText, type JsonRecord } from '#schema/record-reading'
 import { SCRIPT_GENERATION_TIMEOUT_MS } from '#schema/scripts/shot-plan'
 import { parseJsonObject } from '../client/answer-reading'
 import type { TextModel } from '../client/text-model'
-import { messageOf, TextModelError } from '../client/text-model-error'
+import { TextModelError } from '../client/text-model-error'
 import type { ModelCall } from '../client/transports'
 import { MAX_SCRIPT_SOURCE_CHARACTERS } from './script-prompt'
 
@@ -51,7 +52,7 @@ function buildScriptJsonRepairPrompt(sourcePrompt: string, invalidText: string):
 
 function scriptJsonRepairError(initial: unknown, repair: unknown, received: number): TextModelError {
   return new TextModelError(
-    `Script JSON was incomplete after an automatic repair attempt (${received} characters received). Initial parse: ${messageOf(initial)} Repair parse: ${messageOf(repair)}`,
+    `Script JSON was incomplete after an automatic repair attempt (${received} characters received). Initial parse: ${failureMessage(initial)} Repair parse: ${failureMessage(repair)}`,
     { code: 'SCRIPT_RESPONSE_JSON_INVALID' },
   )
 }

@@ -41,7 +41,9 @@ const MAX_CAUSES = 5
 export function normalizeGenerationError(error: unknown): CodedGenerationError {
   const own = toRecord(error)
   const detail = technicalMessage(error)
-  const explicit = toText(readPresent(own, 'generationErrorCode', 'errorCode', 'code')).toUpperCase() || BRACKETED_CODE.exec(detail)?.[1]
+  const ownCode = toText(readPresent(own, 'generationErrorCode', 'errorCode', 'code')).toUpperCase()
+  // Node's code for a broken connection is none of ours, and would hide that trying again can help.
+  const explicit = (NETWORK_FAULT.test(ownCode) ? '' : ownCode) || BRACKETED_CODE.exec(detail)?.[1]
   const inferred = (explicit && !ERROR_DEFINITIONS[explicit] && contentSafetyCode(explicit)) || classifyWithCauses(error, explicit)
   const code = refineBroadGenerationErrorCode(explicit, inferred)
   const definition = ERROR_DEFINITIONS[code]
