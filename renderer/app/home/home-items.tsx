@@ -6,8 +6,9 @@ import { CollectionSelectionCheckbox, type EntityAction } from '../../foundation
 import { useI18n } from '../../foundation/texts/i18n'
 import type { LibraryEntityNaming } from '../../library/collections/library-entity-title'
 import type { LibraryViewMode } from '../../library/collections/library-view-mode'
+import { useWorldPreview } from '../../library/worlds/use-world-preview'
 import { WorldSummaryCard } from '../../library/worlds/world-summary-card'
-import { type KnownCovers, useProjectCovers, useWorldPreview } from './cover-queries'
+import { type KnownCovers, useProjectCovers } from './cover-queries'
 import { HomeEntityCard, HomeEntityRow } from './home-entity'
 import { projectSelectionId, worldSelectionId } from '../../library/collections/home-selection'
 import type { LibrarySortField } from './library-sort'
@@ -50,7 +51,7 @@ export function ProjectItem({ project, onOpen, ...item }: HomeItemProps & { proj
 export function WorldItem({ world, onOpen, ...item }: HomeItemProps & { world: WorldSummary }) {
   const { t } = useI18n()
   const { settings } = item
-  const preview = useWorldPreview(world, settings.knownCovers)
+  const preview = useWorldPreview(world, settings.knownCovers.ofWorld)
   const selectable = selectableItem(worldSelectionId(world), item, t('worlds.listSelection.toggle'), () => onOpen(world.id))
   const marker = settings.markerOf(world.workspaceId)
   if (settings.viewMode === 'cards') {

@@ -1,6 +1,6 @@
 import { FileOutput, Folder, Pencil, Trash2 } from 'lucide-react'
 import { useState } from 'react'
-import type { ExportedWorldPackage, ImportedWorldPackage, PackageImportMode } from '#bridge/local-store/packages'
+import type { ImportedWorldPackage, PackageImportMode } from '#bridge/local-store/packages'
 import type { WorldSummary } from '#schema/records/world'
 import type { EntityAction } from '../../foundation/page-chrome'
 import { type Translate, useI18n } from '../../foundation/texts/i18n'
@@ -8,14 +8,9 @@ import { appToast } from '../../foundation/toasts'
 import { localStore } from '../../library/local-store'
 import type { PackageFeedback } from '../../library/projects/package-feedback-dialog'
 import { fileManagerRevealLabel, revealLocalFile } from '../../library/reveal-local-file'
-import {
-  useArchiveWorldMutation,
-  useExportWorldPackageMutation,
-  useImportWorldPackageMutation,
-  useIsExportingWorld,
-} from '../../library/worlds/world-mutations'
+import { useArchiveWorldMutation, useImportWorldPackageMutation, useIsExportingWorld } from '../../library/worlds/world-mutations'
 import { packageProblem } from '../../library/package-problem'
-import { tellExporting } from '../../library/tell-exporting'
+import { useWorldExport } from '../../library/worlds/use-world-export'
 
 export interface WorldActions {
   menu: (world: WorldSummary, requestRename: () => void) => EntityAction[]
@@ -35,20 +30,11 @@ export interface WorldActions {
 export function useWorldActions(onPackageDone: (feedback: PackageFeedback) => void): WorldActions {
   const { t } = useI18n()
   const deletion = useArchiveWorldMutation()
-  const packageExport = useExportWorldPackageMutation()
+  const exportWorld = useWorldExport(onPackageDone)
   const packageImport = useImportWorldPackageMutation()
   const [pendingDelete, setPendingDelete] = useState<WorldSummary | null>(null)
   const [importDialogOpen, setImportDialogOpen] = useState(false)
   const disabled = useIsExportingWorld() || deletion.isPending
-
-  async function exportWorld({ id }: WorldSummary) {
-    try {
-      const exported = await tellExporting(packageExport.mutateAsync(id), t)
-      if (exported) onPackageDone(worldExportFeedback(exported, t))
-    } catch (error) {
-      appToast.errorFrom(error, t('worlds.package.exportFailed'), packageProblem(error, t))
-    }
-  }
 
   const reveal = ({ id }: WorldSummary) =>
     revealLocalFile({ kind: 'world', entityId: id }).catch((error) => appToast.errorFrom(error, t('localFiles.revealFailed')))
@@ -56,7 +42,7 @@ export function useWorldActions(onPackageDone: (feedback: PackageFeedback) => vo
   return {
     menu: (world, requestRename) => [
       { id: 'rename', label: t('common.actions.rename'), icon: Pencil, disabled, onSelect: requestRename },
-      { id: 'export', label: t('worlds.actions.exportWorld'), icon: FileOutput, disabled, onSelect: () => void exportWorld(world) },
+      { id: 'export', label: t('worlds.actions.exportWorld'), icon: FileOutput, disabled, onSelect: () => void exportWorld(world.id) },
       { id: 'reveal', label: fileManagerRevealLabel(t), icon: Folder, disabled: !localStore(), onSelect: () => void reveal(world) },
       {
         id: 'delete',
@@ -92,14 +78,6 @@ export function useWorldActions(onPackageDone: (feedback: PackageFeedback) => vo
         appToast.errorFrom(error, t('worlds.package.importFailed'), packageProblem(error, t))
       }
     },
-  }
-}
-
-function worldExportFeedback({ includedBlobCount, missingBlobHashes }: ExportedWorldPackage, t: Translate): PackageFeedback {
-  return {
-    title: t(missingBlobHashes.length > 0 ? 'worlds.package.exportPartialTitle' : 'worlds.package.exportCompleteTitle'),
-    description: `${t('worlds.package.exportDescription')}${includedBlobCount}`,
-    missingBlobHashes,
   }
 }
 

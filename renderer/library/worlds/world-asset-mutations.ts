@@ -1,7 +1,7 @@
 import { useMutation } from '@tanstack/react-query'
 import type { ImageVersionSelection } from '#bridge/local-store/drafts'
 import type { NewWorldAssetGenerationState } from '#bridge/local-store/worlds'
-import type { NewCharacter, NewSceneOrProp } from '#schema/records/new-world-records'
+import type { NewCharacter, NewSceneOrProp, WorldAssetSelection } from '#schema/records/new-world-records'
 import type { DraftAsset, DraftPromotionInput, NewDraftAsset } from '#schema/records/draft-asset'
 import type { MaterializationInput } from '#schema/records/generated-world-asset'
 import type { WorldAssetGenerationState } from '#schema/records/world'
@@ -12,7 +12,15 @@ import {
   promoteStoredDraftAsset,
   updateStoredDraftAsset,
 } from './stored-draft-assets'
-import { updateStoredCharacter, updateStoredProp, updateStoredScene, upsertStoredWorldAssetGenerationState } from './stored-worlds'
+import {
+  deleteStoredWorldAssets,
+  removeStoredWorldAssetGenerationReference,
+  undoStoredWorldAssetDeletion,
+  updateStoredCharacter,
+  updateStoredProp,
+  updateStoredScene,
+  upsertStoredWorldAssetGenerationState,
+} from './stored-worlds'
 import { useDuplicateNameToast } from './use-duplicate-name-toast'
 import { invalidateDraftAssets, invalidateWorld, showWorldBundle } from './world-cache'
 import { worldQueryKeys } from './world-query-keys'
@@ -39,6 +47,27 @@ export function useUpdatePropMutation(worldId: string) {
     mutationFn: ({ propId, patch }: { propId: string; patch: Partial<NewSceneOrProp> }) => updateStoredProp(propId, patch),
     onSuccess: (_prop, _input, _result, { client }) => invalidateWorld(client, worldId),
     onError: useDuplicateNameToast(),
+  })
+}
+
+export function useDeleteWorldAssetsMutation() {
+  return useMutation({
+    mutationFn: (deletion: { worldId: string; assets: WorldAssetSelection[] }) => deleteStoredWorldAssets(deletion),
+    onSuccess: ({ worldId }, _deletion, _result, { client }) => invalidateWorld(client, worldId),
+  })
+}
+
+export function useUndoWorldAssetDeletionMutation() {
+  return useMutation({
+    mutationFn: (undoToken: string) => undoStoredWorldAssetDeletion(undoToken),
+    onSuccess: (bundle, _undoToken, _result, { client }) => showWorldBundle(client, bundle),
+  })
+}
+
+export function useRemoveWorldAssetGenerationReferenceMutation(worldId: string) {
+  return useMutation({
+    mutationFn: ({ kind, entityId }: WorldAssetSelection) => removeStoredWorldAssetGenerationReference(kind, entityId),
+    onSuccess: (_nothing, _asset, _result, { client }) => invalidateWorld(client, worldId),
   })
 }
 

@@ -4,6 +4,7 @@ const worlds = ['local-store', 'worlds'] as const
 
 /** A change of worlds or drafts in the store makes everything below ["local-store", "worlds"] stale. */
 export const worldQueryKeys = {
+  all: worlds,
   list: [...worlds, 'list'] as const,
   /** The value is the world's bundle, or null. */
   detail: (worldId: string) => [...worlds, 'detail', worldId] as const,

@@ -18,6 +18,8 @@ export interface WorldSummaryCardProps extends LibraryEntityNaming {
   previewOverlay?: ReactNode
   selected?: boolean
   selectionActive?: boolean
+  disabled?: boolean
+  showStats?: boolean
   selectionId?: string | undefined
   /** Gets what starts the renaming. */
   actions?: ((requestRename: () => void) => readonly EntityAction[]) | undefined
@@ -33,6 +35,8 @@ export function WorldSummaryCard({
   previewOverlay,
   selected = false,
   selectionActive = false,
+  disabled = false,
+  showStats = true,
   selectionId,
   actions,
   onContextSelect,
@@ -50,6 +54,7 @@ export function WorldSummaryCard({
       previewBadge={marker}
       previewBadgePlacement={previewOverlay ? 'left' : 'right'}
       selected={selected}
+      disabled={disabled}
       ariaPressed={selectionActive ? selected : undefined}
       selectionId={selectionId}
       contextActions={menu}
@@ -61,7 +66,7 @@ export function WorldSummaryCard({
         {menu.length > 0 && <EntityMoreMenu actions={menu} label={t('worlds.actions.more')} triggerSize="iconSm" />}
       </div>
       <div className="flex items-center justify-between gap-3 text-xs text-fg-muted tabular-nums">
-        <WorldAssetStatLine preview={preview} />
+        {showStats && <WorldAssetStatLine preview={preview} />}
         {meta && <CutText>{meta}</CutText>}
       </div>
     </LibraryEntityCard>
