@@ -125,3 +125,12 @@ test('a character that cannot be registered goes as an image, and the fast model
     expect({ height, ...generationSource }).toMatchObject({ height: 720, requestedResolution: '1080p', resolution: '720p' })
   }
 })
+
+test('a picture that both lists of a request name goes to OpenRouter once', async () => {
+  const t = await startTestProviders({ hasUploadService: true })
+  await t.keys.setProvider({ provider: 'openrouter', capability: 'video', ...t.mediaProtocols.openrouter })
+  const pictures = [{ blobHash: await t.addPicture('Ana'), ...character('Ana') }]
+  const request = { ...REQUEST, referenceImages: pictures, referenceMedia: pictures }
+  await new OtherMediaProvider(t.services, 'openrouter').generateVideo(request)
+  expect(requestsOf(t.mediaProtocols, 'submit')[0]!.json).toMatchObject({ input_references: [{ type: 'image_url' }] })
+})

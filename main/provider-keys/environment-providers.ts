@@ -8,14 +8,11 @@ import { cleanString, firstCleanString, providerBaseUrl, volcengineProfileId } f
 
 export type Environment = Readonly<Record<string, string | undefined>>
 
-const UNTRIMMED_FIELDS = ['maxOutputTokens', 'apiMode']
-
 /** Nothing when the provider's key isn't set. Throws for an address that isn't usable. */
 export function readEnvProvider(provider: LocalByokProviderId, env: Environment): UsableProvider | undefined {
   const given: Record<string, string | undefined> = {}
   for (const [field, names] of Object.entries(PROVIDER_VARIABLES[provider] ?? {})) {
-    const values = names.map((name) => env[name])
-    given[field] = UNTRIMMED_FIELDS.includes(field) ? values[0] : firstCleanString(...values)
+    given[field] = firstCleanString(...names.map((name) => env[name]))
   }
   const { apiKey, videoApiKey, videoBaseUrl } = given
   if (!apiKey) return undefined

@@ -13,7 +13,7 @@ import {
   type KindedReference,
   mimeTypeFromFileName,
   orderByKind,
-  referenceIdentity,
+  referenceUse,
 } from '../references/reference-media'
 import {
   MAX_REFERENCE_UPLOAD_BYTES,
@@ -29,12 +29,9 @@ export type ResolvedReference = KindedReference & { url: string }
 const MAX_REFERENCE_MEDIA = 15
 const DROPPED_FIELDS = new Set(['worldAttachmentId', 'worldEntityRevision', 'performanceSummary'])
 
-/** The same media in another role, or at another boundary, is another reference. */
 export function normalizeKieVideoReferences(references: readonly VideoReference[]): VideoReference[] {
   const usable = references.map((reference) => ({ ...trimFields(reference), url: toWebAddress(reference.url) }))
-  const identity = (reference: VideoReference) =>
-    `${referenceIdentity(reference)}:role:${reference.referenceRole ?? 'reference'}:boundary:${reference.continuityBoundary ?? 'none'}`
-  return distinctReferences(usable, identity).slice(0, MAX_REFERENCE_MEDIA)
+  return distinctReferences(usable, referenceUse).slice(0, MAX_REFERENCE_MEDIA)
 }
 
 function trimFields(reference: VideoReference): VideoReference {

@@ -11,6 +11,15 @@ export interface MediaApiConfig {
 
 const DEFAULT_TIMEOUT_MS = 30_000
 
+/** Waiting helps with none of these but the last. */
+const REFUSAL_CODES: Readonly<Record<number, string>> = {
+  400: 'GENERATION_INPUT_REJECTED',
+  401: 'PROVIDER_AUTH_FAILED',
+  402: 'PROVIDER_QUOTA_EXHAUSTED',
+  403: 'PROVIDER_AUTH_FAILED',
+  429: 'PROVIDER_RATE_LIMITED',
+}
+
 /** A GET without a body, else a POST. The key follows no redirect. Nothing is tried again. */
 export async function mediaJson(
   fetch: Fetch,
@@ -52,8 +61,7 @@ export function resolveMediaUrl({ baseUrl }: MediaApiConfig, path: string): stri
 }
 
 export function mediaHttpError(status: number): Error {
-  const code = status === 401 || status === 403 ? 'PROVIDER_AUTH_FAILED' : status === 429 ? 'PROVIDER_RATE_LIMITED' : 'PROVIDER_UNAVAILABLE'
-  return new Error(`[${code}] Media API HTTP ${status}.`)
+  return new Error(`[${REFUSAL_CODES[status] ?? 'PROVIDER_UNAVAILABLE'}] Media API HTTP ${status}.`)
 }
 
 export function toMediaApiError(cause: unknown): Error {

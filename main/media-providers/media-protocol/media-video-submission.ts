@@ -7,7 +7,14 @@ import type { JsonRecord } from '#schema/record-reading'
 import type { AdapterServices } from '../adapter-services'
 import { createKieReferenceManifest, type ResolvedReference, resolveKieReferenceMediaUrls } from '../kie/kie-references'
 import { chooseUploader } from '../references/choose-uploader'
-import { type KindedReference, ofKind, toWireReference, withStoredKind } from '../references/reference-media'
+import {
+  distinctReferences,
+  type KindedReference,
+  ofKind,
+  referenceUse,
+  toWireReference,
+  withStoredKind,
+} from '../references/reference-media'
 import { allVideoReferences } from '../request-values'
 import { listMediaModels } from './media-catalogue'
 
@@ -30,7 +37,8 @@ export async function prepareVideoSubmission(
   requireChoice('aspect ratio', aspectRatio, model.aspectRatios)
   if (generateAudio && !model.audio) throw new Error('This video model does not support generated audio.')
 
-  const given = allVideoReferences(request).map((reference) => withStoredKind(reference, store))
+  // The canvas names every image in both of the request's lists.
+  const given = distinctReferences(allVideoReferences(request), referenceUse).map((reference) => withStoredKind(reference, store))
   const frames = resolveVideoBoundaryFrames(request.frameGenerationMode, given)
   if (frames.issue) throw new Error(`Missing boundary image: ${frames.issue}.`)
   const usesFrames = frames.mode !== 'multi_reference'

@@ -52,6 +52,11 @@ export function referenceIdentity(reference: VideoReference): string {
   return speaker && inferReferenceMediaKind(reference) === 'audio' ? `${media}:speaker:${speaker}` : media
 }
 
+/** Finer than the identity: the same media in another role, or at another boundary, is another reference. */
+export function referenceUse(reference: VideoReference): string {
+  return `${referenceIdentity(reference)}:role:${reference.referenceRole ?? 'reference'}:boundary:${reference.continuityBoundary ?? 'none'}`
+}
+
 /** The first of each identity, with either a blob hash or an address. Those with neither are dropped. */
 export function distinctReferences(references: readonly VideoReference[], identity = referenceIdentity): VideoReference[] {
   const kept = new Map<string, VideoReference>()
