@@ -2,13 +2,14 @@ import { Download, RefreshCw, Scissors } from 'lucide-react'
 import { type CompositionClip, getCompositionDuration } from '#schema/canvas/composition/composition-clip'
 import type { CompositionData } from '#schema/canvas/composition/composition-record'
 import { COMPOSITION_EXPORT_PRESET_IDS, getCompositionExportPreset } from '#schema/canvas/composition/export-presets'
-import { DEFAULT_VIDEO_ASPECT_RATIO_ID, MEDIA_ASPECT_RATIOS } from '#schema/generation/media-aspect-ratios'
+import { DEFAULT_VIDEO_ASPECT_RATIO_ID } from '#schema/generation/media-aspect-ratios'
 import { formatTimelineDuration } from '#timeline/timecode'
 import { Button } from '../foundation/controls'
 import { DialogTitle, WithTooltip } from '../foundation/overlays'
 import { WorkspaceHeaderBar, WorkspaceHeaderIdentity } from '../foundation/page-chrome'
 import { useI18n } from '../foundation/texts/i18n'
 import { interpolateMessage } from '../foundation/texts/interpolate-message'
+import { AspectRatioSelector } from '../generation-controls'
 import { useCanvasEditor } from '../workbench/editor/editor-context'
 import { ChoiceSelect } from './choice-select'
 import { compositionWorkflow } from './composition-workflow'
@@ -42,12 +43,11 @@ export function CompositionHeader({ windowId, title, data, clips, canResetOrder,
           onClick={() => workflow.resetCompositionClipOrder(windowId)}
         />
       )}
-      <ChoiceSelect
-        label={t('canvas.compositionDialog.title')}
-        value={data.aspectRatioId ?? DEFAULT_VIDEO_ASPECT_RATIO_ID}
-        choices={MEDIA_ASPECT_RATIOS.map(({ id }) => id)}
-        nameOf={(id) => id}
-        onChange={(id) => workflow.updateCompositionAspectRatio(windowId, id)}
+      <AspectRatioSelector
+        label={t('canvas.aspectRatios.label')}
+        value={data.aspectRatioId}
+        defaultValue={DEFAULT_VIDEO_ASPECT_RATIO_ID}
+        onValueChange={(id) => workflow.updateCompositionAspectRatio(windowId, id)}
       />
       <ChoiceSelect
         label={t('canvas.compositionDialog.exportPreset.label')}

@@ -11,7 +11,7 @@ export interface CanvasFileServices {
   /** Without it images are shown as they came. */
   acquireWebpCopy?: AcquireWebpCopy
   /** Without it only images can be imported. */
-  media?: Partial<Pick<MediaTools, 'probeCanvasExternalMedia'>>
+  media?: Pick<MediaTools, 'probeCanvasExternalMedia'>
 }
 
 type CanvasFile = CanvasFileImport['files'][number]
@@ -76,7 +76,7 @@ export class CanvasFileImports {
 
   async #probe(filePath: string, kind: 'video' | 'audio'): Promise<Pick<CanvasMediaImport, 'width' | 'height' | 'durationSeconds'>> {
     const { media } = this.#services
-    if (!media?.probeCanvasExternalMedia) throw new CanvasFileError('unsupported_format', filePath)
+    if (!media) throw new CanvasFileError('unsupported_format', filePath)
     const found = await media.probeCanvasExternalMedia(filePath, kind, { timeoutMs: PROBE_TIMEOUT_MS })
     if (!found) throw new CanvasFileError('invalid', filePath)
     const { width, height, durationSeconds } = found
@@ -114,7 +114,7 @@ async function requireSize(filePath: string, maxBytes: number): Promise<void> {
 }
 
 /** What the file really is, whatever its name says, and its size as it is shown. */
-async function readImage(filePath: string): Promise<{ mimeType: string; width: number; height: number }> {
+export async function readImage(filePath: string): Promise<{ mimeType: string; width: number; height: number }> {
   const { default: sharp } = await import('sharp')
   // It would keep the user's file open.
   sharp.cache(false)

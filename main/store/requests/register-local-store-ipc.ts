@@ -9,7 +9,8 @@ import { type PackageOptions, packageRequests } from './package-requests'
 import { productionRequests } from './production-requests'
 import { projectRequests } from './project-requests'
 import { byId } from './request-forms'
-import type { LocalWorkspaceService, MediaTools } from './services'
+import type { MediaTools } from './services'
+import type { LocalWorkspaceService } from '../../workspace-folder'
 import { settingsRequests } from './settings-requests'
 import { workspaceFolderRequests } from './workspace-folder-requests'
 import { worldRequests } from './world-requests'
@@ -20,7 +21,7 @@ export interface StoreRequestOptions extends FileDialogOptions, FileServices, Pa
   /** Holds the pictures of the style presets. */
   styleImageFolder: string
   workspaceFolder?: LocalWorkspaceService
-  media?: Partial<MediaTools>
+  media?: MediaTools
 }
 
 /** Answers what the interface asks of the store, and tells every window of its changes. To be called once. */
