@@ -14,7 +14,7 @@ import {
 import { canonicalImageRole } from '#schema/records/canonical-image-role'
 import type { WorldRepository } from '../db'
 import type { DraftAssets } from './draft-assets'
-import { imageGenerationBatchCandidates } from './image-batch'
+import { imageGenerationBatchCandidates } from '#schema/generation/image-batch'
 import type { StoreCore } from './store-core'
 import { announceWorldChange, operationsOf } from './world-writes'
 import type { Worlds } from './worlds'

@@ -1,6 +1,6 @@
 import { readString, toRecord } from '#schema/record-reading'
 import type { CanvasMediaVersionInput } from '#schema/records/canvas-media-version'
-import { imageGenerationBatchCandidates } from './image-batch'
+import { imageGenerationBatchCandidates } from '#schema/generation/image-batch'
 
 /** One version for each image that came out of the same cloud task, the chosen one last. */
 export function imageBatchVersionInputs(input: CanvasMediaVersionInput): CanvasMediaVersionInput[] {

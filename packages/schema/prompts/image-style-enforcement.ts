@@ -7,7 +7,7 @@ import {
   normalizeReferenceMediaIdentity,
 } from './image-prompt'
 import { type JsonRecord, numberOr } from '../record-reading'
-import type { WorldAssetKind } from '../records/world'
+import { worldAssetKindToGeneratedImageTargetKind } from '../records/canonical-image-role'
 import { readTextLanguage } from '../text-language'
 import {
   IMAGE_STYLE_CONTRACT_VERSION,
@@ -26,8 +26,6 @@ interface ContractedImageRequest {
   styleContract?: ImageStyleContract
   generationSource?: JsonRecord
 }
-
-const TARGET_KINDS: Record<WorldAssetKind, string> = { character: 'character_sheet', scene: 'scene_ref', prop: 'prop_ref' }
 
 /** Composes the request's prompt anew in exactly the style that its contract froze. Throws when the two don't agree. */
 export function enforceImageGenerationStyleContract<T extends ContractedImageRequest>(request: T, options: { maxLength?: number } = {}): T {
@@ -86,7 +84,7 @@ function checkStyleContract(given: ImageStyleContract, targetKind: string | unde
   if (given.version !== IMAGE_STYLE_CONTRACT_VERSION) throw new Error('Image style contract version is unsupported.')
   const contract = normalizeStyleContract(given)
   if (!contract.profileId || !contract.subjectPrompt) throw new Error('Image style contract must include a profile and subject prompt.')
-  if (targetKind !== TARGET_KINDS[contract.assetKind]) {
+  if (targetKind !== worldAssetKindToGeneratedImageTargetKind(contract.assetKind)) {
     throw new Error('Image style contract asset kind does not match the generation target.')
   }
   if (imageGenerationStyleContractFingerprint(contract) !== contract.definitionFingerprint) {

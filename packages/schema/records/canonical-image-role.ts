@@ -17,3 +17,10 @@ export function countedImageRole(kind: WorldAssetKind, role: string | null | und
 export function isCanonicalImageRole(kind: WorldAssetKind, role: string | null | undefined): boolean {
   return countedImageRole(kind, role) === canonicalImageRole(kind)
 }
+
+const TARGET_KINDS = { character: 'character_sheet', scene: 'scene_ref', prop: 'prop_ref' } as const
+
+/** What a generation calls the image that it makes for an asset. */
+export function worldAssetKindToGeneratedImageTargetKind(kind: WorldAssetKind) {
+  return TARGET_KINDS[kind]
+}

@@ -1,5 +1,5 @@
-import { createTovanAssetUrl } from '#schema/blob-hash'
-import { isRecord, type JsonRecord, toList } from '#schema/record-reading'
+import { createTovanAssetUrl } from '../blob-hash'
+import { isRecord, type JsonRecord, toList } from '../record-reading'
 
 /** One of the images that a single cloud task has made. */
 export interface ImageBatchCandidate {
