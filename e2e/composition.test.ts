@@ -1,5 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
-import { delimiter, join } from 'node:path'
+import { join } from 'node:path'
 import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
 import { probeVideoFrameMetadata } from '../main/media/probe-media'
@@ -51,12 +50,7 @@ const readFilm = (film: string, seconds: number, place = 0.2) =>
 
 test('clips are cut into a film, and the export shows what the preview showed', async () => {
   const folder = newUserDataFolder()
-  mkdirSync(join(folder, 'bin'))
-  writeFileSync(join(folder, 'bin/zenity'), `#!/bin/sh\ncat '${folder}/path'\n`, { mode: 0o755 })
-  const choose = (path: string) => writeFileSync(join(folder, 'path'), path)
-  const { page } = await startStudio({
-    environment: { PATH: `${folder}/bin${delimiter}${process.env.PATH}`, XDG_CURRENT_DESKTOP: 'GNOME' },
-  })
+  const { page, chooseInDialogs: choose } = await startStudio()
   const button = (name: string) => page.getByRole('button', { name, exact: true })
   const timeline = page.getByRole('application', { name: 'Timeline' })
   /** At the zoom level that the timeline opens with. */

@@ -1,7 +1,7 @@
-import { chmodSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readdirSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { delimiter, join } from 'node:path'
+import { join } from 'node:path'
 import type { Page } from 'playwright'
 import { expect, onTestFinished, test } from 'vitest'
 import { startStudio } from './studio'
@@ -15,16 +15,6 @@ async function choose(page: Page, name: string, item: string) {
 
 const listProjects = (page: Page) => page.evaluate(() => window.tovan!.localStore.listProjects())
 const toLibrary = (page: Page) => page.getByRole('button', { name: 'Home', exact: true }).click()
-
-/** Stands in for the desktop's dialog program: whatever it is asked for, the user chooses this file. */
-function chooseInDialogs(filePath: string): Record<string, string> {
-  const folder = mkdtempSync(join(tmpdir(), 'tovan-dialogs-'))
-  onTestFinished(() => rm(folder, { recursive: true, force: true }))
-  writeFileSync(join(folder, 'path'), filePath)
-  writeFileSync(join(folder, 'zenity'), `#!/bin/sh\ncat '${folder}/path'\n`)
-  chmodSync(join(folder, 'zenity'), 0o755)
-  return { PATH: `${folder}${delimiter}${process.env.PATH}`, XDG_CURRENT_DESKTOP: 'GNOME' }
-}
 
 test('a first project is created, renamed and opened', async () => {
   const { page } = await startStudio()
@@ -46,7 +36,8 @@ test('a first project is created, renamed and opened', async () => {
 test.runIf(process.platform === 'linux')('a project is exported, deleted and imported again', async () => {
   const exports = mkdtempSync(join(tmpdir(), 'tovan-exports-'))
   onTestFinished(() => rm(exports, { recursive: true, force: true }))
-  const { page } = await startStudio({ environment: chooseInDialogs(join(exports, 'Harbour.tovanproject')) })
+  const { page, chooseInDialogs } = await startStudio()
+  chooseInDialogs(join(exports, 'Harbour.tovanproject'))
   await page.getByRole('heading', { name: 'Projects 1' }).waitFor()
   const [sample] = await listProjects(page)
   const { id, name } = sample!

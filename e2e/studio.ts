@@ -5,12 +5,13 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium, type Page } from 'playwright'
 import { onTestFinished, vi } from 'vitest'
+import { type DialogAnswers, standInForDialogs } from './dialogs'
 
 /** Where a failed test leaves a picture of the window and the program's logs. */
 const RESULTS_FOLDER = 'test-results'
 const INTERFACE_URL = 'http://tovan.localhost/'
 
-export interface Studio {
+export interface Studio extends DialogAnswers {
   /** The interface, clicked and read with Playwright. */
   page: Page
   userDataFolder: string
@@ -23,6 +24,8 @@ interface Options {
   /** One with data in it, to start on that again. */
   userDataFolder?: string
   environment?: Record<string, string>
+  /** Leaves the studio as a newcomer finds it: read-only until a workspace folder is chosen. */
+  withoutFolder?: boolean
 }
 
 /** An empty folder for the program's data, which goes with the test. */
@@ -54,11 +57,15 @@ export function runStudio({ userDataFolder = newUserDataFolder(), environment = 
   return { process: program, userDataFolder, ended, output: () => output }
 }
 
-/** Starts the built program in a real window and waits for the interface. */
+/** Starts the built program in a real window and waits until it takes changes, in a workspace folder that goes with the test. */
 export async function startStudio(options: Options = {}): Promise<Studio> {
   // The browser of a program that was killed may still be there for a moment.
   if (options.userDataFolder) rmSync(portFileOf(options.userDataFolder), { force: true })
-  const studio = runStudio(options)
+  const { userDataFolder = newUserDataFolder(), withoutFolder = false } = options
+  const { environment, ...dialogs } = standInForDialogs(options.environment?.PATH)
+  const workspaceFolder = newUserDataFolder()
+  if (!withoutFolder && process.platform !== 'linux') await rememberFolder(userDataFolder, workspaceFolder)
+  const studio = runStudio({ userDataFolder, environment: { ...options.environment, ...environment } })
   const early = studio.ended.then((code) => {
     throw new Error(`The program ended with code ${code} before it had a window.\n${studio.output().slice(-2000)}`)
   })
@@ -66,7 +73,12 @@ export async function startStudio(options: Options = {}): Promise<Studio> {
   // The program decides whether its window may close. Without a listener Playwright would answer in its place.
   page.on('dialog', () => {})
   await page.waitForURL(({ pathname }) => pathname === '/')
+  if (!withoutFolder) {
+    dialogs.chooseInFolderDialogs(workspaceFolder)
+    await provideFolder(page)
+  }
   return {
+    ...dialogs,
     page,
     userDataFolder: studio.userDataFolder,
     process: studio.process,
@@ -75,6 +87,27 @@ export async function startStudio(options: Options = {}): Promise<Studio> {
       return studio.ended
     },
   }
+}
+
+/** A studio that is started again has its folder, and only needs to read it. */
+async function provideFolder(page: Page): Promise<void> {
+  const readState = () => page.evaluate(() => window.tovan!.localStore.getLocalWorkspaceFolder())
+  if ((await readState()).rootPath === null) await page.evaluate(() => window.tovan!.localStore.chooseLocalWorkspaceFolder())
+  await vi.waitFor(
+    async () => {
+      const state = await readState()
+      if (!state.writable) throw new Error(`The workspace folder takes no changes: ${JSON.stringify(state)}`)
+    },
+    { timeout: 60_000 },
+  )
+}
+
+/** For the systems whose own dialogs no test can answer. */
+async function rememberFolder(userDataFolder: string, workspaceFolder: string): Promise<void> {
+  const { LocalStore } = await import('../main/store/local-store')
+  const store = new LocalStore({ userDataFolder })
+  if (!store.workspaces.getLocalWorkspaceFolderPath()) store.workspaces.setLocalWorkspaceFolderPath(workspaceFolder)
+  store.close()
 }
 
 /** Waits for a window of a started program that shows this address. */

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { connectCapabilities } from './capabilities'
-import { createMediaTools, WebImages } from './media'
+import { createMediaTools, probeCanvasExternalMedia, WebImages } from './media'
 import { createProviderNetwork } from './media-providers'
 import { AppLife, appDataFolder, makePrivateFolder, readAppInfo } from './platform/app-life'
 import { ScriptBridge } from './platform/bridge'
@@ -15,7 +15,7 @@ import { passToServer } from './platform/page-server/pass-to-server'
 import { DEVELOPMENT_SCRIPTS, withScriptPolicy } from './platform/page-server/script-policy'
 import { serveFolder } from './platform/page-server/serve-folder'
 import { SecureStrings, SystemKeychain } from './platform/secure-strings'
-import { openExternal } from './platform/system-links'
+import { openExternal, openPath, showItemInFolder, trashItem } from './platform/system-links'
 import type { AppWindow } from './platform/windows/app-window'
 import { AppWindows } from './platform/windows/app-windows'
 import { parseNovelDocument } from './scripts'
@@ -37,9 +37,18 @@ import { startupFailureDialog } from './shell/startup-page'
 import { registerSystemIpc } from './shell/system'
 import { connectDesktopUpdates, type DesktopUpdateService } from './shell/updates'
 import { registerLocalStoreIpc, registerTovanAssetProtocol } from './store'
+import { LocalWorkspaceService } from './workspace-folder'
 
 /** The services of this build. Start-up connects them in its own order. */
-const services: Partial<DesktopServices> = {}
+const services: Partial<DesktopServices> = {
+  workspaceFolder: ({ store }, { forbiddenFolders }) =>
+    new LocalWorkspaceService({
+      store,
+      forbiddenFolders,
+      platform: { openPath, showItemInFolder, trashItem },
+      probeMedia: probeCanvasExternalMedia,
+    }),
+}
 
 /** How long the page may take to save its last edits when the program ends or another account takes over. */
 const LAST_SAVE_LIMIT_MS = 4000
@@ -163,13 +172,14 @@ async function start(logs: Logs) {
         const reports = new DiagnosticLogService({ info, account, runtimeLog: logs.runtime, session: network.default })
         bridge.handle('diagnostics', diagnosticsRequests(reports))
       },
-      connectStore: ({ store }) => {
+      connectStore: ({ store, workspaceFolder }) => {
         const clipboard = new PageClipboard(() => window.current!)
         registerSystemIpc(bridge, { info, windows, clipboard, dialogs, openExternal })
         registerTovanAssetProtocol(store, server)
         const webImages = new WebImages(network.default)
         registerLocalStoreIpc(bridge, {
           store,
+          workspaceFolder,
           media: createMediaTools(store),
           parseNovelDocument,
           fetchWebImage: (url) => webImages.fetch(url),

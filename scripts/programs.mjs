@@ -10,6 +10,9 @@ const PROGRAMS = [
   { ...FFMPEG, name: 'ffmpeg' },
 ]
 
+// Without it no workspace folder can be chosen, and the studio stays read-only. The other systems bring their own.
+const DIALOG_PROGRAM = { name: 'a program that shows dialogs', commands: ['zenity', 'kdialog'], places: [], packageName: 'zenity' }
+
 // The tests open real windows on a display of their own.
 const VIRTUAL_DISPLAY = { name: 'a virtual display', commands: ['xvfb-run'], places: [], packageName: 'xvfb xauth' }
 // Journeys keep their provider keys in a keychain of their own.
@@ -17,7 +20,8 @@ const KEYCHAIN = { name: 'a keychain', commands: ['gnome-keyring-daemon'], place
 const SESSION_BUS = { name: 'a session bus', commands: ['dbus-daemon'], places: [], packageName: 'dbus' }
 
 export function requirePrograms({ tests }) {
-  const wanted = tests && process.platform === 'linux' ? [...PROGRAMS, VIRTUAL_DISPLAY, KEYCHAIN, SESSION_BUS] : PROGRAMS
+  const wanted =
+    process.platform === 'linux' ? [...PROGRAMS, ...(tests ? [VIRTUAL_DISPLAY, KEYCHAIN, SESSION_BUS] : [DIALOG_PROGRAM])] : PROGRAMS
   const missing = wanted.filter((program) => !findNeeded(program))
   if (missing.length === 0) return
   const packages = missing.flatMap(({ packageName }) => packageName.split(' '))

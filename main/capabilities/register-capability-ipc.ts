@@ -1,6 +1,6 @@
 import type { ScriptBridge } from '../platform/bridge'
 import { ScriptSpreadsheetImportRunner } from '../scripts'
-import type { WorkspaceFolder } from '../shell/services'
+import type { WorkspaceFolderState } from '../shell/services'
 import type { LocalStore } from '../store'
 import { AssetEditorGenerationRunner } from './asset-editor-generation-runner'
 import { capabilityRequests } from './capability-requests'
@@ -9,7 +9,10 @@ import type { CloudSignInServices } from './cloud-sign-in'
 import { DesktopGenerationTaskAudit } from './generation-task-audit'
 import { generateScriptInput } from './inputs/script-inputs'
 
-type FolderWatch = Pick<WorkspaceFolder, 'getState' | 'subscribe'>
+interface FolderWatch {
+  getState(): WorkspaceFolderState
+  subscribe(listener: (state: WorkspaceFolderState) => void): () => void
+}
 
 export interface CapabilityIpcServices extends CapabilityServices, Omit<CloudSignInServices, 'store'> {
   workspaceFolder?: FolderWatch

@@ -52,7 +52,7 @@ function prepareSwitch({ state = nobody, hasFolder = true, pull = [] }: Options 
     workspaceFolder: {
       start: later('folder start'),
       stop: later('folder stop'),
-      getState: () => ({ status: 'ready', rootPath: '/films', initializing: false, writable: true }),
+      getState: (): WorkspaceFolderState => ({ status: 'ready', rootPath: '/films', initializing: false, writable: true }),
       subscribe(listener: (change: WorkspaceFolderState) => void) {
         tellFolder = (change) => listener({ ...services.workspaceFolder.getState(), ...change })
         return () => {}

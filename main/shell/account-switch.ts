@@ -1,5 +1,6 @@
+import type { WorkspaceInitializationProgress as InitializationProgress } from '#bridge/local-store/workspace-folder'
 import type { AccountLocalStoreManager } from '../store'
-import type { Desktop, InitializationProgress, PullProgress, SignInState, WorkspaceFolder } from './services'
+import type { Desktop, PullProgress, SignInState, WorkspaceFolder } from './services'
 
 type StoreOwner = Pick<AccountLocalStoreManager, 'getActiveUserId' | 'activate' | 'deactivate' | 'store'>
 
@@ -37,9 +38,7 @@ export class AccountSwitch {
     folder.beginAccountInitialization({ background: true })
     if (signedIn) folder.updateAccountInitializationProgress(SCANNING)
     try {
-      await this.#phase('local-workspace-folder', () =>
-        folder.start({ validateAccessContext: signedIn, waitForScan: false, deferRememberedValidation: true }),
-      )
+      await this.#phase('local-workspace-folder', () => folder.start({ waitForScan: false, deferRememberedValidation: true }))
     } catch (error) {
       folder.endAccountInitialization()
       throw error
@@ -145,7 +144,7 @@ export class AccountSwitch {
       if (currentState().user) await activateAccount(storeManager, currentState())
       else storeManager.deactivate()
     } finally {
-      await folder?.start({ validateAccessContext: true, waitForScan: true })
+      await folder?.start({ waitForScan: true })
     }
     // Filled below, and not once more by whoever watches the folder.
     this.#previousRoot = folder?.getState().rootPath ?? this.#previousRoot

@@ -1,3 +1,4 @@
+import type { LocalWorkspaceState } from '#bridge/local-store/workspace-folder'
 import type { CapabilityService } from '../capabilities'
 import type { VolcengineCharacterAssetManager } from '../character-assets'
 import type { AppInfo } from '../platform/app-life'
@@ -5,6 +6,7 @@ import type { ScriptBridge } from '../platform/bridge'
 import type { AppWindow } from '../platform/windows/app-window'
 import type { ByokKeyStore } from '../provider-keys'
 import type { AccountLocalStoreManager, EarlierAccountStores, LocalStore } from '../store'
+import type { LocalWorkspaceService } from '../workspace-folder'
 import type { AccountSwitch } from './account-switch'
 import type { DiagnosticsAccount } from './diagnostics'
 
@@ -108,33 +110,8 @@ export interface CloudAccount extends DiagnosticsAccount {
   announceState(state: SignInState): void
 }
 
-export interface InitializationProgress {
-  phase: 'scanning_local' | 'fetching_personal' | 'applying_personal' | 'finalizing'
-  percent: number
-  completed: number | null
-  total: number | null
-}
-
-export interface WorkspaceFolderState {
-  status: string
-  rootPath: string | null
-  initializing: boolean
-  writable: boolean
-}
-
-export interface WorkspaceFolder {
-  start(options?: { validateAccessContext?: boolean; waitForScan?: boolean; deferRememberedValidation?: boolean }): Promise<void>
-  stop(): Promise<void>
-  getState(): WorkspaceFolderState
-  subscribe(listener: (state: WorkspaceFolderState) => void): () => void
-  beginAccountInitialization(options?: { background?: boolean }): void
-  updateAccountInitializationProgress(progress: InitializationProgress): void
-  endAccountInitialization(): void
-  waitForCurrentScan(): Promise<unknown>
-  hasActiveFolder(): boolean
-  runInitialSynchronization<Result>(task: () => Promise<Result>): Promise<Result>
-  flushPendingChanges(): Promise<unknown>
-}
+export type WorkspaceFolder = LocalWorkspaceService
+export type WorkspaceFolderState = Pick<LocalWorkspaceState, 'status' | 'rootPath' | 'initializing' | 'writable'>
 
 export interface PullProgress {
   phase: string

@@ -19,7 +19,7 @@ interface KnownDocument {
 /** The canvas document of each project. */
 export class CanvasDocuments {
   readonly #core: StoreCore
-  /** What is stored of the canvas that is being edited: reading a large one takes longer than saving it. Nobody else gets hold of it. */
+  /** What is stored of the canvas that is being edited: reading a large one takes longer than saving it. */
   #known: KnownDocument | undefined
 
   constructor(core: StoreCore) {
@@ -85,12 +85,22 @@ export class CanvasDocuments {
     options?: CanvasSaveOptions,
   ): VersionedCanvasDocument {
     return this.#core.write(() => {
-      const stored = this.getCanvasDocumentSnapshot(projectId)
-      const remote = stored && readCanvasDocument(stored.document, document.mode)
-      if (stored && !remote) throw new Error(`[CANVAS_DOCUMENT_UNREADABLE] What is stored for project ${projectId} is no canvas.`)
-      const merged = mergeCanvasDocuments(base, document, remote)
-      return this.#save(projectId, stored?.document ?? null, merged, stored?.revision ?? 0, options).snapshot!
+      const merged = this.uniteWithStored(projectId, document, base)
+      return this.#save(projectId, this.#readKnown(projectId), merged, this.getCanvasDocumentRevision(projectId), options).snapshot!
     })
+  }
+
+  /** What `mergeCanvasDocument` would store. */
+  uniteWithStored(projectId: string, document: CanvasDocument, base: CanvasDocument | null): CanvasDocument {
+    const stored = this.getCanvasDocument(projectId)
+    const remote = stored && readCanvasDocument(stored, document.mode)
+    if (stored && !remote) throw new Error(`[CANVAS_DOCUMENT_UNREADABLE] What is stored for project ${projectId} is no canvas.`)
+    return mergeCanvasDocuments(base, document, remote)
+  }
+
+  /** As `getCanvasDocument`, and at no cost for the canvas that is being edited. Nothing in the answer may be changed. */
+  peekCanvasDocument(projectId: string): JsonRecord | null {
+    return this.#readKnown(projectId)
   }
 
   #readKnown(projectId: string): JsonRecord | null {

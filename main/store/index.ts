@@ -4,7 +4,7 @@ export { currentDesktopExecutionScope, type DesktopExecutionScope, withDesktopEx
 export { type GenerationOperation, generationOperation, withGenerationOperation } from './generation-operation'
 export { LocalStore } from './local-store'
 export { registerLocalStoreIpc, type StoreRequestOptions } from './requests/register-local-store-ipc'
-export type { LocalWorkspaceService, MediaTools, ParseNovelDocument } from './requests/services'
+export type { MediaTools, ParseNovelDocument } from './requests/services'
 export type { ExecutionMode, StoreOptions, WriteGuard } from './store-core'
 export {
   optionalBoolean,

@@ -60,6 +60,8 @@ export class StoreCore {
   #write: OpenWrite | null = null
   #heldBack: LocalStoreChange[] | null = null
   readonly #operations = new AsyncLocalStorage<Operation | null>()
+  readonly #runningOperations = new Set<Promise<unknown>>()
+  #hold: Promise<unknown> | null = null
   readonly #changeListeners = new Set<(change: LocalStoreChange) => void>()
   readonly #accessListeners = new Set<() => void>()
 
@@ -215,13 +217,28 @@ export class StoreCore {
    * again, under the same guard, and fails when another account or folder has become active meanwhile.
    */
   async writeInSteps<Result>(work: () => Promise<Result>, guard: WriteGuard = 'content'): Promise<Result> {
+    const isInsideAnother = this.#operations.getStore()?.ended === false
+    while (this.#hold && !isInsideAnother) await this.#hold
     this.#assertMayWrite(guard)
     const operation = { guard, userId: this.#userId, localWorkspaceId: this.#localWorkspaceId, ended: false }
+    const running = this.#operations.run(operation, async () => work())
+    this.#runningOperations.add(running)
     try {
-      return await this.#operations.run(operation, work)
+      return await running
     } finally {
       operation.ended = true
+      this.#runningOperations.delete(running)
     }
+  }
+
+  /** Runs the work once no write in steps is under way. Those that arrive meanwhile begin after it. */
+  holdWritesInSteps(work: () => Promise<void>): Promise<void> {
+    const held = Promise.allSettled([this.#hold, ...this.#runningOperations]).then(work)
+    const hold = Promise.allSettled([held]).then(() => {
+      if (this.#hold === hold) this.#hold = null
+    })
+    this.#hold = hold
+    return hold.then(() => held)
   }
 
   /**

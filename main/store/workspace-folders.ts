@@ -1,6 +1,7 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { join } from 'node:path'
 import { isRecord, type JsonRecord } from '#schema/record-reading'
+import type { LocalProject } from '#schema/records/project'
 import { LOCAL_SHARED_WORKSPACE_ID } from '#schema/records/workspace'
 import type { WorldBundle } from '#schema/records/world'
 import { toOwnerKey } from '../db'
@@ -196,14 +197,15 @@ export class WorkspaceFolders {
     this.#settings.setJson(incidentKey(ownerId), true)
   }
 
-  /** Whether the account has content from before it had a folder. */
-  hasLegacyWorkspaceContent(): boolean {
+  /** Whether the account has content from before it had a folder. The sample that came with the program is none. */
+  hasLegacyWorkspaceContent(sample?: LocalProject | null): boolean {
     if (this.getLocalWorkspaceFolderPath() !== null) return false
     const { projects, worlds } = this.#core.repositories
     const own = this.#core
       .listWorkspaces()
       .filter(({ kind, ownerId }) => kind === 'local_shared' || (kind === 'personal' && ownerId === this.#userId))
-    return [...projects.list(), ...worlds.listWorlds()].some(({ workspaceId }) => own.some(({ id }) => id === workspaceId))
+    const content = [...projects.list(), ...worlds.listWorlds()].filter(({ id }) => id !== sample?.id && id !== sample?.activeWorldId)
+    return content.some(({ workspaceId }) => own.some(({ id }) => id === workspaceId))
   }
 
   get #userId(): string | null {

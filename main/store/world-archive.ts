@@ -64,7 +64,7 @@ export class WorldArchive {
   }
 
   /** For a world whose folder came back; null when there is nothing to restore. */
-  restoreExternallyDeletedWorld(worldId: string, workspaceId: string): WorldRecord | null {
+  restoreExternallyDeletedWorld(worldId: string, workspaceId: string, newName?: string): WorldRecord | null {
     return this.#core.write(() => {
       this.#core.requireExecutionWorkspace(workspaceId)
       const row = this.#findRow(worldId)
@@ -72,9 +72,10 @@ export class WorldArchive {
       if (!row?.deletedAt) return null
       const { worlds, settings } = this.#core.repositories
       const others = worlds.listWorlds().filter((world) => world.workspaceId === workspaceId)
-      if (findDuplicateName(others, row.name)) throw new Error(createDuplicateNameErrorMessage('world', row.name))
+      const name = newName ?? row.name
+      if (findDuplicateName(others, name)) throw new Error(createDuplicateNameErrorMessage('world', name))
       const bindings = this.#readSavedBindings(worldId, workspaceId)
-      this.#revive(worldId, row.name, row.status === 'archived' ? 'draft' : row.status)
+      this.#revive(worldId, name, row.status === 'archived' ? 'draft' : row.status)
       const world = worlds.requireWorld(worldId)
       this.#bindProjects(world, bindings, { includeArchived: true })
       settings.delete(savedBindingsKey(worldId))

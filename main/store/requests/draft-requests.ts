@@ -10,7 +10,7 @@ import {
   updateDraftAssetInput,
 } from './draft-inputs'
 import { byIdAndInput, byInput } from './request-forms'
-import type { LocalWorkspaceService } from './services'
+import type { LocalWorkspaceService } from '../../workspace-folder'
 
 export function draftRequests(store: LocalStore, folder: LocalWorkspaceService | undefined): Handlers<'localStore'> {
   const { drafts } = store
@@ -19,7 +19,7 @@ export function draftRequests(store: LocalStore, folder: LocalWorkspaceService |
     listDraftAssets: byInput(listDraftAssetsInput, (filter) => drafts.listDraftAssets(filter)),
     // With a folder, the file of a dismissed draft moves to its recycle bin and back.
     updateDraftAsset: byIdAndInput('Draft asset id', updateDraftAssetInput, (draftAssetId, patch) =>
-      (folder ?? drafts).updateDraftAsset(draftAssetId, patch),
+      (folder?.recycleBin ?? drafts).updateDraftAsset(draftAssetId, patch),
     ),
     adoptProjectDraftAssets: byInput(adoptProjectDraftAssetsInput, (adoption) => drafts.adoptProjectDraftAssets(adoption)),
     promoteDraftAsset: byInput(promoteDraftAssetInput, (promotion) => store.draftPromotion.promoteDraftAsset(promotion)),

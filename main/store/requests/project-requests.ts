@@ -10,7 +10,7 @@ import {
   upsertCanvasMediaVersionInput,
 } from './project-inputs'
 import { byId, byInput } from './request-forms'
-import type { LocalWorkspaceService } from './services'
+import type { LocalWorkspaceService } from '../../workspace-folder'
 
 export function projectRequests(store: LocalStore, folder: LocalWorkspaceService | undefined): Handlers<'localStore'> {
   const { projects, settings, mediaVersions } = store
@@ -31,7 +31,7 @@ export function projectRequests(store: LocalStore, folder: LocalWorkspaceService
     ),
     touchProject: byId('Project id', (projectId) => projects.touchProject(projectId)),
     deleteProject: byId('Project id', (projectId) => {
-      if (folder) return folder.moveProjectToRecycleBin(projectId)
+      if (folder) return folder.recycleBin.moveProjectToRecycleBin(projectId)
       projects.deleteProject(projectId)
       return null
     }),

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import type { LocalWorkspaceService, MediaTools } from './services'
+import type { LocalWorkspaceService } from '../../workspace-folder'
+import type { MediaTools } from './services'
 import { openTestRequests } from './test-requests'
 
 const missingBlob = `sha256:${'0'.repeat(64)}`

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import type { LocalWorkspaceState } from '#bridge/local-store/workspace-folder'
-import type { LocalWorkspaceService } from './services'
+import type { LocalWorkspaceService } from '../../workspace-folder'
 import { openTestRequests } from './test-requests'
 
 const state = { status: 'ready', rootPath: '/work' } as LocalWorkspaceState

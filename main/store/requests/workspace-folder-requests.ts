@@ -11,7 +11,7 @@ import type { StoreCore } from '../store-core'
 import { requireOneOf, requireStringArray } from './argument-readers'
 import type { FileDialogs } from './file-dialogs'
 import { byId, byInput } from './request-forms'
-import type { FolderOperation, LocalWorkspaceService } from './services'
+import type { FolderOperation, LocalWorkspaceService } from '../../workspace-folder'
 
 export function workspaceFolderRequests(store: StoreCore, folder: LocalWorkspaceService, dialogs: FileDialogs): Handlers<'localStore'> {
   /** A failure reaches the interface as a code, for which it has words. */
@@ -51,16 +51,16 @@ export function workspaceFolderRequests(store: StoreCore, folder: LocalWorkspace
         ),
     ),
 
-    listLocalRecycleBinItems: () => folder.listRecycleBinItems(),
+    listLocalRecycleBinItems: () => folder.recycleBin.listRecycleBinItems(),
     restoreLocalRecycleBinItems: byInput(
       (itemIds) => requireStringArray(itemIds, 'Recycle-bin item ids must be strings.'),
-      (itemIds) => folder.restoreRecycleBinItems(itemIds),
+      (itemIds) => folder.recycleBin.restoreRecycleBinItems(itemIds),
     ),
     removeLocalRecycleBinItems: byInput(removeRecycleBinItemsInput, ({ itemIds, skipSystemTrash }) =>
-      folder.removeRecycleBinItems(itemIds, skipSystemTrash),
+      folder.recycleBin.removeRecycleBinItems(itemIds, skipSystemTrash),
     ),
-    revealLocalRecycleBinItem: byId('Recycle-bin item id', (itemId) => folder.revealRecycleBinItem(itemId)),
-    revealLocalWorkspacePath: byInput(revealWorkspacePathInput, (target) => folder.revealWorkspacePath(target)),
+    revealLocalRecycleBinItem: byId('Recycle-bin item id', (itemId) => folder.recycleBin.revealRecycleBinItem(itemId)),
+    revealLocalWorkspacePath: byInput(revealWorkspacePathInput, (target) => folder.recycleBin.revealWorkspacePath(target)),
     revealLocalWorkspaceRecovery: () => folder.revealRecoveryDirectory(),
   }
 }

@@ -2,7 +2,7 @@ import { answer, type Handlers } from '../../platform/bridge'
 import type { LocalStore } from '../local-store'
 import { requireString } from './argument-readers'
 import { byId, byIdAndInput, byInput } from './request-forms'
-import type { LocalWorkspaceService } from './services'
+import type { LocalWorkspaceService } from '../../workspace-folder'
 import {
   attachAssetInput,
   characterAssetInput,
@@ -54,7 +54,7 @@ export function worldRequests(store: LocalStore, folder: LocalWorkspaceService |
       (kind, entityId) => worlds.removeWorldAssetGenerationReference(kind, entityId),
     ),
     archiveWorld: byId('World id', (worldId) => {
-      if (folder) return folder.moveWorldToRecycleBin(worldId)
+      if (folder) return folder.recycleBin.moveWorldToRecycleBin(worldId)
       store.worldArchive.archiveWorld(worldId)
       return null
     }),
@@ -65,10 +65,10 @@ export function worldRequests(store: LocalStore, folder: LocalWorkspaceService |
 /** What is deleted goes to the recycle bin of the folder. */
 function worldAssetDeletions(folder: LocalWorkspaceService): Handlers<'localStore'> {
   return {
-    deleteCharacter: byId('Character id', (characterId) => folder.deleteWorldAsset('character', characterId)),
-    deleteScene: byId('Scene id', (sceneId) => folder.deleteWorldAsset('scene', sceneId)),
-    deleteProp: byId('Prop id', (propId) => folder.deleteWorldAsset('prop', propId)),
-    deleteWorldAssets: byInput(deleteWorldAssetsInput, (deletion) => folder.deleteWorldAssets(deletion)),
-    undoWorldAssetDeletion: byId('World asset undo token', (undoToken) => folder.undoWorldAssetDeletion(undoToken)),
+    deleteCharacter: byId('Character id', (characterId) => folder.recycleBin.deleteWorldAsset('character', characterId)),
+    deleteScene: byId('Scene id', (sceneId) => folder.recycleBin.deleteWorldAsset('scene', sceneId)),
+    deleteProp: byId('Prop id', (propId) => folder.recycleBin.deleteWorldAsset('prop', propId)),
+    deleteWorldAssets: byInput(deleteWorldAssetsInput, (deletion) => folder.recycleBin.deleteWorldAssets(deletion)),
+    undoWorldAssetDeletion: byId('World asset undo token', (undoToken) => folder.recycleBin.undoWorldAssetDeletion(undoToken)),
   }
 }

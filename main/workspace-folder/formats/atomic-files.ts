@@ -77,7 +77,7 @@ export function isWindowsSharingFailure(error: unknown): boolean {
   return process.platform === 'win32' && ['EPERM', 'EACCES', 'EBUSY'].includes(errorCode(error))
 }
 
-async function retryWhileShared<Result>(work: () => Promise<Result>, check?: () => Promise<void> | void): Promise<Result> {
+export async function retryWhileShared<Result>(work: () => Promise<Result>, check?: () => Promise<void> | void): Promise<Result> {
   for (let attempt = 1; ; attempt++) {
     await check?.()
     try {

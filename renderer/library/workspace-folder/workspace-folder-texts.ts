@@ -39,6 +39,21 @@ export const workspaceFolderTexts = {
       zh: '缺少部分媒体文件，请放回文件夹后重新扫描。',
       ja: '一部のメディアファイルが見つかりません。フォルダーに戻してから再スキャンしてください。',
     },
+    noDialogProgram: {
+      en: 'This desktop has no program that shows dialogs. Install “zenity” or “kdialog”, then try again.',
+      zh: '此桌面环境没有显示对话框的程序。请安装“zenity”或“kdialog”后重试。',
+      ja: 'ダイアログを表示するプログラムがありません。「zenity」か「kdialog」をインストールしてから、もう一度お試しください。',
+    },
+    notEmpty: {
+      en: 'Your work can only move into an empty folder. Make a new one and choose it.',
+      zh: '作品只能移入空文件夹，请新建一个再选择。',
+      ja: '作品は空のフォルダーにしか移せません。新しいフォルダーを作って選んでください。',
+    },
+    foreignContent: {
+      en: 'Your present folder also holds files that aren’t the studio’s. Take them out first, so that they don’t move along.',
+      zh: '当前文件夹中还有不属于本应用的文件。请先将它们移出，以免被一并移动。',
+      ja: '現在のフォルダーには、スタジオのものではないファイルもあります。一緒に移動されないよう、先に取り出してください。',
+    },
     notAllowed: {
       en: 'This folder can’t be used. Choose one of your own, such as a new folder in Documents.',
       zh: '无法使用此文件夹，请选择自己的文件夹，例如在“文档”中新建一个。',

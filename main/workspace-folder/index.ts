@@ -1,0 +1,2 @@
+export { LocalWorkspaceService } from './local-workspace-service'
+export type { FolderOperation } from './service/public-errors'

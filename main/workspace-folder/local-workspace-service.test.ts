@@ -1,0 +1,190 @@
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { openTestStore } from '../store/test-store'
+import { relocateWorkspaceRoot } from './relocation/relocate-root'
+import { classifyLocalWorkspaceError } from './service/public-errors'
+import { generate, imageNode, listVisible, newFolder, openTestFolder, startService, textNode } from './test-folder'
+
+const OTHER_DRIVE = '/dev/shm'
+const hasOtherDrive = existsSync(OTHER_DRIVE) && statSync(OTHER_DRIVE).dev !== statSync(tmpdir()).dev
+
+test('nothing is written without a folder, and a refused folder changes nothing', async () => {
+  const store = openTestStore()
+  store.projects.createProject('Earlier')
+  const service = await startService(store)
+  const told = vi.fn()
+  service.onWriteRequired(told)
+  expect(() => store.projects.createProject('Refused')).toThrow('WORKSPACE_WRITE_REQUIRED')
+  expect(told).toHaveBeenCalledOnce()
+
+  const taken = newFolder()
+  mkdirSync(join(taken, 'local/bin'), { recursive: true })
+  await expect(service.selectRoot(taken)).rejects.toThrow('is not managed by TovanStudio.')
+  await expect(service.selectRoot(store.userDataFolder)).rejects.toThrow('cannot be used as a Workspace')
+  expect(readdirSync(taken)).toEqual(['local'])
+  expect(service.getState()).toMatchObject({ status: 'not_configured', initializing: false, legacyBrowse: true, projectCount: 1 })
+
+  const root = newFolder()
+  expect(await service.selectRoot(root)).toMatchObject({ status: 'ready', writable: true, projectCount: 1 })
+  expect(listVisible(join(root, 'local'))).toEqual(['Earlier.project'])
+})
+
+test('what was accepted before a stop is in the folder after it, and the next start takes in what happened since', async () => {
+  const { store, service, save, path, root, nodes } = await openTestFolder()
+  store.projects.createProject('Last')
+  await Promise.all([save(textNode('Story', 'saved')), service.stop()])
+  expect(listVisible(join(root, 'local'))).toEqual(['Last.project', 'Pilot.project'])
+  expect(readFileSync(path('Story.md'), 'utf8')).toBe('saved')
+  writeFileSync(path('Story.md'), 'edited meanwhile')
+
+  service.beginAccountInitialization({ background: true })
+  await service.start({ deferRememberedValidation: true })
+  expect(service.getState()).toMatchObject({ status: 'ready', writable: false, backgroundInitialization: true })
+  await service.waitForCurrentScan()
+  service.endAccountInitialization()
+  expect([service.getState().writable, nodes()]).toMatchObject([true, [{ data: { text: 'edited meanwhile' } }]])
+})
+
+test('a folder that is unplugged deletes nothing and is not made again', async () => {
+  const { store, service, root } = await openTestFolder()
+  renameSync(root, `${root} away`)
+  await expect(generate(store, 'late')).rejects.toThrow('WORKSPACE_WRITE_REQUIRED')
+  expect(await service.rescan()).toMatchObject({ status: 'unavailable', projectCount: 1 })
+  expect(existsSync(root)).toBe(false)
+  mkdirSync(root)
+  expect(await service.rescan()).toMatchObject({ status: 'unavailable', message: 'ROOT_MARKER_MISSING', projectCount: 1 })
+  renameSync(`${root} away`, root)
+  rmSync(join(root, '.tovan-workspace.json'))
+  expect(await service.rescan()).toMatchObject({ status: 'ready', writable: true, projectCount: 1 })
+})
+
+test('a deletion on either side holds for the other, and a copied folder is left alone', async () => {
+  const { store, service, root, path, projectId } = await openTestFolder()
+  cpSync(path(), join(root, 'local/Copy.project'), { recursive: true })
+  expect((await service.rescan()).message).toBe(`Duplicate Workspace entity identity; both directories retained: project:${projectId}`)
+  renameSync(join(root, 'local/Copy.project'), join(root, 'aside'))
+  rmSync(path(), { recursive: true })
+  expect(await service.rescan()).toMatchObject({ status: 'ready', projectCount: 0 })
+  renameSync(join(root, 'aside'), path())
+  expect(await service.rescan()).toMatchObject({ status: 'ready', projectCount: 1 })
+
+  store.projects.archiveProjectForRecycleBin(projectId)
+  await service.flushPendingChanges()
+  expect(await service.rescan()).toMatchObject({ status: 'ready', projectCount: 0 })
+  const [item] = await service.recycleBin.listRecycleBinItems()
+  await service.recycleBin.restoreRecycleBinItems([item!.id])
+  expect(await service.rescan()).toMatchObject({ status: 'ready', projectCount: 1 })
+  expect(listVisible(join(root, 'local'))).toEqual(['Pilot.project'])
+})
+
+for (const { name, parent, runs } of [
+  { name: 'on its drive', parent: tmpdir(), runs: true },
+  { name: 'to another drive', parent: OTHER_DRIVE, runs: hasOtherDrive },
+]) {
+  test.runIf(runs)(`the folder moves ${name}, with a result that arrives meanwhile`, async () => {
+    const target = newFolder(parent)
+    const { store, service, root, save, nodes } = await openTestFolder()
+    const hero = imageNode('Hero', await generate(store, 'hero'))
+    await save(hero)
+    writeFileSync(join(root, 'taxes.pdf'), '')
+    await expect(service.selectRoot(target)).rejects.toThrow('WORKSPACE_RELOCATION_FOREIGN_CONTENT')
+    expect(service.getState()).toMatchObject({ rootPath: root, writable: true })
+    rmSync(join(root, 'taxes.pdf'))
+
+    const commit = store.workspaces.commitWorkspaceRelocation.bind(store.workspaces)
+    let late = Promise.resolve('')
+    vi.spyOn(store.workspaces, 'commitWorkspaceRelocation').mockImplementation((...paths) => {
+      late = generate(store, 'late')
+      commit(...paths)
+    })
+    expect(await service.selectRoot(target)).toMatchObject({ rootPath: target, status: 'ready', writable: true })
+    expect([existsSync(root), nodes()]).toEqual([false, [hero]])
+    expect(store.blobs.getAssetFile(hero.data.imageBlobHash)?.filePath).toBe(join(target, 'local/Pilot.project/Hero.png'))
+    expect(store.blobs.getAssetFile(await late)?.filePath).toContain(target)
+  })
+
+  test.runIf(runs)(`a move ${name} that was killed before the store knew of it is finished by the next start`, async () => {
+    const target = newFolder(parent)
+    const { store, service, root } = await openTestFolder()
+    await service.stop()
+    const relocation = { sourceRoot: root, targetRoot: target, recoveryDirectory: store.workspaces.getWorkspaceRecoveryDirectory() }
+    store.workspaces.setWorkspaceRelocation(relocation)
+    const kill = () => {
+      throw new Error('Killed')
+    }
+    await expect(relocateWorkspaceRoot(relocation, { isMoved: kill, onMoved: kill })).rejects.toThrow('Killed')
+    await service.start({ waitForScan: true })
+    expect(service.getState()).toMatchObject({ rootPath: target, writable: true, projectCount: 1 })
+    expect([existsSync(root), store.workspaces.getWorkspaceRelocation()]).toEqual([false, null])
+  })
+}
+
+test('a folder that the user has moved is found again with its pictures', async () => {
+  const { store, service, root, save } = await openTestFolder()
+  const [shown, earlier] = [await generate(store, 'shown'), await generate(store, 'earlier')]
+  await save(imageNode('Hero', shown))
+  await service.flushPendingChanges()
+  renameSync(root, `${root} moved`)
+  await service.rescan()
+  expect(await service.selectRoot(`${root} moved`)).toMatchObject({ status: 'ready', projectCount: 1 })
+  for (const blobHash of [shown, earlier]) expect(store.blobs.getAssetFile(blobHash)?.filePath).toContain(`${root} moved`)
+})
+
+test.each([
+  { resolution: 'restore_client', folders: ['Lost.project', 'Pilot.project'], text: 'studio', binned: 0 },
+  { resolution: 'use_filesystem', folders: ['Pilot.project'], text: 'folder', binned: 1 },
+] as const)('a conflict is resolved by $resolution, and stays so', async ({ resolution, folders, text, binned }) => {
+  const { store, service, root, save, nodes } = await openTestFolder()
+  await save(textNode('Story', 'folder'))
+  const older = newFolder()
+  cpSync(root, older, { recursive: true })
+  await save(textNode('Story', 'studio'))
+  store.projects.createProject('Lost')
+  await service.flushPendingChanges()
+  rmSync(root, { recursive: true })
+  await service.rescan()
+  const conflict = { reasonCodes: ['ENTITY_ID_MISSING'], contents: { client: { projectCount: 2 }, filesystem: { projectCount: 1 } } }
+  expect(await service.selectRoot(older)).toMatchObject({ status: 'conflict', writable: false, conflict })
+
+  expect(await service.resolveConflict(resolution)).toMatchObject({ status: 'ready', writable: true })
+  await service.stop()
+  await service.start({ waitForScan: true })
+  expect(service.getState()).toMatchObject({ status: 'ready', projectCount: folders.length })
+  expect([listVisible(join(older, 'local')), nodes()]).toMatchObject([folders, [{ data: { text } }]])
+  expect(await service.recycleBin.listRecycleBinItems()).toHaveLength(binned)
+})
+
+test('an account gets a folder of its own, which later takes its name', async () => {
+  const { store, service, root } = await openTestFolder()
+  await service.stop()
+  store.setAccessContext('mei')
+  await service.start({ waitForScan: true })
+  store.projects.createProject('Mine')
+  await service.flushPendingChanges()
+  store.workspaces.setLocalWorkspaceAccountDirectoryName('mei', 'meilin')
+  await service.flushPendingChanges()
+  expect(service.getState()).toMatchObject({ status: 'ready', projectCount: 2 })
+  expect([listVisible(root), listVisible(join(root, 'meilin'))]).toEqual([['local', 'meilin'], ['Mine.project']])
+})
+
+test('folders of earlier layouts are moved into place without replacing one another', async () => {
+  const { service, root } = await openTestFolder()
+  await service.stop()
+  for (const path of ['Old.project', 'local/projects/Old.project', '.trash/local/nodes/item'])
+    mkdirSync(join(root, path), { recursive: true })
+  await service.start({ waitForScan: true })
+  expect(listVisible(join(root, 'local'))).toEqual(['Old-2.project', 'Old.project', 'Pilot.project'])
+  expect([existsSync(join(root, '.trash')), existsSync(join(root, 'local/.trash/nodes/item'))]).toEqual([false, true])
+})
+
+const looping = Object.assign(new Error('Permission denied'), { cause: {} })
+looping.cause = new AggregateError([looping, { code: 'enospc' }])
+test.each([
+  [looping, 'WORKSPACE_STORAGE_FULL'],
+  [new Error('The active Workspace changed during the operation.'), 'WORKSPACE_CONTENT_CHANGED'],
+  [new Error('The active account changed during Workspace initialization.'), 'WORKSPACE_ACCOUNT_CHANGED'],
+  [new Error('WORKSPACE_RELOCATION_TARGET_NOT_EMPTY'), 'WORKSPACE_RELOCATION_TARGET_NOT_EMPTY'],
+  [{ errno: -28 }, 'WORKSPACE_FOLDER_SELECTION_FAILED'],
+])('failure %# reaches the interface under its code', (error, code) => expect(classifyLocalWorkspaceError(error, 'select')).toBe(code))

@@ -1,0 +1,200 @@
+import { mkdir } from 'node:fs/promises'
+import type { CanvasSaveOptions } from '#bridge/local-store/projects'
+import type {
+  LocalWorkspaceState,
+  WorkspaceConflictResolution,
+  WorkspaceInitializationProgress,
+} from '#bridge/local-store/workspace-folder'
+import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import type { JsonRecord } from '#schema/record-reading'
+import type { CanvasSaveResult, VersionedCanvasDocument } from '#schema/records/canvas-document'
+import type { WorldPatch } from '#schema/records/new-world-records'
+import type { LocalProject } from '#schema/records/project'
+import type { WorldRecord } from '#schema/records/world'
+import { mergeCanvasDocument, saveCanvasDocument } from './edits/canvas-saves'
+import { renameProject, updateWorld } from './edits/renames'
+import { recycleBinHost } from './mirror/mirror-entity'
+import { RecycleBin } from './recycle-bin'
+import { enqueueScan } from './scanning/scan'
+import { noteStoreChange } from './scanning/store-changes'
+import { resolveFolderConflict, selectRoot } from './service/folder-choice'
+import { FolderContext, type FolderDeps } from './service/folder-context'
+import { classifyLocalWorkspaceError, type FolderOperation } from './service/public-errors'
+import { initializeSavedPath, PREPARING, startFolder, type StartOptions } from './service/start-up'
+import { installWriteGate, mutateWorkspace, runContentPersistence, runInitialSynchronization } from './service/write-gate'
+
+/** What isn't written to the folder by then is written after the next start. */
+const LAST_SCAN_LIMIT_MS = 2000
+
+/** Mirrors the store's projects and worlds into the folder that the user has chosen, and takes in what is edited there. */
+export class LocalWorkspaceService {
+  readonly recycleBin: RecycleBin
+  readonly #context: FolderContext
+  #unsubscribe: (() => void) | undefined
+
+  constructor(deps: FolderDeps) {
+    const context = new FolderContext(deps, () => void this.#scanWhenMounted())
+    this.#context = context
+    this.recycleBin = new RecycleBin({
+      ...recycleBinHost(context),
+      platform: deps.platform,
+      getRootPath: () => context.state.rootPath,
+      mutateWorkspace: (work) => mutateWorkspace(context, work),
+      announceChange: () => context.announceRecycleBinChange(),
+    })
+  }
+
+  /** From now on the store refuses content unless a folder takes it. */
+  start(options: StartOptions = {}): Promise<void> {
+    const context = this.#context
+    installWriteGate(context)
+    context.stopDeadline = null
+    context.userId = context.store.getAccessContext().userId
+    this.#unsubscribe ??= context.store.subscribe((change) => noteStoreChange(context, change))
+    return startFolder(context, options)
+  }
+
+  async stop(): Promise<void> {
+    const context = this.#context
+    if (!context.stopping) {
+      context.stopDeadline = Date.now() + LAST_SCAN_LIMIT_MS
+      await context.turns.idle()
+      await this.#scanWhenMounted()
+    }
+    await this.waitForCurrentScan()
+    await context.turns.idle()
+    this.#unsubscribe?.()
+    this.#unsubscribe = undefined
+    context.closeWatchers()
+  }
+
+  getState(): LocalWorkspaceState {
+    return this.#context.getState()
+  }
+
+  subscribe(listener: (state: LocalWorkspaceState) => void): () => void {
+    this.#context.stateListeners.add(listener)
+    return () => this.#context.stateListeners.delete(listener)
+  }
+
+  /** The listener is called when a change of content is refused because no folder takes it. */
+  onWriteRequired(listener: () => void): () => void {
+    this.#context.writeRequiredListeners.add(listener)
+    return () => this.#context.writeRequiredListeners.delete(listener)
+  }
+
+  hasActiveFolder(): boolean {
+    return this.#context.hasActiveFolder()
+  }
+
+  async selectRoot(folderPath: string): Promise<LocalWorkspaceState> {
+    await selectRoot(this.#context, folderPath)
+    return this.getState()
+  }
+
+  async resolveConflict(resolution: WorkspaceConflictResolution): Promise<LocalWorkspaceState> {
+    await resolveFolderConflict(this.#context, resolution)
+    return this.getState()
+  }
+
+  /** A folder that could not be mounted is tried again. What fails shows in the state. */
+  async rescan(): Promise<LocalWorkspaceState> {
+    const context = this.#context
+    await context.lifecycle.run(async () => {
+      await context.scans.idle()
+      const { rootPath, status, lastScanAt } = context.state
+      if (!rootPath || status === 'conflict' || context.stopping) return
+      if (lastScanAt === null) await initializeSavedPath(context, rootPath, true)
+      else await enqueueScan(context, { full: true })
+    })
+    return this.getState()
+  }
+
+  async waitForCurrentScan(): Promise<void> {
+    await this.#context.lifecycle.idle()
+    await this.#context.scans.idle()
+  }
+
+  flushPendingChanges(): Promise<void> {
+    return this.#scanWhenMounted()
+  }
+
+  beginAccountInitialization({ background = false }: { background?: boolean } = {}): void {
+    const context = this.#context
+    context.accountInitialization = { background }
+    context.updateState({
+      rootPath: context.store.workspaces.getLocalWorkspaceFolderPath(),
+      // A conflict must stay one: no scan may run over it.
+      ...(context.state.status !== 'conflict' && { status: 'scanning', message: null }),
+      initializing: true,
+      backgroundInitialization: background,
+      initializationProgress: PREPARING,
+    })
+  }
+
+  updateAccountInitializationProgress(initializationProgress: WorkspaceInitializationProgress): void {
+    if (this.#context.accountInitialization) this.#context.updateState({ initializationProgress })
+  }
+
+  endAccountInitialization(): void {
+    if (!this.#context.accountInitialization) return
+    this.#context.accountInitialization = null
+    this.#context.updateState({ initializing: false, backgroundInitialization: false, initializationProgress: null })
+  }
+
+  runInitialSynchronization<Result>(work: () => Promise<Result>): Promise<Result> {
+    return runInitialSynchronization(this.#context, work)
+  }
+
+  runContentPersistence<Result>(work: () => Promise<Result>): Promise<Result> {
+    return runContentPersistence(this.#context, work)
+  }
+
+  /** What the interface is told of a failure: an error whose whole message is a code in square brackets. */
+  toPublicError(error: unknown, operation: FolderOperation): Error {
+    return new Error(`[${classifyLocalWorkspaceError(error, operation)}]`)
+  }
+
+  async revealRecoveryDirectory(): Promise<void> {
+    const { store, platform } = this.#context.deps
+    const directory = store.workspaces.getWorkspaceRecoveryDirectory()
+    await mkdir(directory, { recursive: true })
+    await platform.openPath(directory)
+  }
+
+  renameProject(projectId: string, name: string): Promise<LocalProject> {
+    return renameProject(this.#context, projectId, name)
+  }
+
+  updateWorld(worldId: string, patch: WorldPatch): Promise<WorldRecord> {
+    return updateWorld(this.#context, worldId, patch)
+  }
+
+  async saveCanvasDocument(projectId: string, document: JsonRecord, options?: CanvasSaveOptions): Promise<void> {
+    await saveCanvasDocument(this.#context, projectId, document, undefined, options)
+  }
+
+  saveCanvasDocumentIfRevision(
+    projectId: string,
+    document: JsonRecord,
+    revision: number,
+    options?: CanvasSaveOptions,
+  ): Promise<CanvasSaveResult> {
+    return saveCanvasDocument(this.#context, projectId, document, revision, options)
+  }
+
+  mergeCanvasDocument(
+    projectId: string,
+    document: CanvasDocument,
+    base: CanvasDocument | null,
+    options?: CanvasSaveOptions,
+  ): Promise<VersionedCanvasDocument> {
+    return mergeCanvasDocument(this.#context, projectId, document, base, options)
+  }
+
+  async #scanWhenMounted(): Promise<void> {
+    const context = this.#context
+    await context.lifecycle.idle()
+    if (context.state.lastScanAt !== null) await enqueueScan(context)
+  }
+}

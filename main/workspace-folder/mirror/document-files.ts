@@ -1,0 +1,46 @@
+import { lstat, readFile } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import { atomicWriteJson, cleanEntityName, replaceFile, serializeJson, sha256Hex } from '../formats'
+import { lstatOrNull, uniquePath } from '../paths'
+import type { WrittenDocument } from '../service/folder-context'
+import { stampOf } from './indexed-files'
+
+/** A canvas or world file as it lies in its folder. */
+export interface DocumentFile extends WrittenDocument {
+  /** Undefined for what is no JSON. */
+  read(): Promise<unknown>
+}
+
+/** Undefined when there is none. A file that is as it was written isn't read. */
+export async function inspectDocumentFile(path: string, written: WrittenDocument | undefined): Promise<DocumentFile | undefined> {
+  const found = await lstatOrNull(path)
+  if (!found) return undefined
+  if (!found.isFile()) throw new Error('Workspace content must not contain symbolic links.')
+  const stamp = stampOf(found)
+  const isAsWritten = written?.sizeBytes === stamp.sizeBytes && written.modifiedAtMs === stamp.modifiedAtMs
+  if (isAsWritten) return { ...written, read: async () => parse(await readFile(path)) }
+  const bytes = await readFile(path)
+  return { ...stamp, hash: sha256Hex(bytes), read: async () => parse(bytes) }
+}
+
+export async function writeDocumentFile(path: string, document: unknown, present: WrittenDocument | undefined): Promise<WrittenDocument> {
+  const bytes = Buffer.from(serializeJson(document))
+  const hash = sha256Hex(bytes)
+  if (present?.hash === hash) return { hash, sizeBytes: present.sizeBytes, modifiedAtMs: present.modifiedAtMs }
+  await replaceFile(path, bytes)
+  return { hash, ...stampOf(await lstat(path)) }
+}
+
+/** A version of a document that another one replaces unseen stays beside it. */
+export async function keepLosingVersion(path: string, document: unknown, which: 'studio' | 'earlier'): Promise<void> {
+  await atomicWriteJson(await uniquePath(dirname(path), `${cleanEntityName(path)} (${which} version)`, '.json'), document)
+}
+
+function parse(bytes: Buffer): unknown {
+  try {
+    // The decoder drops the byte order mark of editors on Windows.
+    return JSON.parse(new TextDecoder().decode(bytes))
+  } catch {
+    return undefined
+  }
+}

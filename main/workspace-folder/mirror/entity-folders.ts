@@ -1,0 +1,163 @@
+import { randomUUID } from 'node:crypto'
+import { lstat, mkdir, rename, rm, writeFile } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
+import { createUniqueNumberedEntityName } from '#schema/copy-names'
+import type { LocalStore } from '../../store'
+import {
+  accessibleScopes,
+  cleanEntityName,
+  entityDirectoryName,
+  type EntityKind,
+  mappedTitleIsUnchanged,
+  readEntityId,
+  scopeForWorkspace,
+  serializeJson,
+  soleEntityDirectory,
+  temporaryNameMark,
+  type WorkspaceScope,
+} from '../formats'
+import { assertSafeWorkspacePath, lstatOrNull, pathExists } from '../paths'
+import { moveWithoutOverwrite } from '../paths/safe-move'
+import { findLiveEntity, relocateRegisteredFiles } from '../recycle-bin'
+import { type EntityFolder, entityIdentity, listScopeEntities, manifestNames } from '../scanning/capture'
+import type { FolderContext } from '../service/folder-context'
+import { uniqueDirectory } from '../structure/layout-migrations'
+
+export interface NamedEntity {
+  id: string
+  name: string
+  workspaceId: string
+}
+
+/** Looks where the baseline has it, and else among the folders that the baseline doesn't know. */
+export async function findEntityDirectory(
+  context: FolderContext,
+  scope: WorkspaceScope,
+  kind: EntityKind,
+  id: string,
+): Promise<string | undefined> {
+  const known = context.baseline.findDirectory(kind, id)
+  if (known && (await lstatOrNull(known))?.isDirectory()) return known
+  context.unknownFolders ??= indexUnknownFolders(context)
+  const found = soleEntityDirectory((await context.unknownFolders).get(entityIdentity(kind, id)))
+  if (!found || dirname(found) !== scope.rootPath) return undefined
+  if (known) context.baseline.move(known, found)
+  return found
+}
+
+/** The entity's folder, which is made when it never had one. Undefined for an entity that belongs in no folder. */
+export async function provideEntityFolder(context: FolderContext, kind: EntityKind, id: string): Promise<EntityFolder | undefined> {
+  const entity = findLiveEntity(context.store, kind, id)
+  const scope = entity && scopeForWorkspace(context.store, context.requireActiveRoot(), entity.workspaceId)
+  if (!scope) return undefined
+  const found = await findEntityDirectory(context, scope, kind, id)
+  if (found) return { scope, kind, directory: found }
+  if (context.baseline.findDirectory(kind, id)) {
+    // It was deleted on disk, which deletes the entity.
+    context.pending.requestFullScan()
+    throw new Error(`Workspace ${kind} directory changed during synchronization. Rescan to reconcile it.`)
+  }
+  await assertSafeWorkspacePath(context.requireActiveRoot(), scope.rootPath)
+  // It gets its name together with its manifest: a folder without one would be taken for a new entity.
+  const staging = join(scope.rootPath, temporaryNameMark + randomUUID())
+  const directory = await uniqueDirectory(scope.rootPath, entity.name, kind)
+  await mkdir(staging)
+  try {
+    await writeFile(join(staging, manifestNames[kind]), serializeJson(createManifest(kind, { ...entity, id })))
+    await moveWithoutOverwrite(staging, directory)
+  } catch (error) {
+    await rm(staging, { recursive: true, force: true })
+    throw error
+  }
+  rememberPlace(context, { scope, kind, directory }, id)
+  return { scope, kind, directory }
+}
+
+/** Lists no file yet. */
+export function createManifest(kind: EntityKind, { id, name, workspaceId }: NamedEntity): object {
+  const own = kind === 'project' ? { projectId: id, canvasHash: null, activeWorldId: null } : { worldId: id }
+  return { format: `tovan-${kind}-directory`, version: 1, ...own, workspaceId, name, assets: [], updatedAt: new Date().toISOString() }
+}
+
+/** The folder counts as changed until a scan has been through it. */
+export function rememberPlace({ baseline }: FolderContext, { kind, directory }: EntityFolder, id: string): void {
+  if (baseline.get(directory)?.id !== id) baseline.set(directory, { kind, id, entries: new Map() })
+}
+
+export function scopeOfDirectory(context: FolderContext, directory: string): WorkspaceScope | undefined {
+  return accessibleScopes(context.store, context.requireActiveRoot()).find(({ rootPath }) => rootPath === dirname(directory))
+}
+
+export function damagedFolderError({ kind, directory }: EntityFolder): Error {
+  return new Error(`Workspace ${kind} document is missing or invalid; original files and client records were retained: ${directory}`)
+}
+
+/** "A-2" is a folder of "A" too. */
+export function isNamedAfter({ kind, directory }: EntityFolder, name: string): boolean {
+  return mappedTitleIsUnchanged(undefined, cleanEntityName(directory), cleanEntityName(entityDirectoryName(name, `.${kind}`)))
+}
+
+/** For an entity that the store gets from this folder: the name in its manifest when the folder's was made from that, and one that is free. */
+export function nameForAdoption(store: LocalStore, folder: EntityFolder, manifestName?: string, id?: string): string {
+  const name = manifestName && isNamedAfter(folder, manifestName) ? manifestName : cleanEntityName(folder.directory)
+  const others = folder.kind === 'project' ? store.projects.listProjects() : store.worlds.listWorlds()
+  return createUniqueNumberedEntityName(name, others, id)
+}
+
+/** A folder that was renamed on disk renames its entity, unless the store refuses the name. */
+export function takeFolderName({ projects, worlds }: LocalStore, folder: EntityFolder, entity: NamedEntity, manifestName: string): void {
+  if (isNamedAfter(folder, manifestName) || isNamedAfter(folder, entity.name)) return
+  const name = cleanEntityName(folder.directory)
+  try {
+    if (folder.kind === 'project') projects.renameProject(entity.id, name)
+    else worlds.updateWorld(entity.id, { name })
+  } catch (error) {
+    console.warn('[TovanStudio][local-workspace] The name of a folder could not be taken over.', error)
+  }
+}
+
+/** Answers the folder as it is called afterwards. */
+export async function followEntityName(context: FolderContext, folder: EntityFolder, name: string): Promise<EntityFolder> {
+  if (isNamedAfter(folder, name)) return folder
+  const wanted = join(folder.scope.rootPath, entityDirectoryName(name, `.${folder.kind}`))
+  const isUsable = await isOwnDestination(folder.directory, wanted).then(
+    () => true,
+    () => false,
+  )
+  const directory = isUsable ? wanted : await uniqueDirectory(folder.scope.rootPath, name, folder.kind)
+  await renameEntityDirectory(context, folder.directory, directory)
+  return { ...folder, directory }
+}
+
+/** False for a free destination, true for the folder itself, as in another case on a drive that ignores case. Fails for any other. */
+export async function isOwnDestination(source: string, target: string): Promise<boolean> {
+  if (!(await pathExists(target))) return false
+  const [one, other] = await Promise.all([lstat(source, { bigint: true }), lstat(target, { bigint: true })])
+  if (other.isDirectory() && one.dev === other.dev && one.ino === other.ino) return true
+  throw new Error(`Workspace rename destination already exists: ${basename(target)}`)
+}
+
+export async function renameEntityDirectory(context: FolderContext, source: string, target: string): Promise<void> {
+  if (source === target) return
+  await assertSafeWorkspacePath(context.requireActiveRoot(), source)
+  const move = (await isOwnDestination(source, target)) ? rename : moveWithoutOverwrite
+  context.watchers.unwatchEntity(source)
+  await move(source, target).catch((error: unknown) => {
+    context.watchers.watchEntity(source)
+    throw error
+  })
+  relocateRegisteredFiles(context.store, source, target)
+  context.baseline.move(source, target)
+  context.watchers.watchEntity(target)
+}
+
+async function indexUnknownFolders(context: FolderContext): Promise<Map<string, string[]>> {
+  const index = new Map<string, string[]>()
+  for (const scope of accessibleScopes(context.store, context.requireActiveRoot())) {
+    for (const { directory, kind } of await listScopeEntities(scope)) {
+      const id = context.baseline.get(directory)?.id === undefined ? await readEntityId(directory, kind) : undefined
+      if (id !== undefined) index.set(entityIdentity(kind, id), [...(index.get(entityIdentity(kind, id)) ?? []), directory])
+    }
+  }
+  return index
+}

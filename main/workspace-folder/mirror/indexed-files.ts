@@ -1,0 +1,47 @@
+import type { Stats } from 'node:fs'
+import { lstat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { readOptionalDirectoryEntries, isIgnoredName } from '../formats'
+import { lstatOrNull } from '../paths'
+
+export interface FileStamp {
+  sizeBytes: number
+  modifiedAtMs: number
+}
+
+export interface ListedFile extends FileStamp {
+  relativePath: string
+}
+
+export function stampOf({ size, mtimeMs }: Stats): FileStamp {
+  return { sizeBytes: size, modifiedAtMs: mtimeMs }
+}
+
+export async function readStamp(path: string): Promise<FileStamp> {
+  return stampOf(await lstat(path))
+}
+
+export function hasStamp(file: FileStamp, stamp: FileStamp | undefined): boolean {
+  return file.sizeBytes === stamp?.sizeBytes && file.modifiedAtMs === stamp.modifiedAtMs
+}
+
+/** Whether somebody has touched the file since its entry was made. */
+export async function compareWithEntry(directory: string, entry: ListedFile): Promise<'same' | 'changed' | 'missing'> {
+  const found = await lstatOrNull(join(directory, entry.relativePath))
+  if (!found) return 'missing'
+  return found.isFile() && hasStamp(stampOf(found), entry) ? 'same' : 'changed'
+}
+
+/** The plain files of a folder, or of one inside it, that are wanted. */
+export async function listFiles(directory: string, inner: string, isWanted: (relativePath: string) => boolean): Promise<ListedFile[]> {
+  const paths = (await readOptionalDirectoryEntries(join(directory, inner)))
+    .filter((entry) => entry.isFile() && !isIgnoredName(entry.name))
+    .map(({ name }) => join(inner, name))
+    .filter(isWanted)
+  const found = await Promise.all(
+    paths.map(async (relativePath) => ({ relativePath, stats: await lstatOrNull(join(directory, relativePath)) })),
+  )
+  return found
+    .flatMap(({ relativePath, stats }) => (stats ? { relativePath, ...stampOf(stats) } : []))
+    .sort((one, other) => one.relativePath.localeCompare(other.relativePath))
+}

@@ -1,0 +1,124 @@
+import { constants, copyFile, rm, unlink } from 'node:fs/promises'
+import { dirname, extname, join } from 'node:path'
+import { isBlobHash } from '#schema/blob-hash'
+import { extensionFromMimeType } from '#schema/media-types'
+import type { LocalStore } from '../../store'
+import { blobFilePath } from '../../store/blob-files'
+import type { AssetFile } from '../../store/blob-store'
+import { readOptionalDirectoryEntries, temporaryPathFor, workspaceMediaRoot } from '../formats'
+import { assertSafeWorkspacePath, ensureSafeWorkspaceDirectory, isInside, pathExists, uniquePath } from '../paths'
+import { moveWithoutOverwrite } from '../paths/safe-move'
+import { holdsBlob, type MediaFile, moveToTrash, registerVerifiedFile, relocateRegisteredFiles } from '../recycle-bin'
+import type { TrashRequest } from '../recycle-bin/trash-moves'
+import type { FolderContext } from '../service/folder-context'
+
+const FALLBACK_EXTENSIONS = { image: '.png', video: '.mp4', audio: '.mp3' }
+
+export function mediaExtension({ filePath, mimeType }: AssetFile, kind: keyof typeof FALLBACK_EXTENSIONS): string {
+  const candidates = [extname(filePath).toLowerCase(), extensionFromMimeType(mimeType)]
+  return candidates.find((extension) => /^\.[a-z0-9]{1,8}$/.test(extension) && extension !== '.bin') ?? FALLBACK_EXTENSIONS[kind]
+}
+
+/**
+ * Gives the blob a file at a free path. One in the media store is moved there, so that it takes its space once; any other is
+ * copied, since it is somebody's. False when the copy that the store names no longer holds the blob.
+ */
+export async function materializeMediaFile(context: FolderContext, { blobHash, filePath }: MediaFile, target: string): Promise<boolean> {
+  const rootPath = context.requireActiveRoot()
+  if (!isInside(rootPath, target)) throw new Error('Media materialization target escaped the active Workspace.')
+  await ensureSafeWorkspaceDirectory(rootPath, dirname(target))
+  if (await pathExists(target)) throw new Error(`Workspace media target already exists: ${target}`)
+  if (isInside(rootPath, filePath)) await assertSafeWorkspacePath(rootPath, filePath)
+  if (isInside(workspaceMediaRoot(rootPath), filePath)) {
+    await moveMediaFile(context.store, { blobHash, filePath }, target)
+    return true
+  }
+  const temporary = temporaryPathFor(target)
+  try {
+    await copyFile(filePath, temporary, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
+    if (!(await holdsBlob(temporary, blobHash))) return false
+    await moveWithoutOverwrite(temporary, target)
+  } finally {
+    await rm(temporary, { force: true })
+  }
+  context.store.blobs.registerAssetFilePath(blobHash, target)
+  return true
+}
+
+/** Moves a file to the first free name for its new title, and answers that path. The hash is given for a blob's file. */
+export async function followTitle(
+  store: LocalStore,
+  filePath: string,
+  { folder, title, extension }: { folder: string; title: string; extension: string },
+  blobHash: string | undefined,
+): Promise<string> {
+  if (filePath === join(folder, title + extension)) return filePath
+  const target = await uniquePath(folder, title, extension)
+  const isRegistered = blobHash !== undefined && store.blobs.getAssetBlobRows([blobHash]).has(blobHash)
+  await (isRegistered ? moveMediaFile(store, { blobHash, filePath }, target) : moveWithoutOverwrite(filePath, target))
+  return target
+}
+
+/** The store knows both places meanwhile, so that neither a reader nor a start after a kill finds the blob gone. */
+async function moveMediaFile({ blobs }: LocalStore, { blobHash, filePath }: MediaFile, target: string): Promise<void> {
+  blobs.registerAssetFilePath(blobHash, target)
+  await moveWithoutOverwrite(filePath, target).catch((error: unknown) => {
+    blobs.removeAssetFilePath(blobHash, target)
+    throw error
+  })
+  blobs.replaceAssetFilePath(blobHash, filePath, target)
+}
+
+/**
+ * Takes a file out of sight whose node or asset shows other media now. It may be the only copy of something paid for, so it
+ * goes back to the media store, unless that or the `twin` holds the same.
+ */
+export async function retireMediaFile(context: FolderContext, file: MediaFile, twin?: string): Promise<void> {
+  const { store } = context
+  const rootPath = context.requireActiveRoot()
+  const { blobHash, filePath } = file
+  if (!isBlobHash(blobHash)) throw new Error(`Workspace media failed integrity verification: ${filePath}`)
+  const kept = blobFilePath(workspaceMediaRoot(rootPath), blobHash, extname(filePath).toLowerCase())
+  await assertSafeWorkspacePath(rootPath, filePath)
+  if (!store.blobs.getAssetBlobRows([blobHash]).has(blobHash)) await registerVerifiedFile(store, file)
+  for (const copy of twin ? [twin, kept] : [kept]) if (await removeWhenDoubled(store, file, copy)) return
+  await ensureSafeWorkspaceDirectory(rootPath, dirname(kept))
+  // What has the blob's name there and isn't the blob is damaged.
+  await rm(kept, { force: true })
+  await moveMediaFile(store, file, kept)
+}
+
+/** For the file of a node or an asset that is gone. When it stays, it must keep its entry, or it would be taken for a new one. */
+export async function recycleFile(context: FolderContext, request: Omit<TrashRequest, 'rootPath'>): Promise<boolean> {
+  try {
+    const { payloadPath } = await moveToTrash({ ...request, rootPath: context.requireActiveRoot() })
+    relocateRegisteredFiles(context.store, request.sourcePath, payloadPath)
+    return true
+  } catch (error) {
+    console.warn('[TovanStudio][local-workspace] A file could not be moved to the recycle bin.', error)
+    return false
+  }
+}
+
+/** Deletes the file when the other one is proved to hold its blob. */
+export async function removeWhenDoubled({ blobs }: LocalStore, { blobHash, filePath }: MediaFile, other: string): Promise<boolean> {
+  if (!(await pathExists(other)) || !(await holdsBlob(other, blobHash)) || !(await holdsBlob(filePath, blobHash))) return false
+  blobs.replaceAssetFilePath(blobHash, filePath, other)
+  await unlink(filePath)
+  return true
+}
+
+/** After a new installation the store knows nothing of what lies in the media store, such as earlier images. */
+export async function registerStoredMedia(context: FolderContext, blobHashes: Iterable<string>, workspaceId: string): Promise<void> {
+  const mediaRoot = workspaceMediaRoot(context.requireActiveRoot())
+  for (const blobHash of blobHashes) {
+    if (!isBlobHash(blobHash) || context.store.blobs.getAssetFile(blobHash)) continue
+    const path = blobFilePath(mediaRoot, blobHash, '')
+    for (const entry of await readOptionalDirectoryEntries(dirname(path))) {
+      const filePath = join(dirname(path), entry.name)
+      if (entry.isFile() && filePath.startsWith(path) && (await holdsBlob(filePath, blobHash))) {
+        await registerVerifiedFile(context.store, { blobHash, filePath }, workspaceId)
+      }
+    }
+  }
+}

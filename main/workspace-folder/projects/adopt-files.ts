@@ -1,0 +1,101 @@
+import { join } from 'node:path'
+import { createEmptyDocument } from '#schema/canvas/canvas-document'
+import { classifyProjectFile, isMediaKind, type ProjectAsset, type ProjectFileKind } from '../formats'
+import { hasStamp, type ListedFile, listFiles } from '../mirror/indexed-files'
+import { pathExists } from '../paths'
+import { failureMessage, holdsBlob, registerVerifiedFile } from '../recycle-bin'
+import type { FolderContext } from '../service/folder-context'
+import { type ChangedFile, createFileNodeId, FileMerge } from './file-merge'
+import { importProjectFile } from './import-file'
+import { listNodes } from './node-content'
+import type { ProjectFolder } from './project-folder'
+
+export type ProjectFile = ListedFile & { kind: ProjectFileKind }
+
+/** Scripts come first and workbooks last, so that a workbook finds its script's node. */
+export async function listProjectFiles({ directory, manifest }: ProjectFolder): Promise<ProjectFile[]> {
+  const indexed = new Map(manifest.assets.map(({ relativePath, kind }) => [relativePath, kind]))
+  const kindOf = (name: string) => indexed.get(name) ?? (name.startsWith('.') ? undefined : classifyProjectFile(name))
+  const rank = ({ kind }: ProjectFile) => (kind === 'script' ? 0 : kind === 'storyboard' ? 2 : 1)
+  const files = await listFiles(directory, '', (name) => kindOf(name) !== undefined)
+  return files
+    .flatMap((file) => {
+      const kind = kindOf(file.relativePath)
+      return kind ? { ...file, kind } : []
+    })
+    .sort((one, other) => rank(one) - rank(other))
+}
+
+/** Folder to store, for the files of nodes. With `isNewToStore` none of them is taken on trust. */
+export async function adoptProjectFiles(
+  context: FolderContext,
+  folder: ProjectFolder,
+  files: readonly ProjectFile[],
+  { isNewToStore }: { isNewToStore: boolean },
+): Promise<{ assets: ProjectAsset[]; failures: string[] }> {
+  const { store } = context
+  const { directory, manifest } = folder
+  const { projectId } = manifest
+  const nodeIds = isNewToStore ? new Set(listNodes(store.canvas.peekCanvasDocument(projectId)).map(({ id }) => id)) : undefined
+  const entries = new Map(
+    manifest.assets.filter(({ windowId }) => nodeIds?.has(windowId) ?? true).map((entry) => [entry.relativePath, entry]),
+  )
+  const failures: string[] = []
+  const fail = (file: ProjectFile, error: unknown) => {
+    const message = failureMessage(error)
+    failures.push(message.includes(file.relativePath) ? message : `${message}: ${join(directory, file.relativePath)}`)
+  }
+
+  const changed: ChangedFile[] = []
+  for (const file of files) {
+    const entry = entries.get(file.relativePath)
+    const isTrusted =
+      entry && hasStamp(file, entry) && (!isMediaKind(file.kind) || (!isNewToStore && store.blobs.getAssetFile(entry.blobHash)))
+    if (!isTrusted)
+      await readChangedFile(context, folder, file, entry).then(
+        (read) => changed.push(read),
+        (error: unknown) => fail(file, error),
+      )
+  }
+  const listed = new Set(files.map(({ relativePath }) => relativePath))
+  const missing: ProjectAsset[] = []
+  for (const entry of entries.values())
+    if (!listed.has(entry.relativePath) && !(await pathExists(join(directory, entry.relativePath)))) missing.push(entry)
+  if (changed.length === 0 && missing.length === 0) return { assets: [...entries.values()], failures }
+
+  // Nothing is awaited from here on, so no other save comes between this reading and this writing.
+  const stored = store.canvas.getCanvasDocument(projectId) ?? createEmptyDocument('solo')
+  const merge = new FileMerge(stored, [...entries.values()], missing)
+  for (const file of changed) {
+    try {
+      merge.take(file)
+    } catch (error) {
+      fail(file, error)
+    }
+  }
+  const merged = merge.finish()
+  if (merged.document !== stored) store.canvas.saveCanvasDocument(projectId, merged.document)
+  return { assets: merged.entries, failures }
+}
+
+async function readChangedFile(
+  context: FolderContext,
+  { directory, manifest, scope }: ProjectFolder,
+  file: ProjectFile,
+  entry: ProjectAsset | undefined,
+): Promise<ChangedFile> {
+  const { store } = context
+  const { projectId } = manifest
+  const filePath = join(directory, file.relativePath)
+  if (entry && isMediaKind(file.kind)) {
+    const { blobHash, windowId } = entry
+    if (await holdsBlob(filePath, blobHash)) {
+      await registerVerifiedFile(store, { blobHash, filePath })
+      store.write(() => store.blobReferences.bindBlobToWorkspace(blobHash, scope.workspace.id, 'canvas_node', `${projectId}:${windowId}`))
+      return { ...file, blobHash }
+    }
+    store.blobs.removeAssetFilePath(blobHash, filePath)
+  }
+  const content = await importProjectFile(context, filePath, file.kind, { projectId, windowId: entry?.windowId ?? createFileNodeId() })
+  return { ...file, blobHash: content.blobHash, content }
+}

@@ -1,0 +1,141 @@
+import { join } from 'node:path'
+import { isCanvasDocument } from '#schema/canvas/read-canvas-document'
+import { isEqual } from '#schema/is-equal'
+import { isRecord, type JsonRecord, readString, toList } from '#schema/record-reading'
+import { hasCanvasProjectContentChanged } from '#schema/records/canvas-document'
+import type { LocalProject } from '#schema/records/project'
+import { collectBlobHashesFromJsonValue } from '#schema/worlds/reference-rewriting'
+import type { LocalStore } from '../../store'
+import { withoutExecutableGeneration } from '../../store/packages/executable-generation'
+import {
+  atomicWriteJson,
+  canvasFileName,
+  type ProjectManifest,
+  projectManifestName,
+  readJson,
+  readProjectManifest,
+  serializeJson,
+  sha256Hex,
+} from '../formats'
+import { keepLosingVersion } from '../mirror/document-files'
+import {
+  createManifest,
+  damagedFolderError,
+  followEntityName,
+  nameForAdoption,
+  rememberPlace,
+  takeFolderName,
+} from '../mirror/entity-folders'
+import { registerStoredMedia } from '../mirror/media-files'
+import type { AdoptedFolder, Adoption } from '../mirror/mirror-entity'
+import { pathExists } from '../paths'
+import { projectFromManifest } from '../recycle-bin'
+import type { EntityFolder } from '../scanning/capture'
+import type { FolderContext } from '../service/folder-context'
+import { adoptProjectFiles, listProjectFiles } from './adopt-files'
+import { listNodes } from './node-content'
+import { isCanvasEditedOutside, openProjectFolder, type ProjectFolder } from './project-folder'
+import { adoptVideoVersions } from './video-versions'
+import { writeManifest, writeProjectFolder } from './write-project'
+
+const INVALID_CANVAS = 'Invalid canvas document; original files were retained.'
+
+/** Finds, brings back or makes the folder's project. The folder wins where it has changed, and the store everywhere else. */
+export async function adoptProjectDirectory(context: FolderContext, found: EntityFolder, adoption: Adoption): Promise<AdoptedFolder> {
+  const { store } = context
+  const { projectId, isNew } = await identifyProject(context, found)
+  rememberPlace(context, found, projectId)
+  const named = await followEntityName(context, found, store.requireProject(projectId).name)
+  let folder = await openProjectFolder(context, named, projectId)
+  let files = await listProjectFiles(folder)
+  const indexed = new Set(folder.manifest.assets.map(({ relativePath }) => relativePath))
+  if (files.some(({ relativePath }) => !indexed.has(relativePath)) && (await adoption.takeBackFromRecycleBin())) {
+    folder = await openProjectFolder(context, named, projectId)
+    files = await listProjectFiles(folder)
+  }
+
+  // Also a project whose first adoption was broken off.
+  const isNewToStore = isNew || (store.canvas.getCanvasDocumentRevision(projectId) === 0 && indexed.size > 0)
+  const canvasHash = await adoptCanvas(context, folder, adoption.folderWins || isNewToStore)
+  const { assets, failures } = await adoptProjectFiles(context, folder, files, { isNewToStore })
+  if (isNewToStore) await adoptVideoVersions(context, folder.directory, projectId)
+  const manifest = { ...folder.manifest, canvasHash, assets }
+  if (!isEqual(manifest, folder.manifest)) await writeManifest(folder.directory, manifest)
+  // The canvas file is looked at again, since reading the other files can take minutes.
+  await writeProjectFolder(context, await openProjectFolder(context, named, projectId))
+  return { directory: folder.directory, failures }
+}
+
+async function identifyProject({ store, baseline }: FolderContext, folder: EntityFolder): Promise<{ projectId: string; isNew: boolean }> {
+  const { directory, scope } = folder
+  const workspaceId = scope.workspace.id
+  const manifest = await readProjectManifest(directory)
+  const knownId = baseline.get(directory)?.id
+  if (knownId !== undefined && manifest?.projectId !== knownId) throw damagedFolderError(folder)
+  if (!manifest && (await pathExists(join(directory, projectManifestName))))
+    throw new Error('Invalid project manifest; original files were retained.')
+  if (manifest && manifest.workspaceId !== workspaceId) {
+    throw new Error(`Workspace project belongs to a different partition; original files were retained: ${directory}`)
+  }
+  const live = manifest && store.repositories.projects.get(manifest.projectId)
+  if (live) {
+    takeFolderName(store, folder, live, manifest.name)
+    return { projectId: live.id, isNew: false }
+  }
+  const canvasPath = join(directory, canvasFileName)
+  if ((await pathExists(canvasPath)) && !isCanvasDocument(await readJson(canvasPath))) throw new Error(INVALID_CANVAS)
+  if (manifest) return { projectId: manifest.projectId, isNew: bringBack(store, folder, manifest) }
+  const project = store.projects.createProject(nameForAdoption(store, folder), workspaceId)
+  await atomicWriteJson(join(directory, projectManifestName), createManifest('project', project))
+  return { projectId: project.id, isNew: true }
+}
+
+/** Answers whether the store had no trace of the project. */
+function bringBack(store: LocalStore, folder: EntityFolder, manifest: ProjectManifest): boolean {
+  const deleted = store.repositories.projects.getIncludingDeleted(manifest.projectId)
+  if (deleted && deleted.workspaceId !== manifest.workspaceId) throw new Error('Project belongs to another Workspace.')
+  const name = nameForAdoption(store, folder, manifest.name, manifest.projectId)
+  const worlds = store.worlds.listWorlds().filter(({ workspaceId }) => workspaceId === manifest.workspaceId)
+  // Older manifests name no world: theirs had the project's name.
+  const bound = worlds.filter((world) => (manifest.activeWorldId === undefined ? world.name === name : world.id === manifest.activeWorldId))
+  const project: LocalProject = deleted ?? {
+    ...projectFromManifest(manifest),
+    activeWorldId: bound.length === 1 ? (bound[0]?.id ?? null) : null,
+  }
+  store.projects.restoreProjectFromRecycleBin({ ...project, name }, null)
+  return !deleted
+}
+
+/** Answers the hash of the canvas file that the store is in line with afterwards. */
+async function adoptCanvas(context: FolderContext, folder: ProjectFolder, folderWins: boolean): Promise<string | null> {
+  const { store } = context
+  const { canvas, manifest, directory, scope } = folder
+  const { projectId } = manifest
+  if (!canvas) return null
+  if (!folderWins && !isCanvasEditedOutside(context, folder)) return canvas.hash
+  const document = await canvas.read()
+  if (!isCanvasDocument(document))
+    throw context.baseline.get(directory)?.entries.size ? damagedFolderError(folder) : new Error(INVALID_CANVAS)
+  await registerStoredMedia(context, collectBlobHashesFromJsonValue(document), scope.workspace.id)
+  const stored = store.canvas.getCanvasDocument(projectId)
+  if (isEqual(stored, document)) return canvas.hash
+  const hasStoreChanged = stored && !folderWins && sha256Hex(serializeJson(stored)) !== manifest.canvasHash
+  if (hasStoreChanged && hasCanvasProjectContentChanged(stored, document))
+    await keepLosingVersion(join(directory, canvasFileName), stored, 'studio')
+  store.canvas.saveCanvasDocument(projectId, withoutForeignRuns(document, stored))
+  return canvas.hash
+}
+
+/** A file may come from anywhere, and what waits to be generated in it would cost money. The store's own runs go on. */
+function withoutForeignRuns(document: JsonRecord, stored: JsonRecord | null): JsonRecord {
+  const own = new Map<unknown, unknown>(listNodes(stored).map(({ id, data }) => [id, data]))
+  const isOwn = ({ id, data }: JsonRecord) => {
+    const taskId = readString(data, 'generationTaskId')
+    return (
+      isEqual(data, own.get(id)) ||
+      (taskId !== undefined && ['generationTaskId', 'status'].every((key) => readString(data, key) === readString(own.get(id), key)))
+    )
+  }
+  const windows = toList(document.windows).map((node) => (isRecord(node) && isOwn(node) ? node : withoutExecutableGeneration(node)))
+  return { ...document, windows }
+}

@@ -1,0 +1,130 @@
+import { randomUUID } from 'node:crypto'
+import { isRecord, type JsonRecord, toList } from '#schema/record-reading'
+import { cleanProjectFileTitle, mappedTitleIsUnchanged, type ProjectAsset, type ProjectFileKind, scriptFileExtension } from '../formats'
+import type { ListedFile } from '../mirror/indexed-files'
+import { safeSegment } from '../paths'
+import { createFileNode, type NodeFile, withFileContent, withStoryboard } from './file-nodes'
+import type { ImportedProjectFile } from './import-file'
+import { contentHashOf, fileTitleOf, listNodes, type StoredNode } from './node-content'
+
+export interface ChangedFile extends ListedFile {
+  kind: ProjectFileKind
+  blobHash: string
+  /** Left out for a file that still is what its entry says, and has only got another time. */
+  content?: ImportedProjectFile
+}
+
+export function createFileNodeId(): string {
+  return `window_workspace_${randomUUID()}`
+}
+
+/** Works what happened to a project's files into its canvas. Where a file and its node have both changed, both are kept. */
+export class FileMerge {
+  readonly #document: JsonRecord
+  readonly #before: ReadonlyMap<string, StoredNode>
+  readonly #nodes: Map<string, StoredNode>
+  readonly #entries: Map<string, ProjectAsset>
+  readonly #missing: Set<ProjectAsset>
+
+  /** `missing` are those of the entries whose files are gone. */
+  constructor(document: JsonRecord, entries: readonly ProjectAsset[], missing: readonly ProjectAsset[]) {
+    this.#document = document
+    this.#before = new Map(listNodes(document).map((node) => [node.id, node]))
+    this.#nodes = new Map(this.#before)
+    this.#entries = new Map(entries.map((entry) => [entry.relativePath, entry]))
+    this.#missing = new Set(missing)
+  }
+
+  /** Scripts must come before their workbooks. */
+  take(file: ChangedFile): void {
+    const { content, relativePath } = file
+    const entry = this.#entries.get(relativePath)
+    const node = entry && this.#nodes.get(entry.windowId)
+    if (entry && (!content || (node && [entry.blobHash, contentHashOf(node, file.kind)].includes(file.blobHash)))) {
+      return this.#index(file, entry.windowId, entry.sourceTitle)
+    }
+    if (!content || (!entry && (this.#takeRenamed(file) || this.#takeExported(file)))) return
+    const isOnlyChange = entry && contentHashOf(this.#before.get(entry.windowId), file.kind) === entry.blobHash
+    this.#entries.delete(relativePath)
+    if (content.kind === 'storyboard') {
+      const owner = entry ? isOnlyChange && node : this.#findScriptOf(relativePath)
+      if (!owner) return
+      // When the workbook can't be read, it stays a changed file of its node.
+      if (entry) this.#entries.set(relativePath, entry)
+      this.#nodes.set(owner.id, withStoryboard(owner, content.readScript()))
+      this.#index(file, owner.id, entry?.sourceTitle)
+    } else if (node && isOnlyChange) {
+      this.#nodes.set(node.id, withFileContent(node, content, relativePath))
+      this.#index(file, node.id, entry.sourceTitle)
+    } else this.#addNode(file, content)
+  }
+
+  /** The document is the given one when nothing has changed in it. */
+  finish(): { document: JsonRecord; entries: ProjectAsset[] } {
+    for (const { relativePath, windowId, kind, blobHash } of this.#missing) {
+      this.#entries.delete(relativePath)
+      if (kind !== 'storyboard' && contentHashOf(this.#nodes.get(windowId), kind) === blobHash) this.#nodes.delete(windowId)
+    }
+    const entries = [...this.#entries.values()]
+    const isSame = this.#nodes.size === this.#before.size && [...this.#nodes].every(([id, node]) => this.#before.get(id) === node)
+    if (isSame) return { document: this.#document, entries }
+    const isGone = (id: unknown) => typeof id === 'string' && this.#before.has(id) && !this.#nodes.has(id)
+    const connections = toList(this.#document.connections).filter(
+      (line) => isRecord(line) && !isGone(line.fromWindowId) && !isGone(line.toWindowId),
+    )
+    return {
+      document: { ...this.#document, windows: [...this.#nodes.values()], connections, updatedAt: new Date().toISOString() },
+      entries,
+    }
+  }
+
+  /** A file with the content of one that is gone is that file, and passes its new name on. */
+  #takeRenamed(file: ChangedFile): boolean {
+    const former = [...this.#missing].find(
+      ({ kind, blobHash, windowId }) => kind === file.kind && blobHash === file.blobHash && this.#nodes.has(windowId),
+    )
+    const node = former && this.#nodes.get(former.windowId)
+    if (!node) return false
+    this.#missing.delete(former)
+    this.#entries.delete(former.relativePath)
+    const title = cleanProjectFileTitle(file.relativePath, file.kind)
+    const keepsTitle = file.kind === 'storyboard' || mappedTitleIsUnchanged(undefined, title, fileTitleOf(node))
+    if (!keepsTitle) this.#nodes.set(node.id, { ...node, title, updatedAt: new Date().toISOString() })
+    this.#index(file, node.id, keepsTitle ? fileTitleOf(node) : safeSegment(title, 'Asset'))
+    return true
+  }
+
+  /** A pass that was broken off leaves a node and its file without their entry. */
+  #takeExported(file: ChangedFile): boolean {
+    const node = [...this.#nodes.values()].find(
+      (other) => contentHashOf(other, file.kind) === file.blobHash && !this.#hasFile(other.id, file.kind),
+    )
+    if (!node) return false
+    for (const entry of this.#missing) {
+      if (entry.windowId === node.id && entry.kind === file.kind && this.#missing.delete(entry)) this.#entries.delete(entry.relativePath)
+    }
+    this.#index(file, node.id, undefined)
+    return true
+  }
+
+  #addNode(file: ChangedFile, content: NodeFile): void {
+    const title = cleanProjectFileTitle(file.relativePath, file.kind)
+    const node = createFileNode(content, file.relativePath, { id: createFileNodeId(), title, index: this.#nodes.size })
+    this.#nodes.set(node.id, node)
+    this.#index(file, node.id, fileTitleOf(node))
+  }
+
+  /** The node of the script of the same name, unless that has a workbook. */
+  #findScriptOf(workbookPath: string): StoredNode | undefined {
+    const script = this.#entries.get(cleanProjectFileTitle(workbookPath, 'storyboard') + scriptFileExtension)
+    return script && !this.#hasFile(script.windowId, 'storyboard') ? this.#nodes.get(script.windowId) : undefined
+  }
+
+  #hasFile(windowId: string, kind: ProjectFileKind): boolean {
+    return [...this.#entries.values()].some((entry) => entry.windowId === windowId && entry.kind === kind && !this.#missing.has(entry))
+  }
+
+  #index({ relativePath, kind, blobHash, sizeBytes, modifiedAtMs }: ChangedFile, windowId: string, sourceTitle: string | undefined): void {
+    this.#entries.set(relativePath, { relativePath, windowId, sourceTitle, kind, blobHash, sizeBytes, modifiedAtMs })
+  }
+}

@@ -1,0 +1,75 @@
+import { extname } from 'node:path'
+import type { GeneratedScript } from '#schema/production/generated-script'
+import { type JsonRecord, toRecord } from '#schema/record-reading'
+import type { ImportedProjectFile } from './import-file'
+import { NODE_TYPES, scriptOf, type StoredNode } from './node-content'
+import { mergeWorkspaceStoryboard } from './storyboard-workbook'
+
+export type NodeFile = Exclude<ImportedProjectFile, { kind: 'storyboard' }>
+
+const SIZES = { image: [569, 320], video: [569, 320], audio: [320, 180], text: [320, 320], script: [569, 569] } as const
+const GRID = { columns: 4, columnWidth: 620, rowHeight: 370 }
+
+/** For a file that has appeared in the folder. `index` is the number of nodes that the canvas has. */
+export function createFileNode(
+  file: NodeFile,
+  relativePath: string,
+  { id, title, index }: { id: string; title: string; index: number },
+): StoredNode {
+  const [width, height] = SIZES[file.kind]
+  const now = new Date().toISOString()
+  const first = {
+    image: { prompt: '', targetAsset: { kind: 'shot_concept', name: title, attachToWorld: false } },
+    video: { prompt: '' },
+    audio: {},
+    text: {},
+    script: { prompt: '', sourceRefs: [], generatedAt: now },
+  }[file.kind]
+  const place = { x: (index % GRID.columns) * GRID.columnWidth, y: Math.floor(index / GRID.columns) * GRID.rowHeight, zIndex: index + 1 }
+  return withFileContent({ id, type: NODE_TYPES[file.kind], title, ...place, width, height, data: first }, file, relativePath)
+}
+
+/** The node keeps its place, its prompt and all else that the file says nothing of. */
+export function withFileContent(node: StoredNode, file: NodeFile, relativePath: string): StoredNode {
+  return withData(node, describeContent(file, relativePath, toRecord(node.data)))
+}
+
+export function withStoryboard(node: StoredNode, read: GeneratedScript): StoredNode {
+  const current = scriptOf(node)
+  const script = current ? mergeWorkspaceStoryboard(current, read) : read
+  return withData(node, { status: 'succeeded', script, shotGroupingStatus: 'idle', promptCompositionStatus: 'idle' })
+}
+
+function withData(node: StoredNode, patch: JsonRecord): StoredNode {
+  return { ...node, data: { ...toRecord(node.data), ...patch }, updatedAt: new Date().toISOString() }
+}
+
+/** A field without a value takes the node's former one away. */
+function describeContent(file: NodeFile, relativePath: string, before: JsonRecord): JsonRecord {
+  const importedAt = new Date().toISOString()
+  if (file.kind === 'script') return { status: 'succeeded', script: file.script }
+  if (file.kind === 'text') {
+    const format = extname(relativePath).toLowerCase() === '.md' ? 'md' : 'txt'
+    return { text: file.text, editorMode: 'editing', sourceDocument: { format, fileName: relativePath, importedAt } }
+  }
+  const { kind, media } = file
+  const generationSource = { source: 'local_workspace_folder', sourceKind: 'workspace-file', relativePath, importedAt }
+  const common = {
+    canvasRole: 'external_reference',
+    [`${kind}BlobHash`]: media.blobHash,
+    [`${kind}MimeType`]: media.mimeType,
+    [`${kind}SizeBytes`]: media.sizeBytes,
+    generationSource,
+  }
+  const durationSeconds = media.durationSeconds ?? undefined
+  if (kind === 'audio') return { ...common, audioAssetFilePath: media.filePath, durationSeconds }
+  const picture = {
+    ...common,
+    status: 'complete',
+    [`${kind}Width`]: media.width ?? undefined,
+    [`${kind}Height`]: media.height ?? undefined,
+  }
+  return kind === 'image'
+    ? { ...picture, imageUrl: undefined, generationSource: { ...toRecord(before.generationSource), ...generationSource } }
+    : { ...picture, videoAssetFilePath: media.filePath, videoResultDurationSeconds: durationSeconds, completedAt: importedAt }
+}

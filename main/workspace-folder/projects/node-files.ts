@@ -1,0 +1,100 @@
+import { basename, extname, join } from 'node:path'
+import type { JsonRecord } from '#schema/record-reading'
+import {
+  cleanProjectFileTitle,
+  isMediaKind,
+  mappedTitleIsUnchanged,
+  type ProjectAsset,
+  type ProjectFileKind,
+  replaceFile,
+  scriptFileExtension,
+  storyboardFileExtension,
+} from '../formats'
+import { compareWithEntry, readStamp } from '../mirror/indexed-files'
+import { followTitle, materializeMediaFile, mediaExtension, recycleFile, retireMediaFile } from '../mirror/media-files'
+import { isPlainName, uniquePath } from '../paths'
+import type { FolderContext } from '../service/folder-context'
+import { contentHashOf, fileTitleOf, listFileKinds, listNodes, renderContent, type StoredNode } from './node-content'
+import type { ProjectFolder } from './project-folder'
+import { findVersionCopy } from './video-versions'
+
+const EXTENSIONS = { text: '.md', script: scriptFileExtension, storyboard: storyboardFileExtension }
+
+/** Makes the files follow their nodes, and answers their entries. The file of a node that hasn't changed isn't even looked at. */
+export async function writeNodeFiles(context: FolderContext, folder: ProjectFolder, document: JsonRecord): Promise<ProjectAsset[]> {
+  const nodes = new Map(listNodes(document).map((node) => [node.id, node]))
+  const assets = new Map<string, ProjectAsset>()
+  for (const entry of folder.manifest.assets) {
+    const node = nodes.get(entry.windowId)
+    const isCurrent = node && contentHashOf(node, entry.kind) === entry.blobHash && hasTitleOf(entry, node)
+    const next = isCurrent ? entry : await reconcileMappedFile(context, folder, entry, node)
+    if (next) assets.set(`${entry.kind}:${entry.windowId}`, next)
+  }
+  for (const node of nodes.values()) {
+    for (const kind of listFileKinds(node)) {
+      const blobHash = assets.has(`${kind}:${node.id}`) ? undefined : contentHashOf(node, kind)
+      const entry = blobHash && (await exportNodeFile(context, folder.directory, node, kind, blobHash))
+      if (entry) assets.set(`${kind}:${node.id}`, entry)
+    }
+  }
+  return [...assets.values()]
+}
+
+function hasTitleOf({ sourceTitle, relativePath, kind }: ProjectAsset, node: StoredNode): boolean {
+  return sourceTitle === node.title || mappedTitleIsUnchanged(sourceTitle, cleanProjectFileTitle(relativePath, kind), fileTitleOf(node))
+}
+
+/** Undefined when the node has no file afterwards. */
+async function reconcileMappedFile(
+  context: FolderContext,
+  folder: ProjectFolder,
+  entry: ProjectAsset,
+  node: StoredNode | undefined,
+): Promise<ProjectAsset | undefined> {
+  const { directory, scope, manifest } = folder
+  const { kind, relativePath } = entry
+  if (!isPlainName(relativePath)) return undefined
+  const source = join(directory, relativePath)
+  const blobHash = contentHashOf(node, kind)
+  const onDisk = await compareWithEntry(directory, entry)
+  if (onDisk === 'changed') return entry
+  if (onDisk === 'missing') return blobHash === entry.blobHash ? entry : undefined
+  if (!node || !blobHash) {
+    const parent = { parentId: manifest.projectId, parentName: manifest.name }
+    return (await recycleFile(context, { scope, sourcePath: source, kind: 'node', entityId: entry.windowId, ...parent }))
+      ? undefined
+      : entry
+  }
+  if (isMediaKind(kind) && blobHash !== entry.blobHash) {
+    await retireMediaFile(context, { blobHash: entry.blobHash, filePath: source }, await findVersionCopy(directory, entry))
+    return undefined
+  }
+  const sourceTitle = fileTitleOf(node)
+  const extension = kind === 'script' || kind === 'storyboard' ? EXTENSIONS[kind] : extname(relativePath)
+  const name = { folder: directory, title: sourceTitle, extension }
+  const path = hasTitleOf(entry, node) ? source : await followTitle(context.store, source, name, isMediaKind(kind) ? blobHash : undefined)
+  if (!isMediaKind(kind) && blobHash !== entry.blobHash) await replaceFile(path, renderContent(node, kind))
+  return { ...entry, relativePath: basename(path), sourceTitle, blobHash, ...(await readStamp(path)) }
+}
+
+/** Undefined for media of which the store has no file. */
+async function exportNodeFile(
+  context: FolderContext,
+  directory: string,
+  node: StoredNode,
+  kind: ProjectFileKind,
+  blobHash: string,
+): Promise<ProjectAsset | undefined> {
+  const sourceTitle = fileTitleOf(node)
+  let path: string
+  if (isMediaKind(kind)) {
+    const file = context.store.blobs.getAssetFile(blobHash)
+    if (!file) return undefined
+    path = await uniquePath(directory, sourceTitle, mediaExtension(file, kind))
+    if (!(await materializeMediaFile(context, file, path))) return undefined
+  } else {
+    path = await uniquePath(directory, sourceTitle, EXTENSIONS[kind])
+    await replaceFile(path, renderContent(node, kind))
+  }
+  return { relativePath: basename(path), windowId: node.id, sourceTitle, kind, blobHash, ...(await readStamp(path)) }
+}

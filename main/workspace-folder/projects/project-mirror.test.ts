@@ -1,0 +1,188 @@
+import { cpSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { importScriptSpreadsheet } from '#schema/scripts/spreadsheet-import'
+import { createTextWorkbook } from '#schema/scripts/sample-workbook'
+import type { LocalStore } from '../../store'
+import { openTestStore } from '../../store/test-store'
+import { generate, imageNode, listVisible, newFolder, openTestFolder, picture, startService, textNode } from '../test-folder'
+import { createWorkspaceStoryboardXlsx } from './storyboard-workbook'
+
+const read = (path: string) => readFileSync(path, 'utf8')
+const readBlob = (store: LocalStore, blobHash: string) => read(store.blobs.getAssetFile(blobHash)!.filePath)
+const createScript = (...rows: string[]) =>
+  importScriptSpreadsheet({ bytes: createTextWorkbook([['画面描述'], ...rows.map((row) => [row])]), fileName: 'Plan.xlsx', locale: 'en' })
+
+test('files follow their nodes, and no earlier picture is lost', async () => {
+  const { store, service, save, path } = await openTestFolder()
+  const [first, second, third] = [await generate(store, 'first'), await generate(store, 'second'), await generate(store, 'third')]
+  await save(imageNode('a', first, 'Poster'), imageNode('b', first, 'Poster'), textNode('c', 'Rain', '.notes'))
+  expect(listVisible(path())).toEqual(['Poster-2.png', 'Poster.png', 'notes.md'])
+  await save(imageNode('a', second, 'Poster'), imageNode('b', second, 'Cover'), textNode('c', 'Snow', 'Weather'))
+  await save(imageNode('a', third, 'Poster'), imageNode('b', third, 'Cover'), textNode('c', 'Snow', 'Weather'))
+  expect(await service.rescan()).toMatchObject({ status: 'ready' })
+  expect(listVisible(path()).map((name) => `${name} ${read(path(name))}`)).toEqual([
+    'Cover.png third',
+    'Poster.png third',
+    'Weather.md Snow',
+  ])
+  expect([first, second].map((blobHash) => readBlob(store, blobHash))).toEqual(['first', 'second'])
+})
+
+test('what is dropped in, edited, renamed and deleted on disk reaches the canvas without being asked for', async () => {
+  const { service, save, path, nodes } = await openTestFolder()
+  await save(textNode('Edited', 'old'), textNode('Renamed', 'same'), textNode('Deleted', 'gone'))
+  await service.flushPendingChanges()
+  const novel = Buffer.from([0xd3, 0xea, 0xd2, 0xb9])
+  const image = await picture('red')
+  writeFileSync(path('Edited.md'), 'newer')
+  renameSync(path('Renamed.md'), path('Other.md'))
+  rmSync(path('Deleted.md'))
+  writeFileSync(path('Novel.txt'), novel)
+  writeFileSync(path('Red.png'), image)
+  writeFileSync(path('broken.mp4'), 'half')
+  await expect
+    .poll(() => service.getState().message, { timeout: 20_000 })
+    .toBe(`Workspace media could not be decoded: ${path('broken.mp4')}`)
+  await service.rescan()
+  expect(nodes()).toMatchObject([
+    { id: 'Edited', data: { text: 'newer' } },
+    { id: 'Renamed', title: 'Other' },
+    { title: 'Novel', data: { text: '雨夜' } },
+    { title: 'Red', data: { imageWidth: 4, imageHeight: 3 } },
+  ])
+  expect(readFileSync(path('Novel.txt'))).toEqual(novel)
+  rmSync(path('broken.mp4'))
+  expect(await service.rescan()).toMatchObject({ status: 'ready', message: null })
+})
+
+test('a text that was edited on both sides is kept twice', async () => {
+  const { service, save, path, nodes } = await openTestFolder()
+  await save(textNode('Story', 'start'))
+  writeFileSync(path('Story.md'), 'from the editor')
+  await save(textNode('Story', 'from the studio'))
+  await service.rescan()
+  expect(nodes()).toMatchObject([{ data: { text: 'from the studio' } }, { data: { text: 'from the editor' } }])
+  expect(listVisible(path()).map((name) => read(path(name)))).toEqual(['from the studio', 'from the editor'])
+})
+
+test('an edited canvas file wins, starts no generation, and leaves the studio’s version beside it', async () => {
+  const { service, save, path, nodes } = await openTestFolder()
+  await save(textNode('Story', 'start'))
+  writeFileSync(path('canvas.json'), JSON.stringify({ windows: [{ id: 'shot', type: 'image-generation', data: { status: 'queued' } }] }))
+  await expect(save(textNode('Story', 'start'))).rejects.toThrow('changed externally')
+  await save(textNode('Story', 'later'))
+  await service.rescan()
+  expect(nodes()).toMatchObject([{ id: 'shot', data: { status: 'idle' } }])
+  expect(read(path('canvas (studio version).json'))).toContain('later')
+})
+
+test('a pass that was killed before its manifest doubles nothing', async () => {
+  const { store, service, save, path, nodes } = await openTestFolder()
+  await save(textNode('Old', 'renamed later'))
+  const manifest = read(path('.tovan-project.json'))
+  await save(
+    textNode('Old', 'renamed later', 'New'),
+    imageNode('Hero', await generate(store, await picture('red'))),
+    textNode('Story', 'Rain'),
+  )
+  writeFileSync(path('.tovan-project.json'), manifest)
+  await service.rescan()
+  expect(nodes().map(({ title }) => title)).toEqual(['New', 'Hero', 'Story'])
+  expect(listVisible(path())).toEqual(['Hero.png', 'New.md', 'Story.md'])
+})
+
+test('a deleted node takes its file to the recycle bin, and an undo or a drag brings it back', async () => {
+  const { store, service, save, path, nodes, root } = await openTestFolder()
+  const hero = imageNode('Hero', await generate(store, await picture('red')))
+  await save(hero)
+  await save()
+  expect(listVisible(path())).toEqual([])
+  await save(hero)
+  expect([listVisible(path()), await service.recycleBin.listRecycleBinItems()]).toEqual([['Hero.png'], []])
+  await save()
+  await service.flushPendingChanges()
+  const [item] = await service.recycleBin.listRecycleBinItems()
+  renameSync(join(root, 'local/.trash/nodes', item!.id, 'payload/Hero.png'), path('Hero.png'))
+  await expect.poll(nodes, { timeout: 20_000 }).toMatchObject([{ id: 'Hero' }])
+})
+
+test('an edited workbook changes its script and keeps what it says nothing of', async () => {
+  const { service, save, path, nodes } = await openTestFolder()
+  const script = createScript('Harbour', 'Boat')
+  await save({ id: 'plan', type: 'script', title: 'Plan', data: { script } })
+  expect(listVisible(path())).toEqual(['Plan.script.json', 'Plan.storyboard.xlsx'])
+  expect(readFileSync(path('Plan.storyboard.xlsx'))).toEqual(Buffer.from(createWorkspaceStoryboardXlsx(script)))
+  const text = 'Rain & <wind>\u0007 _x0041_'
+  writeFileSync(
+    path('Plan.storyboard.xlsx'),
+    createWorkspaceStoryboardXlsx({ ...script, shots: [{ ...script.shots[1]!, visualDescription: text }] }),
+  )
+  await service.rescan()
+  const shots = [{ id: script.shots[0]!.id, visualDescription: text, finalPromptStatus: 'stale' }]
+  expect(nodes()).toMatchObject([{ data: { script: { shots } } }])
+  expect(JSON.parse(read(path('Plan.script.json')))).toMatchObject({ shots })
+})
+
+test('a new installation gets all of a copied folder back: prompts, earlier videos and no waiting run', async () => {
+  const { store, service, save, path, root, projectId } = await openTestFolder()
+  const takes: string[] = []
+  for (const take of ['one', 'two', 'three']) {
+    const blobHash = await generate(store, take, 'video')
+    takes.push(blobHash)
+    const facts = {
+      mimeType: 'video/mp4',
+      sizeBytes: take.length,
+      width: null,
+      height: null,
+      durationSeconds: null,
+      generationTaskId: null,
+    }
+    const version = {
+      projectId,
+      windowId: 'clip',
+      blobHash,
+      generationRunId: take,
+      generationSnapshot: {},
+      createdAt: new Date().toISOString(),
+    }
+    store.mediaVersions.upsertCanvasMediaVersion({ ...facts, ...version, mediaKind: 'video', source: 'generated' })
+    await service.flushPendingChanges()
+    await save({
+      id: 'clip',
+      type: 'video-generation',
+      title: 'Clip',
+      data: { videoBlobHash: blobHash, prompt: 'A boat', status: 'queued' },
+    })
+    await service.flushPendingChanges()
+  }
+  expect(listVisible(path('media-versions'))).toHaveLength(2)
+  const copy = newFolder()
+  cpSync(root, copy, { recursive: true })
+
+  const fresh = openTestStore()
+  expect(await (await startService(fresh)).selectRoot(copy)).toMatchObject({ status: 'ready', projectCount: 1 })
+  expect(fresh.canvas.getCanvasDocument(projectId)).toMatchObject({ windows: [{ data: { prompt: 'A boat', status: 'complete' } }] })
+  expect(takes.map((blobHash) => readBlob(fresh, blobHash))).toEqual(['one', 'two', 'three'])
+  expect(fresh.mediaVersions.listCanvasMediaVersions(projectId, 'clip')).toHaveLength(3)
+})
+
+test('projects and their folders follow each other’s names', async () => {
+  const { store, service, root, projectId, path } = await openTestFolder()
+  const scope = join(root, 'local')
+  renameSync(path(), join(scope, 'Dawn.project'))
+  mkdirSync(join(scope, 'Dropped.project'))
+  for (const name of ['A:B', 'A?B']) store.projects.createProject(name)
+  await service.rescan()
+  await expect(service.renameProject(projectId, 'A-B')).rejects.toThrow('Workspace rename destination already exists: A-B.project')
+  expect(
+    store.projects
+      .listProjects()
+      .map(({ name }) => name)
+      .sort(),
+  ).toEqual(['A:B', 'A?B', 'Dawn', 'Dropped'])
+  await service.renameProject(projectId, 'Dusk')
+  expect(existsSync(join(scope, 'Dusk.project'))).toBe(true)
+  expect(await service.rescan()).toMatchObject({ status: 'ready' })
+  expect(listVisible(scope)).toEqual(['A-B-2.project', 'A-B.project', 'Dropped.project', 'Dusk.project'])
+})

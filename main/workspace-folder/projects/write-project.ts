@@ -1,0 +1,61 @@
+import { join } from 'node:path'
+import { createEmptyDocument } from '#schema/canvas/canvas-document'
+import { isEqual } from '#schema/is-equal'
+import type { JsonRecord } from '#schema/record-reading'
+import { canvasFileName, type ProjectManifest, projectManifestName, replaceFile, serializeJson } from '../formats'
+import { writeDocumentFile } from '../mirror/document-files'
+import { followEntityName, provideEntityFolder } from '../mirror/entity-folders'
+import { entityIdentity } from '../scanning/capture'
+import type { FolderContext } from '../service/folder-context'
+import { writeNodeFiles } from './node-files'
+import { isCanvasEditedOutside, openProjectFolder, type ProjectFolder } from './project-folder'
+import { exportProjectVideoVersions } from './video-versions'
+
+/** Store to folder. What was edited in the folder stays as it is, for the scan that will take it in. */
+export async function reconcileProjectFromStore(context: FolderContext, projectId: string): Promise<void> {
+  const folder = await provideProjectFolder(context, projectId)
+  if (folder) await writeProjectFolder(context, folder)
+}
+
+/** Undefined for a project that belongs in no folder. */
+export async function provideProjectFolder(context: FolderContext, projectId: string): Promise<ProjectFolder | undefined> {
+  const found = await provideEntityFolder(context, 'project', projectId)
+  if (!found) return undefined
+  const folder = await openProjectFolder(context, found, projectId)
+  const { name } = context.store.requireProject(projectId)
+  return name === folder.manifest.name ? folder : { ...folder, ...(await followEntityName(context, found, name)) }
+}
+
+export async function writeProjectFolder(context: FolderContext, folder: ProjectFolder): Promise<void> {
+  const { projectId } = folder.manifest
+  const stored = context.store.canvas.peekCanvasDocument(projectId)
+  const document = stored ?? (folder.canvas ? undefined : createEmptyDocument('solo'))
+  // The folder has a canvas that the store has yet to get.
+  if (!document && folder.manifest.assets.length > 0) return
+  const { assets } = await writeCanvas(context, folder, document)
+  if (stored) await exportProjectVideoVersions(context, folder.directory, projectId, stored, assets)
+}
+
+/** All but the earlier versions of videos. Answers the new manifest. */
+export async function writeCanvas(
+  context: FolderContext,
+  folder: ProjectFolder,
+  document: JsonRecord | undefined,
+): Promise<ProjectManifest> {
+  const { directory, canvas } = folder
+  const { id, name, workspaceId, activeWorldId = null, updatedAt } = context.store.requireProject(folder.manifest.projectId)
+  const manifest = { ...folder.manifest, name, workspaceId, activeWorldId, updatedAt }
+  if (document && !isCanvasEditedOutside(context, folder)) {
+    manifest.assets = await writeNodeFiles(context, folder, document)
+    const written = await writeDocumentFile(join(directory, canvasFileName), document, canvas)
+    context.writtenDocuments.set(entityIdentity('project', id), written)
+    manifest.canvasHash = written.hash
+  }
+  // Last, so that the next pass meets the same differences when this one is broken off.
+  if (!isEqual(manifest, folder.manifest)) await writeManifest(directory, manifest)
+  return manifest
+}
+
+export function writeManifest(directory: string, manifest: ProjectManifest): Promise<void> {
+  return replaceFile(join(directory, projectManifestName), serializeJson(manifest))
+}

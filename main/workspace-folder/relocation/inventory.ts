@@ -1,0 +1,69 @@
+import { lstat, readdir, rmdir, unlink } from 'node:fs/promises'
+import { join } from 'node:path'
+import { isEqual } from '#schema/is-equal'
+import { hashFile } from '../../store/blob-files'
+import { lstatOrNull, pathExists } from '../paths'
+
+export type InventoryEntry = { path: string; kind: 'directory' } | { path: string; kind: 'file'; size: number; hash: string }
+
+export function relocationError(reason: string): Error {
+  return new Error(`WORKSPACE_RELOCATION_${reason}`)
+}
+
+/** Every folder and file beneath the root, each file with its SHA-256. */
+export async function takeInventory(root: string): Promise<InventoryEntry[]> {
+  if (!(await lstat(root)).isDirectory()) throw relocationError('UNSAFE_DIRECTORY')
+  const entries: InventoryEntry[] = []
+  const walk = async (folder: string) => {
+    for (const name of await readdir(join(root, folder))) {
+      const entry = await describe(root, join(folder, name))
+      entries.push(entry)
+      if (entry.kind === 'directory') await walk(entry.path)
+    }
+  }
+  await walk('')
+  return entries.sort((one, other) => one.path.localeCompare(other.path))
+}
+
+export async function verifyExactly(root: string, entries: readonly InventoryEntry[]): Promise<void> {
+  const found = await takeInventory(root)
+  if (found.length !== entries.length || !includesAll(found, entries)) throw relocationError('CONTENT_CHANGED')
+}
+
+export async function verifyContains(root: string, entries: readonly InventoryEntry[]): Promise<void> {
+  if (!includesAll(await takeInventory(root), entries)) throw relocationError('CONTENT_MISSING')
+}
+
+export async function isEmptyFolder(path: string): Promise<boolean> {
+  return (await lstatOrNull(path))?.isDirectory() === true && (await readdir(path)).length === 0
+}
+
+/** Removes a tree only when it holds nothing but what the entries describe. Some of it may be gone already. */
+export async function removeVerifiedCopy(root: string, entries: readonly InventoryEntry[]): Promise<void> {
+  if (!(await pathExists(root))) return
+  const found = await takeInventory(root)
+  if (!includesAll(entries, found)) throw relocationError('CLEANUP_CONTENT_CHANGED')
+  for (const entry of found.filter(({ kind }) => kind === 'file')) {
+    if (!isEqual(await describe(root, entry.path), entry)) throw relocationError('CLEANUP_CONTENT_CHANGED')
+    await unlink(join(root, entry.path))
+  }
+  for (const path of listFolders(found).reverse()) await rmdir(join(root, path))
+  await rmdir(root)
+}
+
+/** Each before those inside it. */
+export function listFolders(entries: readonly InventoryEntry[]): string[] {
+  return entries.flatMap(({ kind, path }) => (kind === 'directory' ? path : [])).sort((one, other) => one.length - other.length)
+}
+
+async function describe(root: string, path: string): Promise<InventoryEntry> {
+  const found = await lstat(join(root, path))
+  if (found.isDirectory()) return { path, kind: 'directory' }
+  if (!found.isFile()) throw relocationError(found.isSymbolicLink() ? 'SYMLINK_UNSUPPORTED' : 'SPECIAL_FILE_UNSUPPORTED')
+  return { path, kind: 'file', size: found.size, hash: await hashFile(join(root, path)) }
+}
+
+function includesAll(all: readonly InventoryEntry[], some: readonly InventoryEntry[]): boolean {
+  const byPath = new Map(all.map((entry) => [entry.path, entry]))
+  return some.every((entry) => isEqual(byPath.get(entry.path), entry))
+}

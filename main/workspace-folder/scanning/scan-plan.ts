@@ -1,0 +1,126 @@
+import { dirname } from 'node:path'
+import { entityDirectoryKind, type EntityKind, readEntityId, type WorkspaceScope } from '../formats'
+import { pathExists } from '../paths'
+import { findLiveEntity } from '../recycle-bin'
+import type { FolderContext } from '../service/folder-context'
+import { assertMountedRoot } from '../structure/mounted-root'
+import {
+  captureEntityFolder,
+  type EntityFolder,
+  entityIdentity,
+  type FolderRecord,
+  isSameRecord,
+  listScopeEntities,
+  manifestNames,
+} from './capture'
+import { listMappedEntities } from './conflict-review'
+import type { ScanRequest } from './pending-changes'
+
+/** What a scan has to look at. */
+export interface ScanPlan {
+  folders: EntityFolder[]
+  /** Of the store. Their folders are made when they have none. */
+  entities: { kind: EntityKind; id: string }[]
+  /** Identities that more than one folder claims. */
+  duplicates: Set<string>
+}
+
+export interface MountedFolder {
+  rootPath: string
+  workspaceId: string
+  scopes: WorkspaceScope[]
+}
+
+/** Whether a folder has come, gone or changed its identity, and the service wasn't the one who did that. */
+export async function hasLayoutChanged(
+  { baseline, watchers }: FolderContext,
+  { namedFolders, changedFolders }: ScanRequest,
+): Promise<boolean> {
+  for (const directory of new Set([...namedFolders, ...changedFolders])) {
+    const known = baseline.get(directory)
+    if (known ? (await readEntityId(directory, known.kind)) !== known.id : await pathExists(directory)) return true
+    if (known) watchers.watchEntity(directory)
+  }
+  return false
+}
+
+export function planIncrementalScan({ scopes }: MountedFolder, { changedFolders, dirty }: ScanRequest): ScanPlan {
+  const folders = [...changedFolders].flatMap((directory) => {
+    const [scope, kind] = [scopes.find(({ rootPath }) => rootPath === dirname(directory)), entityDirectoryKind(directory)]
+    return scope && kind ? { scope, kind, directory } : []
+  })
+  const entities = (['world', 'project'] as const).flatMap((kind) => [...dirty[kind]].map((id) => ({ kind, id })))
+  return { folders, entities, duplicates: new Set() }
+}
+
+/** Walks the whole folder, archives what has vanished from it, and leaves out every entity that is unchanged on both sides. */
+export async function planFullScan(context: FolderContext, mounted: MountedFolder, request: ScanRequest): Promise<ScanPlan> {
+  const { store, baseline } = context
+  const { rootPath, scopes } = mounted
+  const folders = (await Promise.all(scopes.map(listScopeEntities))).flat()
+  // Before the walk, so that nothing can happen unseen between the two.
+  context.watchers.refresh(
+    rootPath,
+    scopes,
+    folders.map(({ directory }) => directory),
+  )
+  const observed = new Map<string, FolderRecord>()
+  for (const { directory, kind } of folders) observed.set(directory, await captureEntityFolder(directory, kind, baseline.get(directory)))
+
+  const places = new Map<string, string>()
+  const duplicates = new Set<string>()
+  for (const [directory, { kind, id }] of observed) {
+    if (id === undefined) continue
+    if (places.has(entityIdentity(kind, id))) duplicates.add(entityIdentity(kind, id))
+    places.set(entityIdentity(kind, id), directory)
+  }
+  followRenamedFolders(context, places, duplicates)
+  await archiveVanishedEntities(context, mounted, places)
+
+  const stored = listMappedEntities(store, rootPath)
+  const live = new Set(stored.map(({ kind, id }) => entityIdentity(kind, id)))
+  const needsLook = ({ directory }: EntityFolder) => {
+    const record = observed.get(directory)
+    if (record?.id === undefined) return true
+    const identity = entityIdentity(record.kind, record.id)
+    const isUntouched = !request.changedFolders.has(directory) && isSameRecord(record, baseline.get(directory))
+    return !duplicates.has(identity) && !(isUntouched && live.has(identity))
+  }
+  const entities = stored.filter(({ kind, id, updatedAt }) => {
+    const identity = entityIdentity(kind, id)
+    return !duplicates.has(identity) && (request.dirty[kind].has(id) || !places.has(identity) || baseline.isOlderThan(updatedAt))
+  })
+  return { folders: folders.filter(needsLook), entities, duplicates }
+}
+
+function followRenamedFolders({ baseline }: FolderContext, places: ReadonlyMap<string, string>, duplicates: ReadonlySet<string>): void {
+  const moves = baseline.list().flatMap(([directory, record]) => {
+    const identity = entityIdentity(record.kind, record.id ?? '')
+    const place = duplicates.has(identity) ? undefined : places.get(identity)
+    return place && place !== directory ? { place, record } : []
+  })
+  // Without its manifest, so that it stays a changed folder until its entity has taken the name.
+  for (const { place, record } of moves) {
+    record.entries.delete(manifestNames[record.kind])
+    baseline.set(place, record)
+  }
+}
+
+async function archiveVanishedEntities(
+  { store, baseline }: FolderContext,
+  { rootPath, workspaceId }: MountedFolder,
+  places: ReadonlyMap<string, string>,
+): Promise<void> {
+  for (const [directory, { kind, id }] of baseline.list()) {
+    if (id !== undefined && places.has(entityIdentity(kind, id))) continue
+    if (id !== undefined && findLiveEntity(store, kind, id)) {
+      // Such as a folder whose manifest is damaged.
+      if (await pathExists(directory)) continue
+      // A drive that was unplugged must not look like the deletion of all that is on it.
+      await assertMountedRoot(store, rootPath, workspaceId)
+      if (kind === 'project') store.projects.archiveProjectForRecycleBin(id)
+      else store.worldArchive.archiveWorldFromFilesystem(id)
+    }
+    baseline.forget(directory)
+  }
+}

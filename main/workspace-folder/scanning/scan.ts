@@ -1,0 +1,179 @@
+import { accessibleScopes, type EntityKind } from '../formats'
+import { type Adoption, mirrorEntity, mirrorFolder, recycleBinHost } from '../mirror/mirror-entity'
+import { collectWorkspaceCasGarbage, LegacyMediaMigrationIncompleteError, migrateLegacyMediaToWorkspace } from '../recovery'
+import { failureMessage, reconcileExternalTrashMoves } from '../recycle-bin'
+import type { FolderContext } from '../service/folder-context'
+import { ensureScopeStructure } from '../structure/folder-structure'
+import { migrateEntityDirectoryLayout, migratePersonalScopeDirectories } from '../structure/layout-migrations'
+import { assertMountedRoot } from '../structure/mounted-root'
+import { failureStatus, WorkspaceMountError } from '../structure/root-validation'
+import { Baseline } from './baseline'
+import { emptyRequest, type ScanRequest } from './pending-changes'
+import { hasLayoutChanged, type MountedFolder, planFullScan, planIncrementalScan, type ScanPlan } from './scan-plan'
+import { scopeSignature } from './store-changes'
+import { readStoredBaseline } from './stored-baseline'
+
+interface ScanOptions {
+  full?: boolean
+  /** The user has chosen the folder's version of every document. */
+  folderWins?: boolean
+  /** Whoever asked for the scan opens the folder for changes later. */
+  staysInitializing?: boolean
+}
+
+/** Brings folder and store in line. Answers whether the scan got to its end; what failed shows in the state. */
+export function enqueueScan(context: FolderContext, options: ScanOptions = {}): Promise<boolean> {
+  return context.scans.run(async () => {
+    const { rootPath, workspaceId, status } = context.state
+    if (!rootPath || !workspaceId || status === 'conflict' || !context.isSameAccount || isOutOfTime(context)) return false
+    const request = context.pending.take()
+    request.full ||= options.full === true || status === 'unavailable'
+    const { dirty, changedFolders, namedFolders } = request
+    if (status === 'ready' && !request.full && [dirty.project, dirty.world, changedFolders, namedFolders].every(({ size }) => size === 0))
+      return true
+    if (request.full || status !== 'ready') context.updateState({ status: 'scanning', message: null, conflict: null })
+    try {
+      return await context.runMaintenance(() =>
+        scan(context, { rootPath, workspaceId, scopes: accessibleScopes(context.store, rootPath) }, request, options),
+      )
+    } catch (error) {
+      console.error('[TovanStudio][local-workspace] The scan failed.', error)
+      context.pending.putBack(request)
+      if (context.isSameAccount)
+        context.updateState({ status: failureStatus(error), initializing: false, message: failureMessage(error), conflict: null })
+      return false
+    }
+  })
+}
+
+async function scan(context: FolderContext, mounted: MountedFolder, request: ScanRequest, options: ScanOptions): Promise<boolean> {
+  const { store } = context
+  const { rootPath, workspaceId } = mounted
+  const startedAt = new Date().toISOString()
+  const plan = await context.turns.run(() => prepare(context, mounted, request))
+  const { errors, isComplete } = await mirrorPlan(context, plan, createAdoption(context, request, options))
+
+  await context.turns.run(async () => {
+    await assertMountedRoot(store, rootPath, workspaceId)
+    if (!context.isSameAccount) throw new Error('The active account changed during the Workspace operation.')
+    // What the store changed and the folder still lacks is found by this time, also after a restart.
+    if (isComplete && errors.size === 0 && plan.entities.length > 0) context.baseline.advanceTo(startedAt)
+    context.saveBaseline()
+    if (isComplete && (context.legacyMedia === 'waiting' || (context.legacyMedia === 'incomplete' && request.full)))
+      await migrateMedia(context, rootPath)
+  })
+  if (!isComplete) return false
+
+  if (context.legacyMedia === 'incomplete') errors.add('[WORKSPACE_LEGACY_MEDIA_INCOMPLETE]')
+  const isInitializing = context.accountInitialization !== null
+  context.updateState({
+    status: errors.size > 0 ? 'error' : 'ready',
+    message: [...errors].join('\n') || null,
+    initializing: isInitializing || options.staysInitializing === true,
+    initializationProgress: isInitializing ? context.state.initializationProgress : null,
+    lastScanAt: new Date().toISOString(),
+    conflict: null,
+  })
+  if (request.full && !options.staysInitializing) collectGarbageLater(context, rootPath)
+  return true
+}
+
+/** Makes the request a full one when folders have come or gone. */
+async function prepare(context: FolderContext, mounted: MountedFolder, request: ScanRequest): Promise<ScanPlan> {
+  const { store } = context
+  const { rootPath, workspaceId, scopes } = mounted
+  await assertMountedRoot(store, rootPath, workspaceId)
+  context.unknownFolders = null
+  request.full ||= await hasLayoutChanged(context, request)
+  if (!request.full) return planIncrementalScan(mounted, request)
+
+  if (await migratePersonalScopeDirectories(store, rootPath)) {
+    context.saveBaseline()
+    context.baseline = new Baseline({ rootPath, workspaceId }, readStoredBaseline(store, rootPath))
+  }
+  context.scopeSignature = scopeSignature(scopes)
+  for (const scope of scopes) {
+    await ensureScopeStructure(rootPath, scope, { isKnown: context.baseline.holdsEntitiesOf(scope) })
+    await migrateEntityDirectoryLayout(store, rootPath, scope)
+  }
+  await reconcileExternalTrashMoves(recycleBinHost(context))
+  return planFullScan(context, mounted, request)
+}
+
+/** One entity that fails keeps no other from its turn, and is tried again by the next scan. */
+async function mirrorPlan(
+  context: FolderContext,
+  plan: ScanPlan,
+  adoption: Adoption,
+): Promise<{ errors: Set<string>; isComplete: boolean }> {
+  const errors = new Set(
+    [...plan.duplicates].map((identity) => `Duplicate Workspace entity identity; both directories retained: ${identity}`),
+  )
+  const left = { ...emptyRequest(), full: errors.size > 0 }
+  const visited = new Set<string | undefined>()
+  let isComplete = true
+  const attempt = async (work: () => Promise<void>, putBack: () => void) => {
+    isComplete &&= !isOutOfTime(context)
+    if (!isComplete) return putBack()
+    await context.turns.run(work).catch((error: unknown) => {
+      if (error instanceof WorkspaceMountError) throw error
+      errors.add(failureMessage(error))
+      putBack()
+    })
+  }
+  const mirrorKind = async (wanted: EntityKind) => {
+    for (const folder of plan.folders.filter(({ kind }) => kind === wanted)) {
+      await attempt(
+        () => mirrorFolder(context, folder, adoption),
+        () => left.changedFolders.add(folder.directory),
+      )
+      visited.add(context.baseline.get(folder.directory)?.id)
+    }
+    for (const { kind, id } of plan.entities.filter(({ kind, id }) => kind === wanted && !visited.has(id))) {
+      await attempt(
+        () => mirrorEntity(context, kind, id, adoption),
+        () => left.dirty[kind].add(id),
+      )
+    }
+  }
+  // A project can only be bound to a world that the store has.
+  await mirrorKind('world')
+  await mirrorKind('project')
+  context.pending.putBack(left)
+  return { errors, isComplete }
+}
+
+function createAdoption(context: FolderContext, { full }: ScanRequest, { folderWins = false }: ScanOptions): Adoption {
+  let hasLooked = full
+  return {
+    folderWins,
+    async takeBackFromRecycleBin() {
+      if (hasLooked) return false
+      hasLooked = true
+      await reconcileExternalTrashMoves(recycleBinHost(context))
+      return true
+    },
+  }
+}
+
+async function migrateMedia(context: FolderContext, rootPath: string): Promise<void> {
+  try {
+    await migrateLegacyMediaToWorkspace(context.store, rootPath)
+    context.legacyMedia = 'migrated'
+  } catch (error) {
+    if (!(error instanceof LegacyMediaMigrationIncompleteError)) throw error
+    context.legacyMedia = 'incomplete'
+    console.warn('[local-workspace] Legacy media migration remains incomplete.', error.failures)
+  }
+}
+
+/** Nobody waits for it. */
+function collectGarbageLater(context: FolderContext, rootPath: string): void {
+  context.turns
+    .run(() => context.runMaintenance(() => collectWorkspaceCasGarbage(context.store, rootPath)))
+    .catch((error: unknown) => console.warn('[TovanStudio][local-workspace] Unused media could not be removed.', error))
+}
+
+function isOutOfTime({ stopDeadline }: FolderContext): boolean {
+  return stopDeadline !== null && Date.now() > stopDeadline
+}

@@ -1,0 +1,69 @@
+import { isAbsolute, resolve } from 'node:path'
+import type { WorkspaceConflictResolution } from '#bridge/local-store/workspace-folder'
+import { sameWorkspaceDirectory } from '../../store/folder-bindings'
+import { resolveConflict } from '../recovery'
+import { failureMessage } from '../recycle-bin'
+import { finishWorkspaceRelocation } from '../relocation/finish-relocation'
+import { assertMountedRoot } from '../structure/mounted-root'
+import { validateRoot } from '../structure/root-validation'
+import type { FolderContext } from './folder-context'
+import { assertNotIndependentRoot, mount, recoveryHost } from './mount'
+import { initializeSavedPath } from './start-up'
+
+/** Moves a working folder's content into the chosen one. Without a working folder, the chosen one is taken as it is. */
+export function selectRoot(context: FolderContext, folderPath: string): Promise<void> {
+  return changeLifecycle(context, async () => {
+    const { store } = context
+    const { workspaces } = store
+    const before = context.state
+    const scopeRoots = store.folderBindings.getScopeRoots()
+    const source = workspaces.getLocalWorkspaceFolderPath()
+    const isWorking = source !== null && before.rootPath === source && !['unavailable', 'conflict'].includes(before.status)
+    const target = source && sameWorkspaceDirectory(source, folderPath) ? source : isAbsolute(folderPath) ? resolve(folderPath) : folderPath
+    context.closeWatchers()
+    context.updateState({ initializing: true })
+    await context.turns.idle()
+    try {
+      if (isWorking && before.workspaceId && target !== source) {
+        await assertMountedRoot(store, source, before.workspaceId)
+        assertNotIndependentRoot(store, target)
+        await validateRoot(target, context.deps.forbiddenFolders, { probeWrite: true })
+        const relocation = { sourceRoot: source, targetRoot: target, recoveryDirectory: workspaces.getWorkspaceRecoveryDirectory() }
+        workspaces.setWorkspaceRelocation(relocation)
+        await finishWorkspaceRelocation(context, relocation)
+      }
+      await mount(context, target, { isChosen: true, waitForScan: true })
+    } catch (error) {
+      const isUnchanged = workspaces.getLocalWorkspaceFolderPath() === source && !workspaces.getWorkspaceRelocation()
+      // Projects that stayed bound to a refused folder would be out of sight.
+      if (isUnchanged) store.folderBindings.setScopeRoots(scopeRoots)
+      store.restoreLocalWorkspaceScope()
+      if (!isUnchanged) context.updateState({ status: 'error', initializing: false, lastScanAt: null, message: failureMessage(error) })
+      else if (isWorking && before.lastScanAt) await initializeSavedPath(context, source, true)
+      else context.updateState(before)
+      throw error
+    }
+  })
+}
+
+export function resolveFolderConflict(context: FolderContext, resolution: WorkspaceConflictResolution): Promise<void> {
+  const baseline = context.conflictBaseline
+  return changeLifecycle(context, async () => {
+    if (context.conflictBaseline !== baseline) throw new Error('Workspace conflict changed; choose again.')
+    await resolveConflict(recoveryHost(context), baseline, resolution)
+    // Only now: what was written before this could still have been rolled back.
+    context.updateState({ initializing: context.accountInitialization !== null })
+  })
+}
+
+function changeLifecycle(context: FolderContext, work: () => Promise<void>): Promise<void> {
+  const { userId } = context.store.getAccessContext()
+  return context.lifecycle.run(async () => {
+    await context.scans.idle()
+    await context.turns.idle()
+    if (context.stopping || context.store.getAccessContext().userId !== userId) {
+      throw new Error('The active account changed during Workspace selection.')
+    }
+    await context.runMaintenance(work)
+  })
+}

@@ -1,0 +1,144 @@
+import type { LocalWorkspaceState } from '#bridge/local-store/workspace-folder'
+import type { LocalStore, MediaTools } from '../../store'
+import type { WorkspaceSnapshot } from '../formats'
+import type { RecycleBinDeps } from '../recycle-bin'
+import { Baseline } from '../scanning/baseline'
+import { FolderWatchers } from '../scanning/folder-watchers'
+import { PendingChanges } from '../scanning/pending-changes'
+import { OwnWork } from './own-work'
+import { SerialQueue } from './serial-queue'
+
+export interface FolderDeps {
+  store: LocalStore
+  /** The workspace folder may neither be one of them nor lie inside one. */
+  forbiddenFolders: readonly string[]
+  platform: RecycleBinDeps['platform']
+  probeMedia: MediaTools['probeCanvasExternalMedia']
+}
+
+type KeptState = Omit<LocalWorkspaceState, 'projectCount' | 'worldCount' | 'legacyBrowse' | 'writable' | 'recoveryDirectory'>
+
+/** A canvas or world file as the service wrote it last. */
+export interface WrittenDocument {
+  hash: string
+  sizeBytes: number
+  modifiedAtMs: number
+}
+
+/** What all parts of the folder service share. */
+export class FolderContext {
+  readonly deps: FolderDeps
+  readonly store: LocalStore
+  readonly ownWork: OwnWork
+  readonly pending: PendingChanges
+  readonly watchers: FolderWatchers
+  readonly stateListeners = new Set<(state: LocalWorkspaceState) => void>()
+  readonly writeRequiredListeners = new Set<() => void>()
+
+  /** Mounting, choosing and moving the folder, and resolving a conflict. */
+  readonly lifecycle = new SerialQueue()
+  readonly scans = new SerialQueue()
+  /** Whatever changes the folder. A scan takes one turn for each entity, so that no save waits for the whole of it. */
+  readonly turns = new SerialQueue()
+
+  state: Readonly<KeptState> = {
+    rootPath: null,
+    workspaceId: null,
+    status: 'not_configured',
+    initializing: false,
+    initializationProgress: null,
+    lastScanAt: null,
+    message: null,
+    conflict: null,
+  }
+  /** The account for which the service was started. */
+  userId: string | null
+  /** Set while the service is stopped: the time until which a scan may go on. */
+  stopDeadline: number | null = null
+  accountInitialization: { background: boolean } | null = null
+  /** "pending" lets media through that was on its way before. */
+  relocation: 'pending' | 'running' | null = null
+  legacyMedia: 'waiting' | 'incomplete' | 'migrated' = 'waiting'
+  /** What a conflict that waits for the user was found against. */
+  conflictBaseline: WorkspaceSnapshot | null = null
+  baseline = new Baseline()
+  /** The scope folders that the last scan has seen. */
+  scopeSignature = ''
+  /** By entity identity. */
+  readonly writtenDocuments = new Map<string, WrittenDocument>()
+  /** The folders that the baseline doesn't know, by entity identity. Whoever may have added one empties it. */
+  unknownFolders: Promise<Map<string, string[]>> | null = null
+
+  constructor(deps: FolderDeps, onScanDue: () => void) {
+    this.deps = deps
+    this.store = deps.store
+    this.userId = deps.store.getAccessContext().userId
+    this.ownWork = new OwnWork(deps.store)
+    this.pending = new PendingChanges(onScanDue)
+    this.watchers = new FolderWatchers(this.pending, () => this.announceRecycleBinChange())
+  }
+
+  get stopping(): boolean {
+    return this.stopDeadline !== null
+  }
+
+  get isSameAccount(): boolean {
+    return this.userId === this.store.getAccessContext().userId
+  }
+
+  /** A folder whose last scan failed stays active. One whose first scan failed never was. */
+  hasActiveFolder(): boolean {
+    const { rootPath, status, lastScanAt } = this.state
+    if (!rootPath || !this.isSameAccount || status === 'conflict' || status === 'unavailable') return false
+    return status === 'ready' || lastScanAt !== null
+  }
+
+  get isWritable(): boolean {
+    return this.hasActiveFolder() && !this.state.initializing && !this.stopping
+  }
+
+  requireActiveRoot(): string {
+    const { rootPath } = this.state
+    if (!rootPath || !(this.hasActiveFolder() || this.ownWork.mirrorsItself)) throw new Error('A ready local Workspace is required.')
+    return rootPath
+  }
+
+  getState(): LocalWorkspaceState {
+    const { projects, worlds, workspaces } = this.store
+    return {
+      ...structuredClone(this.state),
+      projectCount: projects.listProjects().length,
+      worldCount: worlds.listWorlds().length,
+      legacyBrowse:
+        this.state.status === 'not_configured' && workspaces.hasLegacyWorkspaceContent(this.store.starterProject.findStarterProject()),
+      writable: this.isWritable,
+      recoveryDirectory: workspaces.getWorkspaceRecoveryDirectory(),
+    }
+  }
+
+  updateState(patch: Partial<KeptState>): void {
+    this.state = { ...this.state, ...patch }
+    this.ownWork.outside(() => {
+      for (const listener of this.stateListeners) listener(this.getState())
+    })
+  }
+
+  /** The interface reads the recycle bin again after every scan. */
+  announceRecycleBinChange(): void {
+    if (this.hasActiveFolder()) this.updateState({ lastScanAt: new Date().toISOString() })
+  }
+
+  /** For the service's own work, which may write before the folder is ready and is not mirrored back. */
+  runMaintenance<Result>(work: () => Promise<Result>): Promise<Result> {
+    return this.ownWork.run(work, { mirrorsItself: true })
+  }
+
+  closeWatchers(): void {
+    this.watchers.close()
+    this.pending.cancelScan()
+  }
+
+  saveBaseline(): void {
+    this.baseline.save(this.store)
+  }
+}

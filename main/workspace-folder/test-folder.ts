@@ -1,0 +1,78 @@
+import { mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import sharp from 'sharp'
+import { onTestFinished } from 'vitest'
+import type { JsonRecord } from '#schema/record-reading'
+import type { LocalStore } from '../store'
+import { openTestStore } from '../store/test-store'
+import { LocalWorkspaceService } from './local-workspace-service'
+import { listNodes } from './projects/node-content'
+
+const nothing = async () => {}
+
+export function newFolder(parent = tmpdir()): string {
+  const folder = mkdtempSync(join(parent, 'tovan-folder-'))
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+  mkdirSync(join(folder, 'work'))
+  return join(folder, 'work')
+}
+
+/** A started service on a real store. Only files named "broken" are no videos to it. */
+export async function startService(store: LocalStore) {
+  const service = new LocalWorkspaceService({
+    store,
+    forbiddenFolders: [store.userDataFolder],
+    platform: { trashItem: nothing, showItemInFolder: nothing, openPath: nothing },
+    probeMedia: async (path) => (path.includes('broken') ? null : { width: 16, height: 9, durationSeconds: 1 }),
+  })
+  onTestFinished(() => service.stop())
+  await service.start({ waitForScan: true })
+  return service
+}
+
+/** A store with a chosen folder, and the project "Pilot" in both. */
+export async function openTestFolder(root = newFolder()) {
+  const store = openTestStore()
+  const service = await startService(store)
+  await service.selectRoot(root)
+  const { id: projectId } = store.projects.createProject('Pilot')
+  await service.flushPendingChanges()
+  return {
+    store,
+    service,
+    root,
+    projectId,
+    /** Of a file of the project. */
+    path: (...names: string[]) => join(root, 'local', 'Pilot.project', ...names),
+    save: (...windows: JsonRecord[]) => service.saveCanvasDocument(projectId, { windows, connections: [] }),
+    nodes: () => listNodes(store.canvas.getCanvasDocument(projectId)),
+  }
+}
+
+export function listVisible(folder: string): string[] {
+  return readdirSync(folder)
+    .filter((name) => !name.startsWith('.') && name !== 'canvas.json')
+    .sort()
+}
+
+export function picture(background: string): Promise<Buffer> {
+  return sharp({ create: { width: 4, height: 3, channels: 3, background } })
+    .png()
+    .toBuffer()
+}
+
+/** As a provider's result: its only copy lies in the media store. */
+export async function generate(store: LocalStore, content: Buffer | string, kind: 'image' | 'video' = 'image'): Promise<string> {
+  const [mimeType, fileName] = kind === 'image' ? ['image/png', 'result.png'] : ['video/mp4', 'result.mp4']
+  return (await store.assets.storeGeneratedMedia({ kind, content: Buffer.from(content), mimeType, fileName, generationSource: {} }))
+    .blobHash
+}
+
+export const textNode = (id: string, text: string, title = id) => ({ id, type: 'text-editor', title, data: { text } })
+export const imageNode = (id: string, imageBlobHash: string, title = id) => ({
+  id,
+  type: 'image-generation',
+  title,
+  data: { imageBlobHash },
+})

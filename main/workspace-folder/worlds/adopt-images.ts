@@ -1,0 +1,160 @@
+import { basename, extname, join } from 'node:path'
+import { createUniqueNumberedEntityName } from '#schema/copy-names'
+import type { StoredAsset } from '#schema/records/stored-asset'
+import type { WorldAssetKind } from '#schema/records/world'
+import type { LocalStore } from '../../store'
+import { cleanEntityName, imageExtensions, mappedTitleIsUnchanged, type WorldAsset, type WorldManifest } from '../formats'
+import { hasStamp, type ListedFile, listFiles } from '../mirror/indexed-files'
+import { createPathCheck, pathExists } from '../paths'
+import { failureMessage, holdsBlob, registerVerifiedFile } from '../recycle-bin'
+import type { FolderContext } from '../service/folder-context'
+import { imageFolderName, imageKey, imageTitle, listWorldImages, type WorldImage } from './world-images'
+import type { WorldFolder } from './write-world'
+
+type ImageFile = ListedFile & Pick<WorldAsset, 'kind'>
+
+const SOURCE = 'local_workspace_folder'
+const checkPath = createPathCheck({
+  escaped: 'Workspace path escaped its scope.',
+  linked: () => 'Workspace operations do not follow symlinks.',
+})
+
+export async function listImageFiles(directory: string, { assets }: WorldManifest): Promise<ImageFile[]> {
+  const indexed = new Set(assets.map(({ relativePath }) => relativePath))
+  const files: ImageFile[] = []
+  for (const kind of ['character', 'scene', 'prop', 'draft'] as const) {
+    const isImage = (path: string) =>
+      imageExtensions.has(extname(path).toLowerCase()) && !(kind === 'draft' && basename(path).startsWith('.'))
+    if (!(await checkPath(directory, join(directory, imageFolderName(kind))))) continue
+    for (const file of await listFiles(directory, imageFolderName(kind), (path) => indexed.has(path) || isImage(path)))
+      files.push({ ...file, kind })
+  }
+  return files
+}
+
+/** Folder to store: a new image makes an asset, a changed one becomes its asset's image, and a deleted one deletes its asset. */
+export async function adoptWorldImages(
+  { store }: FolderContext,
+  { directory, manifest }: WorldFolder,
+  { isNewToStore }: { isNewToStore: boolean },
+): Promise<{ assets: WorldAsset[]; failures: string[] }> {
+  const { worldId, workspaceId } = manifest
+  const readImages = () => {
+    const bundle = store.worlds.getWorld(worldId)
+    return bundle ? listWorldImages(store, bundle) : new Map<string, WorldImage>()
+  }
+  const known = readImages()
+  // The world's document holds no drafts, so a store that has only that makes them anew.
+  const entries = new Map(
+    manifest.assets.filter((entry) => !isNewToStore || known.has(imageKey(entry))).map((entry) => [entry.relativePath, entry]),
+  )
+  const files = await listImageFiles(directory, manifest)
+  const missing = new Set<WorldAsset>()
+  for (const entry of entries.values()) {
+    if (!files.some(({ relativePath }) => relativePath === entry.relativePath) && !(await pathExists(join(directory, entry.relativePath))))
+      missing.add(entry)
+  }
+
+  async function adoptFile(file: ImageFile, entry: WorldAsset | undefined): Promise<WorldAsset> {
+    const filePath = join(directory, file.relativePath)
+    if (entry && (await holdsBlob(filePath, entry.blobHash))) {
+      await registerVerifiedFile(store, { blobHash: entry.blobHash, filePath }, workspaceId)
+      return { ...entry, ...file }
+    }
+    if (entry) store.blobs.removeAssetFilePath(entry.blobHash, filePath)
+    const asset = await store.assets.importAssetFile(filePath, { kind: 'image', preserveSourcePath: true })
+    const images = readImages()
+    const taken = new Set([...entries.values()].filter((other) => !missing.has(other)).map(imageKey))
+    const free = [...images.values()].filter((image) => image.kind === file.kind && !taken.has(imageKey(image)))
+    const fileTitle = cleanEntityName(filePath)
+    const isNamedAfter = (image: WorldImage) => mappedTitleIsUnchanged(undefined, fileTitle, imageTitle(image))
+    // An image that the store has got meanwhile is not replaced: the file then makes another asset.
+    const isReplaceable = (image: WorldImage) =>
+      !image.blobHash || image.blobHash === asset.blobHash || [entry, ...missing].some((former) => former?.blobHash === image.blobHash)
+    const candidates = entry
+      ? [images.get(imageKey(entry))]
+      : [free.find(({ blobHash }) => blobHash === asset.blobHash), free.find(({ name }) => name === fileTitle)]
+    const owner = candidates.find((image) => image && isReplaceable(image))
+    const others = [...images.values()]
+      .filter(({ kind }) => kind === file.kind && kind !== 'draft')
+      .map(({ entityId: id, name }) => ({ id, name }))
+    const name = owner && (entry || isNamedAfter(owner)) ? owner.name : createUniqueNumberedEntityName(fileTitle, others, owner?.entityId)
+    const entityId = store.write(() =>
+      file.kind === 'draft'
+        ? bindDraftImage(store, worldId, owner, name, asset, file.relativePath)
+        : bindAssetImage(store, worldId, file.kind, owner, name, asset.blobHash),
+    )
+    for (const former of missing) {
+      if (owner && imageKey(former) === imageKey(owner) && missing.delete(former)) entries.delete(former.relativePath)
+    }
+    return {
+      ...file,
+      entityId,
+      sourceTitle: (owner && entry?.sourceTitle) ?? imageTitle({ kind: file.kind, name }),
+      blobHash: asset.blobHash,
+    }
+  }
+
+  const failures: string[] = []
+  for (const file of files) {
+    const entry = entries.get(file.relativePath)
+    if (entry && hasStamp(file, entry) && store.blobs.getAssetFile(entry.blobHash)) continue
+    await adoptFile(file, entry).then(
+      (next) => entries.set(file.relativePath, next),
+      (error: unknown) => failures.push(failureMessage(error)),
+    )
+  }
+  // A file that could not be read may be one of the missing under another name.
+  const images = missing.size > 0 && failures.length === 0 ? readImages() : undefined
+  for (const entry of images ? missing : []) {
+    entries.delete(entry.relativePath)
+    if (images?.get(imageKey(entry))?.blobHash === entry.blobHash) deleteEntity(store, entry)
+  }
+  return { assets: [...entries.values()], failures }
+}
+
+/** A draft never changes its image: another image is another draft. */
+function bindDraftImage(
+  { drafts }: LocalStore,
+  worldId: string,
+  draft: WorldImage | undefined,
+  label: string,
+  asset: StoredAsset,
+  relativePath: string,
+): string {
+  const { blobHash, mimeType, sizeBytes } = asset
+  if (draft?.blobHash === blobHash) return draft.name === label ? draft.entityId : drafts.updateDraftAsset(draft.entityId, { label }).id
+  if (draft) drafts.updateDraftAsset(draft.entityId, { status: 'dismissed' })
+  const generationSource = { source: SOURCE, relativePath }
+  return drafts.createDraftAsset({ worldId, targetKind: 'unclassified', label, blobHash, mimeType, sizeBytes, generationSource }).id
+}
+
+function bindAssetImage(
+  { worlds }: LocalStore,
+  worldId: string,
+  kind: WorldAssetKind,
+  asset: WorldImage | undefined,
+  name: string,
+  blobHash: string,
+): string {
+  const id = asset?.entityId
+  const attachment = asset?.blobHash === blobHash ? undefined : { blobHash, label: name, generationSource: { source: SOURCE } }
+  if (id && !attachment && asset.name === name) return id
+  if (kind === 'character') {
+    const fields = { name, primarySheetBlobHash: blobHash }
+    const character = id ? worlds.updateCharacter(id, fields) : worlds.createCharacter(worldId, fields)
+    if (attachment) worlds.attachCharacterAsset(character.id, { ...attachment, role: 'character_sheet' })
+    return character.id
+  }
+  const noun = kind === 'scene' ? 'Scene' : 'Prop'
+  const entity = id ? worlds[`update${noun}`](id, { name }) : worlds[`create${noun}`](worldId, { name })
+  if (attachment) worlds[`attach${noun}Asset`](entity.id, { ...attachment, role: 'reference' })
+  return entity.id
+}
+
+function deleteEntity({ worlds, drafts }: LocalStore, { kind, entityId }: WorldAsset): void {
+  if (kind === 'draft') drafts.updateDraftAsset(entityId, { status: 'dismissed' })
+  else if (kind === 'character') worlds.deleteCharacter(entityId)
+  else if (kind === 'scene') worlds.deleteScene(entityId)
+  else worlds.deleteProp(entityId)
+}

@@ -1,0 +1,133 @@
+import { join } from 'node:path'
+import { isEqual } from '#schema/is-equal'
+import type { WorldBundle } from '#schema/records/world'
+import { readWorldBundle } from '#schema/worlds/read-world-bundle'
+import { collectBundleBlobHashes } from '#schema/worlds/world-bundle-contents'
+import { storeWorldBundle } from '../../store/world-bundles'
+import {
+  atomicWriteJson,
+  readJson,
+  readWorldManifest,
+  stableWorldFileBundle,
+  worldFileName,
+  type WorldManifest,
+  worldManifestName,
+} from '../formats'
+import { keepLosingVersion } from '../mirror/document-files'
+import {
+  createManifest,
+  damagedFolderError,
+  followEntityName,
+  nameForAdoption,
+  rememberPlace,
+  takeFolderName,
+} from '../mirror/entity-folders'
+import { compareWithEntry } from '../mirror/indexed-files'
+import { registerStoredMedia } from '../mirror/media-files'
+import type { AdoptedFolder, Adoption } from '../mirror/mirror-entity'
+import { assertSafeWorkspacePath, pathExists } from '../paths'
+import { holdsBlob, registerVerifiedFile } from '../recycle-bin'
+import { type EntityFolder, entityIdentity } from '../scanning/capture'
+import type { FolderContext } from '../service/folder-context'
+import { adoptWorldImages, listImageFiles } from './adopt-images'
+import { openWorldFolder, type WorldFolder, writeWorldFolder } from './write-world'
+
+const INVALID_DOCUMENT = 'Invalid World document; original files were retained.'
+
+/** Finds, brings back or makes the folder's world. The folder wins where it has changed, and the store everywhere else. */
+export async function adoptWorldDirectory(context: FolderContext, found: EntityFolder, adoption: Adoption): Promise<AdoptedFolder> {
+  const { worlds } = context.store.repositories
+  const { worldId, isNewToStore } = await identifyWorld(context, found)
+  rememberPlace(context, found, worldId)
+  const opened = await openWorldFolder(context, found, worldId)
+  if (!isNewToStore && (opened.isEditedOutside || adoption.folderWins)) await adoptWorldFile(context, opened)
+  if (!isNewToStore) takeFolderName(context.store, found, worlds.requireWorld(worldId), opened.manifest.name)
+  const named = await followEntityName(context, found, worlds.requireWorld(worldId).name)
+
+  const indexed = new Set(opened.manifest.assets.map(({ relativePath }) => relativePath))
+  const hasUnknownFiles = (await listImageFiles(named.directory, opened.manifest)).some(({ relativePath }) => !indexed.has(relativePath))
+  if (hasUnknownFiles) await adoption.takeBackFromRecycleBin()
+  const { assets, failures } = await adoptWorldImages(context, await openWorldFolder(context, named, worldId), { isNewToStore })
+  const folder = await openWorldFolder(context, named, worldId)
+  await writeWorldFolder(context, { ...folder, manifest: { ...folder.manifest, assets } })
+  return { directory: named.directory, failures }
+}
+
+async function identifyWorld(context: FolderContext, folder: EntityFolder): Promise<{ worldId: string; isNewToStore: boolean }> {
+  const { store } = context
+  const { directory, scope } = folder
+  const workspaceId = scope.workspace.id
+  const manifest = await readWorldManifest(directory)
+  const knownId = context.baseline.get(directory)?.id
+  if (knownId !== undefined && manifest?.worldId !== knownId) throw damagedFolderError(folder)
+  if (!manifest && (await pathExists(join(directory, worldManifestName))))
+    throw new Error('Invalid World manifest; original files were retained.')
+  if (manifest && manifest.workspaceId !== workspaceId) {
+    throw new Error(`Workspace World belongs to a different partition; original files were retained: ${directory}`)
+  }
+  if (manifest && store.repositories.worlds.getWorldRecord(manifest.worldId)) return { worldId: manifest.worldId, isNewToStore: false }
+
+  const path = join(directory, worldFileName)
+  const bundle = readWorldBundle(await readJson(path))
+  if (!bundle && (await pathExists(path))) throw new Error(INVALID_DOCUMENT)
+  if (manifest) {
+    const { worldId } = manifest
+    if (bundle) assertIdentity(bundle, manifest)
+    const name = nameForAdoption(store, folder, manifest.name, worldId)
+    if (store.worldArchive.restoreExternallyDeletedWorld(worldId, workspaceId, name)) return { worldId, isNewToStore: false }
+    if (bundle) {
+      await storeBundle(context, { ...folder, manifest }, { ...bundle, world: { ...bundle.world, name } })
+      return { worldId, isNewToStore: true }
+    }
+  }
+  // Without a manifest nothing says whose the document is, but it may be all that is left of a world.
+  if (bundle) await keepLosingVersion(path, bundle, 'earlier')
+  const world = store.worlds.createWorld({ workspaceId, name: nameForAdoption(store, folder) })
+  await atomicWriteJson(join(directory, worldManifestName), createManifest('world', world))
+  return { worldId: world.id, isNewToStore: true }
+}
+
+async function adoptWorldFile(context: FolderContext, folder: WorldFolder): Promise<void> {
+  const { file, manifest, agreed } = folder
+  const stored = context.store.worlds.getWorld(manifest.worldId)
+  if (!file || !stored) return
+  const bundle = readWorldBundle(await file.read())
+  if (!bundle) throw agreed ? damagedFolderError(folder) : new Error(INVALID_DOCUMENT)
+  assertIdentity(bundle, manifest)
+  if (!isEqual(stableWorldFileBundle(bundle), stableWorldFileBundle(stored))) {
+    if (agreed && lastChangeOf(stored) > agreed.modifiedAtMs)
+      await keepLosingVersion(join(folder.directory, worldFileName), stableWorldFileBundle(stored), 'studio')
+    await storeBundle(context, folder, bundle)
+  }
+  const { hash, sizeBytes, modifiedAtMs } = file
+  context.writtenDocuments.set(entityIdentity('world', manifest.worldId), { hash, sizeBytes, modifiedAtMs })
+}
+
+/** Media that is found neither in the world's folder nor in the media store is left out. */
+async function storeBundle(
+  context: FolderContext,
+  { directory, manifest }: Pick<WorldFolder, 'directory' | 'manifest'>,
+  bundle: WorldBundle,
+): Promise<void> {
+  const { store } = context
+  for (const entry of manifest.assets) {
+    const { blobHash } = entry
+    const filePath = join(directory, entry.relativePath)
+    const onDisk = await compareWithEntry(directory, entry)
+    if (onDisk === 'missing' || store.blobs.getAssetFile(blobHash)) continue
+    await assertSafeWorkspacePath(directory, filePath)
+    if (await holdsBlob(filePath, blobHash)) await registerVerifiedFile(store, { blobHash, filePath }, manifest.workspaceId)
+    // One that was edited is taken in as a new image afterwards.
+    else if (onDisk === 'same') throw new Error('World media failed integrity verification. Original files were retained.')
+  }
+  await registerStoredMedia(context, collectBundleBlobHashes(bundle), manifest.workspaceId)
+  storeWorldBundle(store, bundle, manifest.workspaceId)
+}
+
+function assertIdentity({ world }: WorldBundle, { worldId, workspaceId }: WorldManifest): void {
+  if (world.id !== worldId || world.workspaceId !== workspaceId) throw new Error('World document identity does not match its scope.')
+}
+
+function lastChangeOf({ world, assetImageVersions: _versions, ...lists }: WorldBundle): number {
+  return [world, ...Object.values(lists).flat()].reduce((latest, { updatedAt }) => Math.max(latest, Date.parse(updatedAt)), 0)
+}

@@ -1,0 +1,84 @@
+import { cpSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { openTestStore } from '../../store/test-store'
+import { generate, listVisible, newFolder, openTestFolder, startService } from '../test-folder'
+
+async function openCastle() {
+  const folder = await openTestFolder()
+  const path = (name = '') => join(folder.root, 'local/Castle.world', name)
+  for (const name of ['characters', 'scenes', 'props']) mkdirSync(path(name), { recursive: true })
+  for (const name of ['characters/Hero', 'scenes/Street', 'props/Sword', 'Map']) writeFileSync(path(`${name}.png`), name)
+  await folder.service.rescan()
+  const { id } = folder.store.worlds.listWorlds()[0]!
+  return { ...folder, path, id, world: () => folder.store.worlds.getWorld(id)! }
+}
+
+test('a folder of pictures becomes a world, and follows what happens to them', async () => {
+  const { store, service, path, id, world } = await openCastle()
+  const before = world()
+  expect(before).toMatchObject({
+    world: { name: 'Castle' },
+    characters: [{ name: 'Hero' }],
+    scenes: [{ name: 'Street' }],
+    props: [{ name: 'Sword' }],
+  })
+  expect(store.drafts.listDraftAssets({ worldId: id })).toMatchObject([{ label: 'Map' }])
+  renameSync(path('characters/Hero.png'), path('characters/Villain.png'))
+  cpSync(path('characters/Villain.png'), path('characters/Zwilling.png'))
+  writeFileSync(path('scenes/Street.png'), 'by night')
+  rmSync(path('props/Sword.png'))
+  await expect.poll(() => world().props, { timeout: 20_000 }).toEqual([])
+  await service.waitForCurrentScan()
+  expect(world().characters).toContainEqual(expect.objectContaining({ id: before.characters[0]!.id, name: 'Villain' }))
+  expect(world()).toMatchObject({ characters: [{}, {}], scenes: [{ id: before.scenes[0]!.id }], sceneAssets: [{ revision: 2 }] })
+  expect(readFileSync(path('scenes/Street.png'), 'utf8')).toBe('by night')
+})
+
+test('an asset’s earlier image outlives its replacement and a new installation', async () => {
+  const { store, service, path, root, id, world } = await openCastle()
+  const hero = world().characters[0]!
+  store.worlds.updateCharacter(hero.id, { name: 'Queen', primarySheetBlobHash: await generate(store, 'crowned') })
+  await service.flushPendingChanges()
+  expect(listVisible(path('characters'))).toEqual(['Queen.png'])
+  const copy = newFolder()
+  cpSync(root, copy, { recursive: true })
+
+  const fresh = openTestStore()
+  expect(await (await startService(fresh)).selectRoot(copy)).toMatchObject({ status: 'ready', worldCount: 1 })
+  expect(fresh.worlds.getWorld(id)).toMatchObject({ characters: [{ id: hero.id, name: 'Queen' }], characterAssets: [{}] })
+  expect(readFileSync(fresh.blobs.getAssetFile(hero.primarySheetBlobHash!)!.filePath, 'utf8')).toBe('characters/Hero')
+  expect(fresh.drafts.listDraftAssets({ worldId: id })).toMatchObject([{ label: 'Map' }])
+})
+
+test('an image that was replaced on both sides is kept twice', async () => {
+  const { store, service, path, world } = await openCastle()
+  writeFileSync(path('characters/Hero.png'), 'retouched')
+  store.worlds.updateCharacter(world().characters[0]!.id, { primarySheetBlobHash: await generate(store, 'generated') })
+  await service.rescan()
+  const files = listVisible(path('characters')).map((name) => readFileSync(path(`characters/${name}`), 'utf8'))
+  expect([files.sort(), world().characters.length]).toEqual([['generated', 'retouched'], 2])
+})
+
+test('an edited world file is taken in, also when the studio writes first', async () => {
+  const { service, path, id, world } = await openCastle()
+  writeFileSync(path('world.json'), JSON.stringify({ ...world(), world: { ...world().world, lore: { era: 'Iron' } } }))
+  await service.recycleBin.deleteWorldAsset('prop', world().props[0]!.id)
+  expect(await service.rescan()).toMatchObject({ status: 'ready' })
+  expect(world().world.lore).toEqual({ era: 'Iron' })
+  await service.updateWorld(id, { name: 'Keep' })
+  expect(readFileSync(path('../Keep.world/world.json'), 'utf8')).toContain('"name": "Keep"')
+})
+
+test('a deleted asset comes back with its picture', async () => {
+  const { service, path, id, world } = await openCastle()
+  const { undoToken } = await service.recycleBin.deleteWorldAssets({
+    worldId: id,
+    assets: [{ kind: 'scene', entityId: world().scenes[0]!.id }],
+  })
+  await service.rescan()
+  expect(listVisible(path('scenes'))).toEqual([])
+  await service.recycleBin.undoWorldAssetDeletion(undoToken)
+  await service.rescan()
+  expect([listVisible(path('scenes')), world().scenes.length]).toEqual([['Street.png'], 1])
+})

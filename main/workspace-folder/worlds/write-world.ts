@@ -1,0 +1,120 @@
+import { dirname, extname, join, relative } from 'node:path'
+import {
+  atomicWriteJson,
+  cleanEntityName,
+  mappedTitleIsUnchanged,
+  readWorldManifest,
+  stableWorldFileBundle,
+  type WorldAsset,
+  worldAssetDirectoryNames,
+  worldFileName,
+  type WorldManifest,
+  worldManifestName,
+} from '../formats'
+import { type DocumentFile, inspectDocumentFile, writeDocumentFile } from '../mirror/document-files'
+import { damagedFolderError, followEntityName, provideEntityFolder } from '../mirror/entity-folders'
+import { compareWithEntry, type FileStamp, hasStamp, readStamp } from '../mirror/indexed-files'
+import { followTitle, materializeMediaFile, mediaExtension, recycleFile, retireMediaFile } from '../mirror/media-files'
+import { assertSafeWorkspacePath, ensureSafeWorkspaceDirectory, uniquePath } from '../paths'
+import { type EntityFolder, entityIdentity } from '../scanning/capture'
+import type { FolderContext } from '../service/folder-context'
+import { imageFolderName, imageKey, imageTitle, listWorldImages, type WorldImage } from './world-images'
+
+export interface WorldFolder extends EntityFolder {
+  manifest: WorldManifest
+  file: DocumentFile | undefined
+  /** The file as it was when the store and the folder last agreed on it. */
+  agreed: FileStamp | undefined
+  isEditedOutside: boolean
+}
+
+/** Fails unless the folder is that of this world and has lost neither its manifest nor its document. */
+export async function openWorldFolder(context: FolderContext, folder: EntityFolder, worldId: string): Promise<WorldFolder> {
+  const { directory, scope } = folder
+  const written = context.writtenDocuments.get(entityIdentity('world', worldId))
+  const agreed = written ?? context.baseline.get(directory)?.entries.get(worldFileName)
+  const manifest = await readWorldManifest(directory)
+  const file = await inspectDocumentFile(join(directory, worldFileName), written)
+  const hasLostFile = !file && context.baseline.get(directory)?.entries.has(worldFileName)
+  if (manifest?.worldId !== worldId || manifest.workspaceId !== scope.workspace.id || hasLostFile) throw damagedFolderError(folder)
+  const isEditedOutside = file !== undefined && agreed !== undefined && (written ? file.hash !== written.hash : !hasStamp(file, agreed))
+  return { ...folder, manifest, file, agreed, isEditedOutside }
+}
+
+/** Store to folder. What was edited in the folder stays as it is, for the scan that will take it in. */
+export async function reconcileWorldFromStore(context: FolderContext, worldId: string): Promise<void> {
+  const found = await provideEntityFolder(context, 'world', worldId)
+  if (!found) return
+  const folder = await openWorldFolder(context, found, worldId)
+  const { name } = context.store.repositories.worlds.requireWorld(worldId)
+  await writeWorldFolder(context, name === folder.manifest.name ? folder : { ...folder, ...(await followEntityName(context, found, name)) })
+}
+
+export async function writeWorldFolder(context: FolderContext, folder: WorldFolder): Promise<void> {
+  const { directory, manifest } = folder
+  const bundle = context.store.worlds.getWorld(manifest.worldId)
+  if (!bundle) return
+  for (const name of Object.values(worldAssetDirectoryNames))
+    await ensureSafeWorkspaceDirectory(context.requireActiveRoot(), join(directory, name))
+  const images = listWorldImages(context.store, bundle)
+  const assets = new Map<string, WorldAsset>()
+  for (const entry of manifest.assets) {
+    const next = await reconcileImageFile(context, folder, entry, images.get(imageKey(entry)))
+    if (next) assets.set(imageKey(entry), next)
+  }
+  for (const [key, image] of images) {
+    const entry = assets.has(key) ? undefined : await exportImage(context, directory, image)
+    if (entry) assets.set(key, entry)
+  }
+  if (!folder.isEditedOutside) {
+    const written = await writeDocumentFile(join(directory, worldFileName), stableWorldFileBundle(bundle), folder.file)
+    context.writtenDocuments.set(entityIdentity('world', manifest.worldId), written)
+  }
+  const { name, workspaceId, updatedAt } = bundle.world
+  await atomicWriteJson(join(directory, worldManifestName), { ...manifest, name, workspaceId, assets: [...assets.values()], updatedAt })
+}
+
+/** Undefined when the entity has no file afterwards. */
+async function reconcileImageFile(
+  context: FolderContext,
+  folder: WorldFolder,
+  entry: WorldAsset,
+  image: WorldImage | undefined,
+): Promise<WorldAsset | undefined> {
+  const { directory, scope, manifest } = folder
+  const filePath = join(directory, entry.relativePath)
+  const isShown = image?.blobHash === entry.blobHash
+  if (isShown && mappedTitleIsUnchanged(entry.sourceTitle, cleanEntityName(filePath), imageTitle(image))) return entry
+  const onDisk = await compareWithEntry(directory, entry)
+  if (onDisk === 'changed') return entry
+  if (onDisk === 'missing') return isShown ? entry : undefined
+  await assertSafeWorkspacePath(directory, filePath)
+  if (!image) {
+    const parent = { parentId: manifest.worldId, parentName: manifest.name }
+    return (await recycleFile(context, { scope, sourcePath: filePath, kind: 'asset', entityId: entry.entityId, ...parent }))
+      ? undefined
+      : entry
+  }
+  if (!isShown) {
+    await retireMediaFile(context, { blobHash: entry.blobHash, filePath })
+    return undefined
+  }
+  const title = imageTitle(image)
+  const path = await followTitle(
+    context.store,
+    filePath,
+    { folder: dirname(filePath), title, extension: extname(filePath) },
+    entry.blobHash,
+  )
+  return { ...entry, relativePath: relative(directory, path), sourceTitle: title, ...(await readStamp(path)) }
+}
+
+async function exportImage(context: FolderContext, directory: string, image: WorldImage): Promise<WorldAsset | undefined> {
+  const { kind, entityId, blobHash } = image
+  const file = blobHash && context.store.blobs.getAssetFile(blobHash)
+  if (!file) return undefined
+  const sourceTitle = imageTitle(image)
+  const path = await uniquePath(join(directory, imageFolderName(kind)), sourceTitle, mediaExtension(file, 'image'))
+  if (!(await materializeMediaFile(context, file, path))) return undefined
+  return { relativePath: relative(directory, path), entityId, sourceTitle, kind, blobHash: file.blobHash, ...(await readStamp(path)) }
+}
