@@ -1,7 +1,7 @@
 // Opens the studio on a throw-away data folder, connected to the stand-ins: the whole way without keys or costs.
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtemp, rm } from 'node:fs/promises'
+import { mkdir, mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { preparePackages, prepareProgram } from './prepare.mjs'
@@ -15,8 +15,16 @@ const standIns = await startStandIns(({ service, step, model, amount, unit }) =>
 )
 const folder = await mkdtemp(join(tmpdir(), 'tovan-rehearsal-'))
 console.log(`Rehearsing in ${folder}, which goes when the studio is closed. Stories to try are in stand-ins/sample-stories.`)
+const [userDataFolder, workspaceFolder] = [join(folder, 'data'), join(folder, 'workspace')]
+await Promise.all([mkdir(userDataFolder), mkdir(workspaceFolder)])
+// Its migrations are found by the bundler.
+const { runnerImport } = await import('vite')
+const { LocalStore } = (await runnerImport('./main/store/local-store.ts')).module
+const store = new LocalStore({ userDataFolder })
+store.workspaces.setLocalWorkspaceFolderPath(workspaceFolder)
+store.close()
 
-const env = { ...process.env, ...standIns.env, TOVAN_DESKTOP_USER_DATA_DIR: folder }
+const env = { ...process.env, ...standIns.env, TOVAN_DESKTOP_USER_DATA_DIR: userDataFolder }
 const studio = spawn(process.execPath, ['--enable-source-maps', 'dist/main/main.js', ...process.argv.slice(2)], { stdio: 'inherit', env })
 for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => studio.kill(signal))
 const [code] = await once(studio, 'close')

@@ -147,6 +147,9 @@ test.each([
   await service.rescan()
   const conflict = { reasonCodes: ['ENTITY_ID_MISSING'], contents: { client: { projectCount: 2 }, filesystem: { projectCount: 1 } } }
   expect(await service.selectRoot(older)).toMatchObject({ status: 'conflict', writable: false, conflict })
+  await service.stop()
+  await service.start({ waitForScan: true })
+  expect(service.getState()).toMatchObject({ status: 'conflict', projectCount: 2 })
 
   expect(await service.resolveConflict(resolution)).toMatchObject({ status: 'ready', writable: true })
   await service.stop()

@@ -13,8 +13,8 @@ interface Rename<Entity> {
   kind: EntityKind
   id: string
   name: string
-  update(): Entity
-  rollBack(): unknown
+  update: () => Entity
+  rollBack: () => unknown
 }
 
 export function renameProject(context: FolderContext, id: string, name: string): Promise<LocalProject> {

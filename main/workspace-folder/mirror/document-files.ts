@@ -32,7 +32,7 @@ export async function writeDocumentFile(path: string, document: unknown, present
 }
 
 /** A version of a document that another one replaces unseen stays beside it. */
-export async function keepLosingVersion(path: string, document: unknown, which: 'studio' | 'earlier'): Promise<void> {
+export async function keepLosingVersion(path: string, document: unknown, which: 'studio' | 'folder'): Promise<void> {
   await atomicWriteJson(await uniquePath(dirname(path), `${cleanEntityName(path)} (${which} version)`, '.json'), document)
 }
 

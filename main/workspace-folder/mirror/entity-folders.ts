@@ -52,9 +52,10 @@ export async function provideEntityFolder(context: FolderContext, kind: EntityKi
   if (!scope) return undefined
   const found = await findEntityDirectory(context, scope, kind, id)
   if (found) return { scope, kind, directory: found }
-  if (context.baseline.findDirectory(kind, id)) {
+  const known = context.baseline.findDirectory(kind, id)
+  if (known) {
     // It was deleted on disk, which deletes the entity.
-    context.pending.requestFullScan()
+    if (!(await pathExists(known))) context.pending.requestFullScan()
     throw new Error(`Workspace ${kind} directory changed during synchronization. Rescan to reconcile it.`)
   }
   await assertSafeWorkspacePath(context.requireActiveRoot(), scope.rootPath)

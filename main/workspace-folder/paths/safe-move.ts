@@ -1,10 +1,12 @@
 import type { Stats } from 'node:fs'
-import { constants, copyFile, link, lstat, mkdir, open, rename, rmdir, unlink } from 'node:fs/promises'
+import { constants, copyFile, link, lstat, mkdir, open, readdir, rename, rmdir, unlink } from 'node:fs/promises'
+import { join } from 'node:path'
 import { hashFile } from '../../store/blob-files'
 import { errorCode, lstatOrNull } from './file-status'
 import { isInside } from './path-guards'
 
 const NO_HARD_LINK = ['EXDEV', 'EPERM', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS']
+const NO_FOLDER_RENAME = ['EPERM', 'EACCES', 'ENOTEMPTY']
 
 /** Never replaces anything and never follows a link. A taken target fails with the code "EEXIST", and the source stays. */
 export async function moveWithoutOverwrite(source: string, target: string): Promise<void> {
@@ -12,7 +14,7 @@ export async function moveWithoutOverwrite(source: string, target: string): Prom
   const found = await lstat(source)
   if (found.isSymbolicLink()) throw failure('EINVAL', 'Safe moves do not follow symbolic links.')
   if (found.isFile()) return moveFile(source, target, found)
-  if (found.isDirectory()) return moveDirectory(source, target)
+  if (found.isDirectory()) return moveDirectory(source, target, found)
   throw failure('EINVAL', 'Only regular files and directories can be restored.')
 }
 
@@ -23,18 +25,22 @@ async function moveFile(source: string, target: string, before: Stats): Promise<
     isCopy = true
     return copyFile(source, target, constants.COPYFILE_EXCL)
   })
+  const created = await lstat(target)
+  if (!created.isFile() || (!isCopy && !isSameFile(created, before))) {
+    throw failure('EBUSY', 'Move destination changed unexpectedly; original data was retained.')
+  }
   try {
     if (isCopy) await verifyCopy(source, target)
-    const now = await lstat(source)
-    const hasChanged = isCopy && (now.size !== before.size || now.mtimeMs !== before.mtimeMs)
-    if (now.dev !== before.dev || now.ino !== before.ino || hasChanged) {
+    const holds = isCopy ? isUnchangedFile : isSameFile
+    if (!holds(await lstat(source), before) || !holds(await lstat(target), created)) {
       throw failure('EBUSY', 'File changed during the move; no original was deleted.')
     }
     await unlink(source)
   } catch (error) {
-    // When the source is gone, the target is the only copy.
-    if (await lstatOrNull(source)) await unlink(target)
-    throw error
+    await undo(error, 'Safe move failed; retained files need reconciliation.', async () => {
+      // When the source is gone or is another file, the target is the only copy.
+      if (isSameFile(await lstatOrNull(source), before) && isSameFile(await lstatOrNull(target), created)) await unlink(target)
+    })
   }
 }
 
@@ -47,16 +53,78 @@ async function verifyCopy(source: string, target: string): Promise<void> {
 }
 
 /** The empty folder holds the name: a rename replaces it, but nothing that has content. */
-async function moveDirectory(source: string, target: string): Promise<void> {
+async function moveDirectory(source: string, target: string, before: Stats): Promise<void> {
   await mkdir(target)
   try {
+    if (!isSameFile(await lstat(source), before)) throw failure('EBUSY', 'Source directory changed during the move.')
     // Windows replaces no folder at all, so there the name needs no holding.
     if (process.platform === 'win32') await rmdir(target)
-    await rename(source, target)
+    await rename(source, target).catch(async (error: unknown) => {
+      if (!NO_FOLDER_RENAME.includes(errorCode(error))) throw error
+      await mkdir(target, { recursive: true })
+      if ((await readdir(target)).length > 0) throw failure('EEXIST', 'Restore destination was changed by another process.')
+      await moveDirectoryContents(source, target)
+    })
   } catch (error) {
-    await rmdir(target).catch(() => {})
-    throw ['ENOTEMPTY', 'EEXIST'].includes(errorCode(error)) ? failure('EEXIST', 'Restore destination already exists.') : error
+    const isTaken = ['ENOTEMPTY', 'EEXIST'].includes(errorCode(error))
+    await undo(
+      isTaken ? failure('EEXIST', 'Restore destination already exists.') : error,
+      'Directory move failed; reservation cleanup also failed.',
+      () => removeWhenEmpty(target),
+    )
   }
+}
+
+/** For a folder that another program holds open, and for drives that rename onto no folder. */
+async function moveDirectoryContents(source: string, target: string): Promise<void> {
+  const children = await readdir(source, { withFileTypes: true })
+  if (children.some((child) => !child.isFile() && !child.isDirectory())) {
+    throw failure('EINVAL', 'Directory recovery does not move symbolic links or special files.')
+  }
+  const moved = new Map<string, Stats>()
+  try {
+    for (const { name } of children) {
+      await moveWithoutOverwrite(join(source, name), join(target, name))
+      moved.set(name, await lstat(join(target, name)))
+    }
+    if ((await readdir(source)).length > 0) throw failure('EBUSY', 'Files were added to the source during directory recovery.')
+    if ((await readdir(target)).length !== moved.size) throw failure('EBUSY', 'Destination contents changed during directory recovery.')
+    await rmdir(source)
+  } catch (error) {
+    const failures: unknown[] = []
+    for (const [name, identity] of [...moved].reverse()) {
+      const isOurs = isSameFile(await lstatOrNull(join(target, name)), identity)
+      if (isOurs) await moveWithoutOverwrite(join(target, name), join(source, name)).catch((refusal: unknown) => failures.push(refusal))
+      else failures.push(failure('EBUSY', 'Cannot roll back a recovered child whose identity changed.'))
+    }
+    if (failures.length === 0) throw error
+    throw new AggregateError(
+      [error, ...failures],
+      'Directory recovery failed; conflicting files were retained in source and destination for reconciliation.',
+    )
+  }
+}
+
+/** Passes the failure on, together with that of the undoing. */
+async function undo(error: unknown, message: string, work: () => Promise<void>): Promise<never> {
+  await work().catch((undoError: unknown) => {
+    throw new AggregateError([error, undoError], message)
+  })
+  throw error
+}
+
+export async function removeWhenEmpty(folder: string): Promise<void> {
+  await rmdir(folder).catch((error: unknown) => {
+    if (!['ENOENT', 'ENOTEMPTY', 'EEXIST', 'ENOTDIR'].includes(errorCode(error))) throw error
+  })
+}
+
+function isSameFile(one: Stats | null, other: Stats): boolean {
+  return one?.dev === other.dev && one.ino === other.ino
+}
+
+function isUnchangedFile(one: Stats, other: Stats): boolean {
+  return isSameFile(one, other) && one.size === other.size && one.mtimeMs === other.mtimeMs
 }
 
 function failure(code: string, message: string): Error {

@@ -17,7 +17,7 @@ import {
   serializeJson,
   sha256Hex,
 } from '../formats'
-import { keepLosingVersion } from '../mirror/document-files'
+import { type DocumentFile, keepLosingVersion } from '../mirror/document-files'
 import {
   createManifest,
   damagedFolderError,
@@ -26,11 +26,12 @@ import {
   rememberPlace,
   takeFolderName,
 } from '../mirror/entity-folders'
+import { hasStamp } from '../mirror/indexed-files'
 import { registerStoredMedia } from '../mirror/media-files'
 import type { AdoptedFolder, Adoption } from '../mirror/mirror-entity'
 import { pathExists } from '../paths'
 import { projectFromManifest } from '../recycle-bin'
-import type { EntityFolder } from '../scanning/capture'
+import { type EntityFolder, entityIdentity } from '../scanning/capture'
 import type { FolderContext } from '../service/folder-context'
 import { adoptProjectFiles, listProjectFiles } from './adopt-files'
 import { listNodes } from './node-content'
@@ -112,7 +113,10 @@ async function adoptCanvas(context: FolderContext, folder: ProjectFolder, folder
   const { canvas, manifest, directory, scope } = folder
   const { projectId } = manifest
   if (!canvas) return null
-  if (!folderWins && !isCanvasEditedOutside(context, folder)) return canvas.hash
+  if (!folderWins && !isCanvasEditedOutside(context, folder)) {
+    await keepForeignCanvas(context, folder, canvas)
+    return canvas.hash
+  }
   const document = await canvas.read()
   if (!isCanvasDocument(document))
     throw context.baseline.get(directory)?.entries.size ? damagedFolderError(folder) : new Error(INVALID_CANVAS)
@@ -124,6 +128,18 @@ async function adoptCanvas(context: FolderContext, folder: ProjectFolder, folder
     await keepLosingVersion(join(directory, canvasFileName), stored, 'studio')
   store.canvas.saveCanvasDocument(projectId, withoutForeignRuns(document, stored))
   return canvas.hash
+}
+
+/** A canvas that came with its manifest, as from a backup or another computer, looks unedited, and the store's will replace it. */
+async function keepForeignCanvas(context: FolderContext, { directory, manifest }: ProjectFolder, canvas: DocumentFile): Promise<void> {
+  const { projectId } = manifest
+  const isWritten = context.writtenDocuments.get(entityIdentity('project', projectId))?.hash === canvas.hash
+  if (isWritten || hasStamp(canvas, context.baseline.get(directory)?.entries.get(canvasFileName))) return
+  const savedAt = context.store.repositories.canvasDocuments.getVersion(projectId)?.updatedAt
+  const document = savedAt && canvas.modifiedAtMs > Date.parse(savedAt) ? await canvas.read() : undefined
+  if (isCanvasDocument(document) && hasCanvasProjectContentChanged(context.store.canvas.peekCanvasDocument(projectId), document)) {
+    await keepLosingVersion(join(directory, canvasFileName), document, 'folder')
+  }
 }
 
 /** A file may come from anywhere, and what waits to be generated in it would cost money. The store's own runs go on. */

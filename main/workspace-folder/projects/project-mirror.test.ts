@@ -77,6 +77,19 @@ test('an edited canvas file wins, starts no generation, and leaves the studio’
   expect(read(path('canvas (studio version).json'))).toContain('later')
 })
 
+test('a project folder that is replaced by another version of itself loses neither', async () => {
+  const { service, save, path, nodes } = await openTestFolder()
+  await save(textNode('Story', 'from the backup'))
+  const backup = newFolder()
+  cpSync(path(), backup, { recursive: true })
+  await save(textNode('Story', 'from the studio'))
+  await service.flushPendingChanges()
+  cpSync(backup, path(), { recursive: true })
+  await service.rescan()
+  expect(nodes()).toContainEqual(textNode('Story', 'from the studio'))
+  expect(read(path('canvas (folder version).json'))).toContain('from the backup')
+})
+
 test('a pass that was killed before its manifest doubles nothing', async () => {
   const { store, service, save, path, nodes } = await openTestFolder()
   await save(textNode('Old', 'renamed later'))

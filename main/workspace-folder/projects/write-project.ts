@@ -43,7 +43,7 @@ export async function writeCanvas(
   document: JsonRecord | undefined,
 ): Promise<ProjectManifest> {
   const { directory, canvas } = folder
-  const { id, name, workspaceId, activeWorldId = null, updatedAt } = context.store.requireProject(folder.manifest.projectId)
+  const { id, name, workspaceId, activeWorldId, updatedAt } = context.store.requireProject(folder.manifest.projectId)
   const manifest = { ...folder.manifest, name, workspaceId, activeWorldId, updatedAt }
   if (document && !isCanvasEditedOutside(context, folder)) {
     manifest.assets = await writeNodeFiles(context, folder, document)

@@ -42,15 +42,19 @@ export async function mount(context: FolderContext, rootPath: string, { isChosen
   const folderId = marker?.workspaceId ?? stored?.workspaceId ?? `local_workspace_${randomUUID()}`
   const recovery = toRecord(workspaces.getWorkspaceRecoveryState())
   const isRecoveryUnfinished = recovery.completed === false && recovery.rootPath === rootPath
-  if (isChosen && remembered && (isRecoveryUnfinished || ['unavailable', 'conflict'].includes(context.state.status))) {
+  // A restart must not settle a conflict in the user's place.
+  const wasInConflict = toRecord(workspaces.getLocalWorkspaceFolderSnapshot()).inConflict === true
+  const isInDoubt = isRecoveryUnfinished || ['unavailable', 'conflict'].includes(context.state.status)
+  if (remembered && (wasInConflict || (isChosen && isInDoubt))) {
     const baseline = stored ? { ...stored, rootPath } : createExpectedClientSnapshot(store, rootPath, folderId)
-    const conflict = await reviewChosenFolder(store, baseline, { isAnother })
+    const conflict = await reviewChosenFolder(store, baseline, { isAnother: isAnother || !isChosen })
     if (conflict) {
       rememberFolder(store, rootPath)
       openConflict(context, baseline)
       context.updateState({ rootPath, workspaceId: baseline.workspaceId, status: 'conflict', initializing: false, message: null, conflict })
       return
     }
+    if (wasInConflict && stored) workspaces.setLocalWorkspaceFolderSnapshot(stored)
     // Otherwise the next start would put back the backup of the resolution that failed.
     if (isRecoveryUnfinished) workspaces.setWorkspaceRecoveryState(null)
     // The user has moved the folder, and with it the files whose places the store knows.
@@ -124,7 +128,7 @@ async function activate(
 function openConflict(context: FolderContext, baseline: WorkspaceSnapshot): void {
   context.closeWatchers()
   context.conflictBaseline = baseline
-  context.store.workspaces.setLocalWorkspaceFolderSnapshot(baseline)
+  context.store.workspaces.setLocalWorkspaceFolderSnapshot({ ...baseline, inConflict: true })
 }
 
 /** A folder that was filled under the local workspace of another folder, such as a copy of that one, gets its own. */

@@ -21,7 +21,6 @@ import {
 import {
   assertSafeWorkspacePath,
   ensureSafeWorkspaceDirectory,
-  errorCode,
   firstFreePath,
   lstatOrNull,
   numberedName,
@@ -29,7 +28,7 @@ import {
   safeSegment,
   uniquePath,
 } from '../paths'
-import { moveWithoutOverwrite } from '../paths/safe-move'
+import { moveWithoutOverwrite, removeWhenEmpty } from '../paths/safe-move'
 import { relocateRegisteredFiles } from '../recycle-bin'
 import { readEntityManifest } from '../scanning/capture'
 
@@ -132,10 +131,4 @@ async function moveInto(folder: string, path: string): Promise<void> {
 /** A link to a folder is none. */
 async function isFolder(path: string): Promise<boolean> {
   return (await lstatOrNull(path))?.isDirectory() === true
-}
-
-async function removeWhenEmpty(folder: string): Promise<void> {
-  await rmdir(folder).catch((error: unknown) => {
-    if (!['ENOENT', 'ENOTEMPTY', 'EEXIST'].includes(errorCode(error))) throw error
-  })
 }

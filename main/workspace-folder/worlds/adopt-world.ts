@@ -81,7 +81,7 @@ async function identifyWorld(context: FolderContext, folder: EntityFolder): Prom
     }
   }
   // Without a manifest nothing says whose the document is, but it may be all that is left of a world.
-  if (bundle) await keepLosingVersion(path, bundle, 'earlier')
+  if (bundle) await keepLosingVersion(path, bundle, 'folder')
   const world = store.worlds.createWorld({ workspaceId, name: nameForAdoption(store, folder) })
   await atomicWriteJson(join(directory, worldManifestName), createManifest('world', world))
   return { worldId: world.id, isNewToStore: true }

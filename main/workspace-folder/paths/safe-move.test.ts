@@ -1,0 +1,35 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { rename } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { newFolder } from '../test-folder'
+import { moveWithoutOverwrite } from './safe-move'
+
+vi.mock('node:fs/promises', { spy: true })
+
+function createTree() {
+  const root = newFolder()
+  mkdirSync(join(root, 'source/inner'), { recursive: true })
+  for (const name of ['source/a', 'source/inner/b', 'taken']) writeFileSync(join(root, name), name)
+  return (name: string) => join(root, name)
+}
+
+test.each([
+  { source: 'source/a', target: 'taken', code: 'EEXIST' },
+  { source: 'source', target: 'taken', code: 'EEXIST' },
+  { source: 'source', target: 'source/inner/deeper', code: 'EINVAL' },
+])('$source is not moved to $target', async ({ source, target, code }) => {
+  const path = createTree()
+  await expect(moveWithoutOverwrite(path(source), path(target))).rejects.toMatchObject({ code })
+  expect(['source/a', 'taken'].map((name) => readFileSync(path(name), 'utf8'))).toEqual(['source/a', 'taken'])
+})
+
+test('a folder that cannot be renamed moves piece by piece, and all goes back when one piece cannot', async () => {
+  const path = createTree()
+  vi.mocked(rename).mockRejectedValueOnce({ code: 'EPERM' }).mockRejectedValueOnce({ code: 'EIO' })
+  await expect(moveWithoutOverwrite(path('source'), path('target'))).rejects.toMatchObject({ code: 'EIO' })
+  expect([readdirSync(path('source')), existsSync(path('target'))]).toEqual([['a', 'inner'], false])
+  vi.mocked(rename).mockRejectedValueOnce({ code: 'EPERM' })
+  await moveWithoutOverwrite(path('source'), path('target'))
+  expect([readFileSync(path('target/inner/b'), 'utf8'), existsSync(path('source'))]).toEqual(['source/inner/b', false])
+})
