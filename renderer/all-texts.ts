@@ -34,6 +34,7 @@ import { settingsTexts } from './settings/settings-texts'
 import { updateTexts } from './settings/updates/update-texts'
 import { worldBindingActionTexts, worldBindingTexts } from './workbench/chrome/world-binding-texts'
 import { panelTexts } from './workbench/media-preview/frame-inspector-texts'
+import { worldLibraryTexts } from './world-library/world-library-texts'
 import { installTexts } from './foundation/texts/messages'
 import type { KeyOf } from './foundation/texts/text-tree'
 import { compositionTexts } from './composition/composition-texts'
@@ -73,6 +74,7 @@ export const TEXT_FAMILIES = [
   modelTexts,
   parameterTexts,
   progressTexts,
+  worldLibraryTexts,
 ] as const
 
 declare module './foundation/texts/messages' {
