@@ -1,4 +1,4 @@
-import { type ComponentType, createContext, type ReactNode, useContext } from 'react'
+import { type ComponentType, createContext, type ReactNode, type Ref, useContext } from 'react'
 import type { ByokCapability } from '#schema/generation/own-key-providers'
 import type { LocalProject } from '#schema/records/project'
 import type { AccountUser } from './account/account-service'
@@ -15,8 +15,12 @@ export interface ProjectViewProps {
   onTouch: (projectId: string) => void
 }
 
+/** Takes a step that leads away from a view, and runs it unless the user prefers to stay with unsaved changes. */
+export type LeaveGuard = (step: () => void) => void
+
 export interface WorldViewProps {
   worldId: string
+  leaveGuardRef?: Ref<LeaveGuard>
   onClose: () => void
   onCreateProject: (worldId: string) => void
 }

@@ -14,7 +14,7 @@ import { useAuth } from '../../library/account/account-context'
 import type { AccountUser } from '../../library/account/account-service'
 import { captureAnalyticsEvent } from '../../library/analytics/analytics'
 import { ClientBannerCarousel } from '../../library/cloud/client-banner-carousel'
-import { useInterfaceParts } from '../../library/interface-parts'
+import { type LeaveGuard, useInterfaceParts } from '../../library/interface-parts'
 import { ProviderSettingsLink } from '../../library/providers/provider-settings-link'
 import { DesktopAppShell, type ShellSection } from '../rail/desktop-app-shell'
 import { RecycleBinPage } from '../recycle-bin/recycle-bin-page'
@@ -42,6 +42,8 @@ export function WorkspaceApp({ user }: { user: AccountUser | null }) {
   const { mutateAsync: setProjectActiveWorld } = useSetProjectActiveWorldMutation()
   const { mutate: touchProject } = useTouchProjectMutation()
   const creating = useRef(false)
+  const leaveGuard = useRef<LeaveGuard>(null)
+  const leave = (step: () => void) => (leaveGuard.current ? leaveGuard.current(step) : step())
 
   async function create(worldId?: string) {
     if (creating.current) return
@@ -64,7 +66,9 @@ export function WorkspaceApp({ user }: { user: AccountUser | null }) {
     if (view.kind === 'world' && parts.World) {
       const { worldId, returnSection } = view
       const close = () => navigateBack({ kind: returnSection === 'all' ? 'home' : 'worlds' })
-      return <parts.World key={worldId} worldId={worldId} onClose={close} onCreateProject={(id) => void create(id)} />
+      return (
+        <parts.World key={worldId} worldId={worldId} leaveGuardRef={leaveGuard} onClose={close} onCreateProject={(id) => void create(id)} />
+      )
     }
     if (view.kind === 'profile' && parts.Profile && user) return <parts.Profile user={user} onBack={back} />
     if (view.kind === 'settings' && parts.Settings) {
@@ -116,12 +120,12 @@ export function WorkspaceApp({ user }: { user: AccountUser | null }) {
       <DesktopAppShell
         section={sectionOf(view.kind, project !== undefined, homeSection)}
         user={user}
-        onOpenHome={navigation.openHome}
-        onOpenProjects={() => navigate({ kind: 'projects' })}
-        onOpenWorlds={() => navigate({ kind: 'worlds' })}
-        onOpenTrash={() => navigate({ kind: 'trash' })}
-        onOpenSettings={() => navigate({ kind: 'settings' })}
-        onOpenProfile={() => (user ? navigate({ kind: 'profile' }) : openDialog())}
+        onOpenHome={() => leave(navigation.openHome)}
+        onOpenProjects={() => leave(() => navigate({ kind: 'projects' }))}
+        onOpenWorlds={() => leave(() => navigate({ kind: 'worlds' }))}
+        onOpenTrash={() => leave(() => navigate({ kind: 'trash' }))}
+        onOpenSettings={() => leave(() => navigate({ kind: 'settings' }))}
+        onOpenProfile={() => (user ? leave(() => navigate({ kind: 'profile' })) : openDialog())}
       >
         <LocalWorkspaceGate bypassContentGate={view.kind === 'profile' || view.kind === 'settings'}>
           {/* A view may bring its code along only when it is opened. */}

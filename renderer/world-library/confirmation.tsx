@@ -1,0 +1,44 @@
+import { Button } from '../foundation/controls'
+import {
+  AlertDialog,
+  AlertDialogCancel,
+  AlertDialogContent,
+  AlertDialogDescription,
+  AlertDialogFooter,
+  AlertDialogHeader,
+  AlertDialogTitle,
+} from '../foundation/overlays'
+import { useI18n } from '../foundation/texts/i18n'
+
+interface ConfirmationProps {
+  open: boolean
+  title: string
+  description: string
+  action: string
+  variant: 'default' | 'danger'
+  busy: boolean
+  onConfirm: () => void
+  onClose: () => void
+}
+
+/** A question that stays while its action runs. The owner closes it when that has succeeded. */
+export function Confirmation({ open, title, description, action, variant, busy, onConfirm, onClose }: ConfirmationProps) {
+  const { t } = useI18n()
+  return (
+    <AlertDialog open={open} onOpenChange={(wanted) => !wanted && !busy && onClose()}>
+      {/* Its clicks would rise to the card that asks. */}
+      <AlertDialogContent onClick={(event) => event.stopPropagation()}>
+        <AlertDialogHeader>
+          <AlertDialogTitle>{title}</AlertDialogTitle>
+          <AlertDialogDescription>{description}</AlertDialogDescription>
+        </AlertDialogHeader>
+        <AlertDialogFooter>
+          <AlertDialogCancel disabled={busy}>{t('common.actions.cancel')}</AlertDialogCancel>
+          <Button type="button" variant={variant} loading={busy} onClick={onConfirm}>
+            {action}
+          </Button>
+        </AlertDialogFooter>
+      </AlertDialogContent>
+    </AlertDialog>
+  )
+}

@@ -1,0 +1,59 @@
+import { type SetStateAction, useMemo } from 'react'
+import {
+  type WorldAssetForm,
+  assetFormDirty,
+  assetFormFromCard,
+  createPendingGenerationReferenceAttachment,
+  emptyAssetForm,
+  findAssetCardById,
+  getAssetGenerationReference,
+} from '#schema/workflows/world-assets/index'
+import { trimEntityName } from '#schema/entity-names'
+import { useAssetWorkspaceForm } from '../../asset-editor'
+import type { WorldContent } from '../use-world-content'
+import type { EditorNavigation } from './use-editor-session'
+
+export type EditedAsset = ReturnType<typeof useEditedAsset>
+
+/** The asset that is open in the editor: what the store holds of it, and what the user has made of that. */
+export function useEditedAsset(content: WorldContent, navigation: EditorNavigation, initialForm: WorldAssetForm | undefined) {
+  const { bundle, groups, generationById } = content
+  const { session } = navigation
+  const asset = session && findAssetCardById(groups[session.kind], session.id)
+  const canonicalForm = useMemo(() => (asset ? assetFormFromCard(asset) : (initialForm ?? emptyAssetForm)), [asset, initialForm])
+  const { form, setForm } = useAssetWorkspaceForm(session?.key ?? null, canonicalForm)
+
+  const imageVersions = useMemo(
+    () => bundle.assetImageVersions.filter(({ entityKind, entityId }) => entityKind === asset?.kind && entityId === asset.id),
+    [bundle.assetImageVersions, asset?.kind, asset?.id],
+  )
+  const currentVersion = imageVersions.find(({ isCurrent }) => isCurrent)
+  const pendingImage = session?.pendingImage
+  const storedReference = getAssetGenerationReference(asset)
+  const pendingReference = createPendingGenerationReferenceAttachment(session?.pendingReference, session)
+  const generationReference = session?.referenceRemoved ? null : (pendingReference ?? storedReference)
+  const untouchedForm = session?.savedForm ?? canonicalForm
+
+  return {
+    ...content,
+    ...navigation,
+    worldId: bundle.world.id,
+    asset,
+    generation: asset ? generationById[asset.id] : undefined,
+    form,
+    untouchedForm,
+    setForm(next: SetStateAction<WorldAssetForm>) {
+      if (navigation.isStillOpen()) setForm(next)
+    },
+    imageVersions,
+    currentVersion,
+    generationReference,
+    uploadedImage:
+      Boolean(pendingImage) || asset?.dragData.generationSource.source === 'local_import' || currentVersion?.source === 'uploaded',
+    hasUnsavedChanges:
+      (pendingImage !== undefined && pendingImage.blobHash !== asset?.previewBlobHash) ||
+      generationReference?.blobHash !== storedReference?.blobHash ||
+      assetFormDirty(form, untouchedForm) ||
+      (session?.id === null && trimEntityName(form.name) !== ''),
+  }
+}

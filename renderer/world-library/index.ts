@@ -1,0 +1,5 @@
+export type { ReferenceMediaCounts, ReferenceSelectionContext } from './browser/reference-counts'
+export { DraftAssetsPanel } from './drafts/draft-assets-panel'
+export { WorldAssetWorkspace, type WorldAssetWorkspaceProps } from './world-asset-workspace'
+export { WorldBindingDialog, type WorldBindingDialogProps } from './world-binding-dialog'
+export { WorldWorkspace } from './world-workspace'

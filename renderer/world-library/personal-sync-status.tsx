@@ -1,0 +1,69 @@
+import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
+import { CloudOff } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { Button } from '../foundation/controls'
+import { useI18n } from '../foundation/texts/i18n'
+import { appToast } from '../foundation/toasts'
+import { isMissingService } from '../library/missing-service'
+import { worldQueryKeys } from '../library/worlds/world-query-keys'
+import { Confirmation } from './confirmation'
+
+/** What the badge needs of the service that keeps an account's worlds alike on all its devices. */
+interface PersonalSync {
+  getEntityStatus(entityType: 'world', entityId: string): Promise<'local_only' | 'pending' | 'syncing' | 'synced' | 'conflict' | 'failed'>
+  enableWorld(worldId: string): Promise<unknown>
+  onDidChange(listener: () => void): () => void
+}
+
+const statusKey = (worldId: string) => ['personal-sync', 'world-status', worldId]
+
+/** Whether a world is on the account's other devices too. Nothing in a build without that service. */
+export function PersonalSyncStatus({ worldId }: { worldId: string }) {
+  const sync = (window.tovan as { sync?: PersonalSync } | undefined)?.sync
+  return sync ? <SyncBadge worldId={worldId} sync={sync} /> : null
+}
+
+function SyncBadge({ worldId, sync }: { worldId: string; sync: PersonalSync }) {
+  const { t } = useI18n()
+  const cache = useQueryClient()
+  const [confirming, setConfirming] = useState(false)
+  const { data: status = 'pending', error } = useQuery({
+    queryKey: statusKey(worldId),
+    queryFn: () => sync.getEntityStatus('world', worldId),
+  })
+  useEffect(() => sync.onDidChange(() => void cache.invalidateQueries({ queryKey: statusKey(worldId) })), [sync, cache, worldId])
+  const enablePersonalSync = useMutation({
+    mutationFn: () => sync.enableWorld(worldId),
+    onSuccess: () => {
+      setConfirming(false)
+      appToast.success(t('worlds.sync.personalCopyCreated'))
+      void cache.invalidateQueries({ queryKey: worldQueryKeys.all })
+    },
+    onError: (failure) => appToast.errorFrom(failure, t('worlds.cloud.error')),
+    onSettled: () => void cache.invalidateQueries({ queryKey: statusKey(worldId) }),
+  })
+  if (error && isMissingService(error)) return null
+  return (
+    <>
+      {status === 'local_only' ? (
+        <Button type="button" variant="plain" size="sm" iconLeft={<CloudOff />} onClick={() => setConfirming(true)}>
+          {t('worlds.sync.status.localOnly')}
+        </Button>
+      ) : (
+        <span role="status" className="px-2 text-xs text-fg-muted">
+          {t(`worlds.sync.status.${status}`)}
+        </span>
+      )}
+      <Confirmation
+        open={confirming}
+        title={t('worlds.sync.enableTitle')}
+        description={t('worlds.sync.enableDescription')}
+        action={t('worlds.sync.enableConfirm')}
+        variant="default"
+        busy={enablePersonalSync.isPending}
+        onConfirm={() => enablePersonalSync.mutate()}
+        onClose={() => setConfirming(false)}
+      />
+    </>
+  )
+}

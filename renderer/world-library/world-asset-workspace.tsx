@@ -1,0 +1,80 @@
+import { useState } from 'react'
+import { DEFAULT_KIE_IMAGE_RESOLUTION } from '#schema/generation/resolutions'
+import type { WorldBundle } from '#schema/records/world'
+import type { AssetCard, WorldAssetForm } from '#schema/workflows/world-assets/index'
+import { Skeleton } from '../foundation/controls'
+import { useAssetDeletion } from './browser/use-asset-deletion'
+import { type EditorTarget, useEditorSession } from './editor/use-editor-session'
+import { type ImageSettings, WorldAssetEditor } from './editor/world-asset-editor'
+import { useWorldContent } from './use-world-content'
+import { WorldHeaderBar } from './world-asset-header'
+import { type WorkspaceHost, WorkspaceView } from './workspace-view'
+
+export interface WorldAssetWorkspaceProps extends WorkspaceHost {
+  /** Null while it is being read. */
+  bundle: WorldBundle | null
+  /** Nothing but the editor, for a host that edits one asset. */
+  editorOnly?: boolean
+  initialEditingAsset?: EditorTarget | null
+  /** What a new asset starts with. */
+  initialForm?: WorldAssetForm | undefined
+  /** Beside a canvas: takes the data of the nodes that are to show assets. */
+  onCreateAssetNodes?: ((assets: AssetCard['dragData'][]) => void) | undefined
+  /** Twice for a new asset: as soon as it exists, and when all of it is saved. */
+  onAssetSaved?: ((asset: AssetCard) => void) | undefined
+  /** The asset in the editor was deleted from there. */
+  onAssetDeleted?: (() => void) | undefined
+  onRemoveFromScript?: (() => void) | undefined
+  onEditorOpenChange?: ((open: false) => void) | undefined
+}
+
+/** Where the characters, scenes, props and drafts of one world are browsed and edited. Fills a flex column. */
+export function WorldAssetWorkspace({ bundle, ...props }: WorldAssetWorkspaceProps) {
+  if (bundle) return <LoadedWorkspace key={bundle.world.id} {...props} bundle={bundle} />
+  if (props.editorOnly) return null
+  return (
+    <>
+      <WorldHeaderBar showDialogClose={props.showDialogClose} onClose={props.onClose} />
+      <Skeleton className="h-52" />
+    </>
+  )
+}
+
+function LoadedWorkspace(props: WorldAssetWorkspaceProps & { bundle: WorldBundle }) {
+  const { bundle, editorOnly, onCreateAssetNodes } = props
+  const content = useWorldContent(bundle)
+  const navigation = useEditorSession(props.initialEditingAsset, () => props.onEditorOpenChange?.(false))
+  const deletion = useAssetDeletion(bundle.world.id, navigation.closeEditorOf)
+  const [imageSettings, setImageSettings] = useState<ImageSettings>({ resolution: DEFAULT_KIE_IMAGE_RESOLUTION })
+  const addToCanvas =
+    props.surface === 'panel' && !editorOnly && onCreateAssetNodes
+      ? (assets: readonly AssetCard[]) => onCreateAssetNodes(assets.map(({ dragData }) => dragData))
+      : undefined
+
+  const renderEditor = (presentation: 'drawer' | 'inline') => (
+    <WorldAssetEditor
+      presentation={presentation}
+      content={content}
+      navigation={navigation}
+      imageSettings={imageSettings}
+      onImageSettingsChange={(patch) => setImageSettings((known) => ({ ...known, ...patch }))}
+      initialForm={props.initialForm}
+      deleting={deletion.isPending}
+      onDelete={(asset) => void deletion.deleteAsset(asset, props.onAssetDeleted)}
+      onAddToCanvas={addToCanvas}
+      onAssetSaved={props.onAssetSaved}
+      onRemoveFromScript={props.onRemoveFromScript}
+    />
+  )
+  if (editorOnly) return renderEditor('drawer')
+  return (
+    <WorkspaceView
+      host={props}
+      content={content}
+      navigation={navigation}
+      deletion={deletion}
+      addToCanvas={addToCanvas}
+      renderEditor={renderEditor}
+    />
+  )
+}
