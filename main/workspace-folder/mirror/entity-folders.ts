@@ -39,7 +39,11 @@ export async function findEntityDirectory(
   const known = context.baseline.findDirectory(kind, id)
   if (known && (await lstatOrNull(known))?.isDirectory()) return known
   context.unknownFolders ??= indexUnknownFolders(context)
-  const found = soleEntityDirectory((await context.unknownFolders).get(entityIdentity(kind, id)))
+  const unknown = await context.unknownFolders.catch((error: unknown) => {
+    context.unknownFolders = null
+    throw error
+  })
+  const found = soleEntityDirectory(unknown.get(entityIdentity(kind, id)))
   if (!found || dirname(found) !== scope.rootPath) return undefined
   if (known) context.baseline.move(known, found)
   return found

@@ -66,7 +66,10 @@ export function recycleBinHost(context: FolderContext): RecycleBinHost {
       context.unknownFolders = null
       context.pending.markDirty(kind, id)
     },
-    requestFullScan: () => context.pending.requestFullScan(),
+    requestFullScan() {
+      context.unknownFolders = null
+      context.pending.requestFullScan()
+    },
   }
 }
 

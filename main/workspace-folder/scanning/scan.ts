@@ -59,6 +59,7 @@ async function scan(context: FolderContext, mounted: MountedFolder, request: Sca
     // What the store changed and the folder still lacks is found by this time, also after a restart.
     if (isComplete && errors.size === 0 && plan.entities.length > 0) context.baseline.advanceTo(startedAt)
     context.saveBaseline()
+    context.unknownFolders = null
     if (isComplete && (context.legacyMedia === 'waiting' || (context.legacyMedia === 'incomplete' && request.full)))
       await migrateMedia(context, rootPath)
   })

@@ -29,12 +29,7 @@ export async function mutateWorkspace<Result>(context: FolderContext, work: () =
       throw new Error('Workspace changed before the operation could begin.')
     }
     validate()
-    context.unknownFolders = null
-    try {
-      return await context.ownWork.run(work, { mirrorsItself: true, validate })
-    } finally {
-      context.unknownFolders = null
-    }
+    return context.ownWork.run(work, { mirrorsItself: true, validate })
   })
 }
 
