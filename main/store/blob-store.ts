@@ -202,6 +202,12 @@ export class BlobStore {
     }, 'none')
   }
 
+  /** For a path that holds this blob now. Others whose copies lay there once would show its content as theirs. */
+  forgetOtherBlobsAt(filePath: string, blobHash: string): void {
+    const statement = this.#core.db.prepare('DELETE FROM asset_files WHERE file_path = ? AND blob_hash <> ?')
+    this.#core.write(() => statement.run(filePath, blobHash), 'none')
+  }
+
   /** Forgets a copy. What lies at the path may be another blob's by now, so it stays. */
   removeAssetFilePath(blobHash: string, filePath: string): void {
     const statement = this.#core.db.prepare('DELETE FROM asset_files WHERE blob_hash = ? AND file_path = ?')

@@ -92,6 +92,7 @@ for (const { name, parent, runs } of [
     await expect(service.selectRoot(target)).rejects.toThrow('WORKSPACE_RELOCATION_FOREIGN_CONTENT')
     expect(service.getState()).toMatchObject({ rootPath: root, writable: true })
     rmSync(join(root, 'taxes.pdf'))
+    writeFileSync(join(target, '.DS_Store'), '')
 
     const commit = store.workspaces.commitWorkspaceRelocation.bind(store.workspaces)
     let late = Promise.resolve('')

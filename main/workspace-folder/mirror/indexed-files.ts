@@ -1,6 +1,6 @@
 import type { Stats } from 'node:fs'
 import { lstat } from 'node:fs/promises'
-import { join } from 'node:path'
+import { join, relative } from 'node:path'
 import { readOptionalDirectoryEntries, isIgnoredName } from '../formats'
 import { lstatOrNull } from '../paths'
 
@@ -30,6 +30,17 @@ export async function compareWithEntry(directory: string, entry: ListedFile): Pr
   const found = await lstatOrNull(join(directory, entry.relativePath))
   if (!found) return 'missing'
   return found.isFile() && hasStamp(stampOf(found), entry) ? 'same' : 'changed'
+}
+
+/**
+ * The paths that the manifest on disk gives to other files than this one. They stay taken until it is written anew: after a
+ * kill, a file in such a place would pass for an edit of the former one.
+ */
+export function reservedByOthers<Entry extends ListedFile>(directory: string, entries: readonly Entry[], isOwn: (entry: Entry) => boolean) {
+  return (path: string): boolean => {
+    const wanted = relative(directory, path).toLowerCase()
+    return entries.some((entry) => entry.relativePath.toLowerCase() === wanted && !isOwn(entry))
+  }
 }
 
 /** The plain files of a folder, or of one inside it, that are wanted. */

@@ -33,6 +33,7 @@ export async function materializeMediaFile(context: FolderContext, { blobHash, f
     await moveMediaFile(context.store, { blobHash, filePath }, target)
     return true
   }
+  context.store.blobs.forgetOtherBlobsAt(target, blobHash)
   const temporary = temporaryPathFor(target)
   try {
     await copyFile(filePath, temporary, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
@@ -49,11 +50,11 @@ export async function materializeMediaFile(context: FolderContext, { blobHash, f
 export async function followTitle(
   store: LocalStore,
   filePath: string,
-  { folder, title, extension }: { folder: string; title: string; extension: string },
+  { folder, title, extension, isReserved }: { folder: string; title: string; extension: string; isReserved: (path: string) => boolean },
   blobHash: string | undefined,
 ): Promise<string> {
   if (filePath === join(folder, title + extension)) return filePath
-  const target = await uniquePath(folder, title, extension)
+  const target = await uniquePath(folder, title, extension, isReserved)
   const isRegistered = blobHash !== undefined && store.blobs.getAssetBlobRows([blobHash]).has(blobHash)
   await (isRegistered ? moveMediaFile(store, { blobHash, filePath }, target) : moveWithoutOverwrite(filePath, target))
   return target
@@ -61,6 +62,7 @@ export async function followTitle(
 
 /** The store knows both places meanwhile, so that neither a reader nor a start after a kill finds the blob gone. */
 async function moveMediaFile({ blobs }: LocalStore, { blobHash, filePath }: MediaFile, target: string): Promise<void> {
+  blobs.forgetOtherBlobsAt(target, blobHash)
   blobs.registerAssetFilePath(blobHash, target)
   await moveWithoutOverwrite(filePath, target).catch((error: unknown) => {
     blobs.removeAssetFilePath(blobHash, target)

@@ -10,9 +10,13 @@ export function safeSegment(name: string, fallback: string): string {
 }
 
 /** Tries the candidates numbered 1, 2 and so on, and fails with the message when all are taken. */
-export async function firstFreePath(candidate: (number: number) => string, failure: string): Promise<string> {
+export async function firstFreePath(
+  candidate: (number: number) => string,
+  failure: string,
+  isReserved?: (path: string) => boolean,
+): Promise<string> {
   for (let number = 1; number <= MOST_CANDIDATES; number++) {
-    if (!(await pathExists(candidate(number)))) return candidate(number)
+    if (!isReserved?.(candidate(number)) && !(await pathExists(candidate(number)))) return candidate(number)
   }
   throw new Error(failure)
 }
@@ -22,7 +26,11 @@ export function numberedName(base: string, number: number): string {
   return number === 1 ? base : `${base}-${number}`
 }
 
-export function uniquePath(folder: string, baseName: string, extension: string): Promise<string> {
+export function uniquePath(folder: string, baseName: string, extension: string, isReserved?: (path: string) => boolean): Promise<string> {
   const base = safeSegment(baseName, 'asset')
-  return firstFreePath((number) => join(folder, numberedName(base, number) + extension), 'Could not allocate a unique Workspace file name.')
+  return firstFreePath(
+    (number) => join(folder, numberedName(base, number) + extension),
+    'Could not allocate a unique Workspace file name.',
+    isReserved,
+  )
 }

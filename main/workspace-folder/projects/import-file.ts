@@ -30,6 +30,7 @@ export async function importProjectFile(
   if (kind === 'image' || kind === 'video' || kind === 'audio') {
     const facts = kind === 'image' ? await describeImage(path) : await describeMedia(context, path, kind)
     const media = await context.store.assets.importCanvasExternalMedia(path, { ...owner, kind, ...facts, preserveSourcePath: true })
+    context.store.blobs.forgetOtherBlobsAt(path, media.blobHash)
     return { kind, blobHash: media.blobHash, media }
   }
   const bytes = await readFile(path)

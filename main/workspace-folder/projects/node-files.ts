@@ -10,7 +10,7 @@ import {
   scriptFileExtension,
   storyboardFileExtension,
 } from '../formats'
-import { compareWithEntry, readStamp } from '../mirror/indexed-files'
+import { compareWithEntry, readStamp, reservedByOthers } from '../mirror/indexed-files'
 import { followTitle, materializeMediaFile, mediaExtension, recycleFile, retireMediaFile } from '../mirror/media-files'
 import { isPlainName, uniquePath } from '../paths'
 import type { FolderContext } from '../service/folder-context'
@@ -33,7 +33,7 @@ export async function writeNodeFiles(context: FolderContext, folder: ProjectFold
   for (const node of nodes.values()) {
     for (const kind of listFileKinds(node)) {
       const blobHash = assets.has(`${kind}:${node.id}`) ? undefined : contentHashOf(node, kind)
-      const entry = blobHash && (await exportNodeFile(context, folder.directory, node, kind, blobHash))
+      const entry = blobHash && (await exportNodeFile(context, folder, node, kind, blobHash))
       if (entry) assets.set(`${kind}:${node.id}`, entry)
     }
   }
@@ -71,7 +71,12 @@ async function reconcileMappedFile(
   }
   const sourceTitle = fileTitleOf(node)
   const extension = kind === 'script' || kind === 'storyboard' ? EXTENSIONS[kind] : extname(relativePath)
-  const name = { folder: directory, title: sourceTitle, extension }
+  const name = {
+    folder: directory,
+    title: sourceTitle,
+    extension,
+    isReserved: reservedByOthers(directory, manifest.assets, (other) => other === entry),
+  }
   const path = hasTitleOf(entry, node) ? source : await followTitle(context.store, source, name, isMediaKind(kind) ? blobHash : undefined)
   if (!isMediaKind(kind) && blobHash !== entry.blobHash) await replaceFile(path, renderContent(node, kind))
   return { ...entry, relativePath: basename(path), sourceTitle, blobHash, ...(await readStamp(path)) }
@@ -80,20 +85,21 @@ async function reconcileMappedFile(
 /** Undefined for media of which the store has no file. */
 async function exportNodeFile(
   context: FolderContext,
-  directory: string,
+  { directory, manifest }: ProjectFolder,
   node: StoredNode,
   kind: ProjectFileKind,
   blobHash: string,
 ): Promise<ProjectAsset | undefined> {
   const sourceTitle = fileTitleOf(node)
+  const isReserved = reservedByOthers(directory, manifest.assets, ({ windowId }) => windowId === node.id)
   let path: string
   if (isMediaKind(kind)) {
     const file = context.store.blobs.getAssetFile(blobHash)
     if (!file) return undefined
-    path = await uniquePath(directory, sourceTitle, mediaExtension(file, kind))
+    path = await uniquePath(directory, sourceTitle, mediaExtension(file, kind), isReserved)
     if (!(await materializeMediaFile(context, file, path))) return undefined
   } else {
-    path = await uniquePath(directory, sourceTitle, EXTENSIONS[kind])
+    path = await uniquePath(directory, sourceTitle, EXTENSIONS[kind], isReserved)
     await replaceFile(path, renderContent(node, kind))
   }
   return { relativePath: basename(path), windowId: node.id, sourceTitle, kind, blobHash, ...(await readStamp(path)) }

@@ -29,6 +29,16 @@ test('files follow their nodes, and no earlier picture is lost', async () => {
   expect([first, second].map((blobHash) => readBlob(store, blobHash))).toEqual(['first', 'second'])
 })
 
+test('a picture whose file was deleted is not mistaken for the next one of that name', async () => {
+  const { store, service, save, path } = await openTestFolder()
+  const deleted = await generate(store, 'deleted')
+  await save(imageNode('a', deleted, 'Poster'))
+  rmSync(path('Poster.png'))
+  await service.rescan()
+  await save(imageNode('b', await generate(store, 'next'), 'Poster'))
+  expect([read(path('Poster.png')), store.blobs.getAssetFile(deleted)]).toEqual(['next', null])
+})
+
 test('what is dropped in, edited, renamed and deleted on disk reaches the canvas without being asked for', async () => {
   const { service, save, path, nodes } = await openTestFolder()
   await save(textNode('Edited', 'old'), textNode('Renamed', 'same'), textNode('Deleted', 'gone'))
@@ -97,12 +107,12 @@ test('a pass that was killed before its manifest doubles nothing', async () => {
   await save(
     textNode('Old', 'renamed later', 'New'),
     imageNode('Hero', await generate(store, await picture('red'))),
-    textNode('Story', 'Rain'),
+    textNode('Story', 'Rain', 'Old'),
   )
   writeFileSync(path('.tovan-project.json'), manifest)
   await service.rescan()
-  expect(nodes().map(({ title }) => title)).toEqual(['New', 'Hero', 'Story'])
-  expect(listVisible(path())).toEqual(['Hero.png', 'New.md', 'Story.md'])
+  expect(nodes().map(({ title }) => title)).toEqual(['New', 'Hero', 'Old'])
+  expect(listVisible(path())).toEqual(['Hero.png', 'New.md', 'Old-2.md'])
 })
 
 test('a deleted node takes its file to the recycle bin, and an undo or a drag brings it back', async () => {

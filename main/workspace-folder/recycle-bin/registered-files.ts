@@ -18,6 +18,7 @@ export async function holdsBlob(filePath: string, blobHash: string): Promise<boo
 export function relocateRegisteredFiles(store: LocalStore, sourcePath: string, targetPath: string): void {
   store.write(() => {
     for (const { blobHash, filePath } of listRegisteredFiles(store, sourcePath)) {
+      if (filePath === sourcePath) store.blobs.forgetOtherBlobsAt(targetPath, blobHash)
       store.blobs.replaceAssetFilePath(blobHash, filePath, join(targetPath, relative(sourcePath, filePath)))
     }
   }, 'none')

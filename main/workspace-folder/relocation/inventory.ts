@@ -2,6 +2,7 @@ import { lstat, readdir, rmdir, unlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isEqual } from '#schema/is-equal'
 import { hashFile } from '../../store/blob-files'
+import { isIgnoredName } from '../formats'
 import { lstatOrNull, pathExists } from '../paths'
 
 export type InventoryEntry = { path: string; kind: 'directory' } | { path: string; kind: 'file'; size: number; hash: string }
@@ -34,8 +35,16 @@ export async function verifyContains(root: string, entries: readonly InventoryEn
   if (!includesAll(await takeInventory(root), entries)) throw relocationError('CONTENT_MISSING')
 }
 
+/** What a file manager leaves in every folder that it has shown doesn't count. */
 export async function isEmptyFolder(path: string): Promise<boolean> {
-  return (await lstatOrNull(path))?.isDirectory() === true && (await readdir(path)).length === 0
+  if (!(await lstatOrNull(path))?.isDirectory()) return false
+  return (await readdir(path, { withFileTypes: true })).every((entry) => entry.isFile() && isIgnoredName(entry.name))
+}
+
+export async function removeEmptyFolder(path: string): Promise<void> {
+  if (!(await isEmptyFolder(path))) throw relocationError('TARGET_NOT_EMPTY')
+  for (const name of (await readdir(path)).filter(isIgnoredName)) await unlink(join(path, name))
+  await rmdir(path)
 }
 
 /** Removes a tree only when it holds nothing but what the entries describe. Some of it may be gone already. */

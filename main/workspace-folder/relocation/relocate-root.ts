@@ -1,4 +1,4 @@
-import { constants, copyFile, mkdir, readdir, realpath, rename, rm, rmdir, stat, utimes } from 'node:fs/promises'
+import { constants, copyFile, mkdir, readdir, realpath, rename, rm, stat, utimes } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import type { WorkspaceRelocation } from '../../store/workspace-folders'
@@ -12,7 +12,16 @@ import {
   workspaceMarkerName,
 } from '../formats'
 import { errorCode, isInside, pathExists } from '../paths'
-import { isEmptyFolder, listFolders, relocationError, removeVerifiedCopy, takeInventory, verifyContains, verifyExactly } from './inventory'
+import {
+  isEmptyFolder,
+  listFolders,
+  relocationError,
+  removeEmptyFolder,
+  removeVerifiedCopy,
+  takeInventory,
+  verifyContains,
+  verifyExactly,
+} from './inventory'
 import { createJournal, readJournal, type RelocationJournal, syncDirectory, syncFile, writeJournal } from './journal'
 
 interface StoreSide {
@@ -34,9 +43,8 @@ export async function relocateWorkspaceRoot(relocation: WorkspaceRelocation, sto
   const advance: Advance = (change) => writeJournal(relocation, Object.assign(journal, change))
 
   if (journal.phase === 'complete') {
-    await assertTargetIdentity(journal)
     if (await pathExists(sourceRoot)) throw relocationError('TARGET_NOT_EMPTY')
-    return
+    return assertTargetIdentity(journal)
   }
   if (journal.phase === 'prepared' || journal.phase === 'copied') {
     await move(journal, advance)
@@ -57,7 +65,7 @@ async function hasBegun({ phase, sourceRoot, targetRoot, stagingRoot, cleanupRoo
 
 async function prepare(relocation: WorkspaceRelocation): Promise<RelocationJournal> {
   const { sourceRoot, targetRoot, recoveryDirectory } = relocation
-  await assertEmpty(targetRoot)
+  if (!(await isEmptyFolder(targetRoot))) throw relocationError('TARGET_NOT_EMPTY')
   assertApart(
     await Promise.all(
       [sourceRoot, targetRoot, recoveryDirectory, homedir(), process.cwd()].map((path) => realpath(path).catch(() => path)),
@@ -115,7 +123,7 @@ async function copyToStaging({ sourceRoot, stagingRoot, entries }: RelocationJou
 }
 
 async function renameOntoTarget(source: string, targetRoot: string): Promise<void> {
-  if (await pathExists(targetRoot)) await assertEmpty(targetRoot).then(() => rmdir(targetRoot))
+  if (await pathExists(targetRoot)) await removeEmptyFolder(targetRoot)
   await rename(source, targetRoot).catch(async (error: unknown) => {
     await mkdir(targetRoot, { recursive: true })
     throw error
@@ -162,10 +170,6 @@ function assertApart([source = '', target = '', recovery = '', ...others]: reado
     isInside(target, source) ||
     [target, ...others].some((path) => isInside(source, path))
   if (isUnsafe) throw relocationError('UNSAFE_PATH')
-}
-
-async function assertEmpty(targetRoot: string): Promise<void> {
-  if (!(await isEmptyFolder(targetRoot))) throw relocationError('TARGET_NOT_EMPTY')
 }
 
 async function assertTargetIdentity({ targetRoot, workspaceId }: RelocationJournal): Promise<void> {

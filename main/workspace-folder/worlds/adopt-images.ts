@@ -61,8 +61,8 @@ export async function adoptWorldImages(
       await registerVerifiedFile(store, { blobHash: entry.blobHash, filePath }, workspaceId)
       return { ...entry, ...file }
     }
-    if (entry) store.blobs.removeAssetFilePath(entry.blobHash, filePath)
     const asset = await store.assets.importAssetFile(filePath, { kind: 'image', preserveSourcePath: true })
+    store.blobs.forgetOtherBlobsAt(filePath, asset.blobHash)
     const images = readImages()
     const taken = new Set([...entries.values()].filter((other) => !missing.has(other)).map(imageKey))
     const free = [...images.values()].filter((image) => image.kind === file.kind && !taken.has(imageKey(image)))

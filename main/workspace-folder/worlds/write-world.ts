@@ -13,7 +13,7 @@ import {
 } from '../formats'
 import { type DocumentFile, inspectDocumentFile, writeDocumentFile } from '../mirror/document-files'
 import { damagedFolderError, followEntityName, provideEntityFolder } from '../mirror/entity-folders'
-import { compareWithEntry, type FileStamp, hasStamp, readStamp } from '../mirror/indexed-files'
+import { compareWithEntry, type FileStamp, hasStamp, readStamp, reservedByOthers } from '../mirror/indexed-files'
 import { followTitle, materializeMediaFile, mediaExtension, recycleFile, retireMediaFile } from '../mirror/media-files'
 import { assertSafeWorkspacePath, ensureSafeWorkspaceDirectory, uniquePath } from '../paths'
 import { type EntityFolder, entityIdentity } from '../scanning/capture'
@@ -63,7 +63,7 @@ export async function writeWorldFolder(context: FolderContext, folder: WorldFold
     if (next) assets.set(imageKey(entry), next)
   }
   for (const [key, image] of images) {
-    const entry = assets.has(key) ? undefined : await exportImage(context, directory, image)
+    const entry = assets.has(key) ? undefined : await exportImage(context, folder, image)
     if (entry) assets.set(key, entry)
   }
   if (!folder.isEditedOutside) {
@@ -100,21 +100,27 @@ async function reconcileImageFile(
     return undefined
   }
   const title = imageTitle(image)
+  const isReserved = reservedByOthers(directory, manifest.assets, (other) => other === entry)
   const path = await followTitle(
     context.store,
     filePath,
-    { folder: dirname(filePath), title, extension: extname(filePath) },
+    { folder: dirname(filePath), title, extension: extname(filePath), isReserved },
     entry.blobHash,
   )
   return { ...entry, relativePath: relative(directory, path), sourceTitle: title, ...(await readStamp(path)) }
 }
 
-async function exportImage(context: FolderContext, directory: string, image: WorldImage): Promise<WorldAsset | undefined> {
+async function exportImage(
+  context: FolderContext,
+  { directory, manifest }: WorldFolder,
+  image: WorldImage,
+): Promise<WorldAsset | undefined> {
   const { kind, entityId, blobHash } = image
   const file = blobHash && context.store.blobs.getAssetFile(blobHash)
   if (!file) return undefined
   const sourceTitle = imageTitle(image)
-  const path = await uniquePath(join(directory, imageFolderName(kind)), sourceTitle, mediaExtension(file, 'image'))
+  const isReserved = reservedByOthers(directory, manifest.assets, (entry) => entry.entityId === entityId)
+  const path = await uniquePath(join(directory, imageFolderName(kind)), sourceTitle, mediaExtension(file, 'image'), isReserved)
   if (!(await materializeMediaFile(context, file, path))) return undefined
   return { relativePath: relative(directory, path), entityId, sourceTitle, kind, blobHash: file.blobHash, ...(await readStamp(path)) }
 }
