@@ -35,10 +35,16 @@ import { updateTexts } from './settings/updates/update-texts'
 import { worldBindingActionTexts, worldBindingTexts } from './workbench/chrome/world-binding-texts'
 import { panelTexts } from './workbench/media-preview/frame-inspector-texts'
 import { worldLibraryTexts } from './world-library/world-library-texts'
+import { assetCardTexts } from './asset-controls/cards/asset-card-texts'
+import { assetEditorTexts } from './asset-editor/asset-editor-texts'
+import { voiceTexts } from './asset-editor/voice/voice-texts'
+import { characterLibraryTexts } from './asset-editor/character-library/character-library-texts'
 import { installTexts } from './foundation/texts/messages'
 import type { KeyOf } from './foundation/texts/text-tree'
 import { compositionTexts } from './composition/composition-texts'
 import { compositionCardTexts } from './nodes/modules/composition-card-texts'
+import { generationCardTexts } from './nodes/cards/generation-card-texts'
+import { taskMonitorTexts } from './generation-panel/task-monitor/task-monitor-texts'
 
 /**
  * Every text of the interface. The texts of a screen stand beside its code, under their full keys, and have one line here.
@@ -69,12 +75,18 @@ export const TEXT_FAMILIES = [
   settingsTexts,
   updateTexts,
   assetControlTexts,
+  characterLibraryTexts,
+  voiceTexts,
+  assetEditorTexts,
+  assetCardTexts,
   stylePresetTexts,
   defaultModelTexts,
   modelTexts,
   parameterTexts,
   progressTexts,
   worldLibraryTexts,
+  generationCardTexts,
+  taskMonitorTexts,
 ] as const
 
 declare module './foundation/texts/messages' {

@@ -13,6 +13,8 @@ import {
 import { resolveCanvasStacking } from '../workbench/viewport/canvas-stacking'
 import { NodeContextMenu } from './frame/node-context-menu'
 import { WorkbenchWindowNode } from './frame/workbench-window-node'
+import { litScope } from '../workbench/production-focus/production-focus'
+import { useWorldAssetDisplay } from './frame/use-world-asset-display'
 
 /** The nodes of the open canvas, each in its frame. Nodes of types that this version doesn't know aren't drawn. */
 export function CanvasNodes({ plan }: { plan: CanvasRenderPlan }) {
@@ -21,6 +23,8 @@ export function CanvasNodes({ plan }: { plan: CanvasRenderPlan }) {
   const state = useEditorState(selectFrames)
   const raisedWindowIds = useEditorState(selectRaisedWindowIds)
   const movingWindowIds = useEditorState(selectMovingWindowIds)
+  const scope = litScope.useValue()
+  const displayOf = useWorldAssetDisplay()
   const { windows, connections, groups } = state
   const inputCounts = useMemo(() => countCanvasInputConnections(connections), [connections])
   const raisedZIndexes = useMemo(
@@ -54,6 +58,8 @@ export function CanvasNodes({ plan }: { plan: CanvasRenderPlan }) {
             mediaActive={plan.mediaWindowIds.has(id)}
             mediaVisible={isVisible}
             near={isNear}
+            {...displayOf(window)}
+            productionScopeDimmed={isNear && scope !== undefined && !scope.windowIds.has(id)}
             groupDragging={moving.has(id)}
             // The pointer can't reach the others, and drawing a connection should not draw them all anew.
             isConnecting={state.isConnecting && isVisible}

@@ -12,6 +12,7 @@ import { groupTexts } from '../workbench/groups/group-texts'
 import { frameInspectorTexts } from '../workbench/media-preview/frame-inspector-texts'
 import { nodeTypeTexts } from '../workbench/node-types/node-type-texts'
 import { nodeMenuTexts, scriptStepTexts } from './project-folder/project-folder-texts'
+import { productionFocusTexts } from '../workbench/production-focus/production-focus-texts'
 
 /** The texts of the workbench under the name "canvas". */
 export const canvasTexts = {
@@ -30,6 +31,7 @@ export const canvasTexts = {
   modules: nodeTypeTexts,
   nodeCards: { ...nodeCardTexts, script: { steps: scriptStepTexts } },
   nodeMenu: nodeMenuTexts,
+  productionFocus: productionFocusTexts,
   projectView: projectViewTexts,
   shortcuts: shortcutTexts,
   smartLayout: smartLayoutTexts,

@@ -1,6 +1,7 @@
 import { nodesFeature } from '../nodes/feature'
 import type { CanvasFeature } from '../workbench/features/canvas-feature'
 import { compositionFeature } from '../composition/feature'
+import { taskMonitorFeature } from '../generation-panel/task-monitor/feature'
 
 /** Everything that is plugged into the open project. Layers are drawn in this order. */
-export const FEATURES: readonly CanvasFeature[] = [nodesFeature, compositionFeature]
+export const FEATURES: readonly CanvasFeature[] = [nodesFeature, compositionFeature, taskMonitorFeature]

@@ -1,4 +1,4 @@
-import { toRecord, toText, toTexts } from '../record-reading'
+import { isOneOf, isRecord, toRecord, toText, toTexts } from '../record-reading'
 
 /** What somebody should look at in a shot's video, in this order. */
 export const VIDEO_PRODUCTION_CHECKS = ['subject_presence', 'spatial_relationship', 'lip_sync', 'anatomy_physics'] as const
@@ -27,4 +27,32 @@ export function createPendingVideoProductionReview(
     failedChecks: [],
     createdAt,
   }
+}
+
+/** Of a stored review, which may be damaged or come from another version. */
+export function readVideoProductionReview(value: unknown): VideoProductionReview | undefined {
+  if (!isRecord(value)) return undefined
+  const checksIn = (list: unknown) => toTexts(list).filter((check) => isOneOf(VIDEO_PRODUCTION_CHECKS, check))
+  return {
+    ...value,
+    status: isOneOf(['passed', 'failed'], value.status) ? value.status : 'pending',
+    requiredChecks: checksIn(value.requiredChecks),
+    failedChecks: checksIn(value.failedChecks),
+    createdAt: toText(value.createdAt),
+  }
+}
+
+/** Taking back the last failure doesn't pass the video: only somebody who says so does. */
+export function markReviewCheck(review: VideoProductionReview, check: VideoProductionCheck, hasFailed: boolean): VideoProductionReview {
+  const failedChecks = review.requiredChecks.filter((other) => (other === check ? hasFailed : review.failedChecks.includes(other)))
+  if (failedChecks.length === 0) return resetReview(review)
+  return { ...review, status: 'failed', failedChecks, reviewedAt: new Date().toISOString() }
+}
+
+export function passReview(review: VideoProductionReview): VideoProductionReview {
+  return { ...review, status: 'passed', failedChecks: [], reviewedAt: new Date().toISOString() }
+}
+
+export function resetReview({ reviewedAt: _, ...review }: VideoProductionReview): VideoProductionReview {
+  return { ...review, status: 'pending', failedChecks: [] }
 }

@@ -3,6 +3,7 @@ import { setFields } from '../production/set-fields'
 import { isOneOf, type JsonRecord, toText } from '../record-reading'
 import { WORLD_ASSET_KINDS } from '../records/world'
 import type { GeneratedScriptMentionRef } from '../production/generated-script'
+import { buildTextMentionSegments, normalizeMentionLabel } from '../prompts/asset-mentions'
 
 /** How a prompt refers to a world asset that the user has chosen for it. Nothing for what isn't a character, scene or prop of a world. */
 export function worldAssetMentionReference(asset: JsonRecord): GeneratedScriptMentionRef | undefined {
@@ -22,9 +23,24 @@ export function worldAssetMentionReference(asset: JsonRecord): GeneratedScriptMe
   })
 }
 
-/** The prompt with an "@" mention at its end for every reference that it doesn't mention yet. */
-export function appendMissingPromptMentions(prompt: string, references: readonly Pick<GeneratedScriptMentionRef, 'label'>[]): string {
-  const missing = references.map(({ label }) => `@${label}`).filter((token) => !prompt.includes(token))
+type Labelled = Pick<GeneratedScriptMentionRef, 'label'>
+
+/** The prompt with an "@" mention at its end for every reference that it doesn't mention yet. `others` is what else it may name. */
+export function appendMissingPromptMentions(prompt: string, references: readonly Labelled[], others: readonly Labelled[] = []): string {
+  const labels = [...new Set(references.map(({ label }) => label))]
+  const options = [...references, ...others]
+  const missing = labels.filter((label) => !mentions(prompt, label, options)).map((label) => `@${label}`)
   if (missing.length === 0) return prompt
   return `${prompt}${/\S$/.test(prompt) ? ' ' : ''}${missing.join(' ')}`
+}
+
+/** "@Anna" doesn't mention Ann. Chinese and Japanese go on without a blank, so there only a longer known label tells. */
+function mentions(prompt: string, label: string, options: readonly Labelled[]): boolean {
+  const segments = buildTextMentionSegments(prompt, options)
+  return segments.some(
+    (segment, index) =>
+      segment.type === 'mention' &&
+      normalizeMentionLabel(segment.option.label) === normalizeMentionLabel(label) &&
+      !(/[a-z\d]$/i.test(segment.text) && /^[a-z\d]/i.test(segments[index + 1]?.text ?? '')),
+  )
 }

@@ -11,6 +11,8 @@ import { VideoGenerationFailureNotice } from '../media/video-generation-failure-
 import { CanvasNodeCard, CanvasNodeCenterIcon } from './canvas-node-card'
 import '../text/text-node.css'
 import { NodeMediaUploadControl } from './node-card-buttons'
+import { isGenerationRunning } from '#schema/canvas/generation-state/index'
+import { WorldAssetStyleStaleBadge } from './node-warning-badge'
 
 // Light cards for a canvas that is seen from far away.
 
@@ -62,7 +64,7 @@ export function VideoGenerationSummaryCard({
       ) : (
         <CanvasNodeCenterIcon icon={icon} />
       )}
-      {hasResult && !isGenerating(data) && <NodeMediaUploadControl compact revealOnHover onUpload={onUpload} />}
+      {hasResult && !isGenerationRunning(data) && <NodeMediaUploadControl compact revealOnHover onUpload={onUpload} />}
       {hasResult && <VideoGenerationFailureNotice data={data} hasPreviousResult />}
     </CanvasNodeCard>
   )
@@ -77,7 +79,7 @@ export function ImageGenerationSummaryCard({ data, icon, active, visible, onUplo
       ) : (
         <CanvasNodeCenterIcon icon={icon} />
       )}
-      {src && !isGenerating(data) && <NodeMediaUploadControl compact revealOnHover onUpload={onUpload} />}
+      {src && !isGenerationRunning(data) && <NodeMediaUploadControl compact revealOnHover onUpload={onUpload} />}
     </CanvasNodeCard>
   )
 }
@@ -100,6 +102,7 @@ export function WorldAssetSummaryCard({ data, icon, active, visible }: PictureSu
       ) : (
         <CanvasNodeCenterIcon icon={icon} />
       )}
+      {data.styleStale === true && <WorldAssetStyleStaleBadge />}
     </CanvasNodeCard>
   )
 }
@@ -115,5 +118,3 @@ export function TextEditorSummaryCard({ data, icon }: SummaryCardProps) {
     </CanvasNodeCard>
   )
 }
-
-const isGenerating = ({ status }: JsonRecord) => status === 'queued' || status === 'generating'

@@ -16,6 +16,7 @@ import { isCanvasNodeWorkflowActive } from '#schema/canvas/is-canvas-node-workfl
 import { isSameCard } from './is-same-card'
 import { WorkbenchNodeModule, type WorkbenchNodeModuleProps } from './workbench-node-module'
 import { CompositionCard } from '../modules/composition-module'
+import { AudioSummaryCard } from '../cards/audio-faces'
 
 interface NodeContentProps extends Omit<WorkbenchNodeModuleProps, 'mediaDetail'> {
   renderDetail: CanvasRenderDetail
@@ -88,6 +89,8 @@ function NodeSummary({ windowId, type, data, active, visible, inputConnectionCou
           onUpload={() => void editor.requestMediaUpload(windowId, 'video')}
         />
       )
+    case 'audio':
+      return <AudioSummaryCard data={data} />
     case 'composition':
       return <CompositionCard data={data} inputConnectionCount={inputConnectionCount} presentationOnly />
     default:

@@ -6,6 +6,7 @@ import { useCanvasEditor } from '../../workbench/editor/editor-context'
 import { readNodeText } from '../../workbench/node-actions/change-node-text'
 import type { ModuleDefinition, NodeModuleActions, NodeModuleProps, NodeModuleState } from '../../workbench/node-types/module-definition'
 import { compositionDialogSlot, directorStageSlot, scriptDialogSlot } from '../../workbench/features/workbench-slots'
+import { generationTaskSlot } from '../../workbench/features/generation-task-slot'
 
 export interface WorkbenchNodeModuleProps extends Omit<NodeModuleState, 'editorExpanded' | 'expanded'> {
   window: CanvasWindow
@@ -54,6 +55,7 @@ function bindToNode(editor: CanvasEditor, windowId: string): NodeModuleActions &
     setTextEditorExpanded: editor.changeTextEditorExpanded,
     openScriptDialog: scriptDialogSlot.of(editor),
     openDirectorStage: directorStageSlot.of(editor),
+    cancelTask: generationTaskSlot.of(editor)?.stopQueuedGenerationTask,
     requestMediaUpload: (id, kind) => void editor.requestMediaUpload(id, kind),
   }
 }

@@ -1,9 +1,8 @@
-import { memo, useMemo } from 'react'
+import { memo } from 'react'
 import { CanvasWindowFrame } from '#canvas/index'
 import type { CanvasSize } from '#schema/canvas/canvas-bounds'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { canStartManualConnection } from '#schema/canvas/connection-rules'
-import type { JsonRecord } from '#schema/record-reading'
 import { classNames } from '../../foundation/controls'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { useCanvasEditor } from '../../workbench/editor/editor-context'
@@ -19,18 +18,16 @@ import './node-frame.css'
 import { NodeFrameTitle } from './node-frame-title'
 import { getNodeResizeConstraint } from './node-resize-constraint'
 import { useConnectionTarget } from './use-connection-target'
+import { productionFocusActions } from '../../workbench/production-focus/production-focus'
+import { useDisplayData, type WorldAssetDisplay } from './use-world-asset-display'
 
 /** Only what is drawn: whatever the node does goes to the editor. */
-export interface WorkbenchWindowNodeProps {
+export interface WorkbenchWindowNodeProps extends WorldAssetDisplay {
   window: CanvasWindow
   definition: ModuleDefinition
   frameLabels: { connectInput: string; connectOutput: string }
   /** Takes the place of the node's own while its group is raised. */
   displayZIndex?: number | undefined
-  /** Of world assets: what is shown instead of the stored generation. */
-  displayImageGeneration?: JsonRecord | undefined
-  /** Of world assets: the picture was made in a style that the world no longer has. */
-  worldAssetStyleStale?: boolean | undefined
   selected: boolean
   editing: boolean
   textEditorExpanded: boolean
@@ -46,8 +43,6 @@ export interface WorkbenchWindowNodeProps {
   groupDragging: boolean
   /** Steps back, as another production is being looked at. */
   productionScopeDimmed?: boolean | undefined
-  /** Of scripts. */
-  onProductionHoverChange?: ((windowId: string, isHovered: boolean) => void) | undefined
   isConnecting: boolean
   isConnectingFrom: boolean
   isConnectingTo: boolean
@@ -59,7 +54,8 @@ export const WorkbenchWindowNode = memo(function WorkbenchWindowNode(props: Work
   const { id, type } = window
   const editor = useCanvasEditor()
   const target = useConnectionTarget(editor, id, isConnecting)
-  const data = useDisplayData(props)
+  const focus = productionFocusActions(editor)
+  const data = useDisplayData(window, props)
   return (
     <CanvasWindowFrame
       window={window}
@@ -74,7 +70,7 @@ export const WorkbenchWindowNode = memo(function WorkbenchWindowNode(props: Work
         props.productionScopeDimmed && 'is-production-scope-dimmed',
       )}
       onPointerDownCapture={(event) => editor.pressSelectedWindow(id, event)}
-      onSelect={editor.selectWindow}
+      onSelect={focus.selectWindowWithProductionScope}
       onBringToFront={editor.bringToFront}
       onMove={editor.moveWindow}
       onResize={editor.resizeWindow}
@@ -84,7 +80,7 @@ export const WorkbenchWindowNode = memo(function WorkbenchWindowNode(props: Work
       onCompleteConnection={editor.completeConnection}
       onGestureStart={editor.handleWindowGestureStart}
       onGestureEnd={editor.handleWindowGestureEnd}
-      onHoverChange={type === 'script' ? props.onProductionHoverChange : undefined}
+      onHoverChange={type === 'script' ? focus.handleProductionHoverChange : undefined}
       onDragOver={editor.handleCanvasDragOver}
       onDrop={(event) => editor.handleWorldAssetDropOnWindow(event, window)}
       renderControls={shouldRenderCanvasWindowControls({ selected, renderDetail })}
@@ -119,19 +115,6 @@ export const WorkbenchWindowNode = memo(function WorkbenchWindowNode(props: Work
     </CanvasWindowFrame>
   )
 })
-
-/** What the card shows. It is never written back. */
-function useDisplayData({ window, displayImageGeneration, worldAssetStyleStale }: WorkbenchWindowNodeProps): JsonRecord {
-  const { type, data } = window
-  return useMemo(() => {
-    if (type !== 'world-asset' || !(displayImageGeneration || worldAssetStyleStale)) return data
-    return {
-      ...data,
-      ...(displayImageGeneration && { imageGeneration: displayImageGeneration }),
-      ...(worldAssetStyleStale && { styleStale: true }),
-    }
-  }, [type, data, displayImageGeneration, worldAssetStyleStale])
-}
 
 interface EditableTitleProps {
   editor: CanvasEditor

@@ -1,4 +1,4 @@
-import { getCloudTaskRecoveryPhase } from '#schema/canvas/generation-state/index'
+import { getCloudTaskRecoveryPhase, isGenerationRunning } from '#schema/canvas/generation-state/index'
 import { useI18n } from '../../foundation/texts/i18n'
 import { WORKBENCH_NODE_DEFINITIONS } from '../../workbench/node-types/node-definitions'
 import { CanvasNodeCenterIcon } from '../cards/canvas-node-card'
@@ -11,18 +11,24 @@ import { useVideoPosterAsset } from '../media/use-video-poster-asset'
 import { getVideoErrorMessage } from '../media/video-failure'
 import { VideoGenerationFailureNotice } from '../media/video-generation-failure-notice'
 import type { NodeModuleProps } from '../../workbench/node-types/module-definition'
+import { readVideoProductionReview } from '#schema/canvas/video-production-review'
+import { NodeWarningBadge } from '../cards/node-warning-badge'
+import { VideoProductionReviewMenu } from '../cards/video-production-review-menu'
+import { VideoRunProgress } from '../cards/video-run-progress'
 
 /** Plays the video of a node, or says why there is none. */
-export function VideoGenerationModule({ windowId, data, noteData, actions, state }: NodeModuleProps) {
+export function VideoGenerationModule({ windowId, data, updateData, noteData, actions, state }: NodeModuleProps) {
   const { t } = useI18n()
   const src = getVideoUrl(data)
   const poster = useVideoPosterAsset(data, noteData, state.mediaActive)
   const hasFailed = getVideoErrorMessage(data, t) !== undefined || getCloudTaskRecoveryPhase(data) !== undefined
-  const isWaiting = data.status === 'queued' || data.status === 'generating'
+  const isWaiting = isGenerationRunning(data)
   const { requestMediaUpload } = actions
   const upload = requestMediaUpload && !isWaiting ? () => requestMediaUpload(windowId, 'video') : undefined
+  const progress = isWaiting && <VideoRunProgress windowId={windowId} data={data} cancelTask={actions.cancelTask} />
 
   if (src) {
+    const review = readVideoProductionReview(data.productionReview)
     const media = (
       <NodeMediaPlayer
         kind="video"
@@ -38,6 +44,13 @@ export function VideoGenerationModule({ windowId, data, noteData, actions, state
     const overlay = (
       <>
         {upload && <NodeMediaUploadControl compact revealOnHover onUpload={upload} />}
+        {progress && <div className="node-progress-over-player">{progress}</div>}
+        {(review || isStale(data)) && (
+          <div className="node-badges">
+            {review && <VideoProductionReviewMenu review={review} onChange={(productionReview) => updateData({ productionReview })} />}
+            {isStale(data) && <NodeWarningBadge label={t('canvas.nodeCards.videoStatus.stale')} />}
+          </div>
+        )}
         <VideoGenerationFailureNotice data={data} hasPreviousResult overlayClassName="node-notice-above-player" />
       </>
     )
@@ -46,7 +59,7 @@ export function VideoGenerationModule({ windowId, data, noteData, actions, state
   return (
     <NodeCardScaffold
       type="video-generation"
-      media={hasFailed && !isWaiting && <VideoGenerationFailureNotice data={data} />}
+      media={progress || (hasFailed && <VideoGenerationFailureNotice data={data} />)}
       emptyLabel={t('canvas.nodeCards.emptyStates.video')}
       emptyAction={
         upload && !hasCanvasMediaGenerationInput(data, state.inputConnectionCount) && <NodeMediaUploadControl onUpload={upload} />
@@ -54,6 +67,10 @@ export function VideoGenerationModule({ windowId, data, noteData, actions, state
     />
   )
 }
+
+/** The inputs have changed since the video was made. */
+const isStale = ({ inputSignature, generatedInputSignature }: NodeModuleProps['data']) =>
+  Boolean(inputSignature && generatedInputSignature) && inputSignature !== generatedInputSignature
 
 function readDurationHint({
   videoResultDurationSeconds,

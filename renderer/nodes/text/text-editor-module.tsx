@@ -29,9 +29,12 @@ export function TextEditorModule({ windowId, data, updateData, actions, state }:
   if (editorExpanded && isWriting) setWriting(false)
   const text = readNodeText(data)
   const hasText = text.trim() !== ''
-  const novel = useNovelDocumentImport((document) => {
-    setWriting(true)
-    updateData(createImportPatch(document))
+  const novel = useNovelDocumentImport({
+    hasText,
+    onImported(document) {
+      setWriting(true)
+      updateData(createImportPatch(document))
+    },
   })
 
   // It is open large, above the canvas.
@@ -54,7 +57,7 @@ export function TextEditorModule({ windowId, data, updateData, actions, state }:
             icon={FileUp}
             label={t('canvas.nodeCards.textImport.uploadFile')}
             loading={novel.importing}
-            onClick={novel.importDocument}
+            onClick={novel.requestImport}
           />
           <CanvasNodeStartAction
             icon={Clapperboard}

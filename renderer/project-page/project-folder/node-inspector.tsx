@@ -1,7 +1,8 @@
 import { NodeFrameTitle } from '../../nodes/frame/node-frame-title'
-import { WorkbenchNodeModule } from '../../nodes/frame/workbench-node-module'
+import { WorkbenchNodeModule, type WorkbenchNodeModuleProps } from '../../nodes/frame/workbench-node-module'
 import { useCanvasEditor, useEditorState } from '../../workbench/editor/editor-context'
 import { getSelectedWindow } from '../../workbench/editor/editor-selectors'
+import { useDisplayData, useWorldAssetDisplay } from '../../nodes/frame/use-world-asset-display'
 
 /** Above and below the node: it shows whole, also when it is upright. */
 const SURROUNDINGS = '12rem'
@@ -31,10 +32,9 @@ export function NodeInspector() {
         onInvalidRename={editor.warnDuplicateWindowName}
       />
       <div data-canvas-window="" data-node-id={id} style={{ aspectRatio: `${width} / ${height}` }}>
-        <WorkbenchNodeModule
+        <InspectedCard
           window={window}
           definition={definition}
-          data={window.data}
           selected
           editing={type === 'text-editor'}
           textEditorExpanded={isExpanded}
@@ -46,4 +46,9 @@ export function NodeInspector() {
       </div>
     </div>
   )
+}
+
+function InspectedCard(props: Omit<WorkbenchNodeModuleProps, 'data'>) {
+  const displayOf = useWorldAssetDisplay()
+  return <WorkbenchNodeModule {...props} data={useDisplayData(props.window, displayOf(props.window))} />
 }

@@ -4,6 +4,8 @@ import { useCreatableModules } from '../add-node/use-creatable-modules'
 import { useCanvasEditor, useEditorState } from '../editor/editor-context'
 import { CanvasNavigationChrome } from '../navigation/canvas-navigation-chrome'
 import { WorkbenchToolbar } from './workbench-toolbar'
+import { litScope, productionFocusActions } from '../production-focus/production-focus'
+import { ProductionFocusControls } from '../production-focus/production-focus-controls'
 
 /** The bars around the canvas. */
 export function CanvasControls() {
@@ -11,6 +13,7 @@ export function CanvasControls() {
     <>
       <Toolbar />
       <Navigation />
+      <ProductionFocusControls />
     </>
   )
 }
@@ -87,6 +90,7 @@ function Navigation() {
     }),
     [t],
   )
+  const scope = litScope.useValue()
   return (
     <CanvasNavigationChrome
       navigationRef={editor.canvasNavigationRef}
@@ -97,6 +101,8 @@ function Navigation() {
       onZoomChange={editor.setZoom}
       snapToGridEnabled={state.snapToGridEnabled}
       onToggleSnapToGrid={editor.toggleSnapToGrid}
+      productionScopeWindowIds={scope?.windowIds}
+      onProductionHoverChange={productionFocusActions(editor).handleProductionHoverChange}
       labels={labels}
     />
   )

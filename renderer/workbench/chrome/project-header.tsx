@@ -5,12 +5,14 @@ import { useCanvasEditor, useEditorState } from '../editor/editor-context'
 import { ProjectActionChrome } from './project-action-chrome'
 import { ProjectChrome } from './project-chrome'
 import { ProjectViewSwitch } from './project-view-switch'
+import { taskMonitorSlot } from '../features/generation-task-slot'
 
 /** Stands over both views of the project. */
 export function ProjectHeader() {
   const editor = useCanvasEditor()
   const project = useEditorState((state) => state.project)
   const view = useEditorState((state) => state.projectView)
+  const TaskMonitor = taskMonitorSlot.of(editor)
   const actions = useProjectActionController()
   const controller: typeof actions = {
     ...actions,
@@ -32,6 +34,7 @@ export function ProjectHeader() {
         viewSwitcher={<ProjectViewSwitch view={view} onViewChange={editor.changeProjectView} />}
         actions={
           <ProjectActionChrome>
+            {TaskMonitor && <TaskMonitor />}
             <ProjectActionMenu controller={controller} project={project} />
           </ProjectActionChrome>
         }

@@ -8,6 +8,7 @@ import {
   resolveCanvasRenderPlanViewport,
 } from '../viewport/canvas-render-plan'
 import { useCanvasEditor, useEditorState } from '../editor/editor-context'
+import { litScope } from '../production-focus/production-focus'
 
 /** The connections of the open canvas, and the one that is being drawn. */
 export function ConnectionLines({ plan }: { plan: CanvasRenderPlan }) {
@@ -26,6 +27,7 @@ export function ConnectionLines({ plan }: { plan: CanvasRenderPlan }) {
     draftPoint: all.connectionDraftPoint,
   }))
   const { allWindows, isInteractive, ...drawn } = state
+  const scope = litScope.useValue()
   const { connections } = plan
   const deletableIds = useMemo(() => {
     const deletable = connections.filter((connection) => isCanvasConnectionDisconnectable({ windows: allWindows }, connection))
@@ -36,6 +38,7 @@ export function ConnectionLines({ plan }: { plan: CanvasRenderPlan }) {
       {...drawn}
       windows={plan.windows}
       connections={connections}
+      highlightedWindowIds={scope?.windowIds ?? null}
       deletableConnectionIds={deletableIds}
       edgeInteractionsEnabled={isInteractive}
       onSelectConnection={editor.selectConnection}

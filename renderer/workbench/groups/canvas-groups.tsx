@@ -9,6 +9,7 @@ import { getGroupConnectionStartPoint, getLooseSelectionBounds } from '../editor
 import { CanvasGroupFrame } from './canvas-group-frame'
 import { CanvasLooseSelectionFrame } from './canvas-loose-selection-frame'
 import { listGroupVideos } from './group-videos'
+import { litScope } from '../production-focus/production-focus'
 
 /** The frames of the groups that the render plan names, and of the loose selection. */
 export function CanvasGroups({ groups }: { groups: readonly CanvasGroup[] }) {
@@ -20,6 +21,7 @@ export function CanvasGroups({ groups }: { groups: readonly CanvasGroup[] }) {
   }))
   const raisedWindowIds = useEditorState(selectRaisedWindowIds)
   const looseBounds = useEditorState(getLooseSelectionBounds)
+  const scope = litScope.useValue()
   const zoom = useEditorState((all) => all.document.viewport.zoom)
   const { windows, allGroups, selectedGroupId, draggingGroupId } = state
   const stacking = useMemo(
@@ -41,6 +43,7 @@ export function CanvasGroups({ groups }: { groups: readonly CanvasGroup[] }) {
             dragging={group.id === draggingGroupId}
             raisedBackdropZIndex={active ? stacking.backdropZIndex : undefined}
             visualZIndex={active ? stacking.activeOutlineZIndex : (stacking.groupZIndexes.get(group.id) ?? 0)}
+            productionScopeDimmed={scope !== undefined && !scope.groupIds.has(group.id)}
             connectable={listGroupVideos(group, windows).length > 0}
             isConnectingSource={group.id === state.connectingFromGroupId}
             connectOutputLabel={t('canvas.groups.connectOutput')}

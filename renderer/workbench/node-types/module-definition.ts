@@ -3,6 +3,7 @@ import type { WindowModule } from '#schema/canvas/create-window-from-module'
 import type { JsonRecord } from '#schema/record-reading'
 import type { CanvasPoint } from '#canvas/canvas-point'
 import type { WorkbenchNodeType } from './node-definitions'
+import type { GenerationTaskControl } from '../features/generation-task-slot'
 
 export type ScriptWorkspace = 'assets' | 'prompts'
 
@@ -39,6 +40,7 @@ export interface NodeModuleActions {
   openScriptDialog?: ((windowId: string, workspace?: ScriptWorkspace) => void) | undefined
   openComposition?: ((windowId: string) => void) | undefined
   openDirectorStage?: ((windowId: string) => void) | undefined
+  cancelTask?: GenerationTaskControl['stopQueuedGenerationTask'] | undefined
   requestMediaUpload?: (windowId: string, kind: CanvasMediaKind) => void
 }
 

@@ -11,7 +11,7 @@ export function shouldShowNodeBottomPanel({ type, data }: Pick<CanvasWindow, 'ty
 
 const EDITS = ['crop', 'erase', 'localEdit', 'outpaint', 'removeBackground', 'upscale']
 
-function isCanvasImageEditDerivedNode(data: CanvasWindow['data']): boolean {
+export function isCanvasImageEditDerivedNode(data: CanvasWindow['data']): boolean {
   const { source, operation } = toRecord(data.generationSource)
   return toText(toRecord(data.imageEditDerivation).sourceWindowId) !== '' || (source === 'canvas_image_editor' && isOneOf(EDITS, operation))
 }

@@ -1,0 +1,96 @@
+import type { TextTree } from '../../foundation/texts/text-tree'
+
+export const taskMonitorTexts = {
+  canvas: {
+    generationTasks: {
+      open: { en: 'Show the generation tasks', zh: '查看生成任务', ja: '生成タスクを表示' },
+      tooltip: { en: 'Generation tasks', zh: '生成任务', ja: '生成タスク' },
+      title: { en: 'Generation tasks', zh: '生成任务', ja: '生成タスク' },
+      runningCount: { en: '{active} running', zh: '{active} 个进行中', ja: '{active} 件実行中' },
+      summary: {
+        en: '{active} running · {failed} failed · {total} in all',
+        zh: '{active} 个进行中 · {failed} 个失败 · 共 {total} 个',
+        ja: '実行中 {active} · 失敗 {failed} · 全 {total} 件',
+      },
+      empty: {
+        en: 'Nothing has been generated in this project yet.',
+        zh: '此项目还没有生成任务。',
+        ja: 'このプロジェクトにはまだ生成タスクがありません。',
+      },
+      noPrompt: { en: 'No prompt', zh: '无提示词', ja: 'プロンプトなし' },
+      status: {
+        queued: { en: 'Queued', zh: '排队中', ja: '待機中' },
+        running: { en: 'Running', zh: '进行中', ja: '実行中' },
+        succeeded: { en: 'Done', zh: '已完成', ja: '完了' },
+        failed: { en: 'Failed', zh: '失败', ja: '失敗' },
+        canceled: { en: 'Cancelled', zh: '已取消', ja: 'キャンセル済み' },
+        savingAsset: { en: 'Saving', zh: '保存中', ja: '保存中' },
+        savePending: { en: 'Not saved yet', zh: '尚未保存', ja: '未保存' },
+      },
+      assetSave: {
+        saving: { en: 'The image is being saved to its World.', zh: '正在将图片保存到世界。', ja: '画像をワールドに保存しています。' },
+        pending: {
+          en: 'Saving the image to its World again costs nothing.',
+          zh: '重新保存到世界不会再次扣费。',
+          ja: 'ワールドへ保存し直しても費用はかかりません。',
+        },
+      },
+      provider: { en: 'Provider', zh: '服务商', ja: 'プロバイダー' },
+      stage: { en: 'Stage', zh: '阶段', ja: '段階' },
+      failureStage: { en: 'Failed while', zh: '失败阶段', ja: '失敗した段階' },
+      providerStatus: { en: 'Provider’s status', zh: '服务商状态', ja: 'プロバイダーの状態' },
+      attempt: { en: 'Checks so far', zh: '查询次数', ja: '確認回数' },
+      taskId: { en: 'Task ID', zh: '任务 ID', ja: 'タスク ID' },
+      references: { en: 'References', zh: '参考素材', ja: '参照素材' },
+      queuedAt: { en: 'Queued', zh: '排队时间', ja: '待機開始' },
+      startedAt: { en: 'Started', zh: '开始时间', ja: '開始' },
+      completedAt: { en: 'Finished', zh: '完成时间', ja: '完了' },
+      failedAt: { en: 'Failed', zh: '失败时间', ja: '失敗' },
+      canceledAt: { en: 'Cancelled', zh: '取消时间', ja: 'キャンセル' },
+      error: { en: 'Error', zh: '错误', ja: 'エラー' },
+      nextStep: { en: 'What to do', zh: '建议操作', ja: '対処方法' },
+      nextSteps: {
+        reviewContent: {
+          en: 'Change the prompt or the references; the provider refused their content.',
+          zh: '内容被服务商拒绝，请修改提示词或参考素材。',
+          ja: '内容が拒否されました。プロンプトか参照素材を変更してください。',
+        },
+        reviewIdentifiedField: {
+          en: 'Correct the input named above, then try again.',
+          zh: '请修正上方指出的输入后重试。',
+          ja: '上に示された入力を直して、もう一度お試しください。',
+        },
+        reviewInputs: {
+          en: 'Check the prompt, references and settings, then try again.',
+          zh: '请检查提示词、参考素材和参数后重试。',
+          ja: 'プロンプト、参照素材、設定を確認して、もう一度お試しください。',
+        },
+        resolveAccount: {
+          en: 'Check your account, key and balance.',
+          zh: '请检查账号、密钥和余额。',
+          ja: 'アカウント、キー、残高を確認してください。',
+        },
+        retryLater: { en: 'Try again in a few minutes.', zh: '请过几分钟再试。', ja: '数分後にもう一度お試しください。' },
+        retryOrReport: {
+          en: 'Try again. If it keeps failing, copy the details and report it.',
+          zh: '请重试；若仍然失败，请复制详情并反馈。',
+          ja: 'もう一度お試しください。続く場合は詳細をコピーして報告してください。',
+        },
+      },
+      diagnostics: {
+        errorCode: { en: 'Error code', zh: '错误码', ja: 'エラーコード' },
+        runId: { en: 'Run ID', zh: '运行 ID', ja: '実行 ID' },
+        inputField: { en: 'Input', zh: '输入字段', ja: '入力項目' },
+        providerCode: { en: 'Provider’s code', zh: '服务商错误码', ja: 'プロバイダーのコード' },
+        httpStatus: { en: 'HTTP status', zh: 'HTTP 状态', ja: 'HTTP ステータス' },
+        requestId: { en: 'Request ID', zh: '请求 ID', ja: 'リクエスト ID' },
+        copy: { en: 'Copy details', zh: '复制详情', ja: '詳細をコピー' },
+        copied: { en: 'Details copied', zh: '详情已复制', ja: '詳細をコピーしました' },
+        copyFailed: { en: 'The details could not be copied', zh: '无法复制详情', ja: '詳細をコピーできませんでした' },
+      },
+      focusNode: { en: 'Go to node', zh: '定位节点', ja: 'ノードへ移動' },
+      retry: { en: 'Try again', zh: '重试', ja: '再試行' },
+      resumeOriginal: { en: 'Fetch the result', zh: '取回结果', ja: '結果を取得' },
+    },
+  },
+} satisfies TextTree

@@ -1,0 +1,56 @@
+import type { TextTree } from '../../foundation/texts/text-tree'
+
+export const generationCardTexts = {
+  canvas: {
+    nodeCards: {
+      productionReview: {
+        title: { en: 'Tick what is wrong', zh: '勾选存在问题的项目', ja: '問題のある項目にチェック' },
+        pass: { en: 'Mark as passed', zh: '标记为通过', ja: '合格にする' },
+        reset: { en: 'Reset the review', zh: '重置审核', ja: 'レビューをリセット' },
+        status: {
+          pending: { en: 'Not reviewed yet', zh: '待审核', ja: '未レビュー' },
+          passed: { en: 'Review passed', zh: '审核通过', ja: 'レビュー合格' },
+          failed: { en: 'Review failed', zh: '审核未通过', ja: 'レビュー不合格' },
+        },
+        checks: {
+          subject_presence: { en: 'A character is missing', zh: '角色缺失', ja: '登場人物が欠けている' },
+          spatial_relationship: { en: 'Positions are wrong', zh: '位置关系有误', ja: '位置関係が違う' },
+          lip_sync: { en: 'Lips don’t match the words', zh: '口型不匹配', ja: '口の動きが合わない' },
+          anatomy_physics: { en: 'Bodies or physics are off', zh: '肢体或物理异常', ja: '体や物理が不自然' },
+        },
+      },
+      textImport: {
+        replaceTitle: { en: 'Replace this text?', zh: '替换现有文本？', ja: 'この文章を置き換えますか？' },
+        replaceDescription: {
+          en: 'The document takes the place of what is written here.',
+          zh: '导入的文档将替换此处已有的内容。',
+          ja: 'ここに書かれている内容は文書で置き換えられます。',
+        },
+        replaceAction: { en: 'Choose a document', zh: '选择文档', ja: '文書を選ぶ' },
+      },
+      videoStatus: {
+        stale: {
+          en: 'The inputs have changed since this video was made.',
+          zh: '视频生成后，输入内容已更改。',
+          ja: 'この動画の生成後に入力が変更されました。',
+        },
+        leftQueued: { en: 'Not running', zh: '未在运行', ja: '実行されていません' },
+        leftQueuedHint: { en: 'left in the queue', zh: '遗留在队列中', ja: '待機したまま' },
+        leftQueuedDetail: {
+          en: 'Cancel it, then generate again.',
+          zh: '请先取消，再重新生成。',
+          ja: 'キャンセルしてから、もう一度生成してください。',
+        },
+      },
+    },
+    scriptDialog: {
+      assets: {
+        staleStyle: {
+          en: 'Made in an earlier style of this World',
+          zh: '此图片使用的是世界之前的风格',
+          ja: 'ワールドの以前のスタイルで作られています',
+        },
+      },
+    },
+  },
+} satisfies TextTree

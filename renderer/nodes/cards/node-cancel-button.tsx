@@ -1,0 +1,24 @@
+import type { MediaGenerationState } from '#schema/canvas/node-data'
+import { GenerationCancelButton } from '../../generation-controls'
+
+interface NodeCancelButtonProps {
+  run: MediaGenerationState
+  /** The provider doesn't have the task yet. */
+  beforeSubmission: boolean
+  onCancel: (runId: string | undefined) => Promise<unknown>
+}
+
+/** Belongs to one run: a question that was asked about it is not taken over by the next. */
+export function NodeCancelButton({ run, beforeSubmission, onCancel }: NodeCancelButtonProps) {
+  return (
+    <GenerationCancelButton
+      key={run.generationRunId ?? 'queued'}
+      textOnly
+      beforeSubmission={beforeSubmission}
+      queued={run.status === 'queued'}
+      cancellationMode={run.generationCancellationMode}
+      refundableCredits={run.generationRefundableCredits}
+      onCancel={() => onCancel(run.generationRunId)}
+    />
+  )
+}

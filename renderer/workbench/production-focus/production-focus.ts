@@ -1,0 +1,121 @@
+import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import { indexWindows } from '#schema/canvas/canvas-index'
+import { type CanvasProductionScope, resolveProductionScope } from '#schema/canvas/production-scope'
+import { createFeatureState } from '../features/feature-state'
+import { perEditor } from '../features/per-editor'
+import { createSlot } from '../features/slot'
+
+/** Long enough that a pointer on its way across a script dims nothing. */
+export const PRODUCTION_SCOPE_HOVER_OPEN_DELAY_MS = 450
+export const PRODUCTION_SCOPE_HOVER_CLOSE_DELAY_MS = 160
+
+/** The node whose production is lit, and what holds it. */
+export interface ProductionFocus {
+  windowId: string
+  heldBy: 'hover' | 'click' | 'immersion' | 'assistant'
+}
+
+export type LitScope = Pick<CanvasProductionScope, 'windowIds' | 'groupIds'>
+
+export const productionFocus = createFeatureState<ProductionFocus | null>(null)
+/** Everything outside it steps back. */
+export const litScope = createFeatureState<LitScope | undefined>(undefined)
+
+/** Switches off the assistant's following when the user takes over. */
+export const pauseAssistantFollowSlot = createSlot<() => void>()
+
+export const productionFocusActions = perEditor((editor) => {
+  let hoverTimer: ReturnType<typeof setTimeout> | undefined
+  const heldBy = () => productionFocus.get(editor)?.heldBy
+  const isHeld = () => heldBy() !== undefined && heldBy() !== 'hover'
+  const pauseAssistant = () => pauseAssistantFollowSlot.of(editor)?.()
+
+  function show(focus: ProductionFocus | null) {
+    const scope = focus ? resolveLitScope(editor.documentRef.current, focus) : undefined
+    productionFocus.set(editor, scope ? focus : null)
+    litScope.set(editor, scope)
+  }
+
+  function focusOn(focus: ProductionFocus | null) {
+    clearTimeout(hoverTimer)
+    show(focus)
+  }
+
+  function exitProductionImmersion() {
+    pauseAssistant()
+    focusOn(null)
+  }
+
+  function handleKey({ key }: KeyboardEvent) {
+    if (key === 'Escape' && heldBy()) exitProductionImmersion()
+  }
+
+  function handlePress({ target }: PointerEvent) {
+    if (!(target instanceof Element) || target.closest('[data-assistant-dock]')) return
+    pauseAssistant()
+    const focus = productionFocus.get(editor)
+    if (focus?.heldBy !== 'click' || target.closest('[data-canvas-node-panel]')) return
+    if (target.closest<HTMLElement>('[data-canvas-window]')?.dataset.nodeId !== focus.windowId) focusOn(null)
+  }
+
+  return {
+    exitProductionImmersion,
+    handleProductionHoverChange(this: void, windowId: string, isHovered: boolean) {
+      if (isHeld()) return
+      clearTimeout(hoverTimer)
+      hoverTimer = isHovered
+        ? setTimeout(() => show({ windowId, heldBy: 'hover' }), PRODUCTION_SCOPE_HOVER_OPEN_DELAY_MS)
+        : setTimeout(() => show(null), PRODUCTION_SCOPE_HOVER_CLOSE_DELAY_MS)
+    },
+    holdProductionHover(windowId: string) {
+      if (!isHeld()) focusOn({ windowId, heldBy: 'hover' })
+    },
+    selectWindowWithProductionScope(this: void, windowId: string) {
+      editor.selectWindow(windowId)
+      if (heldBy() !== 'immersion') focusOn({ windowId, heldBy: 'click' })
+    },
+    enterProductionImmersion(windowId: string) {
+      editor.changeProjectView('canvas')
+      pauseAssistant()
+      focusOn({ windowId, heldBy: 'immersion' })
+    },
+    /** Goes to the node that the assistant works on, or lets go of it. The user's choice of view stays stored. */
+    followAssistant(windowId: string | null) {
+      if (windowId === null) {
+        if (heldBy() === 'assistant') focusOn(null)
+        return
+      }
+      focusOn({ windowId, heldBy: 'assistant' })
+      editor.set({ projectView: 'canvas' })
+      editor.focusWindow(windowId)
+    },
+
+    /** Keeps the focus in step with the document, the view and the user's presses, and answers how to stop. */
+    follow(): () => void {
+      const unsubscribe = editor.store.subscribe(({ document, projectView }, before) => {
+        const focus = productionFocus.get(editor)
+        if (projectView === 'folder' && before.projectView !== 'folder') exitProductionImmersion()
+        else if (focus && hasOtherContent(document, before.document)) show(focus)
+      })
+      const listening = new AbortController()
+      window.addEventListener('keydown', handleKey, { capture: true, signal: listening.signal })
+      window.addEventListener('pointerdown', handlePress, { capture: true, signal: listening.signal })
+      return () => {
+        unsubscribe()
+        listening.abort()
+        clearTimeout(hoverTimer)
+      }
+    },
+  }
+})
+
+/** Only scripts lead a production, but the assistant's node is lit whatever it is. */
+function resolveLitScope(document: CanvasDocument, { windowId, heldBy }: ProductionFocus): LitScope | undefined {
+  const production = resolveProductionScope(document, windowId)
+  if (production || heldBy !== 'assistant' || !indexWindows(document.windows).has(windowId)) return production
+  const groups = document.groups.filter(({ windowIds }) => windowIds.includes(windowId))
+  return { windowIds: new Set([windowId]), groupIds: new Set(groups.map(({ id }) => id)) }
+}
+
+const hasOtherContent = (document: CanvasDocument, before: CanvasDocument) =>
+  document.windows !== before.windows || document.connections !== before.connections || document.groups !== before.groups
