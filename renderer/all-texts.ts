@@ -45,6 +45,7 @@ import { compositionTexts } from './composition/composition-texts'
 import { compositionCardTexts } from './nodes/modules/composition-card-texts'
 import { generationCardTexts } from './nodes/cards/generation-card-texts'
 import { taskMonitorTexts } from './generation-panel/task-monitor/task-monitor-texts'
+import { panelControlTexts } from './generation-panel/controls/control-texts'
 
 /**
  * Every text of the interface. The texts of a screen stand beside its code, under their full keys, and have one line here.
@@ -87,6 +88,7 @@ export const TEXT_FAMILIES = [
   worldLibraryTexts,
   generationCardTexts,
   taskMonitorTexts,
+  panelControlTexts,
 ] as const
 
 declare module './foundation/texts/messages' {
