@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { type Entry, open } from 'yauzl'
 import { openTestStore } from '../store/test-store'
 import { createMediaTools } from '.'
-import { normalizeMediaExportFileName } from './export-media'
+import { normalizeMediaExportFileName } from '#schema/media-export-name'
 import { runFfmpeg } from './run-ffmpeg'
 import { decodeMedia, makeMedia } from './test-media'
 

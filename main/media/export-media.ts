@@ -2,19 +2,16 @@ import { randomUUID } from 'node:crypto'
 import { constants, copyFile, open, rename, rm } from 'node:fs/promises'
 import { dirname, extname, join, posix } from 'node:path'
 import type { MediaExport, MediaPackageExport } from '#bridge/local-store/media'
-import { extensionFromMimeType, inferAssetKind, inferMimeType, normalizeMimeType } from '#schema/media-types'
-import { exportFileName, safeFileName } from '#schema/package-file-name'
+import { chooseMediaExtension, normalizeMediaExportFileName } from '#schema/media-export-name'
+import { extensionFromMimeType, inferAssetKind, normalizeMimeType } from '#schema/media-types'
+import { exportFileName } from '#schema/package-file-name'
 import type { AssetFile } from '../store/blob-store'
 import { createStoredZip } from '../store/packages/stored-zip-writer'
 import type { ChooseDestination } from '../store/requests/services'
 
 type MediaKind = MediaExport['kind']
 
-const KINDS: Readonly<Record<MediaKind, { title: string; extension: string }>> = {
-  image: { title: 'Image', extension: 'png' },
-  video: { title: 'Video', extension: 'mp4' },
-  audio: { title: 'Audio', extension: 'mp3' },
-}
+const TITLES: Readonly<Record<MediaKind, string>> = { image: 'Image', video: 'Video', audio: 'Audio' }
 const CANCELED = { status: 'canceled' } as const
 
 export async function exportStoredMediaFile(
@@ -26,7 +23,7 @@ export async function exportStoredMediaFile(
   assertMediaAssetKind(kind, file)
   const extension = resolveMediaExtension(kind, file)
   const defaultPath = normalizeMediaExportFileName(fileName, kind, extension)
-  const filePath = await chooseDestination({ defaultPath, filters: [{ name: KINDS[kind].title, extensions: [extension] }] })
+  const filePath = await chooseDestination({ defaultPath, filters: [{ name: TITLES[kind], extensions: [extension] }] })
   if (!filePath) return CANCELED
   if (overwrite) await copyToDestination(file.filePath, filePath)
   else await copyFile(file.filePath, filePath, constants.COPYFILE_EXCL)
@@ -77,20 +74,13 @@ export async function copyToDestination(source: string, destination: string): Pr
 }
 
 function assertMediaAssetKind(wanted: MediaKind, { mimeType, kind }: AssetFile): void {
-  const actual = [inferAssetKind(mimeType), kind].find((candidate) => Object.hasOwn(KINDS, candidate))
+  const actual = [inferAssetKind(mimeType), kind].find((candidate) => Object.hasOwn(TITLES, candidate))
   if (actual && actual !== wanted) throw new Error(`Stored asset is not a ${wanted}.`)
 }
 
 /** Without its dot. */
 function resolveMediaExtension(kind: MediaKind, { filePath, mimeType }: AssetFile): string {
-  const candidates = [extname(filePath).toLowerCase(), extensionFromMimeType(normalizeMimeType(mimeType))]
-  const type = candidates.map(inferMimeType).find((candidate) => inferAssetKind(candidate) === kind)
-  return type ? extensionFromMimeType(type).slice(1) : KINDS[kind].extension
-}
-
-export function normalizeMediaExportFileName(wanted: string | undefined, kind: MediaKind, extension: string): string {
-  const name = (wanted ?? '').replace(/[.\s]+$/, '').replace(/\.\w+$/, (ending) => (inferMimeType(ending.toLowerCase()) ? '' : ending))
-  return `${safeFileName(name, `tovan-${kind}`)}.${extension}`
+  return chooseMediaExtension(kind, [extname(filePath), extensionFromMimeType(normalizeMimeType(mimeType))])
 }
 
 /** Archives are unpacked on disks that don't tell upper from lower case. */

@@ -20,6 +20,7 @@ type SharedRequest =
   | 'attachPropAsset'
   | 'attachWorldSharedAsset'
   | 'removeWorldAssetGenerationReference'
+  | 'inspectWorldAssetReferences'
   | 'deleteWorldAssets'
   | 'undoWorldAssetDeletion'
   | 'listWorldAssetGenerationStates'

@@ -41,7 +41,8 @@ export async function prepareImageSubmission(
   if (protocol === 'openrouter') {
     const parameters = {
       ...(aspectRatio !== 'auto' && { aspect_ratio: aspectRatio }),
-      ...(resolution !== 'auto' && { resolution }),
+      // A model that lists none has one size only, and no endpoint of it takes the parameter.
+      ...(resolution !== 'auto' && listed.resolutions.length > 0 && { resolution }),
       ...(images.length > 0 && { input_references: images.map(toInlineReference) }),
     }
     const provider = { only: [await selectImageEndpoint(fetch, config, model, parameters)], allow_fallbacks: false }

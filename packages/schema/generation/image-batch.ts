@@ -17,6 +17,9 @@ export interface ImageBatchCandidate {
   generationSource: JsonRecord
 }
 
+/** The cloud model that makes several images in one run. */
+export const IMAGE_BATCH_MODEL_ID = 'image-model-youchuan-8-2'
+
 const MAX_CANDIDATES = 4
 const TEXT_FIELDS = ['blobHash', 'filePath', 'fileName', 'createdAt', 'model', 'prompt'] as const
 

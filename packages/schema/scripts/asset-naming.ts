@@ -27,7 +27,7 @@ interface NameWording {
 
 const MAX_NAME_LENGTH = 80
 const PROMPT_LENGTH = 42
-const MAX_DESCRIPTION_LENGTH = 360
+export const MAX_DESCRIPTION_LENGTH = 360
 
 const fallbackNames = new Map([
   ['unclassified', 'World Draft'],

@@ -1,8 +1,12 @@
 import { createId } from '#schema/canvas/create-id'
+import { auditWorldAssetReferences } from '#schema/production/asset-reference-audit'
+import { toRecord } from '#schema/record-reading'
+import { PROJECT_DOCUMENT_STORAGE_PREFIX } from '#schema/records/project'
 import { dedupeWorldAssetSelections, type WorldAssetSelection } from '#schema/records/new-world-records'
 import type { WorldAssetImageVersion } from '#schema/records/world'
 import type { ContentStore } from '../local-store'
 import { requireFreeAssetName } from './scenes-and-props'
+import { StoredValue } from './stored-value'
 import { now } from './timestamps'
 import { assetsOf, changeWorld, findAsset, visibleBrowserBundle } from './world-state'
 
@@ -16,6 +20,16 @@ interface Deletion {
 let latestBrowserWorldAssetDeletion: Deletion | null = null
 
 export const assetDeletion = {
+  async inspectWorldAssetReferences(selections) {
+    const projects = Object.keys(localStorage)
+      .filter((key) => key.startsWith(PROJECT_DOCUMENT_STORAGE_PREFIX))
+      .map((key) => ({
+        projectId: key.slice(PROJECT_DOCUMENT_STORAGE_PREFIX.length),
+        document: new StoredValue(key, toRecord).get(),
+      }))
+    return auditWorldAssetReferences(selections, projects)
+  },
+
   async deleteWorldAssets({ worldId, assets }) {
     const selections = dedupeWorldAssetSelections(assets)
     const deletedAt = now()

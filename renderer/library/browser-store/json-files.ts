@@ -1,14 +1,8 @@
+import { downloadBlob } from '../asset-files/download-media'
 import { pickBrowserFile } from '../asset-files/pick-files'
 
 export function downloadBrowserJson(fileName: string, value: unknown): void {
-  const url = URL.createObjectURL(new Blob([`${JSON.stringify(value, null, 2)}\n`], { type: 'application/json' }))
-  const link = document.createElement('a')
-  link.href = url
-  link.download = fileName
-  document.body.append(link)
-  link.click()
-  link.remove()
-  URL.revokeObjectURL(url)
+  downloadBlob(fileName, new Blob([`${JSON.stringify(value, null, 2)}\n`], { type: 'application/json' }))
 }
 
 /** What is in a file of the user's choice; undefined when there is none. */

@@ -26,6 +26,8 @@ export const attachStoredPropAsset = storeRequest('attachPropAsset')
 export const attachStoredWorldSharedAsset = storeRequest('attachWorldSharedAsset')
 export const removeStoredWorldAssetGenerationReference = storeRequest('removeWorldAssetGenerationReference')
 
+/** How much of the projects' canvases refers to these assets. */
+export const inspectStoredWorldAssetReferences = storeRequest('inspectWorldAssetReferences')
 export const deleteStoredWorldAssets = storeRequest('deleteWorldAssets')
 export const undoStoredWorldAssetDeletion = storeRequest('undoWorldAssetDeletion')
 

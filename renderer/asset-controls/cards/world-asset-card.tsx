@@ -1,0 +1,134 @@
+import type { DragEventHandler, KeyboardEvent, MouseEvent, ReactNode, SyntheticEvent } from 'react'
+import { classNames } from '../../foundation/controls'
+import { MediaThumbnail } from '../../foundation/media'
+import {
+  CutText,
+  collectionCardClassName,
+  collectionImageClassName,
+  collectionMediaClassName,
+  EditableWorkspaceTitle,
+} from '../../foundation/page-chrome'
+import { useI18n } from '../../foundation/texts/i18n'
+
+export interface WorldAssetCardProps {
+  title: string
+  description?: string
+  imageUrl?: string | null
+  imageAlt?: string
+  /** Stands where there is no image. */
+  imageFallback?: ReactNode
+  /** Takes the image's place. */
+  imageContent?: ReactNode
+  imageOverlay?: ReactNode
+  metadata?: ReactNode
+  action?: ReactNode
+  /** `detail` is as wide as its place, and shows the whole image. */
+  presentation?: 'card' | 'detail'
+  draggable?: boolean
+  titleEditable?: boolean
+  validateTitle?: (title: string) => boolean
+  onInvalidTitle?: () => void
+  onRenameTitle?: (title: string) => Promise<unknown>
+  /** The id by which the marquee finds the card. */
+  selectionId?: string
+  selected?: boolean
+  onImageClick?: () => void
+  onClick?: () => void
+  /** Takes the presses in place of `onClick`. */
+  onSelect?: (event: MouseEvent<HTMLElement>) => void
+  onDoubleClick?: (event: MouseEvent<HTMLElement>) => void
+  onToggle?: () => void
+  onDragStart?: DragEventHandler<HTMLElement>
+}
+
+export function WorldAssetCard(props: WorldAssetCardProps) {
+  const { title, description, metadata, presentation = 'card', selected, onClick, onSelect, onDoubleClick, onToggle } = props
+  const isPressable = Boolean(onClick ?? onSelect ?? onDoubleClick)
+  return (
+    <div
+      {...(isPressable && { role: 'button', tabIndex: 0, 'aria-label': title, 'aria-pressed': selected })}
+      data-hover-reveal=""
+      data-marquee-item-id={props.selectionId}
+      draggable={props.draggable ?? false}
+      className={classNames('-outline-offset-2', presentation === 'card' ? collectionCardClassName(selected === true) : 'w-full')}
+      onDragStart={props.onDragStart}
+      onClick={(event) => {
+        if (event.detail > 1 || isForInnerControl(event)) return
+        if (onSelect) onSelect(event)
+        else onClick?.()
+      }}
+      onDoubleClick={(event) => !isForInnerControl(event) && onDoubleClick?.(event)}
+      onKeyDown={(event) => pressByKey(event, { ' ': onToggle ?? onClick, Enter: onClick })}
+    >
+      <CardMedia {...props} />
+      <div className="flex items-center gap-2 py-2 pr-2 pl-2.5">
+        <div className="min-w-0 flex-1">
+          <CardTitle {...props} />
+          {description && <p className="line-clamp-2 text-xs text-fg-secondary">{description}</p>}
+          {metadata && <div className="flex min-w-0 items-center gap-1.5 text-2xs text-fg-muted">{metadata}</div>}
+        </div>
+        {props.action}
+      </div>
+    </div>
+  )
+}
+
+function CardMedia({ title, imageUrl, imageAlt = title, presentation = 'card', onImageClick, ...slots }: WorldAssetCardProps) {
+  const button = onImageClick && {
+    role: 'button',
+    tabIndex: 0,
+    'aria-label': imageAlt,
+    onClick(event: MouseEvent) {
+      if (isForInnerControl(event)) return
+      event.stopPropagation()
+      onImageClick()
+    },
+    onKeyDown: (event: KeyboardEvent) => pressByKey(event, { ' ': onImageClick, Enter: onImageClick }),
+  }
+  const image = imageUrl && (
+    <MediaThumbnail
+      kind="image"
+      src={imageUrl}
+      alt={imageAlt}
+      className="absolute! inset-0"
+      imageClassName={presentation === 'card' ? collectionImageClassName : 'size-full object-contain'}
+    />
+  )
+  return (
+    <div {...button} className={classNames(collectionMediaClassName, '-outline-offset-2')}>
+      {slots.imageContent ?? (image || slots.imageFallback)}
+      {slots.imageOverlay}
+    </div>
+  )
+}
+
+function CardTitle({ title, titleEditable = true, validateTitle, onInvalidTitle, onRenameTitle }: WorldAssetCardProps) {
+  const { t } = useI18n()
+  if (!onRenameTitle) return <CutText className="block leading-7 font-medium">{title}</CutText>
+  return (
+    <div className={classNames('font-medium', !titleEditable && 'pointer-events-none')} onKeyDown={(event) => event.stopPropagation()}>
+      <EditableWorkspaceTitle
+        value={title}
+        labels={{ edit: t('common.actions.rename'), confirm: t('common.actions.save') }}
+        editable={titleEditable}
+        validate={validateTitle}
+        onInvalid={onInvalidTitle}
+        onRename={onRenameTitle}
+      />
+    </div>
+  )
+}
+
+/** Presses in a dialog or tooltip that a control of the card opened arrive here too, though these lie elsewhere in the page. */
+function isForInnerControl({ target, currentTarget }: SyntheticEvent): boolean {
+  const element = target as Element
+  return !currentTarget.contains(element) || element.closest('button, input, textarea, select, [contenteditable="true"]') !== null
+}
+
+function pressByKey(event: KeyboardEvent, actions: Record<string, (() => void) | undefined>) {
+  const action = actions[event.key]
+  if (!action || event.target !== event.currentTarget) return
+  event.preventDefault()
+  event.stopPropagation()
+  action()
+}

@@ -1,0 +1,66 @@
+import { Button } from '../foundation/controls'
+import {
+  AlertDialog,
+  AlertDialogAction,
+  AlertDialogCancel,
+  AlertDialogContent,
+  AlertDialogDescription,
+  AlertDialogFooter,
+  AlertDialogHeader,
+  AlertDialogTitle,
+} from '../foundation/overlays'
+import { useI18n } from '../foundation/texts/i18n'
+import type { AssetEditor } from './use-asset-editor'
+
+export function UnsavedChangesDialog({ editor }: { editor: AssetEditor }) {
+  const { t } = useI18n()
+  const { isSubmitting, refinement } = editor
+  const losesInstruction = refinement.isUnsent && refinement.current?.instruction.trim() !== ''
+  function goOnEditing() {
+    if (isSubmitting) return
+    editor.ask(null)
+    editor.onCloseRequestCanceled?.()
+  }
+  return (
+    <AlertDialog open={editor.question === 'unsaved'} onOpenChange={(open) => !open && goOnEditing()}>
+      <AlertDialogContent>
+        <AlertDialogHeader>
+          <AlertDialogTitle>{t('worlds.assetDialog.unsaved.title')}</AlertDialogTitle>
+          <AlertDialogDescription>
+            {t('worlds.assetDialog.unsaved.description')}
+            {losesInstruction && ` ${t('worlds.assetDialog.unsaved.refinementHint')}`}
+          </AlertDialogDescription>
+        </AlertDialogHeader>
+        <AlertDialogFooter>
+          <AlertDialogCancel disabled={isSubmitting}>{t('worlds.assetDialog.unsaved.continue')}</AlertDialogCancel>
+          <Button type="button" variant="danger" disabled={isSubmitting} onClick={editor.close}>
+            {t('worlds.assetDialog.unsaved.discard')}
+          </Button>
+          <Button type="button" disabled={!editor.name} loading={isSubmitting} onClick={() => void editor.save()}>
+            {t('worlds.assetDialog.unsaved.save')}
+          </Button>
+        </AlertDialogFooter>
+      </AlertDialogContent>
+    </AlertDialog>
+  )
+}
+
+export function RemoveFromScriptDialog({ editor }: { editor: AssetEditor }) {
+  const { t } = useI18n()
+  return (
+    <AlertDialog open={editor.question === 'removeFromScript'} onOpenChange={(open) => !open && editor.ask(null)}>
+      <AlertDialogContent>
+        <AlertDialogHeader>
+          <AlertDialogTitle>{t('canvas.scriptDialog.assetEditor.removeFromScriptTitle')}</AlertDialogTitle>
+          <AlertDialogDescription>{t('canvas.scriptDialog.assetEditor.deleteDescription')}</AlertDialogDescription>
+        </AlertDialogHeader>
+        <AlertDialogFooter>
+          <AlertDialogCancel>{t('common.actions.cancel')}</AlertDialogCancel>
+          <AlertDialogAction onClick={() => editor.onRemoveFromScript?.()}>
+            {t('canvas.scriptDialog.assetEditor.removeFromScript')}
+          </AlertDialogAction>
+        </AlertDialogFooter>
+      </AlertDialogContent>
+    </AlertDialog>
+  )
+}

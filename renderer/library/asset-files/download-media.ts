@@ -1,0 +1,34 @@
+import type { MediaExport } from '#bridge/local-store/media'
+import { chooseMediaExtension, normalizeMediaExportFileName } from '#schema/media-export-name'
+import { extensionFromMimeType, normalizeMimeType } from '#schema/media-types'
+import { assetBytesUrl } from '../../foundation/asset-bytes'
+import { localStore } from '../local-store'
+
+export interface MediaDownload extends Omit<MediaExport, 'blobHash'> {
+  blobHash?: string | null
+  sourceUrl?: string | null
+}
+
+/** Stored media goes through the store's save dialog; anything else is fetched and left to the browser. */
+export async function downloadGeneratedMedia({ blobHash, sourceUrl, kind, fileName }: MediaDownload) {
+  const store = localStore()
+  if (store && blobHash) return store.exportMediaFile({ blobHash, kind, fileName })
+  if (!sourceUrl) throw new Error('Generated media is not available for download.')
+  const answer = await fetch(assetBytesUrl(sourceUrl))
+  if (!answer.ok) throw new Error(`Media download failed with HTTP ${answer.status}.`)
+  const content = await answer.blob()
+  const ofAddress = /\.\w+$/.exec(new URL(sourceUrl, location.href).pathname)?.[0] ?? ''
+  const extension = chooseMediaExtension(kind, [extensionFromMimeType(normalizeMimeType(content.type)), ofAddress])
+  const filePath = normalizeMediaExportFileName(fileName, kind, extension)
+  downloadBlob(filePath, content)
+  return { status: 'exported', filePath } as const
+}
+
+export function downloadBlob(fileName: string, content: Blob): void {
+  const url = URL.createObjectURL(content)
+  const link = Object.assign(document.createElement('a'), { href: url, download: fileName })
+  document.body.append(link)
+  link.click()
+  link.remove()
+  URL.revokeObjectURL(url)
+}
