@@ -6,6 +6,7 @@ import type { DraftTargetKind } from '../records/draft-asset'
 import type { WorldAssetKind } from '../records/world'
 import type { CanvasWindow } from './canvas-document'
 import type { CompositionData } from './composition/composition-record'
+import type { ShotPlanningMode } from '../scripts/shot-plan'
 
 // The fields that nodes hold, by their stored type. They are a stored format: any of them may be missing, and a feature that
 // writes a new one names it here.
@@ -75,6 +76,11 @@ export type ScriptData = Fields<
     RunFields & {
       status: WorkStatus | 'queued'
       sourceRefs: JsonRecord[]
+      shotPlanningMode: ShotPlanningMode
+      targetDurationSeconds: number | null
+      minimumShotCount: number | null
+      maximumShotCount: number | null
+      targetShotCount: number | null
       script: GeneratedScript
       generatedAt: string
       episodeId: string
@@ -199,6 +205,12 @@ export type VideoGenerationData = Fields<
     manualReferenceMedia: JsonRecord[]
     pinnedReferenceIds: string[]
     videoOperation: JsonRecord
+    durationBeforeVideoEdit: Fields<{
+      videoDurationSeconds: number
+      cloudDurationSeconds: number
+      generationDurationSeconds: number
+      videoDurationSource: 'default' | 'manual' | 'script'
+    }>
     shotId: string
     sourceScriptWindowId: string
     sourceScriptShotId: string

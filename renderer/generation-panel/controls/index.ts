@@ -1,0 +1,7 @@
+export { PromptOptimizationReviewDialog, PromptPolishRequestDialog } from './prompt-polish-dialogs'
+export { resolveVideoPromptPolishCredits } from './prompt-polish-price'
+export { ScriptShotPlanningControl } from './script-shot-planning-control'
+export { StoryboardGuideBoardSourceControl } from './storyboard-guide-board-source-control'
+export { VideoOperationControl } from './video-operation-control'
+export { VideoProviderPromptDialog } from './video-provider-prompt-dialog'
+export { VideoUpscaleControls } from './video-upscale-controls'

@@ -1,0 +1,143 @@
+import { useState } from 'react'
+import { VIDEO_PROMPT_COMPOSER_VERSION } from '#schema/prompts/video-prompt'
+import { Badge, Button, Tabs, TabsContent, TabsList, TabsTrigger, Textarea } from '../../foundation/controls'
+import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../foundation/overlays'
+import { useI18n } from '../../foundation/texts/i18n'
+import { toIntlLocale } from '../../foundation/texts/locale'
+
+interface VideoProviderPromptDialogProps {
+  open: boolean
+  nodePrompt: string
+  /** What the provider got in the node's last run. */
+  submittedPrompt?: string | undefined
+  submittedComposerVersion?: string | undefined
+  providerPromptOverride?: string | undefined
+  generationDisabled: boolean
+  onOpenChange: (open: boolean) => void
+  onSaveOverride: (prompt: string) => void
+  onSaveOverrideAndGenerate: (prompt: string) => void
+  onUseAutomaticAndGenerate: () => void
+}
+
+/** Shows what a video's provider is told, and lets the user say it in their own words instead. */
+export function VideoProviderPromptDialog(props: VideoProviderPromptDialogProps) {
+  const { t } = useI18n()
+  return (
+    <Dialog open={props.open} onOpenChange={props.onOpenChange}>
+      <DialogContent className="w-180 max-w-[calc(100vw-2rem)]">
+        <DialogHeader>
+          <DialogTitle>{t('canvas.prompt.submittedPrompt.title')}</DialogTitle>
+          <DialogDescription>{t('canvas.prompt.submittedPrompt.description')}</DialogDescription>
+        </DialogHeader>
+        <PromptChoice key={JSON.stringify([props.nodePrompt, props.providerPromptOverride])} {...props} />
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+const TAB = 'mt-3 grid grid-cols-1 content-start gap-3 data-[state=active]:h-80'
+const TEXT = 'h-56 resize-none font-mono text-xs'
+
+function PromptChoice({
+  nodePrompt,
+  submittedPrompt,
+  submittedComposerVersion,
+  providerPromptOverride: override,
+  generationDisabled,
+  ...actions
+}: VideoProviderPromptDialogProps) {
+  const { t, locale } = useI18n()
+  const [tab, setTab] = useState(override ? 'custom' : 'automatic')
+  const [draft, setDraft] = useState(override || nodePrompt)
+  const prompt = draft.trim()
+  const lengthOf = (text: string) => text.length.toLocaleString(toIntlLocale(locale))
+  const close = () => actions.onOpenChange(false)
+  const closeAfter = (action: () => void) => () => {
+    action()
+    close()
+  }
+  return (
+    <>
+      <div className="flex flex-wrap gap-1.5">
+        <Badge>{`${t('canvas.prompt.submittedPrompt.nodeLength')} ${lengthOf(nodePrompt)}`}</Badge>
+        {submittedPrompt && <Badge>{`${t('canvas.prompt.submittedPrompt.providerLength')} ${lengthOf(submittedPrompt)}`}</Badge>}
+        {submittedComposerVersion && <Badge>{submittedComposerVersion}</Badge>}
+      </div>
+      <Tabs value={tab} onValueChange={setTab}>
+        <TabsList>
+          <TabsTrigger value="automatic">{t('canvas.prompt.submittedPrompt.automaticTab')}</TabsTrigger>
+          <TabsTrigger value="custom">{t('canvas.prompt.submittedPrompt.customTab')}</TabsTrigger>
+          <TabsTrigger value="history" disabled={!submittedPrompt}>
+            {t('canvas.prompt.submittedPrompt.historyTab')}
+          </TabsTrigger>
+        </TabsList>
+        <TabsContent value="automatic" className={TAB}>
+          <Heading
+            title={`${t('canvas.prompt.submittedPrompt.automaticTitle')} · ${VIDEO_PROMPT_COMPOSER_VERSION}`}
+            text={t('canvas.prompt.submittedPrompt.automaticDescription')}
+          />
+          {override && (
+            <Badge tone="warn" className="justify-self-start">
+              {t('canvas.prompt.submittedPrompt.overrideWillClear')}
+            </Badge>
+          )}
+        </TabsContent>
+        <TabsContent value="custom" className={TAB}>
+          <Heading title={t('canvas.prompt.submittedPrompt.customTitle')} text={t('canvas.prompt.submittedPrompt.customDescription')} />
+          <Textarea
+            aria-label={t('canvas.prompt.submittedPrompt.customTitle')}
+            value={draft}
+            className={TEXT}
+            onChange={({ target }) => setDraft(target.value)}
+          />
+          <div className="flex items-center gap-1.5">
+            <Button type="button" variant="secondary" size="sm" onClick={() => setDraft(nodePrompt)}>
+              {t('canvas.prompt.submittedPrompt.useNodePrompt')}
+            </Button>
+            <Button type="button" variant="secondary" size="sm" disabled={!submittedPrompt} onClick={() => setDraft(submittedPrompt ?? '')}>
+              {t('canvas.prompt.submittedPrompt.copyHistory')}
+            </Button>
+            <span className="ml-auto text-xs text-fg-muted tabular-nums">{`${lengthOf(draft)} ${t('canvas.prompt.submittedPrompt.characters')}`}</span>
+          </div>
+        </TabsContent>
+        <TabsContent value="history" className={TAB}>
+          <Heading title={t('canvas.prompt.submittedPrompt.historyTitle')} text={t('canvas.prompt.submittedPrompt.historyDescription')} />
+          <Textarea readOnly aria-label={t('canvas.prompt.submittedPrompt.historyTitle')} value={submittedPrompt} className={TEXT} />
+        </TabsContent>
+      </Tabs>
+      <DialogFooter>
+        <Button type="button" variant="ghost" onClick={close}>
+          {t('common.actions.cancel')}
+        </Button>
+        {tab === 'automatic' && (
+          <Button type="button" disabled={generationDisabled} onClick={closeAfter(actions.onUseAutomaticAndGenerate)}>
+            {t('canvas.prompt.submittedPrompt.automaticGenerate')}
+          </Button>
+        )}
+        {tab === 'custom' && (
+          <>
+            <Button type="button" variant="secondary" disabled={!prompt} onClick={closeAfter(() => actions.onSaveOverride(prompt))}>
+              {t('canvas.prompt.submittedPrompt.saveOnly')}
+            </Button>
+            <Button
+              type="button"
+              disabled={!prompt || generationDisabled}
+              onClick={closeAfter(() => actions.onSaveOverrideAndGenerate(prompt))}
+            >
+              {t('canvas.prompt.submittedPrompt.saveAndGenerate')}
+            </Button>
+          </>
+        )}
+      </DialogFooter>
+    </>
+  )
+}
+
+function Heading({ title, text }: { title: string; text: string }) {
+  return (
+    <div>
+      <h3 className="font-medium">{title}</h3>
+      <p className="mt-1 text-xs text-fg-muted">{text}</p>
+    </div>
+  )
+}
