@@ -7,6 +7,7 @@ import { DesktopUpdateProvider } from './settings/updates/desktop-update-provide
 /** The views, dialogs and widgets of this build that the shell has a place for. Big ones come in with `lazy`. */
 export const parts: InterfaceParts = {
   Project: lazy(async () => ({ default: (await import('./project-page/canvas-workbench')).CanvasWorkbench })),
+  World: lazy(async () => ({ default: (await import('./world-library')).WorldWorkspace })),
   GenerationQuickAccess: GlobalGenerationQuickAccess,
   Settings: lazy(async () => ({ default: (await import('./settings/settings-page')).SettingsPage })),
   DesktopUpdateProvider,

@@ -46,6 +46,18 @@ export const progressTexts = {
       },
     },
     generationTasks: {
+      cancelFailed: { en: 'The generation could not be stopped', zh: '无法停止生成', ja: '生成を停止できませんでした' },
+      canceledBeforeSubmission: { en: 'Cancelled before it began', zh: '已在提交前取消', ja: '開始前にキャンセルしました' },
+      creditsRefunded: {
+        en: 'Cancelled. Credits returned: {credits}',
+        zh: '已取消，退还 {credits} 积分',
+        ja: 'キャンセルし、{credits}クレジットを返却しました',
+      },
+      stopWaitingNotice: {
+        en: 'Stopped waiting. The provider may still finish it and charge for it.',
+        zh: '已停止等待。服务商仍可能完成生成并计费。',
+        ja: '待機をやめました。プロバイダー側では生成が続き、料金がかかる場合があります。',
+      },
       canceling: { en: 'Cancelling…', zh: '正在取消…', ja: 'キャンセル中…' },
       cancelAll: { en: 'Cancel all', zh: '全部取消', ja: 'すべてキャンセル' },
       cancelBeforeSubmission: { en: 'Cancel generation', zh: '取消生成', ja: '生成をキャンセル' },
