@@ -3,6 +3,7 @@ import { homeHeroTexts } from './app/home/home-texts'
 import { backendTexts, creditTexts, languageTexts, navigationTexts } from './app/rail/rail-texts'
 import { recycleBinTexts } from './app/recycle-bin/recycle-bin-texts'
 import { assetControlTexts } from './asset-controls/asset-control-texts'
+import { styleLibraryTexts } from './asset-controls/style-library/style-library-texts'
 import { stylePresetTexts } from './asset-controls/styles/style-preset-texts'
 import { canvasDocumentTexts } from './canvas-document/canvas-document-texts'
 import { generationErrorTexts } from './foundation/errors/generation-error-texts'
@@ -80,6 +81,7 @@ export const TEXT_FAMILIES = [
   voiceTexts,
   assetEditorTexts,
   assetCardTexts,
+  styleLibraryTexts,
   stylePresetTexts,
   defaultModelTexts,
   modelTexts,

@@ -22,6 +22,10 @@ export {
   worldStyleProfileDisplayName,
   worldStyleProfilePreviewUrl,
 } from './styles/style-presentation'
+export { WorldStyleBindingCard } from './style-library/world-style-binding-card'
+export { WorldStyleBindingControl, type WorldStyleBindingHandle } from './style-library/world-style-binding-control'
+export { WorldStyleEditorDialog } from './style-library/world-style-editor-dialog'
+export { WorldStyleLibraryDialog } from './style-library/world-style-library-dialog'
 export { VisualStyleCard } from './styles/visual-style-card'
 export { type StyleLibraryView, WorldStyleLibraryNavigation } from './styles/world-style-library-navigation'
 export { AssetBatchDeleteDialog } from './cards/asset-batch-delete-dialog'
@@ -31,3 +35,5 @@ export { ASSET_KIND_ICONS, assetNamespace } from './cards/asset-kinds'
 export { WorldAssetCard, type WorldAssetCardProps } from './cards/world-asset-card'
 export { CharacterVoiceSummary, VoicePreviewButton } from './voices/character-voice-summary'
 export { useVoicePreview, type VoicePreview } from './voices/use-voice-preview'
+export { buildCanvasReferenceMentionOptions, buildWorldAssetMentionOptions } from './mentions/mention-options'
+export { WorldBindingPreviewPopover } from './world-binding-preview-popover'

@@ -6,7 +6,7 @@ import { useI18n } from '../foundation/texts/i18n'
 import { appToast } from '../foundation/toasts'
 import { isMissingService } from '../library/missing-service'
 import { worldQueryKeys } from '../library/worlds/world-query-keys'
-import { Confirmation } from './confirmation'
+import { Confirmation } from '../foundation/overlays/confirmation'
 
 /** What the badge needs of the service that keeps an account's worlds alike on all its devices. */
 interface PersonalSync {

@@ -5,6 +5,7 @@ import { Button } from '../../foundation/controls'
 import { ExpandableBottomPanel } from '../../foundation/overlays/expandable-bottom-panel'
 import { useI18n } from '../../foundation/texts/i18n'
 import { ControlTooltip } from '../../generation-controls'
+import { EmptyStyleResults } from './empty-style-results'
 import { type PickerPlacement, resolveCompactPickerPlacement } from './picker-placement'
 import { inheritWorldStyleValue, listStyleOptions, type StyleOption } from './style-choice'
 import { VisualStyleCard } from './visual-style-card'
@@ -123,10 +124,7 @@ export function StylePickerPanel({ options, value, label, disabled, triggerRef, 
           ))}
         </div>
       ) : (
-        <div className="grid flex-1 content-center gap-1 text-center">
-          <p className="font-medium">{t(`worlds.styles.${empty}`)}</p>
-          <p className="text-xs text-fg-muted">{t(`worlds.styles.${empty}Hint`)}</p>
-        </div>
+        <EmptyStyleResults reason={empty} />
       )}
       <p className="text-2xs text-fg-muted">{t('canvas.prompt.style.mentionHint')}</p>
     </ExpandableBottomPanel>

@@ -28,6 +28,11 @@ export const worldStylePresetName = (preset: WorldStylePreset, t: Translate) => 
 export const worldStylePresetDescription = (preset: WorldStylePreset, t: Translate) => getWorldStylePresetDescription(preset, byAnyKey(t))
 export const worldStylePresetPreviewUrl = (presetId: string) => new URL(`style-presets/${presetId}.webp`, document.baseURI).href
 
+const SHIPPED_CLIPS = import.meta.glob<string>('../../style-videos/*.mp4', { eager: true, query: '?url', import: 'default' })
+
+/** Nothing for a preset that ships no clip. */
+export const worldStylePresetVideoUrl = (presetId: string): string | undefined => SHIPPED_CLIPS[`../../style-videos/${presetId}.mp4`]
+
 /** A profile that is just its preset goes by the preset's name in the user's language. */
 export function worldStyleProfileDisplayName(profile: WorldStyleProfile, t: Translate): string {
   const preset = findWorldStylePreset(profile.preset)

@@ -1,13 +1,15 @@
-import { Check, Palette } from 'lucide-react'
+import { Check } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { Badge } from '../../foundation/controls'
-import { ImageWithFallback } from '../../foundation/media'
 import './styles.css'
+import { WorldStylePreviewMedia } from './world-style-preview-media'
 
 export interface VisualStyleCardProps {
   title: string
   description?: string | undefined
   imageUrl?: string | undefined
+  /** The preset whose clip plays over the cover. */
+  clipPresetId?: string | undefined
   /** In use now. */
   current?: boolean
   currentLabel: string
@@ -24,6 +26,7 @@ export function VisualStyleCard({
   title,
   description,
   imageUrl,
+  clipPresetId,
   current = false,
   currentLabel,
   selected = false,
@@ -33,11 +36,9 @@ export function VisualStyleCard({
   const look = { className: 'style-card', 'data-mark': current ? 'current' : selected ? 'selected' : undefined }
   const content = (
     <>
-      {imageUrl ? (
-        <ImageWithFallback src={imageUrl} alt="" loading="lazy" className="style-card-picture" />
-      ) : (
-        <Palette size={28} className="style-card-icon" />
-      )}
+      <span className="style-card-picture">
+        <WorldStylePreviewMedia alt="" imageUrl={imageUrl} presetId={clipPresetId} playWhenVisibleOnly />
+      </span>
       <span className="style-card-marks">
         <span>{badge}</span>
         {(current || selected) && (

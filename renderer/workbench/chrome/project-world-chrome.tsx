@@ -1,9 +1,9 @@
 import { Globe } from 'lucide-react'
+import { WorldBindingPreviewPopover } from '../../asset-controls'
 import { Button } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
 import type { WorldPreviewSummary } from '../../library/worlds/world-preview'
 import { WorldAssetStatLine, WorldPreviewMosaic } from '../../library/worlds/world-summary-card'
-import { WorldBindingPreviewPopover } from './world-binding-preview-popover'
 
 export interface ProjectWorldChromeProps {
   worldName?: string | undefined

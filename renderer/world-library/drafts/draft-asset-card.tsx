@@ -17,7 +17,7 @@ import { CollectionSelectionCheckbox, hoverRevealClassName } from '../../foundat
 import { useI18n } from '../../foundation/texts/i18n'
 import { usePromoteDraftAssetMutation, useUpdateDraftAssetMutation } from '../../library/worlds/world-asset-mutations'
 import type { SelectableItem } from '../browser/browser-row'
-import { Confirmation } from '../confirmation'
+import { Confirmation } from '../../foundation/overlays/confirmation'
 import { useFailureToast } from '../use-failure-toast'
 import type { RenameDraft } from '../use-folder-actions'
 import { draftAssetTitle, visibleWorldDraftImageUrl } from './draft-assets'

@@ -1,4 +1,4 @@
-import { Button } from '../foundation/controls'
+import { Button } from '../controls/button'
 import {
   AlertDialog,
   AlertDialogCancel,
@@ -7,8 +7,8 @@ import {
   AlertDialogFooter,
   AlertDialogHeader,
   AlertDialogTitle,
-} from '../foundation/overlays'
-import { useI18n } from '../foundation/texts/i18n'
+} from './alert-dialog'
+import { useI18n } from '../texts/i18n'
 
 interface ConfirmationProps {
   open: boolean

@@ -1,6 +1,6 @@
 import { type ReactElement, type ReactNode, useState } from 'react'
-import { FloatingPanel, FloatingPanelContent, FloatingPanelTrigger } from '../../foundation/overlays'
-import { CutText, type IconComponent } from '../../foundation/page-chrome'
+import { FloatingPanel, FloatingPanelContent, FloatingPanelTrigger } from '../foundation/overlays'
+import { CutText, type IconComponent } from '../foundation/page-chrome'
 
 export interface WorldBindingPreviewPopoverProps {
   trigger: ReactElement

@@ -1,0 +1,68 @@
+import { useMemo } from 'react'
+import { parseWorldStyle, serializeWorldStyle, type WorldStyle, type WorldStyleProfile } from '#schema/production/world-style'
+import type { WorldStylePreset } from '#schema/production/world-style-preset'
+import type { WorldRecord } from '#schema/records/world'
+import {
+  createPresetProfile,
+  publicPresetIdOf,
+  removeStyleProfile,
+  saveStyleForm,
+  type StyleForm,
+} from '#schema/workflows/styles/style-changes'
+import { localizeUserError } from '../../foundation/errors'
+import { useI18n } from '../../foundation/texts/i18n'
+import { interpolateMessage } from '../../foundation/texts/interpolate-message'
+import { appToast } from '../../foundation/toasts'
+import { useUpdateWorldMutation } from '../../library/worlds/world-mutations'
+import { worldStylePresetName, worldStyleProfileDisplayName } from '../styles/style-presentation'
+
+/** A world's styles and their changes. Each change answers whether it was stored, and has told the user when it wasn't. */
+export function useWorldStyle(world: WorldRecord) {
+  const { t } = useI18n()
+  const update = useUpdateWorldMutation(world.id)
+  const style = useMemo(() => parseWorldStyle(world.style), [world.style])
+  const findProfile = (profileId: string | undefined) => style.profiles.find(({ id }) => id === profileId)
+  const named = (profile: WorldStyleProfile) => ({ style: worldStyleProfileDisplayName(profile, t) })
+
+  async function write(next: WorldStyle, notice?: string): Promise<boolean> {
+    try {
+      await update.mutateAsync({ style: serializeWorldStyle(next) })
+      if (notice) appToast.success(notice)
+      return true
+    } catch (error) {
+      appToast.errorFrom(error, localizeUserError(error, t, 'common.errors.requestFailed'))
+      return false
+    }
+  }
+
+  async function select(profile: WorldStyleProfile | undefined): Promise<boolean> {
+    if (!profile) return false
+    if (profile.id === style.defaultProfileId) return true
+    const profiles = style.profiles.includes(profile) ? style.profiles : [...style.profiles, profile]
+    return write({ profiles, defaultProfileId: profile.id }, interpolateMessage(t('worlds.styles.selectedForWorld'), named(profile)))
+  }
+
+  return {
+    style,
+    findProfile,
+    isSaving: update.isPending,
+    selectProfile: (profileId: string) => select(findProfile(profileId)),
+    selectPreset(preset: WorldStylePreset) {
+      const saved = style.profiles.find((profile) => publicPresetIdOf(profile) === preset.id)
+      return select(saved ?? createPresetProfile(preset, worldStylePresetName(preset, t)))
+    },
+    setDefaultProfile: (defaultProfileId: string) => write({ ...style, defaultProfileId }),
+    async removeProfile(profileId: string) {
+      const profile = findProfile(profileId)
+      return profile
+        ? write(removeStyleProfile(style, profile), interpolateMessage(t('worlds.styles.removedFromMyStyles'), named(profile)))
+        : false
+    },
+    async saveProfile(profileId: string, form: StyleForm) {
+      const next = saveStyleForm(style, profileId, form)
+      if (typeof next !== 'string') return write(next)
+      appToast.warning(t(next === 'incomplete' ? 'worlds.styles.required' : 'common.validation.duplicateName'))
+      return false
+    },
+  }
+}
