@@ -84,6 +84,8 @@ export async function retireMediaFile(context: FolderContext, file: MediaFile, t
   await assertSafeWorkspacePath(rootPath, filePath)
   if (!store.blobs.getAssetBlobRows([blobHash]).has(blobHash)) await registerVerifiedFile(store, file)
   for (const copy of twin ? [twin, kept] : [kept]) if (await removeWhenDoubled(store, file, copy)) return
+  // A file that no longer is the blob must not take the place of a sound copy. It stays, and is taken in as a new one.
+  if ((await pathExists(kept)) && (await holdsBlob(kept, blobHash))) return store.blobs.replaceAssetFilePath(blobHash, filePath, kept)
   await ensureSafeWorkspaceDirectory(rootPath, dirname(kept))
   // What has the blob's name there and isn't the blob is damaged.
   await rm(kept, { force: true })

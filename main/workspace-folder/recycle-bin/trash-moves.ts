@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { mkdir, rename, rm, rmdir } from 'node:fs/promises'
+import { mkdir, rename, rm } from 'node:fs/promises'
 import { basename, dirname, extname, join, relative, resolve } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import {
@@ -12,7 +12,7 @@ import {
   type WorkspaceScope,
 } from '../formats'
 import { assertSafeWorkspacePath, ensureSafeWorkspaceDirectory, errorCode, isInside, pathExists } from '../paths'
-import { moveWithoutOverwrite } from '../paths/safe-move'
+import { moveWithoutOverwrite, removeWhenEmpty } from '../paths/safe-move'
 import { itemManifestName, nodeFileName, type TrashEntry, type TrashItemKind, type TrashItemManifest } from './trash-item-format'
 
 export interface TrashRequest {
@@ -161,10 +161,4 @@ function createManifest({ rootPath, scope, sourcePath, kind, entityId, parentId,
     parentName,
     snapshot,
   } satisfies TrashItemManifest
-}
-
-async function removeWhenEmpty(folder: string): Promise<void> {
-  await rmdir(folder).catch((error: unknown) => {
-    if (!['ENOENT', 'ENOTEMPTY', 'EEXIST'].includes(errorCode(error))) throw error
-  })
 }
