@@ -1,5 +1,5 @@
 import type { Stats } from 'node:fs'
-import { lstat } from 'node:fs/promises'
+import { lstat, unlink } from 'node:fs/promises'
 import { join, relative } from 'node:path'
 import { readOptionalDirectoryEntries, isIgnoredName } from '../formats'
 import { lstatOrNull } from '../paths'
@@ -41,6 +41,25 @@ export function reservedByOthers<Entry extends ListedFile>(directory: string, en
     const wanted = relative(directory, path).toLowerCase()
     return entries.some((entry) => entry.relativePath.toLowerCase() === wanted && !isOwn(entry))
   }
+}
+
+/** A file that is moved has both names for a moment. After a kill in that moment, the new name is taken away again. */
+export async function undoHalfMoves<File extends ListedFile>(
+  directory: string,
+  files: readonly File[],
+  entries: readonly ListedFile[],
+): Promise<File[]> {
+  const indexed = new Set(entries.map(({ relativePath }) => relativePath))
+  const identify = ({ relativePath }: ListedFile) => lstat(join(directory, relativePath), { bigint: true })
+  const undone = new Set<File>()
+  for (const file of files.filter(({ relativePath }) => !indexed.has(relativePath))) {
+    for (const twin of files.filter((other) => indexed.has(other.relativePath) && hasStamp(other, file))) {
+      const [one, other] = await Promise.all([identify(file), identify(twin)])
+      if (one.nlink > 1n && one.dev === other.dev && one.ino === other.ino) undone.add(file)
+    }
+  }
+  for (const { relativePath } of undone) await unlink(join(directory, relativePath))
+  return files.filter((file) => !undone.has(file))
 }
 
 /** The plain files of a folder, or of one inside it, that are wanted. */

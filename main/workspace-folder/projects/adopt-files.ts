@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { createEmptyDocument } from '#schema/canvas/canvas-document'
 import { classifyProjectFile, isMediaKind, type ProjectAsset, type ProjectFileKind } from '../formats'
-import { hasStamp, type ListedFile, listFiles } from '../mirror/indexed-files'
+import { hasStamp, type ListedFile, listFiles, undoHalfMoves } from '../mirror/indexed-files'
 import { pathExists } from '../paths'
 import { failureMessage, holdsBlob, registerVerifiedFile } from '../recycle-bin'
 import type { FolderContext } from '../service/folder-context'
@@ -47,7 +47,7 @@ export async function adoptProjectFiles(
   }
 
   const changed: ChangedFile[] = []
-  for (const file of files) {
+  for (const file of await undoHalfMoves(directory, files, manifest.assets)) {
     const entry = entries.get(file.relativePath)
     const isTrusted =
       entry && hasStamp(file, entry) && (!isMediaKind(file.kind) || (!isNewToStore && store.blobs.getAssetFile(entry.blobHash)))

@@ -1,4 +1,4 @@
-import { cpSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, linkSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { importScriptSpreadsheet } from '#schema/scripts/spreadsheet-import'
@@ -110,6 +110,8 @@ test('a pass that was killed before its manifest doubles nothing', async () => {
     textNode('Story', 'Rain', 'Old'),
   )
   writeFileSync(path('.tovan-project.json'), manifest)
+  await service.rescan()
+  linkSync(path('New.md'), path('Half moved.md'))
   await service.rescan()
   expect(nodes().map(({ title }) => title)).toEqual(['New', 'Hero', 'Old'])
   expect(listVisible(path())).toEqual(['Hero.png', 'New.md', 'Old-2.md'])

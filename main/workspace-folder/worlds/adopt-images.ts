@@ -4,7 +4,7 @@ import type { StoredAsset } from '#schema/records/stored-asset'
 import type { WorldAssetKind } from '#schema/records/world'
 import type { LocalStore } from '../../store'
 import { cleanEntityName, imageExtensions, mappedTitleIsUnchanged, type WorldAsset, type WorldManifest } from '../formats'
-import { hasStamp, type ListedFile, listFiles } from '../mirror/indexed-files'
+import { hasStamp, type ListedFile, listFiles, undoHalfMoves } from '../mirror/indexed-files'
 import { createPathCheck, pathExists } from '../paths'
 import { failureMessage, holdsBlob, registerVerifiedFile } from '../recycle-bin'
 import type { FolderContext } from '../service/folder-context'
@@ -48,7 +48,7 @@ export async function adoptWorldImages(
   const entries = new Map(
     manifest.assets.filter((entry) => !isNewToStore || known.has(imageKey(entry))).map((entry) => [entry.relativePath, entry]),
   )
-  const files = await listImageFiles(directory, manifest)
+  const files = await undoHalfMoves(directory, await listImageFiles(directory, manifest), manifest.assets)
   const missing = new Set<WorldAsset>()
   for (const entry of entries.values()) {
     if (!files.some(({ relativePath }) => relativePath === entry.relativePath) && !(await pathExists(join(directory, entry.relativePath))))
