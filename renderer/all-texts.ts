@@ -47,6 +47,7 @@ import { compositionCardTexts } from './nodes/modules/composition-card-texts'
 import { generationCardTexts } from './nodes/cards/generation-card-texts'
 import { taskMonitorTexts } from './generation-panel/task-monitor/task-monitor-texts'
 import { panelControlTexts } from './generation-panel/controls/control-texts'
+import { generationPanelTexts } from './generation-panel/generation-panel-texts'
 
 /**
  * Every text of the interface. The texts of a screen stand beside its code, under their full keys, and have one line here.
@@ -91,6 +92,7 @@ export const TEXT_FAMILIES = [
   generationCardTexts,
   taskMonitorTexts,
   panelControlTexts,
+  generationPanelTexts,
 ] as const
 
 declare module './foundation/texts/messages' {

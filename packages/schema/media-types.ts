@@ -41,3 +41,8 @@ export function inferAssetKind(mimeType: string | null): string {
 export function normalizeMimeType(mimeType: string | null | undefined): string | null {
   return mimeType?.split(';')[0]?.trim().toLowerCase() || null
 }
+
+/** For a file chooser: without their dots. */
+export function listMediaExtensions(kind: string): string[] {
+  return Object.entries(MIME_TYPES).flatMap(([extension, mimeType]) => (inferAssetKind(mimeType) === kind ? extension.slice(1) : []))
+}

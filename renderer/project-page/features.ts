@@ -1,7 +1,8 @@
 import { nodesFeature } from '../nodes/feature'
 import type { CanvasFeature } from '../workbench/features/canvas-feature'
 import { compositionFeature } from '../composition/feature'
+import { generationPanelFeature } from '../generation-panel/feature'
 import { taskMonitorFeature } from '../generation-panel/task-monitor/feature'
 
 /** Everything that is plugged into the open project. Layers are drawn in this order. */
-export const FEATURES: readonly CanvasFeature[] = [nodesFeature, compositionFeature, taskMonitorFeature]
+export const FEATURES: readonly CanvasFeature[] = [nodesFeature, compositionFeature, generationPanelFeature, taskMonitorFeature]

@@ -1,4 +1,4 @@
-import { type JsonRecord, toList, toRecord } from '../record-reading'
+import { type JsonRecord, toList, toRecord, toText } from '../record-reading'
 
 /** Whether something is being made for a node right now. */
 export function isCanvasNodeWorkflowActive(type: string, data: JsonRecord): boolean {
@@ -17,11 +17,20 @@ export function isCanvasNodeWorkflowActive(type: string, data: JsonRecord): bool
 
 const isGenerating = (status: unknown) => status === 'queued' || status === 'generating'
 
-const SCRIPT_WORK = ['status', 'spreadsheetAssetAuditStatus', 'assetPreparationStatus', 'promptCompositionStatus', 'shotGroupingStatus']
+const SCRIPT_WORK = ['spreadsheetAssetAuditStatus', 'assetPreparationStatus', 'promptCompositionStatus', 'shotGroupingStatus']
 
 function isScriptWorkActive(data: JsonRecord): boolean {
-  if (data.status === 'queued' || SCRIPT_WORK.some((key) => data[key] === 'processing')) return true
-  if (toRecord(data.spreadsheetImportJob).status === 'processing') return true
+  if (isScriptNodeGenerationActive(data) || SCRIPT_WORK.some((key) => data[key] === 'processing')) return true
   const { characters, scenes, props } = toRecord(data.script)
   return [characters, scenes, props].flatMap(toList).some((asset) => isGenerating(toRecord(asset).generationStatus))
+}
+
+/** The script itself is being written or imported. */
+export function isScriptNodeGenerationActive({ status, spreadsheetImportJob }: JsonRecord): boolean {
+  return status === 'queued' || status === 'processing' || toRecord(spreadsheetImportJob).status === 'processing'
+}
+
+export function canGenerateScriptNode(data: JsonRecord, sourceRefs: readonly { text?: string | undefined }[]): boolean {
+  if (isScriptNodeGenerationActive(data) || data.promptCompositionStatus === 'processing') return false
+  return [data.prompt, ...sourceRefs.map(({ text }) => text)].some((text) => toText(text) !== '')
 }

@@ -99,6 +99,14 @@ export function restoreMediaGenerationSettings(version: LocalCanvasMediaVersion)
   }
 }
 
+/** A second try for a node whose restored settings had gaps. It only fills in; null when the version doesn't know them either. */
+export function recoverIncompleteMediaGenerationSettings(version: LocalCanvasMediaVersion): JsonRecord | null {
+  const restored = restoreMediaGenerationSettings(version)
+  const { restoredHistory } = restored
+  if (toText(restored.prompt) === '' || toRecord(restoredHistory).incomplete) return null
+  return setFields({ ...Object.fromEntries(SETTING_KEYS.map((key) => [key, restored[key]])), restoredHistory, promptSource: 'user' })
+}
+
 /** What the record of the run tells beyond the saved settings. */
 function readSourceSettings(mediaKind: 'image' | 'video', source: JsonRecord, settings: JsonRecord): JsonRecord {
   const generationMode =

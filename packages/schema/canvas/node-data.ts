@@ -85,6 +85,10 @@ export type ScriptData = Fields<
       generatedAt: string
       episodeId: string
       scriptOpenedAt: string
+      cloudScriptModelId: string
+      cloudScriptModelSelectionSource: 'default' | 'manual'
+      localTextModel: string
+      localTextModelSelectionSource: 'default' | 'manual'
       generationStartedAt: string
       taskId: string
       error: string
@@ -119,7 +123,9 @@ interface MediaFields extends PromptFields, RunFields {
   referenceInputOrder: string[]
   assembledReferences: JsonRecord
   providerPromptOverride: string
-  promptOptimizationCandidate: JsonRecord
+  providerPromptOverrideUpdatedAt: string
+  restoredHistory: JsonRecord
+  promptOptimizationCandidate: string
   sourceScriptPrompt: string
   sourceScriptMentionWindowIds: string[]
   sourceScriptReferenceWindowIds: string[]
@@ -133,6 +139,8 @@ interface MediaFields extends PromptFields, RunFields {
   generationAspectRatioId: string
   generationStage: string
   generationTaskId: string
+  generationProvider: string
+  generationProgressUpdatedAt: string
   generationError: string
   generationErrorDiagnostics: JsonRecord
   generationRetryable: boolean
@@ -151,6 +159,9 @@ interface Derivation {
 export type ImageGenerationData = Fields<
   MediaFields & {
     imageResolution: string
+    assetRefinement: JsonRecord
+    localImageProvider: string
+    localImageProviderSelectionSource: 'default' | 'manual'
     targetAsset: Fields<{
       kind: DraftTargetKind
       entityId: string
@@ -204,6 +215,9 @@ export type VideoGenerationData = Fields<
     voiceModeSelectionSource: 'default' | 'manual'
     manualReferenceMedia: JsonRecord[]
     pinnedReferenceIds: string[]
+    unresolvedSpeakerLabels: string[]
+    speakingCharacterIds: string[]
+    frameGenerationMode: string
     videoOperation: JsonRecord
     durationBeforeVideoEdit: Fields<{
       videoDurationSeconds: number
@@ -236,14 +250,12 @@ export type VideoGenerationData = Fields<
     generationModel: string
     generationResolution: string
     generationCloudResolution: string
-    generationProgressUpdatedAt: string
     generationContract: JsonRecord
     continuityPredecessorWindowId: string
     continuityPredecessorShotId: string
     generationDurationSeconds: number
     generationGenerateAudio: boolean
     generationVoiceMode: string
-    generationProvider: string
     generationReferenceImageCount: number
     generationReferenceMediaCount: number
     generationCanCancelBeforeSubmission: boolean

@@ -15,11 +15,14 @@ export interface VideoOperation {
   direction?: 'forward' | 'backward'
 }
 
+/** The cloud's model that can edit the rehearsal of a stage. */
+export const DIRECTOR_STAGE_NATIVE_EDIT_CLOUD_MODEL_ID = 'video-model-seedance-2-5'
+
 const CLOUD_MODELS = [
   'video-model-1',
   'video-model-seedance-2-fast',
   'video-model-seedance-2-mini',
-  'video-model-seedance-2-5',
+  DIRECTOR_STAGE_NATIVE_EDIT_CLOUD_MODEL_ID,
   'video-model-wan-3-0',
 ]
 const VOLCENGINE_MODEL = /^doubao-seedance-2-(?:0|0-fast|0-mini|5)-\d+$/

@@ -3,6 +3,8 @@ import { setFields } from '../production/set-fields'
 // A prompt is stored as plain text. "@" and a label name an asset, and which one is worked out anew from the options at hand.
 
 export const MENTION_TRIGGER = '@'
+/** Stored with prompts, so it never changes. */
+export const noPresetStyleMentionId = 'world-style-preset:no_preset'
 
 export const ASSET_MENTION_SOURCES = [
   'manual_upload',

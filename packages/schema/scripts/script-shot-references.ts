@@ -1,5 +1,7 @@
+import { type AssetMentionReference, noPresetStyleMentionId } from '../prompts/asset-mentions'
 import { getGeneratedScriptShotMentionRefs, hasExplicitUserFinalPromptReferenceSelection } from '../prompts/final-prompt'
-import type { WorldAssetKind, WorldBundle } from '../records/world'
+import { isOneOf } from '../record-reading'
+import { WORLD_ASSET_KINDS, type WorldAssetKind, type WorldBundle } from '../records/world'
 import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptMentionRef, GeneratedScriptShot } from '../production/generated-script'
 import { findMentionedAsset, findMentionedEntity } from './mentioned-entity'
 import {
@@ -11,7 +13,7 @@ import {
 } from '../production/reference-policy'
 import { parseWorldStyle } from '../production/world-style'
 import { findWorldStylePreset } from '../production/world-style-catalogue'
-import { createPresetStyleOverride } from '../production/world-style-resolution'
+import { createNoPresetStyleOverride, createPresetStyleOverride } from '../production/world-style-resolution'
 
 export interface WorldMentionEntity {
   kind: WorldAssetKind
@@ -64,7 +66,23 @@ export function resolveScriptShotWorldMentionPolicy(
   }
 }
 
-function createReferencePolicy(entities: readonly WorldMentionEntity[]): ReferencePolicy {
+/** What the prompt of a canvas node takes from the world by mentioning it. Of several styles the last one counts. */
+export function createCanvasPromptMentionPolicy(
+  mentions: readonly AssetMentionReference[],
+  bundle: WorldBundle | null | undefined,
+): ReferencePolicy | undefined {
+  const entities = mentions.flatMap(({ source, kind, entityId }) => {
+    if (!bundle || source !== 'world_asset' || !entityId || !isOneOf(WORLD_ASSET_KINDS, kind)) return []
+    const revision = findEntityRevision(bundle, bundle.world.id, kind, entityId)
+    return revision === undefined ? [] : { kind, entityId, revision }
+  })
+  const styleMention = mentions.findLast(({ source, kind, entityId }) => source === 'world_style' && kind === 'style' && entityId)
+  const style = styleMention && styleOfMention(styleMention, bundle)
+  if (style) return withShotReferenceStyle(createReferencePolicy(entities), style)
+  return entities.length > 0 ? createReferencePolicy(entities) : undefined
+}
+
+function createReferencePolicy(entities: readonly Pick<WorldMentionEntity, 'kind' | 'entityId' | 'revision'>[]): ReferencePolicy {
   const refsOf = (wanted: WorldAssetKind): RevisionRef[] =>
     uniteRevisionRefs(
       entities
@@ -100,9 +118,10 @@ function entityOfMention(
 }
 
 function styleOfMention(
-  { id, entityId }: GeneratedScriptMentionRef,
+  { id, entityId }: Pick<GeneratedScriptMentionRef, 'id' | 'entityId'>,
   bundle: WorldBundle | null | undefined,
 ): ShotReferenceStyle | undefined {
+  if (id === noPresetStyleMentionId) return { styleOverride: createNoPresetStyleOverride() }
   if (id.startsWith('world-style-profile:')) {
     const known = bundle && parseWorldStyle(bundle.world.style).profiles.some((profile) => profile.id === entityId)
     return known ? { styleProfileId: entityId } : undefined

@@ -1,3 +1,4 @@
+import { NodeBottomPanel } from '../../generation-panel'
 import { NodeFrameTitle } from '../../nodes/frame/node-frame-title'
 import { WorkbenchNodeModule, type WorkbenchNodeModuleProps } from '../../nodes/frame/workbench-node-module'
 import { useCanvasEditor, useEditorState } from '../../workbench/editor/editor-context'
@@ -44,6 +45,7 @@ export function NodeInspector() {
           mediaDetail="preview"
         />
       </div>
+      <NodeBottomPanel />
     </div>
   )
 }

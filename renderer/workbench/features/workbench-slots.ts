@@ -30,3 +30,17 @@ export const worldAccessSlot = createSlot<WorldAccess>()
 export const scriptDialogSlot = createSlot<(windowId: string, workspace?: ScriptWorkspace) => void>()
 export const compositionDialogSlot = createSlot<(windowId: string) => void>()
 export const directorStageSlot = createSlot<(windowId: string) => void>()
+
+/** Opens the editor for a style of the user's own, in the project's world. */
+export const customStyleEditorSlot = createSlot<() => void>()
+
+export interface PolishedPrompt {
+  prompt: string
+  optimizedAt: string
+  provider: string
+  model: string
+}
+
+/** Has a text model rewrite the prompt of a video. It changes nothing on the node, and rejects when it fails. */
+export const videoPromptPolishSlot =
+  createSlot<(windowId: string, prompt: string, options: { modelId?: string | undefined }) => Promise<PolishedPrompt>>()

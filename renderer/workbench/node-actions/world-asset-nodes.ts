@@ -45,7 +45,7 @@ function placeBeside(target: CanvasWindow, { defaultSize }: ModuleDefinition): C
   return { x: target.x - defaultSize.width - derivedModuleGap, y: target.y }
 }
 
-function addAssetNodes(
+export function addAssetNodes(
   windows: readonly CanvasWindow[],
   assets: readonly JsonRecord[],
   definition: ModuleDefinition,

@@ -1,0 +1,178 @@
+import { createTovanAssetUrl } from '#schema/blob-hash'
+import type { CanvasWindow } from '#schema/canvas/canvas-document'
+import { asNode, type ImageGenerationData } from '#schema/canvas/node-data'
+import { imageAddress } from '#schema/canvas/visible-images'
+import { worldStyleProfileUsesCurrentPublicPresetDefinition } from '#schema/production/legacy-style-presets'
+import { setFields } from '#schema/production/set-fields'
+import { parseWorldStyle } from '#schema/production/world-style'
+import { selectableWorldStylePresets } from '#schema/production/world-style-catalogue'
+import { noPresetStyleId } from '#schema/production/world-style-resolution'
+import { type AssetMentionOption, isStyleMentionOption, noPresetStyleMentionId } from '#schema/prompts/asset-mentions'
+import { cutText, isOneOf, readString, toText } from '#schema/record-reading'
+import { worldAssetKindToGeneratedImageTargetKind } from '#schema/records/canonical-image-role'
+import { WORLD_ASSET_KINDS, type WorldBundle } from '#schema/records/world'
+import { buildAssetGroups } from '#schema/workflows/world-assets/index'
+import type { Translate } from '../../foundation/texts/i18n'
+import {
+  worldStylePresetName,
+  worldStylePresetPreviewUrl,
+  worldStyleProfileDisplayName,
+  worldStyleProfilePreviewUrl,
+} from '../styles/style-presentation'
+
+const SOURCES = 'canvas.scriptDialog.mentions.sources'
+const MAX_LABEL_LENGTH = 80
+const MAX_DESCRIPTION_LENGTH = 160
+/** The headings of a composed prompt, which older nodes have as their names. */
+const INTERNAL_PROMPT_LABEL = /^@?\[(?:USER IMAGE REQUEST|ASSET SUBJECT FACTS)\b/
+
+const option = setFields<AssetMentionOption>
+
+/** The world's characters, scenes and props, then every style. Without a world there are only the library's. */
+export function buildWorldAssetMentionOptions(bundle: WorldBundle | null | undefined, t: Translate): AssetMentionOption[] {
+  const worldId = bundle?.world.id
+  const { profiles } = parseWorldStyle(bundle?.world.style)
+  const represented = profiles.filter(worldStyleProfileUsesCurrentPublicPresetDefinition).map(({ preset }) => preset)
+  const style = { source: 'world_style', kind: 'style', sourceLabel: t(`${SOURCES}.styleLibrary`) } as const
+  return [
+    ...(bundle ? buildEntityOptions(bundle, t) : []),
+    ...profiles.map((profile) =>
+      option({
+        ...style,
+        id: `world-style-profile:${profile.id}`,
+        label: worldStyleProfileDisplayName(profile, t),
+        sourceLabel: t(`${SOURCES}.worldStyle`),
+        worldId,
+        entityId: profile.id,
+        previewUrl: worldStyleProfilePreviewUrl(profile),
+        description: profile.stylePrompt,
+      }),
+    ),
+    ...selectableWorldStylePresets
+      .filter(({ id }) => !represented.includes(id))
+      .map((preset) =>
+        option({
+          ...style,
+          id: `world-style-preset:${preset.id}`,
+          label: worldStylePresetName(preset, t),
+          worldId,
+          entityId: preset.id,
+          previewUrl: worldStylePresetPreviewUrl(preset.id),
+          description: preset.stylePrompt,
+        }),
+      ),
+    {
+      ...style,
+      id: noPresetStyleMentionId,
+      label: t('canvas.prompt.style.noPreset'),
+      entityId: noPresetStyleId,
+      description: t('canvas.prompt.style.noPresetHint'),
+    },
+  ]
+}
+
+function buildEntityOptions(bundle: WorldBundle, t: Translate): AssetMentionOption[] {
+  const cards = new Map(Object.values(buildAssetGroups(bundle)).flatMap((group) => group.map((card) => [card.id, card])))
+  const entities = { character: bundle.characters, scene: bundle.scenes, prop: bundle.props }
+  return WORLD_ASSET_KINDS.flatMap((kind) =>
+    entities[kind].map(({ id, name }) => {
+      const card = cards.get(id)
+      return option({
+        id: `world-entity:${kind}:${id}`,
+        label: name,
+        source: 'world_asset',
+        sourceLabel: t(`${SOURCES}.worldAsset`),
+        kind,
+        worldId: bundle.world.id,
+        entityId: id,
+        previewUrl: pictureOf(card?.previewBlobHash, card?.previewUrl),
+        description: kind === 'character' ? undefined : describe(card?.description),
+      })
+    }),
+  )
+}
+
+/** What the prompt of a node can mention: `worldOptions`, and the other nodes that it can take as references. */
+export function buildCanvasReferenceMentionOptions(input: {
+  windows: readonly CanvasWindow[]
+  targetWindowId: string
+  targetWindowType: string
+  worldOptions: readonly AssetMentionOption[]
+  t: Translate
+}): AssetMentionOption[] {
+  const { windows, targetWindowId, targetWindowType, worldOptions, t } = input
+  const isUsable = ({ kind }: AssetMentionOption) => targetWindowType === 'video-generation' || (kind !== 'video' && kind !== 'audio')
+  const nodes = windows.flatMap((window, index) => (window.id === targetWindowId ? [] : (nodeOption(window, index + 1, t) ?? [])))
+  const offered = targetWindowType === 'script' ? worldOptions.filter((known) => !isStyleMentionOption(known)) : worldOptions
+  return mergeCanvasMentionOptions([...offered, ...nodes.filter(isUsable)].filter(({ label }) => label.trim() !== ''))
+}
+
+function nodeOption(window: CanvasWindow, number: number, t: Translate): AssetMentionOption | undefined {
+  const { id: windowId, title } = window
+  const labelOf = (module: 'imageGeneration' | 'videoGeneration' | 'audio', name?: string) =>
+    safeCanvasMentionLabel([name, title], `${t(`canvas.modules.${module}.title`)} ${number}`)
+  const identity = (type: 'image' | 'video' | 'audio') =>
+    ({ id: `${type}-node:${windowId}`, source: `${type}_node`, sourceLabel: t(`${SOURCES}.${type}Node`), kind: type, windowId }) as const
+
+  const image = asNode(window, 'image-generation')?.data
+  if (image) return option({ ...identity('image'), label: labelOf('imageGeneration', image.targetAsset?.name), ...imageFacts(image) })
+  const video = asNode(window, 'video-generation')?.data
+  if (video) {
+    const { videoBlobHash, videoPosterBlobHash: poster, videoPosterSourceBlobHash, prompt } = video
+    const previewUrl = poster && videoBlobHash && videoPosterSourceBlobHash === videoBlobHash ? createTovanAssetUrl(poster) : undefined
+    return option({ ...identity('video'), label: labelOf('videoGeneration'), videoBlobHash, previewUrl, description: describe(prompt) })
+  }
+  const audio = asNode(window, 'audio')?.data
+  if (audio) {
+    const description = typeof audio.durationSeconds === 'number' ? `${Math.round(audio.durationSeconds)}s` : undefined
+    return option({ ...identity('audio'), label: labelOf('audio'), description })
+  }
+  const asset = asNode(window, 'world-asset')?.data
+  if (!asset) return undefined
+  return option({
+    id: `world-asset:${windowId}`,
+    label: asset.entityName || title,
+    source: 'world_asset',
+    sourceLabel: t(`${SOURCES}.worldAsset`),
+    kind: isOneOf(WORLD_ASSET_KINDS, asset.entityType) ? asset.entityType : 'image',
+    windowId,
+    worldId: asset.worldId,
+    entityId: asset.entityId,
+    previewUrl: pictureOf(asset.previewBlobHash, asset.previewUrl),
+  })
+}
+
+function imageFacts({ targetAsset, ...data }: ImageGenerationData) {
+  return {
+    kind: WORLD_ASSET_KINDS.find((kind) => worldAssetKindToGeneratedImageTargetKind(kind) === targetAsset?.kind) ?? ('image' as const),
+    worldId: data.worldId ?? data.draftAssetWorldId,
+    entityId: targetAsset?.entityId ?? readString(data.savedWorldAsset, 'entityId'),
+    previewUrl: pictureOf(data.imageBlobHash, data.imageUrl),
+    description: describe(targetAsset?.description || data.prompt),
+  }
+}
+
+/** An asset and the nodes that show it are one option: the first, with what only the later ones know. */
+export function mergeCanvasMentionOptions(options: readonly AssetMentionOption[]): AssetMentionOption[] {
+  const byIdentity = new Map<string, AssetMentionOption>()
+  for (const next of options) {
+    const identity = next.entityId && isOneOf(WORLD_ASSET_KINDS, next.kind) ? `${next.kind}:${next.entityId}` : next.id
+    const first = byIdentity.get(identity)
+    const { windowId, scriptAssetId, previewUrl, description } = next
+    byIdentity.set(identity, first ? option({ windowId, scriptAssetId, previewUrl, description, ...first }) : next)
+  }
+  return [...byIdentity.values()]
+}
+
+function safeCanvasMentionLabel(candidates: readonly (string | undefined)[], fallback: string): string {
+  const label = candidates.map((text) => toText(text).replace(/\s+/g, ' ')).find((text) => text && !INTERNAL_PROMPT_LABEL.test(text))
+  if (!label) return fallback
+  return label.length > MAX_LABEL_LENGTH ? `${cutText(label, MAX_LABEL_LENGTH - 3).trimEnd()}…` : label
+}
+
+function describe(text: string | undefined): string | undefined {
+  const beginning = cutText(toText(text), MAX_DESCRIPTION_LENGTH)
+  return beginning && !INTERNAL_PROMPT_LABEL.test(beginning) ? beginning : undefined
+}
+
+const pictureOf = (blobHash: unknown, url: unknown) => imageAddress({ blobHash: toText(blobHash), sourceUrl: toText(url) }) ?? undefined

@@ -1,0 +1,75 @@
+import { type ReactNode, useRef, useState } from 'react'
+import { WHEEL_SURFACE } from '#canvas/wheel-routing'
+import type { CanvasBox } from '#schema/canvas/canvas-bounds'
+import { clamp } from '#schema/record-reading'
+import { ExpandableBottomPanel } from '../../foundation/overlays/expandable-bottom-panel'
+import { useI18n } from '../../foundation/texts/i18n'
+import { useCanvasEditor, useEditorState } from '../../workbench/editor/editor-context'
+import { useDisplayedViewport } from '../../workbench/viewport/use-displayed-viewport'
+import { useAdaptiveNodePanelWidth, WINDOW_MARGIN } from './use-adaptive-node-panel-width'
+import './panel.css'
+
+interface PanelFrameProps {
+  node: CanvasBox
+  busy: boolean
+  expandable?: boolean
+  minWidth?: number
+  firstRow: ReactNode
+  children?: ReactNode
+  /** The two ends of the last row. */
+  settings?: ReactNode
+  actions?: ReactNode
+}
+
+const GAP_BELOW_NODE = 16
+/** The toolbar at the foot of the canvas. */
+const TOOLBAR_HEIGHT = 72
+
+/** Floats below its node on the canvas, and stands in the inspector of the folder view. */
+export function PanelFrame({ node, busy, expandable = true, minWidth = 0, firstRow, children, settings, actions }: PanelFrameProps) {
+  const { t } = useI18n()
+  const { nodeBottomPanelRef } = useCanvasEditor()
+  const isInline = useEditorState((state) => state.projectView === 'folder')
+  const wheelSurfaceId = useEditorState((state) => `canvas-workbench:${state.project.id}`)
+  const [expanded, setExpanded] = useState(false)
+  const controlsRef = useRef<HTMLDivElement>(null)
+  const width = useAdaptiveNodePanelWidth(Math.max(node.width, minWidth), controlsRef)
+
+  const { x, y, zoom } = useDisplayedViewport()
+  const middle = x + (node.x + node.width / 2) * zoom
+  const top = y + (node.y + node.height) * zoom + GAP_BELOW_NODE
+  // It keeps inside the window for as long as it can do so without leaving its node.
+  const inWindow = clamp(middle, WINDOW_MARGIN.left + width / 2, window.innerWidth - WINDOW_MARGIN.right - width / 2)
+  const lift = `clamp(${(-node.height * zoom) / 2}px, 100vh - ${top + TOOLBAR_HEIGHT}px - 100%, 0px)`
+
+  return (
+    <ExpandableBottomPanel
+      ref={nodeBottomPanelRef}
+      aria-label={t('canvas.prompt.panel.label')}
+      aria-busy={busy}
+      data-canvas-node-panel="bottom"
+      data-inline={isInline && !expanded}
+      {...{ [WHEEL_SURFACE]: wheelSurfaceId }}
+      className="node-panel"
+      style={isInline || expanded ? undefined : { translate: `-50% ${lift}` }}
+      collapsedLeft={Math.round(clamp(inWindow, middle - width / 2, middle + width / 2))}
+      collapsedTop={Math.round(top)}
+      collapsedWidth={width}
+      collapsedMaxHeight="42vh"
+      expanded={expanded}
+      onExpandedChange={setExpanded}
+      expandLabel={t('canvas.prompt.panel.maximize')}
+      collapseLabel={t('canvas.prompt.panel.minimize')}
+      showExpandControl={expandable}
+      firstRow={firstRow}
+    >
+      {children}
+      {actions && (
+        <div ref={controlsRef} className="node-panel-controls">
+          <div className="gap-1">{settings}</div>
+          <div className="ml-auto gap-2">{actions}</div>
+        </div>
+      )}
+    </ExpandableBottomPanel>
+  )
+}

@@ -1,0 +1,1 @@
+export { NodeBottomPanel } from './node-bottom-panel'

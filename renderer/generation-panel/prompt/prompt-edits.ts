@@ -1,0 +1,45 @@
+import { isEqual } from '#schema/is-equal'
+import type { AssetMentionSnapshot } from '#schema/prompts/asset-mentions'
+import { toList, toRecord } from '#schema/record-reading'
+import { perEditor } from '../../workbench/features/per-editor'
+import { syncPromptMentionReferenceConnections } from '../../workbench/graph/prompt-mention-connections'
+import { findNode } from '../latest-node'
+import { createPromptPatch } from './prompt-rules'
+
+/** A commit works through the whole canvas, so it waits for a pause in the typing. */
+const TYPING_PAUSE_MS = 300
+
+export const promptEdits = perEditor((editor) => {
+  let typed: { windowId: string; prompt: AssetMentionSnapshot } | undefined
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  function updatePrompt(windowId: string, { text, references }: AssetMentionSnapshot) {
+    if (typed?.windowId === windowId) typed = undefined
+    const node = findNode(editor, windowId)
+    if (!node) return
+    if (text !== (node.data.prompt ?? '') && !editor.updateWindowData(windowId, createPromptPatch(node, text))) return
+    syncPromptMentionReferenceConnections(editor, windowId, references)
+  }
+
+  function flush() {
+    clearTimeout(timer)
+    if (typed) updatePrompt(typed.windowId, typed.prompt)
+  }
+
+  return {
+    updatePrompt,
+    /** Before anything reads the stored prompt to act on it. */
+    flush,
+    /** What changes the panel around the text is written at once: the mentions, and whether there is a prompt at all. */
+    type(windowId: string, prompt: AssetMentionSnapshot) {
+      if (typed?.windowId !== windowId) flush()
+      clearTimeout(timer)
+      typed = { windowId, prompt }
+      const { prompt: stored, promptMentionReferences } = findNode(editor, windowId)?.data ?? {}
+      const isBlank = (text: unknown) => typeof text !== 'string' || text.trim() === ''
+      const idsOf = (mentions: unknown) => toList(mentions).map((mention) => toRecord(mention).id)
+      if (isBlank(stored) !== isBlank(prompt.text) || !isEqual(idsOf(promptMentionReferences), idsOf(prompt.references))) flush()
+      else timer = setTimeout(flush, TYPING_PAUSE_MS)
+    },
+  }
+})

@@ -1,0 +1,93 @@
+import type { CanvasWindow } from '#schema/canvas/canvas-document'
+import { createId } from '#schema/canvas/create-id'
+import { firstOfEach, getPinnedReferenceIds, type ManualReference, manualReferenceId } from '#schema/canvas/generation-inputs/index'
+import type { VideoGenerationData } from '#schema/canvas/node-data'
+import type { ReferenceMediaKind } from '#schema/generation/media-requests'
+import { inferReferenceMediaKind } from '#schema/generation/reference-media-kind'
+import { listMediaExtensions } from '#schema/media-types'
+import { toRecord, toTexts } from '#schema/record-reading'
+import type { StoredAsset } from '#schema/records/stored-asset'
+import type { Translate } from '../../foundation/texts/i18n'
+import { interpolateMessage } from '../../foundation/texts/interpolate-message'
+import { appToast } from '../../foundation/toasts'
+import { AssetFileBatchUnavailableError, importStoredAssetFiles } from '../../library/asset-files/stored-asset-files'
+import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
+import { patchNode } from '../latest-node'
+import { type ReferenceAllowance, type ReferenceCounts, type ReferenceFileIssue, validateReferenceFileSelection } from './reference-limits'
+import { readUploads, type StripItem } from './strip-items'
+
+function uploadsPatch({ type }: CanvasWindow, uploads: ManualReference[]): VideoGenerationData {
+  return type === 'video-generation'
+    ? { manualReferenceMedia: uploads, manualReferenceImages: undefined }
+    : { manualReferenceImages: uploads }
+}
+
+export async function uploadManualReferenceMedia(
+  editor: CanvasEditor,
+  { id, type }: Pick<CanvasWindow, 'id' | 'type'>,
+  counts: ReferenceCounts,
+  allowance: ReferenceAllowance,
+): Promise<void> {
+  const { t } = editor.get()
+  const kinds: ReferenceMediaKind[] = type === 'video-generation' ? ['image', 'video', 'audio'] : ['image']
+  try {
+    const imported = await importStoredAssetFiles({ extensions: kinds.flatMap(listMediaExtensions) }, (files) => {
+      const issue = validateReferenceFileSelection(files, counts, allowance)
+      return issue ? describeIssue(issue, t) : null
+    })
+    if (!imported || !editor.isOpen()) return
+    patchNode(editor, id, (node) => addUploads(node, imported.assets))
+    const files = imported.failed.map(({ fileName }) => fileName).join(', ')
+    if (files) appToast.error(interpolateMessage(t('canvas.references.batchFailed'), { files }))
+  } catch (error) {
+    console.error('[TovanStudio][canvas] import media reference failed', error)
+    if (!editor.isOpen()) return
+    if (error instanceof AssetFileBatchUnavailableError) appToast.error(t('canvas.references.batchRestartRequired'))
+    else appToast.error((error instanceof Error && error.message) || t('common.errors.referenceUploadFailed'))
+  }
+}
+
+function addUploads(node: CanvasWindow, assets: readonly StoredAsset[]): VideoGenerationData | undefined {
+  const known = readUploads(node)
+  const addedAt = new Date().toISOString()
+  const added = firstOfEach(assets, ({ blobHash }) => blobHash)
+    .filter(({ blobHash }) => !known.some((upload) => upload.blobHash === blobHash))
+    .map(({ blobHash, fileName, mimeType, sizeBytes, previewUrl }) => ({
+      ...{ id: createId('reference'), blobHash, label: fileName, fileName, mimeType, sizeBytes, previewUrl, addedAt },
+      mediaKind: inferReferenceMediaKind(mimeType, fileName),
+    }))
+  return added.length > 0 ? uploadsPatch(node, [...known, ...added]) : undefined
+}
+
+function describeIssue(issue: ReferenceFileIssue, t: Translate): string {
+  if (issue.reason !== 'limit') {
+    return t(issue.reason === 'unsupported_file' ? 'canvas.import.errors.unsupported' : 'canvas.references.batchUnsupportedKind')
+  }
+  const kind = t(`canvas.references.batchKinds.${issue.kind}`)
+  return interpolateMessage(t('canvas.references.batchLimitExceeded'), { kind, max: issue.max })
+}
+
+export function removeReference(editor: CanvasEditor, windowId: string, { connectionId, nodeId }: StripItem): void {
+  if (connectionId !== manualReferenceId(nodeId)) return editor.deleteConnection(connectionId)
+  patchNode(editor, windowId, (node) => {
+    const uploads = readUploads(node)
+    const removed = uploads.find(({ blobHash, id = blobHash }) => id === nodeId)
+    const operation = toRecord(node.data.videoOperation)
+    return {
+      ...uploadsPatch(
+        node,
+        uploads.filter((upload) => upload !== removed),
+      ),
+      referenceInputOrder: toTexts(node.data.referenceInputOrder).filter((id) => id !== connectionId),
+      ...(removed && operation.sourceBlobHash === removed.blobHash && { videoOperation: { ...operation, sourceBlobHash: '' } }),
+    }
+  })
+}
+
+export function togglePin(editor: CanvasEditor, windowId: string, { connectionId, nodeId, pinned }: StripItem): void {
+  patchNode(editor, windowId, ({ data }) => {
+    const others = getPinnedReferenceIds(data).filter((id) => id !== connectionId && id !== nodeId)
+    const ids = pinned ? others : [...others, connectionId]
+    return { pinnedReferenceIds: ids.length > 0 ? ids : undefined }
+  })
+}

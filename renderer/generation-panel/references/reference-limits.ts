@@ -1,0 +1,69 @@
+import type { CloudVideoModel } from '#schema/generation/cloud-account'
+import { REFERENCE_MEDIA_KINDS, type ReferenceMediaKind } from '#schema/generation/media-requests'
+import { VOLCENGINE_SEEDANCE_25_MODEL } from '#schema/generation/video-models'
+import { inferAssetKind, inferMimeType } from '#schema/media-types'
+import { isOneOf } from '#schema/record-reading'
+
+const COUNTED = ['total', ...REFERENCE_MEDIA_KINDS] as const
+type Counted = (typeof COUNTED)[number]
+
+export type ReferenceCounts = Record<Counted, number>
+/** Null is no limit. */
+export type ReferenceLimits = Record<Counted, number | null>
+
+/** What the chosen model takes. */
+export interface ReferenceAllowance {
+  modelLabel: string
+  limits: ReferenceLimits
+  supportedKinds: readonly ReferenceMediaKind[]
+}
+
+export type ReferenceFileIssue = { reason: 'unsupported_file' | 'unsupported_kind' } | { reason: 'limit'; kind: Counted; max: number }
+
+/** Where a model names no limit. */
+export const MAX_REFERENCES = 50
+
+export function videoReferenceLimits(cloudModel: CloudVideoModel | null, provider: string | undefined, model: string): ReferenceLimits {
+  if (cloudModel) {
+    const { maxReferenceAssets: total, maxReferenceImages: image, maxReferenceVideos: video, maxReferenceAudios: audio } = cloudModel.limits
+    return { total, image, video, audio }
+  }
+  if (provider !== 'volcengine') return { total: MAX_REFERENCES, image: provider === 'runway' ? 9 : null, video: null, audio: null }
+  return model === VOLCENGINE_SEEDANCE_25_MODEL
+    ? { total: 50, image: 30, video: 10, audio: 10 }
+    : { total: 15, image: 9, video: 3, audio: 3 }
+}
+
+/** An input without a medium isn't counted. */
+export function countReferenceItems(items: readonly { mediaKind?: ReferenceMediaKind }[]): ReferenceCounts {
+  const count = (kind: ReferenceMediaKind) => items.filter(({ mediaKind }) => mediaKind === kind).length
+  return { total: items.filter(({ mediaKind }) => mediaKind).length, image: count('image'), video: count('video'), audio: count('audio') }
+}
+
+export function countFreeSlots(counts: ReferenceCounts, { limits, supportedKinds }: ReferenceAllowance): number {
+  const free = (kind: Counted) => Math.max(0, (limits[kind] ?? MAX_REFERENCES) - counts[kind])
+  return Math.min(
+    free('total'),
+    supportedKinds.reduce((sum, kind) => sum + free(kind), 0),
+  )
+}
+
+export function validateReferenceFileSelection(
+  files: readonly Pick<File, 'name' | 'type'>[],
+  existingCounts: ReferenceCounts,
+  { limits, supportedKinds }: Omit<ReferenceAllowance, 'modelLabel'>,
+): ReferenceFileIssue | undefined {
+  const counts = { ...existingCounts }
+  for (const { name, type } of files) {
+    const kind = inferAssetKind(inferMimeType(name.slice(name.lastIndexOf('.')).toLowerCase()) ?? type)
+    if (!isOneOf(REFERENCE_MEDIA_KINDS, kind)) return { reason: 'unsupported_file' }
+    if (!supportedKinds.includes(kind)) return { reason: 'unsupported_kind' }
+    counts.total += 1
+    counts[kind] += 1
+  }
+  for (const kind of COUNTED) {
+    const max = limits[kind] ?? (kind === 'total' ? MAX_REFERENCES : Infinity)
+    if (counts[kind] > max) return { reason: 'limit', kind, max }
+  }
+  return undefined
+}

@@ -1,0 +1,95 @@
+import { createTovanAssetUrl } from '#schema/blob-hash'
+import {
+  getPinnedReferenceIds,
+  getPromptMentionReferenceWindowIds,
+  getVideoGenerationReferenceInputs,
+  getVideoManualReferences,
+  type ManualReference,
+  manualReferenceId,
+  type NodeReferenceItem,
+  orderItemsByExplicitIds,
+  readManualReferences,
+  toContinuityIncomingReferenceInputs,
+} from '#schema/canvas/generation-inputs/index'
+import type { CanvasWindow } from '#schema/canvas/canvas-document'
+import { inferReferenceMediaKind } from '#schema/generation/reference-media-kind'
+import { isGenerationStyleReference } from '#schema/production/style-images'
+import { extractAssetMentionReferencesFromText } from '#schema/prompts/asset-mentions'
+import { toTexts } from '#schema/record-reading'
+import type { NodePrompt } from '../prompt/use-node-prompt'
+
+export interface StripItem extends NodeReferenceItem {
+  /** Only in a video's strip. A "candidate" is connected, and isn't sent. */
+  zone?: 'continuity' | 'selected' | 'candidate'
+  pinned?: boolean
+  mentioned?: boolean
+  /** The option that stands for it in the prompt. */
+  mentionId?: string | undefined
+}
+
+type Node = Pick<CanvasWindow, 'id' | 'type' | 'data'>
+
+export function readUploads({ type, data }: Node): ManualReference[] {
+  return type === 'video-generation' ? getVideoManualReferences(data) : readManualReferences(data.manualReferenceImages)
+}
+
+/** The node's inputs and uploads. A video's are zoned and ordered by the rule that its run sends them by. */
+export function listStripItems(node: Node, prompt: Pick<NodePrompt, 'text' | 'options' | 'graph' | 'inputs'>): StripItem[] {
+  const { text, options, graph, inputs } = prompt
+  const mentionedIds = extractAssetMentionReferencesFromText(text, options).map(({ id }) => id)
+  const items = [...inputs, ...toManualReferenceItems(readUploads(node))].map((item): StripItem => {
+    const mentionId = options.find(({ id, windowId }) => id === item.connectionId || windowId === item.nodeId)?.id
+    return { ...item, mentionId, mentioned: mentionId !== undefined && mentionedIds.includes(mentionId) }
+  })
+  const idOf = ({ connectionId }: StripItem) => connectionId
+  if (node.type !== 'video-generation') return orderItemsByExplicitIds(items, toTexts(node.data.referenceInputOrder), idOf)
+
+  const sent = getVideoGenerationReferenceInputs({ nodeId: node.id, data: node.data, document: graph }, undefined)
+  const sentIds = sent.flatMap(({ sourceConnectionId }) => sourceConnectionId ?? [])
+  const pinnedIds = getPinnedReferenceIds(node.data)
+  const chosenIds = getPromptMentionReferenceWindowIds(node.data, node.id, graph)
+  const zoned = orderItemsByExplicitIds(items, sentIds, idOf).map((item): StripItem => {
+    const pinned = pinnedIds.includes(item.connectionId) || pinnedIds.includes(item.nodeId)
+    // An input whose medium is still to be made is sent once it is there.
+    const isSent = sentIds.includes(item.connectionId) || pinned || chosenIds.length === 0 || chosenIds.includes(item.nodeId)
+    return { ...item, pinned, zone: isSent ? 'selected' : 'candidate' }
+  })
+  return [...continuityItems(node), ...zoned]
+}
+
+export function toManualReferenceItems(uploads: readonly ManualReference[]): NodeReferenceItem[] {
+  return uploads
+    .filter((upload) => !isGenerationStyleReference(upload))
+    .map(({ blobHash, id = blobHash, label, fileName, mimeType, mediaKind = inferReferenceMediaKind(mimeType, fileName) }) => ({
+      connectionId: manualReferenceId(id),
+      nodeId: id,
+      type: 'image-generation',
+      title: label || fileName || blobHash,
+      preview: fileName || blobHash,
+      mediaKind,
+      mediaUrl: createTovanAssetUrl(blobHash),
+      ...(mediaKind === 'image' && { thumbnailUrl: createTovanAssetUrl(blobHash) }),
+    }))
+}
+
+function continuityItems({ data }: Node): StripItem[] {
+  return toContinuityIncomingReferenceInputs(data)
+    .filter((frame) => !isGenerationStyleReference(frame))
+    .map(({ blobHash = '', sourceWindowId = '' }) => ({
+      connectionId: `continuity:${blobHash}`,
+      nodeId: sourceWindowId,
+      type: 'video-generation',
+      title: '',
+      preview: '',
+      mediaKind: 'image',
+      thumbnailUrl: createTovanAssetUrl(blobHash),
+      removable: false,
+      zone: 'continuity',
+    }))
+}
+
+/** The source takes the target's place. Undefined when that changes nothing. */
+export function moveReference(ids: readonly string[], sourceId: string, targetId: string): string[] | undefined {
+  const [from, to] = [ids.indexOf(sourceId), ids.indexOf(targetId)]
+  return from < 0 || to < 0 || from === to ? undefined : ids.toSpliced(from, 1).toSpliced(to, 0, sourceId)
+}

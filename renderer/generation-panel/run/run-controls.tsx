@@ -1,0 +1,66 @@
+import { RefreshCw, Sparkles } from 'lucide-react'
+import { type ReactNode, useState } from 'react'
+import type { CanvasWindow } from '#schema/canvas/canvas-document'
+import { getCloudTaskRecoveryPhase } from '#schema/canvas/generation-state/index'
+import { Button, Spinner } from '../../foundation/controls'
+import { useI18n } from '../../foundation/texts/i18n'
+import { ControlTooltip, CreditRechargeButton, GenerationCreditCost } from '../../generation-controls'
+import { useCanvasEditor } from '../../workbench/editor/editor-context'
+import { checkCloudTaskNow, isWaitingForCloudTask } from './queue-run'
+import type { RunAction } from './run-action'
+
+interface RunControlsProps {
+  node: CanvasWindow
+  action: RunAction
+  /** Why there is no price yet. */
+  priceNote?: ReactNode
+  onRun: () => void
+}
+
+/** The price, and the button that pays it. */
+export function RunControls({ node, action, priceNote, onRun }: RunControlsProps) {
+  const { t } = useI18n()
+  const { kind, label, tooltip, disabled, isRunning, isShortOfCredits, estimate, pricedModel } = action
+  const phase = getCloudTaskRecoveryPhase(node.data)
+  const Icon = kind === 'generate' ? Sparkles : RefreshCw
+  return (
+    <>
+      {isWaitingForCloudTask(node.data) && <CheckTaskButton node={node} />}
+      <span role="status" className="sr-only">
+        {phase && t(`canvas.generationTasks.recovery.${phase}`)}
+      </span>
+      <GenerationCreditCost
+        credits={estimate?.credits}
+        originalCredits={estimate?.originalCredits}
+        model={pricedModel}
+        insufficient={isShortOfCredits && !isRunning}
+      />
+      {kind === 'generate' && priceNote}
+      {isShortOfCredits && !isRunning && <CreditRechargeButton />}
+      <ControlTooltip content={t(tooltip)}>
+        <Button type="button" disabled={disabled} onClick={onRun}>
+          {isRunning ? <Spinner /> : <Icon size={16} />}
+          {t(label)}
+        </Button>
+      </ControlTooltip>
+    </>
+  )
+}
+
+function CheckTaskButton({ node }: { node: CanvasWindow }) {
+  const { t } = useI18n()
+  const editor = useCanvasEditor()
+  const [isChecking, setChecking] = useState(false)
+  const label = t('canvas.prompt.checkOriginalTaskNow')
+  function check() {
+    setChecking(true)
+    void checkCloudTaskNow(editor, node).finally(() => setChecking(false))
+  }
+  return (
+    <ControlTooltip content={label}>
+      <Button type="button" variant="ghostSecondary" size="icon" aria-label={label} disabled={isChecking} onClick={check}>
+        {isChecking ? <Spinner /> : <RefreshCw size={16} />}
+      </Button>
+    </ControlTooltip>
+  )
+}

@@ -1,0 +1,41 @@
+import { useEffect } from 'react'
+import { ignoredCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
+import { isGenerationRunning } from '#schema/canvas/generation-state/index'
+import { recoverIncompleteMediaGenerationSettings } from '#schema/canvas/media-generation-settings'
+import type { CanvasNode, VideoGenerationData } from '#schema/canvas/node-data'
+import { localStore } from '../../library/local-store'
+import { useCanvasEditor } from '../../workbench/editor/editor-context'
+import { updateMediaAspectRatio } from '../../workbench/node-actions/media-aspect-ratio'
+import { useAutomaticWrite } from '../use-automatic-write'
+import { fitToCloudModel, type VideoSetup } from './video-setup'
+
+export const AUTOMATIC_COMMIT = ignoredCanvasHistoryCommit('system.unspecified')
+
+/** Keeps a video that is at rest fit for its model. A stage's rehearsal decides the model, so its patch goes on top. */
+export function useVideoCorrections(node: CanvasNode<'video-generation'>, setup: VideoSetup, stagePatch: VideoGenerationData | undefined) {
+  const editor = useCanvasEditor()
+  const { id, data } = node
+  const isRunning = isGenerationRunning(data)
+  const { patch, aspectRatioId } = fitToCloudModel(setup)
+  useAutomaticWrite(node, isRunning ? undefined : { ...patch, ...stagePatch })
+  useEffect(() => {
+    if (aspectRatioId && !isRunning) updateMediaAspectRatio(editor, id, aspectRatioId, AUTOMATIC_COMMIT)
+  }, [editor, id, aspectRatioId, isRunning])
+
+  const blobWithoutSettings = data.restoredHistory?.incomplete && !data.prompt?.trim() && !isRunning ? data.videoBlobHash : undefined
+  useEffect(() => {
+    if (!blobWithoutSettings) return
+    let isCurrent = true
+    localStore()
+      ?.listCanvasMediaVersions(editor.get().project.id, id)
+      .then((versions) => {
+        const version = versions.find(({ blobHash }) => blobHash === blobWithoutSettings)
+        const recovered = version && recoverIncompleteMediaGenerationSettings(version)
+        if (isCurrent && recovered) editor.updateWindowDataWithoutHistory(id, recovered)
+      })
+      .catch((error: unknown) => console.error('[TovanStudio][canvas] incomplete video history recovery failed', error))
+    return () => {
+      isCurrent = false
+    }
+  }, [editor, id, blobWithoutSettings])
+}

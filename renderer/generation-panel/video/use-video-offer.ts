@@ -1,0 +1,84 @@
+import { skipToken, useQuery } from '@tanstack/react-query'
+import {
+  getConfiguredVideoWorldReferenceKinds,
+  getVideoGenerationReferenceInputs,
+  resolveVideoSpeakingCharacters,
+} from '#schema/canvas/generation-inputs/index'
+import { isGenerationRunning } from '#schema/canvas/generation-state/index'
+import type { CanvasNode } from '#schema/canvas/node-data'
+import type { VideoAutoRouteInput } from '#schema/generation/auto-routing/index'
+import { countReferences } from '#schema/generation/cloud-video-options'
+import { estimateVideoRun } from '#schema/generation/run-estimates'
+import { readVideoCreditInput, type VideoCreditInput } from '#schema/generation/video-billing'
+import { distinctVideoReferences, supportsVideoOperationModel } from '#schema/generation/video-operation'
+import type { MessageKey } from '../../foundation/texts/messages'
+import { localStore } from '../../library/local-store'
+import { useEditorState } from '../../workbench/editor/editor-context'
+import type { NodePrompt } from '../prompt/use-node-prompt'
+import { NOT_READY, type RunOffer } from '../run/run-action'
+import { cloudVideoRequirementError } from './video-requirements'
+import type { VideoSetup } from './video-setup'
+
+const NO_INPUT_VIDEO: VideoCreditInput = { inputVideoSeconds: 0 }
+
+/** Whether the video can be made and what it costs, judged by the references that its run would send. */
+export function useVideoOffer(
+  { id, data }: CanvasNode<'video-generation'>,
+  { text, graph }: NodePrompt,
+  setup: VideoSetup,
+  stage: 'none' | 'editable' | 'unsupported',
+) {
+  const world = useEditorState((state) => state.activeWorld)
+  const { parameters, cloudModel, provider, operation, modelId, usesSourceRatio } = setup
+  const { cloudResolution: resolution, cloudDurationSeconds: durationSeconds, aspectRatioId, voiceMode, generateAudio } = parameters
+  const references = getVideoGenerationReferenceInputs({ nodeId: id, data, document: graph }, undefined)
+  const videoHashes = distinctVideoReferences(references).map(({ blobHash = '' }) => blobHash)
+  const lacksSource = operation !== undefined && !(operation.sourceBlobHash && videoHashes.includes(operation.sourceBlobHash))
+  const speakers = generateAudio ? resolveVideoSpeakingCharacters(data, graph, world).speakingCharacters : []
+  const usesVoices = voiceMode === 'voice_reference'
+
+  const measured = useQuery({
+    queryKey: ['video-credit-input', videoHashes, operation?.mode, operation?.sourceBlobHash],
+    queryFn:
+      cloudModel && videoHashes.length > 0 && !lacksSource
+        ? () => readVideoCreditInput(videoHashes, (videoBlobHash) => localStore()?.getVideoFrameMetadata({ videoBlobHash }), operation)
+        : skipToken,
+    staleTime: Infinity,
+    retry: false,
+  })
+  const billed = lacksSource ? undefined : videoHashes.length > 0 ? measured.data : NO_INPUT_VIDEO
+  const order = { resolution, durationSeconds, aspectRatio: aspectRatioId }
+  const estimate = cloudModel && billed ? estimateVideoRun(cloudModel, order, billed) : undefined
+
+  function findObstacle(): MessageKey | undefined {
+    if (stage === 'unsupported' || (provider && operation && !supportsVideoOperationModel(modelId))) return 'videoOperation.unsupported'
+    const refusal =
+      cloudModel &&
+      cloudVideoRequirementError(cloudModel, {
+        referenceKinds: references.map(({ mediaKind = 'image' }) => mediaKind),
+        configuredWorldReferenceKinds: getConfiguredVideoWorldReferenceKinds(data, world, usesVoices),
+        aspectRatioId: usesSourceRatio ? undefined : aspectRatioId,
+      })
+    const hasInput = text.trim() !== '' || stage === 'editable'
+    const isReady = hasInput && provider && !setup.isRestoredModelGone && !lacksSource && (!cloudModel || estimate)
+    return refusal ?? (isReady ? undefined : NOT_READY)
+  }
+
+  const offer: RunOffer = { isRunning: isGenerationRunning(data), obstacle: findObstacle(), estimate, pricedModel: cloudModel }
+  const routingInput: VideoAutoRouteInput = {
+    prompt: text,
+    referenceCounts: countReferences(references),
+    speakingCharacterCount: speakers.length,
+    requiresVideoOperation: operation !== undefined,
+    inputVideoSeconds: billed?.inputVideoSeconds,
+    pricedOutputSeconds: billed?.sourceVideoSeconds,
+    pricedAspectRatio: billed?.sourceAspectRatio,
+  }
+  return {
+    offer,
+    routingInput,
+    speakingCharacterIds: usesVoices ? speakers.map(({ entityId }) => entityId) : [],
+    /** Why the cloud's price isn't known. */
+    missingPrice: !cloudModel || billed ? undefined : lacksSource ? 'source' : measured.isError ? 'sourceError' : 'loading',
+  } as const
+}

@@ -1,0 +1,141 @@
+import { getConnectedDirectorStagePreviewSource } from '#schema/canvas/generation-inputs/index'
+import type { CanvasNode } from '#schema/canvas/node-data'
+import { videoOperationPatch } from '#schema/canvas/video-operation-patch'
+import { REFERENCE_MEDIA_KINDS } from '#schema/generation/media-requests'
+import { defaultProviderRouting } from '#schema/generation/own-key-providers'
+import { supportsVideoOperationModel } from '#schema/generation/video-operation'
+import type { VideoParametersPatch } from '#schema/generation/video-parameters'
+import { Spinner } from '../../foundation/controls'
+import { useI18n } from '../../foundation/texts/i18n'
+import { ControlSeparator, fixedVideoModelOptions, getVideoProviderLabelKey, VideoGenerationParameterBar } from '../../generation-controls'
+import { useCanvasEditor } from '../../workbench/editor/editor-context'
+import { updateMediaAspectRatio } from '../../workbench/node-actions/media-aspect-ratio'
+import { VideoOperationControl } from '../controls'
+import { DirectorStagePromptConstraint } from '../frame/generation-context'
+import { PanelFrame } from '../frame/panel-frame'
+import { RestoredHistoryNote } from '../frame/restored-history-note'
+import { patchNode } from '../latest-node'
+import { PromptField } from '../prompt/prompt-field'
+import { StyleControl } from '../prompt/style-control'
+import { useNodePrompt } from '../prompt/use-node-prompt'
+import { NodeReferences } from '../references/node-references'
+import { videoReferenceLimits } from '../references/reference-limits'
+import { listStripItems } from '../references/strip-items'
+import { queueRun, runMediaAction } from '../run/queue-run'
+import { resolveRunAction } from '../run/run-action'
+import { RunControls } from '../run/run-controls'
+import { useGenerationAccess } from '../use-generation-access'
+import { AUTOMATIC_COMMIT, useVideoCorrections } from './use-video-corrections'
+import { useVideoOffer } from './use-video-offer'
+import { PromptPolishTool, ProviderPromptTool } from './video-prompt-tools'
+import { createVideoRunPatch, directorStagePatch, parameterChangePatch, providerPromptPatch, resolveVideoSetup } from './video-setup'
+
+export function VideoPanel({ node }: { node: CanvasNode<'video-generation'> }) {
+  const { t } = useI18n()
+  const editor = useCanvasEditor()
+  const { id, data } = node
+  const access = useGenerationAccess(data)
+  const prompt = useNodePrompt(node)
+  const items = listStripItems(node, prompt)
+  const setup = resolveVideoSetup(data, access)
+  const { parameters, isCloud, cloudModel, provider, modelId } = setup
+  const isLoading = access.isLoading[parameters.generationMode]
+  const rehearsal = getConnectedDirectorStagePreviewSource(id, prompt.graph)
+  const stagePatch = rehearsal ? directorStagePatch(data, rehearsal, setup, access.account?.videoModels) : undefined
+  useVideoCorrections(node, setup, stagePatch)
+  const stage = stagePatch ? 'editable' : rehearsal ? 'unsupported' : 'none'
+  const { offer, routingInput, speakingCharacterIds, missingPrice } = useVideoOffer(node, prompt, setup, stage)
+  const action = resolveRunAction(node, offer, access.account?.balanceCredits)
+  const { isRunning } = offer
+
+  /** Without an override the stored one stays. */
+  function generate(override?: string) {
+    queueRun(editor, id, (latest) => ({
+      ...createVideoRunPatch(latest, setup, offer.estimate?.credits),
+      ...(override !== undefined && providerPromptPatch(override)),
+      worldId: editor.get().project.activeWorldId ?? data.worldId,
+    }))
+  }
+
+  function updateParameters({ aspectRatioId, ...change }: VideoParametersPatch, cause: 'user' | 'automatic') {
+    if (change.generationMode === 'cloud' && !access.requireCloud()) return
+    const commit = cause === 'automatic' ? AUTOMATIC_COMMIT : undefined
+    if (aspectRatioId) updateMediaAspectRatio(editor, id, aspectRatioId, commit)
+    if (Object.keys(change).length > 0) editor.updateWindowData(id, commit ? change : parameterChangePatch(data, change), commit)
+  }
+
+  const listedKinds = cloudModel?.limits.supportedReferenceKinds ?? []
+  const modelName = cloudModel?.name ?? fixedVideoModelOptions(provider).find(({ value }) => value === modelId)?.label
+  const allowance = {
+    modelLabel: modelName ?? t(getVideoProviderLabelKey(provider)),
+    limits: videoReferenceLimits(cloudModel, provider, modelId),
+    supportedKinds: listedKinds.length > 0 ? listedKinds : REFERENCE_MEDIA_KINDS,
+  }
+
+  return (
+    <PanelFrame
+      node={node}
+      busy={isRunning}
+      firstRow={
+        <NodeReferences {...{ node, prompt, items, speakingCharacterIds }} allowance={isCloud && !cloudModel ? undefined : allowance} />
+      }
+      settings={
+        <VideoGenerationParameterBar
+          parameters={parameters}
+          localProvider={access.routing?.video ?? defaultProviderRouting.video}
+          cloudModels={access.account?.videoModels}
+          cloudAccountLoadState={access.isLoading.cloud ? 'loading' : access.account ? 'ready' : 'error'}
+          // Until it is known who serves the node, the bar would correct it for somebody else.
+          disabled={isRunning || isLoading}
+          disabledReason={isRunning ? t('canvas.prompt.disabled.generating') : undefined}
+          durationLocked={setup.isEdit}
+          sourceAspectRatio={setup.usesSourceRatio}
+          autoRoutingInput={routingInput}
+          onParametersChange={updateParameters}
+          extraAfterSettings={
+            <>
+              <VideoOperationControl
+                value={setup.operation}
+                references={items}
+                modelId={modelId}
+                supported={supportsVideoOperationModel(modelId)}
+                disabled={isRunning || stage === 'editable'}
+                onChange={(operation, source) => patchNode(editor, id, (latest) => videoOperationPatch(latest.data, operation, source))}
+              />
+              <ControlSeparator />
+              <StyleControl data={data} prompt={prompt} disabled={isRunning} />
+            </>
+          }
+        />
+      }
+      actions={
+        <>
+          <div className="flex">
+            <ProviderPromptTool
+              node={node}
+              prompt={prompt}
+              onGenerate={action.kind === 'generate' && !action.disabled ? generate : undefined}
+            />
+            <PromptPolishTool node={node} prompt={prompt} mode={parameters.generationMode} access={access} />
+          </div>
+          <RunControls
+            node={node}
+            action={action}
+            priceNote={
+              missingPrice === 'loading' ? (
+                <Spinner aria-label={t('common.loading')} />
+              ) : (
+                missingPrice && <span className="text-xs text-fg-warn">{t(`videoOperation.${missingPrice}`)}</span>
+              )
+            }
+            onRun={() => runMediaAction(editor, id, action, { ...access, generate })}
+          />
+        </>
+      }
+    >
+      <RestoredHistoryNote data={data} isModelGone={setup.isRestoredModelGone} />
+      {rehearsal && <DirectorStagePromptConstraint />}
+      <PromptField prompt={prompt} kind="video" disabled={isRunning} />
+    </PanelFrame>
+  )
+}

@@ -1,0 +1,13 @@
+import type { SignGuideBoardSource } from '#schema/canvas/guide-board-sources'
+import { createSlot } from './slot'
+
+/** Writes the script of a node. It asks first when that replaces one. */
+export const scriptGenerationSlot = createSlot<(windowId: string) => void>()
+
+export interface GuideBoardGeneration {
+  /** Queues the board itself. */
+  generateCanvasGuideBoard: (boardWindowId: string, shot: { scriptWindowId: string; shotId: string; shotIndex: number }) => void
+  createSourceSignature: SignGuideBoardSource
+}
+
+export const guideBoardGenerationSlot = createSlot<GuideBoardGeneration>()

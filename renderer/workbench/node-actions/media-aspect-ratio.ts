@@ -1,0 +1,40 @@
+import { centerSize } from '#schema/canvas/canvas-bounds'
+import type { CanvasWindow } from '#schema/canvas/canvas-document'
+import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
+import { fitSizeToAspectRatio } from '#schema/canvas/media-display-size'
+import { hasGeneratedMediaResult } from '#schema/canvas/media-node'
+import { mediaNodeMinSize } from '#schema/canvas/node-sizes'
+import { applyScriptVideoInputPatch } from '#schema/canvas/script-video-signature'
+import {
+  getDefaultAspectRatioId,
+  getMediaAspectRatioOption,
+  getMediaAspectRatioValue,
+  isAspectRatioNode,
+} from '#schema/generation/media-aspect-ratios'
+import type { CanvasEditor } from '../editor/canvas-editor'
+
+export function updateMediaAspectRatio(
+  editor: CanvasEditor,
+  windowId: string,
+  aspectRatioId: string,
+  commit = recordedCanvasHistoryCommit('media.aspect-ratio'),
+): void {
+  editor.updateWindow(windowId, (window) => withAspectRatio(window, aspectRatioId), commit)
+}
+
+/** An empty node takes the new shape. One that shows a result keeps the shape of that, until the next one is made. */
+function withAspectRatio(window: CanvasWindow, aspectRatioId: string): CanvasWindow {
+  const { type, data, width, height } = window
+  if (!isAspectRatioNode(type) || data.aspectRatioId === aspectRatioId) return window
+  const fallback = getDefaultAspectRatioId(type)
+  const rendered = getMediaAspectRatioOption(data.renderedAspectRatioId) ?? getMediaAspectRatioOption(data.aspectRatioId)
+  const hasResult = hasGeneratedMediaResult(window, data)
+  const patch = { aspectRatioId, renderedAspectRatioId: hasResult ? (rendered?.id ?? fallback) : undefined }
+  const size = fitSizeToAspectRatio(width, height, getMediaAspectRatioValue(aspectRatioId, fallback), mediaNodeMinSize)
+  return {
+    ...window,
+    ...(!hasResult && centerSize(window, size)),
+    data: applyScriptVideoInputPatch(data, patch),
+    updatedAt: new Date().toISOString(),
+  }
+}

@@ -1,0 +1,60 @@
+import { getCanvasWindowMentionText } from '#schema/canvas/generation-inputs/index'
+import { indexWindows } from '#schema/canvas/canvas-index'
+import { appendMissingPromptMentions, worldAssetMentionReference } from '#schema/canvas/world-asset-mentions'
+import type { AssetMentionReference } from '#schema/prompts/asset-mentions'
+import { isRecord, type JsonRecord, toList } from '#schema/record-reading'
+import { createFeatureState } from '../features/feature-state'
+import { perEditor } from '../features/per-editor'
+import { worldAccessSlot } from '../features/workbench-slots'
+import { syncPromptMentionReferenceConnections } from '../graph/prompt-mention-connections'
+
+export type ReferenceMediaCounts = Record<'total' | 'image' | 'video' | 'audio', number>
+
+/** The node that is to get the selected assets as references, and how many more its model takes. */
+export interface ReferenceSelectionContext {
+  targetWindowId: string
+  modelLabel: string
+  existingCounts: ReferenceMediaCounts
+  /** Null sets no bound. */
+  limits: Record<keyof ReferenceMediaCounts, number | null>
+  speakingCharacterIds: readonly string[]
+}
+
+/** What the assets that are being chosen in the world's dialog are for. Without it they become loose nodes. */
+export const worldAssetChoice = createFeatureState<{ connectToWindowId?: string; references?: ReferenceSelectionContext } | null>(null)
+
+export const worldAssetChoiceActions = perEditor((editor) => {
+  function open(choice: ReturnType<typeof worldAssetChoice.get>) {
+    worldAccessSlot.of(editor)?.openWorldAssets()
+    worldAssetChoice.set(editor, choice)
+  }
+
+  /** False when the node is gone or takes no changes. */
+  function mentionAssets(windowId: string, assets: readonly JsonRecord[]): boolean {
+    const { windows } = editor.documentRef.current
+    const data = indexWindows(windows).get(windowId)?.data
+    if (!data) return false
+    const known = toList(data.promptMentionReferences).filter(isRecord) as AssetMentionReference[]
+    const chosen = assets.flatMap((asset) => worldAssetMentionReference(asset) ?? [])
+    const named = windows.flatMap((window) => getCanvasWindowMentionText(window) ?? []).map((text) => ({ label: text.slice(1) }))
+    const prompt = appendMissingPromptMentions(typeof data.prompt === 'string' ? data.prompt : '', chosen, named)
+    if (!editor.updateWindowData(windowId, { prompt })) return false
+    const merged = new Map([...known, ...chosen].map((reference) => [mentionReferenceIdentity(reference), reference]))
+    syncPromptMentionReferenceConnections(editor, windowId, [...merged.values()])
+    return true
+  }
+
+  return {
+    chooseReferences: (references: ReferenceSelectionContext) => open({ references }),
+    chooseInputs: (connectToWindowId: string) => open({ connectToWindowId }),
+    applyWorldAssetsFromDialog(this: void, assets: readonly JsonRecord[]) {
+      const { connectToWindowId, references } = worldAssetChoice.get(editor) ?? {}
+      if (!references) editor.createWorldAssetWindows(assets, undefined, connectToWindowId)
+      else if (mentionAssets(references.targetWindowId, assets)) worldAccessSlot.of(editor)?.closeWorldAssets()
+    },
+  }
+})
+
+/** An asset is the same whether it was mentioned through its node or through its world. */
+const mentionReferenceIdentity = ({ id, kind, worldId, entityId }: AssetMentionReference) =>
+  worldId && entityId ? `${worldId}:${kind}:${entityId}` : id
