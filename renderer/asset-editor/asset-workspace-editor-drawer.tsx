@@ -38,7 +38,7 @@ export function AssetWorkspaceEditorDrawer(props: AssetWorkspaceEditorDrawerProp
         image={<EditorMedia editor={editor} />}
         fields={<EditorFields editor={editor} />}
         footerActions={<GenerationFooter editor={editor} />}
-        onOpenChange={editor.requestOpenChange}
+        onOpenChange={(open) => (open ? props.onOpenChange(true) : editor.requestClose())}
       />
       <UnsavedChangesDialog editor={editor} />
       <RemoveFromScriptDialog editor={editor} />

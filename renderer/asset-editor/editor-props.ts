@@ -24,7 +24,7 @@ interface Frame {
   presentation?: 'drawer' | 'inline'
   isCreateMode: boolean
   /** Gets the editor's own way of closing, which asks about unsaved changes. */
-  requestCloseRef?: RefObject<((open: boolean) => void) | null>
+  requestCloseRef?: RefObject<(() => void) | null>
   onOpenChange: (open: boolean) => void
   /** The user was asked, and goes on editing. */
   onCloseRequestCanceled?: () => void

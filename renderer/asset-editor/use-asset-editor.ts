@@ -68,17 +68,17 @@ export function useAssetEditor(props: AssetWorkspaceEditorDrawerProps) {
       if (await props.onGenerateImage(ownOverride, sent, cloudModelId)) refinement.markSubmitted(sent?.instruction ?? '')
     })
 
-  function requestOpenChange(wantsOpen: boolean) {
-    if (wantsOpen) onOpenChange(true)
-    // A way out that waits for the editor must not be taken at some later closing.
-    else if (isSubmitting || props.saveLoading) props.onCloseRequestCanceled?.()
-    else if (isDirty) ask('unsaved')
+  function requestClose() {
+    // A save ends by closing. A generation doesn't, and a way out that waited for it would be taken at some later closing.
+    if (submitting === 'generate') props.onCloseRequestCanceled?.()
+    if (isSubmitting || props.saveLoading) return
+    if (isDirty) ask('unsaved')
     else onOpenChange(false)
   }
 
   useEffect(() => {
     if (!requestCloseRef) return
-    requestCloseRef.current = requestOpenChange
+    requestCloseRef.current = requestClose
     return () => {
       requestCloseRef.current = null
     }
@@ -119,6 +119,6 @@ export function useAssetEditor(props: AssetWorkspaceEditorDrawerProps) {
     save,
     generate,
     close,
-    requestOpenChange,
+    requestClose,
   }
 }

@@ -66,6 +66,7 @@ function InspectorInDrawer(props: InspectorDrawerProps) {
         data-layout={layout}
         data-panel={isPanelOpen(props) ? 'open' : undefined}
         className="inspector-drawer"
+        onOpenAutoFocus={focusDrawer}
       >
         <DrawerHeader>
           <DrawerTitle className="flex-1">{title}</DrawerTitle>
@@ -76,6 +77,13 @@ function InspectorInDrawer(props: InspectorDrawerProps) {
       </DrawerContent>
     </Drawer>
   )
+}
+
+/** Not its first button, which may be the one that deletes. */
+function focusDrawer(event: Event) {
+  event.preventDefault()
+  const drawer = event.currentTarget as HTMLElement
+  drawer.focus({ preventScroll: true })
 }
 
 function StackedBody({ image, fields, footerActions }: InspectorDrawerProps) {
