@@ -6,7 +6,7 @@ import { compareGenerationStateOrder } from '#schema/records/generation-state-or
 import { currentStyleOf, isWorldAssetGenerationStyleStale } from '#schema/worlds/style-snapshot'
 import { useEditorState } from '../../workbench/editor/editor-context'
 import type { EditorState } from '../../workbench/editor/editor-state'
-import { getWorldAssetIdentity } from '../../workbench/node-types/world-asset-names'
+import { getWorldAssetIdentity } from '#schema/canvas/world-asset-names'
 
 /** What the card of a world asset shows besides its stored data. */
 export interface WorldAssetDisplay {

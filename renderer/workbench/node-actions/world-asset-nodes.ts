@@ -8,7 +8,7 @@ import type { JsonRecord } from '#schema/record-reading'
 import type { CanvasEditor } from '../editor/canvas-editor'
 import { NOTHING_SELECTED } from '../editor/editor-state'
 import type { ModuleDefinition } from '../node-types/module-definition'
-import { createWorldAssetInstanceName, getWorldAssetIdentity } from '../node-types/world-asset-names'
+import { createWorldAssetInstanceName, getWorldAssetIdentity } from '#schema/canvas/world-asset-names'
 import { createNode } from './new-node'
 import { worldAccessSlot } from '../features/workbench-slots'
 

@@ -1,6 +1,6 @@
-import type { CanvasWindow } from '#schema/canvas/canvas-document'
-import { createUniqueNumberedEntityName } from '#schema/copy-names'
-import { type JsonRecord, toText } from '#schema/record-reading'
+import type { CanvasWindow } from './canvas-document'
+import { createUniqueNumberedEntityName } from '../copy-names'
+import { type JsonRecord, toText } from '../record-reading'
 
 /** The same for all nodes that show one asset. */
 export function getWorldAssetIdentity({ worldId, entityType, entityId, entityUri }: JsonRecord): string | undefined {
