@@ -1,6 +1,7 @@
 import { FileOutput, Globe, RefreshCw } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import type { WorldBundle } from '#schema/records/world'
+import { WorldStyleBindingControl } from '../asset-controls'
 import { Button } from '../foundation/controls'
 import { DialogDescription, DialogTitle } from '../foundation/overlays'
 import { EditableWorkspaceTitle, WorkspaceHeaderBar, WorkspaceHeaderIdentity } from '../foundation/page-chrome'
@@ -51,6 +52,8 @@ export function WorldAssetHeader({ bundle, ...frame }: HeaderFrame & { bundle: W
         <Button type="button" variant="ghostSecondary" iconLeft={<FileOutput />} loading={exporting} onClick={() => void exportWorld(id)}>
           {t('worlds.actions.exportWorld')}
         </Button>
+        <span className="mx-1 h-5 w-px bg-border" />
+        <WorldStyleBindingControl bundle={bundle} />
       </WorldHeaderBar>
       <PackageFeedbackDialog feedback={feedback} onClose={() => setFeedback(null)} />
     </>

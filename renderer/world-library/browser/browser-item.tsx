@@ -93,7 +93,7 @@ function AssetItem({ asset, selectionId, settings }: { asset: AssetCard; selecti
             imageFallback: (
               <>
                 <ViewfinderCorners />
-                <Icon />
+                <Icon className="text-fg-muted" />
               </>
             ),
             generation: content.generationById[asset.id],

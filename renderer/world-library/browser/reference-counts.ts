@@ -1,18 +1,10 @@
 import { readCharacterVoiceProfile } from '#schema/production/voice-profile'
 import type { AssetCard } from '#schema/workflows/world-assets/index'
+import type { ReferenceMediaCounts, ReferenceSelectionContext } from '../../workbench/node-actions/world-asset-choice'
 
 export const REFERENCE_COUNT_KINDS = ['total', 'image', 'video', 'audio'] as const
-export type ReferenceMediaCounts = Record<(typeof REFERENCE_COUNT_KINDS)[number], number>
 
-/** The node that is to get the selected assets as references, and how many more its model takes. */
-export interface ReferenceSelectionContext {
-  targetWindowId: string
-  modelLabel: string
-  existingCounts: ReferenceMediaCounts
-  /** Null sets no bound. */
-  limits: Record<keyof ReferenceMediaCounts, number | null>
-  speakingCharacterIds: readonly string[]
-}
+export type { ReferenceMediaCounts, ReferenceSelectionContext }
 
 /** A picture for each asset that has one, and a recording for each character that speaks. */
 export function countSelectedWorldAssetReferences(

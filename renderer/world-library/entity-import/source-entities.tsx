@@ -10,7 +10,13 @@ import {
   type WorldBundle,
 } from '#schema/records/world'
 import { MediaThumbnail } from '../../foundation/media'
-import { collectionGridClassName, collectionImageClassName, CutText, LibraryEntityCard } from '../../foundation/page-chrome'
+import {
+  collectionGridClassName,
+  collectionImageClassName,
+  CollectionSelectionCheckbox,
+  CutText,
+  LibraryEntityCard,
+} from '../../foundation/page-chrome'
 import { useI18n } from '../../foundation/texts/i18n'
 import { contentOfKind, sortedAttachments } from './import-world-entities'
 
@@ -36,6 +42,7 @@ export function SourceEntities({ bundle, chosen, disabled, onChoose, onUnchoose 
         <div className={collectionGridClassName}>
           {listed.map((entity) => {
             const isChosen = chosenIds.has(entity.id)
+            const toggle = () => (isChosen ? onUnchoose : onChoose)({ kind, entityId: entity.id })
             const src = findPreviewUrl(entity, attachments)
             return (
               <LibraryEntityCard
@@ -51,7 +58,16 @@ export function SourceEntities({ bundle, chosen, disabled, onChoose, onUnchoose 
                     <Image className="text-fg-muted" />
                   )
                 }
-                onClick={() => (isChosen ? onUnchoose : onChoose)({ kind, entityId: entity.id })}
+                previewOverlay={
+                  <CollectionSelectionCheckbox
+                    selected={isChosen}
+                    selectionActive
+                    disabled={disabled}
+                    label={t('worlds.selection.toggle')}
+                    onToggle={toggle}
+                  />
+                }
+                onClick={toggle}
               >
                 <CutText className="text-base font-semibold text-fg">{entity.name}</CutText>
               </LibraryEntityCard>
