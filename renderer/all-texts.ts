@@ -4,6 +4,8 @@ import { backendTexts, creditTexts, languageTexts, navigationTexts } from './app
 import { recycleBinTexts } from './app/recycle-bin/recycle-bin-texts'
 import { assetControlTexts } from './asset-controls/asset-control-texts'
 import { styleLibraryTexts } from './asset-controls/style-library/style-library-texts'
+import { projectWorldTexts } from './world-library/project-world/project-world-texts'
+import { novelAssetTexts } from './asset-editor/novel-assets/novel-asset-texts'
 import { stylePresetTexts } from './asset-controls/styles/style-preset-texts'
 import { canvasDocumentTexts } from './canvas-document/canvas-document-texts'
 import { generationErrorTexts } from './foundation/errors/generation-error-texts'
@@ -83,6 +85,8 @@ export const TEXT_FAMILIES = [
   assetEditorTexts,
   assetCardTexts,
   styleLibraryTexts,
+  projectWorldTexts,
+  novelAssetTexts,
   stylePresetTexts,
   defaultModelTexts,
   modelTexts,

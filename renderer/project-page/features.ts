@@ -3,6 +3,13 @@ import type { CanvasFeature } from '../workbench/features/canvas-feature'
 import { compositionFeature } from '../composition/feature'
 import { generationPanelFeature } from '../generation-panel/feature'
 import { taskMonitorFeature } from '../generation-panel/task-monitor/feature'
+import { novelAssetsFeature } from '../asset-editor/novel-assets/feature'
 
 /** Everything that is plugged into the open project. Layers are drawn in this order. */
-export const FEATURES: readonly CanvasFeature[] = [nodesFeature, compositionFeature, generationPanelFeature, taskMonitorFeature]
+export const FEATURES: readonly CanvasFeature[] = [
+  nodesFeature,
+  compositionFeature,
+  generationPanelFeature,
+  taskMonitorFeature,
+  novelAssetsFeature,
+]

@@ -168,6 +168,8 @@ export type ImageGenerationData = Fields<
       name: string
       description: string
       gender: string
+      subjectForm: string
+      species: string
       voiceDirection: JsonRecord
       label: string
       attachToWorld: boolean
@@ -291,7 +293,7 @@ export type WorldAssetData = Fields<{
   voiceProfile: JsonRecord
   generationSource: JsonRecord
   displayMode: 'compact' | 'detail'
-  availability: 'unavailable'
+  availability: 'available' | 'unavailable'
   imageGeneration: ImageGenerationData
   autoCreatedByScriptWindowId: string
 }>

@@ -1,3 +1,7 @@
+import { resolveWorldStyleProfile } from '../production/world-style-resolution'
+import type { SceneRecord, WorldBundle } from '../records/world'
+import { summarizeJsonObject } from './summarize-json-object'
+
 export type WorldIdentity = {
   id: string
   name: string
@@ -15,4 +19,29 @@ export type WorldIdentityContext = {
   characters: WorldIdentity[]
   scenes: WorldIdentity[]
   props: WorldIdentity[]
+}
+
+export function createNovelAssetExtractionWorldContext(bundle: WorldBundle | null | undefined): WorldIdentityContext | undefined {
+  if (!bundle) return undefined
+  const { world, characters, scenes, props } = bundle
+  const { profile } = resolveWorldStyleProfile(world.style)
+  return {
+    worldId: world.id,
+    worldName: world.name,
+    lore: summarizeJsonObject(world.lore),
+    stylePrompt: profile?.stylePrompt,
+    styleNegativePrompt: profile?.negativePrompt,
+    characters: characters.map(({ id, name, gender, dna }) => ({
+      id,
+      name,
+      ...(gender && { gender }),
+      description: summarizeJsonObject(dna),
+    })),
+    scenes: scenes.map(identityOf),
+    props: props.map(identityOf),
+  }
+}
+
+function identityOf({ id, name, description, metadata }: SceneRecord): WorldIdentity {
+  return { id, name, description: description || summarizeJsonObject(metadata) }
 }

@@ -44,3 +44,6 @@ export interface PolishedPrompt {
 /** Has a text model rewrite the prompt of a video. It changes nothing on the node, and rejects when it fails. */
 export const videoPromptPolishSlot =
   createSlot<(windowId: string, prompt: string, options: { modelId?: string | undefined }) => Promise<PolishedPrompt>>()
+
+/** Opens the assets of a text node's story. */
+export const novelAssetsDialogSlot = createSlot<(windowId: string) => void>()

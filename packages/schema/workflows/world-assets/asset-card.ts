@@ -118,7 +118,7 @@ function createAssetCard(
 ): AssetCard {
   const { id, revision, createdAt, updatedAt } = entity
   const isCharacter = 'dna' in entity
-  const image = isCharacter ? findSheet(entity, assets) : latestAsset(assets.filter(({ role }) => role !== GENERATION_REFERENCE_ROLE))
+  const image = findShownAttachment(entity, assets)
   const summary = (isCharacter ? readString(entity.dna, 'profile', 'visualDescription', 'identityLock') : entity.description) ?? ''
   const name =
     normalizeAssetCandidateName({ kind, name: entity.name, summary, imagePrompt: entity.name, fallback: entity.name }) ??
@@ -153,6 +153,11 @@ function createAssetCard(
     dragData,
   }
   return isCharacter ? { ...fields, kind: 'character', entity } : { ...fields, kind: kind === 'scene' ? 'scene' : 'prop', entity }
+}
+
+/** Of an asset's own attachments, the one that stands for it. */
+export function findShownAttachment(entity: CharacterRecord | SceneRecord, assets: readonly AssetAttachmentRecord[]) {
+  return 'dna' in entity ? findSheet(entity, assets) : latestAsset(assets.filter(({ role }) => role !== GENERATION_REFERENCE_ROLE))
 }
 
 function findSheet(character: CharacterRecord, assets: readonly AssetAttachmentRecord[]): AssetAttachmentRecord | undefined {

@@ -1,0 +1,140 @@
+import { createTovanAssetUrl } from '../../blob-hash'
+import type { CanvasDocument, CanvasWindow } from '../../canvas/canvas-document'
+import type { ImageGenerationData } from '../../canvas/node-data'
+import type { GeneratedImageAsset } from '../../generation/results'
+import type { GeneratedScriptAsset } from '../../production/generated-script'
+import { worldAssetKindToGeneratedImageTargetKind } from '../../records/canonical-image-role'
+import type { MaterializationInput, MaterializationResult } from '../../records/generated-world-asset'
+import { createWorldAssetNodeData } from '../world-assets/canonical-data'
+import { completeImageRun, type FinishedImageRun, withGeneratedImage } from './generated-image'
+import { type FoundScriptAsset, findScriptAsset } from './script-asset-links'
+import { placeScriptAssetNode, type ScriptAssetCommit } from './script-asset-node'
+
+/** An image that the user has given a script's asset, and that is in the world already. */
+export interface UploadedScriptAsset {
+  scriptWindowId: string
+  assetId: string
+  assetFile: { blobHash: string; previewUrl?: string | undefined; mimeType?: string | undefined; sizeBytes?: number | undefined }
+  result: MaterializationResult
+}
+
+type UploadRun = ImageGenerationData & { status: 'complete'; prompt: string }
+
+/** The store knows the entity of an earlier attempt by its script and asset, so a repetition makes no second one. */
+export function createScriptAssetMaterialization(
+  document: CanvasDocument,
+  generation: ImageGenerationData,
+  image: GeneratedImageAsset,
+): MaterializationInput {
+  const { scriptAssetBinding: binding, worldId } = generation
+  if (!binding || !worldId) throw new Error('Script asset generation requires a bound World.')
+  const found = findScriptAsset(document, binding.scriptWindowId, binding.assetId)
+  if (!found) throw new Error('The source script asset no longer exists.')
+  const { asset } = found
+  const facts: MaterializationInput = {
+    ...subjectOf(asset),
+    worldId,
+    kind: asset.kind,
+    entityId: asset.promotedEntityId ?? asset.worldMatch?.entityId ?? generation.targetAsset?.entityId,
+    persona: asset.persona,
+    clothing: asset.clothing,
+    description: asset.summary || null,
+    visualDescription: asset.visualDescription || null,
+    imagePrompt: asset.imagePrompt || generation.prompt,
+  }
+  const provenance = {
+    source: 'script_asset_generation',
+    scriptWindowId: found.scriptNode.id,
+    scriptAssetId: asset.id,
+    scriptAssetKind: asset.kind,
+  }
+  return withGeneratedImage(facts, image, generation, provenance)
+}
+
+/** Null when the run, the script's asset or the entity is no longer there. */
+export function commitMaterializedScriptWorldAsset(
+  document: CanvasDocument,
+  run: FinishedImageRun,
+  binding: ImageGenerationData['scriptAssetBinding'],
+  result: MaterializationResult,
+): ScriptAssetCommit | null {
+  const source = document.windows.find(({ id }) => id === run.windowId)
+  const completed = completeImageRun(document, run)
+  const found = findScriptAsset(document, binding?.scriptWindowId, binding?.assetId)
+  const data = found && createWorldAssetNodeData(result.world, found.asset.kind, result.entityId)
+  if (!source || !completed || !found || !data) return null
+  const asset = linkToEntity(found.asset, run.image, result, 'Materialized from this script asset into the current World.')
+  const imageGeneration = { ...completed, generationSource: run.image.generationSource }
+  return placeScriptAssetNode(document, { found, asset, source, data: { ...data, imageGeneration } })
+}
+
+/** `createNode` makes the node for an asset that has none. */
+export function commitUploadedScriptAsset(
+  document: CanvasDocument,
+  { scriptWindowId, assetId, assetFile, result }: UploadedScriptAsset,
+  createNode: (scriptNode: CanvasWindow) => CanvasWindow,
+): (ScriptAssetCommit & { generation: UploadRun }) | null {
+  const found = findScriptAsset(document, scriptWindowId, assetId)
+  const data = found && createWorldAssetNodeData(result.world, found.asset.kind, result.entityId)
+  if (!found || !data) return null
+  const image = { blobHash: assetFile.blobHash, imageUrl: assetFile.previewUrl }
+  const asset = linkToEntity(found.asset, image, result, 'Materialized from an uploaded script asset image.')
+  const source = findAssetNode(document, found) ?? createNode(found.scriptNode)
+  return { ...placeScriptAssetNode(document, { found, asset, source, data }), generation: describeUpload(asset, assetFile) }
+}
+
+function findAssetNode({ windows }: CanvasDocument, { asset }: FoundScriptAsset): CanvasWindow | undefined {
+  return windows.find(({ id }) => id === asset.worldAssetWindowId) ?? windows.find(({ id }) => id === asset.imageWindowId)
+}
+
+function linkToEntity(
+  asset: GeneratedScriptAsset,
+  image: { blobHash: string; imageUrl: string | undefined },
+  { entityId, assetId, world }: MaterializationResult,
+  reason: string,
+): GeneratedScriptAsset {
+  return {
+    ...asset,
+    imageWindowId: undefined,
+    draftAssetId: undefined,
+    draftWorldId: undefined,
+    imageBlobHash: image.blobHash,
+    imageUrl: image.imageUrl,
+    generationStatus: 'complete',
+    generationError: undefined,
+    promotedWorldId: world.world.id,
+    promotedEntityId: entityId,
+    promotedAssetId: assetId ?? undefined,
+    worldMatch: asset.worldMatch?.entityId === entityId ? asset.worldMatch : { entityId, confidence: 1, reason },
+  }
+}
+
+/** An upload counts as a finished run, so that no older run of the entity is shown in its place. */
+function describeUpload(asset: GeneratedScriptAsset, file: UploadedScriptAsset['assetFile']): UploadRun {
+  const now = new Date().toISOString()
+  return {
+    worldId: asset.promotedWorldId,
+    prompt: asset.imagePrompt || asset.visualDescription || asset.summary || asset.name,
+    aspectRatioId: '16:9',
+    generationMode: 'local_byok',
+    status: 'complete',
+    generationStage: 'complete',
+    ...{ queuedAt: now, startedAt: now, completedAt: now },
+    generationRunId: `script-asset-upload:${asset.id}:${now}`,
+    imageBlobHash: file.blobHash,
+    imageMimeType: file.mimeType,
+    imageSizeBytes: file.sizeBytes,
+    imageUrl: file.previewUrl ?? createTovanAssetUrl(file.blobHash),
+    targetAsset: {
+      ...subjectOf(asset),
+      kind: worldAssetKindToGeneratedImageTargetKind(asset.kind),
+      entityId: asset.promotedEntityId,
+      description: asset.summary,
+      attachToWorld: true,
+    },
+  }
+}
+
+function subjectOf({ name, gender, subjectForm, species, voiceDirection }: GeneratedScriptAsset) {
+  return { name, gender, subjectForm, species, voiceDirection: voiceDirection && { ...voiceDirection } }
+}

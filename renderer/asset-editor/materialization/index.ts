@@ -1,0 +1,2 @@
+export { scriptAssetMaterialization } from './script-asset-materialization'
+export { textAssetMaterialization } from './text-asset-materialization'

@@ -1,0 +1,17 @@
+import type { MaterializationInput, MaterializationResult } from '#schema/records/generated-world-asset'
+import { keepStoredTexts } from '#schema/workflows/materialization/keep-stored-texts'
+import { queryClient } from '../../library/query-cache'
+import { materializeStoredGeneratedWorldAsset } from '../../library/worlds/stored-draft-assets'
+import { getStoredWorld } from '../../library/worlds/stored-worlds'
+import { showWorldBundle } from '../../library/worlds/world-cache'
+
+export async function storeWorldAsset(input: MaterializationInput): Promise<MaterializationResult> {
+  const result = await materializeStoredGeneratedWorldAsset(input)
+  showWorldBundle(queryClient, result.world)
+  return result
+}
+
+/** For what a model has read out of a story, which never replaces what the world says already. */
+export async function completeWorldAsset(input: MaterializationInput): Promise<MaterializationResult> {
+  return storeWorldAsset(keepStoredTexts(input, await getStoredWorld(input.worldId)))
+}

@@ -1,0 +1,138 @@
+import type { CanvasWindow } from '#schema/canvas/canvas-document'
+import { unrecordedUserCanvasCommit } from '#schema/canvas/canvas-history-commit'
+import {
+  createGenerationRunId,
+  createNewRunPatch,
+  getImageGenerationTaskData,
+  withImageGenerationTaskData,
+} from '#schema/canvas/generation-state/index'
+import type { TextEditorData } from '#schema/canvas/node-data'
+import { fingerprint } from '#schema/fingerprint'
+import { parseWorldStyle } from '#schema/production/world-style'
+import {
+  type ExtractedAsset,
+  findExtractedAsset,
+  patchExtractedAsset,
+  resolveExtractedAssetStep,
+} from '#schema/workflows/materialization/extracted-assets'
+import { createTextAssetPreparation, createTextAssetWorldImageGeneration } from '#schema/workflows/materialization/text-asset'
+import { createWorldAssetNodeData } from '#schema/workflows/world-assets/canonical-data'
+import { createNovelAssetExtractionWorldContext } from '#schema/worlds/world-identity-context'
+import { localizeUserError } from '../../foundation/errors'
+import { createFeatureState, createNodeDialogState } from '../../workbench/features/feature-state'
+import { perEditor } from '../../workbench/features/per-editor'
+import { readNodeText } from '../../workbench/node-actions/change-node-text'
+import { completeWorldAsset } from '../materialization/store-world-asset'
+import { findAssetNodePlace } from './asset-node-place'
+
+export interface NovelAssetWork {
+  extracting?: boolean
+  extractError?: string | undefined
+  preparingIds?: readonly string[]
+}
+
+export const novelAssetsDialog = createNodeDialogState()
+
+/** By text node. It outlasts the dialog, as the work does. */
+export const novelAssetWork = createFeatureState<Readonly<Record<string, NovelAssetWork>>>({})
+
+const MAX_CANDIDATES = 24
+
+export const novelAssetActions = perEditor((editor) => {
+  const findNode = (windowId: string | undefined) => editor.documentRef.current.windows.find(({ id }) => id === windowId)
+  const workOf = (textId: string): NovelAssetWork => novelAssetWork.get(editor)[textId] ?? {}
+  const setWork = (textId: string, patch: NovelAssetWork) =>
+    novelAssetWork.set(editor, { ...novelAssetWork.get(editor), [textId]: { ...workOf(textId), ...patch } })
+  const patchAsset = (textId: string, assetId: string, patch: Partial<ExtractedAsset>) =>
+    editor.updateWindowWithoutHistory(textId, (window) => patchExtractedAsset(window, assetId, patch))
+  const describe = (error: unknown) => localizeUserError(error, editor.get().t, 'common.errors.generationFailed')
+  const promptLocale = () => (editor.get().locale === 'zh' ? 'zh' : 'en')
+
+  async function extractAssets(textId: string) {
+    const node = findNode(textId)
+    const capabilities = window.tovan?.capabilities
+    if (!node || !capabilities || workOf(textId).extracting) return
+    const text = readNodeText(node.data)
+    const worldContext = createNovelAssetExtractionWorldContext(editor.get().activeWorld)
+    setWork(textId, { extracting: true, extractError: undefined })
+    try {
+      const result = await capabilities.extractNovelAssets({ text, locale: promptLocale(), maxCandidates: MAX_CANDIDATES, worldContext })
+      if (!editor.isOpen()) return
+      editor.updateWindowDataWithoutHistory(textId, {
+        extractedAssets: result.candidates.map((candidate) => ({ ...candidate, extractionWorldId: worldContext?.worldId })),
+        assetExtraction: { status: 'complete', sourceTextFingerprint: fingerprint(text), completedAt: result.extractedAt },
+      } satisfies TextEditorData)
+    } catch (error) {
+      console.error('Novel asset extraction failed.', error)
+      setWork(textId, { extractError: describe(error) })
+    } finally {
+      setWork(textId, { extracting: false })
+    }
+  }
+
+  /** One after the other, and each fails on its own. */
+  async function prepareAssets(textId: string, assetIds: readonly string[]) {
+    const worldId = editor.get().activeWorld?.world.id
+    if (!worldId || workOf(textId).preparingIds?.length) return
+    for (const [index, assetId] of assetIds.entries()) {
+      if (!editor.isOpen()) return
+      setWork(textId, { preparingIds: assetIds.slice(index) })
+      const document = editor.documentRef.current
+      const asset = findExtractedAsset(document, textId, assetId)
+      if (!asset) continue
+      const retried = resolveExtractedAssetStep(asset, document.windows) === 'retry' ? findNode(asset.worldAssetWindowId) : undefined
+      try {
+        if (retried && asset.worldId === worldId && getImageGenerationTaskData(retried)) queueAgain(textId, assetId, retried)
+        else await prepareAsset(textId, asset, worldId)
+      } catch (error) {
+        if (editor.isOpen()) patchAsset(textId, assetId, { preparationStatus: 'failed', preparationError: describe(error) })
+      }
+    }
+    setWork(textId, { preparingIds: [] })
+  }
+
+  function queueAgain(textId: string, assetId: string, node: CanvasWindow) {
+    const queuedAt = new Date().toISOString()
+    const generation = { ...getImageGenerationTaskData(node), ...createNewRunPatch(createGenerationRunId(node.id, queuedAt), queuedAt) }
+    if (
+      !editor.updateWindow(
+        node.id,
+        (window) => withImageGenerationTaskData(window, generation),
+        unrecordedUserCanvasCommit('generation.retry'),
+      )
+    )
+      return
+    patchAsset(textId, assetId, { preparationStatus: 'queued', preparationError: undefined, queuedAt })
+  }
+
+  async function prepareAsset(textId: string, asset: ExtractedAsset, worldId: string) {
+    patchAsset(textId, asset.id, { preparationStatus: 'preparing', preparationError: undefined })
+    const { world, kind, entityId } = await completeWorldAsset(createTextAssetPreparation(asset, textId, worldId))
+    const textNode = findNode(textId)
+    if (!editor.isOpen() || !textNode) return
+    const data = createWorldAssetNodeData(world, kind, entityId)
+    if (!data) throw new Error('The prepared World asset could not be resolved.')
+    const entityName = data.entityName ?? asset.name
+    const imageGeneration =
+      data.previewBlobHash || data.previewUrl
+        ? undefined
+        : createTextAssetWorldImageGeneration({
+            ...{ candidate: asset, textWindowId: textId, worldId, entityId, entityName },
+            styleProfileId: parseWorldStyle(world.world.style).defaultProfileId,
+            generationMode: editor.get().generationModeDefault,
+            queuedAt: new Date().toISOString(),
+            locale: promptLocale(),
+          })
+    const place = findAssetNodePlace(textNode, editor.documentRef.current.windows)
+    const worldAssetWindowId = editor.createModuleWithData('world-asset', { ...data, imageGeneration }, place, entityName)
+    if (!worldAssetWindowId) throw new Error('The World asset node could not be created.')
+    patchAsset(textId, asset.id, {
+      ...{ worldId, worldEntityId: entityId, worldAssetWindowId },
+      imageWindowId: undefined,
+      queuedAt: imageGeneration?.queuedAt,
+      preparationStatus: imageGeneration ? 'queued' : 'complete',
+    })
+  }
+
+  return { extractAssets, prepareAssets }
+})
