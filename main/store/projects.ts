@@ -81,13 +81,13 @@ export class Projects {
   }
 
   /** For a project whose folder came back; null when there is nothing to restore. */
-  restoreExternallyDeletedProject(projectId: string, workspaceId: string): LocalProject | null {
+  restoreExternallyDeletedProject(projectId: string, workspaceId: string, newName?: string): LocalProject | null {
     this.#core.requireExecutionWorkspace(workspaceId)
     const row = this.#core.repositories.projects.getIncludingDeleted(projectId)
     if (row && row.workspaceId !== workspaceId) throw new Error('Project belongs to another Workspace.')
     if (!row?.deletedAt) return null
     const { deletedAt: _deletedAt, ...project } = row
-    return this.restoreProjectFromRecycleBin(project, null)
+    return this.restoreProjectFromRecycleBin({ ...project, name: newName ?? project.name }, null)
   }
 
   /** Removes a project for good, also out of the recycle bin. */

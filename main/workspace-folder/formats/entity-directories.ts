@@ -51,8 +51,3 @@ export function soleEntityDirectory(directories: readonly string[] = []): string
   if (directories.length > 1) throw new Error('Duplicate Workspace entity identity; original directories were retained.')
   return directories[0]
 }
-
-/** Reads every manifest of the scope: for more than one entity, make an index. */
-export async function findDirectoryByManifest(scopeRoot: string, kind: EntityKind, entityId: string): Promise<string | undefined> {
-  return soleEntityDirectory((await indexEntityDirectories(scopeRoot, kind)).get(entityId))
-}

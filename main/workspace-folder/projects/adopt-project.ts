@@ -3,7 +3,6 @@ import { isCanvasDocument } from '#schema/canvas/read-canvas-document'
 import { isEqual } from '#schema/is-equal'
 import { isRecord, type JsonRecord, readString, toList } from '#schema/record-reading'
 import { hasCanvasProjectContentChanged } from '#schema/records/canvas-document'
-import type { LocalProject } from '#schema/records/project'
 import { collectBlobHashesFromJsonValue } from '#schema/worlds/reference-rewriting'
 import type { LocalStore } from '../../store'
 import { withoutExecutableGeneration } from '../../store/packages/executable-generation'
@@ -93,18 +92,20 @@ async function identifyProject({ store, baseline }: FolderContext, folder: Entit
 
 /** Answers whether the store had no trace of the project. */
 function bringBack(store: LocalStore, folder: EntityFolder, manifest: ProjectManifest): boolean {
-  const deleted = store.repositories.projects.getIncludingDeleted(manifest.projectId)
-  if (deleted && deleted.workspaceId !== manifest.workspaceId) throw new Error('Project belongs to another Workspace.')
-  const name = nameForAdoption(store, folder, manifest.name, manifest.projectId)
-  const worlds = store.worlds.listWorlds().filter(({ workspaceId }) => workspaceId === manifest.workspaceId)
+  const { projectId, workspaceId, activeWorldId } = manifest
+  const name = nameForAdoption(store, folder, manifest.name, projectId)
+  if (store.projects.restoreExternallyDeletedProject(projectId, workspaceId, name)) return false
   // Older manifests name no world: theirs had the project's name.
-  const bound = worlds.filter((world) => (manifest.activeWorldId === undefined ? world.name === name : world.id === manifest.activeWorldId))
-  const project: LocalProject = deleted ?? {
-    ...projectFromManifest(manifest),
-    activeWorldId: bound.length === 1 ? (bound[0]?.id ?? null) : null,
-  }
-  store.projects.restoreProjectFromRecycleBin({ ...project, name }, null)
-  return !deleted
+  const [bound, another] = store.worlds
+    .listWorlds()
+    .filter(
+      (world) => world.workspaceId === workspaceId && (activeWorldId === undefined ? world.name === name : world.id === activeWorldId),
+    )
+  store.projects.restoreProjectFromRecycleBin(
+    { ...projectFromManifest(manifest), name, activeWorldId: bound && !another ? bound.id : null },
+    null,
+  )
+  return true
 }
 
 /** Answers the hash of the canvas file that the store is in line with afterwards. */

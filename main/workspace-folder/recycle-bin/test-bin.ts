@@ -24,7 +24,7 @@ export async function openTestBin(store: LocalStore = openTestStore()) {
     getRootPath: () => rootPath,
     requireActiveRoot: () => rootPath,
     mutateWorkspace: (work) => work(),
-    findEntityDirectory: (where, kind, id) => findDirectoryByManifest(where.rootPath, kind, id),
+    findEntityDirectory: async (where, kind, id) => (await indexEntityDirectories(where.rootPath, kind)).get(id)?.[0],
     reconcileFromStore: nothing,
     acknowledgeClientEntityDeletion: nothing,
     markDirty: () => {},
