@@ -45,7 +45,7 @@ test('what a search hides is no longer selected', async () => {
   await page.getByRole('searchbox').fill('ＴＯＷ')
   await expect.element(button('Quay')).not.toBeInTheDocument()
   await page.getByRole('searchbox').fill('')
-  await page.getByRole('region', { name: 'Harbour' }).element().focus()
+  page.getByRole('region', { name: 'Harbour' }).element().focus()
   await userEvent.keyboard('{Delete}')
   await expect.poll(() => sceneNames(worldId)).toEqual(['Quay'])
 })

@@ -34,7 +34,11 @@ export function AssetBatchSelectionFooter({
   const { t } = useI18n()
   return (
     <CollectionBatchBar>
-      <CollectionBatchActions {...batch} deleteLabel={labels?.delete}>
+      <CollectionBatchActions
+        {...batch}
+        summary={interpolateMessage(t('worlds.selection.count'), { count: assets.length })}
+        deleteLabel={labels?.delete}
+      >
         {onRemoveFromScript && (
           <Button type="button" variant="ghost" disabled={batch.deleteLoading || batch.deleteDisabled} onClick={onRemoveFromScript}>
             {t('worlds.selection.batchRemoveFromScript')}

@@ -31,3 +31,15 @@ export function WindowedCollectionRow({ top, height, columns, itemWidth, gap, ch
     </div>
   )
 }
+
+/** One item, in place of a row with columns. */
+export function WindowedCollectionCell({
+  children,
+  ...place
+}: Record<'top' | 'left' | 'width' | 'height', number> & { children: ReactNode }) {
+  return (
+    <div data-collection-row={place.top} className="absolute grid grid-cols-1" style={place}>
+      {children}
+    </div>
+  )
+}

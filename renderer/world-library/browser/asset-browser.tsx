@@ -1,12 +1,16 @@
 import { Leaf } from 'lucide-react'
-import { type KeyboardEvent, useState } from 'react'
+import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react'
 import { ASSET_KIND_ICONS, assetNamespace } from '../../asset-controls'
 import { ContextMenu, ContextMenuTrigger } from '../../foundation/overlays'
 import { COLLECTION_CARDS } from '../../foundation/page-chrome'
 import { MarqueeSelectionSurface } from '../../foundation/selection'
 import { useI18n } from '../../foundation/texts/i18n'
 import { useWindowedCollection } from '../../library/windowed-collection/use-windowed-collection'
-import { WindowedCollectionBody, WindowedCollectionRow } from '../../library/windowed-collection/windowed-collection'
+import {
+  WindowedCollectionBody,
+  WindowedCollectionCell,
+  WindowedCollectionRow,
+} from '../../library/windowed-collection/windowed-collection'
 import { BackgroundMenu } from './background-menu'
 import type { BrowserEntry, BrowserSection } from './browser-entries'
 import { BrowserItem, type BrowserSettings } from './browser-item'
@@ -30,7 +34,11 @@ const keyOf = ({ key }: BrowserEntry) => key
 export function AssetBrowser({ sections, settings, onUploadDraft }: AssetBrowserProps) {
   const { view, selection, deletion } = settings
   const [surface, setSurface] = useState<HTMLElement | null>(null)
-  const { visibleRows, height, columns, itemWidth, gap, getItemRects } = useWindowedCollection(sections, surface, keyOf, LAYOUTS[view])
+  const { visibleRows, height, itemWidth, gap, getItemRects } = useWindowedCollection(sections, surface, keyOf, LAYOUTS[view])
+  const latest = useRef(settings)
+  useLayoutEffect(() => {
+    latest.current = settings
+  })
 
   function openSelected(event: KeyboardEvent) {
     if (event.key !== 'Enter' || event.target !== event.currentTarget || selection.ids.size !== 1) return
@@ -57,7 +65,8 @@ export function AssetBrowser({ sections, settings, onUploadDraft }: AssetBrowser
           onKeyDown={openSelected}
         >
           <WindowedCollectionBody height={height}>
-            {visibleRows.map(({ key, groupId, heading, items, ...place }) =>
+            {/* Without a box for each row: a card that moves to another one stays as it is, also while it is being renamed. */}
+            {visibleRows.flatMap(({ key, groupId, heading, items, ...place }) =>
               heading ? (
                 <WindowedCollectionRow key={key} {...place}>
                   {sections.map(
@@ -65,11 +74,11 @@ export function AssetBrowser({ sections, settings, onUploadDraft }: AssetBrowser
                   )}
                 </WindowedCollectionRow>
               ) : (
-                <WindowedCollectionRow key={key} {...place} columns={columns} itemWidth={itemWidth} gap={gap}>
-                  {items.map((entry) => (
-                    <BrowserItem key={entry.key} entry={entry} settings={settings} />
-                  ))}
-                </WindowedCollectionRow>
+                items.map((entry, column) => (
+                  <WindowedCollectionCell key={entry.key} {...place} left={column * (itemWidth + gap)} width={itemWidth}>
+                    <BrowserItem entry={entry} settings={settings} latest={latest} />
+                  </WindowedCollectionCell>
+                ))
               ),
             )}
           </WindowedCollectionBody>

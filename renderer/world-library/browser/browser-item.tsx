@@ -1,5 +1,5 @@
 import { Folder, Leaf, Link, Pencil, Plus, Trash2 } from 'lucide-react'
-import { type DragEvent, memo } from 'react'
+import { type DragEvent, memo, type RefObject } from 'react'
 import { trimEntityName } from '#schema/entity-names'
 import type { DraftAsset } from '#schema/records/draft-asset'
 import { type AssetCard, findDuplicateWorldAsset } from '#schema/workflows/world-assets/index'
@@ -38,16 +38,27 @@ export interface BrowserSettings {
   addToCanvas: ((assets: readonly AssetCard[]) => void) | undefined
 }
 
-/** Scrolling changes neither prop, so that only the cards which come into sight are drawn. */
-export const BrowserItem = memo(function BrowserItem({ entry, settings }: { entry: BrowserEntry; settings: BrowserSettings }) {
+interface BrowserItemProps {
+  entry: BrowserEntry
+  settings: BrowserSettings
+  latest: LatestSettings
+}
+
+/** The settings for a handler, which is kept for longer than they hold. */
+type LatestSettings = RefObject<BrowserSettings>
+
+/** Scrolling changes none of the props, so that only the cards which come into sight are drawn. */
+export const BrowserItem = memo(function BrowserItem({ entry, settings, latest }: BrowserItemProps) {
   const { t } = useI18n()
+  const { selection } = settings
   const isList = settings.view === 'list'
+  const marks = { selectionId: entry.key, selected: selection.ids.has(entry.key), selectionActive: selection.active }
   switch (entry.type) {
     case 'asset':
-      return <AssetItem asset={entry.asset} selectionId={entry.key} settings={settings} />
+      return <AssetItem {...marks} {...readAssetLook(entry.asset, settings)} asset={entry.asset} isList={isList} latest={latest} />
     case 'draft': {
       const { draft } = entry
-      const item = selectable(entry.key, draft.id, settings, () => settings.openDraft(draft))
+      const item = selectable(marks, draft.id, latest, () => settings.openDraft(draft))
       if (!isList) return <DraftAssetCard {...settings.drafts} draft={draft} item={item} />
       const imageUrl = visibleWorldDraftImageUrl(draft)
       return (
@@ -68,12 +79,29 @@ export const BrowserItem = memo(function BrowserItem({ entry, settings }: { entr
   }
 })
 
-function AssetItem({ asset, selectionId, settings }: { asset: AssetCard; selectionId: string; settings: BrowserSettings }) {
-  const { t } = useI18n()
-  const { content, selection, addToCanvas } = settings
-  const Icon = ASSET_KIND_ICONS[asset.kind]
+type SelectionMarks = Pick<SelectableItem, 'selectionId' | 'selected' | 'selectionActive'>
+type AssetItemProps = SelectionMarks & ReturnType<typeof readAssetLook> & { asset: AssetCard; isList: boolean; latest: LatestSettings }
+
+/** All that the settings mean for one asset. While that stays the same, a search or the progress of another leaves it alone. */
+function readAssetLook(asset: AssetCard, { content, currentStyle, openId, selection, deletion, addToCanvas }: BrowserSettings) {
+  const isAmongSeveral = selection.isAmongSeveral(asset)
   const isGenerating = selection.isGenerating(asset)
-  const item = selectable(selectionId, asset.id, settings, () => settings.openEditor({ kind: asset.kind, id: asset.id }))
+  return {
+    generation: content.generationById[asset.id],
+    isGenerating,
+    isOpen: asset.id === openId,
+    staleStyle: isWorldAssetGenerationStyleStale(asset.dragData.generationSource, currentStyle),
+    hasCanvas: addToCanvas !== undefined,
+    canvasDisabled: selection.exceedsLimit || (isAmongSeveral && selection.drafts.length > 0),
+    deleteDisabled: deletion.busy || isGenerating || (isAmongSeveral && selection.deletionBlocked),
+  }
+}
+
+const AssetItem = memo(function AssetItem(props: AssetItemProps) {
+  const { t } = useI18n()
+  const { asset, selectionId, isGenerating, latest } = props
+  const Icon = ASSET_KIND_ICONS[asset.kind]
+  const item = selectable(props, asset.id, latest, () => latest.current.openEditor({ kind: asset.kind, id: asset.id }))
   const shown = {
     ...item,
     title: asset.name,
@@ -81,9 +109,12 @@ function AssetItem({ asset, selectionId, settings }: { asset: AssetCard; selecti
     onDragStart: ({ dataTransfer }: DragEvent) => writeWorldAssetDragData(dataTransfer, asset.dragData),
   }
   return (
-    <EntityContextMenu actions={assetMenu(asset, item.onClick, settings, t)} onContextSelect={() => selection.selectForMenu(selectionId)}>
-      {settings.view === 'list' ? (
-        <BrowserRow {...shown} icon={Icon} current={asset.id === settings.openId} status={isGenerating && <Spinner />} />
+    <EntityContextMenu
+      actions={assetMenu(props, item.onClick, t)}
+      onContextSelect={() => latest.current.selection.selectForMenu(selectionId)}
+    >
+      {props.isList ? (
+        <BrowserRow {...shown} icon={Icon} current={props.isOpen} status={isGenerating && <Spinner />} />
       ) : (
         <AssetCollectionCard
           item={{
@@ -96,56 +127,61 @@ function AssetItem({ asset, selectionId, settings }: { asset: AssetCard; selecti
                 <Icon className="text-fg-muted" />
               </>
             ),
-            generation: content.generationById[asset.id],
-            staleStyle: isWorldAssetGenerationStyleStale(asset.dragData.generationSource, settings.currentStyle),
+            generation: props.generation,
+            staleStyle: props.staleStyle,
             metadata: asset.kind === 'character' && <CharacterVoiceSummary value={asset.entity.voiceProfile} compact />,
             titleEditable: !isGenerating,
-            validateTitle: (name) => trimEntityName(name) !== '' && !findDuplicateWorldAsset(content.groups, name, asset.id),
-            onInvalidTitle: settings.drafts.onInvalidTitle,
-            onRenameTitle: (name) => settings.folder.renameAsset(asset, name),
-            onReference: addToCanvas && (() => addToCanvas([asset])),
+            validateTitle: (name) => trimEntityName(name) !== '' && !findDuplicateWorldAsset(latest.current.content.groups, name, asset.id),
+            onInvalidTitle: () => latest.current.drafts.onInvalidTitle(),
+            onRenameTitle: (name) => latest.current.folder.renameAsset(asset, name),
+            onReference: props.hasCanvas ? () => latest.current.addToCanvas?.([asset]) : undefined,
           }}
         />
       )}
     </EntityContextMenu>
   )
-}
+})
 
-function selectable(selectionId: string, id: string, { selection, openId }: BrowserSettings, open: () => void): SelectableItem {
+function selectable(
+  { selectionId, selected, selectionActive }: SelectionMarks,
+  id: string,
+  latest: LatestSettings,
+  open: () => void,
+): SelectableItem {
   const onClick = () => {
-    if (id !== openId) open()
+    if (id !== latest.current.openId) open()
   }
   return {
     selectionId,
-    selected: selection.ids.has(selectionId),
-    selectionActive: selection.active,
-    onSelect: (click) => selection.activate(selectionId, click, onClick),
-    onToggle: () => selection.toggle(selectionId),
+    selected,
+    selectionActive,
+    onSelect: (click) => latest.current.selection.activate(selectionId, click, onClick),
+    onToggle: () => latest.current.selection.toggle(selectionId),
     onClick,
   }
 }
 
-function assetMenu(asset: AssetCard, open: () => void, settings: BrowserSettings, t: Translate): EntityAction[] {
-  const { selection, deletion, folder, addToCanvas } = settings
-  const isAmongSeveral = selection.isAmongSeveral(asset)
-  const toCanvas = addToCanvas && {
-    id: 'canvas',
-    label: t('worlds.actions.addToCanvas'),
-    icon: Link,
-    disabled: selection.exceedsLimit || (isAmongSeveral && selection.drafts.length > 0),
-    onSelect: () => addToCanvas(isAmongSeveral ? selection.assets : [asset]),
+function assetMenu(
+  { asset, hasCanvas, canvasDisabled, deleteDisabled, latest }: AssetItemProps,
+  open: () => void,
+  t: Translate,
+): EntityAction[] {
+  function addToCanvas() {
+    const { selection } = latest.current
+    latest.current.addToCanvas?.(selection.isAmongSeveral(asset) ? selection.assets : [asset])
   }
+  const toCanvas = { id: 'canvas', label: t('worlds.actions.addToCanvas'), icon: Link, disabled: canvasDisabled, onSelect: addToCanvas }
   return [
     { id: 'edit', label: t('common.actions.edit'), icon: Pencil, onSelect: open },
-    ...(toCanvas ? [toCanvas] : []),
-    { id: 'reveal', label: fileManagerRevealLabel(t), icon: Folder, onSelect: () => folder.revealWorld(asset) },
+    ...(hasCanvas ? [toCanvas] : []),
+    { id: 'reveal', label: fileManagerRevealLabel(t), icon: Folder, onSelect: () => latest.current.folder.revealWorld(asset) },
     {
       id: 'delete',
       label: t('common.actions.delete'),
       icon: Trash2,
       destructive: true,
-      disabled: deletion.busy || selection.isGenerating(asset) || (isAmongSeveral && selection.deletionBlocked),
-      onSelect: () => deletion.deleteContextAssets(asset),
+      disabled: deleteDisabled,
+      onSelect: () => latest.current.deletion.deleteContextAssets(asset),
     },
   ]
 }

@@ -45,7 +45,7 @@ export function useAssetVoice({ worldId, asset, setForm, updateSession }: Edited
     changeAssetVoice,
     waitForVoice: () => saves.current.queue,
     uploading: upload.isPending,
-    async uploadCustomVoice() {
+    uploadCustomVoice: async () => {
       try {
         const voice = await upload.mutateAsync()
         if (voice) changeAssetVoice({ ...createUploadedCharacterVoiceProfile(voice) })

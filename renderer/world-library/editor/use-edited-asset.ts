@@ -42,7 +42,7 @@ export function useEditedAsset(content: WorldContent, navigation: EditorNavigati
     generation: asset ? generationById[asset.id] : undefined,
     form,
     untouchedForm,
-    setForm(next: SetStateAction<WorldAssetForm>) {
+    setForm: (next: SetStateAction<WorldAssetForm>) => {
       if (navigation.isStillOpen()) setForm(next)
     },
     imageVersions,

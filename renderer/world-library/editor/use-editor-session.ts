@@ -64,7 +64,7 @@ export function useEditorSession(initial: EditorTarget | null | undefined, onClo
     cancelNavigation: () => void (pendingNavigation.current = null),
     /** A step for `requestNavigation`. */
     openEditor: (target: EditorTarget) => setSession(startSession(target)),
-    closeEditorOf(assetIds: readonly string[]) {
+    closeEditorOf: (assetIds: readonly string[]) => {
       if (assetIds.some((id) => id === latest.current?.id)) closeAssetEditor()
     },
     // These two belong to the visit of this render: what arrives after a wait never lands on the asset that was opened next.
