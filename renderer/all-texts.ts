@@ -47,6 +47,7 @@ import type { KeyOf } from './foundation/texts/text-tree'
 import { compositionTexts } from './composition/composition-texts'
 import { compositionCardTexts } from './nodes/modules/composition-card-texts'
 import { generationCardTexts } from './nodes/cards/generation-card-texts'
+import { queueTexts } from './generation-queue/queue-texts'
 import { taskMonitorTexts } from './generation-panel/task-monitor/task-monitor-texts'
 import { panelControlTexts } from './generation-panel/controls/control-texts'
 import { generationPanelTexts } from './generation-panel/generation-panel-texts'
@@ -95,6 +96,7 @@ export const TEXT_FAMILIES = [
   worldLibraryTexts,
   generationCardTexts,
   taskMonitorTexts,
+  queueTexts,
   panelControlTexts,
   generationPanelTexts,
 ] as const
