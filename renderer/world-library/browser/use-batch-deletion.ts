@@ -65,8 +65,10 @@ export function useBatchDeletion(selection: AssetSelection, deletion: AssetDelet
       auditLoading: audit.isPending,
       auditError: audit.isError,
       deleteLoading: busy,
-      onOpenChange: (wanted: boolean) => void (batch.running || setOpen(wanted)),
-      onConfirm: () => void (audit.data && canDeleteSelection && batch.run(deleteSelectedAssets)),
+      onOpenChange: (wanted: boolean) => setOpen(wanted || batch.running),
+      onConfirm: () => {
+        if (audit.data && canDeleteSelection) void batch.run(deleteSelectedAssets)
+      },
     },
   }
 }

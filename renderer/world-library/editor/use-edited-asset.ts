@@ -23,10 +23,7 @@ export function useEditedAsset(content: WorldContent, navigation: EditorNavigati
   const canonicalForm = useMemo(() => (asset ? assetFormFromCard(asset) : (initialForm ?? emptyAssetForm)), [asset, initialForm])
   const { form, setForm } = useAssetWorkspaceForm(session?.key ?? null, canonicalForm)
 
-  const imageVersions = useMemo(
-    () => bundle.assetImageVersions.filter(({ entityKind, entityId }) => entityKind === asset?.kind && entityId === asset.id),
-    [bundle.assetImageVersions, asset?.kind, asset?.id],
-  )
+  const imageVersions = bundle.assetImageVersions.filter(({ entityKind, entityId }) => entityKind === asset?.kind && entityId === asset.id)
   const currentVersion = imageVersions.find(({ isCurrent }) => isCurrent)
   const pendingImage = session?.pendingImage
   const storedReference = getAssetGenerationReference(asset)

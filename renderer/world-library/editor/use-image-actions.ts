@@ -44,19 +44,19 @@ export function useImageActions({ worldId, session, asset, setForm, updateSessio
   return {
     pendingAction: pending[key],
     uploadAssetImage: () =>
-      runAssetEditorAction('upload', async () => {
+      void runAssetEditorAction('upload', async () => {
         const pendingImage = await selectWorldAssetImage()
         if (pendingImage) updateSession({ pendingImage })
       }),
     uploadAssetGenerationReference: () =>
-      runAssetEditorAction('reference-upload', async () => {
+      void runAssetEditorAction('reference-upload', async () => {
         const pendingReference = await selectWorldAssetImage()
         if (pendingReference) updateSession({ pendingReference, referenceRemoved: false })
       }),
     removeAssetGenerationReference: () =>
-      runAssetEditorAction('reference-remove', () => updateSession({ pendingReference: undefined, referenceRemoved: true })),
+      void runAssetEditorAction('reference-remove', () => updateSession({ pendingReference: undefined, referenceRemoved: true })),
     activateImageVersion: (version: { id: string }) =>
-      runAssetEditorAction('history', async () => {
+      void runAssetEditorAction('history', async () => {
         if (!asset) return
         const { kind, id: entityId } = asset
         await waitForVoice()

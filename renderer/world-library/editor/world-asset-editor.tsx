@@ -131,7 +131,7 @@ export function WorldAssetEditor({
       customVoiceProfiles={customVoices}
       customVoiceUploadLoading={voice.uploading}
       onVoiceProfileChange={voice.changeAssetVoice}
-      onUploadCustomVoice={voice.uploadCustomVoice}
+      onUploadCustomVoice={() => void voice.uploadCustomVoice()}
       historyOpen={session?.historyOpen ?? false}
       onHistoryOpenChange={(historyOpen) => updateSession({ historyOpen })}
       imageVersions={edited.imageVersions}
