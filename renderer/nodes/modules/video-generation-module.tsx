@@ -36,7 +36,7 @@ export function VideoGenerationModule({ windowId, data, updateData, noteData, ac
         poster={poster}
         posterAlt={t('canvas.nodeCards.videoControls.play')}
         placeholder={<CanvasNodeCenterIcon icon={WORKBENCH_NODE_DEFINITIONS['video-generation'].icon} />}
-        active={state.mediaActive}
+        active={state.mediaActive && !isWaiting}
         durationHint={readDurationHint(data)}
         onSurfaceDoubleClick={actions.activateWindow && (() => actions.activateWindow?.(windowId))}
       />

@@ -8,11 +8,16 @@ import { CanvasChromeBar } from './canvas-chrome-bar'
 import { ProjectWorldChrome } from './project-world-chrome'
 import { ToolbarTooltip } from './toolbar-tooltip'
 import { worldAccessSlot } from '../features/workbench-slots'
+import { WorldStyleBindingCard, WorldStyleBindingControl } from '../../asset-controls'
+import { worldStyleControlRef } from './world-style-control-ref'
+
+const TILE = 'size-(--control-md)'
 
 /** The world of the open project, or the way to one. */
 export function WorldControls({ className }: { className?: string }) {
   const { t } = useI18n()
-  const worlds = worldAccessSlot.of(useCanvasEditor())
+  const editor = useCanvasEditor()
+  const worlds = worldAccessSlot.of(editor)
   const isBound = useEditorState((state) => state.project.activeWorldId !== null)
   const world = useEditorState((state) => state.activeWorld)
   const preview = useMemo(() => (world ? getWorldPreviewSummary(world) : undefined), [world])
@@ -20,6 +25,8 @@ export function WorldControls({ className }: { className?: string }) {
   const label = t('worlds.binding.title')
   return (
     <CanvasChromeBar className={className}>
+      {world && <WorldStyleBindingControl ref={worldStyleControlRef(editor)} bundle={world} className={TILE} />}
+      {isBound && !world && <WorldStyleBindingCard disabled className={TILE} />}
       {isBound ? (
         <ProjectWorldChrome worldName={world?.world.name} worldPreview={preview} onOpenWorldDialog={worlds.openWorldAssets} />
       ) : (

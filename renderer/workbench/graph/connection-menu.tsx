@@ -7,6 +7,8 @@ import type { CanvasEditor } from '../editor/canvas-editor'
 import { useCanvasEditor, useEditorState } from '../editor/editor-context'
 import { type EditorState, isConnecting } from '../editor/editor-state'
 import { toDisplayedWorld } from '../viewport/displayed-viewport'
+import { worldAccessSlot } from '../features/workbench-slots'
+import { worldAssetChoiceActions } from '../node-actions/world-asset-choice'
 
 interface ConnectionMenuRecord extends CanvasContextMenuRecord {
   direction: ConnectionDirection
@@ -37,13 +39,13 @@ export function useConnectionMenu() {
 
 function ConnectionMenu({ menu, onClose }: { menu: ConnectionMenuRecord; onClose: () => void }) {
   const editor = useCanvasEditor()
-  const modules = useEditorState((state) => listModules(state, menu))
+  const modules = useEditorState((state) => listModules(editor, state, menu))
   return (
     <CanvasContextMenu
       menu={menu}
       modules={modules}
       showActions={false}
-      onCreateModule={(definition) => createNodeAt(editor, definition, menu) !== undefined}
+      onCreateModule={(definition) => createNodeAt(editor, definition, menu)}
       onUpload={() => {}}
       onPaste={() => {}}
       onDismiss={editor.cancelConnectionGesture}
@@ -57,24 +59,31 @@ function openMenu(editor: CanvasEditor, { clientX, clientY }: PointerEvent): Con
   const state = editor.get()
   const direction = state.connectingFromWindowId ? 'outgoing' : 'incoming'
   const anchorWindowId = state.connectingFromWindowId ?? state.connectingToWindowId
-  if (!anchorWindowId || listModules(state, { direction, anchorWindowId }).length === 0) return undefined
+  if (!anchorWindowId || listModules(editor, state, { direction, anchorWindowId }).length === 0) return undefined
   const { x: worldX, y: worldY } = toDisplayedWorld(editor, clientX, clientY)
   return { direction, anchorWindowId, screenX: clientX, screenY: clientY, worldX, worldY }
 }
 
 /** Assets are chosen in the dialog of the project's world. */
 function listModules(
-  { document, moduleDefinitions }: EditorState,
+  editor: CanvasEditor,
+  { document, moduleDefinitions, project }: EditorState,
   { direction, anchorWindowId }: Pick<ConnectionMenuRecord, 'direction' | 'anchorWindowId'>,
 ): ModuleDefinition[] {
   const anchor = document.windows.find(({ id }) => id === anchorWindowId)
   const types = anchor ? getConnectionMenuNodeTypes(anchor.type, direction) : []
-  return moduleDefinitions.filter(({ type }) => type !== 'world-asset' && isOneOf(types, type))
+  const hasWorld = project.activeWorldId !== null && worldAccessSlot.of(editor) !== undefined
+  return moduleDefinitions.filter(({ type }) => (type !== 'world-asset' || hasWorld) && isOneOf(types, type))
 }
 
-/** Its port comes to lie at the pointer. */
-function createNodeAt(editor: CanvasEditor, definition: ModuleDefinition, menu: ConnectionMenuRecord): string | undefined {
+/** Its port comes to lie at the pointer. False when nothing came of it. */
+function createNodeAt(editor: CanvasEditor, definition: ModuleDefinition, menu: ConnectionMenuRecord): boolean {
+  if (definition.type === 'world-asset') {
+    worldAssetChoiceActions(editor).chooseInputs(menu.anchorWindowId)
+    editor.cancelConnectionGesture()
+    return true
+  }
   const { width, height } = definition.defaultSize
   const position = { x: menu.worldX - (menu.direction === 'incoming' ? width : 0), y: menu.worldY - height / 2 }
-  return editor.createConnectedWindowFromGesture(definition, position, menu)
+  return editor.createConnectedWindowFromGesture(definition, position, menu) !== undefined
 }
