@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest'
+import { getNodeInputReferences } from '#schema/canvas/generation-inputs/index'
+import { createSampleConnection, createSampleWindow } from '#schema/canvas/sample-canvas'
+import { validateReferenceFileSelection } from './reference-limits'
+import { listStripItems, moveReference } from './strip-items'
+
+test.each([
+  [['a.PNG'], undefined],
+  [['a.png', 'b.png', 'notes.txt'], { reason: 'unsupported_file' }],
+  [['voice.flac'], { reason: 'unsupported_kind' }],
+  [['a.png', 'b.png'], { reason: 'limit', kind: 'total', max: 3 }],
+  [['clip.MOV'], { reason: 'limit', kind: 'video', max: 0 }],
+])('adding %j to two images', (names, issue) => {
+  const files = names.map((name) => ({ name, type: '' }))
+  const allowance = { limits: { total: 3, image: 3, video: 0, audio: null }, supportedKinds: ['image', 'video'] } as const
+  expect(validateReferenceFileSelection(files, { total: 2, image: 2, video: 0, audio: 0 }, allowance)).toEqual(issue)
+})
+
+test('a dragged reference takes the place of its target', () => {
+  expect(moveReference(['a', 'b', 'c'], 'a', 'c')).toEqual(['b', 'c', 'a'])
+  expect(moveReference(['a', 'b', 'c'], 'a', 'a')).toBeUndefined()
+})
+
+test('a video’s strip shows what is sent, in the order of sending', () => {
+  const names = ['left', 'pinned', 'named']
+  const images = names.map((id) => createSampleWindow({ id, title: id, type: 'image-generation', data: { imageBlobHash: `sha256:${id}` } }))
+  const node = createSampleWindow({
+    id: 'shot',
+    type: 'video-generation',
+    data: { prompt: 'rain on @named', pinnedReferenceIds: ['pinned'] },
+  })
+  const graph = { windows: [...images, node], connections: names.map((id) => createSampleConnection(id, 'shot')) }
+  const items = listStripItems(node, { text: '', options: [], graph, inputs: getNodeInputReferences(node, graph) })
+  expect(items.map(({ nodeId, zone }) => `${nodeId} ${zone}`)).toEqual(['named selected', 'pinned selected', 'left candidate'])
+})

@@ -1,0 +1,56 @@
+import { expect, test } from 'vitest'
+import { createNewRunPatch } from '#schema/canvas/generation-state/index'
+import { createSampleWindow } from '#schema/canvas/sample-canvas'
+import type { JsonRecord } from '#schema/record-reading'
+import { createTestEditor } from '../../workbench/editor/test-editor'
+import { promptEdits } from '../prompt/prompt-edits'
+import { queueRun, runMediaAction } from './queue-run'
+import { NOT_READY, resolveRunAction, type RunOffer } from './run-action'
+
+/** A blank prompt, for a video that would cost 100. */
+const OFFER: RunOffer = { isRunning: false, obstacle: NOT_READY, estimate: { credits: 100, originalCredits: undefined } }
+const INTERRUPTED = {
+  status: 'failed',
+  generationMode: 'cloud',
+  generationTaskId: 'task',
+  generationRunId: 'run',
+  generationRetryable: true,
+}
+const UNENHANCED = { videoBlobHash: 'small', superResolution: { phase: 'failed', targetResolution: '1080p', enhancementCredits: 5 } }
+
+function open(data: JsonRecord) {
+  const node = createSampleWindow({ id: 'shot', type: 'video-generation', data })
+  const editor = createTestEditor({ windows: [node] })
+  const stored = () => editor.documentRef.current.windows[0]!.data
+  function press(balance: number, isSignedIn = true) {
+    const generate = () => expect.unreachable('A new run was started.')
+    runMediaAction(editor, 'shot', resolveRunAction(node, OFFER, balance), { requireCloud: () => isSignedIn, generate })
+    return stored()
+  }
+  return { editor, stored, press }
+}
+
+test('a paid task is resumed as the same run, without a prompt and without credits', () => {
+  expect(open(INTERRUPTED).press(0)).toMatchObject({
+    ...{ status: 'queued', generationProviderStatus: 'recovering' },
+    ...{ generationRunId: 'run', generationTaskId: 'task' },
+  })
+})
+
+test('a failed enhancement costs only itself', () => {
+  expect(open(UNENHANCED).press(4).status).toBeUndefined()
+  const queued = open(UNENHANCED).press(5)
+  expect(queued).toMatchObject({ generationStage: 'enhancing', generationExpectedCredits: 5, generationDurationSeconds: 5 })
+  expect(queued.generationSource).toMatchObject({ upscaleRunId: queued.generationRunId, sourceBlobHash: 'small' })
+})
+
+test.each([INTERRUPTED, UNENHANCED])('nothing is queued for the cloud while signed out', (data) => {
+  expect(open(data).press(100, false).status).not.toBe('queued')
+})
+
+test('a run has the last letters that were typed, and a second click replaces nothing', () => {
+  const { editor, stored } = open({ prompt: 'Rain' })
+  promptEdits(editor).type('shot', { text: 'Rain at night', references: [] })
+  for (const runId of ['first', 'second']) queueRun(editor, 'shot', () => createNewRunPatch(runId, ''))
+  expect(stored()).toMatchObject({ prompt: 'Rain at night', generationRunId: 'first' })
+})

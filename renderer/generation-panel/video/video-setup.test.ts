@@ -1,0 +1,49 @@
+import { expect, test } from 'vitest'
+import type { VideoGenerationData } from '#schema/canvas/node-data'
+import type { CloudGenerationAccount, CloudVideoModel } from '#schema/generation/cloud-account'
+import { sampleVideoModel } from '#schema/generation/sample-cloud-models'
+import { DIRECTOR_STAGE_NATIVE_EDIT_CLOUD_MODEL_ID } from '#schema/generation/video-operation'
+import { createVideoRunPatch, directorStagePatch, fitToCloudModel, resolveVideoSetup } from './video-setup'
+
+const upright = sampleVideoModel('upright', {
+  limits: { supportedAspectRatios: ['9:16', '1:1'], supportedResolutions: ['480p'], defaultResolution: '480p', maxDurationSeconds: 10 },
+})
+const REHEARSAL = { blobHash: 'rehearsal', durationSeconds: 7.01, sourceWindowId: 'stage' }
+const STALE = { cloudModelId: 'vanished', cloudResolution: '1080p', cloudDurationSeconds: 15, aspectRatioId: '16:9' }
+
+const inCloud = (data: VideoGenerationData, videoModels: CloudVideoModel[] = [upright]) =>
+  resolveVideoSetup(data, {
+    ...{ defaultMode: 'cloud', isCloudAllowed: true, cloudDefaults: undefined, routing: null, providers: undefined },
+    account: { videoModels } as CloudGenerationAccount,
+    isLoading: { cloud: false, local_byok: false },
+  })
+
+test('what is shown for a vanished model is also what is queued', () => {
+  const setup = inCloud(STALE)
+  const { patch, aspectRatioId } = fitToCloudModel(setup)
+  expect(aspectRatioId).toBe('1:1')
+  expect(patch?.cloudDurationSeconds).toBeLessThanOrEqual(10)
+  expect(createVideoRunPatch({ id: 'shot', data: STALE }, setup, 40)).toMatchObject({
+    ...{ generationCloudModelId: 'upright', generationCloudResolution: '480p', generationExpectedCredits: 40 },
+    generationDurationSeconds: patch?.cloudDurationSeconds,
+  })
+})
+
+test('a restored version keeps its vanished model until the user chooses another', () => {
+  const setup = inCloud({ ...STALE, restoredHistory: {} })
+  expect(setup.isRestoredModelGone).toBe(true)
+  expect(fitToCloudModel(setup)).toEqual({})
+})
+
+test('a rehearsal takes its model only where that is offered, and then the corrections come to rest', () => {
+  expect(directorStagePatch(STALE, REHEARSAL, inCloud(STALE), [upright])).toBeUndefined()
+
+  const models = [upright, sampleVideoModel(DIRECTOR_STAGE_NATIVE_EDIT_CLOUD_MODEL_ID)]
+  function correct(data: VideoGenerationData): VideoGenerationData {
+    const setup = inCloud(data, models)
+    return { ...data, ...fitToCloudModel(setup).patch, ...directorStagePatch(data, REHEARSAL, setup, models) }
+  }
+  const settled = correct(correct(STALE))
+  expect(settled).toMatchObject({ cloudModelId: DIRECTOR_STAGE_NATIVE_EDIT_CLOUD_MODEL_ID, cloudDurationSeconds: 8 })
+  expect(correct(settled)).toEqual(settled)
+})
