@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { onTestFinished } from 'vitest'
 import type { LocalStore } from '../../store'
 import { addTestBlob, openTestStore } from '../../store/test-store'
-import { atomicWriteJson, createScopeMarker, entityDirectoryName, findDirectoryByManifest, scopeForWorkspace } from '../formats'
+import { atomicWriteJson, createScopeMarker, entityDirectoryName, indexEntityDirectories, scopeForWorkspace } from '../formats'
 import { RecycleBin, type RecycleBinDeps } from './recycle-bin'
 
 /** A real store and a real folder with its recycle bin. Nothing mirrors the store: `addProject` writes a project's folder once. */
