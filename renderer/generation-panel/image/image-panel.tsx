@@ -1,6 +1,7 @@
 import { createGenerationRunId, createNewRunPatch, isGenerationRunning } from '#schema/canvas/generation-state/index'
 import type { CanvasNode, ImageGenerationData } from '#schema/canvas/node-data'
 import { isStoryboardGuideBoard } from '#schema/canvas/script-shots'
+import { IMAGE_BATCH_MODEL_ID } from '#schema/generation/image-batch'
 import { DEFAULT_IMAGE_ASPECT_RATIO_ID, getMediaAspectRatioOption } from '#schema/generation/media-aspect-ratios'
 import { estimateImageRun } from '#schema/generation/run-estimates'
 import { useI18n } from '../../foundation/texts/i18n'
@@ -22,9 +23,6 @@ import { useGenerationAccess } from '../use-generation-access'
 import { GuideBoardInstruction, GuideBoardSourceRow, useGuideBoardRun } from './guide-board-rows'
 import { chooseImageModelPatch, imageLimits, resolveImageSetup } from './image-setup'
 
-/** It makes several candidates in one run. */
-const BATCH_MODEL_ID = 'image-model-youchuan-8-2'
-
 /** Also that of a guide board, which is drawn from a shot in place of a prompt. */
 export function ImagePanel({ node }: { node: CanvasNode<'image-generation'> }) {
   const { t } = useI18n()
@@ -45,7 +43,7 @@ export function ImagePanel({ node }: { node: CanvasNode<'image-generation'> }) {
     obstacle: isReady ? undefined : NOT_READY,
     estimate,
     pricedModel,
-    isBatch: model?.id === BATCH_MODEL_ID,
+    isBatch: model?.id === IMAGE_BATCH_MODEL_ID,
   } as const
   const action = resolveRunAction(node, offer, access.account?.balanceCredits)
 
