@@ -4,6 +4,7 @@ import { compositionFeature } from '../composition/feature'
 import { generationPanelFeature } from '../generation-panel/feature'
 import { taskMonitorFeature } from '../generation-panel/task-monitor/feature'
 import { novelAssetsFeature } from '../asset-editor/novel-assets/feature'
+import { projectWorldFeature } from '../world-library/project-world/feature'
 
 /** Everything that is plugged into the open project. Layers are drawn in this order. */
 export const FEATURES: readonly CanvasFeature[] = [
@@ -12,4 +13,5 @@ export const FEATURES: readonly CanvasFeature[] = [
   generationPanelFeature,
   taskMonitorFeature,
   novelAssetsFeature,
+  projectWorldFeature,
 ]

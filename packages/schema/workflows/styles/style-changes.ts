@@ -1,4 +1,4 @@
-import { createId } from '../../canvas/create-id'
+import { createRandomUuid } from '../../random-uuid'
 import { worldStyleProfileUsesCurrentPublicPresetDefinition } from '../../production/legacy-style-presets'
 import { builtinDefaultStylePreset } from '../../production/live-action-style-presets'
 import type { WorldStyle, WorldStyleProfile } from '../../production/world-style'
@@ -28,7 +28,7 @@ export function createPresetProfile(
 ): WorldStyleProfile {
   const { id, stylePrompt, negativePrompt } = preset
   const now = new Date().toISOString()
-  return { id: createId('style-profile'), name, preset: id, stylePrompt, negativePrompt, styleRefBlobs: [], createdAt: now, updatedAt: now }
+  return { id: createRandomUuid(), name, preset: id, stylePrompt, negativePrompt, styleRefBlobs: [], createdAt: now, updatedAt: now }
 }
 
 /** Profiles of one public preset are shown as one, so they go together. A world is never left without a style. */

@@ -1,0 +1,23 @@
+import { worldStyleControlRef } from '../../workbench/chrome/world-style-control-ref'
+import type { CanvasFeature } from '../../workbench/features/canvas-feature'
+import { customStyleEditorSlot, worldAccessSlot } from '../../workbench/features/workbench-slots'
+import { closeWorldAssets, openWorldAssets, WorldAssetsDialog } from './world-assets-dialog'
+import { worldBinding } from './world-binding'
+import { WorldBindingDialogs } from './world-binding-dialogs'
+
+export const projectWorldFeature: CanvasFeature = {
+  Layer: () => (
+    <>
+      <WorldBindingDialogs />
+      <WorldAssetsDialog />
+    </>
+  ),
+  fills: [
+    worldAccessSlot.fill((editor) => ({
+      requestWorldSelect: () => worldBinding(editor).requestWorldSelect(),
+      openWorldAssets: () => void openWorldAssets(editor),
+      closeWorldAssets: () => closeWorldAssets(editor),
+    })),
+    customStyleEditorSlot.fill((editor) => () => worldStyleControlRef(editor).current?.openCustomStyleEditor()),
+  ],
+}
