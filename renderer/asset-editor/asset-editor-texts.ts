@@ -18,7 +18,7 @@ export const assetEditorTexts = {
         scene: { en: 'New scene', zh: '新建场景', ja: '新しいシーン' },
         prop: { en: 'New prop', zh: '新建道具', ja: '新しい小道具' },
       },
-      cancelChanges: { en: 'Revert', zh: '撤销修改', ja: '変更を取り消す' },
+      cancelChanges: { en: 'Cancel changes', zh: '撤销修改', ja: '変更を取り消す' },
       visualDescription: {
         label: {
           character: { en: 'Appearance', zh: '外貌描述', ja: '外見' },

@@ -85,7 +85,7 @@ test('an emptied prompt is still an override: it locks the description and gener
   await field('Final prompt').clear()
   await expect.element(field('Appearance')).toBeDisabled()
   await expect.element(button('Generate image')).toBeDisabled()
-  await button('Revert').click()
+  await button('Cancel changes').click()
   await expect.element(field('Final prompt')).toHaveValue('Composed prompt')
   await expect.element(field('Appearance')).toBeEnabled()
 })

@@ -1,5 +1,5 @@
 import { ChevronRight } from 'lucide-react'
-import { useEffect, useId, useRef, useState } from 'react'
+import { type ReactNode, useEffect, useId, useRef, useState } from 'react'
 import { createTovanAssetUrl } from '#schema/blob-hash'
 import { IMAGE_PROMPT_WORDING } from '#schema/prompts/image-prompt-wording'
 import { MAX_DESCRIPTION_LENGTH } from '#schema/scripts/asset-naming'
@@ -100,20 +100,34 @@ function PromptSection({ editor }: { editor: AssetEditor }) {
 }
 
 function StyleAndReference({ editor }: { editor: AssetEditor }) {
+  const { t } = useI18n()
   const { current: refining, leave } = editor.refinement
   return (
-    <div className="flex flex-wrap items-center gap-2">
-      {!refining && editor.generationStyleControl}
-      <AssetReferenceImageCard
-        imageUrl={refining ? createTovanAssetUrl(refining.baseBlobHash) : editor.generationReferenceImageUrl}
-        actionLoading={editor.referenceUploadLoading}
-        actionDisabled={editor.assetActionsDisabled === true || editor.referenceActionDisabled === true || editor.isBusy}
-        onUpload={() => {
-          leave()
-          editor.onUploadGenerationReference()
-        }}
-        onRemove={refining ? leave : editor.onRemoveGenerationReference}
-      />
+    <div className="flex flex-wrap gap-6">
+      {!refining && editor.generationStyleControl && (
+        <LabelledRow label={t('canvas.prompt.style.label')}>{editor.generationStyleControl}</LabelledRow>
+      )}
+      <LabelledRow label={t('worlds.assetDialog.reference.title')}>
+        <AssetReferenceImageCard
+          imageUrl={refining ? createTovanAssetUrl(refining.baseBlobHash) : editor.generationReferenceImageUrl}
+          actionLoading={editor.referenceUploadLoading}
+          actionDisabled={editor.assetActionsDisabled === true || editor.referenceActionDisabled === true || editor.isBusy}
+          onUpload={() => {
+            leave()
+            editor.onUploadGenerationReference()
+          }}
+          onRemove={refining ? leave : editor.onRemoveGenerationReference}
+        />
+      </LabelledRow>
+    </div>
+  )
+}
+
+function LabelledRow({ label, children }: { label: string; children: ReactNode }) {
+  return (
+    <div role="group" aria-label={label}>
+      <span className="field-label">{label}</span>
+      <div className="flex items-center gap-2">{children}</div>
     </div>
   )
 }

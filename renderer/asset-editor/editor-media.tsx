@@ -2,7 +2,7 @@ import { Brush, Upload } from 'lucide-react'
 import { imageGenerationBatchCandidates } from '#schema/generation/image-batch'
 import type { WorldAssetImageVersion } from '#schema/records/world'
 import { ImageBatchCandidates } from '../asset-controls'
-import { Button } from '../foundation/controls'
+import { Button, classNames } from '../foundation/controls'
 import { localizeGenerationError } from '../foundation/errors'
 import { useI18n } from '../foundation/texts/i18n'
 import { AssetImageFrame } from './frame/asset-image-frame'
@@ -21,7 +21,7 @@ export function EditorMedia({ editor }: { editor: AssetEditor }) {
   const candidates = findBatchVersions(editor.imageVersions ?? [])
   const refineDisabled = editor.actionBusy || editor.isGenerating
   return (
-    <div className="mx-auto grid w-full max-w-3xl gap-3">
+    <div className={classNames('mx-auto grid w-full gap-3', editor.presentation === 'inline' && 'max-w-xl')}>
       <AssetImageFrame
         imageUrl={editor.previewImageUrl}
         imageAlt={editor.asset?.name ?? editor.assetName}

@@ -1,7 +1,6 @@
 import { Button } from '../foundation/controls'
 import {
   AlertDialog,
-  AlertDialogAction,
   AlertDialogCancel,
   AlertDialogContent,
   AlertDialogDescription,
@@ -9,13 +8,13 @@ import {
   AlertDialogHeader,
   AlertDialogTitle,
 } from '../foundation/overlays'
+import { Confirmation } from '../foundation/overlays/confirmation'
 import { useI18n } from '../foundation/texts/i18n'
 import type { AssetEditor } from './use-asset-editor'
 
 export function UnsavedChangesDialog({ editor }: { editor: AssetEditor }) {
   const { t } = useI18n()
   const { isSubmitting, refinement } = editor
-  const losesInstruction = refinement.isUnsent && refinement.current?.instruction.trim() !== ''
   function goOnEditing() {
     if (isSubmitting) return
     editor.ask(null)
@@ -28,7 +27,7 @@ export function UnsavedChangesDialog({ editor }: { editor: AssetEditor }) {
           <AlertDialogTitle>{t('worlds.assetDialog.unsaved.title')}</AlertDialogTitle>
           <AlertDialogDescription>
             {t('worlds.assetDialog.unsaved.description')}
-            {losesInstruction && ` ${t('worlds.assetDialog.unsaved.refinementHint')}`}
+            {refinement.isUnsent && ` ${t('worlds.assetDialog.unsaved.refinementHint')}`}
           </AlertDialogDescription>
         </AlertDialogHeader>
         <AlertDialogFooter>
@@ -48,19 +47,18 @@ export function UnsavedChangesDialog({ editor }: { editor: AssetEditor }) {
 export function RemoveFromScriptDialog({ editor }: { editor: AssetEditor }) {
   const { t } = useI18n()
   return (
-    <AlertDialog open={editor.question === 'removeFromScript'} onOpenChange={(open) => !open && editor.ask(null)}>
-      <AlertDialogContent>
-        <AlertDialogHeader>
-          <AlertDialogTitle>{t('canvas.scriptDialog.assetEditor.removeFromScriptTitle')}</AlertDialogTitle>
-          <AlertDialogDescription>{t('canvas.scriptDialog.assetEditor.deleteDescription')}</AlertDialogDescription>
-        </AlertDialogHeader>
-        <AlertDialogFooter>
-          <AlertDialogCancel>{t('common.actions.cancel')}</AlertDialogCancel>
-          <AlertDialogAction onClick={() => editor.onRemoveFromScript?.()}>
-            {t('canvas.scriptDialog.assetEditor.removeFromScript')}
-          </AlertDialogAction>
-        </AlertDialogFooter>
-      </AlertDialogContent>
-    </AlertDialog>
+    <Confirmation
+      open={editor.question === 'removeFromScript'}
+      title={t('canvas.scriptDialog.assetEditor.removeFromScriptTitle')}
+      description={t('canvas.scriptDialog.assetEditor.deleteDescription')}
+      action={t('canvas.scriptDialog.assetEditor.removeFromScript')}
+      variant="danger"
+      busy={false}
+      onClose={() => editor.ask(null)}
+      onConfirm={() => {
+        editor.ask(null)
+        editor.onRemoveFromScript?.()
+      }}
+    />
   )
 }

@@ -31,7 +31,7 @@ export function useRefinement(sessionKey: string, shownBlobHash: string | null |
 
   return {
     current: state,
-    isUnsent: state !== null && state.instruction.trim() !== state.submitted,
+    isUnsent: state !== null && !['', state.submitted].includes(state.instruction.trim()),
     enter,
     leave: () => setState(null),
     setInstruction: (instruction) => change({ instruction }),

@@ -23,7 +23,10 @@ test('a refused binding keeps what was typed, and the next try links the image t
     async (sent: ManualCharacterBinding) => (binding = { status: 'read_only', asset: { ...sent, externalAssetId: sent.assetId } }),
   )
   bind.mockRejectedValueOnce(new Error('Refused.'))
-  await showSection({ configured: false }, { getCharacterBinding: async () => binding, bindExistingCharacterAsset: bind })
+  await showSection(
+    { configured: false },
+    { getCharacterBinding: async () => binding, bindExistingCharacterAsset: bind, unlinkCharacter: async () => (binding = null) },
+  )
   await button('Link by asset ID').click()
   await page.getByRole('textbox').fill('asset-7')
   await button('Link asset').click()
@@ -31,6 +34,10 @@ test('a refused binding keeps what was typed, and the next try links the image t
   await button('Link asset').click()
   await expect.element(page.getByText('Linked, not verified')).toBeVisible()
   expect(bind.mock.lastCall).toMatchObject([{ characterId: 'ann', attachmentId: 'image-a', blobHash: sampleHash('a'), assetId: 'asset-7' }])
+
+  await button('Unlink').click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Unlink' }).click()
+  await expect.element(page.getByText('Not linked')).toBeVisible()
 })
 
 test('a binding of an earlier image stays out of date when registering fails, and its id is not shown', async () => {

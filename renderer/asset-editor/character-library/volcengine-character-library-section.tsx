@@ -1,17 +1,7 @@
 import { useState } from 'react'
 import { type AssetCard, findPrimaryAttachment } from '#schema/workflows/world-assets/index'
 import { Badge, Button } from '../../foundation/controls'
-import {
-  AlertDialog,
-  AlertDialogAction,
-  AlertDialogCancel,
-  AlertDialogContent,
-  AlertDialogDescription,
-  AlertDialogFooter,
-  AlertDialogHeader,
-  AlertDialogTitle,
-  AlertDialogTrigger,
-} from '../../foundation/overlays'
+import { Confirmation } from '../../foundation/overlays/confirmation'
 import { useI18n } from '../../foundation/texts/i18n'
 import { isBindingStale, isLibraryAvailable, resolveBindingStatus, resolveLibraryHint } from './binding-status'
 import { type ManualBinding, ManualBindingForm } from './manual-binding-form'
@@ -70,9 +60,7 @@ export function VolcengineCharacterLibrarySection({ asset, worldId }: { asset: A
             <Button type="button" variant="secondary" size="sm" disabled={!library?.profileId} onClick={() => setManualOpen(true)}>
               {t(`${TEXTS}.actions.advancedBinding`)}
             </Button>
-            {binding && status !== 'foreign_account' && (
-              <UnlinkButton loading={pending === 'unlink'} onConfirm={() => void state.unlink()} />
-            )}
+            {binding && status !== 'foreign_account' && <UnlinkButton loading={pending === 'unlink'} onConfirm={state.unlink} />}
           </div>
         </>
       )}
@@ -85,26 +73,25 @@ export function VolcengineCharacterLibrarySection({ asset, worldId }: { asset: A
   )
 }
 
-function UnlinkButton({ loading, onConfirm }: { loading: boolean; onConfirm: () => void }) {
+function UnlinkButton({ loading, onConfirm }: { loading: boolean; onConfirm: () => Promise<unknown> }) {
   const { t } = useI18n()
+  const [isAsking, setAsking] = useState(false)
   const label = t(`${TEXTS}.actions.unlink`)
   return (
-    <AlertDialog>
-      <AlertDialogTrigger asChild>
-        <Button type="button" variant="ghost" size="sm" loading={loading}>
-          {label}
-        </Button>
-      </AlertDialogTrigger>
-      <AlertDialogContent>
-        <AlertDialogHeader>
-          <AlertDialogTitle>{t(`${TEXTS}.unlinkTitle`)}</AlertDialogTitle>
-          <AlertDialogDescription>{t(`${TEXTS}.unlinkDescription`)}</AlertDialogDescription>
-        </AlertDialogHeader>
-        <AlertDialogFooter>
-          <AlertDialogCancel>{t('common.actions.cancel')}</AlertDialogCancel>
-          <AlertDialogAction onClick={onConfirm}>{label}</AlertDialogAction>
-        </AlertDialogFooter>
-      </AlertDialogContent>
-    </AlertDialog>
+    <>
+      <Button type="button" variant="ghost" size="sm" loading={loading} onClick={() => setAsking(true)}>
+        {label}
+      </Button>
+      <Confirmation
+        open={isAsking}
+        title={t(`${TEXTS}.unlinkTitle`)}
+        description={t(`${TEXTS}.unlinkDescription`)}
+        action={label}
+        variant="danger"
+        busy={loading}
+        onClose={() => setAsking(false)}
+        onConfirm={() => void onConfirm().then(() => setAsking(false))}
+      />
+    </>
   )
 }

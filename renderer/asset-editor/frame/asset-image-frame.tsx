@@ -52,7 +52,13 @@ export function AssetImageFrame({ imageUrl, imageAlt, emptyLabel, loading, error
         </>
       )}
       {loading && (
-        <GenerationLoadingIndicator label={progress.loadingLabel} startedAt={progress.loadingStartedAt} action={progress.loadingAction} />
+        <GenerationLoadingIndicator
+          showElapsedHint
+          showProgressBar
+          label={progress.loadingLabel}
+          startedAt={progress.loadingStartedAt}
+          action={progress.loadingAction}
+        />
       )}
     </div>
   )

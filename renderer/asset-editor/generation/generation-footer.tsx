@@ -39,7 +39,7 @@ export function GenerationFooter({ editor }: { editor: AssetEditor }) {
         mode={isCloud && editor.onCloudModelIdChange ? 'select' : 'readOnly'}
         density="compact"
         variant="filled"
-        value={offer.modelId}
+        value={modelName ? offer.modelId : ''}
         options={offer.options}
         loading={offer.isLoading}
         disabled={isCloud && (editor.isLocked || editor.generateLoading)}

@@ -32,7 +32,7 @@ export function VoicePicker(props: VoicePickerProps) {
   const { selection, preview, onChoose } = props
   return (
     <Tabs defaultValue={props.firstTab} className="flex min-h-0 flex-col">
-      <TabsList className="mx-3 mt-2 flex flex-none">
+      <TabsList className="mx-3 mt-3 flex w-auto flex-none self-stretch">
         {TABS.map(({ id, Icon }) => (
           <TabsTrigger key={id} value={id} className="flex flex-1 items-center justify-center gap-1.5">
             <Icon size={14} />
