@@ -15,4 +15,11 @@ export const queueTexts = {
       },
     },
   },
+  videoOperation: {
+    frameConflict: {
+      en: 'Editing or extending a video can’t be combined with a fixed first or last frame.',
+      zh: '编辑或延长视频时不能同时使用首尾帧。',
+      ja: '動画の編集・延長は、最初や最後のフレームの指定と併用できません。',
+    },
+  },
 } satisfies TextTree

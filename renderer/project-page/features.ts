@@ -2,6 +2,7 @@ import { nodesFeature } from '../nodes/feature'
 import type { CanvasFeature } from '../workbench/features/canvas-feature'
 import { compositionFeature } from '../composition/feature'
 import { generationPanelFeature } from '../generation-panel/feature'
+import { generationQueueFeature } from '../generation-queue/feature'
 import { taskMonitorFeature } from '../generation-panel/task-monitor/feature'
 import { novelAssetsFeature } from '../asset-editor/novel-assets/feature'
 import { projectWorldFeature } from '../world-library/project-world/feature'
@@ -10,6 +11,7 @@ import { projectWorldFeature } from '../world-library/project-world/feature'
 export const FEATURES: readonly CanvasFeature[] = [
   nodesFeature,
   compositionFeature,
+  generationQueueFeature,
   generationPanelFeature,
   taskMonitorFeature,
   novelAssetsFeature,

@@ -13,6 +13,8 @@ import { createScriptVideoInputSignature, resolveScriptVideoInputSignature } fro
 import { markVideoNodeStaleFromMediaReplacement } from './stale-video'
 import { createPendingVideoProductionReview } from './video-production-review'
 
+type GuideBoardBinding = NonNullable<ReturnType<typeof readGuideBoardBinding>>
+
 /**
  * Shows a stored version on its node, with the settings it was made with, and tells the videos that the node feeds. The
  * caller makes sure that the version is of the node's kind and that no generation is running there.
@@ -37,18 +39,8 @@ export function activateCanvasMediaVersionInDocument(document: CanvasDocument, v
     if (version.mediaKind === 'video' && continuesFromReplacedVideo(data, version)) {
       return withInputs(shown, { ...data, continuityIncomingReference: undefined }, now)
     }
-    if (binding && isOfShot(data, binding, scripts.get(String(binding.scriptWindowId)))) {
-      return withInputs(
-        shown,
-        {
-          ...data,
-          sourceScriptShotId: binding.shotId,
-          sourceScriptShotIndex: binding.shotIndex,
-          referencePolicy: { ...normalizeReferencePolicy(data.referencePolicy), motionBoardBlobHash: version.blobHash },
-        },
-        now,
-      )
-    }
+    const bound = binding ? bindGuideBoardToVideo(shown, binding, scripts, version.blobHash, now) : shown
+    if (bound !== shown) return bound
     return fedWindowIds.has(shown.id) ? markVideoNodeStaleFromMediaReplacement(shown, version.windowId, version.blobHash, now) : shown
   })
   return { ...document, windows }
@@ -113,11 +105,21 @@ function continuesFromReplacedVideo(data: JsonRecord, version: LocalCanvasMediaV
   return predecessorWindowId === version.windowId && sourceVideoBlobHash !== version.blobHash
 }
 
-function isOfShot(
-  data: JsonRecord,
-  binding: NonNullable<ReturnType<typeof readGuideBoardBinding>>,
-  script: GeneratedScript | undefined,
-): boolean {
+/** A video of the board's shot is made with the board from now on. Any other node is answered as it is. */
+export function bindGuideBoardToVideo(
+  window: CanvasWindow,
+  binding: GuideBoardBinding,
+  scripts: ReadonlyMap<string, GeneratedScript>,
+  motionBoardBlobHash: string,
+  now: string,
+): CanvasWindow {
+  const { type, data } = window
+  if (type !== 'video-generation' || !isOfShot(data, binding, scripts.get(String(binding.scriptWindowId)))) return window
+  const referencePolicy = { ...normalizeReferencePolicy(data.referencePolicy), motionBoardBlobHash }
+  return withInputs(window, { ...data, sourceScriptShotId: binding.shotId, sourceScriptShotIndex: binding.shotIndex, referencePolicy }, now)
+}
+
+function isOfShot(data: JsonRecord, binding: GuideBoardBinding, script: GeneratedScript | undefined): boolean {
   if (!data.sourceScriptWindowId || data.sourceScriptWindowId !== binding.scriptWindowId || data.sourceScriptShotMissing) return false
   if (data.sourceScriptShotId && data.sourceScriptShotId === binding.shotId) return true
   const shot = findScriptShot(script, binding.shotId, binding.shotIndex)

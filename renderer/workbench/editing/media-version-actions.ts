@@ -1,4 +1,5 @@
 import { activateCanvasMediaVersionInDocument } from '#schema/canvas/activate-media-version'
+import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { ignoredCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import { findScriptShot, mapGeneratedScripts, readGuideBoardBinding } from '#schema/canvas/script-shots'
 import { toList } from '#schema/record-reading'
@@ -14,20 +15,6 @@ export interface MediaVersionActions {
 export function createMediaVersionActions(editor: CanvasEditor): MediaVersionActions {
   const { get, documentRef } = editor
 
-  /** The board that an image node shows is also the one that the video of its shot is made with. */
-  async function bindToShot(store: LocalStore, windowId: string, motionBoardBlobHash: string) {
-    const { windows } = documentRef.current
-    const board = windows.find(({ id, type }) => id === windowId && type === 'image-generation')
-    const binding = board && readGuideBoardBinding(board.data)
-    const script = binding && mapGeneratedScripts(windows).get(String(binding.scriptWindowId))
-    const productionShotId = findScriptShot(script, binding?.shotId, binding?.shotIndex)?.productionShotId
-    const shot = productionShotId && (await store.getShot(productionShotId))
-    if (!shot) return
-    const { referencePolicy } = shot
-    const [characterRefs, propRefs] = [toList(referencePolicy.characterRefs), toList(referencePolicy.propRefs)]
-    await store.updateShot(shot.id, { referencePolicy: { ...referencePolicy, characterRefs, propRefs, motionBoardBlobHash } })
-  }
-
   return {
     async activateMediaVersion({ id: versionId, windowId, mediaKind, blobHash }) {
       const store = localStore()
@@ -39,7 +26,20 @@ export function createMediaVersionActions(editor: CanvasEditor): MediaVersionAct
       const version = await store.activateCanvasMediaVersion({ projectId: project.id, windowId, versionId })
       const next = activateCanvasMediaVersionInDocument(documentRef.current, version)
       editor.saveDocument(next, ignoredCanvasHistoryCommit('media-version.activate'))
-      if (mediaKind === 'image') await bindToShot(store, windowId, blobHash)
+      if (mediaKind === 'image') await bindGuideBoardToShot(store, documentRef.current, windowId, blobHash)
     },
   }
+}
+
+/** The board that an image node shows is also the one that the video of its shot is made with. */
+export async function bindGuideBoardToShot(store: LocalStore, { windows }: CanvasDocument, windowId: string, motionBoardBlobHash: string) {
+  const board = windows.find(({ id, type }) => id === windowId && type === 'image-generation')
+  const binding = board && readGuideBoardBinding(board.data)
+  const script = binding && mapGeneratedScripts(windows).get(String(binding.scriptWindowId))
+  const productionShotId = findScriptShot(script, binding?.shotId, binding?.shotIndex)?.productionShotId
+  const shot = productionShotId && (await store.getShot(productionShotId))
+  if (!shot) return
+  const { referencePolicy } = shot
+  const [characterRefs, propRefs] = [toList(referencePolicy.characterRefs), toList(referencePolicy.propRefs)]
+  await store.updateShot(shot.id, { referencePolicy: { ...referencePolicy, characterRefs, propRefs, motionBoardBlobHash } })
 }

@@ -1,0 +1,7 @@
+export * from './media-run'
+export * from './progress'
+export * from './recovery'
+export * from './results'
+export * from './stop-and-retry'
+export * from './video-plan'
+export * from './video-requests'

@@ -1,0 +1,117 @@
+import type { GenerationProgressEvent } from '../../generation/progress'
+import { setFields } from '../../production/set-fields'
+import { compareGenerationStateOrder } from '../../records/generation-state-order'
+import { isEqual } from '../../is-equal'
+import { NO_FAILURE } from '../generation-state/index'
+import type { ImageGenerationData, VideoGenerationData } from '../node-data'
+import type { MediaRun } from './media-run'
+
+type Patch = ImageGenerationData & VideoGenerationData
+
+/** They only say that the service hasn't confirmed the task yet. */
+const CONFIRMATION_STATUSES = ['task_prepare_retry', 'task_submission_retry', 'task_status_retry']
+
+/**
+ * What an event changes in the state of its run; nothing when it is old or tells nothing new. It never completes a run: that
+ * takes the result. An image is shown at once, though, and its run waits at the stage "complete".
+ */
+export function createProgressPatch(run: MediaRun, event: GenerationProgressEvent): Patch | undefined {
+  const { state } = run
+  if (state.generationProgressUpdatedAt && event.updatedAt < state.generationProgressUpdatedAt) return undefined
+  const told: Patch = { ...readTask(run, event), ...readOutcome(run, event) }
+  const patch = isBehind(run, told) ? keepWhatCounts(run, told) : told
+  const isNews = Object.entries(patch).some(([field, value]) => !isEqual(value, state[field as keyof typeof state]))
+  return isNews ? { ...patch, generationProgressUpdatedAt: event.updatedAt } : undefined
+}
+
+/** A failed enhancement leaves the video that it was to enhance. */
+export function failedEnhancementPatch(
+  data: VideoGenerationData,
+  error: string | undefined,
+  errorCode: string | undefined,
+): VideoGenerationData {
+  return {
+    ...NO_FAILURE,
+    status: 'complete',
+    completedAt: data.completedAt ?? new Date().toISOString(),
+    generationStage: 'complete',
+    generationCanCancelBeforeSubmission: false,
+    superResolution: setFields({ ...data.superResolution, phase: 'failed', error, errorCode }),
+  }
+}
+
+function isBehind({ state }: MediaRun, told: Patch): boolean {
+  // Waiting for the service alternates with the other stages, whatever their order says.
+  const alternates = [state.generationStage, told.generationStage].includes('waiting_for_service')
+  if (told.imageBlobHash || (alternates && state.status === 'generating')) return false
+  return compareGenerationStateOrder({ ...state, ...told }, state) < 0
+}
+
+/** Even from behind: without its task a paid run can't be found again, and a submitted one is no longer free to stop. */
+function keepWhatCounts({ state }: MediaRun, { generationTaskId, generationProvider, generationCanCancelBeforeSubmission }: Patch): Patch {
+  if (state.status !== 'generating') return {}
+  return setFields({
+    generationTaskId,
+    generationProvider,
+    generationCanCancelBeforeSubmission: generationCanCancelBeforeSubmission === false ? false : undefined,
+  })
+}
+
+function readTask(run: MediaRun, event: GenerationProgressEvent): Patch {
+  const providerStatus = event.providerStatus ?? impliedProviderStatus(event) ?? run.state.generationProviderStatus
+  const isConfirmed = event.stage !== 'waiting_for_service' && CONFIRMATION_STATUSES.includes(providerStatus ?? '')
+  const task: Patch = {
+    ...setFields({
+      generationTaskId: event.taskId,
+      generationProvider: event.provider,
+      generationCancellationMode: event.cancellationMode,
+      generationRefundableCredits: event.refundableCredits,
+      generationPollAttempt: event.pollAttempt,
+    }),
+    generationProviderStatus: isConfirmed ? undefined : providerStatus,
+  }
+  if (run.kind === 'image') return task
+  const { superResolution: plan } = run.state
+  const taskField = plan?.phase === 'generating_base' ? 'baseTaskId' : plan?.phase === 'enhancing' && 'enhancementTaskId'
+  return {
+    ...task,
+    ...setFields({ generationReferenceImageCount: event.referenceImageCount, generationReferenceMediaCount: event.referenceMediaCount }),
+    generationCanCancelBeforeSubmission: event.stage === 'failed' || event.stage === 'complete' ? false : event.canCancelBeforeSubmission,
+    ...(taskField && event.taskId && { superResolution: { ...plan, [taskField]: event.taskId } }),
+  }
+}
+
+function impliedProviderStatus({ stage, retryable }: GenerationProgressEvent): string | undefined {
+  if (stage === 'complete') return 'succeeded'
+  return stage === 'failed' && retryable === false ? 'failed' : undefined
+}
+
+function readOutcome(run: MediaRun, event: GenerationProgressEvent): Patch {
+  const { stage, imageBlobHash, errorMessage, errorCode } = event
+  if (stage === 'failed') {
+    if (run.kind === 'video' && run.state.superResolution?.phase === 'enhancing')
+      return failedEnhancementPatch(run.state, errorMessage, errorCode)
+    return {
+      status: 'failed',
+      generationStage: stage,
+      failedAt: event.updatedAt,
+      generationError: errorMessage ?? errorCode,
+      generationErrorCode: errorCode,
+      generationErrorDiagnostics: event.errorDiagnostics && { ...event.errorDiagnostics },
+      generationRetryable: event.retryable,
+    }
+  }
+  if (stage !== 'complete' || !imageBlobHash) return { status: 'generating', generationStage: stage === 'complete' ? 'storing' : stage }
+  return {
+    ...NO_FAILURE,
+    status: 'generating',
+    generationStage: stage,
+    imageBlobHash,
+    imageUrl: event.imageUrl,
+    imageMimeType: event.imageMimeType ?? undefined,
+    imageSizeBytes: event.imageSizeBytes,
+    imageAssetFilePath: event.imageAssetFilePath,
+    imageWidth: undefined,
+    imageHeight: undefined,
+  }
+}

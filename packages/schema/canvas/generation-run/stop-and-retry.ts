@@ -1,0 +1,75 @@
+import { readImageEdit } from '../../generation/image-edits'
+import type { JsonRecord } from '../../record-reading'
+import {
+  createGenerationRunId,
+  createNewRunPatch,
+  createNewVideoRunPatch,
+  createStoppedGenerationOrderPatch,
+  NO_FAILURE,
+} from '../generation-state/index'
+import { hasGeneratedMediaResult } from '../media-node'
+import type { ImageGenerationData, ScriptData, VideoGenerationData } from '../node-data'
+import { isUpscaleRun, type MediaRun, type VideoRun } from './media-run'
+
+/** Orders again what the run was: an edit stays an edit and an upscale an upscale, each under the new run id. */
+export function createRetryPatch(run: MediaRun, queuedAt = new Date().toISOString()): ImageGenerationData & VideoGenerationData {
+  const { state } = run
+  const runId = createGenerationRunId(run.node.id, queuedAt)
+  if (run.kind === 'video') return retryVideo(run, runId, queuedAt)
+  return {
+    ...createNewRunPatch(runId, queuedAt),
+    generationAspectRatioId: state.aspectRatioId ?? state.generationAspectRatioId,
+    assetStoreError: undefined,
+    ...(readImageEdit(state.generationSource) && { generationSource: { ...state.generationSource, generationRunId: runId } }),
+  }
+}
+
+/** For a video that its provider goes on making. */
+export function stoppedVideoGenerationPatch(data: VideoGenerationData): VideoGenerationData {
+  const status = hasGeneratedMediaResult({ type: 'video-generation' }, data) ? 'complete' : 'idle'
+  return {
+    ...NO_FAILURE,
+    ...createStoppedGenerationOrderPatch(status),
+    status,
+    generationStage: undefined,
+    generationTaskId: undefined,
+    generationProviderStatus: undefined,
+    generationPollAttempt: undefined,
+    ...(data.superResolution?.phase === 'enhancing' && { superResolution: { ...data.superResolution, phase: 'stopped' } }),
+  }
+}
+
+export function stoppedScriptGenerationPatch({ script }: ScriptData): JsonRecord {
+  return {
+    status: script ? 'succeeded' : 'idle',
+    generationRunId: `stopped-${Date.now().toString(36)}`,
+    generationStartedAt: undefined,
+    taskId: undefined,
+    generationCancellationMode: undefined,
+    generationRefundableCredits: undefined,
+    generationProviderStatus: undefined,
+    generationPollAttempt: undefined,
+    generationErrorCode: undefined,
+    generationRetryable: undefined,
+    error: undefined,
+  }
+}
+
+function retryVideo(run: VideoRun, runId: string, queuedAt: string): VideoGenerationData {
+  const { state } = run
+  if (isUpscaleRun(run)) {
+    const generationSource = { ...state.generationSource, upscaleRunId: runId }
+    return { ...createNewRunPatch(runId, queuedAt), generationMode: 'cloud', generationStage: 'enhancing', generationSource }
+  }
+  // The last price holds only for the same order.
+  const isSameOrder =
+    state.generationMode === 'cloud' &&
+    state.generationCloudModelId === state.cloudModelId &&
+    state.generationCloudResolution === state.cloudResolution &&
+    state.generationDurationSeconds === state.cloudDurationSeconds
+  return createNewVideoRunPatch(runId, queuedAt, {
+    generationAspectRatioId: state.aspectRatioId,
+    generationInputSignature: state.inputSignature,
+    ...(isSameOrder && { generationCloudModelId: state.cloudModelId, generationExpectedCredits: state.generationExpectedCredits }),
+  })
+}

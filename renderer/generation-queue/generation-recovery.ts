@@ -1,0 +1,128 @@
+import {
+  canResumeWithoutPaying,
+  createRecoveryPatch,
+  describeRun,
+  findSameRun,
+  type ImageRun,
+  type MediaRun,
+  readVersionResult,
+} from '#schema/canvas/generation-run/index'
+import {
+  claimCloudReconnectRecovery,
+  createAssetMaterializationRetryPatch,
+  hasPendingAssetMaterialization,
+  isGenerationRunning,
+  restoreGeneratedImageAsset,
+} from '#schema/canvas/generation-state/index'
+import type { LocalCanvasMediaVersion } from '#schema/records/canvas-media-version'
+import { localStore } from '../library/local-store'
+import type { CanvasEditor } from '../workbench/editor/canvas-editor'
+import { completeImageRun, finishImageRun } from './image/image-result'
+import { completeFromWorld } from './image/world-save'
+import { isCloudAllowed } from './queue-state'
+import { patchRun, refuseRun } from './run-writes'
+import { completeVideoRun } from './video/video-run'
+
+/** How often a run that the main process works on without us is asked about. */
+const LIVE_RUN_PAUSE_MS = 2000
+
+interface Runner {
+  review: () => void
+  execute: (run: MediaRun, work: () => Promise<void>) => void
+}
+
+/** Brings runs that nobody here executes to an end: after a restart, a reload, a lost connection or an undone deletion. It never buys. */
+export function createGenerationRecovery(editor: CanvasEditor, { review, execute }: Runner) {
+  let reconnectEpoch = navigator.onLine ? 1 : 0
+  const reconnectAttempts = new Map<string, number>()
+  const attemptedSaves = new Set<string>()
+  const examinedLegacyFailures = new Set<string>()
+  const beingAsked = new Set<string>()
+  const interruptedText = () => editor.get().t('canvas.prompt.errors.generationInterrupted')
+
+  function examine(run: MediaRun) {
+    const { state, key } = run
+    if (state.status === 'idle' || state.status === 'queued') return
+    if (!isGenerationRunning(state) && hasPendingAssetMaterialization(state)) return retrySave(run)
+    if (state.status === 'complete') return
+    if (state.status === 'generating' && run.kind === 'image' && (completeFromWorld(editor, run) || finishStoredImage(run))) return
+    if (beingAsked.has(key) || (state.generationMode === 'cloud' && !isCloudAllowed(editor))) return
+    if (
+      state.status === 'generating' ||
+      claimLegacyFailure(run) ||
+      claimCloudReconnectRecovery(state, key, reconnectEpoch, reconnectAttempts)
+    ) {
+      void recover(run)
+    }
+  }
+
+  function retrySave(run: MediaRun) {
+    const saveKey = `${run.node.id}:${run.runId}:${run.kind === 'image' ? run.state.imageBlobHash : ''}`
+    if (attemptedSaves.has(saveKey)) return
+    attemptedSaves.add(saveKey)
+    patchRun(editor, run, createAssetMaterializationRetryPatch(run.state))
+  }
+
+  /** The image has arrived, and only what follows was cut off. */
+  function finishStoredImage(run: ImageRun): boolean {
+    const isSaving = hasPendingAssetMaterialization(run.state) && run.state.generationStage === 'storing'
+    const image = (isSaving || run.state.generationStage === 'complete') && restoreGeneratedImageAsset(run.state)
+    if (!image) return false
+    execute(run, () =>
+      isSaving ? completeImageRun(editor, run, image) : finishImageRun(editor, run, { ...image, generationSource: describeRun(run) }),
+    )
+    return true
+  }
+
+  /** Earlier versions gave up videos that could have been fetched. */
+  function claimLegacyFailure(run: MediaRun): boolean {
+    const { kind, key, state } = run
+    const isLegacy = kind === 'video' && state.generationError === interruptedText() && !state.generationErrorCode
+    if (!isLegacy || examinedLegacyFailures.has(key) || !canResumeWithoutPaying(run)) return false
+    examinedLegacyFailures.add(key)
+    return true
+  }
+
+  async function recover(asked: MediaRun) {
+    beingAsked.add(asked.key)
+    const isAlive = await askIsAlive(asked)
+    const version = isAlive ? undefined : await findVersion(asked)
+    const run = editor.isOpen() ? findSameRun(editor.documentRef.current, asked) : undefined
+    // What was reported meanwhile may have changed the case.
+    if (run && run.state.status === asked.state.status && run.state.generationStage === asked.state.generationStage) {
+      if (version) execute(run, () => completeFromVersion(run, version))
+      // Asking for a live run joins it, which brings its whole result here.
+      else if (canResumeWithoutPaying(run)) patchRun(editor, run, createRecoveryPatch(run))
+      else if (isAlive) await new Promise((resolve) => setTimeout(resolve, LIVE_RUN_PAUSE_MS))
+      else if (run.state.status === 'generating') refuseRun(editor, run, interruptedText())
+    }
+    beingAsked.delete(asked.key)
+    review()
+  }
+
+  async function askIsAlive({ kind, runId }: MediaRun): Promise<boolean> {
+    const answer = window.tovan?.capabilities?.[kind === 'image' ? 'hasImageGenerationRun' : 'hasVideoGenerationRun'](runId)
+    return (await answer?.catch(() => false)) ?? false
+  }
+
+  async function findVersion({ node, runId }: MediaRun) {
+    const versions = localStore()?.listCanvasMediaVersions(editor.get().project.id, node.id)
+    return (await versions?.catch(() => []))?.find(({ generationRunId }) => generationRunId === runId)
+  }
+
+  async function completeFromVersion(run: MediaRun, version: LocalCanvasMediaVersion) {
+    const { url, ...result } = readVersionResult(version)
+    if (run.kind === 'video') return completeVideoRun(editor, run, { ...result, videoUrl: url })
+    const { blobHash: imageBlobHash, generationSource } = result
+    const image = restoreGeneratedImageAsset({ ...run.state, imageBlobHash, imageUrl: url, generationSource })
+    if (image) await completeImageRun(editor, run, { ...image, ...result })
+  }
+
+  return {
+    examine,
+    reconnect: () => {
+      reconnectEpoch++
+      review()
+    },
+  }
+}

@@ -1,0 +1,214 @@
+import { expect, test, vi } from 'vitest'
+import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
+import type { CloudGenerationAccount } from '#schema/generation/cloud-account'
+import { cancelScriptBatchById, generationTaskActions } from '.'
+import { MAX_CONCURRENT_GENERATIONS } from './generation-runner'
+import { insufficientCreditsDialogOpen } from './queue-state'
+import { installTestBridge, mediaNode, openTestQueue, queuedRun } from './test-queue'
+
+const KINDS = ['image', 'video'] as const
+const cloudAccount = { videoModels: [] } as unknown as CloudGenerationAccount
+/** The test bridge answers within the turn, so whatever was going to happen has happened then. */
+const nextTurn = () => new Promise((resolve) => setTimeout(resolve))
+
+function pending<Value>() {
+  let resolve: (value: Value) => void = () => {}
+  const promise = new Promise<Value>((settle) => (resolve = settle))
+  return { promise, resolve }
+}
+
+test.for(KINDS)('a retried %s is bought once, after the canvas is stored, and its progress never goes back', async (kind) => {
+  const { call, calls, versions } = installTestBridge()
+  const { editor, dataOf } = openTestQueue([mediaNode(kind, 'a', { status: 'failed' })])
+  const stored = pending<void>()
+  editor.flushPersistence = () => stored.promise
+  const retry = () => generationTaskActions(editor).retryGenerationTask({ kind, windowId: 'a' })
+  retry()
+  await nextTurn()
+  retry()
+  expect(calls).toEqual([])
+  stored.resolve()
+
+  const { report, finish } = await call(0)
+  report({ stage: 'waiting_for_capacity' })
+  report({ stage: 'submitted', taskId: 'task' })
+  report({ stage: 'failed', runId: 'another' })
+  expect(dataOf('a')).toMatchObject({ status: 'generating', generationStage: 'waiting_for_capacity', generationTaskId: 'task' })
+  finish('result')
+  await nextTurn()
+  report({ stage: 'polling' })
+  editor.undo()
+  expect(dataOf('a')).toMatchObject({ status: 'complete', [`${kind}BlobHash`]: 'result' })
+  expect([calls.length, versions.length]).toEqual([1, 1])
+})
+
+test.for(KINDS)('a stopped %s frees its place, is not sent, and takes no late result', async (kind) => {
+  const { call, calls } = installTestBridge()
+  const ids = Array.from({ length: MAX_CONCURRENT_GENERATIONS[kind] + 2 }, (_, index) => `n${index}`)
+  const { editor, queue, dataOf } = openTestQueue(ids.map((id) => mediaNode(kind, id, { [`${kind}BlobHash`]: 'old' })))
+  const stop = (windowId: string) => generationTaskActions(editor).stopQueuedGenerationTask({ kind, windowId })
+  const stored = pending<void>()
+  editor.flushPersistence = () => stored.promise
+  for (const id of ids) queue(id)
+  await nextTurn()
+  await stop('n0')
+  stored.resolve()
+  await nextTurn()
+  expect(new Set(calls.map(({ request }) => request.windowId))).toEqual(new Set(ids.slice(1, -1)))
+
+  await stop('n1')
+  await call(ids.length - 2)
+  calls.find(({ request }) => request.windowId === 'n1')?.finish('late')
+  await nextTurn()
+  expect(dataOf('n1')).toMatchObject({ status: 'complete', [`${kind}BlobHash`]: 'old' })
+})
+
+test.for(KINDS)('the %s that arrives after the project was left is there on return', async (kind) => {
+  const { call, calls } = installTestBridge()
+  const first = openTestQueue([mediaNode(kind, 'a')])
+  first.queue('a')
+  const { finish } = await call(0)
+  const windows = first.leave()
+  finish('result')
+  await nextTurn()
+  const { dataOf } = openTestQueue(windows)
+  await expect.poll(() => dataOf('a')).toMatchObject({ status: 'complete', [`${kind}BlobHash`]: 'result' })
+  expect(calls).toHaveLength(1)
+})
+
+test('a node that comes back as it was queued gets the image that was bought for it', async () => {
+  const { call, calls } = installTestBridge()
+  const { editor, dataOf } = openTestQueue([])
+  const node = mediaNode('image', 'a', queuedRun())
+  const show = (windows: (typeof node)[]) =>
+    editor.saveDocument({ ...editor.documentRef.current, windows }, recordedCanvasHistoryCommit('node.paste'))
+  show([node])
+  const { finish } = await call(0)
+  editor.undo()
+  finish('result')
+  await nextTurn()
+  show([node])
+  await expect.poll(() => dataOf('a')).toMatchObject({ status: 'complete', imageBlobHash: 'result' })
+  expect(calls).toHaveLength(1)
+})
+
+const task = { generationTaskId: 'task' }
+test.for([
+  { kind: 'video', state: { ...task, generationProvider: 'volcengine' }, asks: { resumeTaskId: 'task', resumeProvider: 'volcengine' } },
+  { kind: 'video', state: { generationMode: 'cloud' }, asks: { cloudRecoveryOnly: true } },
+  { kind: 'image', state: { ...task, prompt: '' }, asks: { resumeTaskId: 'task' } },
+  { kind: 'image', state: { ...task, generationMode: 'cloud' }, asks: { cloudTaskId: 'task' } },
+  { kind: 'video', state: { ...task, generationProvider: 'runway' }, status: 'failed' },
+  { kind: 'video', state: {}, status: 'failed' },
+  { kind: 'image', state: { generationMode: 'cloud' }, status: 'failed' },
+  { kind: 'image', state: { generationStage: 'complete', imageBlobHash: 'result' }, status: 'complete' },
+  { kind: 'video', state: { status: 'queued' }, status: 'queued' },
+  { kind: 'image', state: { generationOwner: 'desktop_mcp' }, status: 'generating' },
+] as const)('opening never buys: $kind $state', async ({ kind, state, ...expected }) => {
+  const { calls } = installTestBridge()
+  const data = queuedRun({ status: 'generating', generationMode: 'local_byok', ...state })
+  const { dataOf } = openTestQueue([mediaNode(kind, 'a', data)])
+  await nextTurn()
+  expect(calls.map(({ request }) => request)).toMatchObject('asks' in expected ? [{ ...expected.asks, runId: data.generationRunId }] : [])
+  expect(dataOf('a')?.status).toBe('status' in expected ? expected.status : 'generating')
+})
+
+test('a cloud run that lost the network is resumed once for each reconnection', async () => {
+  const { call, calls } = installTestBridge()
+  openTestQueue([
+    mediaNode('image', 'a', queuedRun({ ...task, status: 'failed', generationMode: 'cloud', generationErrorCode: 'CLOUD_NETWORK_ERROR' })),
+  ])
+  ;(await call(0)).fail('[CLOUD_NETWORK_ERROR] Offline')
+  await nextTurn()
+  expect(calls).toHaveLength(1)
+  window.dispatchEvent(new Event('online'))
+  expect((await call(1)).request).toMatchObject({ cloudTaskId: 'task', runId: calls[0]?.request.runId })
+})
+
+test('a shot waits for the last frame of the one before, and fails with it', async () => {
+  const { call, calls } = installTestBridge()
+  const after = (id: string) => ({ continuityPredecessorWindowId: id })
+  const { queue, dataOf } = openTestQueue([
+    mediaNode('video', 'c', after('b')),
+    mediaNode('video', 'b', after('a')),
+    mediaNode('video', 'a'),
+  ])
+  for (const id of ['a', 'b', 'c']) queue(id)
+  ;(await call(0)).finish('first')
+  const second = await call(1)
+  expect(second.request.referenceMedia).toMatchObject([{ blobHash: 'end-of-first' }])
+  second.fail('Refused')
+  await expect.poll(() => dataOf('c')?.generationError).toBe('The previous shot did not produce a stored video for continuity.')
+  expect(calls).toHaveLength(2)
+})
+
+test('a super-resolution video is enhanced by a second run, whose failure leaves the small one', async () => {
+  const { call, versions } = installTestBridge()
+  const { queue, dataOf } = openTestQueue([mediaNode('video', 'a')], { cloudAccount })
+  queue('a', { generationMode: 'cloud', generationCloudResolution: '1080p-super', generationExpectedCredits: 105 })
+  const base = await call(0)
+  expect(base.request).toMatchObject({ cloudResolution: '480p', generationSource: { maxCredits: 100 } })
+  base.finish('small')
+  const enhancement = await call(1)
+  expect(enhancement.request).toMatchObject({ runId: `${base.request.runId}:super:1080p`, referenceMedia: [{ blobHash: 'small' }] })
+  enhancement.fail('[PROVIDER_TIMEOUT] Late')
+  await expect.poll(() => dataOf('a')).toMatchObject({ status: 'complete', videoBlobHash: 'small', superResolution: { phase: 'failed' } })
+  expect(versions).toMatchObject([{ blobHash: 'small', generationRunId: base.request.runId }])
+})
+
+test.for(['cloud', 'local_byok'])('only the cloud asks for credits: %s', async (generationMode) => {
+  const { call } = installTestBridge()
+  const { editor, dataOf } = openTestQueue([mediaNode('image', 'a', queuedRun({ generationMode }))])
+  ;(await call(0)).fail('HTTP 402')
+  await expect.poll(() => dataOf('a')?.status).toBe('failed')
+  expect(insufficientCreditsDialogOpen.get(editor)).toBe(generationMode === 'cloud')
+})
+
+test('an image whose world refuses it stays, and only the save is repeated', { timeout: 30_000 }, async () => {
+  const { call, calls } = installTestBridge()
+  const worldAssetBinding = { sourceTextWindowId: 'text', candidateId: 'ann', worldId: 'world', kind: 'character' }
+  const { dataOf } = openTestQueue([mediaNode('image', 'a', queuedRun({ worldAssetBinding }))])
+  ;(await call(0)).finish('result')
+  await vi.waitUntil(() => dataOf('a')?.generationProviderStatus === 'asset_materialization_retry', { timeout: 20_000 })
+  expect(dataOf('a')?.assetStoreError).toBeTruthy()
+  await expect.poll(() => dataOf('a'), { timeout: 20_000 }).toMatchObject({ status: 'complete', imageBlobHash: 'result' })
+  expect(dataOf('a')?.assetStoreError).toBeTruthy()
+  expect(calls).toHaveLength(1)
+})
+
+test('a failed cancel changes nothing, and a late one leaves the finished video alone', async () => {
+  const { call, capabilities } = installTestBridge()
+  const { editor, queue, dataOf } = openTestQueue([mediaNode('video', 'a')], { cloudAccount })
+  const stop = () => generationTaskActions(editor).stopQueuedGenerationTask({ kind: 'video', windowId: 'a' })
+  queue('a', { generationMode: 'cloud' })
+  const { report, finish } = await call(0)
+  report({ stage: 'submitted', taskId: 'task', cancellationMode: 'cancel_refund' })
+  const running = dataOf('a')
+  const answer = pending<unknown>()
+  capabilities.cancelCloudGenerationTask.mockRejectedValueOnce(new Error('Offline')).mockReturnValueOnce(answer.promise)
+  await stop()
+  expect(dataOf('a')).toBe(running)
+
+  const stopping = stop()
+  finish('result')
+  await nextTurn()
+  const finished = dataOf('a')
+  answer.resolve({ cancellationMode: 'stop_waiting', refundedCredits: 0 })
+  await stopping
+  expect(dataOf('a')).toBe(finished)
+})
+
+test('stopping the assets of a script buys none of those that were waiting', async () => {
+  const { call, calls, capabilities } = installTestBridge()
+  const ids = Array.from({ length: 12 }, (_, index) => `n${index}`)
+  const characters = ids.map((id) => ({ id, name: id, imageWindowId: id, generationStatus: 'queued' }))
+  const script = { ...mediaNode('image', 'script'), type: 'script', data: { script: { characters, scenes: [], props: [], shots: [] } } }
+  const { editor, dataOf } = openTestQueue([script, ...ids.map((id) => mediaNode('image', id, queuedRun()))])
+  await call(MAX_CONCURRENT_GENERATIONS.image - 1)
+  for (const { report, request } of calls) report({ stage: 'submitted', taskId: request.runId, cancellationMode: 'cancel_refund' })
+  capabilities.cancelCloudGenerationTask.mockImplementation(() => nextTurn().then(() => ({ refundedCredits: 1 })))
+  await cancelScriptBatchById(editor, 'script', 'assets')
+  await nextTurn()
+  expect(calls).toHaveLength(MAX_CONCURRENT_GENERATIONS.image)
+  expect(ids.map((id) => dataOf(id)?.status)).toEqual(ids.map(() => 'idle'))
+})

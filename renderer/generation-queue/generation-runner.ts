@@ -1,0 +1,144 @@
+import {
+  awaitsOutcome,
+  createProgressPatch,
+  findMediaRun,
+  isPurchase,
+  isReadyToStart,
+  isResuming,
+  isRunOfMainProcess,
+  isUpscaleRun,
+  type MediaRun,
+  readMediaRun,
+  readReportedVideo,
+} from '#schema/canvas/generation-run/index'
+import { isGenerationRunning, isQueuedProviderTaskRecovery } from '#schema/canvas/generation-state/index'
+import type { GenerationProgressEvent } from '#schema/generation/progress'
+import type { CanvasEditor } from '../workbench/editor/canvas-editor'
+import { leftQueuedVideos } from '../workbench/features/generation-task-slot'
+import { perEditor } from '../workbench/features/per-editor'
+import { createGenerationRecovery } from './generation-recovery'
+import { runQueuedImageGeneration } from './image/image-run'
+import { getRunMode, needsCloudAccount, queueSurroundings } from './queue-state'
+import { failRun, findCurrentRun, patchRun } from './run-writes'
+import { completeVideoRun, runQueuedVideoGeneration } from './video/video-run'
+
+export const MAX_CONCURRENT_GENERATIONS = { image: 4, video: 4 }
+
+/** The runs that this page has begun. Like the undo history it outlives the editor: redo can bring a node back as it was queued. */
+const purchasedRunKeys = new Set<string>()
+
+const generationRunner = perEditor(createGenerationRunner)
+
+/** Executes what is queued on the canvas. A run that has begun goes on to its end, also when the project is left. */
+export function followGenerationQueue(editor: CanvasEditor): () => void {
+  const { review, reconnect, applyProgress } = generationRunner(editor)
+  const capabilities = window.tovan?.capabilities
+  const stops = [
+    editor.store.subscribe((state, before) => {
+      const isSame = state.document.windows === before.document.windows && state.canvasLoad === before.canvasLoad
+      if (!isSame || state.activeWorld !== before.activeWorld) review()
+    }),
+    queueSurroundings.subscribe(editor, review),
+    capabilities?.onImageGenerationProgress((event) => applyProgress('image', event)),
+    capabilities?.onVideoGenerationProgress((event) => applyProgress('video', event)),
+  ]
+  window.addEventListener('online', reconnect)
+  review()
+  return () => {
+    window.removeEventListener('online', reconnect)
+    for (const stop of stops) stop?.()
+  }
+}
+
+function createGenerationRunner(editor: CanvasEditor) {
+  /** The runs that are being executed here. */
+  const claimed = new Set<string>()
+  /** Opening a project never starts the videos that were queued in it: they are dear, and nobody is asked. */
+  let leftKeys: ReadonlySet<string> | undefined
+  let isReviewDue = false
+  const recovery = createGenerationRecovery(editor, { review, execute })
+
+  const readRuns = () =>
+    editor.documentRef.current.windows.flatMap((node) => {
+      const run = readMediaRun(node)
+      return run && !isRunOfMainProcess(run) ? run : []
+    })
+
+  /** Looks at the canvas once the change that is under way is whole. */
+  function review() {
+    if (!editor.isOpen() || editor.get().canvasLoad.status !== 'ready') return
+    leftKeys ??= noteLeftVideos()
+    if (isReviewDue) return
+    isReviewDue = true
+    queueMicrotask(() => {
+      isReviewDue = false
+      if (!editor.isOpen() || !queueSurroundings.get(editor).canRun) return
+      const runs = readRuns()
+      for (const run of runs) if (!claimed.has(run.key)) recovery.examine(run)
+      startQueued(runs)
+    })
+  }
+
+  function noteLeftVideos() {
+    const left = readRuns().filter(
+      ({ kind, state }) => kind === 'video' && state.status === 'queued' && !isQueuedProviderTaskRecovery(state),
+    )
+    if (left.length > 0) leftQueuedVideos.set(editor, new Map(left.map(({ node, state }) => [node.id, state.queuedAt])))
+    return new Set(left.map(({ key }) => key))
+  }
+
+  function startQueued(runs: readonly MediaRun[]) {
+    // A run that was stopped or deleted gives up its place at once, long before its request is answered.
+    const free = { ...MAX_CONCURRENT_GENERATIONS }
+    for (const { kind, key, state } of runs) if (claimed.has(key) && isGenerationRunning(state)) free[kind]--
+    const queued = runs.filter(({ key, state }) => state.status === 'queued' && !claimed.has(key) && !leftKeys?.has(key))
+    needsCloudAccount.set(editor, queued.some(takesCloudAccount))
+    for (const run of queued) {
+      if (isPurchase(run) && purchasedRunKeys.has(run.key)) patchRun(editor, run, { status: 'generating' })
+      else if (free[run.kind] > 0 && canStart(run)) {
+        free[run.kind]--
+        execute(run, () => start(run))
+      }
+    }
+  }
+
+  const takesCloudAccount = (run: MediaRun) =>
+    run.kind === 'video' && !isResuming(run) && (isUpscaleRun(run) || getRunMode(editor, run) === 'cloud')
+
+  const canStart = (run: MediaRun) =>
+    isReadyToStart(run, editor.documentRef.current) && (!takesCloudAccount(run) || queueSurroundings.get(editor).cloudAccount !== undefined)
+
+  function start(run: MediaRun) {
+    purchasedRunKeys.add(run.key)
+    return run.kind === 'image' ? runQueuedImageGeneration(editor, run) : runQueuedVideoGeneration(editor, run)
+  }
+
+  /** The one place that claims a run, so that every way out releases it. */
+  function execute(run: MediaRun, work: () => Promise<void>) {
+    claimed.add(run.key)
+    void work()
+      .catch((error) => {
+        console.error('[TovanStudio][canvas] generation run failed', error)
+        const now = findMediaRun(editor.documentRef.current, run.node.id)
+        if (now?.key === run.key && isGenerationRunning(now.state)) failRun(editor, now, error)
+      })
+      .finally(() => {
+        claimed.delete(run.key)
+        review()
+      })
+  }
+
+  function applyProgress(kind: MediaRun['kind'], event: GenerationProgressEvent) {
+    const run = event.windowId ? findMediaRun(editor.documentRef.current, event.windowId) : undefined
+    if (run?.kind !== kind || run.runId !== (event.runId ?? run.runId) || !awaitsOutcome(run) || isRunOfMainProcess(run)) return
+    const patch = createProgressPatch(run, event)
+    const isWritten = patch !== undefined && patchRun(editor, run, patch)
+    // The task is all that leads to the result after a restart. The canvas tells by itself when saving fails.
+    const hasNewTask = isWritten && patch.generationTaskId !== undefined && patch.generationTaskId !== run.state.generationTaskId
+    if (hasNewTask) editor.flushPersistence().catch(() => {})
+    const video = run.kind === 'video' && !claimed.has(run.key) && readReportedVideo(findCurrentRun(editor, run) ?? run, event)
+    if (video) execute(run, () => completeVideoRun(editor, run, video))
+  }
+
+  return { review, applyProgress, reconnect: recovery.reconnect }
+}

@@ -1,0 +1,95 @@
+import { bindGuideBoardToVideo } from '#schema/canvas/activate-media-version'
+import { findSameRun, type ImageRun, isWorldBound, showResult, withImageResult } from '#schema/canvas/generation-run/index'
+import { mapGeneratedScripts, readGuideBoardBinding } from '#schema/canvas/script-shots'
+import { readImageEdit } from '#schema/generation/image-edits'
+import type { GeneratedImageAsset } from '#schema/generation/results'
+import { setFields } from '#schema/production/set-fields'
+import { cutText, toText } from '#schema/record-reading'
+import { normalizeAssetDescription } from '#schema/scripts/asset-naming'
+import { getImageTargetKind } from '#schema/workflows/image-run/image-request'
+import { localStore } from '../../library/local-store'
+import { createStoredDraftAsset } from '../../library/worlds/stored-draft-assets'
+import { bindGuideBoardToShot } from '../../workbench/editing/media-version-actions'
+import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
+import { imageEditResultSlot } from '../../workbench/features/image-edit-slot'
+import { findCurrentRun, patchRun, recordMediaVersion } from '../run-writes'
+import { saveImageToWorld } from './world-save'
+
+const MAX_DRAFT_LABEL_LENGTH = 80
+
+/** Takes an image as the model made it. Rejects when it is an edit that can't be used. */
+export async function finishImageRun(editor: CanvasEditor, run: ImageRun, image: GeneratedImageAsset): Promise<void> {
+  const edit = readImageEdit(run.state.generationSource)
+  if (!edit) return completeImageRun(editor, run, image)
+  const normalize = imageEditResultSlot.of(editor)
+  if (!normalize) throw new Error(editor.get().t('canvas.prompt.errors.capabilityUnavailable'))
+  return completeImageRun(editor, run, await normalize(image, edit))
+}
+
+/** Where the node can't be reached, the image is kept as a media version, from which recovery completes it later. */
+export async function completeImageRun(editor: CanvasEditor, started: ImageRun, image: GeneratedImageAsset): Promise<void> {
+  const run = findCurrentRun(editor, started)
+  const isGone = !editor.documentRef.current.windows.some(({ id }) => id === started.node.id)
+  if (!run && !isGone) return
+  const done = withImageResult(run ?? started, image)
+  const record = () => recordMediaVersion(editor, { ...started, state: { ...done, generationTaskId: run?.state.generationTaskId } })
+  if (!run || !editor.isOpen()) return record()
+
+  const isEdit = readImageEdit(run.state.generationSource) !== null
+  if (isWorldBound(run.state) && !isEdit) {
+    await saveImageToWorld(editor, run, image)
+    if (run.node.type !== 'world-asset' || !editor.isOpen()) await record()
+    return
+  }
+  editor.updateWindowWithoutHistory(run.node.id, (node) => showResult(node, done))
+  if (run.node.type === 'world-asset') return
+  void record()
+  if (isEdit) return
+  const followUp = run.state.storyboardGuideBinding ? bindStoryboardGuideBoardToShots : createDraft
+  followUp(editor, started, image).catch((error) => console.error('[TovanStudio][canvas] filing a generated image failed', error))
+}
+
+async function bindStoryboardGuideBoardToShots(editor: CanvasEditor, { node, state }: ImageRun, { blobHash }: GeneratedImageAsset) {
+  const binding = readGuideBoardBinding(state)
+  if (!binding) return
+  const document = editor.documentRef.current
+  const scripts = mapGeneratedScripts(document.windows)
+  const now = new Date().toISOString()
+  editor.saveDocument({
+    ...document,
+    windows: document.windows.map((window) => bindGuideBoardToVideo(window, binding, scripts, blobHash, now)),
+  })
+  const store = localStore()
+  if (store) await bindGuideBoardToShot(store, document, node.id, blobHash)
+}
+
+/** Only a node's first image becomes a draft. */
+async function createDraft(editor: CanvasEditor, run: ImageRun, image: GeneratedImageAsset) {
+  const { node, state } = run
+  const { project } = editor.get()
+  const { targetAsset, prompt } = state
+  const targetKind = getImageTargetKind(state)
+  const isOfShot = targetKind === 'motion_board' || targetKind === 'shot_concept'
+  const worldId = isOfShot ? undefined : (project.activeWorldId ?? state.worldId)
+  const hadImage = Boolean(state.imageBlobHash) && state.imageBlobHash !== image.blobHash
+  if (hadImage || state.draftAssetId || targetAsset?.attachToWorld !== false || (!isOfShot && !worldId)) return
+
+  const label = [targetAsset.name, node.title, prompt].map(normalizeDraftAssetLabel).find(Boolean) ?? targetKind
+  const { blobHash, mimeType, sizeBytes } = image
+  const draft = await createStoredDraftAsset({
+    ...{ projectId: project.id, worldId, targetKind, label, prompt, blobHash, mimeType, sizeBytes, sourceNodeId: node.id },
+    generationSource: setFields({
+      ...image.generationSource,
+      assetName: label,
+      characterGender: targetAsset.gender,
+      characterVoiceDirection: targetAsset.voiceDirection,
+      assetDescription: normalizeAssetDescription(targetAsset.description) || undefined,
+      draftRoute: worldId ? 'world_draft' : 'project_draft',
+      targetKind,
+    }),
+  })
+  if (findSameRun(editor.documentRef.current, run))
+    patchRun(editor, run, { draftAssetId: draft.id, draftAssetWorldId: draft.worldId ?? undefined })
+}
+
+const normalizeDraftAssetLabel = (text: string | undefined) => cutText(toText(text).replace(/\s+/g, ' '), MAX_DRAFT_LABEL_LENGTH)

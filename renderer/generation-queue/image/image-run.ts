@@ -1,0 +1,68 @@
+import { hasUnavailableConnectedWorldAsset } from '#schema/canvas/generation-inputs/index'
+import { getRunAspectRatioId, type ImageRun, isResuming } from '#schema/canvas/generation-run/index'
+import { isAssetMaterializationRetry, NO_FAILURE } from '#schema/canvas/generation-state/index'
+import type { ImageGenerationData } from '#schema/canvas/node-data'
+import { readImageEdit } from '#schema/generation/image-edits'
+import { toText } from '#schema/record-reading'
+import { prepareImageRequest } from '#schema/workflows/image-run/image-request'
+import type { MessageKey } from '../../foundation/texts/messages'
+import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
+import { imageEditResultSlot } from '../../workbench/features/image-edit-slot'
+import { getPromptLocale, getRunMode } from '../queue-state'
+import { beginGenerationAnalytics, clearToSend, failRun, findCurrentRun, patchRun, refuseRun } from '../run-writes'
+import { finishImageRun } from './image-result'
+import { markBoundAssetFailed, runQueuedAssetMaterialization } from './world-save'
+
+/** Carries a queued image to its end. */
+export async function runQueuedImageGeneration(editor: CanvasEditor, run: ImageRun): Promise<void> {
+  if (isAssetMaterializationRetry(run.state)) return runQueuedAssetMaterialization(editor, run)
+  const { t, project } = editor.get()
+  const { capabilities, localStore: store } = window.tovan ?? {}
+  if (!capabilities || !store) return refuseRun(editor, run, t('canvas.prompt.errors.capabilityUnavailable'))
+  const refusal = findRefusal(editor, run)
+  if (refusal) return refuseRun(editor, run, t(refusal))
+
+  const mode = getRunMode(editor, run)
+  const worldId = (run.state.scriptAssetBinding ? undefined : project.activeWorldId) ?? (toText(run.state.worldId) || undefined)
+  patchRun(editor, run, { ...createStartPatch(run), generationMode: mode, worldId })
+  const analytics = beginGenerationAnalytics(run, mode)
+  try {
+    const surroundings = { document: editor.documentRef.current, store, mode, worldId, locale: getPromptLocale(editor) }
+    const { request, assembledReferences } = await prepareImageRequest(run, surroundings)
+    if (!(await clearToSend(editor, run))) return
+    patchRun(editor, run, { assembledReferences: assembledReferences && { ...assembledReferences } })
+    await finishImageRun(editor, run, await capabilities.generateImage({ ...request, workspaceId: project.workspaceId }))
+    analytics.complete()
+  } catch (error) {
+    const current = findCurrentRun(editor, run)
+    if (!current) return
+    const { message, code } = failRun(editor, current, error)
+    markBoundAssetFailed(editor, current, message)
+    analytics.fail(code)
+  }
+}
+
+function findRefusal(editor: CanvasEditor, run: ImageRun): MessageKey | undefined {
+  // Without somebody to finish an edit, it would be paid for in vain.
+  if (readImageEdit(run.state.generationSource))
+    return imageEditResultSlot.of(editor) ? undefined : 'canvas.prompt.errors.capabilityUnavailable'
+  const lacksAsset = !isResuming(run) && hasUnavailableConnectedWorldAsset(run.node.id, editor.documentRef.current)
+  return lacksAsset ? 'canvas.prompt.errors.worldAssetUnavailable' : undefined
+}
+
+function createStartPatch(run: ImageRun): ImageGenerationData {
+  return {
+    ...NO_FAILURE,
+    status: 'generating',
+    startedAt: new Date().toISOString(),
+    completedAt: undefined,
+    generationRunId: run.runId,
+    generationAspectRatioId: getRunAspectRatioId(run),
+    generationPollAttempt: undefined,
+    generationProgressUpdatedAt: undefined,
+    assetStoreError: undefined,
+    ...(isResuming(run)
+      ? { generationStage: run.state.generationStage ?? 'submitted' }
+      : { generationStage: 'submitting', generationTaskId: undefined, generationProvider: undefined, generationProviderStatus: undefined }),
+  }
+}

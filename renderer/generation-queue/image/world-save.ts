@@ -1,0 +1,55 @@
+import { type ImageRun, showResult, withImageResult } from '#schema/canvas/generation-run/index'
+import { NO_FAILURE, restoreGeneratedImageAsset, retryAssetMaterialization } from '#schema/canvas/generation-state/index'
+import type { GeneratedImageAsset } from '#schema/generation/results'
+import { resolveWorldAssetCanonicalData } from '#schema/workflows/world-assets/canonical-data'
+import { scriptAssetMaterialization, textAssetMaterialization } from '../../asset-editor/materialization'
+import { readTechnicalErrorMessage } from '../../foundation/errors'
+import { reconcileWorldAssetGenerationWithCanonical } from '../../library/worlds/world-asset-generation'
+import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
+import { findCurrentRun, patchRun } from '../run-writes'
+
+/** The commit completes the node. When it keeps failing, the node shows the image, and only the save is left to repeat. */
+export async function saveImageToWorld(editor: CanvasEditor, run: ImageRun, image: GeneratedImageAsset): Promise<void> {
+  let assetStoreError: string | undefined
+  try {
+    await retryAssetMaterialization(() => materializeBoundGeneratedImage(editor, run, image))
+  } catch (error) {
+    assetStoreError = readTechnicalErrorMessage(error) || 'asset_materialization_failed'
+  }
+  const current = editor.isOpen() ? findCurrentRun(editor, run) : undefined
+  if (!current) return
+  const done = { ...withImageResult(current, image), assetStoreError, generationProviderStatus: 'succeeded' }
+  editor.updateWindowWithoutHistory(run.node.id, (node) => showResult(node, done))
+}
+
+/** `assetStoreError` stays until the save has succeeded, so that a restart in between finds it still pending. */
+export async function runQueuedAssetMaterialization(editor: CanvasEditor, run: ImageRun): Promise<void> {
+  const image = restoreGeneratedImageAsset(run.state)
+  const now = new Date().toISOString()
+  if (image) {
+    patchRun(editor, run, { ...NO_FAILURE, status: 'generating', startedAt: now, completedAt: undefined, generationStage: 'storing' })
+    return saveImageToWorld(editor, run, image)
+  }
+  const generationError = editor.get().t('common.errors.assetRecoveryUnavailable')
+  patchRun(editor, run, { status: 'failed', failedAt: now, generationStage: 'failed', generationError })
+}
+
+/** True when the asset's world already holds the image of this very run. */
+export function completeFromWorld(editor: CanvasEditor, { node, state }: ImageRun): boolean {
+  const { activeWorld } = editor.get()
+  const canonical = node.type === 'world-asset' && activeWorld && resolveWorldAssetCanonicalData(node.data, activeWorld)
+  const running = { ...state, status: 'generating' as const, prompt: state.prompt ?? '' }
+  const done = canonical && reconcileWorldAssetGenerationWithCanonical(running, canonical)
+  return done && done !== running ? editor.updateWindowWithoutHistory(node.id, (window) => showResult(window, done)) : false
+}
+
+export function markBoundAssetFailed(editor: CanvasEditor, { state }: ImageRun, message: string): void {
+  if (state.worldAssetBinding && editor.isOpen()) textAssetMaterialization(editor).markTextWorldAssetGenerationFailed(state, message)
+}
+
+async function materializeBoundGeneratedImage(editor: CanvasEditor, { node, state, runId }: ImageRun, image: GeneratedImageAsset) {
+  if (state.scriptAssetBinding) await scriptAssetMaterialization(editor).materializeScriptGeneratedImage(node, state, image, runId)
+  else if (state.worldAssetBinding)
+    await textAssetMaterialization(editor).materializeTextWorldAssetGeneratedImage(node, state, image, runId)
+  else throw new Error('Generated image is not bound to a World asset.')
+}

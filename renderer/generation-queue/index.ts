@@ -1,0 +1,2 @@
+export { cancelScriptBatchById, type ScriptBatchKind, scriptBatchSlot } from './control/script-batch-stop'
+export { generationTaskActions } from './control/task-actions'

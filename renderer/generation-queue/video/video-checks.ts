@@ -1,0 +1,94 @@
+import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import {
+  assertRequiredVideoVoiceReferences,
+  assertSubmittedVideoVoiceReferences,
+  hasUnavailableConnectedWorldAsset,
+  resolveVideoActionHandoffIssue,
+  resolveVideoTimeOfDayContinuityIssue,
+  type VideoGenerationReferences,
+} from '#schema/canvas/generation-inputs/index'
+import type { VideoPlan } from '#schema/canvas/generation-run/index'
+import { resolveVideoFrameGenerationPlan } from '#schema/generation/boundary-frames'
+import {
+  cloudVideoReferenceLimitViolation,
+  cloudVideoSupportsDuration,
+  prepareCloudVideoReferences,
+} from '#schema/generation/cloud-video-options'
+import { GENERATED_SCRIPT_SHOT_GENERATION_MODES } from '#schema/production/director-plan'
+import { readEnum } from '#schema/record-reading'
+import type { Translate } from '../../foundation/texts/i18n'
+import { interpolateMessage } from '../../foundation/texts/interpolate-message'
+import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
+
+const TOO_MANY = {
+  assets: 'canvas.prompt.errors.tooManyVideoReferences',
+  images: 'canvas.prompt.errors.tooManyReferenceImages',
+  videos: 'canvas.prompt.errors.tooManyReferenceVideos',
+  audios: 'canvas.prompt.errors.tooManyReferenceAudios',
+} as const
+
+/** Why a video can't succeed, as far as that shows before its references are gathered. */
+export function findVideoRefusal(editor: CanvasEditor, plan: VideoPlan): string | undefined {
+  const { t } = editor.get()
+  const { run, cloudModel, durationSeconds, requestedSeconds } = plan
+  if (hasUnavailableConnectedWorldAsset(run.node.id, editor.documentRef.current)) return t('canvas.prompt.errors.worldAssetUnavailable')
+  if (cloudModel && !cloudVideoSupportsDuration(cloudModel, durationSeconds)) {
+    return interpolateMessage(t('canvas.prompt.errors.videoDurationUnsupportedByModel'), {
+      model: cloudModel.name,
+      duration: durationSeconds,
+    })
+  }
+  // The run's duration is the requested one within the limits of its model.
+  if (Math.round(requestedSeconds) > durationSeconds) {
+    return interpolateMessage(t('canvas.prompt.errors.videoDurationNeedsSeedance25'), { duration: requestedSeconds, cap: durationSeconds })
+  }
+  const lacksFrame = plan.contract?.dependency === 'sequential' && !plan.data.continuityIncomingReference
+  return lacksFrame ? t('canvas.prompt.errors.sequentialVideoUnsupported') : undefined
+}
+
+/** The references that are sent, and how. Throws a text for the user when the model can't take them. */
+export function planVideoFrames(
+  plan: VideoPlan,
+  { referenceMedia, speakingCharacters, assembledReferences }: VideoGenerationReferences,
+  t: Translate,
+) {
+  const { data, cloudModel } = plan
+  const requestedMode = readEnum(data, GENERATED_SCRIPT_SHOT_GENERATION_MODES, 'frameGenerationMode') ?? 'multi_reference'
+  if (data.videoOperation && requestedMode !== 'multi_reference') throw new Error(t('videoOperation.frameConflict'))
+  const speechEnabled = plan.hasNativeSpeech && plan.voiceMode === 'voice_reference'
+  const frames = resolveVideoFrameGenerationPlan(requestedMode, referenceMedia, {
+    boundaryFramesSupported: plan.inCloud || plan.model.startsWith('bytedance/'),
+    hasVoiceReferenceConflict: speechEnabled,
+  })
+  const voices = { speechEnabled, speakingCharacters, misorderedVoiceMessage: t('canvas.prompt.errors.misorderedCharacterVoices') }
+  assertRequiredVideoVoiceReferences({
+    ...voices,
+    assembledReferences,
+    missingVisualMessage: t('canvas.prompt.errors.missingSpeakingCharacterSheets'),
+    missingVoiceMessage: t('canvas.prompt.errors.missingCharacterVoices'),
+  })
+  if (cloudModel && prepareCloudVideoReferences(cloudModel, frames.references).unsupported.length > 0) {
+    throw new Error(t('canvas.prompt.errors.unsupportedVideoReferenceKind'))
+  }
+  assertSubmittedVideoVoiceReferences({ ...voices, references: frames.references })
+  const violation = cloudVideoReferenceLimitViolation(cloudModel, frames.references)
+  if (violation) throw new Error(t(TOO_MANY[violation]))
+  return frames
+}
+
+/** For the log. None of it stops a run. */
+export function warnOfWeakInputs(
+  { run, data }: VideoPlan,
+  { unresolvedSpeakerLabels }: VideoGenerationReferences,
+  document: CanvasDocument,
+): void {
+  if (unresolvedSpeakerLabels.length > 0) {
+    const facts = { windowId: run.node.id, runId: run.runId, unresolvedSpeakerCount: unresolvedSpeakerLabels.length }
+    console.warn('[TovanStudio][canvas] incomplete speaker inference; generating', facts)
+  }
+  const shot = `Shot ${data.sourceScriptShotIndex ?? '?'}`
+  if (resolveVideoActionHandoffIssue(data, document))
+    console.warn(`${shot} ends mid-action without a last-frame handoff; generating anyway.`)
+  if (resolveVideoTimeOfDayContinuityIssue(data, document))
+    console.warn(`${shot} jumps time-of-day against its predecessor; generating anyway.`)
+}

@@ -1,0 +1,145 @@
+import { buildVideoGenerationReferences, getVideoGenerationPromptContext } from '#schema/canvas/generation-inputs/index'
+import {
+  createVideoRequest,
+  createVideoResumeRequest,
+  createVideoStartPatch,
+  createVideoUpscaleRequest,
+  failedEnhancementPatch,
+  findSameRun,
+  isResuming,
+  isUpscaleRun,
+  planVideoRun,
+  queueSuperResolutionEnhancement,
+  showResult,
+  type VideoPlan,
+  type VideoResult,
+  type VideoRun,
+  withVideoResult,
+} from '#schema/canvas/generation-run/index'
+import { canceledVideoGenerationPatch, NO_FAILURE } from '#schema/canvas/generation-state/index'
+import type { VideoGenerationRequest } from '#schema/generation/media-requests'
+import { VIDEO_PROMPT_COMPOSER_VERSION } from '#schema/prompts/video-prompt'
+import type { TovanApi } from '#bridge/contract'
+import { readTechnicalErrorCode, readTechnicalErrorMessage } from '../../foundation/errors'
+import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
+import { getPromptLocale, getRunMode, queueSurroundings } from '../queue-state'
+import { beginGenerationAnalytics, clearToSend, failRun, findCurrentRun, patchRun, recordMediaVersion, refuseRun } from '../run-writes'
+import { prepareSelectiveContinuityReference } from './continuity-frame'
+import { findVideoRefusal, planVideoFrames, warnOfWeakInputs } from './video-checks'
+
+/** Carries a queued video to its end. */
+export async function runQueuedVideoGeneration(editor: CanvasEditor, queued: VideoRun): Promise<void> {
+  const bridge = window.tovan
+  if (!bridge?.capabilities) return refuseRun(editor, queued, editor.get().t('canvas.prompt.errors.videoCapabilityUnavailable'))
+  if (isUpscaleRun(queued)) return runUpscale(editor, bridge, queued)
+  if (!isResuming(queued) && queued.state.continuityPredecessorWindowId) await prepareSelectiveContinuityReference(editor, queued)
+  const run = findSameRun(editor.documentRef.current, queued)
+  if (!editor.isOpen() || run?.state.status !== 'queued') return
+
+  const plan = planNodeVideo(editor, run)
+  const refusal = isResuming(run) ? undefined : findVideoRefusal(editor, plan)
+  if (refusal) return refuseRun(editor, run, refusal)
+  patchRun(editor, run, createVideoStartPatch(plan))
+  const analytics = beginGenerationAnalytics(run, plan.mode)
+  try {
+    const request = isResuming(run) ? createVideoResumeRequest(plan) : await prepareRequest(editor, bridge, plan)
+    if (!request) return
+    await send(editor, bridge, run, request)
+    analytics.complete()
+  } catch (error) {
+    if (failVideoRun(editor, run, error)) analytics.fail(readTechnicalErrorCode(error))
+  }
+}
+
+function planNodeVideo(editor: CanvasEditor, run: VideoRun): VideoPlan {
+  const { settings, cloudAccount } = queueSurroundings.get(editor)
+  return planVideoRun(run, {
+    document: editor.documentRef.current,
+    mode: getRunMode(editor, run),
+    locale: getPromptLocale(editor),
+    activeWorldId: editor.get().project.activeWorldId,
+    cloudModels: cloudAccount?.videoModels,
+    defaultCloudModelId: settings?.cloudModelDefaults.video,
+  })
+}
+
+/** Where the node can't be reached, the video is kept as a media version, from which recovery completes it later. */
+export async function completeVideoRun(editor: CanvasEditor, started: VideoRun, video: VideoResult): Promise<void> {
+  const run = findCurrentRun(editor, started)
+  const isGone = !editor.documentRef.current.windows.some(({ id }) => id === started.node.id)
+  if (!run && !isGone) return
+  const done = withVideoResult(run ?? started, video)
+  if (run && editor.isOpen()) {
+    editor.updateWindowWithoutHistory(run.node.id, (node) => showResult(node, queueSuperResolutionEnhancement(node.id, done)))
+  }
+  await recordMediaVersion(editor, { ...started, state: done })
+}
+
+async function runUpscale(editor: CanvasEditor, bridge: TovanApi, run: VideoRun) {
+  const { startedAt = new Date().toISOString(), generationTaskId } = run.state
+  const generationStage = isResuming(run) && generationTaskId ? 'polling' : 'submitting'
+  patchRun(editor, run, {
+    ...NO_FAILURE,
+    status: 'generating',
+    startedAt,
+    generationRunId: run.runId,
+    generationMode: 'cloud',
+    generationStage,
+  })
+  await send(editor, bridge, run, createVideoUpscaleRequest(run)).catch((error) => failVideoRun(editor, run, error))
+}
+
+async function send(editor: CanvasEditor, { capabilities }: TovanApi, run: VideoRun, request: VideoGenerationRequest) {
+  if (!(await clearToSend(editor, run))) return
+  await completeVideoRun(editor, run, await capabilities.generateVideo({ ...request, workspaceId: editor.get().project.workspaceId }))
+}
+
+/** Nothing for a run that was stopped meanwhile. */
+async function prepareRequest(editor: CanvasEditor, { capabilities, localStore: store }: TovanApi, plan: VideoPlan) {
+  const { run, data } = plan
+  const { t, project } = editor.get()
+  const composerVersion = await capabilities.getVideoPromptComposerVersion().catch(() => undefined)
+  if (composerVersion !== VIDEO_PROMPT_COMPOSER_VERSION) throw new Error(t('canvas.prompt.errors.videoPromptRuntimeOutdated'))
+
+  const document = editor.documentRef.current
+  const references = await buildVideoGenerationReferences(
+    { nodeId: run.node.id, data, document },
+    {
+      ...{ store, worldId: project.activeWorldId, world: editor.get().activeWorld },
+      speechEnabled: plan.hasNativeSpeech,
+      includeVoiceReferences: plan.voiceMode === 'voice_reference',
+    },
+  )
+  if (!findCurrentRun(editor, run)) return undefined
+  warnOfWeakInputs(plan, references, document)
+  const { assembledReferences, speakingCharacters, unresolvedSpeakerLabels } = references
+  const promptContext = getVideoGenerationPromptContext(data, document, assembledReferences)
+  const request = createVideoRequest(plan, { references, frames: planVideoFrames(plan, references, t), promptContext })
+  patchRun(editor, run, {
+    assembledReferences: assembledReferences && { ...assembledReferences },
+    promptContext: promptContext && { ...promptContext },
+    speakingCharacterIds: speakingCharacters.map(({ entityId }) => entityId),
+    unresolvedSpeakerLabels,
+    generationReferenceImageCount: request.referenceImages?.length,
+    generationReferenceMediaCount: request.referenceMedia?.length,
+  })
+  // The node has signed its inputs anew. These are the ones that its video will be made from, unless the prompt was edited since.
+  const submitted = findCurrentRun(editor, run)?.state
+  if (submitted?.sourceScriptWindowId && submitted.prompt === data.prompt)
+    patchRun(editor, run, { generationInputSignature: submitted.inputSignature })
+  return request
+}
+
+/** False when the run hasn't failed, but was stopped. */
+function failVideoRun(editor: CanvasEditor, started: VideoRun, error: unknown): boolean {
+  const run = findCurrentRun(editor, started)
+  const code = readTechnicalErrorCode(error)
+  if (!run) return false
+  if (code === 'GENERATION_CANCELED_BEFORE_SUBMISSION') {
+    patchRun(editor, run, canceledVideoGenerationPatch(run.state, run.runId))
+    return false
+  }
+  if (run.state.superResolution?.phase !== 'enhancing') failRun(editor, run, error)
+  else patchRun(editor, run, failedEnhancementPatch(run.state, readTechnicalErrorMessage(error), code))
+  return true
+}
