@@ -22,7 +22,8 @@ async function generateCharacter(beforeGenerating?: (standIns: Awaited<ReturnTyp
   const { id } = await page.evaluate(() => window.tovan!.localStore.createWorld({ name: 'Harbour' }))
   await clickCard(page, 'Harbour')
   await button(page, 'New').first().click()
-  const editor = page.getByRole('dialog')
+  // Not the preview of the style, which opens under a pointer that stays where the editor's buttons were.
+  const editor = page.locator('[data-slot=drawer-content]')
   await editor.getByRole('textbox').first().fill('Ann')
   await editor.getByRole('textbox').nth(1).fill('A young woman in a yellow raincoat, with short black hair')
   beforeGenerating?.(standIns)
