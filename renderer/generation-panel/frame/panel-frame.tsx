@@ -40,7 +40,8 @@ export function PanelFrame({ node, busy, expandable = true, minWidth = 0, firstR
   const top = y + (node.y + node.height) * zoom + GAP_BELOW_NODE
   // It keeps inside the window for as long as it can do so without leaving its node.
   const inWindow = clamp(middle, WINDOW_MARGIN.left + width / 2, window.innerWidth - WINDOW_MARGIN.right - width / 2)
-  const lift = `clamp(${(-node.height * zoom) / 2}px, 100vh - ${top + TOOLBAR_HEIGHT}px - 100%, 0px)`
+  // A running card shows its progress and the way to stop it at its foot.
+  const lift = busy ? '0px' : `clamp(${-node.height * zoom * 0.8}px, 100vh - ${top + TOOLBAR_HEIGHT}px - 100%, 0px)`
 
   return (
     <ExpandableBottomPanel
