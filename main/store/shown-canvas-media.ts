@@ -13,6 +13,7 @@ export function listShownCanvasMedia(project: LocalProject, document: JsonRecord
     const renderedAspectRatioId = readString(data, 'renderedAspectRatioId')
     const completedAt = readString(data, 'completedAt')
     const generationSource = readRecord(data, 'generationSource')
+    const run = showsEarlierResult(data) ? undefined : data
     return {
       projectId: project.id,
       windowId,
@@ -24,8 +25,8 @@ export function listShownCanvasMedia(project: LocalProject, document: JsonRecord
       width: readNumber(data, `${mediaKind}Width`),
       height: readNumber(data, `${mediaKind}Height`),
       durationSeconds: readNumber(data, 'videoResultDurationSeconds', 'generationDurationSeconds', 'videoDurationSeconds'),
-      generationRunId: readString(data, 'generationRunId') ?? null,
-      generationTaskId: readString(data, 'generationTaskId') ?? null,
+      generationRunId: readString(run, 'generationRunId') ?? null,
+      generationTaskId: readString(run, 'generationTaskId') ?? null,
       generationSnapshot: {
         ...(renderedAspectRatioId && { renderedAspectRatioId }),
         ...(completedAt && { completedAt }),
@@ -34,6 +35,12 @@ export function listShownCanvasMedia(project: LocalProject, document: JsonRecord
       createdAt: completedAt ?? readString(node, 'updatedAt') ?? project.updatedAt,
     }
   })
+}
+
+/** Filed under the unfinished run's id, the earlier media would be taken for that run's result, or be replaced by it. */
+function showsEarlierResult({ status, generationStage, assetStoreError }: JsonRecord): boolean {
+  const isUnfinished = status === 'queued' || status === 'generating' || status === 'failed'
+  return isUnfinished && generationStage !== 'complete' && !assetStoreError
 }
 
 function mediaKindOf(node: unknown): 'image' | 'video' | undefined {

@@ -1,4 +1,5 @@
 import { useI18n } from '../foundation/texts/i18n'
+import { renameStoredDraftAssetSourceNode } from '../library/worlds/rename-draft-source-node'
 import type { WorldViewProps } from '../library/interface-parts'
 import { useWorldQuery } from '../library/worlds/world-queries'
 import { Button } from '../foundation/controls'
@@ -17,6 +18,7 @@ export function WorldWorkspace({ worldId, leaveGuardRef, onClose, onCreateProjec
           bundle={bundle}
           leaveGuardRef={leaveGuardRef}
           onClose={onClose}
+          onRenameDraftSourceNode={renameStoredDraftAssetSourceNode}
           onCreateProjectFromWorld={() => onCreateProject(worldId)}
         />
       ) : (
