@@ -1,4 +1,5 @@
 import { isOneOf, isRecord, toRecord, toText, toTexts } from '../record-reading'
+import { setFields } from '../production/set-fields'
 
 /** What somebody should look at in a shot's video, in this order. */
 export const VIDEO_PRODUCTION_CHECKS = ['subject_presence', 'spatial_relationship', 'lip_sync', 'anatomy_physics'] as const
@@ -53,6 +54,6 @@ export function passReview(review: VideoProductionReview): VideoProductionReview
   return { ...review, status: 'passed', failedChecks: [], reviewedAt: new Date().toISOString() }
 }
 
-export function resetReview({ reviewedAt: _, ...review }: VideoProductionReview): VideoProductionReview {
-  return { ...review, status: 'pending', failedChecks: [] }
+export function resetReview(review: VideoProductionReview): VideoProductionReview {
+  return setFields<VideoProductionReview>({ ...review, status: 'pending', failedChecks: [], reviewedAt: undefined })
 }

@@ -12,7 +12,6 @@ export function ProjectHeader() {
   const editor = useCanvasEditor()
   const project = useEditorState((state) => state.project)
   const view = useEditorState((state) => state.projectView)
-  const TaskMonitor = taskMonitorSlot.of(editor)
   const actions = useProjectActionController()
   const controller: typeof actions = {
     ...actions,
@@ -34,7 +33,7 @@ export function ProjectHeader() {
         viewSwitcher={<ProjectViewSwitch view={view} onViewChange={editor.changeProjectView} />}
         actions={
           <ProjectActionChrome>
-            {TaskMonitor && <TaskMonitor />}
+            {taskMonitorSlot.of(editor)}
             <ProjectActionMenu controller={controller} project={project} />
           </ProjectActionChrome>
         }

@@ -1,4 +1,4 @@
-import type { ComponentType } from 'react'
+import type { ReactElement } from 'react'
 import { createFeatureState } from './feature-state'
 import { createSlot } from './slot'
 
@@ -18,7 +18,7 @@ export interface GenerationTaskControl {
 export const generationTaskSlot = createSlot<GenerationTaskControl>()
 
 /** Stands in the project's header. */
-export const taskMonitorSlot = createSlot<ComponentType>()
+export const taskMonitorSlot = createSlot<ReactElement>()
 
 /** The videos that were found queued when the project was opened, and that nothing will start: `queuedAt` by node id. */
 export const leftQueuedVideos = createFeatureState<ReadonlyMap<string, string | undefined>>(new Map())
