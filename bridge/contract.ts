@@ -1,5 +1,6 @@
 import { byok } from './byok'
 import { capabilities } from './capabilities'
+import { databaseRecovery } from './database-recovery'
 import { diagnostics } from './diagnostics'
 import { files } from './files'
 import { localStore } from './local-store'
@@ -18,6 +19,7 @@ import { volcengineAssets } from './volcengine-assets'
 export const contract = {
   byok,
   capabilities,
+  databaseRecovery,
   diagnostics,
   files,
   localStore,

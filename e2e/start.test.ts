@@ -30,15 +30,15 @@ test('a second start leaves the work to the first one', async () => {
   expect(process.exitCode).toBeNull()
 })
 
-test('a start whose database can not be opened says why and where the log is', async () => {
+test('a start whose database can not be opened says so, and leaves the reason beside the backups', async () => {
   const userDataFolder = newUserDataFolder()
   writeFileSync(join(userDataFolder, 'tovan-studio.sqlite3'), 'This is <b>no</b> database. '.repeat(100))
   const studio = runStudio({ userDataFolder, environment: { LANG: 'ja_JP.UTF-8' } })
   const page = await openPage(studio)
-  await page.getByText('ローカルの初期化を完了できませんでした').waitFor()
-  const detail = await page.locator('pre').textContent()
-  expect(detail).toContain('file is not a database')
-  expect(detail).toContain(join(userDataFolder, 'logs', 'startup.log'))
+  await page.getByText('バックアップを作れなかったため').first().waitFor()
+  expect(readFileSync(join(userDataFolder, 'database-backups', 'database-startup-errors.jsonl'), 'utf8')).toContain(
+    'file is not a database',
+  )
   // Closing it ends the program.
   await page.close({ runBeforeUnload: true })
   expect(await studio.ended).toBe(0)

@@ -2,6 +2,8 @@ import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { connectCapabilities } from './capabilities'
+import { DatabaseMigrationRecoveryService, databaseRecoveryRequests, type RecoveryHooks } from './database-safety'
+import { earlierStores } from './earlier-stores'
 import { createMediaTools, probeCanvasExternalMedia, WebImages } from './media'
 import { createProviderNetwork } from './media-providers'
 import { AppLife, appDataFolder, makePrivateFolder, readAppInfo } from './platform/app-life'
@@ -30,7 +32,7 @@ import { starterPackagePath } from './shell/open-data'
 import { ownKeyServices } from './shell/own-key-services'
 import { NetworkProxy, proxyRequests } from './shell/proxy'
 import { SaveHandshake } from './shell/save-handshake'
-import type { DatabaseRecovery, DesktopServices, RecoveryHooks } from './shell/services'
+import type { DesktopServices } from './shell/services'
 import { completePackagedStartupSmoke } from './shell/smoke-check'
 import { startDesktop } from './shell/start-desktop'
 import { startupFailureDialog } from './shell/startup-page'
@@ -41,6 +43,12 @@ import { LocalWorkspaceService } from './workspace-folder'
 
 /** The services of this build. Start-up connects them in its own order. */
 const services: Partial<DesktopServices> = {
+  databaseRecovery({ info: { userDataFolder: userDataDir, version }, bridge }, hooks) {
+    const service = new DatabaseMigrationRecoveryService({ userDataDir, appVersion: version, canUseIsolatedDevelopmentData: !packaged })
+    bridge.handle('databaseRecovery', databaseRecoveryRequests(service, hooks))
+    return service
+  },
+  earlierStores,
   workspaceFolder: ({ store }, { forbiddenFolders }) =>
     new LocalWorkspaceService({
       store,
@@ -222,10 +230,12 @@ async function endWithoutWindow(logs: Logs | undefined, failure: unknown) {
 }
 
 function recoveryHooks(): RecoveryHooks {
-  if (packaged) return { restartAfterRepair: () => life.quit({ relaunch: true }) }
+  const always = { openPath, quit: () => life.quit() }
+  if (packaged) return { ...always, restartAfterRepair: () => life.quit({ relaunch: true }) }
   return {
+    ...always,
     restartAfterRepair: () => restartDevelopmentDesktop(info.userDataFolder),
-    async restartWithIsolatedDevelopmentData({ incidentId, currentTargetMigrationVersion }: ReturnType<DatabaseRecovery['getState']>) {
+    async restartWithIsolatedDevelopmentData({ incidentId, currentTargetMigrationVersion }) {
       const folder = createRecoveryDevelopmentUserDataDirectory({
         ...developmentFolders,
         incidentId,

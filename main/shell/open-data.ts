@@ -1,10 +1,12 @@
 import { join } from 'node:path'
 import { openDatabase } from '../db'
+import { unifiedDatabasePath } from '../database-safety'
+import type { EarlierStores } from '../earlier-stores'
 import type { AppInfo } from '../platform/app-life'
 import { AccountLocalStoreManager } from '../store'
 import { activateAccount } from './account-switch'
 import { degradablePhase } from './degradable-phase'
-import type { CloudAccount, DatabaseRecovery, EarlierStores, ProviderKeys, SignInState } from './services'
+import type { CloudAccount, DatabaseRecovery, ProviderKeys, SignInState } from './services'
 import type { Startup } from './start-desktop'
 
 export interface OpenData {
@@ -29,8 +31,9 @@ export async function openData(startup: Startup): Promise<OpenData | undefined> 
 
   /** Without a recovery service nobody could repair anything, and start-up fails. */
   const divert = async (event: string, error: unknown, stage?: Stage) => {
-    if (!databaseRecovery) throw error
-    if (stage) await databaseRecovery.recordStartupFailure(error, stage)
+    // What fails because quitting has closed the store must not block the next start.
+    if (!databaseRecovery || startup.life.quitting) throw error
+    if (stage) databaseRecovery.recordStartupFailure(error, stage)
     logs.startup.error(event, error)
     return undefined
   }
@@ -65,7 +68,7 @@ export async function openData(startup: Startup): Promise<OpenData | undefined> 
     storeManager = new AccountLocalStoreManager({ userDataFolder: folder, earlierStores: services.earlierStores })
     await adoption?.repair(storeManager)
     await fillStore(startup, storeManager, signIn)
-    await databaseRecovery?.completeMigrations()
+    databaseRecovery?.completeMigrations()
   } catch (error) {
     storeManager?.close()
     return divert('database-runtime-initialization-failed', error, 'runtime_initialization')
@@ -78,7 +81,7 @@ export async function openData(startup: Startup): Promise<OpenData | undefined> 
 export const starterPackagePath = ({ resourcesFolder }: AppInfo) => join(resourcesFolder, 'starter-project.tovanproject')
 
 function migrateDatabase(folder: string): Promise<boolean> {
-  openDatabase(join(folder, 'tovan-studio.sqlite3'), 'migrate').close()
+  openDatabase(unifiedDatabasePath(folder), 'migrate').close()
   return Promise.resolve(true)
 }
 

@@ -1,4 +1,5 @@
 import { VolcengineCharacterAssetManager, volcengineAssetRequests, type CharacterAssetDeps } from '../character-assets'
+import { migrateLegacyFileIfMissing } from '../earlier-stores'
 import { listMediaModels, PlatformReferenceUploadClient } from '../media-providers'
 import type { SecureStrings } from '../platform/secure-strings'
 import { ByokKeyStore, byokRequests } from '../provider-keys'
@@ -19,6 +20,7 @@ export function ownKeyServices({ secureStrings, fetch }: Deps): Pick<DesktopServ
         userDataFolder: info.userDataFolder,
         secureStrings,
         env: process.env,
+        migrateLegacyFileIfMissing,
         clients: { fetch, textTokenLimitParam, listMediaModels: (...request) => listMediaModels(fetch, ...request) },
       })
       bridge.handle('byok', byokRequests(keys))

@@ -1,11 +1,13 @@
 import type { LocalWorkspaceState } from '#bridge/local-store/workspace-folder'
 import type { CapabilityService } from '../capabilities'
 import type { VolcengineCharacterAssetManager } from '../character-assets'
+import type { DatabaseMigrationRecoveryService, RecoveryHooks } from '../database-safety'
+import type { EarlierStores } from '../earlier-stores'
 import type { AppInfo } from '../platform/app-life'
 import type { ScriptBridge } from '../platform/bridge'
 import type { AppWindow } from '../platform/windows/app-window'
 import type { ByokKeyStore } from '../provider-keys'
-import type { AccountLocalStoreManager, EarlierAccountStores, LocalStore } from '../store'
+import type { AccountLocalStoreManager, LocalStore } from '../store'
 import type { LocalWorkspaceService } from '../workspace-folder'
 import type { AccountSwitch } from './account-switch'
 import type { DiagnosticsAccount } from './diagnostics'
@@ -58,39 +60,7 @@ export interface BackgroundService {
   stop(): void | Promise<void>
 }
 
-export interface DatabaseRecovery {
-  /** False when the database could not be brought to the present schema; the failure is on record then. */
-  migrateDatabase(): Promise<boolean>
-  recordStartupFailure(error: unknown, stage: 'data_adoption' | 'runtime_initialization'): void | Promise<void>
-  ensureSafetyBackup(): Promise<void>
-  /** Databases of intact backups, the newest first. */
-  verifiedBackupPaths(): AsyncIterable<string>
-  completeMigrations(): void | Promise<void>
-  getState(): { incidentId: string | null; currentTargetMigrationVersion: string | null }
-}
-
-export interface RecoveryHooks {
-  restartAfterRepair(): Promise<void>
-  /** Development builds only. */
-  restartWithIsolatedDevelopmentData?(state: ReturnType<DatabaseRecovery['getState']>): Promise<void>
-}
-
-/** What earlier versions of the program left in the user-data folder. */
-export interface EarlierStores extends EarlierAccountStores {
-  prepareLocalStoreFiles(userDataFolder: string): Promise<void>
-  adoptClaimedAccountStoreAsUnified(options: { userDataDir: string }): Promise<void>
-  normalizePriorAdoptionAssetPaths(options: { userDataDir: string; ensureSafetyBackup: () => Promise<void> }): Promise<void>
-  mergeDisjointLegacyStoreIfNeeded(userDataFolder: string, ensureSafetyBackup: () => Promise<void>): Promise<void>
-  repairRepeatedAdoptionQuarantine(options: {
-    userDataDir: string
-    accountKey: string
-    verifiedBackupPaths: () => AsyncIterable<string>
-  }): Promise<void>
-  mergeAdoptionRecoveryStoreIfNeeded(userDataFolder: string, ensureSafetyBackup: () => Promise<void>): Promise<void>
-  finalizeLocalStoreFilePreparation(userDataFolder: string): Promise<void>
-  finalizeImportedAccountStoreFiles(userDataFolder: string): Promise<void>
-  finalizeAdoptionRecoveryStoreMerge(userDataFolder: string): Promise<void>
-}
+export type DatabaseRecovery = DatabaseMigrationRecoveryService
 
 export type ProviderKeys = ByokKeyStore
 

@@ -95,7 +95,7 @@ function prepareStart({ failing, signIn = { status: 'anonymous' }, without = [] 
     ),
     logs: { startup: new StartupDiagnostics(folder) },
     services,
-    recoveryHooks: { restartAfterRepair: async () => {} },
+    recoveryHooks: {},
     configureProxy: () => note('proxy'),
     saveLastEdits: async () => {},
     connectReports: () => void calls.push('reports'),

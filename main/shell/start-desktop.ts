@@ -1,3 +1,4 @@
+import type { RecoveryHooks } from '../database-safety'
 import type { AppInfo, AppLife } from '../platform/app-life'
 import type { ScriptBridge } from '../platform/bridge'
 import type { AppWindows } from '../platform/windows/app-windows'
@@ -6,7 +7,7 @@ import { degradablePhase } from './degradable-phase'
 import type { StartupDiagnostics } from './logs'
 import type { MainWindow } from './main-window'
 import { openData } from './open-data'
-import type { CloudAccount, Desktop, DesktopServices, RecoveryHooks } from './services'
+import type { CloudAccount, Desktop, DesktopServices } from './services'
 
 export interface Startup {
   info: AppInfo

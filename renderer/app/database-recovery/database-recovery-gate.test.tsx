@@ -1,13 +1,24 @@
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
+import type { DatabaseRecoveryState } from '#bridge/database-recovery'
 import { renderApp } from '../../library/test-shell'
-import type { DatabaseRecoveryService, DatabaseRecoveryState } from './database-recovery-service'
+import type { DatabaseRecoveryService } from './database-recovery-service'
 import { formatBackupSize, formatBackupTime } from './format-backup'
 
 const failed: DatabaseRecoveryState = {
   status: 'failed',
   errorCode: 'DATABASE_MIGRATION_FAILED',
-  backup: { createdAt: '2024-12-24T08:00:00Z', migrationAppVersion: '1.3.2', targetMigrationVersion: '47', sizeBytes: 48_211_000 },
+  failureStage: 'schema_migration',
+  incidentId: 'incident',
+  currentAppVersion: '1.4.0',
+  currentTargetMigrationVersion: '48',
+  backup: {
+    id: 'backup',
+    createdAt: '2024-12-24T08:00:00Z',
+    migrationAppVersion: '1.3.2',
+    targetMigrationVersion: '47',
+    sizeBytes: 48_211_000,
+  },
   canRestore: true,
   canRetry: true,
   canUseIsolatedDevelopmentData: false,

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react'
+import type { DatabaseRecoveryState } from '#bridge/database-recovery'
 import { Button } from '../../foundation/controls'
 import {
   AlertDialog,
@@ -13,7 +14,6 @@ import {
 } from '../../foundation/overlays'
 import { useI18n } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
-import type { DatabaseRecoveryState } from './database-recovery-service'
 import { formatBackupSize, formatBackupTime } from './format-backup'
 import type { RecoveryAction } from './use-database-recovery'
 

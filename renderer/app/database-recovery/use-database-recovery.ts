@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
-import { type DatabaseRecoveryService, type DatabaseRecoveryState, databaseRecoveryService } from './database-recovery-service'
+import type { DatabaseRecoveryState } from '#bridge/database-recovery'
+import { type DatabaseRecoveryService, databaseRecoveryService } from './database-recovery-service'
 
 export type RecoveryAction = 'repair' | 'restore' | 'development' | 'folder' | 'exit'
 

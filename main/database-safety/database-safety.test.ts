@@ -1,0 +1,129 @@
+import { readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { insertRows } from '../db/migration-fixture'
+import type { Sender } from '../platform/bridge'
+import { addProjects, kill, makeStore, newApplicationData } from '../shell/test-data-start'
+import { DatabaseMigrationRecoveryService, databaseRecoveryRequests, writeDatabase } from '.'
+
+/** A table of this name makes a later migration fail. */
+const OBSTACLE = 'canvas_media_versions'
+
+function withFailingMigration() {
+  const data = newApplicationData()
+  makeStore(data.userDataDir, '0014', ['film']).exec(`CREATE TABLE ${OBSTACLE} (other)`).close()
+  return data
+}
+
+const backupFiles = (userDataDir: string) => readdirSync(join(userDataDir, 'database-backups'))
+
+test('an update that is killed at any step loses no row, not even those in the log', async () => {
+  const { userDataDir, start, afterEveryKill } = newApplicationData()
+  kill(makeStore(userDataDir, '0014', ['film']))
+  await afterEveryKill(start, async () => {
+    expect(await start()).toMatchObject({ projects: ['film'], failures: [] })
+    expect(backupFiles(userDataDir).filter((name) => /^migration-.*\.(json|sqlite3)$/.test(name))).toEqual([])
+  })
+})
+
+test('a failed migration leaves the database as it was, and only another version or the user tries again', async () => {
+  const { databasePath, start } = withFailingMigration()
+  const before = readFileSync(databasePath)
+  const first = (await start()).recovery.getState()
+  expect(first).toMatchObject({ status: 'failed', errorCode: 'DATABASE_MIGRATION_FAILED', canRetry: true, canRestore: true })
+  expect(readFileSync(databasePath).equals(before)).toBe(true)
+
+  const { recovery } = await start()
+  expect(recovery.getState()).toMatchObject({
+    errorCode: 'DATABASE_MIGRATION_RETRY_BLOCKED',
+    incidentId: first.incidentId,
+    backup: first.backup,
+  })
+  expect((await start({ appVersion: '1.0.1' })).recovery.getState().errorCode).toBe('DATABASE_MIGRATION_FAILED')
+
+  // Meanwhile the older version was used again. The earlier backup lacks that work.
+  writeDatabase(databasePath, (db) => addProjects(db.exec(`DROP TABLE ${OBSTACLE}`), ['sequel']))
+  expect(await recovery.retryFailedMigration()).toBe(true)
+  expect((await start()).projects).toEqual(['film', 'sequel'])
+})
+
+test('a restore that is killed at any step leaves the database from before it or the backup', async () => {
+  const { userDataDir, databasePath, start, afterEveryKill, query } = newApplicationData()
+  makeStore(userDataDir, '0014', ['film']).close()
+  const recovery = new DatabaseMigrationRecoveryService({ userDataDir, appVersion: '0.9.0' })
+  await recovery.migrateDatabase()
+  writeDatabase(databasePath, (db) => addProjects(db, ['sequel']))
+  recovery.recordStartupFailure(new Error('The store did not open.'), 'runtime_initialization')
+
+  const outcomes = new Set<string | undefined>()
+  const restore = async () => {
+    expect(await recovery.restorePreparedBackup()).toMatchObject({ status: 'restored', canRestore: false })
+    expect(query('SELECT max(version) FROM schema_migrations')).toEqual([['0014']])
+  }
+  await afterEveryKill(restore, async () => void outcomes.add((await start()).projects?.join()))
+  expect([...outcomes]).toEqual(['film,sequel', 'film'])
+})
+
+test('a damaged backup is neither restored nor migrated', async () => {
+  const { userDataDir, databasePath, start } = withFailingMigration()
+  const before = readFileSync(databasePath)
+  const { recovery } = await start()
+  truncateSync(join(recovery.getBackupRoot(), `${recovery.getState().backup?.id}.sqlite3`), 4096)
+
+  expect(await recovery.restorePreparedBackup()).toMatchObject({
+    status: 'failed',
+    errorCode: 'DATABASE_RESTORE_FAILED',
+    canRestore: false,
+  })
+  expect((await start()).recovery.getState()).toMatchObject({
+    errorCode: 'DATABASE_BACKUP_UNAVAILABLE',
+    canRestore: false,
+    canRetry: false,
+  })
+  expect(readFileSync(databasePath).equals(before)).toBe(true)
+  expect(readFileSync(join(userDataDir, 'database-backups', 'database-startup-errors.jsonl'), 'utf8')).toContain('integrity hash check')
+})
+
+test.each([
+  {
+    database: 'of a newer version',
+    errorCode: 'DATABASE_SCHEMA_NEWER_THAN_CLIENT',
+    spoil: (path: string) =>
+      writeDatabase(path, (db) => insertRows(db, 'schema_migrations', [{ version: '9000', checksum: 'later', applied_at: 'later' }])),
+  },
+  {
+    database: 'that is none',
+    errorCode: 'DATABASE_BACKUP_FAILED',
+    spoil: (path: string) => writeFileSync(path, 'No database. '.repeat(99)),
+  },
+])('a database $database is left alone, with nothing to restore', async ({ errorCode, spoil }) => {
+  const { databasePath, start } = newApplicationData()
+  await start()
+  spoil(databasePath)
+  const before = readFileSync(databasePath)
+  for (const _ of ['first', 'again']) {
+    expect((await start()).recovery.getState()).toMatchObject({
+      status: 'failed',
+      errorCode,
+      backup: null,
+      canRestore: false,
+      canRetry: false,
+    })
+  }
+  expect(readFileSync(databasePath).equals(before)).toBe(true)
+})
+
+test('while a restore runs, nothing else starts and the program does not end', async () => {
+  const { recovery } = await withFailingMigration().start()
+  const hooks = { restartAfterRepair: vi.fn(), openPath: vi.fn(), quit: vi.fn() }
+  const requests = databaseRecoveryRequests(recovery, hooks) as Record<string, (sender?: Sender) => unknown>
+  const restoring = requests.restore?.()
+  const repairing = requests.retryAndRestart?.()
+  requests.exit?.()
+  expect(requests.getState?.()).toMatchObject({ status: 'restoring' })
+  await expect(repairing).rejects.toThrow('A database recovery action is already running.')
+  expect(await restoring).toMatchObject({ status: 'restored' })
+  expect(hooks.quit).not.toHaveBeenCalled()
+  requests.exit?.()
+  expect(hooks.quit).toHaveBeenCalled()
+})

@@ -1,0 +1,5 @@
+export { isSwapPending } from './backup-folder'
+export * from './database-checks'
+export * from './database-files'
+export { databaseRecoveryRequests, type RecoveryHooks } from './recovery-requests'
+export { DatabaseMigrationRecoveryService } from './recovery-service'

@@ -1,0 +1,169 @@
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import type { Database } from 'better-sqlite3'
+import { describe, expect, test } from 'vitest'
+import { LOCAL_SHARED_WORKSPACE_ID } from '#schema/records/workspace'
+import { DatabaseMigrationRecoveryService, readJsonFile, unifiedDatabasePath, writeDatabase, writeJsonFile } from '../database-safety'
+import { WorkspaceRepository } from '../db'
+import { FIXTURE_TIME, insertRows } from '../db/migration-fixture'
+import { addProjects, kill, makeStore, newApplicationData } from '../shell/test-data-start'
+import { legacyWorkspaceOf } from './adopted-rows'
+import { accountKeyForUser, ADOPTION_FILE, assetRootIn, CLAIM_FILE } from './earlier-folders'
+import { readImportMarker } from './import-marker'
+
+const CURRENT = '9999'
+const KEY = accountKeyForUser('mei')
+const accountFolder = (root: string) => join(root, 'accounts', KEY)
+
+/** A world with a picture, whose file lies in the folder's media. */
+function addWorld(db: Database, id: string, folder: string, workspaceId = LOCAL_SHARED_WORKSPACE_ID): string {
+  const path = join(assetRootIn(folder), 'portrait.png')
+  mkdirSync(dirname(path), { recursive: true })
+  writeFileSync(path, 'picture')
+  const blob = { blob_hash: 'portrait' }
+  insertRows(db, 'asset_blobs', [{ hash: 'portrait', kind: 'image' }])
+  insertRows(db, 'asset_files', [{ ...blob, id: 'file', file_path: path, availability: 'available' }])
+  insertRows(db, 'blob_workspace_refs', [{ ...blob, workspace_id: workspaceId, reference_type: 'world', reference_id: id }])
+  insertRows(db, 'worlds', [{ id, workspace_id: workspaceId }])
+  insertRows(db, 'world_shared_assets', [{ ...blob, id: `${id}-cover`, world_id: id, kind: 'image' }])
+  insertRows(db, 'world_asset_image_versions', [
+    { ...blob, id: `${id}-version`, world_id: id, entity_kind: 'character', entity_id: 'hero', source: 'generated' },
+  ])
+  return path
+}
+
+describe("an earlier edition's store", () => {
+  test('takes the place of an unused one, whenever the start is killed, and is itself unchanged', async () => {
+    const { userDataDir, earlierDir, start, afterEveryKill, query } = newApplicationData()
+    makeStore(earlierDir, '0014', ['old']).close()
+    const before = readFileSync(unifiedDatabasePath(earlierDir))
+    const unused = makeStore(userDataDir, CURRENT, [])
+    insertRows(unused, 'local_settings', [{ key: 'language', value_json: '"ja"' }])
+    kill(unused)
+
+    await afterEveryKill(start, async () => {
+      expect(await start()).toMatchObject({ projects: ['old'], failures: [] })
+      expect(query(`SELECT value_json FROM local_settings WHERE key = 'language'`)).toEqual([['"ja"']])
+      expect(readImportMarker(userDataDir)?.retained).toBe(true)
+    })
+    expect(readFileSync(unifiedDatabasePath(earlierDir)).equals(before)).toBe(true)
+  }, 180_000)
+
+  test('is added to a used one with its files, and never looked at again', async () => {
+    const { userDataDir, earlierDir, start, query } = newApplicationData()
+    const paths = Object.entries({ new: userDataDir, old: earlierDir }).map(([id, folder]) => {
+      const db = makeStore(folder, CURRENT, [id])
+      const path = addWorld(db, `${id}-world`, folder)
+      if (id === 'new') db.exec(`UPDATE asset_files SET updated_at = '2025-01-01'`)
+      db.close()
+      return path
+    })
+    expect(await start()).toMatchObject({ projects: ['new', 'old'], failures: [] })
+    expect(query('SELECT file_path FROM asset_files ORDER BY id').flat()).toEqual(paths)
+
+    writeFileSync(unifiedDatabasePath(earlierDir), 'Damaged since.')
+    expect(await start()).toMatchObject({ projects: ['new', 'old'], failures: [] })
+  })
+
+  test('that has gone its own way from the same projects is neither merged nor recorded', async () => {
+    const { userDataDir, earlierDir, start } = newApplicationData()
+    makeStore(userDataDir, CURRENT, ['film']).close()
+    makeStore(earlierDir, CURRENT, ['film']).exec(`UPDATE projects SET name = 'Later', updated_at = '2025-01-01'`).close()
+    expect(await start()).toMatchObject({ projects: ['film'], failures: [] })
+    expect(readImportMarker(userDataDir)).toBeUndefined()
+  })
+
+  test('gives its sign-in only once', async () => {
+    const { userDataDir, earlierDir, start } = newApplicationData()
+    mkdirSync(earlierDir)
+    writeFileSync(join(earlierDir, 'auth-session.json'), '{}')
+    await start()
+    rmSync(join(userDataDir, 'auth-session.json'))
+    await start()
+    expect(existsSync(join(userDataDir, 'auth-session.json'))).toBe(false)
+  })
+})
+
+describe("an account's store", () => {
+  test('is imported for that account only, with its image history and its conversations', async () => {
+    const { userDataDir, earlierDir, start, query } = newApplicationData()
+    const db = makeStore(accountFolder(earlierDir), CURRENT, ['hers'])
+    const path = addWorld(db, 'world', accountFolder(earlierDir))
+    insertRows(db, 'local_settings', [{ key: 'active_project_id', value_json: '"hers"' }])
+    const times = { created_at: 1, updated_at: 1 }
+    const conversation = { id: 'talk', project_id: 'hers', owner_key: 'mei', title: 'Talk', engine: 'own', state_json: '{}' }
+    insertRows(db, 'local_assistant_conversations', [{ ...conversation, ...times }])
+    insertRows(db, 'local_assistant_events', [
+      { conversation_id: 'talk', event_key: 'one', type: 'user', payload_json: '{}', created_at: 1 },
+    ])
+    db.close()
+
+    expect(await start({ userId: 'mei' })).toMatchObject({ projects: ['hers'], failures: [] })
+    expect(query('SELECT owner_id, file_path, event_key FROM worlds, asset_files, local_assistant_events')).toEqual([['mei', path, 'one']])
+    expect(query('SELECT id FROM world_asset_image_versions')).toEqual([['world-version']])
+    expect(Object.keys(readJsonFile(join(userDataDir, 'retained-account-databases.json')) ?? {})).toHaveLength(1)
+    expect((await start()).projects).toEqual([])
+  })
+
+  test('with an id that is taken is not imported at all', async () => {
+    const { userDataDir, start, query } = newApplicationData()
+    makeStore(userDataDir, CURRENT, ['film']).close()
+    makeStore(accountFolder(userDataDir), '0014', ['film', 'hers']).close()
+    expect((await start({ userId: 'mei' })).failures).toEqual(['Legacy account import stopped because projects id film already exists.'])
+    expect(query('SELECT id FROM projects')).toEqual([['film']])
+  })
+})
+
+describe('a claimed store', () => {
+  function withClaim(accountKey = KEY) {
+    const data = newApplicationData()
+    makeStore(accountFolder(data.userDataDir), CURRENT, ['hers', 'both']).close()
+    writeJsonFile(join(data.userDataDir, CLAIM_FILE), { accountKey })
+    return data
+  }
+
+  test('is adopted whenever the start is killed: what was shared is shared again, and each account sees its own', async () => {
+    const { userDataDir, start, afterEveryKill } = withClaim()
+    const db = makeStore(userDataDir, CURRENT, ['both', 'shared'])
+    addProjects(db, ['his'], new WorkspaceRepository(db).ensurePersonal('ken').id)
+    kill(db)
+    await afterEveryKill(start, async () => {
+      expect(await start()).toMatchObject({ projects: ['both', 'shared'], failures: [] })
+    })
+    expect(await start({ userId: 'mei' })).toMatchObject({ projects: ['both', 'hers', 'shared'], failures: [] })
+    expect((await start({ userId: 'ken' })).projects).toEqual(['both', 'his', 'shared'])
+  }, 180_000)
+
+  test('is not adopted again over a record that can not be read, nor from outside the accounts', async () => {
+    const { userDataDir, databasePath, start, query } = withClaim()
+    await start()
+    writeDatabase(databasePath, (db) => addProjects(db, ['since']))
+    expect((await start()).projects).toEqual(['since'])
+    writeFileSync(join(userDataDir, ADOPTION_FILE), '')
+    expect((await start()).recovery.getState().failureStage).toBe('data_adoption')
+    expect(query('SELECT count(*) FROM projects')).toEqual([[3]])
+
+    expect((await withClaim(`../accounts/${KEY}`).start()).failures).toEqual(['The account key is not a plain folder name.'])
+  })
+
+  test('gives back what a repeated quarantine has hidden', async () => {
+    const { userDataDir, databasePath, start } = withClaim()
+    await start()
+    writeDatabase(databasePath, (db) => addProjects(db, ['since']))
+    await new DatabaseMigrationRecoveryService({ userDataDir, appVersion: '0.9.0' }).ensureSafetyBackup()
+    writeDatabase(databasePath, (db) => db.prepare('UPDATE projects SET workspace_id = @id').run(legacyWorkspaceOf(KEY)))
+    expect(await start()).toMatchObject({ projects: ['since'], failures: [] })
+  })
+
+  test("finds files in the account's folder that an early adoption looked for in this one", async () => {
+    const { userDataDir, start, query } = newApplicationData()
+    const db = makeStore(userDataDir, CURRENT, [])
+    const path = addWorld(db, 'world', accountFolder(userDataDir))
+    db.prepare('UPDATE asset_files SET file_path = ?').run(join(assetRootIn(userDataDir), 'portrait.png'))
+    db.close()
+    writeJsonFile(join(userDataDir, ADOPTION_FILE), { version: 1, accountKey: KEY, adoptedAt: FIXTURE_TIME })
+    await start()
+    expect(query(`SELECT file_path FROM asset_files WHERE id GLOB 'legacy_fallback_*'`)).toEqual([[path]])
+    expect(readJsonFile(join(userDataDir, ADOPTION_FILE))).toMatchObject({ adoptedAt: FIXTURE_TIME, assetPathPolicy: 'multi_root_v1' })
+  })
+})
