@@ -2,18 +2,15 @@ import type { CanvasPoint } from '#canvas/canvas-point'
 import type { CanvasBox } from '#schema/canvas/canvas-bounds'
 import { rectsIntersect } from '#schema/canvas/layout/canvas-selection'
 import { DEFAULT_GROUP_LAYOUT_GAP as GAP } from '#schema/canvas/layout/layout-gaps'
-import { worldAssetNodeSize } from '#schema/canvas/node-sizes'
+import { worldAssetNodeSize as CELL } from '#schema/canvas/node-sizes'
 
-const COLUMNS = 4
-/** A node takes the shape of its image later, and these images are wide. */
-const CELL = { width: Math.round((worldAssetNodeSize.height * 16) / 9), height: worldAssetNodeSize.height }
+const COLUMNS = 5
 
 /** The first free cell of a grid below the story. Its right side is for the script. */
 export function findAssetNodePlace(story: CanvasBox, windows: readonly CanvasBox[]): CanvasPoint {
   for (let cell = 0; ; cell += 1) {
     const x = story.x + (cell % COLUMNS) * (CELL.width + GAP)
     const y = story.y + story.height + GAP + Math.floor(cell / COLUMNS) * (CELL.height + GAP)
-    if (!windows.some((window) => rectsIntersect(window, { x, y, ...CELL })))
-      return { x: x + (CELL.width - worldAssetNodeSize.width) / 2, y }
+    if (!windows.some((window) => rectsIntersect(window, { x, y, ...CELL }))) return { x, y }
   }
 }

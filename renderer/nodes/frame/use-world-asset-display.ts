@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
-import { parseWorldStyle } from '#schema/production/world-style'
+import { resolveWorldStyleProfile } from '#schema/production/world-style-resolution'
 import { isRecord, type JsonRecord, readRecord } from '#schema/record-reading'
 import { compareGenerationStateOrder } from '#schema/records/generation-state-order'
 import { currentStyleOf, isWorldAssetGenerationStyleStale } from '#schema/worlds/style-snapshot'
@@ -22,8 +22,8 @@ export function useWorldAssetDisplay(): (window: CanvasWindow) => WorldAssetDisp
   const assets = useEditorState(selectGeneratingAssets)
   const generations = useMemo(() => mapLatestGenerations(assets), [assets])
   const style = useMemo(() => {
-    const { profiles, defaultProfileId } = parseWorldStyle(world?.style)
-    const profile = profiles.find(({ id }) => id === defaultProfileId) ?? profiles[0]
+    // As generations take it, since that is what an image records.
+    const { profile } = resolveWorldStyleProfile(world?.style)
     return profile && currentStyleOf(profile)
   }, [world])
   return ({ type, data }) =>

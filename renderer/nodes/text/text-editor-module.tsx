@@ -88,7 +88,7 @@ export function TextEditorModule({ windowId, data, updateData, actions, state }:
       ) : (
         <TextNodeText text={text} placeholder={placeholder} />
       )}
-      {hasText && state.selected && <StoryAssetsButton windowId={windowId} />}
+      {hasText && state.selected && !editing && !isWriting && <StoryAssetsButton windowId={windowId} />}
       <p className="node-text-count">
         {text.length.toLocaleString(toIntlLocale(locale))} {t('canvas.nodeCards.textImport.characters')}
       </p>
