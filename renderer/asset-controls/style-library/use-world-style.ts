@@ -47,12 +47,12 @@ export function useWorldStyle(world: WorldRecord) {
     findProfile,
     isSaving: update.isPending,
     selectProfile: (profileId: string) => select(findProfile(profileId)),
-    selectPreset(preset: WorldStylePreset) {
+    selectPreset(this: void, preset: WorldStylePreset) {
       const saved = style.profiles.find((profile) => publicPresetIdOf(profile) === preset.id)
       return select(saved ?? createPresetProfile(preset, worldStylePresetName(preset, t)))
     },
     setDefaultProfile: (defaultProfileId: string) => write({ ...style, defaultProfileId }),
-    async removeProfile(profileId: string) {
+    async removeProfile(this: void, profileId: string) {
       const profile = findProfile(profileId)
       return profile
         ? write(removeStyleProfile(style, profile), interpolateMessage(t('worlds.styles.removedFromMyStyles'), named(profile)))

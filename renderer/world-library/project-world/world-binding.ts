@@ -59,7 +59,7 @@ export const worldBinding = perEditor((editor) => {
     },
 
     /** Rejects when it fails, and the question stays. */
-    async bindExistingWorld(worldId: string) {
+    async bindExistingWorld(this: void, worldId: string) {
       const flow = current()
       await refreshCanonicalWorld(queryClient, worldId)
       await bind(flow, worldId)
@@ -71,7 +71,7 @@ export const worldBinding = perEditor((editor) => {
       if (!current()?.creating) change({ step })
     },
 
-    cancel() {
+    cancel(this: void) {
       if (!current()?.creating) finishWorldBinding(false)
     },
 
