@@ -12,7 +12,7 @@ export const assetEditorTexts = {
       namePlaceholder: { en: 'Name of the prop', zh: '道具名称', ja: '小道具の名前' },
     },
     assetDialog: {
-      description: { en: 'Edit the asset and make its image', zh: '编辑素材并生成图片', ja: '素材を編集して画像を作成' },
+      description: { en: 'Edit the asset and make its image', zh: '编辑素材并生成图片', ja: 'アセットを編集して画像を作成' },
       newTitle: {
         character: { en: 'New character', zh: '新建角色', ja: '新しいキャラクター' },
         scene: { en: 'New scene', zh: '新建场景', ja: '新しいシーン' },
@@ -135,7 +135,7 @@ export const assetEditorTexts = {
         description: {
           en: "This asset has changes that aren't saved.",
           zh: '该素材有尚未保存的修改。',
-          ja: 'この素材には保存されていない変更があります。',
+          ja: 'このアセットには保存されていない変更があります。',
         },
         refinementHint: {
           en: "The instruction you typed wasn't sent, and won't be kept.",
@@ -162,12 +162,12 @@ export const assetEditorTexts = {
         removeFromScriptTitle: {
           en: 'Remove this asset from the script?',
           zh: '从剧本中移除该素材？',
-          ja: 'この素材を脚本から外しますか？',
+          ja: 'このアセットを脚本から外しますか？',
         },
         deleteDescription: {
           en: "The script's shots stop referring to it. The World keeps it.",
           zh: '剧本中的镜头将不再引用它，世界中的素材不受影响。',
-          ja: '脚本のショットから参照されなくなります。ワールドの素材は残ります。',
+          ja: '脚本のショットから参照されなくなります。ワールドのアセットは残ります。',
         },
       },
     },

@@ -52,7 +52,7 @@ export const worldLibraryTexts = {
       subtitle: {
         en: 'Pictures that can become characters, scenes or props',
         zh: '可转为角色、场景或道具的图片',
-        ja: '人物・シーン・小道具にできる画像',
+        ja: 'キャラクター・シーン・小道具にできる画像',
       },
       title: { en: 'Drafts', zh: '草稿', ja: '下書き' },
       untitled: { en: 'Untitled draft', zh: '未命名草稿', ja: '無題の下書き' },
@@ -62,12 +62,12 @@ export const worldLibraryTexts = {
     },
     import: {
       backToWorlds: { en: 'All Worlds', zh: '全部世界', ja: 'すべてのワールド' },
-      characters: { en: 'Characters', zh: '角色', ja: '人物' },
+      characters: { en: 'Characters', zh: '角色', ja: 'キャラクター' },
       confirm: { en: 'Import ({count})', zh: '导入（{count}）', ja: '読み込む（{count}）' },
       description: {
         en: 'Copy characters, scenes and props into “{world}”.',
         zh: '将角色、场景和道具复制到“{world}”。',
-        ja: '人物・シーン・小道具を「{world}」にコピーします。',
+        ja: 'キャラクター・シーン・小道具を「{world}」にコピーします。',
       },
       done: { en: 'Assets imported: {count}', zh: '已导入 {count} 个资产', ja: '{count}件のアセットを読み込みました' },
       empty: { en: 'There is no other World.', zh: '没有其他世界。', ja: 'ほかのワールドはありません。' },

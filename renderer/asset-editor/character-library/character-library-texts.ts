@@ -8,9 +8,9 @@ export const characterLibraryTexts = {
         description: {
           en: 'Videos made with your own Volcengine key recognise the character by its library asset.',
           zh: '使用自己的火山引擎密钥生成视频时，会通过素材库中的素材识别该角色。',
-          ja: '自分の Volcengine キーで作る動画は、ライブラリの素材でキャラクターを識別します。',
+          ja: '自分の Volcengine キーで作る動画は、ライブラリのアセットでキャラクターを識別します。',
         },
-        assetId: { en: 'Asset ID', zh: '素材 ID', ja: '素材 ID' },
+        assetId: { en: 'Asset ID', zh: '素材 ID', ja: 'アセット ID' },
         status: {
           foreign_account: { en: 'Other account', zh: '属于其他账号', ja: '別のアカウント' },
           stale: { en: 'Out of date', zh: '已过期', ja: '更新が必要' },
@@ -80,7 +80,7 @@ export const characterLibraryTexts = {
           realPerson: { en: 'Real person', zh: '真人', ja: '実在の人物' },
         },
         actions: {
-          advancedBinding: { en: 'Link by asset ID', zh: '通过素材 ID 绑定', ja: '素材 ID で連携' },
+          advancedBinding: { en: 'Link by asset ID', zh: '通过素材 ID 绑定', ja: 'アセット ID で連携' },
           confirmBinding: { en: 'Link asset', zh: '绑定素材', ja: '連携する' },
           unlink: { en: 'Unlink', zh: '解除绑定', ja: '連携を解除' },
         },
@@ -88,10 +88,10 @@ export const characterLibraryTexts = {
         unlinkDescription: {
           en: 'Only the link is removed. The asset stays in your Volcengine library.',
           zh: '只会解除绑定，素材仍保留在你的火山引擎素材库中。',
-          ja: '連携だけを解除します。素材は Volcengine のライブラリに残ります。',
+          ja: '連携だけを解除します。アセットは Volcengine のライブラリに残ります。',
         },
         feedback: {
-          bound: { en: 'The asset is linked.', zh: '素材已绑定。', ja: '素材を連携しました。' },
+          bound: { en: 'The asset is linked.', zh: '素材已绑定。', ja: 'アセットを連携しました。' },
           unlinked: { en: 'The link is removed.', zh: '已解除绑定。', ja: '連携を解除しました。' },
         },
       },

@@ -31,7 +31,7 @@ export const starterTexts = {
   mentionHint: {
     en: 'The prompt names characters and places with @',
     zh: '提示词用 @ 引用角色和地点',
-    ja: 'プロンプトでは @ で人物や場所を指定します',
+    ja: 'プロンプトでは @ でキャラクターや場所を指定します',
   },
   next: {
     en: 'That’s it. Start a project of your own in the library.',
@@ -42,5 +42,5 @@ export const starterTexts = {
   watch: { en: 'Watch the example', zh: '观看示例', ja: '見本を見る' },
   watchHint: { en: 'A finished clip of this scene', zh: '这一场景的成片', ja: 'この場面の完成したクリップ' },
   world: { en: 'Visit the World', zh: '查看世界', ja: 'ワールドを見る' },
-  worldHint: { en: 'Its characters, scenes and props', zh: '其中的角色、场景和道具', ja: '人物・シーン・小道具' },
+  worldHint: { en: 'Its characters, scenes and props', zh: '其中的角色、场景和道具', ja: 'キャラクター・シーン・小道具' },
 } satisfies TextTree

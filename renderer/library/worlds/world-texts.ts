@@ -38,7 +38,7 @@ export const worldTexts = {
     description: {
       en: 'Save a character or a place once, then use it in every film.',
       zh: '角色或地点只需保存一次，便可用于每部影片。',
-      ja: '人物や場所を一度保存すれば、どの作品でも使えます。',
+      ja: 'キャラクターや場所を一度保存すれば、どの作品でも使えます。',
     },
     title: { en: 'No Worlds yet', zh: '还没有世界', ja: 'ワールドはまだありません' },
   },
@@ -46,7 +46,7 @@ export const worldTexts = {
     subtitle: {
       en: 'Characters, scenes and props that every project can share',
       zh: '所有项目都能共用的角色、场景和道具',
-      ja: 'どのプロジェクトでも使える人物・シーン・小道具',
+      ja: 'どのプロジェクトでも使えるキャラクター・シーン・小道具',
     },
     title: { en: 'Worlds', zh: '世界', ja: 'ワールド' },
   },
@@ -57,7 +57,7 @@ export const worldTexts = {
     description: {
       en: 'Selected Worlds: {count}. Their characters, scenes and props go with them.',
       zh: '已选择 {count} 个世界，其中的角色、场景和道具会一并删除。',
-      ja: '選択中のワールド：{count}件。人物・シーン・小道具も削除されます。',
+      ja: '選択中のワールド：{count}件。キャラクター・シーン・小道具も削除されます。',
     },
     failed: { en: 'The Worlds could not be deleted', zh: '世界删除失败', ja: 'ワールドを削除できませんでした' },
     referenceWarning: {
@@ -107,7 +107,7 @@ export const worldTexts = {
     selectAll: { en: 'Select all', zh: '全选', ja: 'すべて選択' },
   },
   stats: {
-    characters: { en: 'Characters', zh: '角色', ja: '人物' },
+    characters: { en: 'Characters', zh: '角色', ja: 'キャラクター' },
     props: { en: 'Props', zh: '道具', ja: '小道具' },
     scenes: { en: 'Scenes', zh: '场景', ja: 'シーン' },
   },

@@ -10,6 +10,6 @@ export const worldBindingTexts = {
   unboundDescription: {
     en: 'The characters, scenes and props of a World look the same in every shot.',
     zh: '使用世界中的角色、场景和道具，每个镜头都能保持一致。',
-    ja: 'ワールドの人物・シーン・小道具を使うと、どのショットでも同じ見た目になります。',
+    ja: 'ワールドのキャラクター・シーン・小道具を使うと、どのショットでも同じ見た目になります。',
   },
 } satisfies TextTree

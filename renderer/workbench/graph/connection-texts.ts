@@ -8,7 +8,7 @@ export const connectionTexts = {
   invalidDirectorAsset: {
     en: 'A stage takes characters and scenes only',
     zh: '导演台只能连接角色和场景',
-    ja: 'ステージにつなげるのは人物とシーンだけです',
+    ja: 'ステージにつなげるのはキャラクターとシーンだけです',
   },
   invalidType: { en: 'These nodes can’t be connected', zh: '这两个节点不能连接', ja: 'この2つのノードはつなげません' },
   invalidTypeWithSource: {

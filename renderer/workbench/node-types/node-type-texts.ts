@@ -11,7 +11,7 @@ export const nodeTypeTexts = {
   textEditor: { title: { en: 'Text', zh: '文本', ja: 'テキスト' } },
   videoGeneration: { title: { en: 'Video', zh: '视频', ja: '動画' } },
   worldAsset: {
-    characterTitle: { en: 'Character', zh: '角色', ja: '人物' },
+    characterTitle: { en: 'Character', zh: '角色', ja: 'キャラクター' },
     propTitle: { en: 'Prop', zh: '道具', ja: '小道具' },
     sceneTitle: { en: 'Scene', zh: '场景', ja: 'シーン' },
     title: { en: 'World asset', zh: '世界资产', ja: 'ワールドアセット' },
