@@ -12,6 +12,7 @@ import { INTERFACE_ORIGIN } from '../main/platform/page-server/own-addresses'
 import { serveFolder } from '../main/platform/page-server/serve-folder'
 import { AppWindows } from '../main/platform/windows/app-windows'
 import { openTestDisplay } from '../main/platform/windows/test-display'
+import { describe, type FrameTimes, measureFrames, UNLIMITED } from './canvas-surface/frame-times'
 
 const GESTURES = [
   { name: 'panning', gesture: 'panning', isGroupSelected: false },
@@ -19,8 +20,6 @@ const GESTURES = [
   { name: 'dragging one node', gesture: 'dragging', isGroupSelected: false },
   { name: 'dragging a group of 200', gesture: 'dragging', isGroupSelected: true },
 ]
-/** Pictures follow each other as fast as they can be made, so that the time between them is what each one takes. */
-const UNLIMITED = ['--disable-frame-rate-limit', '--disable-gpu-vsync']
 
 const hasLibrary = existsSync('node_modules/@xyflow/react')
 const folder = mkdtempSync(join(tmpdir(), 'tovan-bench-canvas-'))
@@ -54,33 +53,9 @@ await server.close()
 closeDisplay()
 rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 })
 
-interface FrameTimes {
-  median: number
-  slow: number
-}
-
-/** The times between pictures that reached the screen. What the page itself can count are the steps that it worked through. */
 async function measure(surface: 'own' | 'flow', gesture: string, isGroupSelected: boolean): Promise<FrameTimes> {
   await window.evaluate(`show('${surface}', ${isGroupSelected})`)
-  const draws: number[] = []
-  const stopListening = window.page.on('Tracing.dataCollected', ({ value }: { value: { name: string; ph: string; ts: number }[] }) => {
-    for (const { name, ph, ts } of value) if (name === 'Display::DrawAndSwap' && ph === 'X') draws.push(ts / 1000)
-  })
-  const isComplete = new Promise<void>((resolve) => window.page.on('Tracing.tracingComplete', () => resolve()))
-  await window.page.send('Tracing.start', { transferMode: 'ReportEvents', traceConfig: { includedCategories: ['viz'] } })
-  await window.evaluate(`gesture('${gesture}')`)
-  await window.page.send('Tracing.end')
-  await isComplete
-  stopListening()
-  draws.sort((first, second) => first - second)
-  const times = draws.slice(1).map((time, index) => time - (draws[index] ?? 0))
-  times.sort((first, second) => first - second)
-  const at = (share: number) => times[Math.floor(times.length * share)] ?? Number.NaN
-  return { median: at(0.5), slow: at(0.95) }
-}
-
-function describe({ median, slow }: FrameTimes): string {
-  return `${median.toFixed(1)} ms a frame, 95 % under ${slow.toFixed(1)} ms`
+  return measureFrames(window, `gesture('${gesture}')`)
 }
 
 /** A hundred different pictures in the size of a preview, busy enough to be as large as real ones. */

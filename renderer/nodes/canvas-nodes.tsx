@@ -15,6 +15,7 @@ import { NodeContextMenu } from './frame/node-context-menu'
 import { WorkbenchWindowNode } from './frame/workbench-window-node'
 import { litScope } from '../workbench/production-focus/production-focus'
 import { useWorldAssetDisplay } from './frame/use-world-asset-display'
+import { useStillProgressWhileDragging } from './use-still-progress-while-dragging'
 
 /** The nodes of the open canvas, each in its frame. Nodes of types that this version doesn't know aren't drawn. */
 export function CanvasNodes({ plan }: { plan: CanvasRenderPlan }) {
@@ -23,6 +24,7 @@ export function CanvasNodes({ plan }: { plan: CanvasRenderPlan }) {
   const state = useEditorState(selectFrames)
   const raisedWindowIds = useEditorState(selectRaisedWindowIds)
   const movingWindowIds = useEditorState(selectMovingWindowIds)
+  useStillProgressWhileDragging()
   const scope = litScope.useValue()
   const displayOf = useWorldAssetDisplay()
   const { windows, connections, groups } = state
