@@ -1,4 +1,5 @@
-import { writeFileSync } from 'node:fs'
+import { createHash } from 'node:crypto'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { startStandIns } from '../stand-ins'
@@ -30,6 +31,12 @@ test('a character is drawn, refined, taken back to its first picture and given a
   await button('Generate image').click()
   await expect.poll(countVersions, WAITING).toBe(1)
   const first = (await readAnn()).primarySheetBlobHash
+
+  const download = join(newUserDataFolder(), 'Ann.png')
+  chooseInDialogs(download)
+  await button('Download').click()
+  await page.getByText('File saved').waitFor()
+  expect(`sha256:${createHash('sha256').update(readFileSync(download)).digest('hex')}`).toBe(first)
 
   await button('Refine image').click()
   await field('What should change').fill('Make the raincoat red')

@@ -36,6 +36,7 @@ export { AspectRatioOptionsGrid, AspectRatioSelector, getMediaAspectRatioLabel }
 export { MediaGenerationSettingsPopover, type ResolutionChoice } from './parameters/media-generation-settings-popover'
 export { createDefaultVideoGenerationParameters, readVideoDurationPreference } from './parameters/video-defaults'
 export { VideoGenerationParameterBar, type VideoGenerationParameterBarProps } from './parameters/video-generation-parameter-bar'
+export { describeCloudCancellation } from './progress/cancellation-notice'
 export { GenerationCancelButton, type GenerationCancelButtonProps } from './progress/generation-cancel-button'
 export { formatElapsedTime, type GenerationProgressPhase, resolveGenerationProgress } from './progress/generation-progress'
 export { GenerationLoadingIndicator, GenerationProgressStatus } from './progress/generation-progress-status'

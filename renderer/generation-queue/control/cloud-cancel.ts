@@ -2,6 +2,7 @@ import type { CloudTaskCancellation } from '#schema/generation/results'
 import type { MessageKey } from '../../foundation/texts/messages'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { appToast } from '../../foundation/toasts'
+import { describeCloudCancellation } from '../../generation-controls'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 
 const NOTICE = { duration: 3000 }
@@ -29,11 +30,6 @@ export async function cancelCloudTask(editor: CanvasEditor, taskId: string): Pro
   }
 }
 
-export function tellCancellation(editor: CanvasEditor, { cancellationMode, refundedCredits: credits }: CloudTaskCancellation): void {
-  if (credits > 0) tell(editor, 'canvas.generationTasks.creditsRefunded', { credits })
-  else
-    tell(
-      editor,
-      cancellationMode === 'stop_waiting' ? 'canvas.generationTasks.stopWaitingNotice' : 'canvas.generationTasks.canceledBeforeSubmission',
-    )
+export function tellCancellation(editor: CanvasEditor, cancellation: CloudTaskCancellation): void {
+  if (editor.isOpen()) appToast.info(describeCloudCancellation(cancellation, editor.get().t), NOTICE)
 }

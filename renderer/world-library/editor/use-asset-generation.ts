@@ -13,8 +13,8 @@ import {
   resolveWorldAssetGenerationStyleProfile,
 } from '#schema/workflows/world-assets/index'
 import { useI18n } from '../../foundation/texts/i18n'
-import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { appToast } from '../../foundation/toasts'
+import { describeCloudCancellation } from '../../generation-controls'
 import { createWorldAssetGenerationStateInput, type ImageGenerationState } from '../../library/worlds/world-asset-generation'
 import { useUpsertWorldAssetGenerationStateMutation } from '../../library/worlds/world-asset-mutations'
 import { worldQueryKeys } from '../../library/worlds/world-query-keys'
@@ -92,9 +92,7 @@ export function useAssetGeneration(edited: EditedAsset, saveAsset: SaveAsset, ch
     const isRefundable = generation.generationCancellationMode === 'cancel_refund'
     try {
       if (isRefundable && taskId && capabilities) {
-        const { refundedCredits: credits } = await capabilities.cancelCloudGenerationTask(taskId)
-        const told = t(credits ? 'canvas.generationTasks.creditsRefunded' : 'canvas.generationTasks.canceledBeforeSubmission')
-        appToast.info(interpolateMessage(told, { credits }))
+        appToast.info(describeCloudCancellation(await capabilities.cancelCloudGenerationTask(taskId), t))
       }
       await storeState(asset, { ...generation, ...stoppedImageGenerationPatch(generation) })
       if (!isRefundable) appToast.info(t('canvas.generationTasks.stopWaitingNotice'))
