@@ -65,7 +65,7 @@ describe('from far away', () => {
   const script = { status: 'idle' }
   test.each([
     { name: 'an empty picture keeps its ways to begin', type: 'image-generation', data: { status: 'idle' }, shows: 'No picture yet' },
-    { name: 'a video that is waited for stays as it is', type: 'video-generation', data: { status: 'queued' }, shows: 'No video yet' },
+    { name: 'a video that is waited for stays as it is', type: 'video-generation', data: { status: 'queued' }, shows: 'Queued' },
     { name: 'a text is cut to what fits', type: 'text-editor', data: { text: `${'Rain '.repeat(200)}end` }, shows: 'Rain Rain' },
     { name: 'a script shows its icon', type: 'script', data: script, shows: undefined },
   ])('$name', async ({ type, data, shows }) => {
