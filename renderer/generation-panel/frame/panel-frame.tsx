@@ -24,6 +24,8 @@ interface PanelFrameProps {
 const GAP_BELOW_NODE = 16
 /** The toolbar at the foot of the canvas. */
 const TOOLBAR_HEIGHT = 72
+/** The minimap, which would cover the start of the prompt, ends before this. */
+const MINIMAP_END = 288
 
 /** Floats below its node on the canvas, and stands in the inspector of the folder view. */
 export function PanelFrame({ node, busy, expandable = true, minWidth = 0, firstRow, children, settings, actions }: PanelFrameProps) {
@@ -39,7 +41,8 @@ export function PanelFrame({ node, busy, expandable = true, minWidth = 0, firstR
   const middle = x + (node.x + node.width / 2) * zoom
   const top = y + (node.y + node.height) * zoom + GAP_BELOW_NODE
   // It keeps inside the window for as long as it can do so without leaving its node.
-  const inWindow = clamp(middle, WINDOW_MARGIN.left + width / 2, window.innerWidth - WINDOW_MARGIN.right - width / 2)
+  const rightmost = window.innerWidth - WINDOW_MARGIN.right - width / 2
+  const inWindow = clamp(middle, Math.max(WINDOW_MARGIN.left + width / 2, Math.min(MINIMAP_END + width / 2, rightmost)), rightmost)
   // A running card shows its progress and the way to stop it at its foot.
   const lift = busy ? '0px' : `clamp(${-node.height * zoom * 0.8}px, 100vh - ${top + TOOLBAR_HEIGHT}px - 100%, 0px)`
 
