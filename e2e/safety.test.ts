@@ -23,12 +23,12 @@ test('other users stay out of the data, and the page runs no script that a text 
   expect(outcome).toEqual({ handler: '', worker: 'ran' })
 })
 
-test('the data of another version is refused in plain words', async () => {
+test('the data of a newer version is refused in plain words', async () => {
   const userDataFolder = newUserDataFolder()
   const db = new Database(join(userDataFolder, 'tovan-studio.sqlite3'))
   db.exec(`CREATE TABLE schema_migrations (version, name, checksum, applied_at);
     INSERT INTO schema_migrations VALUES ('9999', 'of_the_future', '', '')`)
   db.close()
   const page = await openPage(runStudio({ userDataFolder }))
-  await page.getByText('Your data was made by another version of TovanStudio').waitFor()
+  await page.getByText('A newer version of the studio has used this library.').waitFor()
 })

@@ -7,7 +7,6 @@ export {
   type MigrationValidation,
 } from './migration-runner'
 export { openDatabase, type SchemaMode } from './open-database'
-export { OtherVersionDatabaseError } from './other-version-database-error'
 export { CanvasDocumentRepository } from './canvas-document-repository'
 export { newEntityId } from './entity-id'
 export { type ExistingAssetFile, findExistingAssetFiles } from './existing-asset-files'

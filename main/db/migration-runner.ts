@@ -13,7 +13,6 @@ import {
   reconcileLegacyWorldAssetGenerationStateMigration,
 } from './migration-records'
 import { schemaObjectExists } from './schema-inspection'
-import { OtherVersionDatabaseError } from './other-version-database-error'
 
 export interface MigrationValidation {
   current: boolean
@@ -79,13 +78,13 @@ export function assertCurrentMigrations(db: Database): void {
 /** Refuses a database that a newer build has migrated. */
 export function assertNoUnknownMigrations(db: Database): void {
   const unknown = firstUnknownVersion(db)
-  if (unknown) throw new OtherVersionDatabaseError(newerMessage(unknown))
+  if (unknown) throw new Error(newerMessage(unknown))
 }
 
 function assertRecordsMatch(db: Database): void {
   for (const record of readMigrationRecords(db)) {
     const migration = migrations.find(({ version }) => version === record.version)
-    if (!migration || !matchesMigration(record, migration)) throw new OtherVersionDatabaseError(mismatchMessage(record.version))
+    if (!migration || !matchesMigration(record, migration)) throw new Error(mismatchMessage(record.version))
   }
 }
 

@@ -1,4 +1,3 @@
-import { OtherVersionDatabaseError } from '../db'
 import { systemLanguage } from './system-language'
 import { wordmarkSvg } from './wordmark'
 
@@ -13,8 +12,6 @@ const TEXTS = {
     preparing: 'Preparing your local workspace…',
     failed: 'TovanStudio could not start',
     failure: 'The studio could not finish its local set-up. Please leave this window open and send the start-up log to support.',
-    otherVersion:
-      'Your data was made by another version of TovanStudio, and this one can’t open it. Nothing in it has been changed. Please use the version that made it, or a newer one.',
     log: 'Start-up log: ',
   },
   zh: {
@@ -22,7 +19,6 @@ const TEXTS = {
     preparing: '正在准备本地工作区，请稍候…',
     failed: 'TovanStudio 启动失败',
     failure: '应用未能完成本地初始化。请保留此窗口，并将启动日志发给支持人员。',
-    otherVersion: '你的数据由另一个版本的 TovanStudio 创建，当前版本无法打开。数据未作任何改动。请使用创建它的版本或更新的版本。',
     log: '启动日志：',
   },
   ja: {
@@ -30,8 +26,6 @@ const TEXTS = {
     preparing: 'ローカルワークスペースを準備しています…',
     failed: 'TovanStudio を起動できませんでした',
     failure: 'ローカルの初期化を完了できませんでした。このウィンドウを開いたまま、起動ログをサポートにお送りください。',
-    otherVersion:
-      'このデータは別のバージョンの TovanStudio で作成されたため、このバージョンでは開けません。データは変更されていません。作成したバージョンか、より新しいバージョンをお使いください。',
     log: '起動ログ：',
   },
 }
@@ -66,7 +60,6 @@ export function startupPageHtml({ locale, failure }: { locale: string; failure?:
   const language = systemLanguage(locale)
   const texts = TEXTS[language]
   const title = failure ? texts.failed : texts.starting
-  const explanation = failure?.error instanceof OtherVersionDatabaseError ? texts.otherVersion : texts.failure
   return `<!doctype html>
 <html lang="${language === 'zh' ? 'zh-CN' : language}">
 <head>
@@ -77,7 +70,7 @@ export function startupPageHtml({ locale, failure }: { locale: string; failure?:
 </head>
 <body class="${failure ? 'failed' : ''}">
 <h1 aria-label="Tovan Studio">${wordmarkSvg(failure ? 'plain' : 'colored')}</h1>
-<p role="status"><i aria-hidden="true"></i><span>${escapeHtml(failure ? explanation : texts.preparing)}</span></p>
+<p role="status"><i aria-hidden="true"></i><span>${escapeHtml(failure ? texts.failure : texts.preparing)}</span></p>
 ${failure ? `<pre tabindex="0">${escapeHtml(`${reasonOf(failure.error)}\n\n${texts.log}${failure.logPath}`)}</pre>` : ''}
 </body>
 </html>`
@@ -85,9 +78,8 @@ ${failure ? `<pre tabindex="0">${escapeHtml(`${reasonOf(failure.error)}\n\n${tex
 
 /** The same for a dialog of the system, when no window can be opened. There is no log before the data folder can be written. */
 export function startupFailureDialog(locale: string, { error, logPath }: Partial<StartupFailure>) {
-  const { failed, otherVersion, log } = TEXTS[systemLanguage(locale)]
-  const message = error instanceof OtherVersionDatabaseError ? otherVersion : reasonOf(error)
-  return { title: failed, message, detail: logPath && `${log}${logPath}`, dismiss: 'OK' }
+  const { failed, log } = TEXTS[systemLanguage(locale)]
+  return { title: failed, message: reasonOf(error), detail: logPath && `${log}${logPath}`, dismiss: 'OK' }
 }
 
 const reasonOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
