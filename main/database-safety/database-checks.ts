@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { createReadStream } from 'node:fs'
+import { createReadStream, existsSync } from 'node:fs'
 import Sqlite, { type Database } from 'better-sqlite3'
 import { assertCurrentMigrations, runMigrations } from '../db'
 import { flushFile, removeCompanions, rmDatabaseFiles } from './database-files'
@@ -18,6 +18,14 @@ export function writeDatabase<Result>(path: string, write: (db: Database) => Res
     db.pragma('foreign_keys = ON')
     return write(db)
   })
+}
+
+/**
+ * A database that was just migrated has no write-ahead log yet. A write that is killed then leaves a journal, and no read-only
+ * connection can open the file until one that may write has played that back.
+ */
+export function rollBackInterruptedWrite(path: string): void {
+  if (existsSync(path) && existsSync(`${path}-journal`)) writeDatabase(path, (db) => db.pragma('schema_version'))
 }
 
 export function assertIntegrity(db: Database, check: 'integrity_check' | 'quick_check', subject = 'SQLite integrity check'): void {

@@ -1,5 +1,6 @@
-import { readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import Sqlite from 'better-sqlite3'
 import { expect, test, vi } from 'vitest'
 import { insertRows } from '../db/migration-fixture'
 import type { Sender } from '../platform/bridge'
@@ -46,6 +47,39 @@ test('a failed migration leaves the database as it was, and only another version
   expect(await recovery.retryFailedMigration()).toBe(true)
   expect((await start()).projects).toEqual(['film', 'sequel'])
 })
+
+test.each([{ earlierFolder: false }, { earlierFolder: true }])(
+  'a write that was killed before the database had a log is undone (%o)',
+  async ({ earlierFolder }) => {
+    const { userDataDir, databasePath, earlierDir, start } = newApplicationData()
+    if (earlierFolder) mkdirSync(earlierDir)
+    const db = makeStore(userDataDir, '0014', ['film'])
+    // With so small a cache, the transaction writes into the file as a large one would.
+    db.exec('PRAGMA journal_mode = DELETE; PRAGMA cache_size = 1; BEGIN')
+    addProjects(
+      db,
+      Array.from({ length: 500 }, (_, index) => `half-merged-${index}`),
+    )
+    const files = [databasePath, `${databasePath}-journal`].map((path) => [path, readFileSync(path)] as const)
+    db.close()
+    for (const [path, bytes] of files) writeFileSync(path, bytes)
+    expect(await start()).toMatchObject({ projects: ['film'], failures: [] })
+  },
+)
+
+test('a repair that meets a full disk, or is killed at any step, can be asked for again', async () => {
+  const { databasePath, start, afterEveryKill } = withFailingMigration()
+  const { recovery } = await start()
+  writeDatabase(databasePath, (db) => addProjects(db.exec(`DROP TABLE ${OBSTACLE}`), ['sequel']))
+  const copying = vi.spyOn(Sqlite.prototype, 'backup').mockRejectedValue(new Error('The disk is full.'))
+  expect(await recovery.retryFailedMigration().finally(() => copying.mockRestore())).toBe(false)
+
+  const repair = async () => (await start()).recovery.retryFailedMigration()
+  await afterEveryKill(repair, async () => {
+    await repair()
+    expect((await start()).projects).toEqual(['film', 'sequel'])
+  })
+}, 180_000)
 
 test('a restore that is killed at any step leaves the database from before it or the backup', async () => {
   const { userDataDir, databasePath, start, afterEveryKill, query } = newApplicationData()

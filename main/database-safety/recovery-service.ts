@@ -4,7 +4,12 @@ import type { DatabaseErrorCode, DatabaseFailureStage, DatabaseRecoveryState } f
 import { isOneOf } from '#schema/record-reading'
 import { BackupFolder, currentMigrationVersion, type Incident, LOG_PREFIX, type MigrationFailureRecord } from './backup-folder'
 import { backupIntegrityMatches, databaseMatchesBackup, listBackups, readVerifiedBackup, toBackupSummary } from './backups'
-import { databaseIsCurrentAndValid, validateCurrentDatabase, validateCurrentDatabaseForStartup } from './database-checks'
+import {
+  databaseIsCurrentAndValid,
+  rollBackInterruptedWrite,
+  validateCurrentDatabase,
+  validateCurrentDatabaseForStartup,
+} from './database-checks'
 import { writeJsonFile } from './database-files'
 import { knownAutomaticRepair } from './known-repair'
 import { backupUnavailable, errorReason, RecoveryError } from './recovery-error'
@@ -99,9 +104,10 @@ export class DatabaseMigrationRecoveryService {
     const folder = this.#folder
     this.#state = { ...this.#state, status: 'repairing', canRestore: false }
     try {
+      // A repair that was cut short may have made a newer backup than the failure names.
       const original = await readVerifiedBackup(folder, folder.readAttempt()?.backupId)
-      if (!original || original.id !== this.#safety.prepared?.id)
-        throw backupUnavailable('The original migration backup cannot be verified.')
+      if (!original) throw backupUnavailable('The original migration backup cannot be verified.')
+      this.#safety.prepared = original
       await reconcileInterruptedRestore(folder)
       reconcileInterruptedMigrationInstall(folder)
       if (databaseNeedsMigration(folder)) {
@@ -162,6 +168,7 @@ export class DatabaseMigrationRecoveryService {
   /** False when an earlier failure keeps this start from trying again. */
   async #prepareForMigrations(): Promise<boolean> {
     const folder = this.#folder
+    rollBackInterruptedWrite(folder.databasePath)
     await reconcileInterruptedRestore(folder)
     reconcileInterruptedMigrationInstall(folder)
     if (!existsSync(folder.databasePath)) return true

@@ -32,7 +32,7 @@ export class SafetyBackup {
       this.prepared = earlier
       if (await isBackupUpToDate(folder, earlier)) return
     }
-    this.prepared = undefined
+    // Should this fail, the earlier one stays prepared: a failure that names no backup can never be repaired.
     await this.#create()
   }
 

@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3'
 import { LOCAL_SHARED_WORKSPACE_ID } from '#schema/records/workspace'
-import { timestamp, WorkspaceRepository } from '../db'
+import { schemaObjectExists, timestamp, WorkspaceRepository } from '../db'
 import { hasImportedAccount, OWNED_BY_USER, type Ownership, recordImportedAccount, scopedTables, SYNC_STATE } from './account-tables'
 import { IS_BUILT_IN_VOICE, type Row } from './tables'
 
@@ -11,10 +11,16 @@ export function legacyWorkspaceOf(accountKey: string) {
   return { id: `workspace_legacy_${accountKey}`, ownerId: LEGACY_OWNER_PREFIX + accountKey }
 }
 
+/** Whether the account's older rows are in this database, hidden or given to it. The schema may be an older one. */
+export function holdsAccountStore(db: Database, accountKey: string): boolean {
+  if (!schemaObjectExists(db, 'legacy_account_store_imports')) return false
+  return hasImportedAccount(db, accountKey) || workspaceExists(db, legacyWorkspaceOf(accountKey).id)
+}
+
 /** Only once: a second time it would hide what was made since. */
 export function quarantineAdoptedAccountStore({ db, accountKey }: { db: Database; accountKey: string }): void {
   const { id, ownerId } = legacyWorkspaceOf(accountKey)
-  if (hasImportedAccount(db, accountKey) || workspaceExists(db, id)) return
+  if (holdsAccountStore(db, accountKey)) return
   db.transaction(() => {
     db.prepare(
       `INSERT INTO workspaces (id, kind, owner_id, name, sync_mode, sync_status, created_at, updated_at)

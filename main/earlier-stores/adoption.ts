@@ -5,6 +5,7 @@ import {
   hashSnapshotFile,
   isSha256,
   isSwapPending,
+  readDatabase,
   readJsonFile,
   rmDatabaseFiles,
   unifiedDatabasePath,
@@ -14,6 +15,7 @@ import {
 } from '../database-safety'
 import { timestamp } from '../db'
 import { accountStagingPath } from './account-import'
+import { holdsAccountStore } from './adopted-rows'
 import { ADOPTION_FILE, CLAIM_FILE, legacyAccountPathsForKey } from './earlier-folders'
 
 /** A blob may have files in several folders. */
@@ -52,6 +54,12 @@ export async function adoptClaimedAccountStoreAsUnified({ userDataDir }: { userD
   if (!existsSync(claimedPath)) return false
 
   const databasePath = unifiedDatabasePath(userDataDir)
+  const record = { version: 1, accountKey, userId: null, adoptedAt: timestamp() }
+  if (existsSync(databasePath) && readDatabase(databasePath, (db) => holdsAccountStore(db, accountKey))) {
+    // Only the record was lost. Adopting again would throw away all that was made since.
+    writeUnifiedAdoption(userDataDir, record)
+    return false
+  }
   const copy = accountStagingPath(databasePath)
   await withDatabaseCopy(claimedPath, copy, async () => {
     const sourceSnapshotSha256 = await hashSnapshotFile(copy)
@@ -59,15 +67,7 @@ export async function adoptClaimedAccountStoreAsUnified({ userDataDir }: { userD
     rmDatabaseFiles(databasePath)
     renameSync(copy, databasePath)
     validateSqliteDatabase(databasePath)
-    const record = {
-      version: 1,
-      accountKey,
-      userId: null,
-      adoptedAt: timestamp(),
-      sourceSnapshotSha256,
-      assetPathPolicy: MULTI_ROOT_POLICY,
-    }
-    writeUnifiedAdoption(userDataDir, record)
+    writeUnifiedAdoption(userDataDir, { ...record, sourceSnapshotSha256, assetPathPolicy: MULTI_ROOT_POLICY })
   })
   return true
 }

@@ -146,6 +146,17 @@ describe('a claimed store', () => {
     expect((await withClaim(`../accounts/${KEY}`).start()).failures).toEqual(['The account key is not a plain folder name.'])
   })
 
+  test('is not adopted again when the record is gone, before its account has signed in or after', async () => {
+    const { userDataDir, databasePath, start } = withClaim()
+    makeStore(userDataDir, CURRENT, ['shared']).close()
+    await start()
+    writeDatabase(databasePath, (db) => addProjects(db, ['since']))
+    for (const _ of ['before', 'after']) {
+      rmSync(join(userDataDir, ADOPTION_FILE))
+      expect(await start({ userId: 'mei' })).toMatchObject({ projects: ['both', 'hers', 'shared', 'since'], failures: [] })
+    }
+  })
+
   test('gives back what a repeated quarantine has hidden', async () => {
     const { userDataDir, databasePath, start } = withClaim()
     await start()

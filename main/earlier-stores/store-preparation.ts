@@ -11,6 +11,7 @@ import {
   readDatabase,
   removeCompanions,
   rmDatabaseFiles,
+  rollBackInterruptedWrite,
   unifiedDatabasePath,
   validateSqliteDatabase,
   withDatabaseCopy,
@@ -33,6 +34,7 @@ export async function prepareLocalStoreFiles(userDataDir: string): Promise<void>
   mkdirSync(userDataDir, { recursive: true })
   if (existsSync(importMarkerPath(userDataDir)) && !readImportMarker(userDataDir))
     throw new Error('Legacy local-store import marker is invalid.')
+  rollBackInterruptedWrite(unifiedDatabasePath(userDataDir))
   reconcileLegacyImportCutover(unifiedDatabasePath(userDataDir))
   if (getLegacyUserDataPaths(userDataDir).some((folder) => existsSync(folder))) await takeOverEarlierFolders(userDataDir)
 
