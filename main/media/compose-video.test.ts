@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, statSync, truncateSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { expect, test } from 'vitest'
 import { type Entry, open } from 'yauzl'
@@ -37,6 +37,14 @@ function openStudio() {
 function readLevels(film: string, corner: 'left' | 'right' = 'left'): number[] {
   const planes = decodeMedia(film, '-vf', `crop=2:2:${corner === 'left' ? '8:8' : 'iw-10:ih-10'}`, '-vsync', '0', '-f', 'rawvideo')
   return [...planes].filter((_, index) => index % 6 === 0)
+}
+
+function listHeardSeconds(film: string): number[] {
+  const samples = decodeMedia(film, '-ac', '1', '-ar', '8000', '-f', 'u8')
+  const seconds = Array.from({ length: Math.floor(samples.length / 8000) }, (_, second) => second)
+  return seconds.filter((second) =>
+    samples.subarray(second * 8000 + 800, second * 8000 + 7200).some((sample) => Math.abs(sample - 128) > 4),
+  )
 }
 
 const near = (levels: number[]) =>
@@ -93,10 +101,15 @@ test('a crossfade blends two pictures, and a mono voice leaves the film its ster
   expect(film).toMatchObject({ width: 160, durationSeconds: expect.closeTo(3, 1) })
   expect([29, 45, 60].map((frame) => readLevels(destination)[frame])).toEqual(near([100, 150, 200]))
   expect((await runFfmpeg(['-i', destination])).text).toContain('48000 Hz, stereo')
-  const samples = decodeMedia(destination, '-ac', '1', '-ar', '8000', '-f', 'u8')
-  const isHeard = (second: number) =>
-    samples.subarray(second * 8000 + 800, second * 8000 + 7200).some((sample) => Math.abs(sample - 128) > 4)
-  expect([0, 1, 2].map(isHeard)).toEqual([false, true, false])
+  expect(listHeardSeconds(destination)).toEqual([1])
+})
+
+test('sound that begins late in its file, or pauses there, stays with its picture', async () => {
+  const { media, add, destination } = openStudio()
+  const inputs = ['-f', 'lavfi', '-i', 'color=s=160x90:d=5', '-f', 'lavfi', '-i', 'sine=d=5']
+  const blobHash = await add('call.webm', ...inputs, '-af', "aselect='between(t,1,2)+between(t,3,4)'", '-deadline', 'realtime')
+  await media.composeStoredVideo({ clips: [{ blobHash, trimStart: 0, trimEnd: 5 }], width: 160, height: 90 }, destination)
+  expect(listHeardSeconds(destination)).toEqual([1, 3])
 })
 
 test('clips that are only joined take the size and rate of the first', async () => {
@@ -112,6 +125,28 @@ test('an export that fails leaves the earlier file as it was', async () => {
   const clips = [{ blobHash: await add('damaged.mp4'), trimStart: 0, trimEnd: 1, startOffset: 0 }]
   await expect(media.composeStoredVideo({ clips }, destination)).rejects.toThrow('ffmpeg exited with code 1')
   expect([readFileSync(destination, 'utf8'), ...readdirSync(dirname(destination))]).toEqual(['earlier', 'film.mp4'])
+})
+
+test('a clip whose file breaks off fails the export, unless only what is there is used', async () => {
+  const { store, media } = openStudio()
+  const file = makeMedia(
+    'download.mp4',
+    '-f',
+    'lavfi',
+    '-i',
+    'testsrc2=s=160x90:d=8',
+    '-f',
+    'lavfi',
+    '-i',
+    'sine=d=8',
+    '-movflags',
+    '+faststart',
+  )
+  truncateSync(file, Math.round(statSync(file).size * 0.75))
+  const { blobHash } = await store.assets.importAssetFile(file)
+  const compose = (trimEnd: number) => media.composeStoredVideo({ clips: [{ blobHash, trimStart: 0, trimEnd }], width: 160, height: 90 })
+  await expect(compose(8)).rejects.toThrow('The file of a clip is incomplete')
+  await expect(compose(1)).resolves.toMatchObject({ width: 160 })
 })
 
 test('stored media leave as what they are, and as a package that other programs read', async () => {

@@ -123,7 +123,10 @@ async function runGraph(folder: string, { inputs, text: graph }: FilterGraph, ou
   let run = await runWith('-filter_complex_script')
   // Newer versions know only this spelling.
   if (run.code !== 0 && run.text.includes("Unrecognized option 'filter_complex_script'")) run = await runWith('-/filter_complex')
-  if (run.code !== 0) throw new Error(`ffmpeg exited with code ${run.code}: ${run.text.trim().slice(-8192)}`)
+  const text = run.text.trim().slice(-8192)
+  if (run.code !== 0) throw new Error(`ffmpeg exited with code ${run.code}: ${text}`)
+  // It takes the place where a download broke off for the end, and the film would stand still from there.
+  if (text.includes('partial file')) throw new Error(`The file of a clip is incomplete: ${text}`)
 }
 
 const isPlaced = ({ mediaKind, track = 0, startOffset }: ComposeVideoClip) =>

@@ -112,6 +112,8 @@ export function buildSoundFilter(
     const filters = [
       // The mix would take the format of its first sound, which may be a mono voice of 16 kHz.
       'aformat=sample_fmts=fltp:sample_rates=48000:channel_layouts=stereo',
+      // Recordings begin late and have gaps, which the mix would close: all that follows would come before its picture.
+      'aresample=async=1:first_pts=0',
       `atrim=start=${fixed(clip.trimStart)}:end=${fixed(clip.trimEnd)}`,
       'asetpts=PTS-STARTPTS',
       `volume=${clip.muted ? 0 : (clip.volume ?? 1)}`,
