@@ -1,4 +1,5 @@
-import { type CompositionClip, isMainTrackClip } from '#schema/canvas/composition/composition-clip'
+import { isCompositionClipExportable, normalizeCompositionClipUpdate } from '#schema/canvas/composition/clip-ranges'
+import { type CompositionClip, isMainTrackClip, roundSeconds } from '#schema/canvas/composition/composition-clip'
 import { compactMainTrackClipsInSequence, hasMainTrackClipSequenceChanged, reorderSlots } from '#schema/canvas/composition/main-track'
 import { isEqual } from '#schema/is-equal'
 
@@ -52,11 +53,20 @@ function applyDifference(current: Clips, from: Clips, to: Clips): CompositionCli
 /** A field that somebody has changed since stays as it is. */
 function changeFields(clip: CompositionClip, from: CompositionClip, to: CompositionClip): CompositionClip {
   const fields = Object.keys({ ...from, ...to }) as (keyof CompositionClip)[]
+  const changed = fields.filter((field) => !isEqual(from[field], to[field]) && isUntouched(field, clip, from))
+  const next = { ...clip, ...Object.fromEntries(changed.map((field) => [field, to[field]])) }
+  // What has stayed may not fit what has come back, such as a long crossfade on a clip that is short again.
+  return changed.length === 0 || isCompositionClipExportable(next) ? next : normalizeCompositionClipUpdate(next, {})
+}
+
+function isUntouched(field: keyof CompositionClip, clip: CompositionClip, from: CompositionClip): boolean {
   // Starts on the main track are nobody's changes.
-  const isUntouched = (field: keyof CompositionClip) =>
-    isEqual(clip[field], from[field]) || (field === 'startOffset' && isMainTrackClip(clip))
-  const changed = fields.filter((field) => !isEqual(from[field], to[field]) && isUntouched(field))
-  return { ...clip, ...Object.fromEntries(changed.map((field) => [field, to[field]])) }
+  if (field === 'startOffset' && isMainTrackClip(clip)) return true
+  // A clip that followed its plan again would lose the end that was typed since.
+  if (field === 'trimSource' && clip.trimSource === 'manual' && !isUntouched('trimEnd', clip, from)) return false
+  const [now, then] = [clip[field], from[field]]
+  // The clip sync doesn't round.
+  return typeof now === 'number' && typeof then === 'number' ? roundSeconds(now) === roundSeconds(then) : isEqual(now, then)
 }
 
 const mapById = (clips: Clips) => new Map(clips.map((clip) => [clip.id, clip]))

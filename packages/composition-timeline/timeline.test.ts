@@ -5,7 +5,7 @@ import { compactMainTrackClips } from '#schema/canvas/composition/main-track'
 import { createSampleClip as clip } from '#schema/canvas/composition/sample-clip'
 import { resolveClipDrag } from './clip-drag'
 import { formatPreciseDuration, formatTimecode } from './timecode'
-import { canSplitClip, duplicateClip, replaceClip, splitClip } from './timeline-edits'
+import { canSplitClip, duplicateClip, editClip, replaceClip, splitClip } from './timeline-edits'
 import { type ClipGrip, getRowTop, getTimelineFollowScrollLeft, listTracks } from './timeline-geometry'
 import { EMPTY_TIMELINE_HISTORY, recordStep, travel } from './timeline-history'
 
@@ -82,6 +82,34 @@ test('undo and redo leave alone what has come since', () => {
   const again = travel(twice.history, 'redo', twice.clips)!
   expect([once, twice, again].map(({ clips }) => orderOf(clips))).toEqual(['b c a upload', 'a b c upload', 'b c a upload'])
   expect(twice.clips.find(({ id }) => id === 'a')?.volume).toBe(2)
+})
+
+test.each<{ name: string; step: Partial<CompositionClip>; since: Partial<CompositionClip>; expected: Partial<CompositionClip> }>([
+  {
+    name: 'a trim that was typed',
+    step: { trimStart: 1 },
+    since: { trimEnd: 1.5 },
+    expected: { trimStart: 0, trimEnd: 1.5, trimSource: 'manual' },
+  },
+  { name: 'a start behind the earlier end', step: { trimEnd: 6 }, since: { trimStart: 5 }, expected: { trimStart: 5, trimEnd: 5.1 } },
+  {
+    name: 'a crossfade too long for the earlier length',
+    step: { trimEnd: 6 },
+    since: { transitionIn: { type: 'crossfade', durationSeconds: 2 } },
+    expected: { trimEnd: 2, transitionIn: { type: 'crossfade', durationSeconds: 1 } },
+  },
+])('undo goes around $name since, and the film can be exported', ({ step, since, expected }) => {
+  const before = clip('a', { trimEnd: 2, trimSource: 'source_editorial' })
+  const after = editClip(before, step)
+  const { clips } = travel(recordStep(EMPTY_TIMELINE_HISTORY, { before: [before], after: [after] }), 'undo', [editClip(after, since)])!
+  expect(clips).toMatchObject([expected])
+  expect(clips.every(isCompositionClipExportable)).toBe(true)
+})
+
+test('undo takes back a trim that the clip sync has moved by a hair', () => {
+  const before = clip('a', { trimStart: 0.2 })
+  const history = recordStep(EMPTY_TIMELINE_HISTORY, { before: [before], after: [{ ...before, trimEnd: 0.3 }] })
+  expect(travel(history, 'undo', [{ ...before, trimEnd: 0.2 + 0.1 }])?.clips).toEqual([before])
 })
 
 test('the view follows the playhead no further than it must', () => {

@@ -137,7 +137,11 @@ async function writeOutcome(editor: CanvasEditor, windowId: string, { kind, star
     exportHistory: updateCompositionExportHistory(data.exportHistory, { ...started, ...record, finishedAt: now() }),
   })
   const commit = ignoredCanvasHistoryCommit(`composition.export-${kind}`)
-  if (editor.isOpen() && editor.updateWindow(windowId, (window) => ({ ...window, data: finish(window.data) }), commit)) return
+  const write = () => editor.isOpen() && editor.updateWindow(windowId, (window) => ({ ...window, data: finish(window.data) }), commit)
+  const isDeleted = editor.isOpen() && !editor.documentRef.current.windows.some(({ id }) => id === windowId)
+  // Undo brings the node back as it was then, which is still exporting.
+  if (isDeleted) return void waitForNode(editor, windowId).then(write)
+  if (write()) return
   await updateStoredProjectCanvasDocumentById(editor.get().project.id, (document) => {
     const windows = toList(document.windows)
     const stored = windows.filter(isRecord).find(({ id }) => id === windowId)
@@ -145,6 +149,16 @@ async function writeOutcome(editor: CanvasEditor, windowId: string, { kind, star
       ? { ...document, windows: windows.map((window) => (window === stored ? { ...stored, data: finish(toRecord(stored.data)) } : window)) }
       : null
   }).catch((error) => console.error('[TovanStudio][composition] The end of an export could not be noted.', error))
+}
+
+function waitForNode(editor: CanvasEditor, windowId: string): Promise<void> {
+  return new Promise((resolve) => {
+    const stop = editor.store.subscribe(({ document }) => {
+      if (!document.windows.some(({ id }) => id === windowId)) return
+      stop()
+      resolve()
+    })
+  })
 }
 
 const now = () => new Date().toISOString()

@@ -111,6 +111,15 @@ test('a deleted clip stays deleted until it is put back', () => {
   expect([orderOf(without), orderOf(edit(filmOf(without), clips))]).toEqual(['2', '1 2'])
 })
 
+test.each<CompositionData>([{ clips: [clip('upload')] }, { aspectRatioId: '1:1' }, { exportPresetId: 'douyin' }])(
+  'a film that undo has made another one no longer counts as exported: %#',
+  (undone) => {
+    const exported = canvas({}, { status: 'complete', resultBlobHash: 'film' })
+    const windows = exported.windows.map((window, index) => (index === 0 ? { ...window, data: { ...window.data, ...undone } } : window))
+    expect(filmOf(syncCompositionClips({ ...exported, windows }, exported)).status).toBe('idle')
+  },
+)
+
 test('the videos of a group that is followed are connected in its order, unless they are excluded', () => {
   const videos = ['b', 'a', 'c'].map((id) => createSampleWindow({ id, title: id, type: 'video-generation', data: made() }))
   const film = createSampleWindow({

@@ -56,13 +56,8 @@ function syncComposition(window: CanvasWindow, document: CanvasDocument, before?
   const readiness = deriveEpisodeReadiness(data, sources)
 
   const earlier: CompositionData = toRecord(before?.windows.find(({ id }) => id === window.id)?.data)
-  // Undo brings back other clips, and knows nothing of an export that was made since.
-  const isUndone =
-    Boolean(data.resultBlobHash) &&
-    earlier.resultBlobHash === data.resultBlobHash &&
-    earlier.clips !== data.clips &&
-    !sameClips(readCompositionClips(earlier.clips), storedClips)
-  const isOtherFilm = isUndone || !sameClips(clips, storedClips) || excludedSourceWindowIds.length !== storedExclusions.length
+  const isOtherFilm =
+    hasOutdatedResult(data, earlier) || !sameClips(clips, storedClips) || excludedSourceWindowIds.length !== storedExclusions.length
   const { readyShotCount, missingShotIndexes, failedShotIndexes } = data
   const isAsReady =
     !readiness ||
@@ -70,6 +65,13 @@ function syncComposition(window: CanvasWindow, document: CanvasDocument, before?
   if (!isOtherFilm && isAsReady && clipOrderMode === data.clipOrderMode && !('pendingReviewShotIndexes' in data)) return window
   const next = { ...data, clips, clipOrderMode, excludedSourceWindowIds, ...readiness, pendingReviewShotIndexes: undefined }
   return { ...window, data: setFields(isOtherFilm ? resetCompositionResult(next) : next), updatedAt: new Date().toISOString() }
+}
+
+/** Undo brings back other clips or another format, and knows nothing of an export that was made since. */
+function hasOutdatedResult(data: CompositionData, earlier: CompositionData): boolean {
+  if (!data.resultBlobHash || data.resultBlobHash !== earlier.resultBlobHash) return false
+  if (data.aspectRatioId !== earlier.aspectRatioId || data.exportPresetId !== earlier.exportPresetId) return true
+  return data.clips !== earlier.clips && !sameClips(readCompositionClips(data.clips), readCompositionClips(earlier.clips))
 }
 
 /** Older records have none: theirs is automatic if the clips are in the order that it would give. */

@@ -1,0 +1,42 @@
+import { expect, test, vi } from 'vitest'
+import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
+import { createSampleClip } from '#schema/canvas/composition/sample-clip'
+import { createSampleWindow } from '#schema/canvas/sample-canvas'
+import { createTestEditor } from '../workbench/editor/test-editor'
+import { compositionWorkflow } from './composition-workflow'
+
+const composeVideo = vi.hoisted(() => vi.fn())
+vi.mock('../library/local-store', async (original) => ({ ...(await original<object>()), localStore: () => ({ composeVideo }) }))
+
+function startExport() {
+  const editor = createTestEditor({
+    windows: [createSampleWindow({ id: 'film', type: 'composition', data: { clips: [createSampleClip('a')] } })],
+  })
+  let answer: (film: object) => void
+  composeVideo.mockReturnValue(new Promise((resolve) => (answer = resolve)))
+  const ended = compositionWorkflow(editor).runComposition('film')
+  return {
+    editor,
+    readFilm: () => editor.documentRef.current.windows[0]?.data,
+    finish: () => {
+      answer({ blobHash: `sha256:${'0'.repeat(64)}`, exportPath: 'film.mp4' })
+      return ended
+    },
+  }
+}
+
+test('an export that an edit has detached writes only its record, and undo does not bring it back', async () => {
+  const { editor, readFilm, finish } = startExport()
+  compositionWorkflow(editor).updateCompositionClips('film', [createSampleClip('a', { trimEnd: 3 })])
+  await finish()
+  editor.undo()
+  expect(readFilm()).toMatchObject({ status: 'idle', clips: [{ trimEnd: 6 }], exportHistory: [{ status: 'complete' }] })
+})
+
+test('a composition that was deleted during its export learns the outcome when undo brings it back', async () => {
+  const { editor, readFilm, finish } = startExport()
+  editor.saveDocument({ ...editor.documentRef.current, windows: [] }, recordedCanvasHistoryCommit('node.delete'))
+  await finish()
+  editor.undo()
+  await expect.poll(readFilm).toMatchObject({ status: 'complete', exportHistory: [{ status: 'complete' }] })
+})
