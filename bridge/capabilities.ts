@@ -34,6 +34,9 @@ export const capabilities = {
   onScriptGenerationProgress: event<GenerationProgressEvent>(),
   hasImageGenerationRun: request<(runId: string) => Promise<boolean>>(),
   hasVideoGenerationRun: request<(runId: string) => Promise<boolean>>(),
+  /** For a run whose answer went to a page that is gone. Null unless it has succeeded; nothing is ever bought. */
+  getImageGenerationResult: request<(runId: string) => Promise<GeneratedImageAsset | null>>(),
+  getVideoGenerationResult: request<(runId: string) => Promise<GeneratedVideoAsset | null>>(),
   /** Also for a minute after the run has succeeded: asking again then gives its result. */
   hasScriptGenerationRun: request<(runId: string) => Promise<boolean>>(),
 

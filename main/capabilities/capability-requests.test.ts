@@ -27,6 +27,8 @@ describe('a run', () => {
     ])
 
     vi.advanceTimersByTime(60_000)
+    expect(await ask('getVideoGenerationResult', 'run')).toEqual(await first)
+    expect(await ask('getVideoGenerationResult', 'other')).toBeNull()
     void ask('generateVideo', video)
     await settle()
     expect(calls).toHaveLength(2)

@@ -66,6 +66,8 @@ export function capabilityRequests({
     }),
     hasImageGenerationRun: answer(text('Image generation run id'), (runId) => service.hasImageGenerationRun(runId)),
     hasVideoGenerationRun: answer(text('Video generation run id'), (runId) => service.hasVideoGenerationRun(runId)),
+    getImageGenerationResult: answer(text('Image generation run id'), (runId) => audit.findResult('image', runId)),
+    getVideoGenerationResult: answer(text('Video generation run id'), (runId) => audit.findResult('video', runId)),
     hasScriptGenerationRun: answer(text('Script generation run id'), (runId) => service.hasScriptGenerationRun(runId)),
 
     extractNovelAssets: answer(one(extractNovelAssetsInput), (request) => service.extractNovelAssets(request)),

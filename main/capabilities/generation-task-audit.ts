@@ -1,11 +1,17 @@
 import { randomUUID } from 'node:crypto'
 import { failureMessage, isCanceledBeforeSubmission } from '#schema/generation/generation-error'
 import type { GenerationRun } from '#schema/generation/media-requests'
+import type { GeneratedImageAsset, GeneratedVideoAsset } from '#schema/generation/results'
 import { toText } from '#schema/record-reading'
 import type { GenerationOutcome, LocalGenerationTask } from '#schema/records/generation-task'
 import type { LocalStore } from '../store'
 import { SETTLED_RUN_RETENTION_MS } from './generation-run-registry'
 import { toStoredJson, toTaskInput } from './stored-json'
+
+interface Results {
+  image: GeneratedImageAsset
+  video: GeneratedVideoAsset
+}
 
 interface AuditedRun {
   /** The task as it was created. It says whose it is after the account has changed. */
@@ -19,10 +25,18 @@ interface AuditedRun {
 /** Records the interface's image and video requests as tasks, one for each run however often it is asked for. */
 export class DesktopGenerationTaskAudit {
   readonly #tasks: LocalStore['tasks']
+  readonly #blobs: LocalStore['blobs']
   readonly #runs = new Map<string, AuditedRun>()
 
-  constructor(store: Pick<LocalStore, 'tasks'>) {
+  constructor(store: Pick<LocalStore, 'tasks' | 'blobs'>) {
     this.#tasks = store.tasks
+    this.#blobs = store.blobs
+  }
+
+  /** What a run has answered, as long as its file is there. */
+  findResult<Kind extends keyof Results>(kind: Kind, runId: string): Results[Kind] | null {
+    const result = this.#tasks.getCompletedGenerationTaskOfRun(kind, runId)?.result
+    return result && this.#blobs.getAssetFile(toText(result.blobHash)) ? (result as unknown as Results[Kind]) : null
   }
 
   async run<Result extends object>(

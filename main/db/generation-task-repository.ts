@@ -82,6 +82,13 @@ export class GenerationTaskRepository {
     return this.#find('provider_task_id = @providerTaskId', { providerTaskId })
   }
 
+  getCompletedByRunId(kind: GenerationTaskKind, runId: string): LocalGenerationTask | null {
+    return this.#find(
+      `kind = @kind AND status = 'completed' AND CASE WHEN json_valid(input_json) THEN json_extract(input_json, '$.runId') = @runId END`,
+      { kind, runId },
+    )
+  }
+
   list({ status, kind, limit = 50 }: GenerationTaskFilter = {}): LocalGenerationTask[] {
     return this.#list(
       `(@status IS NULL OR status = @status) AND (@kind IS NULL OR kind = @kind)

@@ -59,6 +59,10 @@ export class GenerationTasks {
     return this.#tasks.get(taskId)
   }
 
+  getCompletedGenerationTaskOfRun(kind: GenerationTaskKind, runId: string): LocalGenerationTask | null {
+    return this.#tasks.getCompletedByRunId(kind, runId)
+  }
+
   listGenerationTasks(filter?: GenerationTaskFilter): LocalGenerationTask[] {
     return this.#tasks.list(filter)
   }

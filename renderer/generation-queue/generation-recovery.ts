@@ -86,11 +86,11 @@ export function createGenerationRecovery(editor: CanvasEditor, { review, execute
   async function recover(asked: MediaRun) {
     beingAsked.add(asked.key)
     const isAlive = await askIsAlive(asked)
-    const version = isAlive ? undefined : await findVersion(asked)
+    const complete = isAlive ? undefined : await findCompletion(asked)
     const run = editor.isOpen() ? findSameRun(editor.documentRef.current, asked) : undefined
     // What was reported meanwhile may have changed the case.
     if (run && run.state.status === asked.state.status && run.state.generationStage === asked.state.generationStage) {
-      if (version) execute(run, () => completeFromVersion(run, version))
+      if (complete) execute(run, complete)
       // Asking for a live run joins it, which brings its whole result here.
       else if (canResumeWithoutPaying(run)) patchRun(editor, run, createRecoveryPatch(run))
       else if (isAlive) await new Promise((resolve) => setTimeout(resolve, LIVE_RUN_PAUSE_MS))
@@ -103,6 +103,19 @@ export function createGenerationRecovery(editor: CanvasEditor, { review, execute
   async function askIsAlive({ kind, runId }: MediaRun): Promise<boolean> {
     const answer = window.tovan?.capabilities?.[kind === 'image' ? 'hasImageGenerationRun' : 'hasVideoGenerationRun'](runId)
     return (await answer?.catch(() => false)) ?? false
+  }
+
+  /** The result of a run that has ended unseen: a page that was left records a version, and of one that was reloaded the receipt stays. */
+  async function findCompletion(run: MediaRun): Promise<(() => Promise<void>) | undefined> {
+    const version = await findVersion(run)
+    if (version) return () => completeFromVersion(run, version)
+    const capabilities = window.tovan?.capabilities
+    if (run.kind === 'video') {
+      const video = await capabilities?.getVideoGenerationResult(run.runId).catch(() => null)
+      return video ? () => completeVideoRun(editor, run, video) : undefined
+    }
+    const image = await capabilities?.getImageGenerationResult(run.runId).catch(() => null)
+    return image ? () => finishImageRun(editor, run, image) : undefined
   }
 
   async function findVersion({ node, runId }: MediaRun) {

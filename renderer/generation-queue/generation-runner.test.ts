@@ -76,6 +76,37 @@ test.for(KINDS)('the %s that arrives after the project was left is there on retu
   expect(calls).toHaveLength(1)
 })
 
+test.for(KINDS)('the %s that ended while the page was reloaded is taken from its receipt', async (kind) => {
+  const { calls, capabilities, versions } = installTestBridge()
+  capabilities[kind === 'image' ? 'getImageGenerationResult' : 'getVideoGenerationResult'].mockResolvedValue({
+    blobHash: 'result',
+    generationSource: {},
+  })
+  const { dataOf } = openTestQueue([mediaNode(kind, 'a', queuedRun({ status: 'generating', generationMode: 'local_byok' }))])
+  await expect.poll(() => dataOf('a')).toMatchObject({ status: 'complete', [`${kind}BlobHash`]: 'result' })
+  expect([calls.length, versions.length]).toEqual([0, 1])
+})
+
+test.for(KINDS)('a %s that gets its task after the project was left is resumed after a restart', async (kind) => {
+  const { call, localStore } = installTestBridge()
+  const first = openTestQueue([mediaNode(kind, 'a')])
+  first.queue('a', { generationMode: 'local_byok' })
+  const { report } = await call(0)
+  first.leave()
+  let document = first.editor.documentRef.current
+  Object.assign(localStore, {
+    getCanvasDocumentSnapshot: async () => ({ document, revision: 1 }),
+    saveCanvasDocumentIfRevision: async (_projectId: string, next: typeof document) => {
+      document = next
+      return { saved: true }
+    },
+  })
+  report({ stage: 'submitted', taskId: 'task', provider: 'kie' })
+  await nextTurn()
+  openTestQueue(document.windows)
+  expect((await call(1)).request).toMatchObject({ resumeTaskId: 'task' })
+})
+
 test('a node that comes back as it was queued gets the image that was bought for it', async () => {
   const { call, calls } = installTestBridge()
   const { editor, dataOf } = openTestQueue([])
@@ -211,4 +242,16 @@ test('stopping the assets of a script buys none of those that were waiting', asy
   await nextTurn()
   expect(calls).toHaveLength(MAX_CONCURRENT_GENERATIONS.image)
   expect(ids.map((id) => dataOf(id)?.status)).toEqual(ids.map(() => 'idle'))
+})
+
+test('a script is stopped only once its cloud task is cancelled', async () => {
+  const { capabilities } = installTestBridge()
+  const data = { status: 'processing', generationRunId: 'run', taskId: 'task', generationCancellationMode: 'cancel_refund' }
+  const { editor, dataOf } = openTestQueue([{ ...mediaNode('image', 'script'), type: 'script', data }])
+  const stop = () => generationTaskActions(editor).stopQueuedGenerationTask({ kind: 'script', windowId: 'script', runId: 'run' })
+  capabilities.cancelCloudGenerationTask.mockRejectedValueOnce(new Error('Offline')).mockResolvedValueOnce({ refundedCredits: 2 })
+  await stop()
+  expect(dataOf('script')).toMatchObject(data)
+  await stop()
+  expect(dataOf('script')).toEqual({ status: 'idle', generationRunId: expect.stringMatching(/^stopped-/) })
 })

@@ -18,6 +18,7 @@ import { leftQueuedVideos } from '../workbench/features/generation-task-slot'
 import { perEditor } from '../workbench/features/per-editor'
 import { createGenerationRecovery } from './generation-recovery'
 import { runQueuedImageGeneration } from './image/image-run'
+import { storeTaskAfterLeaving } from './left-run-task'
 import { getRunMode, needsCloudAccount, queueSurroundings } from './queue-state'
 import { failRun, findCurrentRun, patchRun } from './run-writes'
 import { completeVideoRun, runQueuedVideoGeneration } from './video/video-run'
@@ -116,6 +117,7 @@ function createGenerationRunner(editor: CanvasEditor) {
   /** The one place that claims a run, so that every way out releases it. */
   function execute(run: MediaRun, work: () => Promise<void>) {
     claimed.add(run.key)
+    const stopListening = storeTaskAfterLeaving(editor, run)
     void work()
       .catch((error) => {
         console.error('[TovanStudio][canvas] generation run failed', error)
@@ -123,6 +125,7 @@ function createGenerationRunner(editor: CanvasEditor) {
         if (now?.key === run.key && isGenerationRunning(now.state)) failRun(editor, now, error)
       })
       .finally(() => {
+        stopListening?.()
         claimed.delete(run.key)
         review()
       })

@@ -47,6 +47,8 @@ export function installTestBridge() {
     ...{ generateImage: generate, generateVideo: generate, onImageGenerationProgress: listen, onVideoGenerationProgress: listen },
     hasImageGenerationRun: async () => false,
     hasVideoGenerationRun: async () => false,
+    getImageGenerationResult: vi.fn<() => Promise<unknown>>(async () => null),
+    getVideoGenerationResult: vi.fn<() => Promise<unknown>>(async () => null),
     getVideoPromptComposerVersion: async () => VIDEO_PROMPT_COMPOSER_VERSION,
     cancelCloudGenerationTask: vi.fn<(taskId: string) => Promise<unknown>>(),
   }
@@ -58,7 +60,7 @@ export function installTestBridge() {
   }
   Object.defineProperty(window, 'tovan', { value: { capabilities, localStore }, configurable: true })
   onTestFinished(() => void Reflect.deleteProperty(window, 'tovan'))
-  return { calls, versions, capabilities, call: (index: number) => vi.waitUntil(() => calls[index]) }
+  return { calls, versions, capabilities, localStore, call: (index: number) => vi.waitUntil(() => calls[index]) }
 }
 
 export function openTestQueue(windows: readonly CanvasWindow[], surroundings: Partial<QueueSurroundings> = {}) {

@@ -38,7 +38,8 @@ export async function completeImageRun(editor: CanvasEditor, started: ImageRun, 
   const isEdit = readImageEdit(run.state.generationSource) !== null
   if (isWorldBound(run.state) && !isEdit) {
     await saveImageToWorld(editor, run, image)
-    if (run.node.type !== 'world-asset' || !editor.isOpen()) await record()
+    // The save may have made the node one of the world's, which keeps the versions then.
+    if (!editor.isOpen() || findSameRun(editor.documentRef.current, run)?.node.type === 'image-generation') await record()
     return
   }
   editor.updateWindowWithoutHistory(run.node.id, (node) => showResult(node, done))
