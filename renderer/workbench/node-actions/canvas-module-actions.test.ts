@@ -44,6 +44,13 @@ describe('new nodes', () => {
     expect(editor.documentRef.current.windows).toHaveLength(3)
   })
 
+  test('hide no other that was added at the same place', () => {
+    const editor = createTestEditor()
+    editor.containerRef.current = { getBoundingClientRect: () => ({ left: 0, top: 0, width: 800, height: 600 }) } as HTMLDivElement
+    for (let count = 0; count < 3; count++) editor.createModuleByType('image-generation')
+    expect(new Set(editor.documentRef.current.windows.map(({ x }) => x)).size).toBe(3)
+  })
+
   test('skip numbers that are taken', () => {
     const editor = createTestEditor({ windows: [node({ id: 'a', title: 'Ｔext 2' }), node({ id: 'b', title: 'TEXT3' })] })
     editor.createModuleByType('text-editor')

@@ -49,6 +49,14 @@ const STEP = 36
 const TRIES = 20
 const TRIES_BELOW_EACH_OTHER = 6
 
+/** Steps aside while a node begins at that very place, which a new one would hide completely. */
+export function findUncoveringPosition(wanted: CanvasPoint, windows: readonly CanvasPoint[]): CanvasPoint {
+  let place = wanted
+  const isTaken = () => windows.some(({ x, y }) => Math.abs(x - place.x) < STEP / 2 && Math.abs(y - place.y) < STEP / 2)
+  while (isTaken()) place = { x: place.x + STEP, y: place.y + STEP }
+  return place
+}
+
 /** A free place for what is made from a node: to its right, else a little lower and further on. */
 export function findAvailableDerivedModulePosition(source: CanvasBox, size: CanvasSize, windows: readonly CanvasBox[]): CanvasPoint {
   const preferred = { x: source.x + source.width + derivedModuleGap, y: source.y }

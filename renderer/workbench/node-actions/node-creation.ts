@@ -8,7 +8,7 @@ import { type JsonRecord, toRecord } from '#schema/record-reading'
 import type { CanvasEditor } from '../editor/canvas-editor'
 import { selectOnlyWindow } from '../editor/editor-state'
 import type { ModuleDefinition, NodeRequest } from '../node-types/module-definition'
-import { createDefaultNodeTitle, createNode, findAvailableDerivedModulePosition } from './new-node'
+import { createDefaultNodeTitle, createNode, findAvailableDerivedModulePosition, findUncoveringPosition } from './new-node'
 import { worldAccessSlot } from '../features/workbench-slots'
 import { getFolderNodePosition } from './folder-node-position'
 
@@ -38,6 +38,8 @@ export function createNodeCreation(editor: CanvasEditor): NodeCreation {
     const box = containerRef.current?.getBoundingClientRect()
     return box ? editor.screenToWorld(box.left + box.width / 2, box.top + box.height / 2) : getFolderNodePosition(editor)
   }
+
+  const getNewNodePosition = () => findUncoveringPosition(getCanvasCenter(), documentRef.current.windows)
 
   function addNode(
     kind: RecordedCanvasCommitKind,
@@ -92,11 +94,11 @@ export function createNodeCreation(editor: CanvasEditor): NodeCreation {
 
     createModuleFromMenu(definition, position) {
       const menu = get().contextMenu
-      return addOrChoose(definition, position ?? (menu ? { x: menu.worldX, y: menu.worldY } : getCanvasCenter()))
+      return addOrChoose(definition, position ?? (menu ? { x: menu.worldX, y: menu.worldY } : getNewNodePosition()))
     },
     createModuleByType(type) {
       const definition = get().moduleDefinitionMap.get(type)
-      if (definition && addOrChoose(definition, getCanvasCenter())) set({ contextMenu: null })
+      if (definition && addOrChoose(definition, getNewNodePosition())) set({ contextMenu: null })
     },
     createModuleWithData(type, data, position = getCanvasCenter(), title) {
       const definition = get().moduleDefinitionMap.get(type)

@@ -2,16 +2,27 @@ import { renameDraftAssetSourceNodeInDocument } from '#schema/canvas/draft-sourc
 import { asNode } from '#schema/canvas/node-data'
 import { DRAFT_TARGET_KINDS, type DraftAsset } from '#schema/records/draft-asset'
 import { adoptStoredProjectDraftAssets } from '../../library/worlds/stored-draft-assets'
+import type { CanvasEditor } from '../editor/canvas-editor'
+import type { EditorState } from '../editor/editor-state'
+import { createFeatureState } from '../features/feature-state'
 import { perEditor } from '../features/per-editor'
 import { worldAccessSlot } from '../features/workbench-slots'
 
+export const projectDraftsOpen = createFeatureState(false)
+
 /** Keeps the image nodes in step with the drafts that they have made. */
 export const worldDraftActions = perEditor((editor) => ({
+  /** Without any world, the project's own drafts are shown. */
   openDraftAssets(worldId?: string | null): void {
-    if (worldId && worldId !== editor.get().project.activeWorldId) {
-      editor.onProjectActiveWorldChange(worldId).catch((error) => console.error('[TovanStudio][canvas] world binding failed', error))
-    }
-    worldAccessSlot.of(editor)?.openWorldAssets()
+    const { activeWorldId } = editor.get().project
+    if (!worldId && !activeWorldId) return projectDraftsOpen.set(editor, true)
+    const open = () => worldAccessSlot.of(editor)?.openWorldAssets()
+    if (!worldId || worldId === activeWorldId) return open()
+    // Opened at once, the dialog would ask a project without a world to choose one.
+    editor
+      .onProjectActiveWorldChange(worldId)
+      .then(() => untilWorldIsShown(editor, worldId))
+      .then(open, (error) => console.error('[TovanStudio][canvas] world binding failed', error))
   },
 
   /** Rejects when either step fails. */
@@ -35,3 +46,16 @@ export const worldDraftActions = perEditor((editor) => ({
     if (renamed) editor.saveDocument(renamed)
   },
 }))
+
+/** The editor hears of a binding only with the next render, and whoever asked goes on to generate with its world. */
+export function untilWorldIsShown(editor: CanvasEditor, worldId: string): Promise<void> {
+  const isShown = ({ project, activeWorldLoading }: EditorState) => project.activeWorldId === worldId && !activeWorldLoading
+  if (isShown(editor.get())) return Promise.resolve()
+  return new Promise((resolve) => {
+    const stop = editor.store.subscribe((state) => {
+      if (!isShown(state)) return
+      stop()
+      resolve()
+    })
+  })
+}

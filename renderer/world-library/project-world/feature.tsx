@@ -1,6 +1,7 @@
 import { worldStyleControlRef } from '../../workbench/chrome/world-style-control-ref'
 import type { CanvasFeature } from '../../workbench/features/canvas-feature'
 import { customStyleEditorSlot, worldAccessSlot } from '../../workbench/features/workbench-slots'
+import { ProjectDraftsDialog } from './project-drafts-dialog'
 import { closeWorldAssets, openWorldAssets, WorldAssetsDialog } from './world-assets-dialog'
 import { worldBinding } from './world-binding'
 import { WorldBindingDialogs } from './world-binding-dialogs'
@@ -10,6 +11,7 @@ export const projectWorldFeature: CanvasFeature = {
     <>
       <WorldBindingDialogs />
       <WorldAssetsDialog />
+      <ProjectDraftsDialog />
     </>
   ),
   fills: [

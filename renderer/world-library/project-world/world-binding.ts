@@ -4,11 +4,9 @@ import { localizeUserError } from '../../foundation/errors'
 import { appToast } from '../../foundation/toasts'
 import { queryClient } from '../../library/query-cache'
 import { refreshCanonicalWorld, showWorldBundle } from '../../library/worlds/world-cache'
-import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
-import type { EditorState } from '../../workbench/editor/editor-state'
 import { createFeatureState } from '../../workbench/features/feature-state'
 import { perEditor } from '../../workbench/features/per-editor'
-import { worldDraftActions } from '../../workbench/node-actions/world-draft-actions'
+import { untilWorldIsShown, worldDraftActions } from '../../workbench/node-actions/world-draft-actions'
 import { ensureScriptStyleWorld } from './ensure-script-style-world'
 
 /** The open question for a world. Its dialogs take turns by `step`. */
@@ -96,16 +94,3 @@ export const worldBinding = perEditor((editor) => {
     },
   }
 })
-
-/** The editor hears of a binding only with the next render, and whoever asked goes on to generate with its world. */
-function untilWorldIsShown(editor: CanvasEditor, worldId: string): Promise<void> {
-  const isShown = ({ project, activeWorldLoading }: EditorState) => project.activeWorldId === worldId && !activeWorldLoading
-  if (isShown(editor.get())) return Promise.resolve()
-  return new Promise((resolve) => {
-    const stop = editor.store.subscribe((state) => {
-      if (!isShown(state)) return
-      stop()
-      resolve()
-    })
-  })
-}
