@@ -122,6 +122,7 @@ export function ImagePanel({ node }: { node: CanvasNode<'image-generation'> }) {
         <RunControls
           node={node}
           action={action}
+          missingKey={mode === 'local_byok' && !access.isLoading[mode] && choices.length === 0 ? 'image' : undefined}
           onRun={() => runMediaAction(editor, id, action, { ...access, generate: board.generate ?? generateImage })}
         />
       }

@@ -21,15 +21,20 @@ test('a dragged reference takes the place of its target', () => {
   expect(moveReference(['a', 'b', 'c'], 'a', 'a')).toBeUndefined()
 })
 
-test('a video’s strip shows what is sent, in the order of sending', () => {
+test.each([
+  ['in the order of sending', [], ['named selected', 'pinned selected', 'left candidate']],
+  ['with each chip where it was dragged to', ['left', 'pinned', 'named'], ['left candidate', 'pinned selected', 'named selected']],
+])('a video’s strip shows what is sent, %s', (_, dragged, shown) => {
   const names = ['left', 'pinned', 'named']
   const images = names.map((id) => createSampleWindow({ id, title: id, type: 'image-generation', data: { imageBlobHash: `sha256:${id}` } }))
+  const connections = names.map((id) => createSampleConnection(id, 'shot'))
+  const referenceInputOrder = dragged.map((name) => connections[names.indexOf(name)]?.id)
   const node = createSampleWindow({
     id: 'shot',
     type: 'video-generation',
-    data: { prompt: 'rain on @named', pinnedReferenceIds: ['pinned'] },
+    data: { prompt: 'rain on @named', pinnedReferenceIds: ['pinned'], referenceInputOrder },
   })
-  const graph = { windows: [...images, node], connections: names.map((id) => createSampleConnection(id, 'shot')) }
+  const graph = { windows: [...images, node], connections }
   const items = listStripItems(node, { text: '', options: [], graph, inputs: getNodeInputReferences(node, graph) })
-  expect(items.map(({ nodeId, zone }) => `${nodeId} ${zone}`)).toEqual(['named selected', 'pinned selected', 'left candidate'])
+  expect(items.map(({ nodeId, zone }) => `${nodeId} ${zone}`)).toEqual(shown)
 })

@@ -42,13 +42,15 @@ export function listStripItems(node: Node, prompt: Pick<NodePrompt, 'text' | 'op
     return { ...item, mentionId, mentioned: mentionId !== undefined && mentionedIds.includes(mentionId) }
   })
   const idOf = ({ connectionId }: StripItem) => connectionId
-  if (node.type !== 'video-generation') return orderItemsByExplicitIds(items, toTexts(node.data.referenceInputOrder), idOf)
+  const inUsersOrder = (list: StripItem[]) => orderItemsByExplicitIds(list, toTexts(node.data.referenceInputOrder), idOf)
+  if (node.type !== 'video-generation') return inUsersOrder(items)
 
   const sent = getVideoGenerationReferenceInputs({ nodeId: node.id, data: node.data, document: graph }, undefined)
   const sentIds = sent.flatMap(({ sourceConnectionId }) => sourceConnectionId ?? [])
   const pinnedIds = getPinnedReferenceIds(node.data)
   const chosenIds = getPromptMentionReferenceWindowIds(node.data, node.id, graph)
-  const zoned = orderItemsByExplicitIds(items, sentIds, idOf).map((item): StripItem => {
+  // A chip stays where it was dragged to, also while it isn't sent.
+  const zoned = inUsersOrder(orderItemsByExplicitIds(items, sentIds, idOf)).map((item): StripItem => {
     const pinned = pinnedIds.includes(item.connectionId) || pinnedIds.includes(item.nodeId)
     // An input whose medium is still to be made is sent once it is there.
     const isSent = sentIds.includes(item.connectionId) || pinned || chosenIds.length === 0 || chosenIds.includes(item.nodeId)

@@ -1,10 +1,12 @@
-import { RefreshCw, Sparkles } from 'lucide-react'
+import { KeyRound, RefreshCw, Sparkles } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { getCloudTaskRecoveryPhase } from '#schema/canvas/generation-state/index'
+import type { ByokCapability } from '#schema/generation/own-key-providers'
 import { Button, Spinner } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
 import { ControlTooltip, CreditRechargeButton, GenerationCreditCost } from '../../generation-controls'
+import { useOpenProviderSettings } from '../../library/providers/provider-settings-link'
 import { useCanvasEditor } from '../../workbench/editor/editor-context'
 import { checkCloudTaskNow, isWaitingForCloudTask } from './queue-run'
 import type { RunAction } from './run-action'
@@ -14,12 +16,15 @@ interface RunControlsProps {
   action: RunAction
   /** Why there is no price yet. */
   priceNote?: ReactNode
+  /** What the user has no key for. */
+  missingKey: ByokCapability | undefined
   onRun: () => void
 }
 
 /** The price, and the button that pays it. */
-export function RunControls({ node, action, priceNote, onRun }: RunControlsProps) {
+export function RunControls({ node, action, priceNote, missingKey, onRun }: RunControlsProps) {
   const { t } = useI18n()
+  const openProviderSettings = useOpenProviderSettings()
   const { kind, label, tooltip, disabled, isRunning, isShortOfCredits, estimate, pricedModel } = action
   const phase = getCloudTaskRecoveryPhase(node.data)
   const Icon = kind === 'generate' ? Sparkles : RefreshCw
@@ -37,6 +42,12 @@ export function RunControls({ node, action, priceNote, onRun }: RunControlsProps
       />
       {kind === 'generate' && priceNote}
       {isShortOfCredits && !isRunning && <CreditRechargeButton />}
+      {missingKey && kind === 'generate' && !isRunning && (
+        <Button type="button" variant="secondary" onClick={() => openProviderSettings(missingKey)}>
+          <KeyRound size={16} />
+          {t('canvas.modelQuickAccess.configureProviders')}
+        </Button>
+      )}
       <ControlTooltip content={t(tooltip)}>
         <Button type="button" disabled={disabled} onClick={onRun}>
           {isRunning ? <Spinner /> : <Icon size={16} />}

@@ -106,6 +106,7 @@ export function ScriptPanel({ node }: { node: CanvasNode<'script'> }) {
         <RunControls
           node={node}
           action={resolveRunAction(node, offer, access.account?.balanceCredits)}
+          missingKey={mode === 'local_byok' && !isLoading && options.length === 0 ? 'text' : undefined}
           onRun={() => {
             promptEdits(editor).flush()
             requestGeneration?.(id)

@@ -121,6 +121,7 @@ export function VideoPanel({ node }: { node: CanvasNode<'video-generation'> }) {
           <RunControls
             node={node}
             action={action}
+            missingKey={!isCloud && !isLoading && !provider ? 'video' : undefined}
             priceNote={
               missingPrice === 'loading' ? (
                 <Spinner aria-label={t('common.loading')} />
