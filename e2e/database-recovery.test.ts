@@ -1,16 +1,16 @@
 import { readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { readJsonFile, unifiedDatabasePath, writeDatabase, writeJsonFile } from '../main/database-safety'
-import { makeStore } from '../main/shell/test-data-start'
+import { insertRows, openDatabaseAt } from '../main/db/migration-fixture'
 import { newUserDataFolder, openPage, runStudio, startStudio } from './studio'
 
 test('an update that fails leaves the library as it was, and a later version opens it', async () => {
   const userDataFolder = newUserDataFolder()
   const databasePath = unifiedDatabasePath(userDataFolder)
+  const db = openDatabaseAt('0014', databasePath)
+  insertRows(db, 'projects', [{ id: 'film', name: 'Lanterns', document_storage_key: 'film' }])
   // A later migration makes a table of this name.
-  makeStore(userDataFolder, '0014', ['film'])
-    .exec(`UPDATE projects SET name = 'Lanterns'; CREATE TABLE canvas_media_versions (other)`)
-    .close()
+  db.exec('CREATE TABLE canvas_media_versions (other)').close()
   const before = readFileSync(databasePath)
 
   const studio = runStudio({ userDataFolder })

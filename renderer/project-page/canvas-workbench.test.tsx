@@ -4,6 +4,7 @@ import { render } from 'vitest-browser-react'
 import { PROJECT_DOCUMENT_STORAGE_PREFIX } from '#schema/records/project'
 import { TooltipProvider } from '../foundation/overlays'
 import { I18nProvider } from '../foundation/texts/i18n'
+import { AuthProvider } from '../library/account/account-context'
 import { QueryCacheProvider } from '../library/query-cache-provider'
 import { CanvasWorkbench } from './canvas-workbench'
 
@@ -21,18 +22,20 @@ function open(id = PROJECT.id) {
   return render(
     <I18nProvider>
       <QueryCacheProvider>
-        <TooltipProvider>
-          <div style={{ width: 1200, height: 800 }}>
-            <CanvasWorkbench
-              project={{ ...PROJECT, id, documentStorageKey: PROJECT_DOCUMENT_STORAGE_PREFIX + id }}
-              accountKey="anonymous"
-              onBack={() => {}}
-              onRename={done}
-              onActiveWorldChange={done}
-              onTouch={() => {}}
-            />
-          </div>
-        </TooltipProvider>
+        <AuthProvider>
+          <TooltipProvider>
+            <div style={{ width: 1200, height: 800 }}>
+              <CanvasWorkbench
+                project={{ ...PROJECT, id, documentStorageKey: PROJECT_DOCUMENT_STORAGE_PREFIX + id }}
+                accountKey="anonymous"
+                onBack={() => {}}
+                onRename={done}
+                onActiveWorldChange={done}
+                onTouch={() => {}}
+              />
+            </div>
+          </TooltipProvider>
+        </AuthProvider>
       </QueryCacheProvider>
     </I18nProvider>,
   )

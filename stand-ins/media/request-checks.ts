@@ -56,7 +56,9 @@ export function withKey(key: string, routes: Route[]): Route[] {
 }
 
 export async function readForm({ headers, body }: ServiceRequest) {
-  const form = await new Response(body, { headers: { 'content-type': headers['content-type'] ?? '' } }).formData().catch(() => undefined)
+  const form = await new Response(new Uint8Array(body), { headers: { 'content-type': headers['content-type'] ?? '' } })
+    .formData()
+    .catch(() => undefined)
   check(form, 'The body is not a multipart form.')
   const fields: Record<string, string> = {}
   const files: { part: string; name: string; type: string; bytes: Buffer }[] = []

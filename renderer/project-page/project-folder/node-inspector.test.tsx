@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
+import { AuthProvider } from '../../library/account/account-context'
+import { QueryCacheProvider } from '../../library/query-cache-provider'
 import { renderNodes } from '../../nodes/test-nodes'
 import { NodeInspector } from './node-inspector'
 
@@ -12,7 +14,11 @@ test.each([
     [picture],
     { selectedWindowId: 'picture' },
     <div style={{ width: 900 }}>
-      <NodeInspector />
+      <QueryCacheProvider>
+        <AuthProvider>
+          <NodeInspector />
+        </AuthProvider>
+      </QueryCacheProvider>
     </div>,
   )
   const shown = screen.container.querySelector('[data-folder-node-inspector] [data-canvas-window]')!.getBoundingClientRect()
