@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { stoppedImageGenerationPatch } from '#schema/canvas/generation-state/index'
 import type { JsonRecord } from '#schema/record-reading'
 import type { WorkspaceFolderState } from '../shell/services'
 import { openTestStore } from '../store/test-store'
@@ -69,6 +70,26 @@ test('a run that a newer one has superseded writes nothing', async () => {
   await outcome
   expect(await ask('generateImage', request)).toBe('Asset generation was superseded before submission.')
   expect([state(), images()]).toEqual([newer, []])
+})
+
+test('a stopped run is not failed by the end of its cancelled task', async () => {
+  const { store, request, write, state } = queueImage()
+  const { ask, calls } = openTestCapabilities({ store })
+  const outcome = ask('generateImage', request)
+  await settle()
+  write({ ...state(), ...stoppedImageGenerationPatch(state(), '2999-01-01T00:00:00.000Z') })
+  calls[0]!.fail(new Error('The task was cancelled.'))
+  await outcome
+  expect(state().status).toBe('idle')
+})
+
+test('a run that is stopped before it starts is never submitted', async () => {
+  const { store, request, write, state } = queueImage()
+  const { ask, calls } = openTestCapabilities({ store })
+  write({ ...state(), ...stoppedImageGenerationPatch(state(), EARLIER.startedAt) })
+  void ask('generateImage', request)
+  await settle()
+  expect([state().status, calls.length]).toEqual(['idle', 0])
 })
 
 test('a cancelled sign-in fails the asset', async () => {

@@ -50,8 +50,9 @@ export class AssetEditorState {
     return isSaved ? (assetEditorResult as unknown as GeneratedImageAsset) : undefined
   }
 
-  /** False when the run is superseded. */
+  /** False when the run is superseded or stopped. */
   start(): boolean {
+    if (this.#isStopped()) return false
     return this.#write({
       status: 'generating',
       startedAt: new Date().toISOString(),
@@ -108,10 +109,17 @@ export class AssetEditorState {
   /** Never throws: the failure that the caller reports is the run's own. */
   fail(generationError: string): void {
     try {
+      if (this.#isStopped()) return
       this.#write({ status: 'failed', failedAt: new Date().toISOString(), generationError })
     } catch (error) {
       console.warn('[asset-editor] The failure could not be recorded.', error)
     }
+  }
+
+  /** The user has stopped the run, and it has made no image that would have to be kept. */
+  #isStopped(): boolean {
+    const { generationRunId, status } = this.#record()?.state ?? {}
+    return generationRunId === this.#request.runId && (status === 'idle' || status === 'complete') && !this.savedResult()
   }
 
   #record() {
