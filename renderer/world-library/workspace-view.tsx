@@ -59,14 +59,14 @@ export function WorkspaceView({ host, content, navigation, deletion, addToCanvas
   const [view, setView] = useState<LibraryViewMode>(() => (readChoice(VIEW_STORAGE_KEY) === 'list' ? 'list' : 'cards'))
   const [search, setSearch] = useState('')
   const [openDraftId, setOpenDraftId] = useState<string | null>(null)
-  const { data: drafts } = useLibraryDraftAssets(worldId, host.surface === 'panel' ? host.projectId : null)
+  const { data: drafts, isLoading: draftsLoading } = useLibraryDraftAssets(worldId, host.surface === 'panel' ? host.projectId : null)
   const openDraft = drafts.find(({ id }) => id === openDraftId) ?? null
 
   const shown = useMemo(
     () => ({ groups: filterAssetGroups(groups, search), drafts: selectShownDrafts(drafts, search, t) }),
     [groups, drafts, search, t],
   )
-  const sections = useMemo(() => listBrowserSections(shown.groups, shown.drafts), [shown])
+  const sections = useMemo(() => listBrowserSections(shown.groups, shown.drafts, draftsLoading), [shown, draftsLoading])
   const profile = useMemo(() => resolveWorldStyleProfile(bundle.world.style).profile, [bundle.world.style])
   const selection = useAssetSelection(shown, content.generationById, context)
   const batchDeletion = useBatchDeletion(selection, deletion)

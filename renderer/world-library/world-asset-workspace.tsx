@@ -1,8 +1,10 @@
+import { useQueryClient } from '@tanstack/react-query'
 import { useState } from 'react'
 import { DEFAULT_KIE_IMAGE_RESOLUTION } from '#schema/generation/resolutions'
 import type { WorldBundle } from '#schema/records/world'
-import type { AssetCard, WorldAssetForm } from '#schema/workflows/world-assets/index'
+import { type AssetCard, buildAssetGroups, findAssetCardById, type WorldAssetForm } from '#schema/workflows/world-assets/index'
 import { Skeleton } from '../foundation/controls'
+import { worldQueryKeys } from '../library/worlds/world-query-keys'
 import { useAssetDeletion } from './browser/use-asset-deletion'
 import { type EditorTarget, useEditorSession } from './editor/use-editor-session'
 import { type ImageSettings, WorldAssetEditor } from './editor/world-asset-editor'
@@ -42,14 +44,20 @@ export function WorldAssetWorkspace({ bundle, ...props }: WorldAssetWorkspacePro
 
 function LoadedWorkspace(props: WorldAssetWorkspaceProps & { bundle: WorldBundle }) {
   const { bundle, editorOnly, onCreateAssetNodes } = props
+  const cache = useQueryClient()
   const content = useWorldContent(bundle)
   const navigation = useEditorSession(props.initialEditingAsset, () => props.onEditorOpenChange?.(false))
   const deletion = useAssetDeletion(bundle.world.id, navigation.closeEditorOf)
   const [imageSettings, setImageSettings] = useState<ImageSettings>({ resolution: DEFAULT_KIE_IMAGE_RESOLUTION })
-  const addToCanvas =
-    props.surface === 'panel' && !editorOnly && onCreateAssetNodes
-      ? (assets: readonly AssetCard[]) => onCreateAssetNodes(assets.map(({ dragData }) => dragData))
-      : undefined
+
+  /** The host closes the panel then, so it is a way out of the editor, and the assets may be saved on the way. */
+  function handToCanvas(assets: readonly AssetCard[]) {
+    navigation.requestNavigation(() => {
+      const groups = buildAssetGroups(cache.getQueryData<WorldBundle | null>(worldQueryKeys.detail(bundle.world.id)) ?? bundle)
+      onCreateAssetNodes?.(assets.map((asset) => (findAssetCardById(groups[asset.kind], asset.id) ?? asset).dragData))
+    })
+  }
+  const addToCanvas = props.surface === 'panel' && !editorOnly && onCreateAssetNodes ? handToCanvas : undefined
 
   const renderEditor = (presentation: 'drawer' | 'inline') => (
     <WorldAssetEditor

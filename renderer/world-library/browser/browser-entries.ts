@@ -9,7 +9,7 @@ export type BrowserEntry = { key: string } & (
   | { type: 'asset'; asset: AssetCard }
   | { type: 'draft'; draft: DraftAsset }
   | { type: 'create'; kind: WorldAssetKind }
-  | { type: 'no-drafts' }
+  | { type: 'no-drafts'; loading: boolean }
 )
 
 export interface BrowserSection {
@@ -19,7 +19,7 @@ export interface BrowserSection {
 }
 
 /** Each kind ends with what makes a new one, and the drafts come last. */
-export function listBrowserSections(groups: AssetGroups, drafts: readonly DraftAsset[]): BrowserSection[] {
+export function listBrowserSections(groups: AssetGroups, drafts: readonly DraftAsset[], draftsLoading: boolean): BrowserSection[] {
   const ofKind = (kind: WorldAssetKind): BrowserSection => ({
     id: kind,
     count: groups[kind].length,
@@ -31,6 +31,10 @@ export function listBrowserSections(groups: AssetGroups, drafts: readonly DraftA
   const items = drafts.map((draft): BrowserEntry => ({ type: 'draft', key: draftSelectionKey(draft), draft }))
   return [
     ...WORLD_ASSET_KINDS.map(ofKind),
-    { id: 'drafts', count: drafts.length, items: items.length > 0 ? items : [{ type: 'no-drafts', key: 'no-drafts' }] },
+    {
+      id: 'drafts',
+      count: drafts.length,
+      items: items.length > 0 ? items : [{ type: 'no-drafts', key: 'no-drafts', loading: draftsLoading }],
+    },
   ]
 }

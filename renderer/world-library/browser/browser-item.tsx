@@ -5,7 +5,7 @@ import type { DraftAsset } from '#schema/records/draft-asset'
 import { type AssetCard, findDuplicateWorldAsset } from '#schema/workflows/world-assets/index'
 import { type CurrentStyle, isWorldAssetGenerationStyleStale } from '#schema/worlds/style-snapshot'
 import { ASSET_KIND_ICONS, AssetCollectionCard, CharacterVoiceSummary } from '../../asset-controls'
-import { Button, Spinner, ViewfinderCorners } from '../../foundation/controls'
+import { Button, Skeleton, Spinner, ViewfinderCorners } from '../../foundation/controls'
 import { CollectionCreateCard, type EntityAction, EntityContextMenu } from '../../foundation/page-chrome'
 import { type Translate, useI18n } from '../../foundation/texts/i18n'
 import type { LibraryViewMode } from '../../library/collections/library-view-mode'
@@ -75,7 +75,7 @@ export const BrowserItem = memo(function BrowserItem({ entry, settings, latest }
       )
     }
     case 'no-drafts':
-      return <p className="text-fg-muted">{t('worlds.drafts.empty')}</p>
+      return entry.loading ? <Skeleton className="size-full" /> : <p className="text-fg-muted">{t('worlds.drafts.empty')}</p>
   }
 })
 
@@ -129,7 +129,12 @@ const AssetItem = memo(function AssetItem(props: AssetItemProps) {
             ),
             generation: props.generation,
             staleStyle: props.staleStyle,
-            metadata: asset.kind === 'character' && <CharacterVoiceSummary value={asset.entity.voiceProfile} compact />,
+            metadata:
+              asset.kind === 'character' ? (
+                <CharacterVoiceSummary value={asset.entity.voiceProfile} compact />
+              ) : (
+                asset.description && <span className="truncate">{asset.description}</span>
+              ),
             titleEditable: !isGenerating,
             validateTitle: (name) => trimEntityName(name) !== '' && !findDuplicateWorldAsset(latest.current.content.groups, name, asset.id),
             onInvalidTitle: () => latest.current.drafts.onInvalidTitle(),

@@ -4,6 +4,7 @@ import { collectionGridClassName } from '../../foundation/page-chrome'
 import { useI18n } from '../../foundation/texts/i18n'
 import type { DraftListProps } from '../../library/projects/project-draft-assets-dialog'
 import { SectionHeading } from '../browser/section-heading'
+import { useFailureToast } from '../use-failure-toast'
 import { CardSkeletons } from '../world-choice'
 import { DraftAssetCard } from './draft-asset-card'
 import { isDraftAssetNameAvailable, selectShownDrafts } from './draft-assets'
@@ -12,6 +13,7 @@ import { useLibraryDraftAssets } from './use-library-draft-assets'
 /** Drafts on their own. The page of a world lists them together with its assets instead. */
 export function DraftAssetsPanel({ projectId, showHeader, ...handling }: DraftListProps) {
   const { t } = useI18n()
+  const tellFailure = useFailureToast()
   const { data, isLoading } = useLibraryDraftAssets(handling.worldId, projectId)
   const drafts = selectShownDrafts(data, '', t)
   return (
@@ -27,6 +29,12 @@ export function DraftAssetsPanel({ projectId, showHeader, ...handling }: DraftLi
             key={draft.id}
             {...handling}
             draft={draft}
+            onRenameDraft={(named, name) =>
+              handling.onRenameDraft(named, name).catch((error) => {
+                tellFailure(error)
+                throw error
+              })
+            }
             validateTitle={(named, name) => isDraftAssetNameAvailable(emptyAssetGroups, data, named, name)}
           />
         ))}

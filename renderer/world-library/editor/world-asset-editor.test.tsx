@@ -1,0 +1,130 @@
+import { expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { DEFAULT_VOICE_CATALOG } from '#schema/production/voice-catalogue'
+import { emptyAssetForm } from '#schema/workflows/world-assets/index'
+import { browserStore } from '../../library/browser-store'
+import { useWorldQuery } from '../../library/worlds/world-queries'
+import { button, clickCard, createWorld, readWorld, renderInProgram, renderWorld } from '../test-world'
+import { WorldAssetWorkspace, type WorldAssetWorkspaceProps } from '../world-asset-workspace'
+
+const descriptionField = page.getByRole('textbox').nth(1)
+const voices = DEFAULT_VOICE_CATALOG.filter(({ gender }) => gender === 'male').slice(0, 2)
+
+async function chooseVoice(name: string) {
+  await page.getByRole('button', { name: /^Voice / }).click()
+  await page.getByRole('tab', { name: 'Male', exact: true }).click()
+  await page.getByRole('tabpanel').getByText(name, { exact: true }).click()
+  await expect.element(page.getByRole('tabpanel')).not.toBeInTheDocument()
+}
+
+test('voices are stored in the order of their choice, and a save waits for them', async () => {
+  const worldId = await createWorld('Harbour')
+  await browserStore.createCharacter(worldId, { name: 'Ben' })
+  let finishFirstWrite = () => {}
+  const firstWrite = new Promise<void>((resolve) => (finishFirstWrite = resolve))
+  const updateCharacter = vi.fn(browserStore.updateCharacter)
+  updateCharacter.mockImplementationOnce((id, patch) => firstWrite.then(() => browserStore.updateCharacter(id, patch)))
+  const materializeGeneratedWorldAsset = vi.fn(browserStore.materializeGeneratedWorldAsset)
+  await renderWorld(worldId, { store: { updateCharacter, materializeGeneratedWorldAsset } })
+  await clickCard('Ben')
+  for (const { name } of voices) await chooseVoice(name)
+  await descriptionField.fill('A grey beard')
+  await button('Save').click()
+  expect([updateCharacter.mock.calls.length, materializeGeneratedWorldAsset.mock.calls.length]).toEqual([1, 0])
+  finishFirstWrite()
+  await expect.element(button('Save')).not.toBeInTheDocument()
+  expect((await readWorld(worldId)).characters).toMatchObject([
+    { voiceProfile: { id: voices[1]!.id }, dna: { visualDescription: 'A grey beard' } },
+  ])
+  expect(page.getByText('Voice saved').elements()).toHaveLength(1)
+})
+
+test('a voice that could not be stored gives way to the stored one', async () => {
+  const worldId = await createWorld('Harbour')
+  const { voiceProfile } = await browserStore.createCharacter(worldId, { name: 'Ann', gender: 'female' })
+  await renderWorld(worldId, { store: { updateCharacter: () => Promise.reject(new Error('Refused')) } })
+  await clickCard('Ann')
+  await chooseVoice(voices[0]!.name)
+  await expect.element(page.getByText('The voice could not be saved')).toBeVisible()
+  await expect.element(button(`Voice ${voiceProfile.name as string}`)).toBeVisible()
+  await expect.element(button('Save')).toBeDisabled()
+})
+
+test('an earlier version comes back with its description, and leaves nothing unsaved', async () => {
+  const worldId = await createWorld('Harbour')
+  for (const [digit, description] of Object.entries(['At dawn', 'At night'])) {
+    const imageVersion = { source: 'generated' as const, description, basePrompt: description }
+    const picture = { blobHash: `sha256:${digit.repeat(64)}`, mimeType: 'image/png', sizeBytes: 1, imageVersion }
+    const texts = { name: 'Quay', description, visualDescription: description, imagePrompt: description }
+    await browserStore.materializeGeneratedWorldAsset({
+      worldId,
+      kind: 'scene',
+      reuseByName: true,
+      updateIdentity: true,
+      ...texts,
+      ...picture,
+    })
+  }
+  await renderWorld(worldId)
+  await clickCard('Quay')
+  await expect.element(descriptionField).toHaveValue('At night')
+  await button('History').click()
+  await page.getByRole('region', { name: 'Image history' }).getByRole('button').filter({ hasNotText: 'Current' }).click()
+  await expect.element(descriptionField).toHaveValue('At dawn')
+  await expect.element(button('Save')).toBeDisabled()
+})
+
+test('a refundable run is stopped only once the cloud has cancelled it', async () => {
+  const worldId = await createWorld('Harbour')
+  const { id: entityId } = await browserStore.createScene(worldId, { name: 'Quay' })
+  const run = { generationRunId: 'run', generationTaskId: 'task', generationCancellationMode: 'cancel_refund' }
+  const state = { ...run, status: 'generating', prompt: 'Quay', startedAt: '2024-05-01T08:00:00.000Z' }
+  await browserStore.upsertWorldAssetGenerationState({ worldId, entityType: 'scene', entityId, state })
+  const readStatus = async () => (await browserStore.listWorldAssetGenerationStates(worldId))[0]?.state.status
+  const cancelCloudGenerationTask = vi.fn().mockRejectedValueOnce(new Error('Offline')).mockResolvedValue({ refundedCredits: 12 })
+  await renderWorld(worldId, { capabilities: { cancelCloudGenerationTask } })
+  await clickCard('Quay')
+  async function cancel() {
+    await page
+      .getByRole('dialog')
+      .getByRole('button', { name: /^Cancel/ })
+      .last()
+      .click()
+    await page.getByRole('alertdialog').getByRole('button', { name: 'Cancel generation' }).click()
+    await expect.element(page.getByRole('alertdialog')).not.toBeInTheDocument()
+  }
+  await cancel()
+  await expect.element(page.getByText('The generation could not be stopped')).toBeVisible()
+  expect(await readStatus()).toBe('generating')
+  await cancel()
+  await expect.element(page.getByText('Cancelled. Credits returned: 12')).toBeVisible()
+  await expect.poll(readStatus).toBe('idle')
+})
+
+test('adding to the canvas, which closes the panel, first asks about unsaved changes', async () => {
+  const worldId = await createWorld('Harbour', ['Quay'])
+  const onCreateAssetNodes = vi.fn()
+  const Host = () => <WorldAssetWorkspace surface="panel" bundle={useWorldQuery(worldId).data ?? null} {...{ onCreateAssetNodes }} />
+  await renderInProgram(<Host />)
+  await clickCard('Quay')
+  await page.getByRole('textbox').first().fill('Pier')
+  await page.getByRole('dialog').getByRole('button', { name: 'Add to canvas' }).click()
+  expect(onCreateAssetNodes).not.toHaveBeenCalled()
+  await page.getByRole('alertdialog').getByRole('button', { name: /^Save/ }).click()
+  await expect.poll(() => onCreateAssetNodes.mock.calls).toMatchObject([[[{ name: 'Pier' }]]])
+})
+
+test('the editor alone makes an asset from the form it is given, and tells its host', async () => {
+  const worldId = await createWorld('Harbour')
+  const host = { onAssetSaved: vi.fn(), onEditorOpenChange: vi.fn() }
+  const start: Partial<WorldAssetWorkspaceProps> = {
+    initialEditingAsset: { kind: 'prop', id: null },
+    initialForm: { ...emptyAssetForm, name: 'Lantern' },
+  }
+  const Host = () => <WorldAssetWorkspace editorOnly surface="panel" bundle={useWorldQuery(worldId).data ?? null} {...start} {...host} />
+  await renderInProgram(<Host />)
+  await button('Save').click()
+  await expect.poll(() => host.onEditorOpenChange.mock.calls).toEqual([[false]])
+  expect(host.onAssetSaved.mock.calls).toMatchObject([[{ name: 'Lantern' }], [{ name: 'Lantern' }]])
+  expect((await readWorld(worldId)).props).toHaveLength(1)
+})
