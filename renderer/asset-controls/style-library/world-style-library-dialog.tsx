@@ -67,6 +67,8 @@ function StyleLibrary({ profiles = NO_PROFILES, defaultProfileId, ...props }: Om
   const visible = useMemo(() => filterEntries(entries, view, query), [entries, view, query])
   const isHighlighted = ({ id }: LibraryEntry) => id === highlights[list]
   const highlighted = visible.find(isHighlighted) ?? visible[0] ?? entries.find(isHighlighted)
+  // A highlight that the search has moved stays there, also when the search goes on to find nothing.
+  if (highlighted && !isHighlighted(highlighted)) setHighlights({ ...highlights, [list]: highlighted.id })
 
   async function run(work: 'selecting' | 'removing', request: () => Promise<boolean> | undefined, onDone: () => void) {
     if (busy) return

@@ -1,17 +1,11 @@
-import type { CanvasWindow } from '#schema/canvas/canvas-document'
-import { unrecordedUserCanvasCommit } from '#schema/canvas/canvas-history-commit'
-import {
-  createGenerationRunId,
-  createNewRunPatch,
-  getImageGenerationTaskData,
-  withImageGenerationTaskData,
-} from '#schema/canvas/generation-state/index'
+import { getImageGenerationTaskData, isGenerationRunning } from '#schema/canvas/generation-state/index'
 import type { TextEditorData } from '#schema/canvas/node-data'
 import { fingerprint } from '#schema/fingerprint'
 import { parseWorldStyle } from '#schema/production/world-style'
 import {
   type ExtractedAsset,
   findExtractedAsset,
+  findGeneratingAssetNode,
   patchExtractedAsset,
   resolveExtractedAssetStep,
 } from '#schema/workflows/materialization/extracted-assets'
@@ -20,6 +14,7 @@ import { createWorldAssetNodeData } from '#schema/workflows/world-assets/canonic
 import { createNovelAssetExtractionWorldContext } from '#schema/worlds/world-identity-context'
 import { localizeUserError } from '../../foundation/errors'
 import { createFeatureState, createNodeDialogState } from '../../workbench/features/feature-state'
+import { generationTaskSlot } from '../../workbench/features/generation-task-slot'
 import { perEditor } from '../../workbench/features/per-editor'
 import { readNodeText } from '../../workbench/node-actions/change-node-text'
 import { completeWorldAsset } from '../materialization/store-world-asset'
@@ -82,7 +77,7 @@ export const novelAssetActions = perEditor((editor) => {
       if (!asset) continue
       const retried = resolveExtractedAssetStep(asset, document.windows) === 'retry' ? findNode(asset.worldAssetWindowId) : undefined
       try {
-        if (retried && asset.worldId === worldId && getImageGenerationTaskData(retried)) queueAgain(textId, assetId, retried)
+        if (retried && asset.worldId === worldId && getImageGenerationTaskData(retried)) queueAgain(textId, assetId, retried.id)
         else await prepareAsset(textId, asset, worldId)
       } catch (error) {
         if (editor.isOpen()) patchAsset(textId, assetId, { preparationStatus: 'failed', preparationError: describe(error) })
@@ -91,18 +86,12 @@ export const novelAssetActions = perEditor((editor) => {
     setWork(textId, { preparingIds: [] })
   }
 
-  function queueAgain(textId: string, assetId: string, node: CanvasWindow) {
-    const queuedAt = new Date().toISOString()
-    const generation = { ...getImageGenerationTaskData(node), ...createNewRunPatch(createGenerationRunId(node.id, queuedAt), queuedAt) }
-    if (
-      !editor.updateWindow(
-        node.id,
-        (window) => withImageGenerationTaskData(window, generation),
-        unrecordedUserCanvasCommit('generation.retry'),
-      )
-    )
-      return
-    patchAsset(textId, assetId, { preparationStatus: 'queued', preparationError: undefined, queuedAt })
+  /** Through the queue, which knows when a paid image only has to be fetched or saved again. */
+  function queueAgain(textId: string, assetId: string, windowId: string) {
+    generationTaskSlot.of(editor)?.retryGenerationTask({ kind: 'image', windowId })
+    const run = getImageGenerationTaskData(findNode(windowId))
+    if (!run || !isGenerationRunning(run)) return
+    patchAsset(textId, assetId, { preparationStatus: 'queued', preparationError: undefined, queuedAt: new Date().toISOString() })
   }
 
   async function prepareAsset(textId: string, asset: ExtractedAsset, worldId: string) {
@@ -123,8 +112,11 @@ export const novelAssetActions = perEditor((editor) => {
             queuedAt: new Date().toISOString(),
             locale: promptLocale(),
           })
-    const place = findAssetNodePlace(textNode, editor.documentRef.current.windows)
-    const worldAssetWindowId = editor.createModuleWithData('world-asset', { ...data, imageGeneration }, place, entityName)
+    const { windows } = editor.documentRef.current
+    // Another chapter, or an earlier extraction of this one, may have paid for the image already.
+    const worldAssetWindowId =
+      findGeneratingAssetNode(data, windows)?.id ??
+      editor.createModuleWithData('world-asset', { ...data, imageGeneration }, findAssetNodePlace(textNode, windows), entityName)
     if (!worldAssetWindowId) throw new Error('The World asset node could not be created.')
     patchAsset(textId, asset.id, {
       ...{ worldId, worldEntityId: entityId, worldAssetWindowId },

@@ -23,8 +23,12 @@ test.each([
   ['failed', 'failed', 'retry'],
   ['failed', 'queued', 'queued'],
   ['complete', 'complete', 'prepared'],
+  ['queued', 'complete', 'prepared'],
+  ['failed', 'complete', 'prepared'],
+  ['queued', 'unsaved', 'queued'],
 ] as const)('a %s asset whose node is %s offers "%s"', (preparationStatus, status, step) => {
-  const windows = status === 'gone' ? [] : [createSampleWindow({ id: 'node', type: 'world-asset', data: { imageGeneration: { status } } })]
+  const imageGeneration = status === 'unsaved' ? { status: 'complete', assetStoreError: 'The disk is full.' } : { status }
+  const windows = status === 'gone' ? [] : [createSampleWindow({ id: 'node', type: 'world-asset', data: { imageGeneration } })]
   expect(resolveExtractedAssetStep(asset({ preparationStatus, worldAssetWindowId: 'node' }), windows)).toBe(step)
 })
 

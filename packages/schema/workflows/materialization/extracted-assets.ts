@@ -1,7 +1,8 @@
 import type { CanvasDocument, CanvasWindow } from '../../canvas/canvas-document'
-import { getImageGenerationTaskData } from '../../canvas/generation-state/index'
+import { getImageGenerationTaskData, isGenerationRunning } from '../../canvas/generation-state/index'
 import { asNode } from '../../canvas/node-data'
-import { isOneOf, isRecord, toList } from '../../record-reading'
+import { getWorldAssetIdentity } from '../../canvas/world-asset-names'
+import { isOneOf, isRecord, type JsonRecord, toList } from '../../record-reading'
 import type { WorldAssetKind } from '../../records/world'
 import { NOVEL_ASSET_KINDS, type NovelAssetCandidate, type NovelAssetKind } from '../../scripts/novel-asset-candidate'
 
@@ -43,10 +44,23 @@ export function resolveExtractedAssetStep(
   windows: readonly CanvasWindow[],
 ): 'prepareAsset' | 'retry' | 'queued' | 'prepared' {
   if (asset.preparationStatus === 'complete' && asset.worldAssetWindowId) return 'prepared'
-  const status = getImageGenerationTaskData(windows.find(({ id }) => id === asset.worldAssetWindowId))?.status
+  const run = getImageGenerationTaskData(windows.find(({ id }) => id === asset.worldAssetWindowId)) ?? {}
   // The node's own retry may have started it again, which must not be paid twice.
-  if (status === 'queued' || status === 'generating') return 'queued'
+  if (isGenerationRunning(run)) return 'queued'
+  // Not every run reports to this asset: one that was recovered after a restart doesn't, nor one of an earlier extraction.
+  if (run.status === 'complete' && !run.assetStoreError) return 'prepared'
   if (asset.preparationStatus === 'failed') return 'retry'
   if (!asset.worldAssetWindowId) return 'prepareAsset'
-  return status === 'complete' ? 'queued' : 'retry'
+  return run.status === 'complete' ? 'queued' : 'retry'
+}
+
+/** The node on which an image of this entity is being made. */
+export function findGeneratingAssetNode(entity: JsonRecord, windows: readonly CanvasWindow[]): CanvasWindow | undefined {
+  const identity = getWorldAssetIdentity(entity)
+  return windows.find(
+    (window) =>
+      window.type === 'world-asset' &&
+      getWorldAssetIdentity(window.data) === identity &&
+      isGenerationRunning(getImageGenerationTaskData(window) ?? {}),
+  )
 }
