@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest'
+import { getImageGenerationTaskData } from '#schema/canvas/generation-state/index'
+import { createSampleWindow } from '#schema/canvas/sample-canvas'
+import { readExtractedAssets } from '#schema/workflows/materialization/extracted-assets'
+import { sampleWorld } from '#schema/workflows/world-assets/sample-world'
+import { generationQueueFeature } from '../../generation-queue/feature'
+import { createTestEditor } from '../../workbench/editor/test-editor'
+import { novelAssetActions } from './novel-asset-actions'
+
+test.each([
+  ['saved', { imageBlobHash: `sha256:${'a'.repeat(64)}`, assetStoreError: 'The disk is full.', worldAssetBinding: {} }],
+  ['fetched', { generationMode: 'cloud', generationTaskId: 'task', generationRetryable: true }],
+])('a paid image that could not be %s is not bought again by a retry', async (_, failure) => {
+  const activeWorld = sampleWorld()
+  const asset = {
+    id: 'lin',
+    kind: 'character_sheet',
+    worldId: activeWorld.world.id,
+    worldAssetWindowId: 'asset',
+    preparationStatus: 'failed',
+  }
+  const imageGeneration = { status: 'failed', prompt: 'Lin', generationRunId: 'paid', ...failure }
+  const windows = [
+    createSampleWindow({ id: 'story', type: 'text-editor', data: { extractedAssets: [asset] } }),
+    createSampleWindow({ id: 'asset', type: 'world-asset', data: { imageGeneration } }),
+  ]
+  const editor = createTestEditor({ windows }, { activeWorld }, [generationQueueFeature])
+
+  await novelAssetActions(editor).prepareAssets('story', ['lin'])
+
+  const [story, node] = editor.documentRef.current.windows
+  expect(getImageGenerationTaskData(node)).toMatchObject({ status: 'queued', generationRunId: 'paid' })
+  expect(readExtractedAssets(story)).toMatchObject([{ preparationStatus: 'queued' }])
+})
