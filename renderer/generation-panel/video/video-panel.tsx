@@ -1,6 +1,6 @@
+import { useMemo } from 'react'
 import { getConnectedDirectorStagePreviewSource } from '#schema/canvas/generation-inputs/index'
 import type { CanvasNode } from '#schema/canvas/node-data'
-import { videoOperationPatch } from '#schema/canvas/video-operation-patch'
 import { REFERENCE_MEDIA_KINDS } from '#schema/generation/media-requests'
 import { defaultProviderRouting } from '#schema/generation/own-key-providers'
 import { supportsVideoOperationModel } from '#schema/generation/video-operation'
@@ -14,7 +14,6 @@ import { VideoOperationControl } from '../controls'
 import { DirectorStagePromptConstraint } from '../frame/generation-context'
 import { PanelFrame } from '../frame/panel-frame'
 import { RestoredHistoryNote } from '../frame/restored-history-note'
-import { patchNode } from '../latest-node'
 import { PromptField } from '../prompt/prompt-field'
 import { StyleControl } from '../prompt/style-control'
 import { useNodePrompt } from '../prompt/use-node-prompt'
@@ -25,6 +24,7 @@ import { queueRun, runMediaAction } from '../run/queue-run'
 import { resolveRunAction } from '../run/run-action'
 import { RunControls } from '../run/run-controls'
 import { useGenerationAccess } from '../use-generation-access'
+import { createOperationWriter } from './operation-writer'
 import { AUTOMATIC_COMMIT, useVideoCorrections } from './use-video-corrections'
 import { useVideoOffer } from './use-video-offer'
 import { PromptPolishTool, ProviderPromptTool } from './video-prompt-tools'
@@ -47,6 +47,7 @@ export function VideoPanel({ node }: { node: CanvasNode<'video-generation'> }) {
   const { offer, routingInput, speakingCharacterIds, missingPrice } = useVideoOffer(node, prompt, setup, stage)
   const action = resolveRunAction(node, offer, access.account?.balanceCredits)
   const { isRunning } = offer
+  const writeOperation = useMemo(() => createOperationWriter(editor, id), [editor, id])
 
   /** Without an override the stored one stays. */
   function generate(override?: string) {
@@ -100,7 +101,7 @@ export function VideoPanel({ node }: { node: CanvasNode<'video-generation'> }) {
                 modelId={modelId}
                 supported={supportsVideoOperationModel(modelId)}
                 disabled={isRunning || stage === 'editable'}
-                onChange={(operation, source) => patchNode(editor, id, (latest) => videoOperationPatch(latest.data, operation, source))}
+                onChange={writeOperation}
               />
               <ControlSeparator />
               <StyleControl data={data} prompt={prompt} disabled={isRunning} />
