@@ -3,6 +3,7 @@ import { chooseMediaExtension, normalizeMediaExportFileName } from '#schema/medi
 import { extensionFromMimeType, normalizeMimeType } from '#schema/media-types'
 import { assetBytesUrl } from '../../foundation/asset-bytes'
 import { localStore } from '../local-store'
+import { fetchForeignImage } from './fetch-foreign-image'
 
 export interface MediaDownload extends Omit<MediaExport, 'blobHash'> {
   blobHash?: string | null
@@ -14,14 +15,18 @@ export async function downloadGeneratedMedia({ blobHash, sourceUrl, kind, fileNa
   const store = localStore()
   if (store && blobHash) return store.exportMediaFile({ blobHash, kind, fileName })
   if (!sourceUrl) throw new Error('Generated media is not available for download.')
-  const answer = await fetch(assetBytesUrl(sourceUrl))
-  if (!answer.ok) throw new Error(`Media download failed with HTTP ${answer.status}.`)
-  const content = await answer.blob()
+  const content = (kind === 'image' && (await fetchForeignImage(sourceUrl))) || (await fetchMedia(sourceUrl))
   const ofAddress = /\.\w+$/.exec(new URL(sourceUrl, location.href).pathname)?.[0] ?? ''
   const extension = chooseMediaExtension(kind, [extensionFromMimeType(normalizeMimeType(content.type)), ofAddress])
   const filePath = normalizeMediaExportFileName(fileName, kind, extension)
   downloadBlob(filePath, content)
   return { status: 'exported', filePath } as const
+}
+
+async function fetchMedia(url: string): Promise<Blob> {
+  const answer = await fetch(assetBytesUrl(url))
+  if (!answer.ok) throw new Error(`Media download failed with HTTP ${answer.status}.`)
+  return answer.blob()
 }
 
 export function downloadBlob(fileName: string, content: Blob): void {

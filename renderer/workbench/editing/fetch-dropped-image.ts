@@ -1,4 +1,5 @@
 import { assetBytesUrl } from '../../foundation/asset-bytes'
+import { fetchForeignImage } from '../../library/asset-files/fetch-foreign-image'
 import { extractClipboardMediaUrl } from '../clipboard/extract-clipboard-media-url'
 import type { CanvasDropInput } from './canvas-paste-actions'
 
@@ -19,13 +20,8 @@ const extractDownloadUrl = (download: string): string | undefined => /^[^:]*:[^:
 
 /** Rejects for an address that can't be read, or isn't a picture. */
 export async function fetchDroppedImage(url: string): Promise<Blob> {
-  const store = window.tovan?.localStore
-  // The browser lets the page read nothing of other sites.
-  const isForeign = /^https?:/i.test(url) && new URL(url).origin !== location.origin
-  if (isForeign && store) {
-    const { mimeType, bytes } = await store.fetchWebImage(url)
-    return new Blob([bytes as Uint8Array<ArrayBuffer>], { type: mimeType })
-  }
+  const foreign = await fetchForeignImage(url)
+  if (foreign) return foreign
   const response = await fetch(assetBytesUrl(url))
   const image = await response.blob()
   if (!response.ok || !image.type.startsWith('image/')) throw new Error('The address holds no picture.')
