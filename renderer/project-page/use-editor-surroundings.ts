@@ -16,7 +16,7 @@ export function useEditorSurroundings(project: LocalProject) {
   const { t, locale } = useI18n()
   const { activeWorldId } = project
   const { data: activeWorld = null, isLoading: activeWorldLoading } = useWorldQuery(activeWorldId)
-  const { data: generationStates } = useWorldAssetGenerationStatesQuery(activeWorldId)
+  const { data: generationStates = NOTHING } = useWorldAssetGenerationStatesQuery(activeWorldId)
   const { data: projectDraftAssets = NOTHING } = useDraftAssetsQuery({ projectId: project.id })
   const { mutate: upsertWorldAssetGenerationState } = useUpsertWorldAssetGenerationStateMutation(activeWorldId)
   const generationModeDefault = defaultGenerationMode(useGenerationSettingsQuery().data)
@@ -30,11 +30,21 @@ export function useEditorSurroundings(project: LocalProject) {
     return { moduleDefinitions, moduleDefinitionMap: new Map(moduleDefinitions.map((definition) => [definition.type, definition])) }
   }, [t, activeWorldId, generationModeDefault])
   const surroundings = useMemo<EditorSurroundings>(
-    () => ({ project, mode: 'solo', activeWorld, activeWorldLoading, locale, t, ...modules, generationModeDefault }),
-    [project, activeWorld, activeWorldLoading, locale, t, modules, generationModeDefault],
+    () => ({
+      project,
+      mode: 'solo',
+      activeWorld,
+      activeWorldLoading,
+      worldAssetGenerationStates: generationStates,
+      locale,
+      t,
+      ...modules,
+      generationModeDefault,
+    }),
+    [project, activeWorld, activeWorldLoading, generationStates, locale, t, modules, generationModeDefault],
   )
   const worldAssetGenerationStateByKey = useMemo(
-    () => new Map((generationStates ?? []).map((state) => [getWorldAssetIdentity({ ...state }) ?? '', state])),
+    () => new Map(generationStates.map((state) => [getWorldAssetIdentity({ ...state }) ?? '', state])),
     [generationStates],
   )
   return { surroundings, stored: { worldAssetGenerationStateByKey, projectDraftAssets, upsertWorldAssetGenerationState } }

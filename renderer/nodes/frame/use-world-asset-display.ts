@@ -1,9 +1,11 @@
 import { useMemo } from 'react'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
+import { indexWindows } from '#schema/canvas/canvas-index'
+import { isGenerationRunning } from '#schema/canvas/generation-state/index'
 import { resolveWorldStyleProfile } from '#schema/production/world-style-resolution'
-import { isRecord, type JsonRecord, readRecord } from '#schema/record-reading'
-import { compareGenerationStateOrder } from '#schema/records/generation-state-order'
+import { type JsonRecord, readRecord } from '#schema/record-reading'
 import { currentStyleOf, isWorldAssetGenerationStyleStale } from '#schema/worlds/style-snapshot'
+import { buildWorldAssetDisplayGenerationMap } from '../../library/worlds/display-generations'
 import { useEditorState } from '../../workbench/editor/editor-context'
 import type { EditorState } from '../../workbench/editor/editor-state'
 import { getWorldAssetIdentity } from '#schema/canvas/world-asset-names'
@@ -16,11 +18,13 @@ export interface WorldAssetDisplay {
   worldAssetStyleStale?: boolean | undefined
 }
 
-/** All nodes of one asset show its latest generation, whichever of them runs it. */
+/** All nodes of one asset show its latest generation, wherever it runs. */
 export function useWorldAssetDisplay(): (window: CanvasWindow) => WorldAssetDisplay | undefined {
-  const world = useEditorState((state) => state.activeWorld?.world)
+  const bundle = useEditorState((state) => state.activeWorld)
+  const world = bundle?.world
+  const stored = useEditorState(selectStoredGenerations)
   const assets = useEditorState(selectGeneratingAssets)
-  const generations = useMemo(() => mapLatestGenerations(assets), [assets])
+  const generations = useMemo(() => buildWorldAssetDisplayGenerationMap(assets, bundle, stored), [assets, bundle, stored])
   const style = useMemo(() => {
     // As generations take it, since that is what an image records.
     const { profile } = resolveWorldStyleProfile(world?.style)
@@ -47,13 +51,9 @@ export function useDisplayData(window: CanvasWindow, { displayImageGeneration, w
 const selectGeneratingAssets = ({ document }: EditorState) =>
   document.windows.filter(({ type, data }) => type === 'world-asset' && data.imageGeneration).map(({ data }) => data)
 
-function mapLatestGenerations(assets: readonly JsonRecord[]): Map<string, JsonRecord> {
-  const latest = new Map<string, JsonRecord>()
-  for (const asset of assets) {
-    const [identity, generation] = [getWorldAssetIdentity(asset), asset.imageGeneration]
-    if (!identity || !isRecord(generation)) continue
-    const known = latest.get(identity)
-    if (!known || compareGenerationStateOrder(generation, known) >= 0) latest.set(identity, generation)
-  }
-  return latest
-}
+/** The run of a node that was deleted here never reports its end, and would hide the asset's picture for good. */
+const selectStoredGenerations = ({ worldAssetGenerationStates, project, document }: EditorState) =>
+  worldAssetGenerationStates.filter(({ state, sourceProjectId, sourceWindowId }) => {
+    const runsOnThisCanvas = isGenerationRunning(state) && sourceProjectId === project.id && sourceWindowId
+    return !runsOnThisCanvas || indexWindows(document.windows).has(sourceWindowId)
+  })

@@ -32,6 +32,19 @@ test('every node of an asset shows the run that one of them has started', async 
   await expect.poll(() => screen.getByText('Generating image').elements()).toHaveLength(2)
 })
 
+test('an asset shows the run of its editor, but not that of a deleted node', async () => {
+  const asset = { worldId: 'world', entityType: 'character', entityId: 'lin' } as const
+  const imageGeneration = { status: 'failed', generationRunId: 'first', queuedAt: '2026-01-01T00:00:00.000Z' }
+  const state = { status: 'generating', prompt: 'Lin', generationRunId: 'second', queuedAt: '2026-01-02T00:00:00.000Z' }
+  const stored = { ...asset, state, sourceProjectId: null, sourceWindowId: null, updatedAt: state.queuedAt }
+  const { editor, screen } = await renderNodes([node('world-asset', { ...asset, previewUrl: PICTURE, imageGeneration })], {
+    worldAssetGenerationStates: [stored],
+  })
+  await expect.element(screen.getByText('Generating image')).toBeVisible()
+  editor.set({ worldAssetGenerationStates: [{ ...stored, sourceProjectId: 'project', sourceWindowId: 'deleted' }] })
+  await expect.element(screen.getByText('Generation failed')).toBeVisible()
+})
+
 test('a video that nothing will start says so, and its run can be cancelled without selecting it', async () => {
   const run = { status: 'queued', queuedAt: '2026-01-01T00:00:00.000Z', generationRunId: 'run' }
   const { editor, screen } = await renderNodes([])

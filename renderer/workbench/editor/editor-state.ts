@@ -4,7 +4,7 @@ import type { CanvasHistoryState } from '#schema/canvas/canvas-history-manager'
 import type { CanvasPresence } from '#schema/canvas/canvas-snapshot'
 import type { GenerationMode } from '#schema/generation/media-requests'
 import type { LocalProject } from '#schema/records/project'
-import type { WorldBundle } from '#schema/records/world'
+import type { WorldAssetGenerationState, WorldBundle } from '#schema/records/world'
 import type { CanvasPoint } from '#canvas/canvas-point'
 import type { SnapGuide } from '#canvas/resolve-canvas-bounds-snap'
 import type { WindowGestureKind } from '#canvas/window-gesture'
@@ -46,6 +46,8 @@ export interface EditorSurroundings {
   /** The world that the project is bound to; null also while it is being read. */
   activeWorld: WorldBundle | null
   activeWorldLoading: boolean
+  /** The last image generation of each of its assets, as the store knows it. */
+  worldAssetGenerationStates: readonly WorldAssetGenerationState[]
   locale: Locale
   t: Translate
   /** What nodes can be made, in the order of the menus. */

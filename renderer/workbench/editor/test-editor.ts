@@ -81,6 +81,7 @@ function createTestSurroundings(features: readonly CanvasFeature[]): EditorSurro
     mode: 'solo',
     activeWorld: null,
     activeWorldLoading: false,
+    worldAssetGenerationStates: [],
     locale: 'en',
     t,
     moduleDefinitions,
