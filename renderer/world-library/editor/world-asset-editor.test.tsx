@@ -111,7 +111,7 @@ test('adding to the canvas, which closes the panel, first asks about unsaved cha
   await page.getByRole('dialog').getByRole('button', { name: 'Add to canvas' }).click()
   expect(onCreateAssetNodes).not.toHaveBeenCalled()
   await page.getByRole('alertdialog').getByRole('button', { name: /^Save/ }).click()
-  await expect.poll(() => onCreateAssetNodes.mock.calls).toMatchObject([[[{ name: 'Pier' }]]])
+  await expect.poll(() => onCreateAssetNodes.mock.calls).toMatchObject([[[{ entityName: 'Pier' }]]])
 })
 
 test('the editor alone makes an asset from the form it is given, and tells its host', async () => {
