@@ -1,10 +1,10 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
+import { BUNDLED_STYLE_IMAGE_HASHES } from './style-image-hashes'
 import { rewritePromptWithoutStyleImages } from './style-image-prompts'
 import { filterGenerationContentReferences, isGenerationStyleReference } from './style-images'
 import { omitImageStyleReferenceMedia, omitVideoStyleReferenceMedia } from './style-media-omission'
 
-const shipped = `sha256:${'a1'.repeat(32)}`
-vi.mock('./style-image-hashes', () => ({ BUNDLED_STYLE_IMAGE_HASHES: new Set([`sha256:${'a1'.repeat(32)}`]) }))
+const [shipped = ''] = BUNDLED_STYLE_IMAGE_HASHES
 
 const style = { blobHash: 'sha256:style', referenceRole: 'style' }
 const image = (blobHash: string, fields: object = {}) => ({ blobHash, referenceRole: 'character', ...fields })
