@@ -45,15 +45,22 @@ describe('drawing a connection', () => {
   })
 
   test('pins a video to the one that it feeds, and brings it back into a composition', () => {
-    const cut = node({ id: 'cut', type: 'composition', data: { excludedSourceWindowIds: ['a'], excludedShotIds: ['shot', 'y'] } })
+    const cut = node({
+      id: 'cut',
+      type: 'composition',
+      data: { sourceGroupIds: ['group'], excludedSourceWindowIds: ['a', 'x'], excludedShotIds: ['shot', 'y'] },
+    })
     const linked = { sourceScriptWindowId: 'script', status: 'complete', prompt: 'Rain' }
-    const editor = createTestEditor({ windows: [video('a', { shotId: 'shot' }), video('b', linked), cut] })
+    const editor = createTestEditor({
+      windows: [video('a', { shotId: 'shot' }), video('b', linked), video('x'), cut],
+      groups: [createSampleGroup('group', [video('a'), video('x')])],
+    })
     for (const target of ['b', 'cut']) {
       editor.startConnection('a')
       editor.completeConnection(target)
     }
     expect(dataOf(editor, 'b')?.pinnedReferenceIds).toEqual([editor.documentRef.current.connections[0]?.id])
-    expect(dataOf(editor, 'cut')).toMatchObject({ excludedSourceWindowIds: [], excludedShotIds: ['y'] })
+    expect(dataOf(editor, 'cut')).toMatchObject({ excludedSourceWindowIds: ['x'], excludedShotIds: ['y'] })
     editor.undo()
     expect(dataOf(editor, 'cut')).toMatchObject(cut.data)
   })
