@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
+import { LOCAL_SHARED_WORKSPACE_ID } from '#schema/records/workspace'
 import { readJsonFile, unifiedDatabasePath, writeDatabase, writeJsonFile } from '../main/database-safety'
 import { insertRows, openDatabaseAt } from '../main/db/migration-fixture'
 import { newUserDataFolder, openPage, runStudio, startStudio } from './studio'
@@ -8,7 +9,7 @@ test('an update that fails leaves the library as it was, and a later version ope
   const userDataFolder = newUserDataFolder()
   const databasePath = unifiedDatabasePath(userDataFolder)
   const db = openDatabaseAt('0014', databasePath)
-  insertRows(db, 'projects', [{ id: 'film', name: 'Lanterns', document_storage_key: 'film' }])
+  insertRows(db, 'projects', [{ id: 'film', name: 'Lanterns', document_storage_key: 'film', workspace_id: LOCAL_SHARED_WORKSPACE_ID }])
   // A later migration makes a table of this name.
   db.exec('CREATE TABLE canvas_media_versions (other)').close()
   const before = readFileSync(databasePath)

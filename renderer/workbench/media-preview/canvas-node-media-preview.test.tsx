@@ -106,7 +106,8 @@ test('the preview grows out of its node and shrinks back to where the node is th
   const widthOf = () => panel.element().getBoundingClientRect().width
   expect(widthOf()).toBe(200)
   await vi.waitFor(() => expect(widthOf()).toBe(1200 - 224))
-  await userEvent.keyboard('{Escape}')
+  // Dispatched here, so that no time passes before the next line.
+  document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, cancelable: true }))
   expect(onClosed).not.toHaveBeenCalled()
   await vi.waitFor(() => expect(onClosed).toHaveBeenCalledOnce())
   const { left, top, width } = panel.element().getBoundingClientRect()
