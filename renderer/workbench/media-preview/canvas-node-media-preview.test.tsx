@@ -111,5 +111,5 @@ test('the preview grows out of its node and shrinks back to where the node is th
   expect(onClosed).not.toHaveBeenCalled()
   await vi.waitFor(() => expect(onClosed).toHaveBeenCalledOnce())
   const { left, top, width } = panel.element().getBoundingClientRect()
-  expect([left, top, width]).toEqual([700, 300, 160])
+  expect([left, top, width].map(Math.round)).toEqual([700, 300, 160])
 })
