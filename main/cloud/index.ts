@@ -1,0 +1,2 @@
+export { CloudApiSessions } from './api/cloud-api-sessions'
+export { isLoopbackHost, readCloudAddress, readCloudApiProxyMode, readCloudGenerationConfig } from './cloud-config'
