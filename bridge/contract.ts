@@ -1,3 +1,5 @@
+import { auth } from './auth'
+import { billing } from './billing'
 import { byok } from './byok'
 import { capabilities } from './capabilities'
 import { databaseRecovery } from './database-recovery'
@@ -17,6 +19,7 @@ import { volcengineAssets } from './volcengine-assets'
  * namespace one file and its name here; the page's object, the handlers and their checks take their types from it.
  */
 export const contract = {
+  auth: { ...auth, ...billing },
   byok,
   capabilities,
   databaseRecovery,

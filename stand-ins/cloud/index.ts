@@ -1,0 +1,34 @@
+import type { Ledger } from '../ledger'
+import { startLoopbackService } from '../loopback-service'
+import { profileRoutes, signInRoutes } from './account-routes'
+import { Accounts } from './accounts'
+import { billingRoutes } from './billing-routes'
+import { type CloudDesk, IdempotencyKeys } from './cloud-desk'
+import { Credits } from './credits'
+import { Orders } from './orders'
+import { VerificationCodes } from './verification-codes'
+
+export type CloudStandIn = Awaited<ReturnType<typeof startCloudStandIn>>
+
+export const WELCOME_CREDITS = 1000
+
+/** The maker's cloud service. Each of its subjects is a list of routes over the one desk. A studio started with `env` uses it. */
+export async function startCloudStandIn(ledger?: Ledger) {
+  const credits = new Credits()
+  const accounts = new Accounts(({ id }) => credits.grant(id, WELCOME_CREDITS, { reason: 'signup_bonus' }))
+  const desk: CloudDesk = { accounts, credits, idempotency: new IdempotencyKeys() }
+  const codes = new VerificationCodes()
+  const orders = new Orders(credits)
+  const service = await startLoopbackService({
+    name: 'cloud',
+    ledger,
+    errorBody: (_status, message) => ({ detail: message }),
+    routes: [
+      { method: 'GET', path: /^\/health(\/redis)?$/, step: 'health', answer: () => ({ json: { status: 'ok' } }) },
+      ...signInRoutes(desk, codes),
+      ...profileRoutes(desk, codes),
+      ...billingRoutes(desk, orders),
+    ],
+  })
+  return { ...service, ...desk, codes, orders, env: { TOVAN_CLOUD_API_URL: service.origin } }
+}
