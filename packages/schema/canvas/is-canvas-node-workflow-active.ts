@@ -9,7 +9,7 @@ export function isCanvasNodeWorkflowActive(type: string, data: JsonRecord): bool
     case 'world-asset':
       return isGenerating(toRecord(data.imageGeneration).status)
     case 'script':
-      return isScriptWorkActive(data)
+      return isScriptNodeWorkflowActive(data)
     default:
       return false
   }
@@ -17,10 +17,15 @@ export function isCanvasNodeWorkflowActive(type: string, data: JsonRecord): bool
 
 const isGenerating = (status: unknown) => status === 'queued' || status === 'generating'
 
-const SCRIPT_WORK = ['spreadsheetAssetAuditStatus', 'assetPreparationStatus', 'promptCompositionStatus', 'shotGroupingStatus']
+function isScriptNodeWorkflowActive(data: JsonRecord): boolean {
+  const statuses = [data.promptCompositionStatus, data.shotGroupingStatus]
+  return isScriptNodeGenerationActive(data) || isScriptAssetWorkflowActive(data) || statuses.includes('processing')
+}
 
-function isScriptWorkActive(data: JsonRecord): boolean {
-  if (isScriptNodeGenerationActive(data) || SCRIPT_WORK.some((key) => data[key] === 'processing')) return true
+/** A caller that knows whether a preparation runs in this page says so, and the stored status then doesn't count. */
+export function isScriptAssetWorkflowActive(data: JsonRecord, preparationRunActive?: boolean): boolean {
+  if (data.spreadsheetAssetAuditStatus === 'processing') return true
+  if (preparationRunActive ?? data.assetPreparationStatus === 'processing') return true
   const { characters, scenes, props } = toRecord(data.script)
   return [characters, scenes, props].flatMap(toList).some((asset) => isGenerating(toRecord(asset).generationStatus))
 }

@@ -82,7 +82,10 @@ export type ScriptData = Fields<
       maximumShotCount: number | null
       targetShotCount: number | null
       script: GeneratedScript
+      provider: string
+      model: string
       generatedAt: string
+      generationRetryable: boolean
       episodeId: string
       scriptOpenedAt: string
       cloudScriptModelId: string
@@ -104,7 +107,15 @@ export type ScriptData = Fields<
       spreadsheetAssetAuditError: string
       spreadsheetAssetAuditRunId: string
       spreadsheetAssetAuditStartedAt: string
+      spreadsheetAssetAuditTaskId: string
+      spreadsheetAssetAuditProviderStatus: string
+      spreadsheetAssetAuditPollAttempt: number
+      spreadsheetAssetAuditRetryable: boolean
       shotGroupingStatus: WorkStatus
+      shotGroupingTaskId: string
+      shotGroupingProviderStatus: string
+      shotGroupingPollAttempt: number
+      shotGroupingRetryable: boolean
       shotGroupingError: string
       shotGroupingRunId: string
       shotGroupingStartedAt: string

@@ -69,6 +69,21 @@ export function deriveScriptShotReferencedAssetIds(script: GeneratedScript, shot
   return deriveReferencedAssetIds(readScriptMentions(script), shot)
 }
 
+const referencedAssetsByScript = new WeakMap<GeneratedScript, Map<string, GeneratedScriptAsset[]>>()
+
+/** The same as records. Every control of every shot asks, so all shots of a script record are derived once. */
+export function resolveScriptShotReferencedAssets(script: GeneratedScript, shot: GeneratedScriptShot): GeneratedScriptAsset[] {
+  let byShotId = referencedAssetsByScript.get(script)
+  if (!byShotId) {
+    const mentions = readScriptMentions(script)
+    const assets = new Map(getScriptAssetCandidates(script).map((asset) => [asset.id, asset]))
+    const assetsOf = (one: GeneratedScriptShot) => deriveReferencedAssetIds(mentions, one).flatMap((id) => assets.get(id) ?? [])
+    byShotId = new Map(script.shots.map((one) => [one.id, assetsOf(one)]))
+    referencedAssetsByScript.set(script, byShotId)
+  }
+  return byShotId.get(shot.id) ?? []
+}
+
 /** What the shot's final prompt mentions: what was chosen for it, and the script assets that the shot uses. */
 export function resolveScriptShotFinalPromptMentionRefs(script: GeneratedScript, shot: GeneratedScriptShot): GeneratedScriptMentionRef[] {
   return listFinalPromptMentionRefs(script, shot, deriveScriptShotReferencedAssetIds(script, shot))

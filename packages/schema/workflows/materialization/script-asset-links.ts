@@ -2,6 +2,7 @@ import type { CanvasDocument, CanvasWindow } from '../../canvas/canvas-document'
 import { asNode, type ScriptData } from '../../canvas/node-data'
 import { mapScriptAssets } from '../../canvas/script-shot-reference-policy'
 import type { GeneratedScript, GeneratedScriptAsset } from '../../production/generated-script'
+import { isAssetGenerated } from '../script-state/script-assets'
 
 export interface FoundScriptAsset {
   scriptNode: CanvasWindow
@@ -26,7 +27,7 @@ export function replaceScriptAsset(script: GeneratedScript, asset: GeneratedScri
 export function getScriptAssetPreparationStatus(script: GeneratedScript): NonNullable<ScriptData['assetPreparationStatus']> {
   const assets = listScriptAssets(script)
   if (assets.length === 0) return 'idle'
-  if (assets.every((asset) => asset.promotedEntityId && (asset.imageBlobHash || asset.imageUrl))) return 'succeeded'
+  if (assets.every(isAssetGenerated)) return 'succeeded'
   if (assets.some(({ generationStatus }) => generationStatus === 'queued' || generationStatus === 'generating')) return 'processing'
   return assets.some((asset) => asset.generationStatus === 'failed' || asset.generationError) ? 'failed' : 'idle'
 }
