@@ -1,3 +1,4 @@
+import type { VideoPromptBillingBatch } from '../generation/text-requests'
 import type { DirectorStageData } from '../production/director-stage'
 import type { GeneratedScript } from '../production/generated-script'
 import type { ReferencePolicy } from '../production/reference-policy'
@@ -71,6 +72,19 @@ interface RunFields {
   generationRefundableCredits: number
 }
 
+/** The composition of one shot's prompt. The main process keeps its answer under the run id. */
+export interface ScriptPromptTask {
+  runId: string
+  /** The storyboard signature of the shot as it was sent. */
+  sourceSignature: string
+  billingBatch?: VideoPromptBillingBatch
+  /** The answer is paid for and waits to be fetched again; the shot is not composing. */
+  saveFailed?: boolean
+}
+
+/** By shot id. */
+export type ScriptPromptTasks = Record<string, ScriptPromptTask>
+
 export type ScriptData = Fields<
   PromptFields &
     RunFields & {
@@ -101,6 +115,9 @@ export type ScriptData = Fields<
       promptCompositionMode: string
       promptCompositionRunId: string
       promptCompositionShotIds: string[]
+      promptCompositionTasks: ScriptPromptTasks
+      /** By shot id, the text of the error that the user has hidden. */
+      promptDismissedErrors: Record<string, string>
       spreadsheetImportJob: JsonRecord
       spreadsheetAssetAuditStatus: WorkStatus
       spreadsheetAssetAuditShotCount: number

@@ -1,0 +1,34 @@
+import { stableStringify } from '../../canvas/stable-hash'
+import { resolveGeneratedScriptDirectorBible } from '../../production/director-bible'
+import type { GeneratedScript, GeneratedScriptShot } from '../../production/generated-script'
+import { findGeneratedScriptShotLinks } from '../../production/shot-links'
+
+const STORYBOARD_FIELDS = [
+  'durationSeconds',
+  'visualDescription',
+  'shotSize',
+  'lightingMood',
+  'dialogueOrNarration',
+  'speechMode',
+  'soundEffect',
+  'cameraMotion',
+  'emotionChange',
+  'directorPlan',
+  'generationContract',
+  'requiredAssetNames',
+  'mentionRefs',
+  'timelineSegments',
+] as const
+
+/** Stands for everything that a shot's prompt is composed from. An answer is taken only by a shot that still has it. */
+export function createScriptShotStoryboardSignature(shot: GeneratedScriptShot, script?: GeneratedScript): string {
+  const { finalPrompt, finalPromptMentionRefs } = shot
+  const links = script && findGeneratedScriptShotLinks(script, shot.id)
+  return stableStringify({
+    ...Object.fromEntries(STORYBOARD_FIELDS.map((field) => [field, shot[field]])),
+    userFinalPrompt: shot.finalPromptSource === 'user' ? { finalPrompt, finalPromptMentionRefs } : undefined,
+    directorBible: script && resolveGeneratedScriptDirectorBible(script),
+    incomingShotLink: links?.incoming,
+    outgoingShotLink: links?.outgoing,
+  })
+}

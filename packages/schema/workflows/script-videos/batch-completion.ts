@@ -1,0 +1,34 @@
+import type { CanvasWindow } from '../../canvas/canvas-document'
+import { asNode } from '../../canvas/node-data'
+
+export interface ScriptVideoBatchCompletionState {
+  createdShotIds: Set<string>
+  completedShotIds: Set<string>
+  /** Without those that are only queued. */
+  generatingShotIds: Set<string>
+  allStoryboardsCreated: boolean
+  allVideosGenerated: boolean
+}
+
+export function getScriptVideoBatchCompletionState(
+  windows: readonly CanvasWindow[],
+  scriptWindowId: string | undefined,
+  shotIds: readonly string[],
+): ScriptVideoBatchCompletionState {
+  const wanted = new Set(scriptWindowId ? shotIds : [])
+  const [createdShotIds, completedShotIds, generatingShotIds] = [new Set<string>(), new Set<string>(), new Set<string>()]
+  for (const window of windows) {
+    const data = asNode(window, 'video-generation')?.data
+    const shotId = data?.sourceScriptShotId
+    if (!shotId || data.sourceScriptWindowId !== scriptWindowId || data.sourceScriptShotMissing || !wanted.has(shotId)) continue
+    createdShotIds.add(shotId)
+    if (data.status === 'complete') completedShotIds.add(shotId)
+    if (data.status === 'generating') generatingShotIds.add(shotId)
+  }
+  const hasAll = (ids: Set<string>) => wanted.size > 0 && ids.size === wanted.size
+  return {
+    ...{ createdShotIds, completedShotIds, generatingShotIds },
+    allStoryboardsCreated: hasAll(createdShotIds),
+    allVideosGenerated: hasAll(completedShotIds),
+  }
+}

@@ -1,0 +1,5 @@
+export * from './batch-completion'
+export * from './credit-estimate'
+export * from './production-shots'
+export * from './prompt-context'
+export * from './video-settings'
