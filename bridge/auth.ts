@@ -35,6 +35,9 @@ export interface VerifiedCode {
   verificationCode: string
 }
 
+export const MIN_PASSWORD_LENGTH = 8
+export const MAX_PASSWORD_LENGTH = 200
+
 export interface LoginInput {
   identifier: string
   password: string

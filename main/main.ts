@@ -1,7 +1,9 @@
 import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { DesktopAccount } from './account'
 import { connectCapabilities } from './capabilities'
+import { readCloudGenerationConfig } from './cloud'
 import { DatabaseMigrationRecoveryService, databaseRecoveryRequests, type RecoveryHooks } from './database-safety'
 import { earlierStores } from './earlier-stores'
 import { createMediaTools, probeCanvasExternalMedia, WebImages } from './media'
@@ -20,6 +22,7 @@ import { SecureStrings, SystemKeychain } from './platform/secure-strings'
 import { openExternal, openPath, showItemInFolder, trashItem } from './platform/system-links'
 import type { AppWindow } from './platform/windows/app-window'
 import { AppWindows } from './platform/windows/app-windows'
+import { RenderWorker } from './render-worker'
 import { parseNovelDocument } from './scripts'
 import { CLOUD_PATH, passCloudRequests } from './shell/cloud-pass/pass-cloud-requests'
 import { createRecoveryDevelopmentUserDataDirectory, resolveDevelopmentUserDataDirectory } from './shell/development-folders'
@@ -121,6 +124,8 @@ async function start(logs: Logs) {
   const windows = new AppWindows({
     profileFolder: join(info.userDataFolder, 'browser'),
     own: server,
+    // The browser falls back on it only where no graphics card draws the director stage.
+    softwareWebGl: true,
     // On Linux the browser doesn't ask the system which language its user speaks.
     switches: [...proxy.configureProxyCommandLineFromEnvironment(), `--accept-lang=${info.locale}`],
     // Lets tests click through the program. Never in an installed one.
@@ -171,7 +176,18 @@ async function start(logs: Logs) {
       services: {
         ...services,
         ...ownKeyServices({ secureStrings, fetch: providerNetwork.fetch }),
+        cloudAccount: () =>
+          new DesktopAccount({
+            userDataFolder: info.userDataFolder,
+            cloudAddress: () => readCloudGenerationConfig().baseUrl,
+            fetch: network.default.fetch,
+            secureStrings,
+            bridge,
+            windows,
+            dialogs,
+          }),
         capabilities: (desktop) => connectCapabilities(desktop, providerNetwork),
+        renderWorker: ({ store }) => new RenderWorker({ windows, findAssetFile: (blobHash) => store.blobs.getAssetFile(blobHash) }),
       },
       recoveryHooks: recoveryHooks(),
       configureProxy: () => withTimeout(proxy.configureDefaultSessionProxy(), PROXY_LIMIT_MS, 'Default session proxy configuration'),

@@ -2,7 +2,7 @@ import { copyFile, mkdir, readFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { emptyStore, type KeyDocument } from './key-document'
 import { parseKeyDocument } from './parse-key-document'
-import { createQueue, isMissingFile, replacePrivateFile } from './private-files'
+import { createQueue, isMissingFile, replacePrivateFile } from '../platform/private-files'
 
 /** The key document on disk. Every operation reads it afresh. */
 export class KeyFile {

@@ -6,7 +6,7 @@ import { isOfficialOpenRouterUrl } from '#schema/generation/media-api-address'
 import type { MediaCapability, MediaProtocol, MediaProviderId } from '#schema/generation/own-key-providers'
 import type { MediaProviderConfig } from '#schema/generation/provider-configs'
 import { isRecord, type JsonRecord } from '#schema/record-reading'
-import { createQueue, isMissingFile, replacePrivateFile } from './private-files'
+import { createQueue, isMissingFile, replacePrivateFile } from '../platform/private-files'
 import type { SecureStorage } from './stored-secrets'
 
 /** All that is needed to finish a paid task after a restart without submitting it again. Its id is the task id that the interface sees. */

@@ -1,4 +1,5 @@
 import type { LocalWorkspaceState } from '#bridge/local-store/workspace-folder'
+import type { AuthSessionService } from '../account'
 import type { CapabilityService } from '../capabilities'
 import type { VolcengineCharacterAssetManager } from '../character-assets'
 import type { DatabaseMigrationRecoveryService, RecoveryHooks } from '../database-safety'
@@ -7,10 +8,10 @@ import type { AppInfo } from '../platform/app-life'
 import type { ScriptBridge } from '../platform/bridge'
 import type { AppWindow } from '../platform/windows/app-window'
 import type { ByokKeyStore } from '../provider-keys'
+import type { RenderWorker } from '../render-worker'
 import type { AccountLocalStoreManager, LocalStore } from '../store'
 import type { LocalWorkspaceService } from '../workspace-folder'
 import type { AccountSwitch } from './account-switch'
-import type { DiagnosticsAccount } from './diagnostics'
 
 /** What services are built from. A place stays empty when its service isn't part of this build. */
 export interface Desktop {
@@ -28,6 +29,7 @@ export interface Desktop {
   readonly characterAssets?: CharacterAssets
   readonly capabilities?: CapabilityService
   readonly generationTasks?: GenerationTaskManager
+  readonly renderWorker?: RenderWorker
   readonly agentRuntime?: AgentRuntime
   readonly mcpServer?: BackgroundService
   readonly remoteAssistant?: BackgroundService
@@ -49,6 +51,7 @@ export interface DesktopServices {
   characterAssets(desktop: Desktop): CharacterAssets
   capabilities(desktop: Desktop): CapabilityService | undefined
   generationTasks(desktop: Desktop): GenerationTaskManager
+  renderWorker(desktop: Desktop): RenderWorker
   agentRuntime(desktop: Desktop): AgentRuntime
   mcpServer(desktop: Desktop): BackgroundService
   remoteAssistant(desktop: Desktop): BackgroundService
@@ -66,7 +69,9 @@ export type ProviderKeys = ByokKeyStore
 
 export type SignInState = { status: 'authenticated'; user: { id: string; username?: string | null } } | { status: string; user?: undefined }
 
-export interface CloudAccount extends DiagnosticsAccount {
+type AccountChannel = 'getCredential' | 'invalidateCredential' | 'requestCloudApi' | 'downloadCloudAsset' | 'subscribe'
+
+export interface CloudAccount extends Pick<AuthSessionService, AccountChannel> {
   /** Restores the stored sign-in. */
   bootstrap(): Promise<SignInState>
   getState(): SignInState

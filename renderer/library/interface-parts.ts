@@ -1,7 +1,7 @@
 import { type ComponentType, createContext, type ReactNode, type Ref, useContext } from 'react'
+import type { AccountUser } from '#bridge/auth'
 import type { ByokCapability } from '#schema/generation/own-key-providers'
 import type { LocalProject } from '#schema/records/project'
-import type { AccountUser } from './account/account-service'
 
 export interface ProjectViewProps {
   project: LocalProject

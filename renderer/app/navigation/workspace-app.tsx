@@ -1,4 +1,5 @@
 import { Suspense, useRef } from 'react'
+import type { AccountUser } from '#bridge/auth'
 import type { LocalProject } from '#schema/records/project'
 import { createUniqueNumberedName } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
@@ -11,7 +12,6 @@ import {
 } from '../../library/projects/project-mutations'
 import { useProjectStateQuery } from '../../library/projects/project-queries'
 import { useAuth } from '../../library/account/account-context'
-import type { AccountUser } from '../../library/account/account-service'
 import { captureAnalyticsEvent } from '../../library/analytics/analytics'
 import { ClientBannerCarousel } from '../../library/cloud/client-banner-carousel'
 import { type LeaveGuard, useInterfaceParts } from '../../library/interface-parts'

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import type { AccountService, AccountUser, AuthState } from '../../library/account/account-service'
+import type { AccountUser } from '#bridge/auth'
+import type { AccountService, AuthState } from '../../library/account/account-service'
 import { creditRechargeRequestedEvent } from '../../library/account/credit-recharge-request'
 import { avatarLetter } from '../../library/account/account-avatar'
 import type { InterfaceParts } from '../../library/interface-parts'

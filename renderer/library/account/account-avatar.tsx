@@ -1,5 +1,5 @@
+import type { AccountUser } from '#bridge/auth'
 import { CircleUserRound } from 'lucide-react'
-import type { AccountUser } from './account-service'
 
 export interface AccountAvatarProps {
   user: Pick<AccountUser, 'avatarUrl' | 'displayName' | 'username' | 'email'>

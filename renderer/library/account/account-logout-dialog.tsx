@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react'
+import type { RememberedLogins } from '#bridge/auth'
 import { Button } from '../../foundation/controls'
 import { localizeUserError } from '../../foundation/errors'
 import {
@@ -13,7 +14,6 @@ import { useI18n } from '../../foundation/texts/i18n'
 import { useInterfaceParts } from '../interface-parts'
 import { RadioChoiceGroup } from '../radio-choice-group'
 import { useAuth } from './account-context'
-import type { RememberedLogins } from './account-service'
 import { isLoginRemembered } from './remembered-login'
 
 type Preference = 'preserve' | 'forget'

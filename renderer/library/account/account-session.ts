@@ -1,4 +1,5 @@
-import type { AccountService, AuthState, SignedInState } from './account-service'
+import type { SignedInState } from '#bridge/auth'
+import type { AccountService, AuthState } from './account-service'
 
 export interface AccountView {
   state: AuthState

@@ -1,12 +1,12 @@
 import { CircleUserRound, LogIn, LogOut } from 'lucide-react'
 import { useState } from 'react'
+import type { AccountUser } from '#bridge/auth'
 import { Button, StatusDot } from '../../foundation/controls'
 import { ActionMenu, ActionMenuContent, ActionMenuItem, ActionMenuTrigger } from '../../foundation/overlays'
 import { useI18n } from '../../foundation/texts/i18n'
 import { useBackendStatusQuery } from '../cloud/backend-status'
 import { AccountAvatar } from './account-avatar'
 import { AccountLogoutDialog } from './account-logout-dialog'
-import type { AccountUser } from './account-service'
 
 export interface AppAccountControlProps {
   user: AccountUser | null

@@ -1,4 +1,4 @@
-import type { AccountUser, RememberedLogins } from './account-service'
+import type { AccountUser, RememberedLogins } from '#bridge/auth'
 
 /** Whether the next sign-in of this user needs no password on this computer. */
 export function isLoginRemembered({ accounts }: Pick<RememberedLogins, 'accounts'>, user: Pick<AccountUser, 'id' | 'username' | 'email'>) {

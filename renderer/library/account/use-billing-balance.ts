@@ -1,5 +1,5 @@
 import { useQuery } from '@tanstack/react-query'
-import { accountService } from './account-service'
+import { requireBillingApi } from './account-service'
 
 const FRESH_FOR_MS = 30_000
 
@@ -9,11 +9,7 @@ export const billingBalanceQueryKey = (userId: string) => ['account', userId, 'b
 export function useBillingBalanceQuery(userId: string) {
   return useQuery({
     queryKey: billingBalanceQueryKey(userId),
-    queryFn: async () => {
-      const account = accountService()
-      if (!account) throw new Error('Billing is available in the desktop client.')
-      return account.getBillingBalance()
-    },
+    queryFn: () => requireBillingApi().getBillingBalance(),
     staleTime: FRESH_FOR_MS,
     refetchInterval: FRESH_FOR_MS,
     refetchOnWindowFocus: 'always',

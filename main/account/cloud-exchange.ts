@@ -1,0 +1,71 @@
+import { AuthRequestError, refusalError, timeoutError } from './auth-request-error'
+
+/** Where a request goes, and in whose name. */
+export interface CloudTarget {
+  baseUrl: string
+  token?: string
+}
+
+export interface RequestOptions {
+  /** For the whole exchange, the reading of the answer included. Without it there is no limit. */
+  timeoutMs?: number
+}
+
+export interface CloudRequest extends RequestOptions {
+  method: string
+  /** With its query. */
+  path: string
+  /** A multipart form, or a value that is sent as JSON. */
+  body?: unknown
+}
+
+/** One exchange with the cloud service. A body that isn't JSON is answered as its text. */
+export async function rawRequest(send: typeof fetch, { baseUrl, token }: CloudTarget, { method, path, body, timeoutMs }: CloudRequest) {
+  const address = serviceAddress(baseUrl, path)
+  const isJson = body !== undefined && !(body instanceof FormData)
+  const headers = { Accept: 'application/json', ...bearer(token), ...(isJson && { 'Content-Type': 'application/json' }) }
+  const signal = timeLimit(timeoutMs)
+  try {
+    const response = await send(address, { method, headers, body: isJson ? JSON.stringify(body) : body, signal })
+    const answer = parseBody(await response.text())
+    if (!response.ok) throw refusalError(response, answer)
+    return { response, body: answer }
+  } catch (error) {
+    if (error instanceof AuthRequestError) throw error
+    if (signal?.aborted) throw timeoutError('Cloud request timed out.')
+    throw new AuthRequestError(error instanceof Error ? error.message : String(error), { transient: true })
+  }
+}
+
+/** The token goes only to the service itself, never to the storage behind a signed address. */
+export async function download(send: typeof fetch, { baseUrl, token }: CloudTarget, address: string, { timeoutMs }: RequestOptions = {}) {
+  const url = new URL(address, baseUrl)
+  const signal = timeLimit(timeoutMs)
+  try {
+    const response = await send(url, { headers: url.origin === new URL(baseUrl).origin ? bearer(token) : {}, signal })
+    if (response.ok) return Buffer.from(await response.arrayBuffer())
+    await response.body?.cancel()
+    throw new Error(`Cloud asset download failed with HTTP ${response.status}.`)
+  } catch (error) {
+    throw signal?.aborted ? timeoutError('Cloud asset download timed out.') : error
+  }
+}
+
+/** Some paths come from answers, and one like "@host/" would send the token elsewhere. */
+function serviceAddress(baseUrl: string, path: string): string {
+  const address = baseUrl + path
+  if (path.startsWith('/') && URL.parse(address)?.origin === new URL(baseUrl).origin) return address
+  throw new AuthRequestError('The path of a cloud request must begin with "/".')
+}
+
+const bearer = (token: string | undefined): Record<string, string> => (token ? { Authorization: `Bearer ${token}` } : {})
+
+const timeLimit = (timeoutMs: number | undefined) => (timeoutMs === undefined ? undefined : AbortSignal.timeout(timeoutMs))
+
+function parseBody(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return text
+  }
+}
