@@ -1,9 +1,11 @@
 import { useMemo } from 'react'
 import { defaultGenerationMode } from '#schema/generation/generation-mode'
 import type { LocalProject } from '#schema/records/project'
+import { resolveWorldAssetCanonicalData } from '#schema/workflows/world-assets/canonical-data'
 import { useI18n } from '../foundation/texts/i18n'
 import { useGenerationSettingsQuery } from '../generation-controls'
 import { useUpsertWorldAssetGenerationStateMutation } from '../library/worlds/world-asset-mutations'
+import { resolveWorldAssetWindows } from '../library/worlds/world-asset-windows'
 import { useDraftAssetsQuery, useWorldAssetGenerationStatesQuery, useWorldQuery } from '../library/worlds/world-queries'
 import { createModuleDefinitions } from '../nodes/module-definitions'
 import { getWorldAssetIdentity } from '#schema/canvas/world-asset-names'
@@ -47,7 +49,8 @@ export function useEditorSurroundings(project: LocalProject) {
     () => new Map(generationStates.map((state) => [getWorldAssetIdentity({ ...state }) ?? '', state])),
     [generationStates],
   )
-  return { surroundings, stored: { worldAssetGenerationStateByKey, projectDraftAssets, upsertWorldAssetGenerationState } }
+  return { surroundings, stored: { worldAssetGenerationStateByKey, projectDraftAssets, upsertWorldAssetGenerationState, worldAssetRules } }
 }
 
+const worldAssetRules = { resolveWorldAssetWindows, resolveWorldAssetCanonicalData }
 const NOTHING: never[] = []

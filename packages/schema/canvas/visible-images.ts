@@ -33,7 +33,7 @@ export function resolveWorldAssetImageSource(data: JsonRecord): ImageSource {
   const canonical = { blobHash: textOf(data.previewBlobHash), sourceUrl: textOf(data.previewUrl) }
   if (canonical.blobHash || canonical.sourceUrl) return canonical
   const generation = toRecord(data.imageGeneration)
-  if (generation.status !== 'complete' || generation.assetStoreError) return NOWHERE
+  if (data.availability === 'unavailable' || generation.status !== 'complete' || generation.assetStoreError) return NOWHERE
   return { blobHash: textOf(generation.imageBlobHash), sourceUrl: textOf(generation.imageUrl) }
 }
 

@@ -7,6 +7,7 @@ import {
   commitMaterializedScriptWorldAsset,
   commitUploadedScriptAsset,
   createScriptAssetMaterialization,
+  type ScriptAssetSource,
   type UploadedScriptAsset,
 } from '#schema/workflows/materialization/script-asset'
 import type { ScriptAssetCommit } from '#schema/workflows/materialization/script-asset-node'
@@ -16,7 +17,7 @@ import { createWorldAssetGenerationStateInput } from '../../library/worlds/world
 import { selectOnlyWindow } from '../../workbench/editor/editor-state'
 import { perEditor } from '../../workbench/features/per-editor'
 import { createNode } from '../../workbench/node-actions/new-node'
-import { storeWorldAsset } from './store-world-asset'
+import { completeWorldAsset } from './store-world-asset'
 
 /** Makes a script's asset one of the world's as soon as it has an image. */
 export const scriptAssetMaterialization = perEditor((editor) => {
@@ -27,9 +28,16 @@ export const scriptAssetMaterialization = perEditor((editor) => {
 
   return {
     /** Rejects when the image couldn't be written into the world. */
-    async materializeScriptGeneratedImage(node: CanvasWindow, generation: ImageGenerationData, image: GeneratedImageAsset, runId: string) {
+    async materializeScriptGeneratedImage(
+      node: CanvasWindow,
+      generation: ImageGenerationData,
+      image: GeneratedImageAsset,
+      runId: string | undefined,
+      source?: ScriptAssetSource,
+    ) {
       const binding = generation.scriptAssetBinding
-      const result = await storeWorldAsset(createScriptAssetMaterialization(editor.documentRef.current, generation, image))
+      // The script holds only the entity's short description, which must not replace the entity's own texts.
+      const result = await completeWorldAsset(createScriptAssetMaterialization(editor.documentRef.current, generation, image, source))
       const run = { windowId: node.id, runId, image }
       const commit = editor.isOpen() && commitMaterializedScriptWorldAsset(editor.documentRef.current, run, binding, result)
       if (commit) save(commit)

@@ -6,12 +6,15 @@ import { resolveWorldStyleProfile } from '#schema/production/world-style-resolut
 import { type JsonRecord, readRecord } from '#schema/record-reading'
 import { currentStyleOf, isWorldAssetGenerationStyleStale } from '#schema/worlds/style-snapshot'
 import { buildWorldAssetDisplayGenerationMap } from '../../library/worlds/display-generations'
+import { lookUpWorldAsset } from '../../library/worlds/world-asset-windows'
 import { useEditorState } from '../../workbench/editor/editor-context'
 import type { EditorState } from '../../workbench/editor/editor-state'
 import { getWorldAssetIdentity } from '#schema/canvas/world-asset-names'
 
 /** What the card of a world asset shows besides its stored data. */
 export interface WorldAssetDisplay {
+  /** What the world says now: undo and paste bring back nodes as they once were. */
+  canonicalWorldAsset?: JsonRecord | undefined
   /** Takes the place of the stored generation. */
   displayImageGeneration?: JsonRecord | undefined
   /** The picture was made in a style that the world no longer has. */
@@ -22,9 +25,7 @@ export interface WorldAssetDisplay {
 export function useWorldAssetDisplay(): (window: CanvasWindow) => WorldAssetDisplay | undefined {
   const bundle = useEditorState((state) => state.activeWorld)
   const world = bundle?.world
-  const stored = useEditorState(selectStoredGenerations)
-  const assets = useEditorState(selectGeneratingAssets)
-  const generations = useMemo(() => buildWorldAssetDisplayGenerationMap(assets, bundle, stored), [assets, bundle, stored])
+  const generations = useWorldAssetGenerations()
   const style = useMemo(() => {
     // As generations take it, since that is what an image records.
     const { profile } = resolveWorldStyleProfile(world?.style)
@@ -33,19 +34,39 @@ export function useWorldAssetDisplay(): (window: CanvasWindow) => WorldAssetDisp
   return ({ type, data }) =>
     type === 'world-asset'
       ? {
+          canonicalWorldAsset: bundle ? lookUpWorldAsset(data, bundle) : undefined,
           displayImageGeneration: generations.get(getWorldAssetIdentity(data) ?? ''),
           worldAssetStyleStale: data.worldId === world?.id && isWorldAssetGenerationStyleStale(readRecord(data, 'generationSource'), style),
         }
       : undefined
 }
 
+/** The latest generation of each asset, by its identity. */
+export function useWorldAssetGenerations(): Map<string, JsonRecord> {
+  const bundle = useEditorState((state) => state.activeWorld)
+  const stored = useEditorState(selectStoredGenerations)
+  const assets = useEditorState(selectGeneratingAssets)
+  return useMemo(() => buildWorldAssetDisplayGenerationMap(assets, bundle, stored), [assets, bundle, stored])
+}
+
+/** The same for an action. */
+export function readWorldAssetGenerations(state: EditorState): Map<string, JsonRecord> {
+  return buildWorldAssetDisplayGenerationMap(selectGeneratingAssets(state), state.activeWorld, selectStoredGenerations(state))
+}
+
 /** What a card shows. It is never written back. */
-export function useDisplayData(window: CanvasWindow, { displayImageGeneration, worldAssetStyleStale }: WorldAssetDisplay = {}): JsonRecord {
+export function useDisplayData(window: CanvasWindow, display: WorldAssetDisplay = {}): JsonRecord {
+  const { canonicalWorldAsset, displayImageGeneration, worldAssetStyleStale } = display
   const { data } = window
   return useMemo(() => {
-    if (!displayImageGeneration && !worldAssetStyleStale) return data
-    return { ...data, imageGeneration: displayImageGeneration ?? data.imageGeneration, styleStale: worldAssetStyleStale }
-  }, [data, displayImageGeneration, worldAssetStyleStale])
+    if (!canonicalWorldAsset && !displayImageGeneration && !worldAssetStyleStale) return data
+    return {
+      ...data,
+      ...canonicalWorldAsset,
+      imageGeneration: displayImageGeneration ?? data.imageGeneration,
+      styleStale: worldAssetStyleStale,
+    }
+  }, [data, canonicalWorldAsset, displayImageGeneration, worldAssetStyleStale])
 }
 
 const selectGeneratingAssets = ({ document }: EditorState) =>

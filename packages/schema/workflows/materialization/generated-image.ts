@@ -9,14 +9,15 @@ import { resolveGeneratedImageSubmittedPrompt } from '../world-assets/submitted-
 /** An image that has arrived, and the run that made it. */
 export interface FinishedImageRun {
   windowId: string
-  runId: string
+  /** Runs of older versions have none. */
+  runId: string | undefined
   image: GeneratedImageAsset
 }
 
 /** The node's generation as complete; nothing when the node is gone or has begun another run. */
 export function completeImageRun(document: CanvasDocument, { windowId, runId, image }: FinishedImageRun): ImageGenerationData | undefined {
   const generation = getImageGenerationTaskData(document.windows.find(({ id }) => id === windowId))
-  if (generation?.generationRunId !== runId) return undefined
+  if (!generation || generation.generationRunId !== runId) return undefined
   return {
     ...generation,
     status: 'complete',

@@ -81,7 +81,7 @@ export function placeScriptAssetNode(document: CanvasDocument, { found, asset, d
 }
 
 /** A node that feeds another script is never taken. */
-function findReferenceNode(
+export function findReferenceNode(
   { windows, connections }: CanvasDocument,
   scriptId: string,
   preferredId: string | undefined,
@@ -95,6 +95,6 @@ function findReferenceNode(
   return available.find((window) => showsAsset(window) && leadsInto(connections, window.id, scriptId)) ?? preferred
 }
 
-function leadsInto(connections: readonly CanvasConnection[], fromId: string, toId: string): boolean {
+export function leadsInto(connections: readonly CanvasConnection[], fromId: string, toId: string): boolean {
   return connections.some(({ fromWindowId, toWindowId }) => fromWindowId === fromId && toWindowId === toId)
 }

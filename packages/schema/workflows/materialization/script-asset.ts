@@ -5,6 +5,7 @@ import type { GeneratedImageAsset } from '../../generation/results'
 import type { GeneratedScriptAsset } from '../../production/generated-script'
 import { worldAssetKindToGeneratedImageTargetKind } from '../../records/canonical-image-role'
 import type { MaterializationInput, MaterializationResult } from '../../records/generated-world-asset'
+import { getLinkedEntityId } from '../script-state/script-assets'
 import { createWorldAssetNodeData } from '../world-assets/canonical-data'
 import { completeImageRun, type FinishedImageRun, withGeneratedImage } from './generated-image'
 import { type FoundScriptAsset, findScriptAsset } from './script-asset-links'
@@ -18,6 +19,9 @@ export interface UploadedScriptAsset {
   result: MaterializationResult
 }
 
+export type ScriptAssetSource =
+  'spreadsheet_asset_audit' | 'script_asset_preparation' | 'script_asset_recovery' | 'script_asset_upload' | 'script_asset_generation'
+
 type UploadRun = ImageGenerationData & { status: 'complete'; prompt: string }
 
 /** The store knows the entity of an earlier attempt by its script and asset, so a repetition makes no second one. */
@@ -25,6 +29,7 @@ export function createScriptAssetMaterialization(
   document: CanvasDocument,
   generation: ImageGenerationData,
   image: GeneratedImageAsset,
+  source: ScriptAssetSource = 'script_asset_generation',
 ): MaterializationInput {
   const { scriptAssetBinding: binding, worldId } = generation
   if (!binding || !worldId) throw new Error('Script asset generation requires a bound World.')
@@ -32,23 +37,29 @@ export function createScriptAssetMaterialization(
   if (!found) throw new Error('The source script asset no longer exists.')
   const { asset } = found
   const facts: MaterializationInput = {
-    ...subjectOf(asset),
+    ...describeScriptAsset(asset),
     worldId,
+    entityId: getLinkedEntityId(asset) ?? generation.targetAsset?.entityId,
+    imagePrompt: asset.imagePrompt || generation.prompt,
+  }
+  return withGeneratedImage(facts, image, generation, createScriptAssetProvenance(source, found.scriptNode.id, asset))
+}
+
+/** What an entity is made from. */
+export function describeScriptAsset(asset: GeneratedScriptAsset): Omit<MaterializationInput, 'worldId'> {
+  return {
+    ...subjectOf(asset),
     kind: asset.kind,
-    entityId: asset.promotedEntityId ?? asset.worldMatch?.entityId ?? generation.targetAsset?.entityId,
     persona: asset.persona,
     clothing: asset.clothing,
     description: asset.summary || null,
     visualDescription: asset.visualDescription || null,
-    imagePrompt: asset.imagePrompt || generation.prompt,
+    imagePrompt: asset.imagePrompt || null,
   }
-  const provenance = {
-    source: 'script_asset_generation',
-    scriptWindowId: found.scriptNode.id,
-    scriptAssetId: asset.id,
-    scriptAssetKind: asset.kind,
-  }
-  return withGeneratedImage(facts, image, generation, provenance)
+}
+
+export function createScriptAssetProvenance(source: ScriptAssetSource, scriptWindowId: string, { id, kind }: GeneratedScriptAsset) {
+  return { source, scriptWindowId, scriptAssetId: id, scriptAssetKind: kind }
 }
 
 /** Null when the run, the script's asset or the entity is no longer there. */
@@ -125,14 +136,13 @@ function describeUpload(asset: GeneratedScriptAsset, file: UploadedScriptAsset['
     imageMimeType: file.mimeType,
     imageSizeBytes: file.sizeBytes,
     imageUrl: file.previewUrl ?? createTovanAssetUrl(file.blobHash),
-    targetAsset: {
-      ...subjectOf(asset),
-      kind: worldAssetKindToGeneratedImageTargetKind(asset.kind),
-      entityId: asset.promotedEntityId,
-      description: asset.summary,
-      attachToWorld: true,
-    },
+    targetAsset: createScriptAssetTarget(asset),
   }
+}
+
+export function createScriptAssetTarget(asset: GeneratedScriptAsset): ImageGenerationData['targetAsset'] {
+  const kind = worldAssetKindToGeneratedImageTargetKind(asset.kind)
+  return { ...subjectOf(asset), kind, entityId: asset.promotedEntityId, description: asset.summary, attachToWorld: true }
 }
 
 function subjectOf({ name, gender, subjectForm, species, voiceDirection }: GeneratedScriptAsset) {

@@ -1,0 +1,76 @@
+import type { CanvasWindow } from '#schema/canvas/canvas-document'
+import { once } from '#schema/canvas/canvas-index'
+import { isGenerationRunning } from '#schema/canvas/generation-state/index'
+import { asNode, type WorldAssetData } from '#schema/canvas/node-data'
+import { getWorldAssetIdentity } from '#schema/canvas/world-asset-names'
+import { trimEntityName } from '#schema/entity-names'
+import { isEqual } from '#schema/is-equal'
+import { setFields } from '#schema/production/set-fields'
+import { isRecord } from '#schema/record-reading'
+import { compareGenerationStateOrder } from '#schema/records/generation-state-order'
+import type { WorldAssetGenerationState, WorldBundle } from '#schema/records/world'
+import { resolveWorldAssetCanonicalData } from '#schema/workflows/world-assets/canonical-data'
+import {
+  type ImageGenerationState,
+  parseWorldAssetGenerationState,
+  reconcileWorldAssetGenerationWithCanonical,
+} from './world-asset-generation'
+
+/** A deleted asset's node keeps its name and description. */
+const UNAVAILABLE: WorldAssetData = {
+  availability: 'unavailable',
+  attachmentId: undefined,
+  previewBlobHash: undefined,
+  previewUrl: undefined,
+  generationSource: {},
+}
+
+const lookupOf = once((_bundle: WorldBundle) => new Map<string | undefined, WorldAssetData>())
+
+/** What to lay over a node's data so that it shows its asset as the world has it now. Nothing for a node of another world. */
+export function lookUpWorldAsset(data: WorldAssetData, bundle: WorldBundle): WorldAssetData | undefined {
+  if (data.worldId !== bundle.world.id || !data.entityId) return resolveWorldAssetCanonicalData(data, bundle) ?? undefined
+  const [lookup, identity] = [lookupOf(bundle), getWorldAssetIdentity(data)]
+  if (!lookup.has(identity)) lookup.set(identity, resolveWorldAssetCanonicalData(data, bundle) ?? UNAVAILABLE)
+  return lookup.get(identity)
+}
+
+/** Brings every world asset node up to date with its world, and numbers the nodes of one asset. The very list when nothing changes. */
+export function resolveWorldAssetWindows(
+  windows: CanvasWindow[],
+  bundle: WorldBundle,
+  storedByIdentity: ReadonlyMap<string, WorldAssetGenerationState>,
+): CanvasWindow[] {
+  const counts = new Map<string, number>()
+  const resolved = windows.map((window) => {
+    const own = asNode(window, 'world-asset')?.data
+    if (!own) return window
+    const current = { ...own, ...lookUpWorldAsset(own, bundle) }
+    const identity = getWorldAssetIdentity(current)
+    const generation = chooseGeneration(window.id, own, storedByIdentity.get(identity ?? ''))
+    const data = { ...current, imageGeneration: reconcileWorldAssetGenerationWithCanonical(generation, current) ?? undefined }
+    let { title } = window
+    if (identity) {
+      const count = counts.get(identity) ?? 0
+      counts.set(identity, count + 1)
+      const name = trimEntityName(data.entityName) || title
+      // A title that stands in for the name may have its number already.
+      title = data.instanceName = count === 0 || !data.entityName ? name : `${name}-${count}`
+    }
+    return title === window.title && isEqual(data, own)
+      ? window
+      : { ...window, title, data: setFields(data), updatedAt: new Date().toISOString() }
+  })
+  return resolved.some((window, index) => window !== windows[index]) ? resolved : windows
+}
+
+/**
+ * The store may know more of the node's run, as after a restart. It never queues a run, which would be paid for, and ends one
+ * only with its result: a run that was taken up again is still stored as failed for a moment.
+ */
+function chooseGeneration(windowId: string, data: WorldAssetData, record: WorldAssetGenerationState | undefined) {
+  const own = isRecord(data.imageGeneration) ? (data.imageGeneration as ImageGenerationState) : null
+  const stored = record?.sourceWindowId === windowId ? parseWorldAssetGenerationState(record) : null
+  if (!own || !stored || stored.status === 'queued' || compareGenerationStateOrder(stored, own) <= 0) return own
+  return isGenerationRunning(own) && (stored.status !== 'complete' || stored.assetStoreError) ? own : stored
+}
