@@ -42,6 +42,7 @@ export async function connectServices(startup: Startup, { signIn, ...data }: Ope
   desktop.capabilities = services.capabilities?.(desktop)
   desktop.generationTasks = services.generationTasks?.(desktop)
   life.beforeQuit('cloud task recovery', recoverCloudTasks(desktop))
+  desktop.renderWorker = services.renderWorker?.(desktop)
   const agentRuntime = services.agentRuntime?.(desktop)
   desktop.agentRuntime = agentRuntime
   if (agentRuntime) life.beforeQuit('assistant', () => agentRuntime.close())

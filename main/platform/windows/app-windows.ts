@@ -71,7 +71,7 @@ export class AppWindows {
 
   /** Opens a window for a page of somebody else. It shares nothing with other windows and forgets everything when it closes. */
   async openWebPage(options: AppWindowOptions, rules: WebPageRules): Promise<AppWindow> {
-    const browser = await this.#passingBrowser({ rules: webPageRules(rules), onOpen: (window) => this.#show(window) })
+    const browser = await this.#passingBrowser({ rules: webPageRules(rules), onOpen: (window) => this.#show(window), softwareWebGl: false })
     return this.#open(browser, options)
   }
 
@@ -113,7 +113,9 @@ export class AppWindows {
   }
 
   /** A browser with a new profile, which is removed when the browser ends. */
-  async #passingBrowser(kind: Pick<WindowBrowserOptions, 'rules' | 'onOpen' | 'hidden' | 'switches'>): Promise<WindowBrowser> {
+  async #passingBrowser(
+    kind: Pick<WindowBrowserOptions, 'rules' | 'onOpen' | 'hidden' | 'switches' | 'softwareWebGl'>,
+  ): Promise<WindowBrowser> {
     // Those of a program that was killed are still there.
     await (this.#leftovers ??= removeFolder(this.#passingFolder))
     const profileFolder = join(this.#passingFolder, randomUUID())

@@ -1,0 +1,71 @@
+import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import type { CompositionClip } from '#schema/canvas/composition/composition-clip'
+import type { PreparedComposition } from '#schema/canvas/composition/prepare-composition'
+import type { CompositionData } from '#schema/canvas/composition/composition-record'
+import type { DirectorStageData } from '#schema/production/director-stage'
+import type { DirectorStageCapture } from '#schema/production/director-stage-capture'
+import type { JsonRecord } from '#schema/record-reading'
+import type { LocalCanvasMediaVersion } from '#schema/records/canvas-media-version'
+import type { GeneratedAssetInput } from './local-store/files'
+
+/**
+ * What the main process can have rendered. Images travel as data URLs. A mask is an opaque PNG of its input's size:
+ * black may be edited, white is kept.
+ */
+interface RenderJobs {
+  capture_director_stage: {
+    request: { data: DirectorStageData; cameraIds: string[] }
+    result: { captures: DirectorStageCapture[] }
+  }
+  activate_media_version: {
+    request: { document: CanvasDocument; version: LocalCanvasMediaVersion }
+    result: { document: CanvasDocument }
+  }
+  prepare_composition: {
+    /** With `clips`, they replace the composition's. */
+    request: { document: Pick<CanvasDocument, 'windows'>; data: CompositionData; clips?: CompositionClip[] }
+    result: PreparedComposition
+  }
+  inspect_image_edit: {
+    request: { source: string; input: string; mask?: string }
+    result: { sourceWidth: number; sourceHeight: number; outputWidth: number; outputHeight: number }
+  }
+  normalize_image_edit: {
+    /** `source` is the run's generation source, `asset` the provider's result. */
+    request: { source: JsonRecord; asset: { blobHash: string; imageUrl: string; mimeType?: string | null; generationSource?: JsonRecord } }
+    /** Nothing has to be stored when the provider's image serves as it is. */
+    result: { storedInput: GeneratedAssetInput | null; width: number; height: number }
+  }
+  prepare_image_edit: {
+    request: {
+      operation: 'mask' | 'outpaint' | 'crop'
+      dataUrl: string
+      regions?: { x: number; y: number; width: number; height: number }[]
+      aspectRatio?: string
+      alignment?: 'center' | 'start' | 'end'
+    }
+    result: { width: number; height: number; outputs: Partial<Record<'input' | 'mask' | 'image', RenderedImage>> }
+  }
+}
+
+export interface RenderedImage {
+  dataUrl: string
+  width: number
+  height: number
+}
+
+export type RenderJobKind = keyof RenderJobs
+
+export type DesktopRenderJob<Kind extends RenderJobKind = RenderJobKind> = { [K in Kind]: { kind: K } & RenderJobs[K]['request'] }[Kind]
+
+export type DesktopRenderResult<Kind extends RenderJobKind = RenderJobKind> = { [K in Kind]: { kind: K } & RenderJobs[K]['result'] }[Kind]
+
+/** The kinds that need a browser. */
+export type PageJobKind = Exclude<RenderJobKind, 'activate_media_version' | 'prepare_composition'>
+
+export type RenderMessage = { result: DesktopRenderResult<PageJobKind> } | { error: string }
+
+/** What the worker's page offers as `window.tovanRenderWorker`. It can ask for nothing itself. */
+export interface RenderWorkerPage {
+  run(job: DesktopRenderJob<PageJobKind>): Promise<RenderMessage>
+}

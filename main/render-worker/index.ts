@@ -1,0 +1,1 @@
+export { RenderWorker } from './render-worker'

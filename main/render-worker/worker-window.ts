@@ -1,0 +1,39 @@
+import type { DesktopRenderJob, DesktopRenderResult, PageJobKind } from '#bridge/render-jobs'
+import { toRecord } from '#schema/record-reading'
+import { INTERFACE_ORIGIN } from '../platform/page-server/own-addresses'
+import type { AppWindow, AppWindowOptions } from '../platform/windows/app-window'
+
+export type WorkerWindow = Pick<AppWindow, 'on' | 'loadUrl' | 'evaluate' | 'close'>
+
+export interface WorkerWindows {
+  openWorker(options: AppWindowOptions): Promise<WorkerWindow>
+}
+
+const JOB_LIMIT_MS = 60_000
+const WINDOW = { width: 960, height: 540, title: 'TovanStudio local renderer', backgroundColor: '#000000' }
+
+/** Gives one job a hidden window of its own. The first outcome counts, and the window is closed after any. */
+export async function runInWorkerWindow(windows: WorkerWindows, job: DesktopRenderJob<PageJobKind>): Promise<DesktopRenderResult> {
+  const window = await windows.openWorker(WINDOW)
+  let limit: NodeJS.Timeout | undefined
+  try {
+    return await new Promise((resolve, reject) => {
+      limit = setTimeout(() => reject(new Error('Desktop rendering timed out.')), JOB_LIMIT_MS)
+      window.on('page-gone', () => reject(new Error('Desktop render worker exited.')))
+      window.on('closed', () => reject(new Error('Desktop render worker closed.')))
+      askPage(window, job).then(resolve, reject)
+    })
+  } finally {
+    clearTimeout(limit)
+    // One that has crashed may be gone already.
+    await window.close().catch(() => {})
+  }
+}
+
+async function askPage(window: WorkerWindow, job: DesktopRenderJob<PageJobKind>): Promise<DesktopRenderResult> {
+  await window.loadUrl(`${INTERFACE_ORIGIN}/render-worker.html`)
+  const { result, error } = toRecord(await window.evaluate(`tovanRenderWorker.run(JSON.parse(${JSON.stringify(JSON.stringify(job))}))`))
+  if (typeof error === 'string' && error) throw new Error(error)
+  if (toRecord(result).kind !== job.kind) throw new Error('Invalid desktop render result.')
+  return result as DesktopRenderResult
+}
