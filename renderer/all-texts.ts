@@ -32,6 +32,9 @@ import { mediaHistoryRestoreTexts } from './nodes/import/import-texts'
 import { canvasTexts } from './project-page/canvas-texts'
 import { projectFolderTexts } from './project-page/project-folder/project-folder-texts'
 import { spreadsheetImportNoticeTexts, spreadsheetImportTexts } from './script-workflows/spreadsheet-import/spreadsheet-import-texts'
+import { scriptCardTexts } from './nodes/script/script-card-texts'
+import { scriptTexts } from './script-workflows/script-texts'
+import { importFlowTexts } from './script-workflows/spreadsheet-import/import-flow-texts'
 import { providerTexts } from './settings/providers/provider-texts'
 import { settingsTexts } from './settings/settings-texts'
 import { updateTexts } from './settings/updates/update-texts'
@@ -47,10 +50,15 @@ import type { KeyOf } from './foundation/texts/text-tree'
 import { compositionTexts } from './composition/composition-texts'
 import { compositionCardTexts } from './nodes/modules/composition-card-texts'
 import { generationCardTexts } from './nodes/cards/generation-card-texts'
+import { scriptAssetTexts } from './script-workflows/assets/script-asset-texts'
+import { guideBoardTexts } from './script-workflows/guide-boards/guide-board-texts'
+import { assetWorkspaceTexts } from './storyboard-editor/assets/asset-workspace-texts'
 import { queueTexts } from './generation-queue/queue-texts'
 import { taskMonitorTexts } from './generation-panel/task-monitor/task-monitor-texts'
 import { panelControlTexts } from './generation-panel/controls/control-texts'
 import { generationPanelTexts } from './generation-panel/generation-panel-texts'
+import { nodeBarTexts } from './image-editing/bar/node-bar-texts'
+import { imageEditingTexts } from './image-editing/image-editing-texts'
 
 /**
  * Every text of the interface. The texts of a screen stand beside its code, under their full keys, and have one line here.
@@ -97,8 +105,16 @@ export const TEXT_FAMILIES = [
   generationCardTexts,
   taskMonitorTexts,
   queueTexts,
+  scriptAssetTexts,
+  guideBoardTexts,
+  assetWorkspaceTexts,
   panelControlTexts,
+  imageEditingTexts,
+  nodeBarTexts,
   generationPanelTexts,
+  scriptTexts,
+  scriptCardTexts,
+  importFlowTexts,
 ] as const
 
 declare module './foundation/texts/messages' {

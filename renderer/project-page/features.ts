@@ -5,7 +5,10 @@ import { generationPanelFeature } from '../generation-panel/feature'
 import { generationQueueFeature } from '../generation-queue/feature'
 import { taskMonitorFeature } from '../generation-panel/task-monitor/feature'
 import { novelAssetsFeature } from '../asset-editor/novel-assets/feature'
+import { scriptAssetsFeature } from '../script-workflows/assets/feature'
+import { guideBoardFeature } from '../script-workflows/guide-boards/feature'
 import { projectWorldFeature } from '../world-library/project-world/feature'
+import { imageEditingFeature } from '../image-editing/feature'
 
 /** Everything that is plugged into the open project. Layers are drawn in this order. */
 export const FEATURES: readonly CanvasFeature[] = [
@@ -13,7 +16,10 @@ export const FEATURES: readonly CanvasFeature[] = [
   compositionFeature,
   generationQueueFeature,
   generationPanelFeature,
+  imageEditingFeature,
   taskMonitorFeature,
   novelAssetsFeature,
+  scriptAssetsFeature,
+  guideBoardFeature,
   projectWorldFeature,
 ]

@@ -1,3 +1,3 @@
 export { scriptAssetMaterialization } from './script-asset-materialization'
-export { storeWorldAsset } from './store-world-asset'
+export { completeWorldAsset, storeWorldAsset } from './store-world-asset'
 export { textAssetMaterialization } from './text-asset-materialization'

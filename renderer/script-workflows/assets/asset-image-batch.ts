@@ -1,0 +1,123 @@
+import { unrecordedUserCanvasCommit } from '#schema/canvas/canvas-history-commit'
+import { indexWindows } from '#schema/canvas/canvas-index'
+import {
+  getImageGenerationTaskData,
+  hasPendingAssetMaterialization,
+  isGenerationRunning,
+  isRetryableCloudMediaCompletionFailure,
+  withImageGenerationTaskData,
+} from '#schema/canvas/generation-state/index'
+import type { ImageGenerationData } from '#schema/canvas/node-data'
+import type { CloudGenerationAccount } from '#schema/generation/cloud-account'
+import { resolveAvailableCloudAssetImageModelId } from '#schema/generation/cloud-model-choice'
+import type { GeneratedScript } from '#schema/production/generated-script'
+import type { WorldBundle } from '#schema/records/world'
+import { createScriptAssetProvenance } from '#schema/workflows/materialization/script-asset'
+import { createScriptAssetImageRun, type ScriptAssetImageOptions } from '#schema/workflows/script-assets/asset-image-run'
+import { findScriptAssetRun } from '#schema/workflows/script-assets/asset-state-sync'
+import { findScriptAssetGenerationWindow } from '#schema/workflows/script-assets/asset-windows'
+import { resolveScriptAssetCanonicalSnapshot } from '#schema/workflows/script-assets/canonical-snapshot'
+import { createEntityRequest, linkPreparedAsset } from '#schema/workflows/script-assets/prepare-identities'
+import { resolveScriptGenerationSelection } from '#schema/workflows/script-prompts/index'
+import { getScriptAssetGenerationFailurePatch, getUngeneratedScriptAssets, patchScriptAssets } from '#schema/workflows/script-state/index'
+import { buildAssetGroups, findAssetCardById } from '#schema/workflows/world-assets/index'
+import { storeWorldAsset } from '../../asset-editor/materialization'
+import { localizeUserError } from '../../foundation/errors'
+import { appToast } from '../../foundation/toasts'
+import { cloudGenerationAccountQueryKey } from '../../generation-controls'
+import { queryClient } from '../../library/query-cache'
+import { readWorldAssetGenerations } from '../../nodes/frame/use-world-asset-display'
+import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
+import { generationTaskSlot } from '../../workbench/features/generation-task-slot'
+import { readScriptData, requireWorld, savePreparedAssets } from './prepare-assets'
+
+export interface AssetImageBatch {
+  scriptWindowId: string
+  worldId: string
+  assetIds: readonly string[]
+  options: ScriptAssetImageOptions
+}
+
+/** Gives the assets their entities and nodes, and queues an image for each that has none. */
+export async function runAssetImageBatch(editor: CanvasEditor, batch: AssetImageBatch, isCancelled: () => boolean): Promise<void> {
+  const { bundle, entityIds, failures } = await provideEntities(editor, batch, isCancelled)
+  const current = readScriptData(editor, batch.scriptWindowId)?.script
+  if (!current) return
+  const prepared = patchScriptAssets(current, (asset) => {
+    const [entityId, failure] = [entityIds.get(asset.id), failures.get(asset.id)]
+    if (entityId) return linkPreparedAsset(asset, bundle, entityId)
+    return failure ? { ...asset, ...getScriptAssetGenerationFailurePatch(asset, failure) } : asset
+  })
+  const script = savePreparedAssets(editor, batch.scriptWindowId, prepared, bundle)
+  if (script && !isCancelled()) queueImages(editor, { ...batch, assetIds: [...entityIds.keys()] }, script, bundle)
+}
+
+/** Each fails on its own. An entity that exists is told nothing: the script knows less of it than the world does. */
+async function provideEntities(editor: CanvasEditor, { scriptWindowId, worldId, assetIds }: AssetImageBatch, isCancelled: () => boolean) {
+  let bundle = await requireWorld(worldId)
+  const entityIds = new Map<string, string>()
+  const failures = new Map<string, string>()
+  const script = readScriptData(editor, scriptWindowId)?.script
+  for (const asset of script ? getUngeneratedScriptAssets(script) : []) {
+    if (!assetIds.includes(asset.id) || isCancelled()) continue
+    try {
+      let entityId = resolveScriptAssetCanonicalSnapshot(asset, bundle)?.entityId
+      if (!entityId) {
+        const provenance = createScriptAssetProvenance('script_asset_preparation', scriptWindowId, asset)
+        const result = await storeWorldAsset(createEntityRequest(asset, worldId, provenance))
+        bundle = result.world
+        entityId = result.entityId
+      }
+      entityIds.set(asset.id, entityId)
+    } catch (error) {
+      const message = localizeUserError(error, editor.get().t, 'common.errors.generationFailed')
+      if (failures.size === 0 && editor.isOpen()) appToast.errorFrom(error, message)
+      failures.set(asset.id, message)
+    }
+  }
+  return { bundle, entityIds, failures }
+}
+
+/** Nothing is bought twice: not for two assets of one entity, not while a run goes on elsewhere, and not when the image only has to be fetched or saved. */
+function queueImages(
+  editor: CanvasEditor,
+  { scriptWindowId, assetIds, options }: AssetImageBatch,
+  script: GeneratedScript,
+  bundle: WorldBundle,
+) {
+  const { generationModeDefault, locale } = editor.get()
+  const data = readScriptData(editor, scriptWindowId)
+  const account = queryClient.getQueryData<CloudGenerationAccount>(cloudGenerationAccountQueryKey)
+  const order = {
+    ...options,
+    scriptWindowId,
+    generationMode: resolveScriptGenerationSelection(data, generationModeDefault).generationMode,
+    generationModeSelectionSource: data?.generationModeSelectionSource ?? 'default',
+    defaultCloudModelId: resolveAvailableCloudAssetImageModelId(account?.imageModels),
+    locale: locale === 'zh' ? 'zh' : 'en',
+  } as const
+  const document = editor.documentRef.current
+  const windowsById = indexWindows(document.windows)
+  const generations = readWorldAssetGenerations({ ...editor.get(), document })
+  const cards = buildAssetGroups(bundle)
+  const runs = new Map<string, ImageGenerationData>()
+  const paidWindowIds: string[] = []
+  for (const asset of getUngeneratedScriptAssets(script)) {
+    const { worldAssetWindowId: windowId } = asset
+    const card = findAssetCardById(cards[asset.kind], asset.promotedEntityId)
+    if (!assetIds.includes(asset.id) || !card || !windowId || runs.has(windowId)) continue
+    const bound = findScriptAssetGenerationWindow(document.windows, scriptWindowId, asset)
+    const previous = getImageGenerationTaskData(bound)
+    if ([previous, findScriptAssetRun(asset, windowsById, bundle, generations)].some((run) => run && isGenerationRunning(run))) continue
+    const isPaid = previous && (hasPendingAssetMaterialization(previous) || isRetryableCloudMediaCompletionFailure(previous))
+    if (bound && isPaid) paidWindowIds.push(bound.id)
+    else runs.set(windowId, createScriptAssetImageRun({ asset, card, windowId, previous }, order))
+  }
+  const updatedAt = new Date().toISOString()
+  const windows = document.windows.map((window) => {
+    const run = runs.get(window.id)
+    return run ? { ...withImageGenerationTaskData(window, run), updatedAt } : window
+  })
+  if (runs.size > 0) editor.saveDocument({ ...document, windows }, unrecordedUserCanvasCommit('generation.start'))
+  for (const windowId of paidWindowIds) generationTaskSlot.of(editor)?.retryGenerationTask({ kind: 'image', windowId })
+}

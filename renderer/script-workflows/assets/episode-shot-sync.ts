@@ -1,0 +1,45 @@
+import { asNode } from '#schema/canvas/node-data'
+import type { GeneratedScript } from '#schema/production/generated-script'
+import { syncScriptShotAssetReferences } from '#schema/scripts/script-asset-mentions'
+import { canRepairGeneratedEpisodePrompt } from '#schema/workflows/script-assets/episode-prompt-repair'
+import { generatedScriptToShotInputs } from '#schema/workflows/script-videos/index'
+import { localStore } from '../../library/local-store'
+import { perEditor } from '../../workbench/features/per-editor'
+
+/** Carries later edits of a script into the production shots that its videos were made from. */
+export const syncEpisodeShots = perEditor((editor) => {
+  /** By script node: the script record and the shot inputs that were last sent. */
+  const sent = new Map<string, { stored: GeneratedScript; signature: string }>()
+
+  async function sync(episodeId: string, sourceScriptWindowId: string, stored: GeneratedScript) {
+    const { script } = syncScriptShotAssetReferences(stored)
+    const shots = generatedScriptToShotInputs(script).map((input, position) => ({
+      ...input,
+      sourceScriptShotId: script.shots[position]!.id,
+    }))
+    const signature = JSON.stringify([episodeId, shots])
+    const isKnown = sent.get(sourceScriptWindowId)?.signature === signature
+    sent.set(sourceScriptWindowId, { stored, signature })
+    const store = localStore()
+    if (isKnown || !store) return
+    const episode = (await store.getEpisode(episodeId))?.episode
+    if (!episode || (episode.sourceScriptWindowId ?? sourceScriptWindowId) !== sourceScriptWindowId) return
+    const { items } = await store.reconcileEpisodeShots({ episodeId, sourceScriptWindowId, shots })
+    const prompts = new Map(shots.map(({ sourceScriptShotId, prompt }) => [sourceScriptShotId, prompt]))
+    for (const { sourceScriptShotId, shot } of items) {
+      const prompt = prompts.get(sourceScriptShotId) ?? ''
+      if (canRepairGeneratedEpisodePrompt(shot.prompt, prompt, script)) await store.updateShot(shot.id, { prompt })
+    }
+  }
+
+  return () => {
+    for (const window of editor.documentRef.current.windows) {
+      const { episodeId, script } = asNode(window, 'script')?.data ?? {}
+      if (!episodeId || !script || sent.get(window.id)?.stored === script) continue
+      sync(episodeId, window.id, script).catch((error: unknown) => {
+        sent.delete(window.id)
+        console.error('Failed to sync generated script episode Shots', error)
+      })
+    }
+  }
+})

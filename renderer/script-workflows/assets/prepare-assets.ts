@@ -1,0 +1,60 @@
+import { indexWindows } from '#schema/canvas/canvas-index'
+import { asNode, type ScriptData } from '#schema/canvas/node-data'
+import type { GeneratedScript } from '#schema/production/generated-script'
+import type { WorldBundle } from '#schema/records/world'
+import { createScriptAssetProvenance, type ScriptAssetSource } from '#schema/workflows/materialization/script-asset'
+import { applyPreparedScriptAssetsToCanvas } from '#schema/workflows/script-assets/apply-prepared-assets'
+import type { FormatAssetGroupTitle } from '#schema/workflows/script-assets/canvas-sync'
+import { prepareScriptAssetIdentitiesInWorld } from '#schema/workflows/script-assets/prepare-identities'
+import { storeWorldAsset } from '../../asset-editor/materialization'
+import type { Translate } from '../../foundation/texts/i18n'
+import { interpolateMessage } from '../../foundation/texts/interpolate-message'
+import { getStoredWorld } from '../../library/worlds/stored-worlds'
+import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
+
+export const assetGroupTitles =
+  (t: Translate): FormatAssetGroupTitle =>
+  (kind, count) =>
+    interpolateMessage(t(`canvas.groups.scriptAssets.${kind}`), { count })
+
+/** As it is now; nothing once the user has left the project. */
+export function readScriptData(editor: CanvasEditor, windowId: string): ScriptData | undefined {
+  return editor.isOpen() ? asNode(indexWindows(editor.documentRef.current.windows).get(windowId), 'script')?.data : undefined
+}
+
+export async function requireWorld(worldId: string): Promise<WorldBundle> {
+  const bundle = await getStoredWorld(worldId)
+  if (!bundle) throw new Error('The bound World is unavailable.')
+  return bundle
+}
+
+/** Gives every asset of a script its entity and its node. Answers the script as it was saved; rejects when the world takes none. */
+export async function prepareScriptAssetsOnCanvas(
+  editor: CanvasEditor,
+  scriptWindowId: string,
+  worldId: string,
+  source: ScriptAssetSource,
+): Promise<GeneratedScript | undefined> {
+  const worldBundle = await requireWorld(worldId)
+  const script = readScriptData(editor, scriptWindowId)?.script
+  if (!script) return undefined
+  const prepared = await prepareScriptAssetIdentitiesInWorld({
+    ...{ script, worldBundle, materializeGeneratedWorldAsset: storeWorldAsset },
+    generationSource: (asset) => createScriptAssetProvenance(source, scriptWindowId, asset),
+  })
+  return savePreparedAssets(editor, scriptWindowId, prepared.script, prepared.worldBundle)
+}
+
+export function savePreparedAssets(
+  editor: CanvasEditor,
+  scriptWindowId: string,
+  preparedScript: GeneratedScript,
+  worldBundle: WorldBundle,
+) {
+  if (!editor.isOpen()) return undefined
+  const { document, script } = applyPreparedScriptAssetsToCanvas({
+    ...{ document: editor.documentRef.current, scriptWindowId, preparedScript, worldBundle },
+    formatGroupTitle: assetGroupTitles(editor.get().t),
+  })
+  return script && editor.saveDocument(document) ? script : undefined
+}

@@ -1,0 +1,91 @@
+import type { ImageGenerationData } from '#schema/canvas/node-data'
+import { trimEntityName } from '#schema/entity-names'
+import type { GeneratedScriptAsset } from '#schema/production/generated-script'
+import type { StoredAsset } from '#schema/records/stored-asset'
+import { createScriptAssetProvenance } from '#schema/workflows/materialization/script-asset'
+import { findScriptAsset, getScriptAssetPreparationStatus } from '#schema/workflows/materialization/script-asset-links'
+import { renameSourceImageWindows } from '#schema/workflows/script-assets/asset-edits'
+import { patchScriptNode } from '#schema/workflows/script-assets/canvas-sync'
+import { createEntityRequest } from '#schema/workflows/script-assets/prepare-identities'
+import { getLinkedEntityId, patchScriptAssetById } from '#schema/workflows/script-state/index'
+import { completeWorldAsset, scriptAssetMaterialization } from '../../asset-editor/materialization'
+import { queryClient } from '../../library/query-cache'
+import { updateStoredDraftAsset } from '../../library/worlds/stored-draft-assets'
+import { updateStoredCharacter, updateStoredProp, updateStoredScene } from '../../library/worlds/stored-worlds'
+import { refreshCanonicalWorld } from '../../library/worlds/world-cache'
+import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
+
+const UPDATE_ENTITY = { character: updateStoredCharacter, scene: updateStoredScene, prop: updateStoredProp }
+
+const findAsset = (editor: CanvasEditor, scriptWindowId: string, assetId: string) =>
+  editor.isOpen() ? findScriptAsset(editor.documentRef.current, scriptWindowId, assetId) : undefined
+
+/** Together with its entity in the project's world. Rejects when the world refuses the name, and then changes nothing. */
+export async function renameScriptAsset(editor: CanvasEditor, scriptWindowId: string, assetId: string, newName: string): Promise<void> {
+  const name = trimEntityName(newName)
+  const before = findAsset(editor, scriptWindowId, assetId)?.asset
+  if (!before || !name || name === before.name) return
+  await renameEntity(editor, before, name)
+  const found = findAsset(editor, scriptWindowId, assetId)
+  if (!found) return
+  // The shots go on calling an entity by the name that they were written with.
+  const proposedName = getLinkedEntityId(before) ? (before.proposedName ?? before.name) : name
+  const script = patchScriptAssetById(found.script, assetId, { name, proposedName })
+  const document = editor.documentRef.current
+  editor.saveDocument({
+    ...document,
+    windows: patchScriptNode(renameSourceImageWindows(document.windows, found.asset, name), scriptWindowId, { script }),
+  })
+  updateDraft(before, { label: name }, 'Failed to sync draft asset label after script asset rename.')
+}
+
+async function renameEntity(editor: CanvasEditor, asset: GeneratedScriptAsset, name: string) {
+  const worldId = editor.get().project.activeWorldId
+  const entityId = getLinkedEntityId(asset)
+  if (!worldId || !entityId || (asset.promotedWorldId ?? worldId) !== worldId) return
+  await UPDATE_ENTITY[asset.kind](entityId, { name })
+  await refreshCanonicalWorld(queryClient, worldId)
+}
+
+/** Makes a picture of the user's the asset's image; its texts stay. Rejects when the world doesn't take it. */
+export async function replaceScriptAssetImage(
+  editor: CanvasEditor,
+  scriptWindowId: string,
+  assetId: string,
+  file: StoredAsset,
+): Promise<void> {
+  const asset = findAsset(editor, scriptWindowId, assetId)?.asset
+  const worldId = editor.get().project.activeWorldId
+  if (!asset) return
+  if (!worldId) return keepImageInScript(editor, scriptWindowId, asset, file)
+  const { blobHash, mimeType, sizeBytes, fileName, previewUrl } = file
+  const result = await completeWorldAsset({
+    ...createEntityRequest(asset, worldId, { ...createScriptAssetProvenance('script_asset_upload', scriptWindowId, asset), fileName }),
+    ...{ entityId: getLinkedEntityId(asset), blobHash, label: asset.name, mimeType, sizeBytes },
+    imageVersion: { source: 'uploaded', description: asset.summary, basePrompt: asset.imagePrompt },
+  })
+  if (!editor.isOpen()) return
+  const assetFile = { blobHash, previewUrl: previewUrl ?? undefined, mimeType: mimeType ?? undefined, sizeBytes }
+  scriptAssetMaterialization(editor).commitUploadedScriptWorldAsset({ scriptWindowId, assetId, assetFile, result })
+  updateDraft(asset, { status: 'dismissed' }, 'Failed to dismiss a legacy script World draft after upload.')
+}
+
+/** Without a world the asset has its picture, but no video can use it yet. */
+function keepImageInScript(editor: CanvasEditor, scriptWindowId: string, asset: GeneratedScriptAsset, file: StoredAsset) {
+  const found = findAsset(editor, scriptWindowId, asset.id)
+  if (!found) return
+  const image = { imageBlobHash: file.blobHash, imageUrl: file.previewUrl ?? undefined, generationError: undefined }
+  if (asset.imageWindowId) {
+    editor.updateImageGenerationTaskData(asset.imageWindowId, {
+      ...image,
+      ...{ status: 'complete', completedAt: new Date().toISOString(), assetStoreError: undefined },
+      ...{ imageMimeType: file.mimeType ?? undefined, imageSizeBytes: file.sizeBytes, imageAssetFilePath: file.filePath },
+    } satisfies ImageGenerationData)
+  }
+  const script = patchScriptAssetById(found.script, asset.id, { ...image, generationStatus: 'complete' })
+  editor.updateScriptNodeScriptWithoutHistory(scriptWindowId, script, { assetPreparationStatus: getScriptAssetPreparationStatus(script) })
+}
+
+function updateDraft({ draftAssetId }: GeneratedScriptAsset, patch: Parameters<typeof updateStoredDraftAsset>[1], warning: string) {
+  if (draftAssetId) updateStoredDraftAsset(draftAssetId, patch).catch((error: unknown) => console.warn(warning, error))
+}

@@ -1,0 +1,30 @@
+import type { TextTree } from '../../foundation/texts/text-tree'
+
+export const assetWorkspaceTexts = {
+  canvas: {
+    scriptDialog: {
+      assets: {
+        label: { en: "The script's assets", zh: '剧本素材', ja: '脚本のアセット' },
+        characters: { en: 'Characters', zh: '角色', ja: 'キャラクター' },
+        scenes: { en: 'Scenes', zh: '场景', ja: 'シーン' },
+        props: { en: 'Props', zh: '道具', ja: '小道具' },
+        generateCharacter: {
+          en: 'Generate or upload a character sheet',
+          zh: '生成或上传角色图',
+          ja: 'キャラクター画像を生成またはアップロード',
+        },
+        generateScene: { en: 'Generate or upload a scene image', zh: '生成或上传场景图', ja: 'シーン画像を生成またはアップロード' },
+        generateProp: { en: 'Generate or upload a prop image', zh: '生成或上传道具图', ja: '小道具の画像を生成またはアップロード' },
+      },
+    },
+  },
+  worlds: {
+    selection: {
+      batchRemoveDescription: {
+        en: "The script's shots stop referring to the selected assets. The World keeps them.",
+        zh: '剧本中的镜头将不再引用所选素材，世界中的素材不受影响。',
+        ja: '選択したアセットは脚本のショットから参照されなくなります。ワールドには残ります。',
+      },
+    },
+  },
+} satisfies TextTree

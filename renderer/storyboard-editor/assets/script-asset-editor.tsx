@@ -1,0 +1,52 @@
+import { useState } from 'react'
+import type { GeneratedScriptAsset } from '#schema/production/generated-script'
+import type { WorldBundle } from '#schema/records/world'
+import { linkSavedScriptAsset, removeScriptAssets } from '#schema/workflows/script-assets/asset-edits'
+import { resolveScriptAssetVoiceProfile } from '#schema/workflows/script-prompts/index'
+import { getLinkedEntityId, worldEntityExists } from '#schema/workflows/script-state/index'
+import { useWorldQuery } from '../../library/worlds/world-queries'
+import { useCanvasEditor, useEditorState } from '../../workbench/editor/editor-context'
+import { WorldAssetWorkspace } from '../../world-library'
+import { updateAssets } from './update-assets'
+
+interface ScriptAssetEditorProps {
+  windowId: string
+  /** As it was when the editor was opened; a new one isn't in the script before it is saved. */
+  asset: GeneratedScriptAsset
+  onClose: () => void
+}
+
+/** The world's own editor, for one asset of a script. Saving links the two. */
+export function ScriptAssetEditor(props: ScriptAssetEditorProps) {
+  const boundWorldId = useEditorState(({ project }) => project.activeWorldId)
+  const { data: bundle } = useWorldQuery(props.asset.promotedWorldId ?? boundWorldId)
+  return bundle ? <LoadedEditor {...props} bundle={bundle} /> : null
+}
+
+function LoadedEditor({ windowId, asset, bundle, onClose }: ScriptAssetEditorProps & { bundle: WorldBundle }) {
+  const editor = useCanvasEditor()
+  const { kind, name, summary: description, visualDescription, imagePrompt } = asset
+  const entityId = getLinkedEntityId(asset)
+  const [initialForm] = useState(() => {
+    const voiceProfile = { ...resolveScriptAssetVoiceProfile(asset, bundle, bundle.world.id) }
+    return { name, description, visualDescription, imagePrompt, voiceProfile }
+  })
+
+  function remove() {
+    updateAssets(editor, windowId, (script) => removeScriptAssets(script, new Set([asset.id])))
+    onClose()
+  }
+
+  return (
+    <WorldAssetWorkspace
+      editorOnly
+      surface="panel"
+      {...{ bundle, initialForm }}
+      initialEditingAsset={{ kind, id: worldEntityExists(bundle, kind, entityId) ? entityId : null }}
+      onEditorOpenChange={onClose}
+      onAssetSaved={(card) => updateAssets(editor, windowId, (script) => linkSavedScriptAsset(script, asset, card))}
+      onRemoveFromScript={remove}
+      onAssetDeleted={remove}
+    />
+  )
+}

@@ -1,0 +1,67 @@
+import { useMemo } from 'react'
+import { isGenerationRunning } from '#schema/canvas/generation-state/index'
+import type { ImageGenerationData } from '#schema/canvas/node-data'
+import { imageAddress } from '#schema/canvas/visible-images'
+import { getWorldAssetIdentity } from '#schema/canvas/world-asset-names'
+import type { GeneratedScript, GeneratedScriptAsset } from '#schema/production/generated-script'
+import { resolveWorldStyleProfile } from '#schema/production/world-style-resolution'
+import {
+  getAllScriptAssets,
+  getLinkedEntityId,
+  getScriptAssetStyleRefreshState,
+  isAssetGenerated,
+} from '#schema/workflows/script-state/index'
+import {
+  type AssetCard,
+  buildAssetGroups,
+  buildWorldAssetGenerationSourceMap,
+  emptyAssetGroups,
+  findAssetCardById,
+} from '#schema/workflows/world-assets/index'
+import { currentStyleOf } from '#schema/worlds/style-snapshot'
+import { useWorldAssetGenerations } from '../../nodes/frame/use-world-asset-display'
+import { useEditorState } from '../../workbench/editor/editor-context'
+
+/** A script's asset with what the project's world knows of it. */
+export interface ScriptAssetCard {
+  asset: GeneratedScriptAsset
+  worldCard: AssetCard | null
+  imageUrl: string | null
+  generation: ImageGenerationData
+  isGenerating: boolean
+  staleStyle: boolean
+}
+
+/** Characters, scenes and props, in this order. */
+export function useScriptAssetCards(script: GeneratedScript): ScriptAssetCard[] {
+  const bundle = useEditorState((state) => state.activeWorld)
+  const generations = useWorldAssetGenerations()
+  const world = useMemo(() => {
+    if (!bundle) return { groups: emptyAssetGroups, sources: new Map<string, never>(), style: undefined }
+    const { profile } = resolveWorldStyleProfile(bundle.world.style)
+    return {
+      groups: buildAssetGroups(bundle),
+      sources: buildWorldAssetGenerationSourceMap(bundle),
+      style: profile && currentStyleOf(profile),
+    }
+  }, [bundle])
+  return useMemo(() => {
+    const { staleAssetIds } = getScriptAssetStyleRefreshState(script, world.style, world.sources)
+    return getAllScriptAssets(script).map((asset) => {
+      const worldCard = findAssetCardById(world.groups[asset.kind], getLinkedEntityId(asset))
+      const generation: ImageGenerationData = generations.get((worldCard && getWorldAssetIdentity(worldCard.dragData)) ?? '') ?? {
+        status: asset.generationStatus ?? (isAssetGenerated(asset) ? 'complete' : 'idle'),
+        generationError: asset.generationError,
+      }
+      const imageUrl = worldCard?.previewUrl ?? imageAddress({ blobHash: asset.imageBlobHash ?? null, sourceUrl: asset.imageUrl ?? null })
+      return {
+        asset,
+        worldCard,
+        imageUrl,
+        generation,
+        isGenerating: isGenerationRunning(generation),
+        staleStyle: staleAssetIds.includes(asset.id),
+      }
+    })
+  }, [script, world, generations])
+}
