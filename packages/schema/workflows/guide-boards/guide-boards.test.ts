@@ -1,0 +1,72 @@
+import { expect, test } from 'vitest'
+import { asNode, type VideoGenerationData } from '../../canvas/node-data'
+import { createSampleConnection, createSampleDocument, createSampleWindow } from '../../canvas/sample-canvas'
+import { createSampleScript, createSampleShot } from '../../scripts/sample-scripts'
+import { buildStoryboardGuideBoardPrompt } from './board-prompt'
+import { createStoryboardGuideBoardManualReferences, getStoryboardGuideBoardVideoReferenceWindows } from './board-references'
+import { createStoryboardGuideBoardSourceSignature } from './board-source'
+
+const scriptOf = (durationSeconds: number) => createSampleScript([createSampleShot({ index: 1, durationSeconds })])
+
+test.for([
+  [5, '6 panels in a 3-column × 2-row', /panel 1 show T0.*panels 2–5.*panel 6 show T2/u],
+  [8, '9 panels in a 3-column × 3-row', /panels 1–2 show T0.*panels 3–7.*panels 8–9 show T2/u],
+  [8.01, '12 panels in a 4-column × 3-row', /panels 1–2 show T0.*panels 3–10.*panels 11–12 show T2/u],
+] as const)('a shot of %s seconds is drawn as %s grid', ([seconds, grid, beats]) => {
+  const prompt = buildStoryboardGuideBoardPrompt({ script: scriptOf(seconds), shotId: 'shot-1', locale: 'en', userInstruction: ' ' })
+  expect(prompt).toContain(grid)
+  expect(prompt).toMatch(beats)
+  expect(prompt.split('\n')).toHaveLength(14)
+})
+
+test('each subject is bound once', () => {
+  const referenceBindings = [
+    { kind: 'character', name: 'Anna', description: '红发' },
+    { kind: 'character', name: ' anna ' },
+    { kind: 'scene', name: 'Anna', description: ' ' },
+  ] as const
+  const lines = buildStoryboardGuideBoardPrompt({ script: scriptOf(5), shotId: 'shot-1', locale: 'zh', referenceBindings }).split('\n')
+  expect(lines.filter((line) => line.includes('「'))).toEqual([
+    expect.stringMatching(/^角色「Anna」.*识别特征：红发。/u),
+    expect.stringMatching(/^场景「Anna」[^；]*$/u),
+  ])
+})
+
+test('the signature follows the shot, and survives being stored', () => {
+  const sign = (script = scriptOf(5)) => createStoryboardGuideBoardSourceSignature({ script, shotId: 'shot-1' })
+  expect(sign(JSON.parse(JSON.stringify(scriptOf(5))))).toBe(sign())
+  expect(sign(scriptOf(6))).not.toBe(sign())
+})
+
+const asset = (id: string, entityType: string, entityId: string, entityRevision: number) =>
+  createSampleWindow({ id, type: 'world-asset', data: { entityType, entityId, entityRevision } })
+const policy = (revision?: number) => ({ characterRefs: [{ id: 'ann', revision }], propRefs: [] })
+
+const referenceCases: [string, VideoGenerationData, string[]][] = [
+  ['all visual inputs without a policy', {}, ['old', 'quay', 'sketch']],
+  ['the latest node of a named entity, and no unnamed one', { referencePolicy: policy() }, ['new', 'sketch']],
+  ['the revision that the prompt mentions', { referencePolicy: policy(5), promptMentionReferencePolicy: policy(3) }, ['old', 'sketch']],
+]
+test.for(referenceCases)('a board made from a video takes %s', ([, data, expected]) => {
+  const video = asNode(createSampleWindow({ id: 'video', type: 'video-generation', data }), 'video-generation')!
+  const images = [{ id: 'sketch' }, { id: 'style', kind: 'style_ref' }].map(({ id, kind }) =>
+    createSampleWindow({ id, type: 'image-generation', data: { targetAsset: { kind } } }),
+  )
+  const document = createSampleDocument(
+    [video, asset('old', 'character', 'ann', 3), asset('new', 'character', 'ann', 5), asset('quay', 'scene', 'quay', 1), ...images],
+    {
+      connections: ['old', 'quay', 'sketch', 'style'].map((id) => createSampleConnection(id, 'video')),
+    },
+  )
+  expect(getStoryboardGuideBoardVideoReferenceWindows(document, video).map(({ id }) => id)).toEqual(expected)
+})
+
+test("of a video's uploads a board takes each image once", () => {
+  const image = { id: 'photo', blobHash: 'a', fileName: 'photo.png' }
+  const manualReferenceMedia = [
+    { blobHash: 'b', fileName: 'voice.mp3' },
+    { blobHash: 'c', mediaKind: 'video', mimeType: 'image/png' },
+    image,
+  ]
+  expect(createStoryboardGuideBoardManualReferences({ manualReferenceMedia, manualReferenceImages: [image] })).toEqual([image])
+})
