@@ -59,6 +59,8 @@ import { panelControlTexts } from './generation-panel/controls/control-texts'
 import { generationPanelTexts } from './generation-panel/generation-panel-texts'
 import { nodeBarTexts } from './image-editing/bar/node-bar-texts'
 import { imageEditingTexts } from './image-editing/image-editing-texts'
+import { promptWorkflowTexts } from './script-workflows/prompts/prompt-workflow-texts'
+import { shotVideoTexts } from './storyboard-editor/videos/shot-video-texts'
 
 /**
  * Every text of the interface. The texts of a screen stand beside its code, under their full keys, and have one line here.
@@ -115,6 +117,8 @@ export const TEXT_FAMILIES = [
   scriptTexts,
   scriptCardTexts,
   importFlowTexts,
+  promptWorkflowTexts,
+  shotVideoTexts,
 ] as const
 
 declare module './foundation/texts/messages' {

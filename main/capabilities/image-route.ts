@@ -1,4 +1,4 @@
-import { isMaskedImageEditTarget } from '#schema/generation/image-models'
+import { resolveOwnKeyImageProvider } from '#schema/generation/image-models'
 import type { ImageGenerationRequest } from '#schema/generation/media-requests'
 import type { ProgressListener } from '#schema/generation/progress'
 import type { GeneratedImageAsset } from '#schema/generation/results'
@@ -72,7 +72,7 @@ async function chooseAdapter(
     if (removesBackground) throw new Error('Background removal requires a Kie-compatible image endpoint.')
     return adapters.openAICompatibleImage(route)
   }
-  if (removesBackground) return adapters.kieImage
-  if (route === 'openai') return adapters.openAIImage
-  return isMaskedImageEditTarget(targetKind) ? adapters.kieImage : adapters.seedreamImage
+  const provider = resolveOwnKeyImageProvider(route, targetKind)
+  if (provider === 'kie') return adapters.kieImage
+  return provider === 'openai' ? adapters.openAIImage : adapters.seedreamImage
 }

@@ -9,6 +9,7 @@ import { scriptAssetsFeature } from '../script-workflows/assets/feature'
 import { guideBoardFeature } from '../script-workflows/guide-boards/feature'
 import { projectWorldFeature } from '../world-library/project-world/feature'
 import { imageEditingFeature } from '../image-editing/feature'
+import { scriptFeature } from '../script-workflows/feature'
 
 /** Everything that is plugged into the open project. Layers are drawn in this order. */
 export const FEATURES: readonly CanvasFeature[] = [
@@ -22,4 +23,5 @@ export const FEATURES: readonly CanvasFeature[] = [
   scriptAssetsFeature,
   guideBoardFeature,
   projectWorldFeature,
+  scriptFeature,
 ]

@@ -5,6 +5,7 @@ import { isRecord, type JsonRecord, toRecord, toText } from '../record-reading'
 import type { LocalCanvasMediaVersion } from '../records/canvas-media-version'
 import type { GeneratedScript } from '../production/generated-script'
 import type { CanvasDocument, CanvasWindow } from './canvas-document'
+import { isImageEditSource } from '../generation/image-edits'
 import { getClosestImportedMediaAspectRatioId } from '../generation/media-aspect-ratios'
 import { restoreMediaGenerationSettings } from './media-generation-settings'
 import { updateMediaWindow } from './normalize-canvas-window'
@@ -63,6 +64,9 @@ function showVersion(window: CanvasWindow, version: LocalCanvasMediaVersion, now
     generationRetryable: undefined,
     failedAt: undefined,
   }
+  // Back on a picture from before its edits, the node is an ordinary one again. A copy stays a copy.
+  const isEditedInPlace = toRecord(window.data.imageEditDerivation).sourceWindowId === window.id
+  if (isEditedInPlace && !isImageEditSource(snapshot.generationSource)) restored.imageEditDerivation = undefined
   const media = mediaKind === 'image' ? readImageFields(version) : readVideoFields(version, restored, now)
   return updateMediaWindow(window, setFields({ ...restored, ...result, ...media }))
 }

@@ -21,7 +21,7 @@ export interface VideoUpscaleSource {
   maxCredits?: number
 }
 
-const UPSCALE = { source: 'canvas_media_upscale', operation: 'upscale' }
+export const VIDEO_UPSCALE = { source: 'canvas_media_upscale', operation: 'upscale' }
 const UNKNOWN_DURATION_SECONDS = 5
 
 const finite = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : undefined)
@@ -30,7 +30,7 @@ const finite = (value: unknown) => (typeof value === 'number' && Number.isFinite
 export function readCanvasVideoUpscaleDerivedSource(data: JsonRecord, windowId?: string): VideoUpscaleSource | null {
   const record = toRecord(data.generationSource)
   const sourceBlobHash = toText(record.sourceBlobHash)
-  if (record.source !== UPSCALE.source || record.operation !== UPSCALE.operation || !sourceBlobHash) return null
+  if (record.source !== VIDEO_UPSCALE.source || record.operation !== VIDEO_UPSCALE.operation || !sourceBlobHash) return null
   const derivation = toRecord(data.videoEditDerivation)
   const explicitId = derivation.operation === 'upscale' ? toText(derivation.sourceWindowId) : ''
   const sourceWindowId = explicitId || toText(record.sourceWindowId)
@@ -77,7 +77,7 @@ export function createUpscaleRerunPatch(
     cloudModelId: modelId,
     cloudModelSelectionSource: 'manual',
     cloudResolution: resolution,
-    generationSource: { ...data.generationSource, ...UPSCALE, upscaleRunId: runId, upscaleModelId: modelId, maxCredits: credits },
+    generationSource: { ...data.generationSource, ...VIDEO_UPSCALE, upscaleRunId: runId, upscaleModelId: modelId, maxCredits: credits },
     videoEditDerivation: { sourceWindowId, operation: 'upscale' },
   }
 }
@@ -101,7 +101,7 @@ export function createSuperResolutionRetryPatch(
   return {
     ...queueEnhancement(runId, queuedAt, { modelId: RUVUVEDU_VIDEO_MODEL_ID, resolution: targetResolution, seconds, credits }),
     generationSource: setFields({
-      ...UPSCALE,
+      ...VIDEO_UPSCALE,
       upscaleRunId: runId,
       upscaleModelId: RUVUVEDU_VIDEO_MODEL_ID,
       sourceBlobHash: data.videoBlobHash,
@@ -115,7 +115,7 @@ export function createSuperResolutionRetryPatch(
   }
 }
 
-function queueEnhancement(
+export function queueEnhancement(
   runId: string,
   queuedAt: string,
   order: { modelId: string; resolution: string | undefined; seconds: number | undefined; credits: number | undefined },

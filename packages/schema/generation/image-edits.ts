@@ -23,7 +23,10 @@ export const CLOUD_IMAGE_EDIT_MODEL_ID = 'image-edit-1'
 export const CLOUD_IMAGE_REMOVE_BACKGROUND_MODEL_ID = 'image-remove-background-1'
 export const IMAGE_EDIT_MASK_SOURCE_KIND = 'image_edit_mask'
 
-type EditSource = {
+export const IMAGE_EDIT_OPERATIONS = ['crop', 'upscale', 'outpaint', 'localEdit', 'erase', 'removeBackground'] as const
+export type ImageEditOperation = (typeof IMAGE_EDIT_OPERATIONS)[number]
+
+export type ImageEditSource = {
   source: 'canvas_image_editor'
   sourceBlobHash: string
   sourceWindowId: string
@@ -33,7 +36,7 @@ type EditSource = {
   generationRunId: string
 }
 
-export type CanvasImageUpscaleGenerationSource = EditSource & {
+export type CanvasImageUpscaleGenerationSource = ImageEditSource & {
   operation: 'upscale'
   upscaleResolution: '2K' | '4K'
   upscaleModelId?: string
@@ -41,9 +44,9 @@ export type CanvasImageUpscaleGenerationSource = EditSource & {
   maxCredits?: number
 }
 
-export type CanvasImageRemoveBackgroundGenerationSource = EditSource & { operation: 'removeBackground' }
+export type CanvasImageRemoveBackgroundGenerationSource = ImageEditSource & { operation: 'removeBackground' }
 
-export type CanvasImageGeneratedEditGenerationSource = EditSource & {
+export type CanvasImageGeneratedEditGenerationSource = ImageEditSource & {
   operation: 'erase' | 'localEdit' | 'outpaint'
   inputBlobHash: string
   /** Black marks the pixels to generate. */
@@ -60,7 +63,7 @@ export type CanvasImageGeneratedEditGenerationSource = EditSource & {
 export type ImageEdit =
   CanvasImageUpscaleGenerationSource | CanvasImageRemoveBackgroundGenerationSource | CanvasImageGeneratedEditGenerationSource
 
-const TARGET_KINDS = {
+export const IMAGE_EDIT_TARGET_KINDS = {
   upscale: 'image_upscale',
   removeBackground: 'image_remove_background',
   localEdit: 'image_inpaint',
@@ -78,11 +81,22 @@ export function readImageEdit(generationSource: unknown): ImageEdit | null {
   return operation === 'upscale' ? readUpscale(common, record) : readGeneratedEdit(common, record)
 }
 
+/** Also for a crop, and for a record that lacks something. */
+export function isImageEditSource(generationSource: unknown): boolean {
+  const { source, operation } = toRecord(generationSource)
+  return source === 'canvas_image_editor' && isOneOf(IMAGE_EDIT_OPERATIONS, operation)
+}
+
+/** The node holds the result of an edit, or waits for one. */
+export function isCanvasImageEditDerivedNode(data: JsonRecord): boolean {
+  return toText(toRecord(data.imageEditDerivation).sourceWindowId) !== '' || isImageEditSource(data.generationSource)
+}
+
 /** What an image request says for an edit. */
 export function describeImageEdit(edit: ImageEdit) {
   const { sourceWindowId, sourceWindowTitle: label } = edit
   const reference = (fields: ImageReference): ImageReference => ({ sourceWindowId, referenceRole: 'reference', label, ...fields })
-  const targetKind = TARGET_KINDS[edit.operation]
+  const targetKind = IMAGE_EDIT_TARGET_KINDS[edit.operation]
   if (edit.operation === 'upscale' || edit.operation === 'removeBackground') {
     const [prompt, cloudModelId] =
       edit.operation === 'upscale'
@@ -105,7 +119,7 @@ export function describeImageEdit(edit: ImageEdit) {
 const isSize = (value: unknown): value is number => typeof value === 'number' && value > 0
 const notNegative = (value: unknown) => (typeof value === 'number' && value >= 0 ? value : undefined)
 
-function readEditSource(record: JsonRecord): EditSource | null {
+function readEditSource(record: JsonRecord): ImageEditSource | null {
   const { source, sourceWidth, sourceHeight } = record
   const texts = {
     sourceBlobHash: toText(record.sourceBlobHash),
@@ -117,7 +131,7 @@ function readEditSource(record: JsonRecord): EditSource | null {
   return { source, ...texts, sourceWidth, sourceHeight }
 }
 
-function readUpscale(common: EditSource, record: JsonRecord): ImageEdit | null {
+function readUpscale(common: ImageEditSource, record: JsonRecord): ImageEdit | null {
   const { upscaleResolution } = record
   if (!isOneOf(['2K', '4K'] as const, upscaleResolution)) return null
   return setFields<ImageEdit>({
@@ -130,7 +144,7 @@ function readUpscale(common: EditSource, record: JsonRecord): ImageEdit | null {
   })
 }
 
-function readGeneratedEdit(common: EditSource, record: JsonRecord): ImageEdit | null {
+function readGeneratedEdit(common: ImageEditSource, record: JsonRecord): ImageEdit | null {
   const { operation, outputWidth, outputHeight, userPrompt, expansionAlignment } = record
   const [inputBlobHash, maskBlobHash] = [toText(record.inputBlobHash), toText(record.maskBlobHash)]
   if (!isOneOf(['erase', 'localEdit', 'outpaint'] as const, operation) || !inputBlobHash || !maskBlobHash) return null

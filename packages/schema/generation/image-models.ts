@@ -23,3 +23,10 @@ export function maxSeedreamReferenceImages(model: string): number {
 export function isMaskedImageEditTarget(targetKind: string | undefined): boolean {
   return targetKind === 'image_inpaint' || targetKind === 'image_erase' || targetKind === 'image_outpaint'
 }
+
+/** Who is paid for an image when the user's route is this. Kie takes over what OpenAI and Seedream can't do. */
+export function resolveOwnKeyImageProvider<Route extends string>(route: Route, targetKind: string | undefined): Route | 'kie' {
+  const removesBackground = targetKind === 'image_remove_background'
+  if (route === 'openai') return removesBackground ? 'kie' : route
+  return route === 'seedream' && (removesBackground || isMaskedImageEditTarget(targetKind)) ? 'kie' : route
+}

@@ -12,7 +12,8 @@ const TARGETS = new Map<unknown, SuperResolutionTarget>([
   ['1080p-super', '1080p'],
 ])
 const GENERATED_FPS = 30
-const MAX_ENHANCED_SECONDS = 60
+export const MAX_ENHANCED_FPS = 120
+export const MAX_ENHANCED_SECONDS = 60
 
 export function isCloudVideoSuperResolution(value: unknown): boolean {
   return TARGETS.has(value)
@@ -34,7 +35,7 @@ export function cloudVideoSuperEnhancementCredits(durationSeconds: number, targe
 }
 
 export function videoUpscaleCredits(durationSeconds: number, fps: number, resolution = '1080p'): number {
-  if (!(durationSeconds >= 1 && durationSeconds <= MAX_ENHANCED_SECONDS && fps > 0 && fps <= 120)) {
+  if (!(durationSeconds >= 1 && durationSeconds <= MAX_ENHANCED_SECONDS && fps > 0 && fps <= MAX_ENHANCED_FPS)) {
     throw new Error('Video enhancement requires a video of at most 60 seconds with a valid frame rate up to 120 fps.')
   }
   const fullRate = fps <= 30 ? 5 : fps <= 60 ? 10 : 20

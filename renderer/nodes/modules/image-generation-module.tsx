@@ -10,7 +10,7 @@ import type { NodeModuleProps, NodeModuleState } from '../../workbench/node-type
 import { canDesktopUiExecuteGeneration, isGenerationRunning } from '#schema/canvas/generation-state/index'
 import type { ImageGenerationData } from '#schema/canvas/node-data'
 import { getImageStatusMessage, ImageGenerationTaskMedia } from '../../generation-controls'
-import { isCanvasImageEditDerivedNode } from '../../workbench/viewport/should-show-node-bottom-panel'
+import { isCanvasImageEditDerivedNode } from '#schema/generation/image-edits'
 import { NodeCancelButton } from '../cards/node-cancel-button'
 
 /** The picture of an image node or of a storyboard guide board. */

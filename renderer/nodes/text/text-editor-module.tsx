@@ -8,7 +8,6 @@ import { CanvasNodeCard, CanvasNodeCenterIcon } from '../cards/canvas-node-card'
 import { CanvasNodeStartAction } from '../cards/node-card-buttons'
 import { readNodeText } from '../../workbench/node-actions/change-node-text'
 import type { NodeModuleProps } from '../../workbench/node-types/module-definition'
-import { StoryAssetsButton } from './story-assets-button'
 import { createImportPatch, createTextPatch } from './text-node-patches'
 import { startsWithTitle, TextNodeEditor } from './text-node-editor'
 import { toLines } from '../../foundation/text-lines'
@@ -88,7 +87,6 @@ export function TextEditorModule({ windowId, data, updateData, actions, state }:
       ) : (
         <TextNodeText text={text} placeholder={placeholder} />
       )}
-      {hasText && state.selected && !editing && !isWriting && <StoryAssetsButton windowId={windowId} />}
       <p className="node-text-count">
         {text.length.toLocaleString(toIntlLocale(locale))} {t('canvas.nodeCards.textImport.characters')}
       </p>

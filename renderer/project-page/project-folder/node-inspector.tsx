@@ -1,4 +1,6 @@
+import { hasAllShotVideoNodes } from '#schema/workflows/script-videos/batch-completion'
 import { NodeBottomPanel } from '../../generation-panel'
+import { NodeTopBar } from '../../image-editing/bar/node-top-bar'
 import { NodeFrameTitle } from '../../nodes/frame/node-frame-title'
 import { WorkbenchNodeModule, type WorkbenchNodeModuleProps } from '../../nodes/frame/workbench-node-module'
 import { useCanvasEditor, useEditorState } from '../../workbench/editor/editor-context'
@@ -17,8 +19,9 @@ export function NodeInspector() {
   const inputConnectionCount = useEditorState(
     ({ document }) => document.connections.filter(({ toWindowId }) => toWindowId === window?.id).length,
   )
+  const hasShotVideos = useEditorState(({ document }) => Boolean(window && hasAllShotVideoNodes(document.windows, window)))
   if (!window || !definition) return null
-  const { id, type, width, height } = window
+  const { id, type, title, data, width, height } = window
   return (
     <div
       key={id}
@@ -32,6 +35,7 @@ export function NodeInspector() {
         onValidateRename={editor.validateWindowName}
         onInvalidRename={editor.warnDuplicateWindowName}
       />
+      <NodeTopBar inline {...{ id, type, title, data }} />
       <div data-canvas-window="" data-node-id={id} style={{ aspectRatio: `${width} / ${height}` }}>
         <InspectedCard
           window={window}
@@ -40,7 +44,7 @@ export function NodeInspector() {
           editing={type === 'text-editor'}
           textEditorExpanded={isExpanded}
           inputConnectionCount={inputConnectionCount}
-          downstreamNodesCreated={undefined}
+          downstreamNodesCreated={hasShotVideos}
           mediaActive
           mediaDetail="preview"
         />

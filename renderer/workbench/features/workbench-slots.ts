@@ -1,4 +1,5 @@
 import type { CanvasPoint } from '#canvas/canvas-point'
+import type { WorldAssetEditorTarget } from '#schema/workflows/image-editing/image-management'
 import type { CanvasMediaKind, ScriptWorkspace } from '../node-types/module-definition'
 import { createSlot } from './slot'
 
@@ -47,3 +48,6 @@ export const videoPromptPolishSlot =
 
 /** Opens the assets of a text node's story. */
 export const novelAssetsDialogSlot = createSlot<(windowId: string) => void>()
+
+/** Opens the editor of a character, scene or prop over the canvas. */
+export const worldAssetEditorSlot = createSlot<(target: WorldAssetEditorTarget) => void>()

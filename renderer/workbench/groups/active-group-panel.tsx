@@ -1,10 +1,7 @@
-import type { ReactNode } from 'react'
-import type { CanvasBox } from '#schema/canvas/canvas-bounds'
 import { resolveTargetWindowIds } from '#schema/canvas/layout/smart-layout/layout-units'
-import { clamp } from '#schema/record-reading'
 import { useCanvasEditor, useEditorState } from '../editor/editor-context'
 import { getActiveGroupPanelBounds, getSelectedGroup } from '../editor/editor-selectors'
-import { useDisplayedViewport } from '../viewport/use-displayed-viewport'
+import { AboveCanvasBox } from '../chrome/above-canvas-box'
 import { hasSeveralItems, readSelectedCollection } from './canvas-collection'
 import { CanvasGroupPanel } from './canvas-group-panel'
 import { listGroupVideos } from './group-videos'
@@ -57,27 +54,5 @@ function GroupActions() {
       onDelete={editor.requestDeleteActiveCollection}
       onCreateComposition={state.hasVideos && groupId ? () => editor.createCompositionFromGroup(groupId) : undefined}
     />
-  )
-}
-
-const GAP_PX = 12
-/** Below the header of the page, with room for the panel. */
-const LEAST_TOP_PX = 112
-const SIDE_PX = 220
-
-/** Follows the box, and stays in sight while any of it is. */
-function AboveCanvasBox({ box, children }: { box: CanvasBox; children: ReactNode }) {
-  const { x, y, zoom } = useDisplayedViewport()
-  const { width, height } = useEditorState((state) => state.viewportSize)
-  const [left, top] = [x + box.x * zoom, y + box.y * zoom]
-  const [right, bottom] = [left + box.width * zoom, top + box.height * zoom]
-  if (right < 0 || bottom < 0 || left > width || top > height) return null
-  return (
-    <div
-      className="absolute z-50 -translate-x-1/2 -translate-y-full"
-      style={{ left: clamp((left + right) / 2, SIDE_PX, Math.max(SIDE_PX, width - SIDE_PX)), top: Math.max(LEAST_TOP_PX, top - GAP_PX) }}
-    >
-      {children}
-    </div>
   )
 }

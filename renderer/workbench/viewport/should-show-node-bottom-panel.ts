@@ -1,5 +1,5 @@
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
-import { isOneOf, toRecord, toText } from '#schema/record-reading'
+import { isCanvasImageEditDerivedNode } from '#schema/generation/image-edits'
 import { isExternalReference } from '../graph/duplication/duplicate-node-data'
 
 /** Whether a node is written and generated in the panel below it. Files from outside and edited pictures are not. */
@@ -7,11 +7,4 @@ export function shouldShowNodeBottomPanel({ type, data }: Pick<CanvasWindow, 'ty
   if (type === 'script') return true
   if (type === 'video-generation') return !isExternalReference(data)
   return type === 'image-generation' && !isExternalReference(data) && !isCanvasImageEditDerivedNode(data)
-}
-
-const EDITS = ['crop', 'erase', 'localEdit', 'outpaint', 'removeBackground', 'upscale']
-
-export function isCanvasImageEditDerivedNode(data: CanvasWindow['data']): boolean {
-  const { source, operation } = toRecord(data.generationSource)
-  return toText(toRecord(data.imageEditDerivation).sourceWindowId) !== '' || (source === 'canvas_image_editor' && isOneOf(EDITS, operation))
 }

@@ -1,6 +1,7 @@
 import { worldStyleControlRef } from '../../workbench/chrome/world-style-control-ref'
 import type { CanvasFeature } from '../../workbench/features/canvas-feature'
-import { customStyleEditorSlot, worldAccessSlot } from '../../workbench/features/workbench-slots'
+import { customStyleEditorSlot, worldAccessSlot, worldAssetEditorSlot } from '../../workbench/features/workbench-slots'
+import { NodeAssetEditor, worldAssetEditorTarget } from './node-asset-editor'
 import { ProjectDraftsDialog } from './project-drafts-dialog'
 import { closeWorldAssets, openWorldAssets, WorldAssetsDialog } from './world-assets-dialog'
 import { worldBinding } from './world-binding'
@@ -12,6 +13,7 @@ export const projectWorldFeature: CanvasFeature = {
       <WorldBindingDialogs />
       <WorldAssetsDialog />
       <ProjectDraftsDialog />
+      <NodeAssetEditor />
     </>
   ),
   fills: [
@@ -20,6 +22,7 @@ export const projectWorldFeature: CanvasFeature = {
       openWorldAssets: () => void openWorldAssets(editor),
       closeWorldAssets: () => closeWorldAssets(editor),
     })),
+    worldAssetEditorSlot.fill((editor) => (target) => worldAssetEditorTarget.set(editor, target)),
     customStyleEditorSlot.fill((editor) => () => worldStyleControlRef(editor).current?.openCustomStyleEditor()),
   ],
 }

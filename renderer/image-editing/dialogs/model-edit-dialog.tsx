@@ -1,0 +1,34 @@
+import type { ComponentProps, ReactNode } from 'react'
+import type { ImageEdit } from '#schema/generation/image-edits'
+import { useI18n } from '../../foundation/texts/i18n'
+import { EditOfferControls, ImageEditingCreditCost } from './edit-generation-controls'
+import type { Saving } from './use-saving'
+import { ImageEditingWorkbenchDialog } from './workbench-dialog'
+
+interface ModelEditDialogProps extends Omit<ComponentProps<typeof EditOfferControls>, 'disabled'> {
+  operation: ImageEdit['operation']
+  contentWidth: number
+  /** The dialog has all that it needs of the user. */
+  isReady: boolean
+  saving: Saving
+  children: ReactNode
+}
+
+/** The dialog of an edit that a model makes: mode and model above its own controls, and the price below. */
+export function ModelEditDialog({ operation, contentWidth, isReady, saving, children, ...controls }: ModelEditDialogProps) {
+  const { t } = useI18n()
+  const { price, canOrder } = controls.offer
+  return (
+    <ImageEditingWorkbenchDialog
+      title={t(`canvas.imageEditor.actions.${operation}`)}
+      description={t(`canvas.imageEditor.${operation}.description`)}
+      saveLabel={t(`canvas.imageEditor.${operation}.save`)}
+      saveDisabled={!isReady || !canOrder}
+      cost={<ImageEditingCreditCost price={price} />}
+      {...{ contentWidth, saving }}
+    >
+      <EditOfferControls {...controls} disabled={saving.busyMode !== null} />
+      {children}
+    </ImageEditingWorkbenchDialog>
+  )
+}

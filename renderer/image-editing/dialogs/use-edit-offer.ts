@@ -1,0 +1,71 @@
+import { useState } from 'react'
+import { asNode } from '#schema/canvas/node-data'
+import type { CloudImageModel } from '#schema/generation/cloud-account'
+import { priceAt } from '#schema/generation/credit-pricing'
+import { resolveMediaGenerationMode } from '#schema/generation/generation-mode'
+import { IMAGE_EDIT_TARGET_KINDS, type ImageEdit } from '#schema/generation/image-edits'
+import { resolveOwnKeyImageProvider } from '#schema/generation/image-models'
+import type { GenerationMode } from '#schema/generation/media-requests'
+import { useByokRoutingQuery, useCloudGenerationAccountQuery, useGenerationSettingsQuery } from '../../generation-controls'
+import { useEditorState } from '../../workbench/editor/editor-context'
+
+/** What an edit costs in the cloud, as far as that is known. */
+export interface CloudPrice {
+  credits: number | undefined
+  isLoading: boolean
+  isSignedOut: boolean
+  isInsufficient: boolean
+}
+
+export interface EditOffer {
+  mode: GenerationMode
+  setMode: (mode: GenerationMode) => void
+  cloudModel: CloudImageModel | undefined
+  /** Who is paid with the user's own keys. */
+  ownKeyProvider: string | undefined
+  /** None with the user's own keys. */
+  price: CloudPrice | undefined
+  canOrder: boolean
+}
+
+export function useCloudAccount(isWanted: boolean) {
+  const settings = useGenerationSettingsQuery()
+  const isAllowed = settings.data?.cloudGenerationAllowed === true
+  const query = useCloudGenerationAccountQuery({ enabled: isWanted && isAllowed })
+  const account = isAllowed ? query.data : undefined
+  const toPrice = (credits: number | undefined): CloudPrice => ({
+    credits,
+    isLoading: settings.isLoading || query.isLoading,
+    isSignedOut: !isAllowed,
+    isInsufficient: credits !== undefined && (account?.balanceCredits ?? Infinity) < credits,
+  })
+  return { isAllowed, account, toPrice }
+}
+
+/** An upscale is priced by its resolution, any other edit by the call. */
+export function useEditOffer(windowId: string, operation: ImageEdit['operation'], cloudModelId: string, resolution?: string): EditOffer {
+  const data = useEditorState(({ document }) => {
+    const node = document.windows.find(({ id }) => id === windowId)
+    return asNode(node, 'image-generation')?.data ?? {}
+  })
+  const defaultMode = useEditorState((state) => state.generationModeDefault)
+  const isCloudAllowed = useGenerationSettingsQuery().data?.cloudGenerationAllowed === true
+  const [chosenMode, setMode] = useState<GenerationMode>()
+  const mode = chosenMode ?? resolveMediaGenerationMode(data, defaultMode, isCloudAllowed)
+  const { account, toPrice } = useCloudAccount(mode === 'cloud')
+  const routing = useByokRoutingQuery().data
+
+  const targetKind = IMAGE_EDIT_TARGET_KINDS[operation]
+  const cloudModel = account?.imageModels.find(
+    ({ id, available, targetKinds }) => id === cloudModelId && available && (operation === 'upscale' || targetKinds.includes(targetKind)),
+  )
+  const credits =
+    cloudModel && (resolution ? priceAt(cloudModel.pricing.creditsByResolution, resolution) : cloudModel.pricing.creditsPerCall)
+  const price = mode === 'cloud' ? toPrice(credits ?? undefined) : undefined
+  const route = (data.localImageProviderSelectionSource === 'manual' && data.localImageProvider) || routing?.image
+  return {
+    ...{ mode, setMode, cloudModel, price },
+    ownKeyProvider: route && resolveOwnKeyImageProvider(route, targetKind),
+    canOrder: !price || (price.credits !== undefined && !price.isInsufficient),
+  }
+}

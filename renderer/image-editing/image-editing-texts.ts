@@ -1,0 +1,166 @@
+import type { TextTree } from '../foundation/texts/text-tree'
+
+export const imageEditingTexts = {
+  canvas: {
+    imageEditor: {
+      actions: {
+        crop: { en: 'Crop', zh: '裁剪', ja: '切り抜き' },
+        upscale: { en: 'Upscale', zh: '高清放大', ja: '高画質化' },
+        outpaint: { en: 'Extend', zh: '扩图', ja: '画像を拡張' },
+        localEdit: { en: 'Repaint', zh: '局部重绘', ja: '部分編集' },
+        erase: { en: 'Erase', zh: '擦除', ja: '消去' },
+        removeBackground: { en: 'Remove background', zh: '去除背景', ja: '背景を削除' },
+      },
+      chooseAction: { en: 'Choose an edit', zh: '选择编辑方式', ja: '編集方法を選ぶ' },
+      copyTitle: { en: '{operation} · {name}', zh: '{operation} · {name}', ja: '{operation} · {name}' },
+      saveAsCopy: { en: 'Save as a copy', zh: '另存为副本', ja: 'コピーとして保存' },
+      saveSuccess: {
+        en: 'Saved. The earlier image is in the history.',
+        zh: '已保存，原图保留在历史版本中。',
+        ja: '保存しました。元の画像は履歴にあります。',
+      },
+      copySaveSuccess: { en: 'Saved as a copy', zh: '已另存为副本', ja: 'コピーとして保存しました' },
+      saveFailed: { en: "The image couldn't be saved", zh: '图片保存失败', ja: '画像を保存できませんでした' },
+      copySaveFailed: { en: "The copy couldn't be saved", zh: '副本保存失败', ja: 'コピーを保存できませんでした' },
+      nodeUnchanged: { en: 'The canvas takes no changes right now.', zh: '画布当前无法修改。', ja: '現在キャンバスを変更できません。' },
+      sourceUnavailable: { en: "The stored image isn't available.", zh: '已存储的图片不可用。', ja: '保存された画像を利用できません。' },
+      generationActive: { en: 'Wait until the generation has ended.', zh: '请等待生成结束。', ja: '生成が終わるまでお待ちください。' },
+      loading: { en: 'Loading the image…', zh: '正在加载图片…', ja: '画像を読み込み中…' },
+      loadFailed: { en: "The image couldn't be loaded.", zh: '图片加载失败。', ja: '画像を読み込めませんでした。' },
+      previewAlt: { en: 'The image that is being edited', zh: '正在编辑的图片', ja: '編集中の画像' },
+      generation: {
+        pricingLoading: { en: 'Loading the price…', zh: '正在获取价格…', ja: '価格を取得中…' },
+        pricingUnavailable: {
+          en: "The cloud doesn't offer this right now.",
+          zh: '云端暂不提供此功能。',
+          ja: '現在クラウドでは利用できません。',
+        },
+        signInRequired: { en: 'Sign in to use the cloud.', zh: '登录后可使用云端。', ja: 'クラウドを使うにはログインしてください。' },
+        insufficientCredits: {
+          en: "Your credits don't cover this edit.",
+          zh: '积分不足，无法进行此编辑。',
+          ja: 'この編集に必要なクレジットが足りません。',
+        },
+      },
+      crop: {
+        description: {
+          en: 'Drag the frame or its edges to choose what stays.',
+          zh: '拖动选框或其边缘，选择保留的区域。',
+          ja: '枠やその辺をドラッグして、残す範囲を選びます。',
+        },
+        save: { en: 'Crop image', zh: '裁剪图片', ja: '切り抜く' },
+        aspectRatio: { en: 'Aspect ratio', zh: '画面比例', ja: '縦横比' },
+        freeRatio: { en: 'Free', zh: '自由', ja: '自由' },
+        originalRatio: { en: 'Original', zh: '原始比例', ja: '元の比率' },
+        outputSize: { en: 'Result', zh: '输出尺寸', ja: '出力サイズ' },
+        outputSizeValue: { en: '{width} × {height} px', zh: '{width} × {height} 像素', ja: '{width} × {height} px' },
+        reset: { en: 'Reset', zh: '重置', ja: 'リセット' },
+        moveArea: { en: 'Crop frame', zh: '裁剪框', ja: '切り抜き枠' },
+      },
+      mask: {
+        paintArea: { en: 'Area to paint on', zh: '涂抹区域', ja: '塗る範囲' },
+        brushSize: { en: 'Brush size', zh: '画笔大小', ja: 'ブラシサイズ' },
+        clear: { en: 'Clear all', zh: '全部清除', ja: 'すべて消す' },
+      },
+      localEdit: {
+        description: {
+          en: 'Paint over a part of the image, and say what it should become.',
+          zh: '涂抹图片的一部分，并描述要改成什么。',
+          ja: '画像の一部を塗り、どう変えるかを入力します。',
+        },
+        prompt: { en: 'What should change in the painted area?', zh: '涂抹区域要如何修改？', ja: '塗った範囲をどう変えますか？' },
+        promptPlaceholder: { en: 'For example: a red umbrella', zh: '例如：一把红色的伞', ja: '例：赤い傘' },
+        save: { en: 'Repaint area', zh: '重绘区域', ja: '範囲を描き直す' },
+        started: { en: 'Repainting has started', zh: '已开始局部重绘', ja: '部分編集を開始しました' },
+        saveFailed: { en: "Repainting couldn't be started", zh: '无法开始局部重绘', ja: '部分編集を開始できませんでした' },
+      },
+      erase: {
+        description: { en: 'Paint over what should disappear.', zh: '涂抹要去除的内容。', ja: '消したいものを塗ります。' },
+        hint: {
+          en: 'Paint over what should disappear, with its shadow. On a plain backdrop this is free.',
+          zh: '涂抹要去除的内容及其阴影。纯色背景上的擦除不产生费用。',
+          ja: '消したいものを影ごと塗ってください。無地の背景なら無料です。',
+        },
+        save: { en: 'Erase area', zh: '擦除区域', ja: '範囲を消去' },
+        started: { en: 'Erasing has started', zh: '已开始擦除', ja: '消去を開始しました' },
+        saveFailed: { en: "The area couldn't be erased", zh: '擦除失败', ja: '消去できませんでした' },
+      },
+      outpaint: {
+        description: { en: 'Continue the image beyond its edges.', zh: '将画面向边缘之外延伸。', ja: '画像を外側へ描き足します。' },
+        direction: { en: 'New area', zh: '扩展方向', ja: '拡張する方向' },
+        directions: {
+          left: { en: 'Left', zh: '向左', ja: '左' },
+          right: { en: 'Right', zh: '向右', ja: '右' },
+          up: { en: 'Above', zh: '向上', ja: '上' },
+          down: { en: 'Below', zh: '向下', ja: '下' },
+          both: { en: 'Both sides', zh: '两侧', ja: '両側' },
+        },
+        prompt: { en: 'What should the new area show? (optional)', zh: '新区域的内容（可选）', ja: '新しい範囲に描くもの（任意）' },
+        promptPlaceholder: {
+          en: 'Leave it empty to continue the scene as it is',
+          zh: '留空则自然延续原有画面',
+          ja: '空欄ならそのまま続きを描きます',
+        },
+        save: { en: 'Extend image', zh: '扩展图片', ja: '拡張する' },
+        started: { en: 'Extending has started', zh: '已开始扩图', ja: '拡張を開始しました' },
+        saveFailed: { en: "Extending couldn't be started", zh: '无法开始扩图', ja: '拡張を開始できませんでした' },
+      },
+      removeBackground: {
+        description: {
+          en: 'The subject stays as it is, and everything behind it becomes transparent.',
+          zh: '主体保持不变，背景变为透明。',
+          ja: '被写体はそのままに、背景を透明にします。',
+        },
+        save: { en: 'Remove background', zh: '去除背景', ja: '背景を削除' },
+        started: { en: 'Removing the background has started', zh: '已开始去除背景', ja: '背景の削除を開始しました' },
+        saveFailed: { en: "Removing the background couldn't be started", zh: '无法开始去除背景', ja: '背景の削除を開始できませんでした' },
+      },
+      upscale: {
+        description: {
+          en: 'Enlarge the image and restore its detail.',
+          zh: '放大图片并恢复细节。',
+          ja: '画像を拡大し、細部を復元します。',
+        },
+        resolution: { en: 'Resolution', zh: '分辨率', ja: '解像度' },
+        save: { en: 'Upscale image', zh: '放大图片', ja: '高画質化する' },
+        started: { en: 'Upscaling has started', zh: '已开始高清放大', ja: '高画質化を開始しました' },
+      },
+    },
+    modelSelector: {
+      models: {
+        maskedImageEdit: { en: 'Image editing', zh: '图片编辑', ja: '画像編集' },
+        removeBackground: { en: 'Background removal', zh: '背景去除', ja: '背景削除' },
+      },
+    },
+  },
+  mediaUpscale: {
+    action: { en: 'Upscale', zh: '高清放大', ja: '高画質化' },
+    copyAction: { en: 'Upscale as a copy', zh: '放大为副本', ja: 'コピーを高画質化' },
+    legacyModel: { en: 'Standard upscale', zh: '标准放大', ja: '標準の拡大' },
+    legacyModelDescription: { en: 'Stays close to the original', zh: '忠实于原图', ja: '元の画像に忠実' },
+    model: { en: 'Detail upscale', zh: '细节增强', ja: 'ディテール強化' },
+    imageModelDescription: { en: 'Restores fine detail', zh: '恢复精细细节', ja: '細部を復元' },
+    videoTitle: { en: 'Upscale video', zh: '视频高清', ja: '動画の高画質化' },
+    videoBillingDescription: {
+      en: 'Enhances the video to 1080p. The price follows its length and frame rate.',
+      zh: '将视频增强至 1080p，按时长和帧率计费。',
+      ja: '動画を 1080p に高画質化します。料金は長さとフレームレートで決まります。',
+    },
+    videoDurationInvalid: {
+      en: 'The video must be between 1 and 60 seconds long.',
+      zh: '视频时长须在 1 到 60 秒之间。',
+      ja: '動画の長さは 1〜60 秒にしてください。',
+    },
+    videoFrameRateInvalid: {
+      en: 'The video must state a frame rate of at most 120 fps.',
+      zh: '视频须有明确的帧率，且不超过 120 帧/秒。',
+      ja: 'フレームレートが 120 fps 以下の動画が必要です。',
+    },
+    videoDimensionsInvalid: {
+      en: 'This video is {width} × {height}. Its short side must be 360 to 1080 pixels, and its long side at most 1920.',
+      zh: '此视频为 {width} × {height}。短边须为 360 到 1080 像素，长边不超过 1920。',
+      ja: 'この動画は {width} × {height} です。短辺は 360〜1080、長辺は 1920 ピクセル以下にしてください。',
+    },
+    sourceUnavailable: { en: "The stored video isn't available.", zh: '已存储的视频不可用。', ja: '保存された動画を利用できません。' },
+  },
+} satisfies TextTree

@@ -1,0 +1,114 @@
+import { Brush, Redo2, Trash2, Undo2 } from 'lucide-react'
+import { type PointerEvent, type ReactNode, useRef, useState } from 'react'
+import type { ImageSize } from '#schema/generation/image-edit-layout'
+import { Button, classNames, Slider } from '../../foundation/controls'
+import { useI18n } from '../../foundation/texts/i18n'
+import { ControlTooltip } from '../../generation-controls'
+import { ImageEditingPreview, PreviewImage } from '../dialogs/workbench-dialog'
+import { drawStroke, extendStroke, type MaskStroke, pointerToImagePoint } from './mask-strokes'
+
+interface ImageMaskEditorProps {
+  sourceUrl: string
+  sourceSize: ImageSize
+  previewSize: ImageSize
+  /** Only the editor changes them. */
+  strokes: readonly MaskStroke[]
+  disabled: boolean
+  onChange: (strokes: readonly MaskStroke[]) => void
+}
+
+/** In pixels of the screen. */
+const BRUSH = { min: 8, max: 80, first: 32 }
+
+export function ImageMaskEditor({ sourceUrl, sourceSize, previewSize, strokes, disabled, onChange }: ImageMaskEditorProps) {
+  const { t } = useI18n()
+  const [brushSize, setBrushSize] = useState(BRUSH.first)
+  const [undone, setUndone] = useState<readonly MaskStroke[]>([])
+  const layer = useRef<HTMLCanvasElement>(null)
+  const ring = useRef<HTMLDivElement>(null)
+  const active = useRef<{ pointerId: number; stroke: MaskStroke }>(null)
+  const brushLabel = t('canvas.imageEditor.mask.brushSize')
+
+  function startStroke(event: PointerEvent<HTMLCanvasElement>) {
+    if (disabled || event.button !== 0 || active.current) return
+    const width = (brushSize * sourceSize.width) / event.currentTarget.getBoundingClientRect().width
+    active.current = { pointerId: event.pointerId, stroke: { points: [], width } }
+    event.currentTarget.setPointerCapture(event.pointerId)
+    followPointer(event)
+  }
+
+  function followPointer(event: PointerEvent<HTMLCanvasElement>) {
+    const shown = event.currentTarget.getBoundingClientRect()
+    ring.current?.style.setProperty('transform', `translate(${event.clientX - shown.x}px, ${event.clientY - shown.y}px)`)
+    const surface = event.currentTarget.getContext('2d')
+    if (!surface || active.current?.pointerId !== event.pointerId) return
+    extendStroke(surface, active.current.stroke, pointerToImagePoint(event, shown, sourceSize))
+  }
+
+  function finishStroke(event: PointerEvent) {
+    if (active.current?.pointerId !== event.pointerId) return
+    onChange([...strokes, active.current.stroke])
+    active.current = null
+    setUndone([])
+  }
+
+  function show(next: readonly MaskStroke[], nextUndone: readonly MaskStroke[]) {
+    const surface = layer.current?.getContext('2d')
+    surface?.clearRect(0, 0, sourceSize.width, sourceSize.height)
+    if (surface) for (const stroke of next) drawStroke(surface, stroke)
+    active.current = null
+    setUndone(nextUndone)
+    onChange(next)
+  }
+
+  const tool = (label: string, icon: ReactNode, isPossible: boolean, onClick: () => void) => (
+    <ControlTooltip content={label} side="top">
+      <Button
+        type="button"
+        variant="ghost"
+        size="icon"
+        aria-label={label}
+        iconLeft={icon}
+        disabled={disabled || !isPossible}
+        onClick={onClick}
+      />
+    </ControlTooltip>
+  )
+
+  return (
+    <div className="grid grid-cols-[minmax(0,1fr)] gap-3">
+      <ImageEditingPreview size={previewSize} className="overflow-hidden">
+        <PreviewImage src={sourceUrl} />
+        <canvas
+          ref={layer}
+          {...sourceSize}
+          aria-label={t('canvas.imageEditor.mask.paintArea')}
+          className={classNames('absolute inset-0 size-full touch-none opacity-55', disabled ? 'cursor-not-allowed' : 'cursor-none')}
+          onPointerDown={startStroke}
+          onPointerEnter={followPointer}
+          onPointerMove={followPointer}
+          onPointerUp={finishStroke}
+          onPointerCancel={finishStroke}
+          onLostPointerCapture={finishStroke}
+        />
+        {!disabled && <div ref={ring} className="brush-ring" style={{ width: brushSize, height: brushSize }} />}
+      </ImageEditingPreview>
+      <div className="flex items-center gap-2 text-fg-secondary">
+        <Brush size={16} />
+        {brushLabel}
+        <Slider
+          label={brushLabel}
+          className="mr-auto ml-2 w-48"
+          min={BRUSH.min}
+          max={BRUSH.max}
+          value={brushSize}
+          disabled={disabled}
+          onValueChange={setBrushSize}
+        />
+        {tool(t('canvas.toolbar.undo'), <Undo2 />, strokes.length > 0, () => show(strokes.slice(0, -1), [...undone, ...strokes.slice(-1)]))}
+        {tool(t('canvas.toolbar.redo'), <Redo2 />, undone.length > 0, () => show([...strokes, ...undone.slice(-1)], undone.slice(0, -1)))}
+        {tool(t('canvas.imageEditor.mask.clear'), <Trash2 />, strokes.length > 0, () => show([], []))}
+      </div>
+    </div>
+  )
+}
