@@ -1,0 +1,92 @@
+import { expect, test, vi } from 'vitest'
+import { getImageGenerationTaskData } from '#schema/canvas/generation-state/index'
+import type { ScriptData } from '#schema/canvas/node-data'
+import { createSampleWindow } from '#schema/canvas/sample-canvas'
+import { createSampleAsset } from '#schema/scripts/sample-assets'
+import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
+import { createStoredWorld, deleteStoredWorldAssets } from '../../library/worlds/stored-worlds'
+import { createTestEditor } from '../../workbench/editor/test-editor'
+import { assetPasses } from './asset-passes'
+import { readScriptData, requireWorld } from './prepare-assets'
+import { scriptAssetActions } from './script-asset-actions'
+import { renameScriptAsset } from './single-asset-actions'
+
+const mara = createSampleAsset({ id: 'mara', name: 'Mara', summary: 'The keeper', visualDescription: 'A grey braid and a yellow oilskin' })
+const key = createSampleAsset({ id: 'key', kind: 'prop', name: 'Lamp key', summary: 'A brass key' })
+const script = createSampleScript([createSampleShot({ index: 1 })], { characters: [mara], props: [key] })
+
+async function openScript(data: ScriptData = { script }) {
+  const { id: worldId } = await createStoredWorld({ name: crypto.randomUUID() })
+  const editor = createTestEditor({ windows: [createSampleWindow({ id: 'script', type: 'script', data })] })
+  editor.set(({ project }) => ({ project: { ...project, activeWorldId: worldId } }))
+  const nodes = () => editor.documentRef.current.windows.filter(({ type }) => type === 'world-asset')
+  return {
+    ...{ editor, worldId, nodes },
+    runs: () => nodes().map(getImageGenerationTaskData),
+    generateAll: () => scriptAssetActions(editor).requestGenerateAllScriptAssets('script'),
+  }
+}
+
+test("a double click queues each picture once, written from the entity's full look", async () => {
+  const { editor, worldId, runs, generateAll } = await openScript()
+  await Promise.all([generateAll(), generateAll()])
+  await vi.waitFor(() => expect(runs()).toMatchObject([{ status: 'queued' }, { status: 'queued' }]))
+  expect(editor.commits.filter(({ kind }) => kind === 'generation.start')).toHaveLength(1)
+  expect(runs()[0]).toMatchObject({ worldId, scriptAssetBinding: { assetId: 'mara' }, prompt: expect.stringContaining('yellow oilskin') })
+  expect((await requireWorld(worldId)).characters).toHaveLength(1)
+})
+
+test('a failed picture is ordered again, but not one that is paid for and only failed to be saved', async () => {
+  const { editor, nodes, runs, generateAll } = await openScript()
+  await generateAll()
+  editor.updateImageGenerationTaskData(nodes()[0]!.id, { status: 'failed', generationError: 'Busy' })
+  editor.updateImageGenerationTaskData(nodes()[1]!.id, { status: 'complete', imageBlobHash: 'paid', assetStoreError: 'Disk full' })
+  assetPasses(editor).syncAssets()
+  await generateAll()
+  expect(runs()).toMatchObject([{ status: 'queued', prompt: expect.stringContaining('yellow oilskin') }, { imageBlobHash: 'paid' }])
+})
+
+test('a cancelled preparation queues nothing', async () => {
+  const { editor, runs, generateAll } = await openScript()
+  const request = generateAll()
+  await Promise.resolve()
+  scriptAssetActions(editor).cancelScriptAssetPreparation('script')
+  await request
+  expect(runs().filter(Boolean)).toEqual([])
+  expect(readScriptData(editor, 'script')?.assetPreparationStatus).toBe('idle')
+})
+
+test('an audited spreadsheet gets its entities and nodes once, without any picture being ordered', async () => {
+  const shots = [
+    createSampleShot({
+      index: 1,
+      spreadsheetSource: { sourceUnitId: 'row', rowNumber: 2, cells: [{ columnIndex: 0, header: 'Shot', value: '1' }] },
+    }),
+  ]
+  const { editor, worldId, runs } = await openScript({ script: { ...script, shots }, spreadsheetAssetAuditStatus: 'succeeded' })
+  assetPasses(editor).prepareImportedScripts(worldId)
+  await vi.waitFor(() => expect(runs()).toEqual([undefined, undefined]))
+  const settled = editor.documentRef.current
+  assetPasses(editor).prepareImportedScripts(worldId)
+  expect(editor.documentRef.current).toBe(settled)
+})
+
+test("a finished picture doesn't bring a deleted entity back", async () => {
+  const { editor, worldId, nodes, generateAll } = await openScript()
+  await generateAll()
+  const entityId = (await requireWorld(worldId)).characters[0]!.id
+  await deleteStoredWorldAssets({ worldId, assets: [{ kind: 'character', entityId }] })
+  for (const { id } of nodes()) editor.updateImageGenerationTaskData(id, { status: 'complete', imageBlobHash: `sha256:${'1'.repeat(64)}` })
+  assetPasses(editor).recoverImages(worldId)
+  await vi.waitFor(async () => expect((await requireWorld(worldId)).propAssets).toHaveLength(1))
+  expect((await requireWorld(worldId)).characters).toEqual([])
+})
+
+test('a name that the world refuses changes nothing, and one that it takes changes both', async () => {
+  const { editor, worldId, generateAll } = await openScript()
+  await generateAll()
+  await expect(renameScriptAsset(editor, 'script', 'mara', 'lamp key')).rejects.toThrow('DUPLICATE_NAME')
+  await renameScriptAsset(editor, 'script', 'mara', ' Old  Mara ')
+  expect(readScriptData(editor, 'script')?.script?.characters).toMatchObject([{ name: 'Old Mara', proposedName: 'Mara' }])
+  expect((await requireWorld(worldId)).characters).toMatchObject([{ name: 'Old Mara' }])
+})
