@@ -37,3 +37,4 @@ export { CharacterVoiceSummary, VoicePreviewButton } from './voices/character-vo
 export { useVoicePreview, type VoicePreview } from './voices/use-voice-preview'
 export { WorldBindingPreviewPopover } from './world-binding-preview-popover'
 export { buildCanvasReferenceMentionOptions, buildWorldAssetMentionOptions } from './mentions/mention-options'
+export { buildScriptAssetMentionOptions } from './mentions/script-mention-options'

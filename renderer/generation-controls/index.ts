@@ -35,6 +35,7 @@ export {
 } from './own-key-queries'
 export { AspectRatioOptionsGrid, AspectRatioSelector, getMediaAspectRatioLabel } from './parameters/aspect-ratio-selector'
 export { MediaGenerationSettingsPopover, type ResolutionChoice } from './parameters/media-generation-settings-popover'
+export { useVideoAutoRoute } from './parameters/use-video-auto-route'
 export { createDefaultVideoGenerationParameters, readVideoDurationPreference } from './parameters/video-defaults'
 export { VideoGenerationParameterBar, type VideoGenerationParameterBarProps } from './parameters/video-generation-parameter-bar'
 export { describeCloudCancellation } from './progress/cancellation-notice'

@@ -110,6 +110,7 @@ export const generationPanelTexts = {
         sources: {
           worldAsset: { en: 'World asset', zh: '世界资产', ja: 'ワールドのアセット' },
           worldStyle: { en: 'World style', zh: '世界风格', ja: 'ワールドのスタイル' },
+          scriptAsset: { en: 'Script asset', zh: '剧本资产', ja: '脚本のアセット' },
           styleLibrary: { en: 'Style library', zh: '风格库', ja: 'スタイルライブラリ' },
           imageNode: { en: 'Image', zh: '图片节点', ja: '画像ノード' },
           videoNode: { en: 'Video', zh: '视频节点', ja: '動画ノード' },

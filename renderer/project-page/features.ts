@@ -10,6 +10,8 @@ import { guideBoardFeature } from '../script-workflows/guide-boards/feature'
 import { projectWorldFeature } from '../world-library/project-world/feature'
 import { imageEditingFeature } from '../image-editing/feature'
 import { scriptFeature } from '../script-workflows/feature'
+import { scriptPromptsFeature } from '../script-workflows/prompts/feature'
+import { shotVideosFeature } from '../storyboard-editor/videos/feature'
 
 /** Everything that is plugged into the open project. Layers are drawn in this order. */
 export const FEATURES: readonly CanvasFeature[] = [
@@ -24,4 +26,6 @@ export const FEATURES: readonly CanvasFeature[] = [
   guideBoardFeature,
   projectWorldFeature,
   scriptFeature,
+  scriptPromptsFeature,
+  shotVideosFeature,
 ]

@@ -107,7 +107,7 @@ export function buildCanvasReferenceMentionOptions(input: {
   return mergeCanvasMentionOptions([...offered, ...nodes.filter(isUsable)].filter(({ label }) => label.trim() !== ''))
 }
 
-function nodeOption(window: CanvasWindow, number: number, t: Translate): AssetMentionOption | undefined {
+export function nodeOption(window: CanvasWindow, number: number, t: Translate): AssetMentionOption | undefined {
   const { id: windowId, title } = window
   const labelOf = (module: 'imageGeneration' | 'videoGeneration' | 'audio', name?: string) =>
     safeCanvasMentionLabel([name, title], `${t(`canvas.modules.${module}.title`)} ${number}`)
@@ -155,8 +155,11 @@ function imageFacts({ targetAsset, ...data }: ImageGenerationData) {
 /** An asset and the nodes that show it are one option: the first, with what only the later ones know. */
 export function mergeCanvasMentionOptions(options: readonly AssetMentionOption[]): AssetMentionOption[] {
   const byIdentity = new Map<string, AssetMentionOption>()
+  const identityOfAsset = new Map<string | undefined, string>()
   for (const next of options) {
-    const identity = next.entityId && isOneOf(WORLD_ASSET_KINDS, next.kind) ? `${next.kind}:${next.entityId}` : next.id
+    const entity = next.entityId && isOneOf(WORLD_ASSET_KINDS, next.kind) ? `${next.kind}:${next.entityId}` : undefined
+    const identity = entity ?? identityOfAsset.get(next.scriptAssetId) ?? next.id
+    if (next.source === 'script_asset') identityOfAsset.set(next.scriptAssetId, identity)
     const first = byIdentity.get(identity)
     const { windowId, scriptAssetId, previewUrl, description } = next
     byIdentity.set(identity, first ? option({ windowId, scriptAssetId, previewUrl, description, ...first }) : next)
@@ -170,9 +173,10 @@ function safeCanvasMentionLabel(candidates: readonly (string | undefined)[], fal
   return label.length > MAX_LABEL_LENGTH ? `${cutText(label, MAX_LABEL_LENGTH - 3).trimEnd()}…` : label
 }
 
-function describe(text: string | undefined): string | undefined {
+export function describe(text: string | undefined): string | undefined {
   const beginning = cutText(toText(text), MAX_DESCRIPTION_LENGTH)
   return beginning && !INTERNAL_PROMPT_LABEL.test(beginning) ? beginning : undefined
 }
 
-const pictureOf = (blobHash: unknown, url: unknown) => imageAddress({ blobHash: toText(blobHash), sourceUrl: toText(url) }) ?? undefined
+export const pictureOf = (blobHash: unknown, url: unknown) =>
+  imageAddress({ blobHash: toText(blobHash), sourceUrl: toText(url) }) ?? undefined

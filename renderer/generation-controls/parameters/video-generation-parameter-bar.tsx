@@ -1,7 +1,6 @@
 import { type ReactNode, useEffect, useEffectEvent } from 'react'
 import type { VideoAutoRouteInput } from '#schema/generation/auto-routing/index'
 import type { CloudVideoModel } from '#schema/generation/cloud-account'
-import { resolveCloudVideoModel } from '#schema/generation/cloud-video-options'
 import type { VideoProvider } from '#schema/generation/media-requests'
 import type { VideoGenerationParameters, VideoParametersPatch } from '#schema/generation/video-parameters'
 import { ToggleSwitch } from '../../foundation/controls'
@@ -9,19 +8,10 @@ import { type Translate, useI18n } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { ControlSeparator, ControlTooltip } from '../control-tooltip'
 import { GenerationModeSwitch } from '../models/generation-mode-switch'
-import { useMediaModels } from '../own-key-queries'
+import { useVideoAutoRoute } from './use-video-auto-route'
 import { CloudVideoModelSelector, OwnKeyVideoModelSelector } from './video-model-selectors'
 import { cloudVideoOffer, ownKeyVideoOffer } from './video-offer'
-import {
-  changesOf,
-  cloudModelPatch,
-  fitToCatalogueModel,
-  generationModePatch,
-  ownKeyModelPatch,
-  type RoutedPatch,
-  routeInCloud,
-  routeWithOwnKey,
-} from './video-patches'
+import { changesOf, cloudModelPatch, fitToCatalogueModel, generationModePatch, ownKeyModelPatch, type RoutedPatch } from './video-patches'
 import { VideoSettings } from './video-settings'
 
 export interface VideoGenerationParameterBarProps {
@@ -63,17 +53,8 @@ export function VideoGenerationParameterBar({
   const { t } = useI18n()
   const { autoModel, generationMode, videoModel } = parameters
   const isCloud = generationMode === 'cloud'
-  const media = useMediaModels('video', !isCloud, localProvider)
-  const catalogue = media.dynamic ? media.models : undefined
-  const cloudModel = resolveCloudVideoModel(cloudModels, parameters.cloudModelId, parameters.cloudDurationSeconds)
+  const { route, media, catalogue, cloudModel } = useVideoAutoRoute({ parameters, localProvider, cloudModels, autoRoutingInput })
   const offer = isCloud ? cloudVideoOffer(cloudModel, parameters) : ownKeyVideoOffer(catalogue, parameters)
-
-  function findRoute() {
-    if (isCloud) return routeInCloud(cloudModels, parameters, offer.current?.resolution, autoRoutingInput)
-    // Until the provider's models are known, a route could name one that it doesn't have.
-    return media.loading ? undefined : routeWithOwnKey(localProvider, catalogue, parameters, autoRoutingInput)
-  }
-  const route = findRoute()
   const listedModel = catalogue?.find(({ id }) => id === videoModel) ?? catalogue?.find(({ id }) => id === media.summary?.videoModel)
   const fit = listedModel && fitToCatalogueModel(listedModel, parameters, { duration: durationLocked, aspectRatio: sourceAspectRatio })
   const correction = disabled ? {} : changesOf(autoModel ? route?.patch : fit, parameters)

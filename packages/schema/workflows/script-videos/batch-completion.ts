@@ -32,3 +32,9 @@ export function getScriptVideoBatchCompletionState(
     allVideosGenerated: hasAll(completedShotIds),
   }
 }
+
+/** Whether the node is a script all of whose shots have a video node. */
+export function hasAllShotVideoNodes(windows: readonly CanvasWindow[], node: CanvasWindow): boolean {
+  const shotIds = asNode(node, 'script')?.data.script?.shots.map(({ id }) => id)
+  return shotIds !== undefined && getScriptVideoBatchCompletionState(windows, node.id, shotIds).allStoryboardsCreated
+}

@@ -1,0 +1,58 @@
+import type { CanvasWindow } from '../../canvas/canvas-document'
+import { inheritWorldStylePolicy } from '../../canvas/generation-inputs/index'
+import type { VideoGenerationData } from '../../canvas/node-data'
+import {
+  findScriptGuideBoardWindowsForShot,
+  getReferenceWindowsForScriptMentionRefs,
+  reconcileCanonicalShotReferenceWindows,
+} from '../../canvas/script-reference-windows'
+import { preserveShotReferencePolicyMetadata, rebaseShotReferencePolicyToWorld } from '../../canvas/script-video-lookups'
+import type { GeneratedScriptShot } from '../../production/generated-script'
+import { mergeShotReferencePolicies, normalizeReferencePolicy, removeShotReferencePolicy } from '../../production/reference-policy'
+import { resolveWorldStyleProfile } from '../../production/world-style-resolution'
+import { toText } from '../../record-reading'
+import { resolveScriptShotReferencedAssets } from '../../scripts/script-asset-mentions'
+import { resolveScriptShotWorldMentionPolicy } from '../../scripts/script-shot-references'
+import { getReferenceWindowsForScriptAssets } from '../script-assets/asset-windows'
+import type { ProductionShot, ShotVideoBatch } from './shot-video-batch'
+
+/** The picture that the shot's guide board shows now. It goes before the one that the production shot remembers. */
+export function findGuideBoardBlobHash(batch: ShotVideoBatch, shot: GeneratedScriptShot): string | undefined {
+  return findGuideBoards(batch, shot)
+    .map(({ data }) => toText(data.imageBlobHash))
+    .find((hash) => hash.startsWith('sha256:'))
+}
+
+const findGuideBoards = ({ document, scriptWindow, script }: ShotVideoBatch, shot: GeneratedScriptShot) =>
+  findScriptGuideBoardWindowsForShot(document.windows, scriptWindow.id, script, shot)
+
+/** What of the world a shot's video looks at, and the nodes that show it. `scriptReferences` are those that feed the script. */
+export function resolveShotVideoReferences(
+  batch: ShotVideoBatch,
+  { shot, production }: { shot: GeneratedScriptShot; production: ProductionShot },
+  { referencePolicy: current, promptMentionReferencePolicy: mentionedBefore, promptSource }: VideoGenerationData,
+  scriptReferences: readonly CanvasWindow[],
+) {
+  const { document, script, world } = batch
+  const motionBoardBlobHash = findGuideBoardBlobHash(batch, shot)
+  const stored = normalizeReferencePolicy(production.referencePolicy)
+  const mentioned = rebaseShotReferencePolicyToWorld({ ...stored, ...(motionBoardBlobHash && { motionBoardBlobHash }) }, world)
+  const sources = [
+    ...getReferenceWindowsForScriptAssets(resolveScriptShotReferencedAssets(script, shot), scriptReferences),
+    ...getReferenceWindowsForScriptMentionRefs(shot, document.windows),
+    ...findGuideBoards(batch, shot),
+  ]
+  const nodes = reconcileCanonicalShotReferenceWindows(sources, document.windows, mentioned)
+  const kept = promptSource === 'user' ? removeShotReferencePolicy(current, mentionedBefore) : preserveShotReferencePolicyMetadata(current)
+  const nodesWorldId = nodes.map(({ data }) => toText(data.worldId)).find(Boolean)
+  return {
+    referencePolicy: inheritWorldStylePolicy(
+      mergeShotReferencePolicies(mentioned, kept),
+      world && resolveWorldStyleProfile(world.world.style).profile?.id,
+    ),
+    promptMentionReferencePolicy: mentioned,
+    worldId: resolveScriptShotWorldMentionPolicy(script, shot, world)?.worldId ?? nodesWorldId ?? batch.worldId ?? undefined,
+    sourceScriptReferenceWindowIds: nodes.map(({ id }) => id),
+    sourceScriptMentionWindowIds: undefined,
+  } satisfies VideoGenerationData
+}

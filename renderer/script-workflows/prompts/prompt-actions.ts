@@ -1,0 +1,83 @@
+import type { PromptRunCancellation } from '#schema/generation/results'
+import { isEqual } from '#schema/is-equal'
+import type { GeneratedScriptMentionRef, GeneratedScriptShot } from '#schema/production/generated-script'
+import {
+  createUserScriptShotFinalPromptUpdate,
+  findShot,
+  recordErrorDismissal,
+  recordPromptEdit,
+  ShotChangedError,
+  undoScriptShotPromptGeneration,
+  withoutScriptPromptTask,
+} from '#schema/workflows/script-prompts/index'
+import { canUndoScriptShotPromptGeneration } from '#schema/workflows/script-state/index'
+import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
+import { perEditor } from '../../workbench/features/per-editor'
+import { persistScriptPromptUpdate, readScriptData, type ScriptPromptUpdate } from './prompt-commit'
+import { explain, isShotReserved, reserveShots, tellCompositionFailed } from './prompt-run'
+import { startComposition } from './start-composition'
+
+/** The final video prompts of a script's shots. Each action takes the id of the script node. */
+export const scriptPromptActions = perEditor(createScriptPromptActions)
+
+function createScriptPromptActions(editor: CanvasEditor) {
+  const readShot = (windowId: string, shotId: string) => findShot(readScriptData(editor, windowId) ?? {}, shotId)
+
+  async function commitForShot(windowId: string, shotId: string, update: ScriptPromptUpdate) {
+    if (isShotReserved(editor, windowId, shotId)) throw new ShotChangedError(shotId)
+    return persistScriptPromptUpdate(editor, windowId, update).finally(reserveShots(editor, windowId, [shotId]))
+  }
+
+  async function editPrompt(windowId: string, shotId: string, edit: (shot: GeneratedScriptShot) => GeneratedScriptShot) {
+    const isSaved = await commitForShot(windowId, shotId, (data) => recordPromptEdit(data, shotId, edit)).catch((error) => {
+      throw explain(editor, error)
+    })
+    if (!isSaved) throw new Error(editor.get().t('common.errors.notFound'))
+  }
+
+  return {
+    /** Tells the user of a failure, and rejects with it too. */
+    composeShotPromptById: (windowId: string, shotId: string): Promise<void> =>
+      startComposition(editor, windowId, shotId).catch((error) => {
+        tellCompositionFailed(editor, error)
+        throw error
+      }),
+
+    composeAllScriptPromptsById: (windowId: string): Promise<void> =>
+      startComposition(editor, windowId).catch((error) => tellCompositionFailed(editor, error)),
+
+    async cancelAllScriptPromptsById(this: void, windowId: string): Promise<PromptRunCancellation> {
+      const tasks = Object.entries(readScriptData(editor, windowId)?.promptCompositionTasks ?? {})
+      if (tasks.length === 0) return { canceledBeforeSubmission: 0, stoppedWaiting: 0 }
+      const counts = await window.tovan?.capabilities?.cancelPromptGenerationRuns(tasks.map(([, { runId }]) => runId))
+      // A composition that began meanwhile wasn't cancelled, and keeps its task.
+      await persistScriptPromptUpdate(editor, windowId, (data) =>
+        tasks
+          .filter(([shotId, { runId }]) => data.promptCompositionTasks?.[shotId]?.runId === runId)
+          .reduce((next, [shotId]) => withoutScriptPromptTask(next, shotId), data),
+      )
+      return counts ?? { canceledBeforeSubmission: 0, stoppedWaiting: tasks.length }
+    },
+
+    saveShotPromptById: (windowId: string, shotId: string, text: string, mentionRefs?: GeneratedScriptMentionRef[]): Promise<void> =>
+      editPrompt(windowId, shotId, (shot) => ({
+        ...shot,
+        ...createUserScriptShotFinalPromptUpdate(text, mentionRefs ?? shot.finalPromptMentionRefs),
+      })),
+
+    undoShotPromptById(this: void, windowId: string, shotId: string): Promise<void> {
+      const shown = readShot(windowId, shotId)
+      return editPrompt(windowId, shotId, (shot) => {
+        const isAsShown = shown && shown.finalPrompt === shot.finalPrompt && isEqual(shown.finalPromptPrevious, shot.finalPromptPrevious)
+        if (!isAsShown || !canUndoScriptShotPromptGeneration(shot)) throw new ShotChangedError(shotId)
+        return undoScriptShotPromptGeneration(shot)
+      })
+    },
+
+    async dismissShotPromptErrorById(this: void, windowId: string, shotId: string): Promise<void> {
+      const error = readShot(windowId, shotId)?.finalPromptError
+      if (!error || isShotReserved(editor, windowId, shotId)) return
+      await commitForShot(windowId, shotId, (data) => recordErrorDismissal(data, shotId, error))
+    },
+  }
+}

@@ -1,0 +1,35 @@
+import type { TextTree } from '../../foundation/texts/text-tree'
+
+export const promptWorkflowTexts = {
+  canvas: {
+    scriptDialog: {
+      prompts: {
+        compositionFailed: { en: 'The prompt could not be composed.', zh: '提示词合成失败。', ja: 'プロンプトを作成できませんでした。' },
+        batchCompositionFailed: {
+          en: 'Some prompts were not composed. Each of those shots tells why.',
+          zh: '部分提示词未能合成，原因见对应镜头。',
+          ja: '一部のプロンプトは作成されませんでした。理由は各ショットで確認できます。',
+        },
+        changedWhileComposing: {
+          en: 'The shot was changed while its prompt was being composed. Try again.',
+          zh: '合成提示词期间镜头已被修改，请重试。',
+          ja: 'プロンプトの作成中にショットが変更されました。もう一度お試しください。',
+        },
+        compositionUnavailable: {
+          en: 'Prompts can only be composed in the desktop app.',
+          zh: '提示词只能在桌面应用中合成。',
+          ja: 'プロンプトはデスクトップアプリでのみ作成できます。',
+        },
+      },
+    },
+    nodeTopBar: {
+      disabled: {
+        scriptAssetsNotReady: {
+          en: 'The script’s assets and shot grouping have to be ready first.',
+          zh: '请先完成剧本的资产整理和镜头分组。',
+          ja: '先に脚本のアセットとショットのグループ化を完了してください。',
+        },
+      },
+    },
+  },
+} satisfies TextTree

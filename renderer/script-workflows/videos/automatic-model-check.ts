@@ -1,0 +1,39 @@
+import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import { indexWindows } from '#schema/canvas/canvas-index'
+import { isGenerationRunning } from '#schema/canvas/generation-state/index'
+import { asNode } from '#schema/canvas/node-data'
+import { isEqual } from '#schema/is-equal'
+import {
+  queueShotVideos,
+  type RoutingStore,
+  type ScriptVideoPlan,
+  type ShotVideoBatch,
+  validateScriptVideoAutoSelections,
+} from '#schema/workflows/script-videos/index'
+import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
+import { readOwnKeyVideoCatalogue } from './own-key-video'
+
+/** False when a model that was chosen automatically can't make its shot, or the shot's inputs changed during the check. */
+export async function checkAutomaticModels(editor: CanvasEditor, store: RoutingStore, batch: ShotVideoBatch, plan: ScriptVideoPlan) {
+  const document = queueShotVideos(plan.document, plan.dueWindowIds, batch.options.expectedCreditsByShotId)
+  const nodes = plan.videos
+    .filter(({ existing }) => !existing || !isGenerationRunning(existing.data))
+    .flatMap(({ windowId }) => asNode(indexWindows(document.windows).get(windowId), 'video-generation') ?? [])
+    .filter(({ data }) => data.autoModel)
+  if (nodes.length === 0) return true
+
+  const modes = new Set(nodes.map(({ data }) => data.generationMode))
+  const account = modes.has('cloud') ? await window.tovan?.capabilities?.getCloudGenerationAccount() : undefined
+  const ownKeyCatalogue = modes.has('local_byok') ? await readOwnKeyVideoCatalogue() : undefined
+  const offered = { cloudModels: account?.videoModels ?? [], ownKeyCatalogue }
+  if (!(await validateScriptVideoAutoSelections(nodes, { document, world: batch.world, store }, offered))) return false
+
+  const videoIds = new Set(nodes.map(({ id }) => id))
+  const inputsOf = ({ connections }: CanvasDocument) => connections.filter(({ toWindowId }) => videoIds.has(toWindowId))
+  const guarded = new Set([batch.scriptWindow.id, ...videoIds, ...inputsOf(document).map(({ fromWindowId }) => fromWindowId)])
+  const snapshot = (canvas: CanvasDocument) => [
+    inputsOf(canvas),
+    canvas.windows.filter(({ id }) => guarded.has(id)).map(({ data }) => data),
+  ]
+  return isEqual(snapshot(batch.document), snapshot(editor.documentRef.current))
+}

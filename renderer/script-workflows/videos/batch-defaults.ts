@@ -1,0 +1,57 @@
+import type { VideoGenerationData } from '#schema/canvas/node-data'
+import { normalizeVideoVoiceSelection } from '#schema/canvas/video-voice-selection'
+import { resolveMediaGenerationMode } from '#schema/generation/generation-mode'
+import { DEFAULT_VIDEO_ASPECT_RATIO_ID } from '#schema/generation/media-aspect-ratios'
+import { DEFAULT_KIE_VIDEO_DURATION_SECONDS, normalizeVideoModelForProvider } from '#schema/generation/video-models'
+import type { VideoGenerationParameters } from '#schema/generation/video-parameters'
+import type { GeneratedScriptShot } from '#schema/production/generated-script'
+import { VIDEO_ASPECT_RATIO_IDS, type VideoAspectRatioId } from '#schema/production/shot-generation-contract'
+import { readShowVideoAspectRatio } from '#schema/production/show-format'
+import { isOneOf } from '#schema/record-reading'
+import { resolveScriptGenerationSelection } from '#schema/workflows/script-prompts/index'
+import { resolveScriptVideoDurationSettings } from '#schema/workflows/script-videos/index'
+import { createDefaultVideoGenerationParameters } from '../../generation-controls'
+import type { LocalStore } from '../../library/local-store'
+import type { ShotVideoSource } from './shot-video-source'
+
+const RESOLUTION = /^(?:[1-9][0-9]{2,3}p|[1248]K)$/
+
+/** That of the script's first video, or else the format of the script's show, or of the project's only one. */
+export async function readBatchAspectRatio(
+  store: LocalStore,
+  projectId: string,
+  { scriptWindow, worldId }: ShotVideoSource,
+  template: VideoGenerationData | undefined,
+): Promise<VideoAspectRatioId> {
+  if (isOneOf(VIDEO_ASPECT_RATIO_IDS, template?.aspectRatioId)) return template.aspectRatioId
+  try {
+    const { episodeId } = scriptWindow.data
+    const showId = episodeId && (await store.getEpisode(episodeId))?.episode.showId
+    const own = showId ? await store.getShow(showId) : null
+    const [show, another] = own ? [own] : await store.listShows({ projectId, ...(worldId && { worldId }) })
+    if (show && !another) return readShowVideoAspectRatio(show.format)
+  } catch (error) {
+    console.error('Failed to resolve the script video aspect ratio', error)
+  }
+  return DEFAULT_VIDEO_ASPECT_RATIO_ID
+}
+
+/** A batch begins with the settings of the script's first video. */
+export function createBatchParameters(
+  { scriptWindow, defaultMode }: ShotVideoSource,
+  shots: readonly GeneratedScriptShot[],
+  template: VideoGenerationData = {},
+  { aspectRatioId, provider, model }: { aspectRatioId: VideoAspectRatioId; provider: string; model: string | undefined },
+): VideoGenerationParameters {
+  const { autoModel, cloudModelId, cloudResolution, generateAudio, videoResolution = '' } = template
+  const longest = Math.max(DEFAULT_KIE_VIDEO_DURATION_SECONDS, ...shots.map(({ durationSeconds }) => durationSeconds))
+  return createDefaultVideoGenerationParameters({
+    ...{ autoModel, cloudModelId, cloudResolution, generateAudio, aspectRatioId },
+    generationMode: resolveMediaGenerationMode(template, resolveScriptGenerationSelection(scriptWindow.data, defaultMode).generationMode),
+    videoModel: normalizeVideoModelForProvider(provider, template.videoModel ?? model),
+    videoResolution: RESOLUTION.test(videoResolution) ? videoResolution : undefined,
+    videoDurationSeconds: template.videoDurationSeconds ?? DEFAULT_KIE_VIDEO_DURATION_SECONDS,
+    cloudDurationSeconds: resolveScriptVideoDurationSettings(undefined, 'cloud', longest).cloudDurationSeconds,
+    voiceMode: normalizeVideoVoiceSelection(template).voiceMode,
+  })
+}

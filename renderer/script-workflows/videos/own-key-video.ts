@@ -1,0 +1,26 @@
+import type { VideoProvider } from '#schema/generation/media-requests'
+import { MEDIA_PROVIDER_IDS } from '#schema/generation/own-key-providers'
+import type { MediaModelInfo } from '#schema/generation/provider-settings'
+import { normalizeVideoModelForProvider } from '#schema/generation/video-models'
+import { isOneOf } from '#schema/record-reading'
+
+/** Who serves the user's own videos, and with which model. It never fails. */
+export async function readOwnKeyVideoRoute(): Promise<{ provider: VideoProvider; model: string | undefined }> {
+  const byok = window.tovan?.byok
+  try {
+    const provider = (await byok?.getRouting())?.video ?? 'kie'
+    return { provider, model: normalizeVideoModelForProvider(provider, (await byok?.getProvider(provider, 'video'))?.videoModel) }
+  } catch (error) {
+    console.error('Failed to resolve the local video provider', error)
+    return { provider: 'kie', model: undefined }
+  }
+}
+
+/** Nothing for a provider whose models are fixed. */
+export async function readOwnKeyVideoCatalogue(): Promise<MediaModelInfo[] | undefined> {
+  const byok = window.tovan?.byok
+  const provider = (await byok?.getRouting())?.video
+  if (!byok || !isOneOf(MEDIA_PROVIDER_IDS, provider)) return undefined
+  const { configured, mediaProtocol } = await byok.getProvider(provider, 'video')
+  return configured && isOneOf(['openrouter', 'aipai'], mediaProtocol) ? byok.listMediaModels({ capability: 'video', provider }) : undefined
+}

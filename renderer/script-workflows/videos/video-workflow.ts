@@ -1,0 +1,150 @@
+import { recordedCanvasHistoryCommit, unrecordedUserCanvasCommit } from '#schema/canvas/canvas-history-commit'
+import { indexWindows } from '#schema/canvas/canvas-index'
+import { mergeCanvasDocuments } from '#schema/canvas/merge-canvas-documents'
+import { isEqual } from '#schema/is-equal'
+import type { GeneratedScript } from '#schema/production/generated-script'
+import { resolveScriptShotReferencedAssets } from '#schema/scripts/script-asset-mentions'
+import { applyPreparedScriptAssetsToCanvas } from '#schema/workflows/script-assets/apply-prepared-assets'
+import { getScriptWorkflowActionState } from '#schema/workflows/script-state/index'
+import {
+  planScriptVideoNodes,
+  queueShotVideos,
+  reconcileScriptWithEpisode,
+  type ScriptVideoOptions,
+} from '#schema/workflows/script-videos/index'
+import { localizeUserError } from '../../foundation/errors'
+import { interpolateMessage } from '../../foundation/texts/interpolate-message'
+import type { MessageKey } from '../../foundation/texts/messages'
+import { appToast } from '../../foundation/toasts'
+import { type LocalStore, localStore } from '../../library/local-store'
+import { ensureDefaultProjectShow } from '../../library/projects/default-project-show'
+import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
+import { selectOnlyWindow } from '../../workbench/editor/editor-state'
+import { createFeatureState } from '../../workbench/features/feature-state'
+import { assetGroupTitles } from '../assets/prepare-assets'
+import { checkAutomaticModels } from './automatic-model-check'
+import { readOwnKeyVideoRoute } from './own-key-video'
+import { readShotVideoSource, type ShotVideoSource } from './shot-video-source'
+
+/** The script nodes whose video nodes are being made. */
+export const activeScriptVideoWindowIds = createFeatureState<ReadonlySet<string>>(new Set())
+
+const CREATION = recordedCanvasHistoryCommit('script.create-video-nodes')
+
+/**
+ * Gives the ready shots of a script their video nodes, and queues those when asked to. Answers the node that is selected
+ * afterwards, or nothing when it stopped. It tells the user of a failure itself.
+ */
+export async function createScriptVideoNodes(
+  editor: CanvasEditor,
+  windowId: string,
+  options: ScriptVideoOptions,
+): Promise<string | undefined> {
+  const active = () => activeScriptVideoWindowIds.get(editor)
+  if (active().has(windowId)) return undefined
+  activeScriptVideoWindowIds.set(editor, new Set([...active(), windowId]))
+  try {
+    return await createNodes(editor, windowId, options)
+  } catch (error) {
+    console.error('Failed to reconcile Production Shots', error)
+    return tellFailure(editor, error, 'common.errors.requestFailed')
+  } finally {
+    activeScriptVideoWindowIds.set(editor, new Set([...active()].filter((id) => id !== windowId)))
+  }
+}
+
+async function createNodes(editor: CanvasEditor, windowId: string, options: ScriptVideoOptions) {
+  const { t, moduleDefinitionMap } = editor.get()
+  const [store, found] = [localStore(), readShotVideoSource(editor, windowId)]
+  if (!store || !found) return undefined
+  const ready = getScriptWorkflowActionState(found.scriptWindow.data).readyVideoShotIds
+  const shotIds = options.sourceShotIds ?? ready
+  if (shotIds.length === 0 || !shotIds.every((id) => ready.includes(id))) return undefined
+  const first = placeMissingAssets(editor, found, shotIds) && readShotVideoSource(editor, windowId)
+  if (!first) return undefined
+
+  // An edit of the script meanwhile ends the run, and stays.
+  const readUnchanged = () => {
+    const source = readShotVideoSource(editor, windowId)
+    return source && isEqual(source.script, first.script) ? source : undefined
+  }
+  const [episodeId, route] = await Promise.all([ensureEpisode(editor, store, first, options), readOwnKeyVideoRoute()])
+  if (!readUnchanged()) return undefined
+  const { script, archivedShotIds, downgradedSeams, ...episode } = await reconcileScriptWithEpisode(
+    store,
+    { episodeId, sourceScriptWindowId: windowId },
+    first.script,
+  )
+  const source = readUnchanged()
+  if (!source) return undefined
+  if (options.autoGenerate && downgradedSeams.length > 0) {
+    appToast.info(
+      interpolateMessage(t('canvas.scriptDialog.videoCreation.continuityDowngradedToCut'), { seams: downgradedSeams.join('、') }),
+    )
+  }
+
+  const productionShots = new Map([...episode.productionShots].filter(([id]) => shotIds.includes(id)))
+  const batch = { ...source, script, productionShots, options, routedVideoModel: route.model }
+  const plan = planScriptVideoNodes(batch, {
+    ...{ episodeId, archivedShotIds },
+    compositionModule: moduleDefinitionMap.get('composition'),
+    formatGroupTitle: (count) => interpolateMessage(t('canvas.groups.defaultTitle'), { count }),
+  })
+  await Promise.all(plan.shotUpdates.map(({ shotId, referencePolicy }) => store.updateShot(shotId, { referencePolicy })))
+  try {
+    if (!(await checkAutomaticModels(editor, store, batch, plan))) throw new Error(t('canvas.videoControls.autoModelUnavailable'))
+  } catch (error) {
+    return tellFailure(editor, error, 'canvas.videoControls.autoModelUnavailable')
+  }
+
+  if (
+    !editor.isOpen() ||
+    !editor.saveDocument(mergeCanvasDocuments(source.document, plan.document, editor.documentRef.current), CREATION)
+  ) {
+    return undefined
+  }
+  if (plan.dueWindowIds.length > 0) {
+    const queued = queueShotVideos(editor.documentRef.current, plan.dueWindowIds, options.expectedCreditsByShotId)
+    editor.saveDocument(queued, unrecordedUserCanvasCommit('generation.start'))
+  }
+  const focusId = plan.videos.find(({ shot }) => shot.id === options.focusShotId)?.windowId ?? windowId
+  editor.set(selectOnlyWindow(focusId))
+  return focusId
+}
+
+/** Brings back the nodes of the shots' assets that the user has deleted. False when the canvas takes no changes. */
+function placeMissingAssets(editor: CanvasEditor, { document, scriptWindow, script, world }: ShotVideoSource, shotIds: readonly string[]) {
+  if (!world || !lacksAssetNode(script, shotIds, indexWindows(document.windows))) return true
+  const placed = applyPreparedScriptAssetsToCanvas({
+    ...{ document, scriptWindowId: scriptWindow.id, preparedScript: script, worldBundle: world },
+    formatGroupTitle: assetGroupTitles(editor.get().t),
+  })
+  return editor.saveDocument(placed.document, CREATION)
+}
+
+function lacksAssetNode(script: GeneratedScript, shotIds: readonly string[], windows: ReadonlyMap<string, unknown>): boolean {
+  return script.shots
+    .filter(({ id }) => shotIds.includes(id))
+    .flatMap((shot) => resolveScriptShotReferencedAssets(script, shot))
+    .some(({ worldAssetWindowId, imageWindowId }) => !windows.has(worldAssetWindowId ?? imageWindowId ?? ''))
+}
+
+async function ensureEpisode(editor: CanvasEditor, store: LocalStore, source: ShotVideoSource, { aspectRatioId }: ScriptVideoOptions) {
+  const { id: projectId, name: projectName } = editor.get().project
+  const { scriptWindow, script, worldId } = source
+  const { episodeId } = scriptWindow.data
+  const knownShowId = episodeId && (await store.getEpisode(episodeId))?.episode.showId
+  const showId = knownShowId || (worldId && (await ensureDefaultProjectShow(store, { projectId, projectName, worldId, aspectRatioId })).id)
+  const episode = await store.upsertEpisode({
+    projectId,
+    showId,
+    sourceScriptWindowId: scriptWindow.id,
+    title: script.title,
+    status: 'draft',
+  })
+  return episode.id
+}
+
+function tellFailure(editor: CanvasEditor, error: unknown, fallbackKey: MessageKey): undefined {
+  if (editor.isOpen()) appToast.error(localizeUserError(error, editor.get().t, fallbackKey))
+}

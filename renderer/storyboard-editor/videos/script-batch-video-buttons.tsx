@@ -1,0 +1,67 @@
+import { Clapperboard, ScrollText } from 'lucide-react'
+import type { ComponentType, ReactNode } from 'react'
+import { Button } from '../../foundation/controls'
+import { useI18n } from '../../foundation/texts/i18n'
+import { GenerationCancelButton, NodeBarButton } from '../../generation-controls'
+import { cancelScriptBatchById } from '../../generation-queue'
+import { requestScriptVideoCreation } from '../../script-workflows/videos/video-creation'
+import { useCanvasEditor } from '../../workbench/editor/editor-context'
+import { ScriptBatchActionTooltip } from './script-batch-action-tooltip'
+import { useBatchVideoState } from './use-batch-video-state'
+
+interface BatchButtonProps {
+  icon: ReactNode
+  label: string
+  /** Why it is disabled. */
+  tooltip: string | undefined
+  disabled: boolean
+  onClick: () => void
+}
+
+const ACTIONS = [
+  { action: 'create', Icon: ScrollText, label: 'canvas.scriptDialog.footer.createVideoNodesShort' },
+  { action: 'generate', Icon: Clapperboard, label: 'canvas.scriptDialog.footer.generateVideosShort' },
+] as const
+
+/** For the header of the script dialog. */
+export const ScriptBatchVideoButtons = ({ windowId }: { windowId: string }) => (
+  <ScriptBatchVideoActions windowId={windowId} BatchButton={HeaderButton} />
+)
+
+/** For the bar above a script node. */
+export const ScriptVideosBar = ({ windowId }: { windowId: string }) => (
+  <ScriptBatchVideoActions windowId={windowId} BatchButton={NodeBarButton} />
+)
+
+function ScriptBatchVideoActions({ windowId, BatchButton }: { windowId: string; BatchButton: ComponentType<BatchButtonProps> }) {
+  const { t } = useI18n()
+  const editor = useCanvasEditor()
+  const { isGenerating, obstacles } = useBatchVideoState(windowId)
+  if (isGenerating) {
+    const label = t('canvas.generationTasks.cancelAll')
+    return <GenerationCancelButton batch labelOverride={label} onCancel={() => cancelScriptBatchById(editor, windowId, 'videos')} />
+  }
+  return ACTIONS.map(({ action, Icon, label }) => {
+    const obstacle = obstacles[action]
+    return (
+      <BatchButton
+        key={action}
+        icon={<Icon />}
+        label={t(label)}
+        tooltip={obstacle && t(obstacle)}
+        disabled={obstacle !== undefined}
+        onClick={() => void requestScriptVideoCreation(editor, windowId, { autoGenerate: action === 'generate' })}
+      />
+    )
+  })
+}
+
+function HeaderButton({ icon, label, tooltip, disabled, onClick }: BatchButtonProps) {
+  return (
+    <ScriptBatchActionTooltip disabled={disabled} reason={tooltip}>
+      <Button type="button" variant="secondary" iconLeft={icon} aria-label={label} disabled={disabled} onClick={onClick}>
+        <span className="max-xl:sr-only">{label}</span>
+      </Button>
+    </ScriptBatchActionTooltip>
+  )
+}

@@ -1,0 +1,102 @@
+import { MAX_VIDEO_DURATION_SECONDS } from '#schema/generation/video-models'
+import type { VideoParametersPatch } from '#schema/generation/video-parameters'
+import { describeScriptVideoOffer, type PendingScriptVideoCreation } from '#schema/workflows/script-videos/index'
+import { Button } from '../../foundation/controls'
+import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../foundation/overlays'
+import { useI18n } from '../../foundation/texts/i18n'
+import { interpolateMessage } from '../../foundation/texts/interpolate-message'
+import {
+  GenerationCreditCost,
+  useCloudGenerationAccountQuery,
+  useGenerationSettingsQuery,
+  useVideoAutoRoute,
+  VideoGenerationParameterBar,
+} from '../../generation-controls'
+import { useAuth } from '../../library/account/account-context'
+import {
+  changePendingScriptVideoCreation,
+  confirmScriptVideoCreation,
+  pendingScriptVideoCreation,
+} from '../../script-workflows/videos/video-creation'
+import { useCanvasEditor } from '../../workbench/editor/editor-context'
+import { scriptDialog } from '../script-dialog-state'
+import { CreationNotices } from './creation-notices'
+import { ShotSelectionList } from './shot-selection-list'
+
+const TEXTS = 'canvas.scriptDialog.videoCreation'
+
+/** Asks which shots become videos and how, and tells what that will cost. */
+export function ScriptVideoCreationDialog() {
+  const editor = useCanvasEditor()
+  const pending = pendingScriptVideoCreation.useValue()
+  if (!pending) return null
+  return (
+    <Dialog open onOpenChange={() => pendingScriptVideoCreation.set(editor, null)}>
+      <DialogContent className="w-200 max-w-[calc(100vw-2rem)] grid-cols-1">
+        <CreationForm pending={pending} />
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+function CreationForm({ pending }: { pending: PendingScriptVideoCreation }) {
+  const { t } = useI18n()
+  const editor = useCanvasEditor()
+  const { openDialog: askToSignIn } = useAuth()
+  const settings = useGenerationSettingsQuery().data
+  const isCloudAllowed = settings?.cloudGenerationAllowed === true
+  const accountQuery = useCloudGenerationAccountQuery({ enabled: isCloudAllowed })
+  const account = isCloudAllowed ? accountQuery.data : undefined
+
+  const offer = describeScriptVideoOffer(pending, account, settings?.cloudModelDefaults.video)
+  const { parameters, autoRoutingInput, credits } = offer
+  const routing = { parameters, autoRoutingInput, localProvider: pending.localVideoProvider, cloudModels: account?.videoModels }
+  const { route } = useVideoAutoRoute(routing)
+  const generates = pending.action === 'generate'
+  const texts = generates ? (`${TEXTS}.batchGenerate` as const) : (`${TEXTS}.batchCreate` as const)
+  const overCapHint = t(`${TEXTS}.${offer.switchesOverCap ? 'overCapSwitched' : 'overCapShot'}`)
+  const change = (patch: Partial<PendingScriptVideoCreation>) => changePendingScriptVideoCreation(editor, () => patch)
+
+  function changeParameters(patch: VideoParametersPatch) {
+    if (patch.generationMode === 'cloud' && !isCloudAllowed) askToSignIn()
+    else changePendingScriptVideoCreation(editor, (now) => ({ parameters: { ...now.parameters, ...patch } }))
+  }
+
+  function confirm() {
+    confirmScriptVideoCreation(editor, offer)
+    scriptDialog.set(editor, null)
+  }
+
+  return (
+    <>
+      <DialogHeader>
+        <DialogTitle>{t(`${texts}Title`)}</DialogTitle>
+        <DialogDescription>{t(`${texts}Description`)}</DialogDescription>
+      </DialogHeader>
+      <ShotSelectionList
+        shots={pending.shots}
+        selectedShotIds={pending.selectedShotIds}
+        overCap={{ shotIds: offer.overCapShotIds, hint: interpolateMessage(overCapHint, { cap: MAX_VIDEO_DURATION_SECONDS }) }}
+        onChange={(selectedShotIds) => change({ selectedShotIds })}
+      />
+      <CreationNotices offer={offer} onSwitchChange={(switchOverCapToSeedance25) => change({ switchOverCapToSeedance25 })} />
+      <DialogFooter className="flex-wrap items-center justify-between">
+        <VideoGenerationParameterBar
+          {...routing}
+          cloudAccountLoadState={accountQuery.isLoading ? 'loading' : accountQuery.isError ? 'error' : 'ready'}
+          showDuration={false}
+          showGenerationMode={generates}
+          onParametersChange={changeParameters}
+        />
+        <div className="ml-auto flex items-center gap-3">
+          {generates && parameters.generationMode === 'cloud' && (
+            <GenerationCreditCost credits={credits.estimated} model={offer.cloudModel} insufficient={offer.hasInsufficientCredits} />
+          )}
+          <Button type="button" disabled={!offer.canConfirm || (parameters.autoModel && !route)} onClick={confirm}>
+            {interpolateMessage(t(`${texts}Confirm`), { count: pending.selectedShotIds.length })}
+          </Button>
+        </div>
+      </DialogFooter>
+    </>
+  )
+}

@@ -1,0 +1,101 @@
+import { TriangleAlert } from 'lucide-react'
+import type { GeneratedScriptShot } from '#schema/production/generated-script'
+import { formatScriptDurationSeconds } from '#schema/scripts/script-duration'
+import { Checkbox } from '../../foundation/controls'
+import { WithTooltip } from '../../foundation/overlays'
+import { useI18n } from '../../foundation/texts/i18n'
+import { interpolateMessage } from '../../foundation/texts/interpolate-message'
+
+const TEXTS = 'canvas.scriptDialog.videoCreation'
+
+export interface ShotSelectionListProps {
+  shots: readonly GeneratedScriptShot[]
+  selectedShotIds: readonly string[]
+  /** The shots that are too long for their model, and what to say about each. */
+  overCap: { shotIds: readonly string[]; hint: string }
+  /** In the order of `shots`. */
+  onChange: (shotIds: string[]) => void
+}
+
+export function ShotSelectionList({ shots, selectedShotIds, overCap, onChange }: ShotSelectionListProps) {
+  const { t } = useI18n()
+  const selected = new Set(selectedShotIds)
+  const ids = shots.map(({ id }) => id)
+  const hasAll = ids.every((id) => selected.has(id))
+  return (
+    <div className="flex min-h-0 flex-col overflow-hidden rounded-md border border-border">
+      <div className="flex items-center gap-3 border-b border-border px-3 py-2 text-xs">
+        <Checkbox
+          checked={hasAll}
+          aria-label={t(`${TEXTS}.${hasAll ? 'clearAll' : 'selectAll'}`)}
+          onCheckedChange={() => onChange(hasAll ? [] : ids)}
+        />
+        <span className="flex-none font-medium">
+          {interpolateMessage(t(`${TEXTS}.selectedCount`), { selected: selected.size, total: shots.length })}
+        </span>
+        <span className="ml-auto truncate text-fg-muted">{t(`${TEXTS}.groupSelectionHint`)}</span>
+      </div>
+      <ul className="max-h-[min(24rem,45vh)] divide-y divide-border overflow-y-auto">
+        {shots.map((shot) => (
+          <ShotRow
+            key={shot.id}
+            shot={shot}
+            isSelected={selected.has(shot.id)}
+            warning={overCap.shotIds.includes(shot.id) ? overCap.hint : undefined}
+            onToggle={() => onChange(ids.filter((id) => selected.has(id) !== (id === shot.id)))}
+          />
+        ))}
+      </ul>
+    </div>
+  )
+}
+
+interface ShotRowProps {
+  shot: GeneratedScriptShot
+  isSelected: boolean
+  warning: string | undefined
+  onToggle: () => void
+}
+
+function ShotRow({ shot, isSelected, warning, onToggle }: ShotRowProps) {
+  const { t, locale } = useI18n()
+  const { id, index, timelineSegments = [] } = shot
+  const isGroup = timelineSegments.length > 1
+  const sources = isGroup ? timelineSegments.map(({ sourceShotIndex }) => sourceShotIndex).filter(Number.isFinite) : []
+  const duration = `${formatScriptDurationSeconds(shot.durationSeconds)}s`
+  return (
+    <li data-script-video-selection-id={id}>
+      <label className="flex cursor-pointer items-start gap-3 px-3 py-2 hover:bg-card2">
+        <Checkbox
+          className="mt-0.5"
+          checked={isSelected}
+          aria-label={interpolateMessage(t(`${TEXTS}.${isSelected ? 'deselectShot' : 'selectShot'}`), { index })}
+          onCheckedChange={onToggle}
+        />
+        <span className="flex min-w-0 flex-1 flex-col gap-0.5">
+          <span className="flex items-baseline gap-2">
+            <span className="flex-none text-sm font-medium">
+              {interpolateMessage(t(`${TEXTS}.${isGroup ? 'groupLabel' : 'shotLabel'}`), { index, count: timelineSegments.length || 1 })}
+            </span>
+            {sources.length > 0 && (
+              <span className="truncate text-xs text-fg-muted">
+                {interpolateMessage(t(`${TEXTS}.groupSources`), { indexes: sources.join(locale === 'zh' ? '、' : ', ') })}
+              </span>
+            )}
+          </span>
+          <span className="truncate text-xs text-fg-secondary">{shot.visualDescription}</span>
+        </span>
+        {warning ? (
+          <WithTooltip tooltip={warning} side="left">
+            <span tabIndex={0} className="flex items-center gap-1 text-xs text-fg-warn tabular-nums">
+              <TriangleAlert aria-hidden className="size-3.5" />
+              {duration}
+            </span>
+          </WithTooltip>
+        ) : (
+          <span className="text-xs text-fg-muted tabular-nums">{duration}</span>
+        )}
+      </label>
+    </li>
+  )
+}

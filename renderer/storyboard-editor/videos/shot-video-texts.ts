@@ -1,0 +1,120 @@
+import type { TextTree } from '../../foundation/texts/text-tree'
+
+export const shotVideoTexts = {
+  canvas: {
+    scriptDialog: {
+      videoCreation: {
+        nodeTitle: { en: 'Shot {index}', zh: '镜头 {index}', ja: 'ショット {index}' },
+        batchCreateTitle: { en: 'Create video nodes', zh: '创建视频节点', ja: '動画ノードを作成' },
+        batchCreateDescription: {
+          en: 'Each chosen shot gets a video node on the canvas. Nothing is generated or charged yet.',
+          zh: '为所选镜头在画布上各创建一个视频节点，暂不生成，也不产生费用。',
+          ja: '選んだショットごとに動画ノードをキャンバスに作成します。生成も課金もまだ行われません。',
+        },
+        batchCreateConfirm: { en: 'Create ({count})', zh: '创建（{count}）', ja: '作成（{count}）' },
+        batchGenerateTitle: { en: 'Generate shot videos', zh: '生成镜头视频', ja: 'ショット動画を生成' },
+        batchGenerateDescription: {
+          en: 'Each chosen shot gets one clip on the canvas. Clips that are finished and up to date are not made again.',
+          zh: '为所选镜头在画布上各生成一段视频。已完成且未过期的视频不会重复生成。',
+          ja: '選んだショットごとにクリップを 1 本生成します。完成済みで最新のクリップは作り直しません。',
+        },
+        batchGenerateConfirm: { en: 'Generate ({count})', zh: '生成（{count}）', ja: '生成（{count}）' },
+        selectAll: { en: 'Select all', zh: '全选', ja: 'すべて選択' },
+        clearAll: { en: 'Clear the selection', zh: '取消全选', ja: '選択を解除' },
+        selectedCount: { en: '{selected} of {total} selected', zh: '已选 {selected} / {total}', ja: '{total} 件中 {selected} 件を選択' },
+        groupSelectionHint: {
+          en: 'A group of shots becomes one clip.',
+          zh: '一个镜头组生成一段视频。',
+          ja: 'ショットのグループは 1 本のクリップになります。',
+        },
+        selectShot: { en: 'Select shot {index}', zh: '选择镜头 {index}', ja: 'ショット {index} を選択' },
+        deselectShot: { en: 'Deselect shot {index}', zh: '取消选择镜头 {index}', ja: 'ショット {index} の選択を解除' },
+        shotLabel: { en: 'Shot {index}', zh: '镜头 {index}', ja: 'ショット {index}' },
+        groupLabel: {
+          en: 'Group {index} · {count} shots',
+          zh: '镜头组 {index} · {count} 个镜头',
+          ja: 'グループ {index} · {count} ショット',
+        },
+        groupSources: { en: 'Storyboard shots {indexes}', zh: '分镜 {indexes}', ja: '絵コンテのショット {indexes}' },
+        overCapShot: {
+          en: 'Longer than the {cap} seconds that this model can make.',
+          zh: '超过该模型 {cap} 秒的时长上限。',
+          ja: 'このモデルの上限 {cap} 秒を超えています。',
+        },
+        overCapNotice: {
+          en: 'Chosen shots that are longer than this model’s {cap} seconds: {count}.',
+          zh: '所选镜头中有 {count} 个超过该模型 {cap} 秒的上限。',
+          ja: '選んだショットのうち {count} 件がこのモデルの上限 {cap} 秒を超えています。',
+        },
+        overCapSwitch: {
+          en: 'Use Seedance 2.5 for the long shots',
+          zh: '超长镜头改用 Seedance 2.5',
+          ja: '長いショットには Seedance 2.5 を使う',
+        },
+        overCapSwitched: {
+          en: 'The long shots will use Seedance 2.5.',
+          zh: '超长镜头将使用 Seedance 2.5。',
+          ja: '長いショットには Seedance 2.5 を使います。',
+        },
+        overCapSwitchUnavailable: {
+          en: 'Split or shorten them, or choose a provider that offers Seedance 2.5.',
+          zh: '请拆分或缩短这些镜头，或改用提供 Seedance 2.5 的服务商。',
+          ja: '分割するか短くするか、Seedance 2.5 を提供するプロバイダーを選んでください。',
+        },
+        insufficientCredits: {
+          en: 'Your balance doesn’t cover these shots. Choose fewer, or add credits.',
+          zh: '余额不足以生成这些镜头，请减少镜头或充值。',
+          ja: '残高が足りません。ショットを減らすか、クレジットを追加してください。',
+        },
+        skippedUnreadyShots: {
+          en: 'Left out, because a prompt or an asset isn’t ready: shots {shots}.',
+          zh: '以下镜头的提示词或资产尚未就绪，已跳过：{shots}。',
+          ja: 'プロンプトまたはアセットが未準備のため除外しました: ショット {shots}。',
+        },
+        continuityDowngradedToCut: {
+          en: 'These shots don’t meet in the same picture, so they are joined by a cut: {seams}.',
+          zh: '以下镜头的首尾画面不一致，已改为硬切：{seams}。',
+          ja: '前後の画が一致しないため、カットでつなぎます: {seams}。',
+        },
+      },
+      footer: {
+        createVideoNodesShort: { en: 'Create nodes', zh: '创建节点', ja: 'ノードを作成' },
+        generateVideosShort: { en: 'Generate videos', zh: '生成视频', ja: '動画を生成' },
+        batchVideoDisabled: {
+          en: 'A shot needs its prompt and the images of its assets first.',
+          zh: '镜头需要先完成提示词和相关资产图片。',
+          ja: '先にショットのプロンプトとアセットの画像が必要です。',
+        },
+      },
+      notices: {
+        insufficientCredits: { en: 'Not enough credits', zh: '积分不足', ja: 'クレジットが足りません' },
+        durationRisk: {
+          en: 'Some shots are too long for this model',
+          zh: '部分镜头超出该模型的时长上限',
+          ja: '一部のショットがこのモデルには長すぎます',
+        },
+      },
+    },
+    nodeTopBar: {
+      disabled: {
+        videoGenerationActive: {
+          en: 'The shot videos are being generated.',
+          zh: '正在生成镜头视频。',
+          ja: 'ショット動画を生成しています。',
+        },
+        assetGenerationActive: { en: 'The assets are being generated.', zh: '正在生成资产。', ja: 'アセットを生成しています。' },
+        promptCompositionActive: { en: 'The prompts are being composed.', zh: '正在合成提示词。', ja: 'プロンプトを作成しています。' },
+        allStoryboardsCreated: {
+          en: 'Every shot has its video node.',
+          zh: '所有镜头都已有视频节点。',
+          ja: 'すべてのショットに動画ノードがあります。',
+        },
+        allVideosGenerated: {
+          en: 'Every shot has its video.',
+          zh: '所有镜头的视频都已生成。',
+          ja: 'すべてのショットの動画が生成済みです。',
+        },
+      },
+    },
+  },
+} satisfies TextTree
