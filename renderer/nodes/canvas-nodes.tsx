@@ -1,4 +1,5 @@
 import { useMemo } from 'react'
+import { hasAllShotVideoNodes } from '#schema/workflows/script-videos/batch-completion'
 import { useI18n } from '../foundation/texts/i18n'
 import { useEditorState } from '../workbench/editor/editor-context'
 import { getDraggingGroupWindowIds, selectRaisedWindowIds } from '../workbench/editor/editor-selectors'
@@ -55,6 +56,7 @@ export function CanvasNodes({ plan }: { plan: CanvasRenderPlan }) {
             editing={editing}
             textEditorExpanded={id === state.expandedTextWindowId}
             inputConnectionCount={inputCounts.get(id) ?? 0}
+            downstreamNodesCreated={hasAllShotVideoNodes(windows, window)}
             renderDetail={resolveCanvasWindowRenderDetail({ editing, plannedFullDetail: plan.fullDetailWindowIds.has(id) })}
             connectionInteractionsEnabled={isCanvasConnectionInteractionEnabled(state.zoom)}
             mediaActive={plan.mediaWindowIds.has(id)}

@@ -21,6 +21,7 @@ import { ImageGenerationModule } from './modules/image-generation-module'
 import { createPlainModule } from './modules/plain-module'
 import { VideoGenerationModule } from './modules/video-generation-module'
 import { WorldAssetModule } from './modules/world-asset-module'
+import { ScriptModule } from './script/script-module'
 import { TextEditorModule } from './text/text-editor-module'
 import {
   DEFAULT_KIE_VIDEO_DURATION_SECONDS,
@@ -61,7 +62,7 @@ const NODE_MODULES: { [Type in WorkbenchNodeType]: NodeModule<Type extends Store
       createData: (options) => ({ text: '', ...worldOf(options) }),
     },
     script: {
-      Component: createPlainModule('script'),
+      Component: ScriptModule,
       defaultSize: WORKBENCH_SCRIPT_NODE_DEFAULT_SIZE,
       createData: (options) => ({ ...generationOf(options), sourceRefs: [] }),
     },

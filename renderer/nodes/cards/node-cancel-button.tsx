@@ -2,7 +2,7 @@ import type { MediaGenerationState } from '#schema/canvas/node-data'
 import { GenerationCancelButton } from '../../generation-controls'
 
 interface NodeCancelButtonProps {
-  run: MediaGenerationState
+  run: Pick<MediaGenerationState, 'status' | 'generationRunId' | 'generationCancellationMode' | 'generationRefundableCredits'>
   /** The provider doesn't have the task yet. */
   beforeSubmission: boolean
   onCancel: (runId: string | undefined) => Promise<unknown>

@@ -13,6 +13,7 @@ import {
 } from '../cards/summary-cards'
 import { shouldRenderCanvasMediaModule } from '../media/canvas-media-placeholder'
 import { isCanvasNodeWorkflowActive } from '#schema/canvas/is-canvas-node-workflow-active'
+import { ScriptCard } from '../script/script-card'
 import { isSameCard } from './is-same-card'
 import { WorkbenchNodeModule, type WorkbenchNodeModuleProps } from './workbench-node-module'
 import { CompositionCard } from '../modules/composition-module'
@@ -31,6 +32,7 @@ export const NodeContent = memo(function NodeContent({ renderDetail, mediaVisibl
     return (
       <NodeSummary
         inputConnectionCount={module.inputConnectionCount}
+        downstreamNodesCreated={module.downstreamNodesCreated}
         windowId={window.id}
         type={window.type}
         data={data}
@@ -63,9 +65,10 @@ interface NodeSummaryProps {
   active: boolean
   visible: boolean
   inputConnectionCount: number
+  downstreamNodesCreated: boolean | undefined
 }
 
-function NodeSummary({ windowId, type, data, active, visible, inputConnectionCount }: NodeSummaryProps) {
+function NodeSummary({ windowId, type, data, active, visible, inputConnectionCount, downstreamNodesCreated }: NodeSummaryProps) {
   const editor = useCanvasEditor()
   const { icon } = getWorkbenchNodeDefinition(getShownNodeType({ type, data })) ?? {}
   if (!icon) return null
@@ -87,6 +90,15 @@ function NodeSummary({ windowId, type, data, active, visible, inputConnectionCou
           {...{ data, icon, active, visible }}
           noteData={(patch) => editor.updateWindowDataWithoutHistory(windowId, patch)}
           onUpload={() => void editor.requestMediaUpload(windowId, 'video')}
+        />
+      )
+    case 'script':
+      return (
+        <ScriptCard
+          {...{ data, downstreamNodesCreated }}
+          hasInputConnection={inputConnectionCount > 0}
+          mediaActive={active}
+          presentationOnly
         />
       )
     case 'audio':

@@ -19,13 +19,11 @@ import { fileManagerRevealLabel } from '../../library/reveal-local-file'
 import type { CanvasNodeMediaPreviewDetails } from '../../workbench/media-preview/media-preview-details'
 import { getShownNodeType, getWorkbenchNodeDefinition } from '../../workbench/node-types/node-definitions'
 import { ProjectFolderNodeSummary, readFolderNodeText } from './project-folder-node-summary'
-import type { ReadScriptProgress } from './script-progress'
 
 export interface FolderNodeItemProps {
   node: CanvasWindow
   view: LibraryViewMode
   preview: CanvasNodeMediaPreviewDetails | null
-  readScriptProgress: ReadScriptProgress | undefined
   downstreamNodesCreated: boolean
   /** Among those that are selected together. */
   selected: boolean
@@ -108,10 +106,10 @@ export function FolderNodeItem(props: FolderNodeItemProps) {
 }
 
 function CardMedia(props: FolderNodeItemProps) {
-  const { node, readScriptProgress, downstreamNodesCreated } = props
-  const hasSummary = node.type === 'script' ? readScriptProgress : node.type === 'text-editor' && readFolderNodeText(node.data.text)
+  const { node, downstreamNodesCreated } = props
+  const hasSummary = node.type === 'script' || (node.type === 'text-editor' && readFolderNodeText(node.data.text))
   if (hasSummary) {
-    return <ProjectFolderNodeSummary node={node} downstreamNodesCreated={downstreamNodesCreated} readScriptProgress={readScriptProgress} />
+    return <ProjectFolderNodeSummary node={node} downstreamNodesCreated={downstreamNodesCreated} />
   }
   return <Thumbnail {...props} iconSize={24} framed />
 }

@@ -9,9 +9,6 @@ import { NodeInspector } from './node-inspector'
 import { ProjectFolderBrowser } from './project-folder-browser'
 import { worldAccessSlot } from '../../workbench/features/workbench-slots'
 
-/** Whether all shots of a script have their videos. */
-const NO_SCRIPT_VIDEOS: ReadonlyMap<string, boolean> = new Map()
-
 /** The open project as a folder of nodes. */
 export function FolderView() {
   const editor = useCanvasEditor()
@@ -45,7 +42,6 @@ export function FolderView() {
       canRedo={canRedo}
       onDrop={(event) => editor.handleCanvasDrop(event, getPosition())}
       footerActions={worldAccessSlot.of(editor) && <WorldControls />}
-      scriptVideoNodesCreatedByWindowId={NO_SCRIPT_VIDEOS}
     />
   )
 }

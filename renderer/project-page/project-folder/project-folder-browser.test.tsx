@@ -46,7 +46,6 @@ function Folder({ windows = NODES, selected = [], ...props }: Partial<Props> & {
         canUndo={false}
         canRedo={false}
         onDrop={() => report('drop')()}
-        scriptVideoNodesCreatedByWindowId={new Map()}
         {...props}
       />
     </div>

@@ -19,8 +19,8 @@ import { FolderToolbar } from './folder-toolbar'
 import { readFolderView, storeFolderView } from './folder-view-preference'
 import { localFileRevealTargetForNode } from '../../nodes/node-reveal-target'
 import './project-folder.css'
+import { hasAllShotVideoNodes } from '#schema/workflows/script-videos/batch-completion'
 import { ResourceBrowserLayout } from '../../library/collections/resource-browser'
-import type { ReadScriptProgress } from './script-progress'
 
 export interface ProjectFolderBrowserProps<Module> {
   projectId: string
@@ -46,10 +46,6 @@ export interface ProjectFolderBrowserProps<Module> {
   canRedo: boolean
   onDrop: (event: DragEvent<HTMLElement>) => void
   footerActions?: ReactNode
-  /** By the ids of script nodes. */
-  scriptVideoNodesCreatedByWindowId: ReadonlyMap<string, boolean>
-  /** Without it, scripts show their icon alone. */
-  readScriptProgress?: ReadScriptProgress | undefined
 }
 
 /** A project's nodes as a folder. It changes nothing itself: the editor does. */
@@ -157,8 +153,7 @@ function ProjectFolder<Module extends NodeMenuModule>(props: ProjectFolderBrowse
           node={node}
           view={view}
           preview={props.resolvePreview(node)}
-          readScriptProgress={props.readScriptProgress}
-          downstreamNodesCreated={props.scriptVideoNodesCreatedByWindowId.get(node.id) ?? false}
+          downstreamNodesCreated={hasAllShotVideoNodes(props.document.windows, node)}
           selected={selection.ids.has(node.id)}
           selectionActive={selection.active}
           current={selectedWindow?.id === node.id && !selection.ids.has(node.id)}

@@ -1,10 +1,16 @@
 import { Check } from 'lucide-react'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
+import type { ScriptData } from '#schema/canvas/node-data'
 import { SCRIPT_STEPS } from '#schema/scripts/production-steps'
+import {
+  getBusyScriptWorkflowStep,
+  getCurrentScriptWorkflowStep,
+  getScriptWorkflowStepStatus,
+  isScriptNodeGenerationActive,
+} from '#schema/workflows/script-state/index'
 import { Spinner } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
 import './project-folder.css'
-import { getCurrentStep, type ReadScriptProgress, type ScriptProgress } from './script-progress'
 
 export interface ProjectFolderNodeSummaryProps {
   node: CanvasWindow
@@ -12,8 +18,6 @@ export interface ProjectFolderNodeSummaryProps {
   compact?: boolean
   /** The nodes for the videos of a script's shots exist. */
   downstreamNodesCreated?: boolean | undefined
-  /** Scripts are summed up only with it. */
-  readScriptProgress?: ReadScriptProgress | undefined
 }
 
 /** What a text says, or how far a script has come. Nothing for other nodes. */
@@ -21,11 +25,8 @@ export function ProjectFolderNodeSummary({
   node: { type, data },
   compact = false,
   downstreamNodesCreated = false,
-  readScriptProgress,
 }: ProjectFolderNodeSummaryProps) {
-  if (type === 'script' && readScriptProgress) {
-    return <ScriptSteps progress={readScriptProgress(data, downstreamNodesCreated)} compact={compact} />
-  }
+  if (type === 'script') return <ScriptSteps data={data} hasVideoNodes={downstreamNodesCreated} compact={compact} />
   const text = type === 'text-editor' && readFolderNodeText(data.text, compact)
   if (!text) return null
   return compact ? (
@@ -41,14 +42,16 @@ export function ProjectFolderNodeSummary({
 export const readFolderNodeText = (text: unknown, compact = false): string =>
   typeof text === 'string' ? text.slice(0, compact ? 180 : 600).trim() : ''
 
-function ScriptSteps({ progress, compact }: { progress: ScriptProgress; compact: boolean }) {
+function ScriptSteps({ data, hasVideoNodes, compact }: { data: ScriptData; hasVideoNodes: boolean; compact: boolean }) {
   const { t } = useI18n()
-  const current = getCurrentStep(progress)
+  const done = getScriptWorkflowStepStatus(data, hasVideoNodes)
+  const busy = isScriptNodeGenerationActive(data) ? 'script' : getBusyScriptWorkflowStep(data)
+  const current = getCurrentScriptWorkflowStep(done)
   return (
     <ol className="grid w-full grid-cols-4 px-3 text-center text-3xs">
       {SCRIPT_STEPS.map((step, index) => {
-        const isDone = progress.done[step]
-        const isBusy = progress.busy === step
+        const isDone = done[step]
+        const isBusy = busy === step
         return (
           <li
             key={step}

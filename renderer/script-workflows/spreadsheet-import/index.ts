@@ -1,4 +1,3 @@
-export { ProductionEstimate } from './production-estimate'
-export { ScriptSpreadsheetImportDialog, type ScriptSpreadsheetImportDialogProps } from './script-spreadsheet-import-dialog'
-export type { SpreadsheetImportCapabilities, SpreadsheetImportSurroundings } from './spreadsheet-import-controller'
-export { useScriptSpreadsheetImport } from './use-script-spreadsheet-import'
+export { assetAudit } from './asset-audit'
+export { ScriptImportEntry } from './script-import-entry'
+export { spreadsheetImport } from './spreadsheet-import'

@@ -1,7 +1,7 @@
 import { toast } from 'sonner'
 import { afterEach, describe, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import { render, renderHook } from 'vitest-browser-react'
+import { render } from 'vitest-browser-react'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
 import type { JsonRecord } from '#schema/record-reading'
 import { createRainNightScript } from '#schema/scripts/sample-scripts'
@@ -9,12 +9,8 @@ import { SAFE_LOCAL_SCRIPT_SHOT_GROUPING_CAPABILITIES } from '#schema/scripts/sh
 import { createScriptSpreadsheetJob, type SpreadsheetImportJob } from '#schema/scripts/spreadsheet-import-job'
 import { TooltipProvider } from '../../foundation/overlays'
 import { I18nProvider } from '../../foundation/texts/i18n'
-import {
-  ScriptSpreadsheetImportDialog,
-  type ScriptSpreadsheetImportDialogProps,
-  type SpreadsheetImportSurroundings,
-  useScriptSpreadsheetImport,
-} from '.'
+import { ScriptSpreadsheetImportDialog, type ScriptSpreadsheetImportDialogProps } from './script-spreadsheet-import-dialog'
+import { SpreadsheetImportController, type SpreadsheetImportSurroundings } from './spreadsheet-import-controller'
 
 afterEach(() => void toast.dismiss())
 
@@ -146,9 +142,12 @@ describe('the background job', () => {
       t: (key) => key,
       ...changes,
     })
-    const { result, rerender } = await renderHook(() => useScriptSpreadsheetImport(surroundings()))
+    const controller = new SpreadsheetImportController(surroundings)
+    const actions = { startSpreadsheetImport: controller.start.bind(controller), retrySpreadsheetImport: controller.retry.bind(controller) }
+    const watch = async () => controller.watch()
+    await watch()
     const jobOf = (id: string) => nodes[id]?.spreadsheetImportJob as SpreadsheetImportJob
-    return { ...result.current, run, onComplete, jobOf, rerender, changes }
+    return { ...actions, run, onComplete, jobOf, watch, changes }
   }
   const notices = () => toast.getToasts().map((notice) => 'title' in notice && notice.title)
 
@@ -160,7 +159,7 @@ describe('the background job', () => {
     })
     await canvas.startSpreadsheetImport('a', script, selection, capabilities)
     await canvas.startSpreadsheetImport('a', script, selection, capabilities)
-    await canvas.rerender()
+    await canvas.watch()
     expect(saved).toEqual(['processing', 0])
     expect(canvas.run.mock.calls).toEqual([[{ projectId: 'p', windowId: 'a', runId: canvas.jobOf('a').id }]])
     expect(nodes.a).toMatchObject({ status: 'succeeded', error: undefined, script, shotGroupingStatus: 'idle' })
@@ -179,12 +178,12 @@ describe('the background job', () => {
     const nodes = { a: { script, spreadsheetImportJob: running }, b: finished, c: structuredClone(finished) }
     const changes = { canPresent: false }
     const canvas = await openCanvas(nodes, changes)
-    await canvas.rerender()
+    await canvas.watch()
     expect(canvas.run.mock.calls).toEqual([[{ projectId: 'p', windowId: 'a', runId: running.id, resume: true }]])
     expect(canvas.onComplete).not.toHaveBeenCalled()
 
     changes.canPresent = true
-    await canvas.rerender()
+    await canvas.watch()
     expect(canvas.onComplete.mock.calls).toEqual([['b']])
     const reloaded = await openCanvas(nodes)
     expect(reloaded.onComplete).not.toHaveBeenCalledWith('b')

@@ -27,5 +27,5 @@ export function getCurrentScriptWorkflowStep(status: ScriptWorkflowStepStatus): 
 /** The step that is being worked on now. */
 export function getBusyScriptWorkflowStep(data: ScriptData): ScriptStep | null {
   if (isScriptAssetWorkflowActive(data)) return 'assets'
-  return data.promptCompositionStatus === 'processing' ? 'prompts' : null
+  return data.promptCompositionStatus === 'processing' || data.shotGroupingStatus === 'processing' ? 'prompts' : null
 }

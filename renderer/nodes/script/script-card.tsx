@@ -1,0 +1,104 @@
+import { Upload } from 'lucide-react'
+import type { ScriptData } from '#schema/canvas/node-data'
+import { toRecord } from '#schema/record-reading'
+import { getBusyScriptWorkflowStep, getScriptWorkflowStepStatus } from '#schema/workflows/script-state/index'
+import { localizeGenerationError } from '../../foundation/errors'
+import { type Translate, useI18n } from '../../foundation/texts/i18n'
+import { CardNotice } from '../../library/collections/card-notice'
+import { WORKBENCH_NODE_DEFINITIONS } from '../../workbench/node-types/node-definitions'
+import { CanvasNodeCard, CanvasNodeCenterIcon } from '../cards/canvas-node-card'
+import { CanvasNodeStartAction, NodeCardActionButton } from '../cards/node-card-buttons'
+import { NodeCardScaffold } from '../cards/node-card-scaffold'
+import './script-card.css'
+import { ScriptAssetPreviewPanel, ScriptShotPreviewPanel } from './script-previews'
+import { ScriptWorkflowProgress } from './script-workflow-progress'
+
+interface ScriptCardProps {
+  data: ScriptData
+  hasInputConnection: boolean
+  downstreamNodesCreated: boolean | undefined
+  mediaActive: boolean
+  onOpen?: (() => void) | undefined
+  onPrepareText?: (() => void) | undefined
+  /** For a canvas that is seen from far away: nothing can be pressed. */
+  presentationOnly?: boolean
+}
+
+/** A script node at rest: how to begin, or how far its script has come. */
+export function ScriptCard(props: ScriptCardProps) {
+  const { data, onOpen, presentationOnly = false } = props
+  const { t } = useI18n()
+  const { script } = data
+  const failure = describeFailure(data, t)
+  const notice = failure && <CardNotice tone="danger" {...failure} />
+  if (!script && props.hasInputConnection) {
+    const hint = failure ? undefined : t('canvas.nodeCards.script.readyFromSource')
+    return <NodeCardScaffold type="script" emptyLabel={hint} emptyAction={notice && <div className="script-card-notice">{notice}</div>} />
+  }
+  if (!script) return <NodeCardScaffold type="script" emptyAction={<StartActions {...props} />} />
+
+  const busyStep = getBusyScriptWorkflowStep(data)
+  return (
+    <CanvasNodeCard
+      className="script-card"
+      onDoubleClick={
+        onOpen &&
+        ((event) => {
+          event.stopPropagation()
+          onOpen()
+        })
+      }
+    >
+      <CanvasNodeCenterIcon icon={WORKBENCH_NODE_DEFINITIONS.script.icon} />
+      <ScriptWorkflowProgress
+        status={getScriptWorkflowStepStatus(data, props.downstreamNodesCreated)}
+        busyStep={busyStep}
+        sideContent={{
+          assets: <ScriptAssetPreviewPanel script={script} active={props.mediaActive} />,
+          prompts: <ScriptShotPreviewPanel script={script} />,
+        }}
+      />
+      {notice && <div className="script-card-notice">{notice}</div>}
+      <NodeCardActionButton
+        label={t('canvas.nodeCards.script.open')}
+        onAction={onOpen}
+        attention={!busyStep && !data.error && !data.scriptOpenedAt}
+        presentationOnly={presentationOnly}
+      />
+    </CanvasNodeCard>
+  )
+}
+
+function StartActions({ onOpen, onPrepareText, presentationOnly = false }: ScriptCardProps) {
+  const { t } = useI18n()
+  return (
+    <div className="relative grid gap-1">
+      <CanvasNodeStartAction
+        icon={WORKBENCH_NODE_DEFINITIONS['text-editor'].icon}
+        label={t('canvas.nodeCards.script.generateFromStory')}
+        onClick={onPrepareText}
+        presentationOnly={presentationOnly}
+      />
+      <CanvasNodeStartAction
+        icon={Upload}
+        label={t('canvas.nodeCards.script.writeStoryboard')}
+        onClick={onOpen}
+        presentationOnly={presentationOnly}
+      />
+    </div>
+  )
+}
+
+function describeFailure({ error, generationErrorCode, spreadsheetImportJob }: ScriptData, t: Translate) {
+  const job = toRecord(spreadsheetImportJob)
+  const hasImportFailed = job.status === 'failed'
+  if (!error && !hasImportFailed) return undefined
+  const lines = [
+    error && localizeGenerationError(error, generationErrorCode, t),
+    hasImportFailed && t(`canvas.scriptDialog.spreadsheet.background.${job.restartRequired ? 'restartRequired' : 'failed'}`),
+  ]
+  return {
+    summary: t(`common.cardNotices.${hasImportFailed ? 'operationFailed' : 'generationFailed'}`),
+    detail: lines.filter(Boolean).join('\n'),
+  }
+}

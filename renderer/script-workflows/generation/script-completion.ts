@@ -1,0 +1,175 @@
+import { createId } from '#schema/canvas/create-id'
+import type { ScriptData } from '#schema/canvas/node-data'
+import { markNodesOfRemovedShots } from '#schema/canvas/removed-shots'
+import type { ScriptGenerationResult } from '#schema/generation/results'
+import type { ScriptGenerationRequest } from '#schema/generation/text-requests'
+import type { GeneratedScript } from '#schema/production/generated-script'
+import type { JsonRecord } from '#schema/record-reading'
+import type { WorldBundle } from '#schema/records/world'
+import { syncScriptShotAssetReferences } from '#schema/scripts/script-asset-mentions'
+import { createRetainedScriptShotGroupingPlan, materializeScriptShotGrouping } from '#schema/scripts/shot-grouping'
+import type { ScriptShotGroupingCapabilities } from '#schema/scripts/shot-grouping-capabilities'
+import type { ScriptShotGroupingPlan } from '#schema/scripts/shot-grouping-plan'
+import { applyPreparedScriptAssetsToCanvas } from '#schema/workflows/script-assets/apply-prepared-assets'
+import { createScriptWorldAssetData } from '#schema/workflows/script-assets/canonical-snapshot'
+import { patchScriptNode } from '#schema/workflows/script-assets/canvas-sync'
+import { createEntityRequest, linkPreparedAsset } from '#schema/workflows/script-assets/prepare-identities'
+import { reconcileGeneratedScriptWithWorld } from '#schema/workflows/script-assets/world-reconciliation'
+import type { ScriptChange } from '#schema/workflows/script-generation/dependent-nodes'
+import {
+  describeTaskEnd,
+  describeTaskStart,
+  getScriptGenerationFailureState,
+  NO_SCRIPT_RUN,
+} from '#schema/workflows/script-generation/run-state'
+import { carryUnitPrompts, reconcileGeneratedScriptShotIdentities } from '#schema/workflows/script-generation/shot-identities'
+import { type ShotPlanIssue, validateGeneratedScriptShotPlan } from '#schema/workflows/script-generation/shot-plan-check'
+import { removeSupersededAssetNodes } from '#schema/workflows/script-generation/superseded-nodes'
+import type { ScriptWorldReuseScope } from '#schema/workflows/script-generation/world-reuse'
+import { getAllScriptAssets, patchScriptAssets } from '#schema/workflows/script-state/index'
+import { storeWorldAsset } from '../../asset-editor/materialization/store-world-asset'
+import type { Translate } from '../../foundation/texts/i18n'
+import { interpolateMessage } from '../../foundation/texts/interpolate-message'
+import { appToast } from '../../foundation/toasts'
+import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
+import { scriptDialogSlot } from '../../workbench/features/workbench-slots'
+import { assetGroupTitles } from '../assets/prepare-assets'
+import { applyShotGroupingPlan, describeGroupingFailure, type GroupingModel, requestShotGroupingPlan } from '../grouping/shot-grouping'
+import { replaceScript } from './replace-script'
+import { renameAfterScript, resolveNaming } from './script-naming'
+import { findScriptNode, savePaidWork, type ScriptRunGuard } from './script-requests'
+
+export interface AnsweredScriptRun {
+  windowId: string
+  runId: string
+  run: ScriptRunGuard
+  assetSourceSignature: string
+  /** The node's script was made from the same story, and may hand its assets on. */
+  isSameStory: boolean
+  scope: ScriptWorldReuseScope
+  worldBundle: WorldBundle
+  model: GroupingModel
+  limits: ScriptShotGroupingCapabilities
+  request: ScriptGenerationRequest
+  result: ScriptGenerationResult
+}
+
+/** Makes working material of a model's answer: entities in the world, shots grouped into clips, and the nodes around the script. */
+export async function completeScriptGenerationRun(editor: CanvasEditor, answered: AnsweredScriptRun): Promise<void> {
+  const { windowId, run, result, model, limits } = answered
+  const data = run.read()
+  if (!data) return
+  const [issue] = validateGeneratedScriptShotPlan(result.script, answered.request)
+  if (issue) {
+    const error = describeShotPlanIssue(issue, editor.get().t)
+    run.write(getScriptGenerationFailureState(data, { error }))
+    appToast.error(error)
+    return
+  }
+
+  const previousScript = data.script
+  const reusable = answered.isSameStory ? previousScript : undefined
+  const inWorld = reconcileGeneratedScriptWithWorld(result.script, reusable, answered.worldBundle, answered.scope)
+  const rows = reconcileGeneratedScriptShotIdentities(inWorld, previousScript, () => createId('script-shot'))
+  const change = { scriptWindowId: windowId, previousScript, nextScript: rows }
+  const groupingRun = { task: 'shotGrouping', windowId, runId: `${answered.runId}:shot-grouping` } as const
+  // A run that is taken up again keeps the task of its grouping, and doesn't buy another.
+  const isRepeated = data.shotGroupingRunId === groupingRun.runId
+  showUngroupedScript(editor, answered, change, isRepeated ? {} : describeTaskStart('shotGrouping', groupingRun.runId))
+
+  const grouping = Promise.allSettled([requestShotGroupingPlan(editor, groupingRun, rows, model, limits)])
+  const { script, worldBundle } = await createMissingEntities(answered, rows)
+  const [plan] = await grouping
+  const node = run.read() && findScriptNode(editor, windowId)
+  if (!node) return
+
+  const { t } = editor.get()
+  const { grouped, groupingEnd } = groupOrRetain(script, plan, limits, t)
+  const isFirstOfNode = !previousScript || (isRepeated && !data.generatedAt)
+  const naming = resolveNaming(editor, { node, title: script.title, world: worldBundle.world, isFirstOfNode })
+  const end: ScriptData = {
+    ...NO_SCRIPT_RUN,
+    status: 'succeeded',
+    provider: result.provider,
+    model: result.model,
+    generatedAt: result.generatedAt,
+  }
+  const finished = { ...change, nextScript: carryUnitPrompts(grouped, previousScript) }
+  saveFinishedScript(editor, finished, { ...end, ...groupingEnd }, naming.scriptNodeTitle, worldBundle)
+  scriptDialogSlot.of(editor)?.(windowId, 'prompts')
+  appToast.success(t('canvas.scriptDialog.generationComplete'))
+  await renameAfterScript(editor, worldBundle.world.id, naming)
+}
+
+function describeShotPlanIssue(issue: ShotPlanIssue, t: Translate): string {
+  if ('shot' in issue) return interpolateMessage(t('canvas.prompt.errors.scriptTimedSegmentsNotSplit'), issue)
+  const name = issue.code.startsWith('shot_count') ? 'scriptShotCountMismatch' : 'scriptDurationMismatch'
+  return interpolateMessage(t(`canvas.prompt.errors.${name}`), issue)
+}
+
+/** From here on the paid answer is safe, whatever becomes of the rest. */
+function showUngroupedScript(editor: CanvasEditor, answered: AnsweredScriptRun, change: ScriptChange, groupingStart: JsonRecord) {
+  const { scriptWindowId, previousScript, nextScript } = change
+  const document = editor.documentRef.current
+  const patch: ScriptData = {
+    // An audit that is still under way belongs to the script that is replaced.
+    ...describeTaskEnd('spreadsheetAssetAudit', undefined),
+    ...groupingStart,
+    script: nextScript,
+    assetSourceSignature: answered.assetSourceSignature,
+    assetPreparationStatus: 'processing',
+    scriptOpenedAt: undefined,
+  }
+  const windows = previousScript ? markNodesOfRemovedShots(document.windows, scriptWindowId, previousScript, nextScript) : document.windows
+  editor.saveDocument({ ...document, windows: patchScriptNode(windows, scriptWindowId, patch) })
+  savePaidWork(editor)
+}
+
+/** One after the other, since each name must be unique. The store knows an entity that an earlier attempt has made. */
+async function createMissingEntities({ windowId, run, worldBundle: first }: AnsweredScriptRun, rows: GeneratedScript) {
+  let worldBundle = first
+  let script = rows
+  for (const asset of getAllScriptAssets(rows)) {
+    if (createScriptWorldAssetData(asset, worldBundle) || !run.read()) continue
+    const source = { source: 'script_asset_preparation', scriptWindowId: windowId, scriptAssetId: asset.id, scriptAssetKind: asset.kind }
+    const { world, entityId } = await storeWorldAsset(createEntityRequest(asset, worldBundle.world.id, source))
+    worldBundle = world
+    script = patchScriptAssets(script, (other) => (other.id === asset.id ? linkPreparedAsset(other, world, entityId) : other))
+    run.write({ script })
+  }
+  return { script, worldBundle }
+}
+
+/** Without a usable plan each row becomes a clip of its own. */
+function groupOrRetain(
+  script: GeneratedScript,
+  plan: PromiseSettledResult<ScriptShotGroupingPlan>,
+  limits: ScriptShotGroupingCapabilities,
+  t: Translate,
+) {
+  const synced = (grouped: GeneratedScript) => syncScriptShotAssetReferences(grouped).script
+  try {
+    if (plan.status === 'rejected') throw plan.reason
+    return {
+      grouped: synced(applyShotGroupingPlan(script, plan.value, limits).script),
+      groupingEnd: describeTaskEnd('shotGrouping', 'succeeded'),
+    }
+  } catch (error) {
+    console.warn('Automatic script shot grouping failed; retained one generation unit per editorial shot.', error)
+    const retained = materializeScriptShotGrouping(script, createRetainedScriptShotGroupingPlan(script)) ?? script
+    return { grouped: synced(retained), groupingEnd: describeTaskEnd('shotGrouping', 'failed', describeGroupingFailure(error, t)) }
+  }
+}
+
+/** One save, built from the canvas as it is now. */
+function saveFinishedScript(editor: CanvasEditor, change: ScriptChange, patch: JsonRecord, title: string, worldBundle: WorldBundle) {
+  const { scriptWindowId, nextScript: preparedScript } = change
+  const { document, script = preparedScript } = applyPreparedScriptAssetsToCanvas({
+    document: replaceScript(editor, change, patch),
+    ...{ scriptWindowId, preparedScript, worldBundle },
+    formatGroupTitle: assetGroupTitles(editor.get().t),
+  })
+  const windows = document.windows.map((window) => (window.id === scriptWindowId ? { ...window, title } : window))
+  editor.saveDocument(removeSupersededAssetNodes({ ...document, windows }, { ...change, nextScript: script }))
+  savePaidWork(editor)
+}

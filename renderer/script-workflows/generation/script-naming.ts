@@ -1,0 +1,45 @@
+import type { WorldRecord } from '#schema/records/world'
+import { resolveScriptGeneratedNaming, type ScriptNaming } from '#schema/workflows/script-generation/generated-naming'
+import { isScriptStyleWorldForNode } from '#schema/workflows/styles/style-world'
+import { interpolateMessage } from '../../foundation/texts/interpolate-message'
+import { queryClient } from '../../library/query-cache'
+import { updateStoredWorld } from '../../library/worlds/stored-worlds'
+import { showWorldRecord } from '../../library/worlds/world-cache'
+import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
+
+interface NamedScript {
+  node: { id: string; title: string }
+  title: string
+  world: WorldRecord
+  isFirstOfNode: boolean
+}
+
+export function resolveNaming(editor: CanvasEditor, { node, title, world, isFirstOfNode }: NamedScript): ScriptNaming {
+  const { project, t } = editor.get()
+  const hasOtherScript = editor.documentRef.current.windows.some(({ id, type, data }) => type === 'script' && id !== node.id && data.script)
+  return resolveScriptGeneratedNaming({
+    generatedTitle: title,
+    fallbackNodeTitle: node.title,
+    isFirstGeneratedScript: isFirstOfNode && !hasOtherScript,
+    projectName: project.name,
+    defaultProjectName: t('projects.defaultName'),
+    worldName: world.name,
+    automaticWorldNameBase: project.name || t('worlds.defaultName'),
+    worldCreatedForScript: isScriptStyleWorldForNode(world, project.id, node.id),
+    formatWorldName: (name) => interpolateMessage(t('canvas.scriptDialog.generatedNaming.worldName'), { title: name }),
+  })
+}
+
+/** A name that is taken is no reason to trouble the user. */
+export async function renameAfterScript(editor: CanvasEditor, worldId: string, { projectName, worldName }: ScriptNaming): Promise<void> {
+  try {
+    if (projectName) await editor.onProjectRename(projectName)
+  } catch (error) {
+    console.error('Automatic project rename after first script generation failed.', error)
+  }
+  try {
+    if (worldName) showWorldRecord(queryClient, await updateStoredWorld(worldId, { name: worldName }))
+  } catch (error) {
+    console.error('Automatic World rename after first script generation failed.', error)
+  }
+}

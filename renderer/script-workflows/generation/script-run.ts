@@ -1,0 +1,133 @@
+import { getScriptSourceRefs } from '#schema/canvas/generation-inputs/index'
+import type { CanvasNode, ScriptData } from '#schema/canvas/node-data'
+import type { ScriptGenerationRequest } from '#schema/generation/text-requests'
+import { toText } from '#schema/record-reading'
+import { SAFE_LOCAL_SCRIPT_SHOT_GROUPING_CAPABILITIES } from '#schema/scripts/shot-grouping-capabilities'
+import {
+  createScopedScriptWorldContext,
+  createScriptAssetSourceSignature,
+  createScriptWorldReuseScope,
+} from '#schema/workflows/script-generation/reuse-scope'
+import { describeScriptProgress, getScriptGenerationFailureState, NO_SCRIPT_RUN } from '#schema/workflows/script-generation/run-state'
+import { describeScriptPacing, renderScriptSourceText } from '#schema/workflows/script-generation/script-request'
+import { createNovelAssetExtractionWorldContext } from '#schema/worlds/world-identity-context'
+import { localizeUserError, readTechnicalErrorCode, readTechnicalErrorMessage } from '../../foundation/errors'
+import { appToast } from '../../foundation/toasts'
+import { notifyCloudCreditError } from '../../generation-controls'
+import { getStoredWorld } from '../../library/worlds/stored-worlds'
+import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
+import { readCloudGroupingLimits } from '../grouping/grouping-limits'
+import { completeScriptGenerationRun } from './script-completion'
+import {
+  canResumeScriptRun,
+  describeScriptModel,
+  guardScriptRun,
+  liveScriptRuns,
+  requestScript,
+  savePaidWork,
+  whileRunIsLive,
+} from './script-requests'
+
+type ScriptNode = CanvasNode<'script'>
+
+/** Has the node's story written as a script. Tells the user itself how it went. */
+export async function runScriptGeneration(editor: CanvasEditor, node: ScriptNode): Promise<void> {
+  const generationStartedAt = new Date().toISOString()
+  const generationRunId = `${node.id}:${generationStartedAt}`
+  const start: ScriptData = {
+    ...NO_SCRIPT_RUN,
+    status: 'processing',
+    prompt: node.data.prompt ?? '',
+    generationMode: describeScriptModel(editor, node.data).generationMode,
+    spreadsheetImportJob: undefined,
+    generationRunId,
+    generationStartedAt,
+    sourceRefs: getScriptSourceRefs(node, editor.documentRef.current).map(({ text: _text, ...ref }) => ref),
+  }
+  await followRun(editor, node.id, generationRunId, async () => {
+    if (!editor.updateWindowDataWithoutHistory(node.id, start)) return
+    savePaidWork(editor)
+    await generate(editor, { ...node, data: { ...node.data, ...start } }, generationRunId)
+  })
+}
+
+/** Takes up a run that a closed page has left behind, but never buys it again. */
+export function recoverScriptGeneration(editor: CanvasEditor, node: ScriptNode): void {
+  const { id, data } = node
+  const { generationRunId: runId = '' } = data
+  const interrupted = (current: ScriptData) =>
+    getScriptGenerationFailureState(current, { error: editor.get().t('canvas.prompt.errors.generationInterrupted') })
+  const isActive = data.status === 'queued' || data.status === 'processing'
+  if ((data.status === 'failed' && data.script) || (isActive && !toText(runId)))
+    editor.updateWindowDataWithoutHistory(id, interrupted(data))
+  else if (isActive && !liveScriptRuns(editor).has(runId)) {
+    void followRun(editor, id, runId, async () => {
+      const run = guardScriptRun(editor, id, 'generationRunId', runId)
+      const canResume = await canResumeScriptRun(runId, readCloudTaskId(data))
+      const current = run.read()
+      if (!current) return
+      if (canResume) await generate(editor, { ...node, data: current }, runId)
+      else run.write(interrupted(current))
+    })
+  }
+}
+
+async function followRun(editor: CanvasEditor, windowId: string, runId: string, work: () => Promise<void>) {
+  try {
+    await whileRunIsLive(editor, runId, work)
+  } catch (error) {
+    if (!editor.isOpen()) return
+    const { t } = editor.get()
+    const run = guardScriptRun(editor, windowId, 'generationRunId', runId)
+    const data = run.read()
+    const failure = { error: readTechnicalErrorMessage(error), errorCode: readTechnicalErrorCode(error) ?? undefined }
+    if (data) run.write(getScriptGenerationFailureState(data, failure))
+    if (notifyCloudCreditError(error, data?.generationMode, t)) return
+    appToast.errorFrom(error, localizeUserError(error, t, 'common.errors.generationFailed'))
+  }
+}
+
+async function generate(editor: CanvasEditor, node: ScriptNode, runId: string) {
+  const { id: windowId, data } = node
+  const { prompt = '', script: existingScript } = data
+  const run = guardScriptRun(editor, windowId, 'generationRunId', runId)
+  const worldBundle = await readBoundWorld(editor)
+  if (!run.read()) return
+
+  const document = editor.documentRef.current
+  const sourceText = renderScriptSourceText(getScriptSourceRefs(node, document))
+  const assetSourceSignature = createScriptAssetSourceSignature(sourceText, prompt)
+  const isSameStory = data.assetSourceSignature === assetSourceSignature
+  const scope = createScriptWorldReuseScope({
+    ...{ document, scriptWindowId: windowId, existingScript, worldBundle },
+    previousScript: isSameStory ? existingScript : undefined,
+    sourceText: [sourceText, prompt].filter(Boolean).join('\n'),
+  })
+  // The mode that the run began in: the default may have changed, or not be known yet.
+  const model = {
+    ...describeScriptModel(editor, { ...data, generationModeSelectionSource: 'manual' }),
+    worldContext: createScopedScriptWorldContext(createNovelAssetExtractionWorldContext(worldBundle), scope),
+    windowId,
+  }
+  const limits = readCloudGroupingLimits(model.generationMode) ?? SAFE_LOCAL_SCRIPT_SHOT_GROUPING_CAPABILITIES
+  const request: ScriptGenerationRequest = {
+    ...model,
+    ...describeScriptPacing(data, worldBundle, limits),
+    ...{ prompt, sourceText, runId },
+    cloudTaskId: readCloudTaskId(data),
+    responseMode: 'text_parallel_pipeline',
+  }
+  const result = await requestScript(editor, request, (event) => run.write(describeScriptProgress(event)))
+  const story = { assetSourceSignature, isSameStory, scope }
+  await completeScriptGenerationRun(editor, { windowId, runId, run, ...story, worldBundle, model, limits, request, result })
+}
+
+const readCloudTaskId = ({ generationMode, taskId }: ScriptData) => (generationMode === 'cloud' && toText(taskId)) || undefined
+
+/** Before anything is paid for: without a world the answer could not be used. */
+async function readBoundWorld(editor: CanvasEditor) {
+  const { project, activeWorld, t } = editor.get()
+  const bundle = activeWorld ?? (project.activeWorldId ? await getStoredWorld(project.activeWorldId) : null)
+  if (!bundle) throw new Error(t('canvas.scriptDialog.worldRequired'))
+  return bundle
+}

@@ -1,0 +1,47 @@
+import type { TextTree } from '../foundation/texts/text-tree'
+
+export const scriptTexts = {
+  canvas: {
+    scriptDialog: {
+      generationComplete: { en: 'The storyboard is ready.', zh: '分镜已生成。', ja: '絵コンテができました。' },
+      worldRequired: {
+        en: 'The World of this project is gone. Choose a World and try again.',
+        zh: '该项目绑定的世界已不存在，请重新选择世界后再试。',
+        ja: 'このプロジェクトのワールドが見つかりません。ワールドを選んでからやり直してください。',
+      },
+      regeneration: {
+        title: { en: 'Generate the script again?', zh: '重新生成剧本？', ja: '脚本を生成し直しますか？' },
+        description: {
+          en: 'A new storyboard replaces this one and your edits to it. Shots that are recognised keep their prompts, and videos stay on the canvas.',
+          zh: '新的分镜将替换当前分镜及你对它的修改。能对应上的镜头会保留提示词，已有视频仍留在画布上。',
+          ja: '今の絵コンテとその編集内容は、新しい絵コンテに置き換わります。対応するショットのプロンプトと、キャンバス上の動画は残ります。',
+        },
+        confirm: { en: 'Generate again', zh: '重新生成', ja: '生成し直す' },
+      },
+      prompts: {
+        groupShotsFailed: {
+          en: "The shots couldn't be grouped into clips. Try again.",
+          zh: '镜头未能合并为视频片段，请重试。',
+          ja: 'ショットをクリップにまとめられませんでした。もう一度お試しください。',
+        },
+        groupShotsInterrupted: {
+          en: 'Grouping the shots was interrupted. Group them again to go on.',
+          zh: '镜头合并被中断，请重新合并后继续。',
+          ja: 'ショットのまとめが中断されました。もう一度まとめてください。',
+        },
+        groupShotsSuccess: {
+          en: 'Grouped {from} shots into {to} clips.',
+          zh: '已将 {from} 个镜头合并为 {to} 个视频片段。',
+          ja: '{from}個のショットを{to}本のクリップにまとめました。',
+        },
+        groupShotsRetained: {
+          en: 'Each shot stays a clip of its own.',
+          zh: '每个镜头仍各自成为一个视频片段。',
+          ja: 'どのショットも単独のクリップのままです。',
+        },
+        groupShotsRetainedReasons: { en: ' Reasons: ', zh: '原因：', ja: '理由：' },
+      },
+      notices: { downloadFailed: { en: 'Saving failed', zh: '保存失败', ja: '保存に失敗しました' } },
+    },
+  },
+} satisfies TextTree

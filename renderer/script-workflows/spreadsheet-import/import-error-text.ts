@@ -1,0 +1,25 @@
+import { ScriptSpreadsheetImportError } from '#schema/scripts/spreadsheet-import-error'
+import { localizeUserError } from '../../foundation/errors'
+import type { Translate } from '../../foundation/texts/i18n'
+import { interpolateMessage } from '../../foundation/texts/interpolate-message'
+
+const TEXT_NAMES = {
+  invalid_file_type: 'invalidFileType',
+  file_too_large: 'fileTooLarge',
+  invalid_archive: 'invalidArchive',
+  missing_worksheet: 'missingWorksheet',
+  missing_headers: 'missingHeaders',
+  no_shots: 'noShots',
+  invalid_shot_number: 'invalidShotNumber',
+  invalid_duration: 'invalidDuration',
+  duration_planning_failed: 'durationPlanningFailed',
+  missing_visual_description: 'missingVisualDescription',
+} as const
+
+export type ImportFailure = 'unknown' | 'durationPlanningFailed' | 'compressionFailed'
+
+export function formatSpreadsheetImportError(error: unknown, t: Translate, fallback: ImportFailure = 'unknown'): string {
+  if (!(error instanceof ScriptSpreadsheetImportError))
+    return localizeUserError(error, t, `canvas.scriptDialog.spreadsheet.errors.${fallback}`)
+  return interpolateMessage(t(`canvas.scriptDialog.spreadsheet.errors.${TEXT_NAMES[error.code]}`), { row: error.row ?? '-' })
+}

@@ -1,0 +1,49 @@
+import { useMemo } from 'react'
+import type { GeneratedScript } from '#schema/production/generated-script'
+import { requiresScriptSpreadsheetDurationPlanning } from '#schema/scripts/import-duration-planning'
+import { analyzeScriptSpreadsheetProduction, importScriptSpreadsheet } from '#schema/scripts/spreadsheet-import'
+import { useCanvasEditor } from '../../workbench/editor/editor-context'
+import { findScriptNode } from '../generation/script-requests'
+import { useShotGroupingCapabilities } from '../grouping/grouping-limits'
+import { ScriptSpreadsheetImportDialog } from './script-spreadsheet-import-dialog'
+import { type PendingSpreadsheet, pendingSpreadsheet, spreadsheetImport } from './spreadsheet-import'
+
+export function PendingSpreadsheetDialog() {
+  const sheet = pendingSpreadsheet.useValue()
+  return sheet && <OpenDialog sheet={sheet} />
+}
+
+function OpenDialog({ sheet }: { sheet: PendingSpreadsheet }) {
+  const editor = useCanvasEditor()
+  const actions = spreadsheetImport(editor)
+  const { file, mapping, plannedScript, target } = sheet
+  const limits = useShotGroupingCapabilities(findScriptNode(editor, target.windowId)?.data)
+  const timedScript = useMemo(() => plannedScript ?? readTimedScript({ file, mapping }), [file, mapping, plannedScript])
+  return (
+    <ScriptSpreadsheetImportDialog
+      open
+      fileName={file.fileName}
+      preview={sheet.preview}
+      mapping={mapping}
+      analysisStatus={sheet.analysisStatus}
+      error={sheet.error}
+      importing={sheet.running === 'import'}
+      compressing={sheet.running === 'compress'}
+      productionPreflight={timedScript && analyzeScriptSpreadsheetProduction(timedScript, limits)}
+      onAnalyze={() => void actions.analyzeColumns()}
+      onOpenChange={(open) => !open && actions.close()}
+      onConfirm={() => void actions.keepOriginal()}
+      onCompress={() => void actions.compress()}
+    />
+  )
+}
+
+/** Only its lengths are read. What is wrong with a sheet is told when the user imports it. */
+function readTimedScript({ file, mapping }: Pick<PendingSpreadsheet, 'file' | 'mapping'>): GeneratedScript | undefined {
+  try {
+    const script = importScriptSpreadsheet({ ...file, locale: 'en', columnMapping: mapping })
+    return requiresScriptSpreadsheetDurationPlanning(script) ? undefined : script
+  } catch {
+    return undefined
+  }
+}
