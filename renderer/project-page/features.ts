@@ -11,7 +11,6 @@ import { projectWorldFeature } from '../world-library/project-world/feature'
 import { imageEditingFeature } from '../image-editing/feature'
 import { scriptFeature } from '../script-workflows/feature'
 import { scriptPromptsFeature } from '../script-workflows/prompts/feature'
-import { shotVideosFeature } from '../storyboard-editor/videos/feature'
 
 /** Everything that is plugged into the open project. Layers are drawn in this order. */
 export const FEATURES: readonly CanvasFeature[] = [
@@ -27,5 +26,4 @@ export const FEATURES: readonly CanvasFeature[] = [
   projectWorldFeature,
   scriptFeature,
   scriptPromptsFeature,
-  shotVideosFeature,
 ]
