@@ -11,6 +11,7 @@ import { projectWorldFeature } from '../world-library/project-world/feature'
 import { imageEditingFeature } from '../image-editing/feature'
 import { scriptFeature } from '../script-workflows/feature'
 import { scriptPromptsFeature } from '../script-workflows/prompts/feature'
+import { scriptBarFeature } from '../storyboard-editor/node-bar/feature'
 
 /** Everything that is plugged into the open project. Layers are drawn in this order. */
 export const FEATURES: readonly CanvasFeature[] = [
@@ -26,4 +27,5 @@ export const FEATURES: readonly CanvasFeature[] = [
   projectWorldFeature,
   scriptFeature,
   scriptPromptsFeature,
+  scriptBarFeature,
 ]

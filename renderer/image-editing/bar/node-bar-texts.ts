@@ -28,6 +28,28 @@ export const nodeBarTexts = {
       providerUploadSuccess: { en: 'The image is registered', zh: '图片已登记', ja: '画像を登録しました' },
       providerUploadFailed: { en: "The image couldn't be registered", zh: '图片登记失败', ja: '画像を登録できませんでした' },
       disabled: {
+        scriptNotReady: {
+          en: 'Write an idea, or connect a text with the story.',
+          zh: '请输入创意，或连接一个故事文本。',
+          ja: 'アイデアを入力するか、物語のテキストをつないでください。',
+        },
+        allAssetsGenerated: { en: 'All assets have their image.', zh: '所有素材都已有图片。', ja: 'すべてのアセットに画像があります。' },
+        shotGroupingActive: { en: 'The shots are being grouped.', zh: '正在对镜头分组。', ja: 'ショットをグループ化しています。' },
+        shotGroupingFailed: {
+          en: 'Grouping the shots failed. Try it again in the storyboard.',
+          zh: '镜头分组失败，请在分镜中重试。',
+          ja: 'ショットのグループ化に失敗しました。絵コンテで再試行してください。',
+        },
+        allPromptsReady: {
+          en: 'All shots have their prompt.',
+          zh: '所有镜头都已有提示词。',
+          ja: 'すべてのショットにプロンプトがあります。',
+        },
+        scriptPromptsNotReady: {
+          en: 'There is no shot to compose a prompt for yet.',
+          zh: '暂无可合成提示词的镜头。',
+          ja: 'プロンプトを作成できるショットがありません。',
+        },
         worldAssetUnavailable: {
           en: 'This asset is no longer in its world.',
           zh: '此素材已不在其世界中。',
@@ -36,6 +58,7 @@ export const nodeBarTexts = {
       },
     },
     nodeCards: {
+      script: { generate: { en: 'Write script', zh: '生成剧本', ja: '脚本を生成' } },
       textImport: {
         uploadFileDescription: {
           en: 'Take the text from a TXT, Markdown, Word or PDF file',

@@ -1,7 +1,7 @@
 import { Brush, Redo2, Trash2, Undo2 } from 'lucide-react'
-import { type PointerEvent, type ReactNode, useRef, useState } from 'react'
+import { type PointerEvent, useRef, useState } from 'react'
 import type { ImageSize } from '#schema/generation/image-edit-layout'
-import { Button, classNames, Slider } from '../../foundation/controls'
+import { Button, type ButtonProps, classNames, Slider } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
 import { ControlTooltip } from '../../generation-controls'
 import { ImageEditingPreview, PreviewImage } from '../dialogs/workbench-dialog'
@@ -61,20 +61,6 @@ export function ImageMaskEditor({ sourceUrl, sourceSize, previewSize, strokes, d
     onChange(next)
   }
 
-  const tool = (label: string, icon: ReactNode, isPossible: boolean, onClick: () => void) => (
-    <ControlTooltip content={label} side="top">
-      <Button
-        type="button"
-        variant="ghost"
-        size="icon"
-        aria-label={label}
-        iconLeft={icon}
-        disabled={disabled || !isPossible}
-        onClick={onClick}
-      />
-    </ControlTooltip>
-  )
-
   return (
     <div className="grid grid-cols-[minmax(0,1fr)] gap-3">
       <ImageEditingPreview size={previewSize} className="overflow-hidden">
@@ -105,10 +91,33 @@ export function ImageMaskEditor({ sourceUrl, sourceSize, previewSize, strokes, d
           disabled={disabled}
           onValueChange={setBrushSize}
         />
-        {tool(t('canvas.toolbar.undo'), <Undo2 />, strokes.length > 0, () => show(strokes.slice(0, -1), [...undone, ...strokes.slice(-1)]))}
-        {tool(t('canvas.toolbar.redo'), <Redo2 />, undone.length > 0, () => show([...strokes, ...undone.slice(-1)], undone.slice(0, -1)))}
-        {tool(t('canvas.imageEditor.mask.clear'), <Trash2 />, strokes.length > 0, () => show([], []))}
+        <MaskTool
+          label={t('canvas.toolbar.undo')}
+          iconLeft={<Undo2 />}
+          disabled={disabled || strokes.length === 0}
+          onClick={() => show(strokes.slice(0, -1), [...undone, ...strokes.slice(-1)])}
+        />
+        <MaskTool
+          label={t('canvas.toolbar.redo')}
+          iconLeft={<Redo2 />}
+          disabled={disabled || undone.length === 0}
+          onClick={() => show([...strokes, ...undone.slice(-1)], undone.slice(0, -1))}
+        />
+        <MaskTool
+          label={t('canvas.imageEditor.mask.clear')}
+          iconLeft={<Trash2 />}
+          disabled={disabled || strokes.length === 0}
+          onClick={() => show([], [])}
+        />
       </div>
     </div>
+  )
+}
+
+function MaskTool({ label, ...props }: ButtonProps & { label: string }) {
+  return (
+    <ControlTooltip content={label} side="top">
+      <Button type="button" variant="ghost" size="icon" aria-label={label} {...props} />
+    </ControlTooltip>
   )
 }

@@ -1,0 +1,95 @@
+import { Images, RefreshCw, Sparkles, WandSparkles } from 'lucide-react'
+import { useMemo } from 'react'
+import { indexWindows } from '#schema/canvas/canvas-index'
+import { getScriptSourceRefs } from '#schema/canvas/generation-inputs/index'
+import { canGenerateScriptNode } from '#schema/canvas/is-canvas-node-workflow-active'
+import { asNode } from '#schema/canvas/node-data'
+import { hasActiveScriptVideoGeneration } from '#schema/canvas/production-scope'
+import { getScriptWorkflowActionState } from '#schema/workflows/script-state/index'
+import { useI18n } from '../../foundation/texts/i18n'
+import type { MessageKey } from '../../foundation/texts/messages'
+import { ControlSeparator, GenerationCancelButton, NodeBarButton } from '../../generation-controls'
+import { cancelScriptBatchById, type ScriptBatchKind } from '../../generation-queue'
+import { useScriptAssetPreparationActive } from '../../script-workflows/assets/preparation-registry'
+import { scriptAssetActions } from '../../script-workflows/assets/script-asset-actions'
+import { scriptGeneration } from '../../script-workflows/generation/script-generation'
+import { scriptPromptActions } from '../../script-workflows/prompts/prompt-actions'
+import { activeScriptVideoWindowIds } from '../../script-workflows/videos/video-workflow'
+import { useCanvasEditor, useEditorState } from '../../workbench/editor/editor-context'
+import { readNodeText } from '../../workbench/node-actions/change-node-text'
+import { findAssetsObstacle, findPromptsObstacle, findRegenerationObstacle } from './script-step-obstacles'
+
+/** The steps of a script up to its prompts. */
+export function ScriptStepsBar({ windowId }: { windowId: string }) {
+  const { t } = useI18n()
+  const editor = useCanvasEditor()
+  const { data, canGenerate, hasRunningVideos } = useEditorState(({ document }) => {
+    const node = asNode(indexWindows(document.windows).get(windowId), 'script')
+    return {
+      data: node?.data,
+      canGenerate: node !== undefined && canGenerateScriptNode(node.data, getScriptSourceRefs(node, document)),
+      hasRunningVideos: hasActiveScriptVideoGeneration(document.windows, windowId),
+    }
+  })
+  const isCreatingVideos = activeScriptVideoWindowIds.useValue().has(windowId)
+  const isPreparingAssets = useScriptAssetPreparationActive(windowId)
+  const workflow = useMemo(() => getScriptWorkflowActionState(data, isPreparingAssets), [data, isPreparingAssets])
+  const generate = () => scriptGeneration(editor).requestScriptGeneration(windowId)
+  if (!data?.script) return canGenerate && <GenerateScriptButton onClick={generate} />
+
+  const hinder = (obstacle: MessageKey | undefined) => obstacle && { disabled: true, tooltip: t(obstacle) }
+  const stopButton = (batch: ScriptBatchKind) => (
+    <GenerationCancelButton
+      batch
+      labelOverride={t('canvas.generationTasks.cancelAll')}
+      onCancel={() => cancelScriptBatchById(editor, windowId, batch)}
+    />
+  )
+  return (
+    <>
+      <NodeBarButton
+        iconOnly
+        icon={<RefreshCw />}
+        label={t('canvas.scriptDialog.footer.regenerateScript')}
+        loading={workflow.scriptGenerationActive}
+        {...hinder(findRegenerationObstacle(workflow, canGenerate, hasRunningVideos || isCreatingVideos))}
+        onClick={generate}
+      />
+      <ControlSeparator />
+      {workflow.assetGenerationActive ? (
+        stopButton('assets')
+      ) : (
+        <NodeBarButton
+          icon={<Images />}
+          label={t('canvas.scriptDialog.footer.generateAllAssets')}
+          {...hinder(findAssetsObstacle(workflow))}
+          onClick={() => void scriptAssetActions(editor).requestGenerateAllScriptAssets(windowId)}
+        />
+      )}
+      {workflow.promptCompositionActive ? (
+        stopButton('prompts')
+      ) : (
+        <NodeBarButton
+          icon={<WandSparkles />}
+          label={t('canvas.scriptDialog.footer.composeAllPrompts')}
+          {...hinder(findPromptsObstacle(workflow))}
+          onClick={() => void scriptPromptActions(editor).composeAllScriptPromptsById(windowId)}
+        />
+      )}
+      <ControlSeparator />
+    </>
+  )
+}
+
+export function ScriptFromTextBar({ windowId }: { windowId: string }) {
+  const editor = useCanvasEditor()
+  function generate() {
+    const node = indexWindows(editor.documentRef.current.windows).get(windowId)
+    if (node) scriptGeneration(editor).requestScriptGenerationFromText(windowId, readNodeText(node.data))
+  }
+  return <GenerateScriptButton onClick={generate} />
+}
+
+function GenerateScriptButton({ onClick }: { onClick: () => void }) {
+  return <NodeBarButton icon={<Sparkles />} label={useI18n().t('canvas.nodeCards.script.generate')} onClick={onClick} />
+}
