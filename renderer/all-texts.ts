@@ -45,6 +45,11 @@ import { assetCardTexts } from './asset-controls/cards/asset-card-texts'
 import { assetEditorTexts } from './asset-editor/asset-editor-texts'
 import { voiceTexts } from './asset-editor/voice/voice-texts'
 import { characterLibraryTexts } from './asset-editor/character-library/character-library-texts'
+import { finalPromptTexts } from './storyboard-editor/final-prompt/final-prompt-texts'
+import { directionTexts } from './storyboard-editor/review/direction-texts'
+import { qualityTexts } from './storyboard-editor/review/quality-texts'
+import { scriptDialogTexts } from './storyboard-editor/script-dialog-texts'
+import { shotTableTexts } from './storyboard-editor/table/shot-table-texts'
 import { installTexts } from './foundation/texts/messages'
 import type { KeyOf } from './foundation/texts/text-tree'
 import { compositionTexts } from './composition/composition-texts'
@@ -119,6 +124,11 @@ export const TEXT_FAMILIES = [
   importFlowTexts,
   promptWorkflowTexts,
   shotVideoTexts,
+  scriptDialogTexts,
+  shotTableTexts,
+  finalPromptTexts,
+  directionTexts,
+  qualityTexts,
 ] as const
 
 declare module './foundation/texts/messages' {

@@ -1,0 +1,67 @@
+import type { TextTree } from '../../foundation/texts/text-tree'
+
+export const finalPromptTexts = {
+  canvas: {
+    scriptDialog: {
+      promptStatus: {
+        ready: { en: 'Ready', zh: '已就绪', ja: '準備完了' },
+        pending: { en: 'To compose', zh: '待合成', ja: '未作成' },
+        composing: { en: 'Writing', zh: '合成中', ja: '作成中' },
+      },
+      notices: {
+        saving: { en: 'Saving…', zh: '正在保存…', ja: '保存しています…' },
+        generating: { en: 'Writing the prompt…', zh: '正在合成提示词…', ja: 'プロンプトを作成しています…' },
+        saveFailed: { en: "The prompt couldn't be saved", zh: '提示词保存失败', ja: 'プロンプトを保存できませんでした' },
+        promptFailed: { en: "The prompt couldn't be composed", zh: '提示词合成失败', ja: 'プロンプトを作成できませんでした' },
+        unsaved: { en: 'Unsaved changes', zh: '有未保存的修改', ja: '未保存の変更があります' },
+      },
+      prompts: {
+        promptEditorTitle: { en: 'Prompt of clip {shot}', zh: '片段 {shot} 的提示词', ja: 'クリップ {shot} のプロンプト' },
+        promptEditorDescription: {
+          en: 'This text goes to the video model. Type @ to mention an asset.',
+          zh: '这段文字会发送给视频模型，输入 @ 可引用素材。',
+          ja: 'このテキストが動画モデルに送られます。@ でアセットを参照できます。',
+        },
+        promptEditorPlaceholder: {
+          en: 'Write the prompt yourself, or have it composed from the storyboard',
+          zh: '手写提示词，或根据分镜自动合成',
+          ja: 'プロンプトを入力するか、絵コンテから作成します',
+        },
+        promptEditorCharacters: { en: 'Characters: {count}', zh: '{count} 字', ja: '{count} 文字' },
+        promptEditorGeneratingDescription: {
+          en: 'You can close this window; the writing goes on.',
+          zh: '可以关闭此窗口，合成会继续进行。',
+          ja: 'このウィンドウを閉じても作成は続きます。',
+        },
+        promptEditorUnsavedDescription: {
+          en: 'Your changes count once you save them.',
+          zh: '保存后修改才会生效。',
+          ja: '変更は保存すると反映されます。',
+        },
+        promptResultSaving: {
+          en: 'The prompt is being stored in the project.',
+          zh: '正在把提示词保存到项目。',
+          ja: 'プロンプトをプロジェクトに保存しています。',
+        },
+        promptRetrySave: { en: 'Save again', zh: '重试保存', ja: '保存を再試行' },
+        promptRetrySaveDescription: {
+          en: 'The prompt was written but not stored. Saving it again costs nothing.',
+          zh: '提示词已合成但未保存，重试保存不会再次计费。',
+          ja: 'プロンプトは作成済みですが未保存です。再保存に費用はかかりません。',
+        },
+        savePromptChanges: { en: 'Save changes', zh: '保存修改', ja: '変更を保存' },
+        generateOne: { en: 'Compose prompt', zh: '合成提示词', ja: 'プロンプトを作成' },
+        undoPromptGeneration: { en: 'Bring back the previous prompt', zh: '恢复上一版提示词', ja: '前のプロンプトに戻す' },
+        dismissPromptError: { en: 'Dismiss the error', zh: '忽略此错误', ja: 'エラーを閉じる' },
+        exitConfirmTitle: { en: 'Discard your changes?', zh: '放弃修改？', ja: '変更を破棄しますか？' },
+        exitConfirmDescription: {
+          en: 'The changes to this prompt are not saved.',
+          zh: '这条提示词的修改尚未保存。',
+          ja: 'このプロンプトの変更は保存されていません。',
+        },
+        exitConfirmCancel: { en: 'Keep editing', zh: '继续编辑', ja: '編集を続ける' },
+        exitConfirmAction: { en: 'Discard changes', zh: '放弃修改', ja: '変更を破棄' },
+      },
+    },
+  },
+} satisfies TextTree

@@ -1,0 +1,27 @@
+import type { TextTree } from '../foundation/texts/text-tree'
+
+export const scriptDialogTexts = {
+  canvas: {
+    scriptDialog: {
+      description: { en: 'Assets, storyboard and video prompts', zh: '素材、分镜与视频提示词', ja: 'アセット、絵コンテ、動画プロンプト' },
+      footer: {
+        generateAllAssets: { en: 'Generate all assets', zh: '生成全部素材', ja: 'すべてのアセットを生成' },
+        composeAllPrompts: { en: 'Compose all prompts', zh: '合成全部提示词', ja: 'すべてのプロンプトを作成' },
+        materializeStructure: { en: 'Complete the structure', zh: '补全分镜结构', ja: '構成を補完' },
+      },
+      notices: {
+        operationFailed: { en: "That didn't work", zh: '操作未完成', ja: '操作を完了できませんでした' },
+        storyboardFailed: { en: "The storyboard couldn't be written", zh: '分镜生成失败', ja: '絵コンテを作成できませんでした' },
+        restartRequired: { en: 'Restart to go on with the import', zh: '请重启后继续导入', ja: 'インポートを続けるには再起動してください' },
+        importInterrupted: { en: 'The import was interrupted', zh: '导入已中断', ja: 'インポートが中断されました' },
+        assetAuditProcessing: {
+          en: 'Looking for characters, scenes and props',
+          zh: '正在识别角色、场景和道具',
+          ja: 'キャラクター、シーン、小道具を確認中',
+        },
+        assetAuditFailed: { en: "The assets couldn't be identified", zh: '素材识别失败', ja: 'アセットを特定できませんでした' },
+        partialVideo: { en: 'No video node was created', zh: '未创建视频节点', ja: '動画ノードは作成されませんでした' },
+      },
+    },
+  },
+} satisfies TextTree
