@@ -13,7 +13,8 @@ import {
 import { canUndoScriptShotPromptGeneration } from '#schema/workflows/script-state/index'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { perEditor } from '../../workbench/features/per-editor'
-import { persistScriptPromptUpdate, readScriptData, type ScriptPromptUpdate } from './prompt-commit'
+import { readScriptData } from '../assets/prepare-assets'
+import { persistScriptPromptUpdate, type ScriptPromptUpdate } from './prompt-commit'
 import { explain, isShotReserved, reserveShots, tellCompositionFailed } from './prompt-run'
 import { startComposition } from './start-composition'
 

@@ -1,5 +1,4 @@
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
-import { indexWindows } from '#schema/canvas/canvas-index'
 import { mergeCanvasDocuments } from '#schema/canvas/merge-canvas-documents'
 import { asNode, type ScriptData } from '#schema/canvas/node-data'
 import { readCanvasDocument } from '#schema/canvas/read-canvas-document'
@@ -15,9 +14,6 @@ export type ScriptPromptUpdate = (data: ScriptData) => ScriptData | undefined
 
 /** By project. Answers that arrive together would otherwise use up each other's attempts to save. */
 const lastCommits = new Map<string, Promise<unknown>>()
-
-export const readScriptData = (editor: CanvasEditor, windowId: string): ScriptData | undefined =>
-  asNode(indexWindows(editor.documentRef.current.windows).get(windowId), 'script')?.data
 
 /**
  * Changes a script node in the store first, and only then in the open canvas: an answer can arrive long after the user has

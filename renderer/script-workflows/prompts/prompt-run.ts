@@ -6,7 +6,8 @@ import { localizeUserError, readTechnicalErrorMessage } from '../../foundation/e
 import { appToast } from '../../foundation/toasts'
 import { notifyCloudCreditError } from '../../generation-controls'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
-import { persistScriptPromptUpdate, readScriptData, type ScriptPromptUpdate } from './prompt-commit'
+import { readScriptData } from '../assets/prepare-assets'
+import { persistScriptPromptUpdate, type ScriptPromptUpdate } from './prompt-commit'
 
 export interface PromptRun {
   windowId: string

@@ -14,7 +14,8 @@ import {
 import { getScriptWorkflowActionState, getUncomposedScriptShots } from '#schema/workflows/script-state/index'
 import { getStoredWorld } from '../../library/worlds/stored-worlds'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
-import { persistScriptPromptUpdate, readScriptData } from './prompt-commit'
+import { readScriptData } from '../assets/prepare-assets'
+import { persistScriptPromptUpdate } from './prompt-commit'
 import { explain, isShotReserved, type PromptRun, reserveShots, runPromptTask, settleBatch, tellCompositionFailed } from './prompt-run'
 
 /** Composes the prompt of one shot, or without `shotId` every prompt that isn't ready. Resolves when all have ended. */

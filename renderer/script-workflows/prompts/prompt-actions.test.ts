@@ -1,0 +1,131 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import { asNode, type ScriptData } from '#schema/canvas/node-data'
+import { createSampleWindow } from '#schema/canvas/sample-canvas'
+import type { VideoPromptOptimizationRequest } from '#schema/generation/text-requests'
+import type { GeneratedScriptShot } from '#schema/production/generated-script'
+import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
+import { patchScriptShot, planPromptStart, recordPromptStart } from '#schema/workflows/script-prompts/index'
+import { createTestEditor } from '../../workbench/editor/test-editor'
+import { followPromptTasks } from './follow-prompt-tasks'
+import { scriptPromptActions } from './prompt-actions'
+
+afterEach(() => vi.unstubAllGlobals())
+
+const shotsOf = (count: number, fields: Partial<GeneratedScriptShot> = {}) =>
+  Array.from({ length: count }, (_, position) => createSampleShot({ index: position + 1, ...fields }))
+
+/** An open script whose model answers when `answer` is called, over a store that checks revisions. */
+function openScript(shots: GeneratedScriptShot[], fields: ScriptData = {}) {
+  const node = createSampleWindow({ id: 'script', type: 'script', data: { script: createSampleScript(shots), ...fields } })
+  const editor = createTestEditor({ windows: [node] }, { generationModeDefault: 'cloud' })
+  const store = { document: editor.documentRef.current, revision: 1, isFailing: false }
+  const requests: VideoPromptOptimizationRequest[] = []
+  let answer = (_prompt: string) => {}
+  const answered = new Promise<string>((resolve) => (answer = resolve))
+  editor.flushPersistence = async () => void Object.assign(store, { document: editor.documentRef.current, revision: store.revision + 1 })
+  vi.stubGlobal('tovan', {
+    localStore: {
+      getCanvasDocumentSnapshot: async () => structuredClone(store),
+      async saveCanvasDocumentIfRevision(_id: string, document: CanvasDocument, revision: number) {
+        const saved = !store.isFailing && revision === store.revision
+        if (saved) Object.assign(store, { document, revision: revision + 1 })
+        return { saved, snapshot: structuredClone(store) }
+      },
+    },
+    capabilities: {
+      async optimizeVideoPrompt(request: VideoPromptOptimizationRequest) {
+        requests.push(request)
+        return { prompt: await answered }
+      },
+      cancelPromptGenerationRuns: async (runIds: string[]) => ({ canceledBeforeSubmission: runIds.length, stoppedWaiting: 0 }),
+    },
+  })
+  const read = (document = editor.documentRef.current) => asNode(document.windows[0], 'script')!.data
+  return {
+    ...{ editor, store, requests, answer, read, actions: scriptPromptActions(editor) },
+    shot: () => read().script!.shots[0]!,
+    sent: (count: number) => vi.waitUntil(() => requests.length === count),
+    edit: (patch: Partial<GeneratedScriptShot>) => editor.updateWindowData('script', patchScriptShot(read(), 'shot-1', patch)),
+  }
+}
+
+test('twelve answers that arrive together are all stored, also when the user has left', async () => {
+  const { editor, store, actions, requests, answer, read, sent } = openScript(shotsOf(12))
+  const composed = actions.composeAllScriptPromptsById('script')
+  void actions.composeAllScriptPromptsById('script')
+  await sent(12)
+  expect(read()).toMatchObject({ promptCompositionStatus: 'processing', promptCompositionMode: 'batch' })
+  editor.isClosed = true
+  answer('林夏推门。')
+  await composed
+  expect(read(store.document)).toMatchObject({ promptCompositionStatus: 'succeeded', promptCompositionTasks: {} })
+  expect(requests.map(({ billingBatch }) => billingBatch?.itemCount)).toEqual(Array(12).fill(12))
+})
+
+test('an answer that could not be stored is fetched again, not bought again', async () => {
+  const { store, actions, requests, answer, read, shot, sent } = openScript(shotsOf(1))
+  const composed = actions.composeShotPromptById('script', 'shot-1')
+  await sent(1)
+  store.isFailing = true
+  answer('林夏推门。')
+  await expect(composed).rejects.toThrow('[PROMPT_RESULT_SAVE_FAILED]')
+  expect(read().promptCompositionStatus).toBe('idle')
+
+  store.isFailing = false
+  await actions.composeShotPromptById('script', 'shot-1')
+  expect(requests).toMatchObject([{ billingPurpose: 'script_shot_regeneration' }, { resume: true, prompt: '', runId: requests[0]!.runId }])
+  expect(shot()).toMatchObject({ finalPromptSource: 'optimized', finalPromptStatus: 'ready' })
+  expect(shot().finalPromptError).toBeUndefined()
+})
+
+test.each([
+  { name: 'for a shot that was edited meanwhile', patch: { lightingMood: '暖黄' }, prompt: '新的提示词' },
+  { name: 'that is empty', patch: {}, prompt: ' ' },
+])("an answer $name leaves the user's prompt, and an error", async ({ patch, prompt }) => {
+  const mine = { finalPrompt: '我写的', finalPromptSource: 'user', finalPromptStatus: 'ready' } as const
+  const { actions, answer, read, shot, sent, edit } = openScript(shotsOf(1, mine))
+  const composed = actions.composeShotPromptById('script', 'shot-1')
+  await sent(1)
+  await expect(actions.saveShotPromptById('script', 'shot-1', '别的')).rejects.toThrow('was changed')
+  edit(patch)
+  answer(prompt)
+  await expect(composed).rejects.toThrow()
+  expect(shot()).toMatchObject({ ...mine, finalPromptError: expect.any(String) })
+  expect(read().promptCompositionTasks).toEqual({})
+})
+
+test('undo brings back the prompt that a composition replaced, stale when the shot was edited since', async () => {
+  const { actions, answer, shot, edit } = openScript(shotsOf(1))
+  await actions.saveShotPromptById('script', 'shot-1', ' 我写的 ')
+  answer('林夏推门。')
+  await actions.composeShotPromptById('script', 'shot-1')
+  edit({ finalPromptStatus: 'stale' })
+  await actions.undoShotPromptById('script', 'shot-1')
+  expect(shot()).toMatchObject({ finalPrompt: '我写的', finalPromptSource: 'user', finalPromptStatus: 'stale' })
+  await expect(actions.undoShotPromptById('script', 'shot-1')).rejects.toThrow()
+})
+
+test('what is cancelled takes no answer', async () => {
+  const { actions, answer, read, shot, sent } = openScript(shotsOf(2))
+  const composed = actions.composeAllScriptPromptsById('script')
+  await sent(2)
+  expect(await actions.cancelAllScriptPromptsById('script')).toMatchObject({ canceledBeforeSubmission: 2 })
+  answer('林夏推门。')
+  await composed
+  expect([read().promptCompositionStatus, shot().finalPromptStatus]).toEqual(['idle', 'pending'])
+})
+
+test('compositions that a reload has left are picked up once, and those of older versions are ended', async () => {
+  const data = { script: createSampleScript(shotsOf(2)) }
+  const left = recordPromptStart(data, planPromptStart(data, data.script.shots, true))
+  const { editor, requests, answer, read } = openScript([], left)
+  const stop = followPromptTasks(editor)
+  answer('林夏推门。')
+  await expect.poll(() => read().promptCompositionStatus).toBe('succeeded')
+  expect(requests).toMatchObject([{ resume: true }, { resume: true }])
+
+  editor.updateWindowData('script', { promptCompositionStatus: 'processing', promptCompositionShotIds: ['shot-2'] })
+  await expect.poll(() => read().script!.shots[1]!.finalPromptError).toBe('[PROMPT_GENERATION_INTERRUPTED]')
+  stop()
+})

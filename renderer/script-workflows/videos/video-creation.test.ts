@@ -1,0 +1,147 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { asNode, type VideoGenerationData } from '#schema/canvas/node-data'
+import { createSampleWindow } from '#schema/canvas/sample-canvas'
+import { isStaleVideo } from '#schema/canvas/script-video-signature'
+import { sampleVideoModel } from '#schema/generation/sample-cloud-models'
+import type { GeneratedScriptShot } from '#schema/production/generated-script'
+import type { EpisodeShotReconciliationInput } from '#schema/production/shot'
+import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
+import { describeScriptVideoOffer, type PendingScriptVideoCreation } from '#schema/workflows/script-videos/index'
+import { createTestEditor } from '../../workbench/editor/test-editor'
+import { readScriptData } from '../assets/prepare-assets'
+import { confirmScriptVideoCreation, pendingScriptVideoCreation, requestScriptVideoCreation } from './video-creation'
+import { activeScriptVideoWindowIds } from './video-workflow'
+
+afterEach(() => vi.unstubAllGlobals())
+
+const ACCOUNT = { videoModels: [sampleVideoModel('model')], balanceCredits: 100 }
+
+function openScript(durations = [6, 10, 4]) {
+  const ready = { finalPromptSource: 'optimized', finalPromptStatus: 'ready' } as const
+  const shots = durations.map((durationSeconds, at) =>
+    createSampleShot({ index: at + 1, durationSeconds, finalPrompt: `镜头${at}`, ...ready }),
+  )
+  const node = createSampleWindow({ id: 'script', type: 'script', data: { script: createSampleScript(shots) } })
+  const editor = createTestEditor({ windows: [node] }, { generationModeDefault: 'cloud' })
+  vi.stubGlobal('tovan', {
+    localStore: {
+      listShows: async () => [],
+      getEpisode: async () => null,
+      upsertEpisode: async () => ({ id: 'episode' }),
+      reconcileEpisodeShots: async (input: EpisodeShotReconciliationInput) => ({
+        items: input.shots.map(({ sourceScriptShotId, ...shot }) => ({
+          sourceScriptShotId,
+          shot: { ...shot, id: `of-${sourceScriptShotId}` },
+        })),
+        archivedShotIds: [],
+        suppressedSourceScriptShotIds: [],
+      }),
+    },
+    capabilities: { getCloudGenerationAccount: async () => ACCOUNT },
+  })
+  const videos = () => editor.documentRef.current.windows.flatMap((window) => asNode(window, 'video-generation') ?? [])
+
+  async function ask() {
+    await requestScriptVideoCreation(editor, 'script', { autoGenerate: true })
+    await vi.waitUntil(() => pendingScriptVideoCreation.get(editor)?.autoRoutingUnits)
+    return pendingScriptVideoCreation.get(editor)!
+  }
+  async function generate(change = (_pending: PendingScriptVideoCreation): Partial<PendingScriptVideoCreation> => ({})) {
+    const pending = await ask()
+    const offer = describeScriptVideoOffer({ ...pending, ...change(pending) }, ACCOUNT)
+    confirmScriptVideoCreation(editor, offer)
+    await vi.waitUntil(() => activeScriptVideoWindowIds.get(editor).size === 0)
+    return offer
+  }
+  function finishAll() {
+    for (const { id, data } of videos()) {
+      const done: VideoGenerationData = { status: 'complete', generatedInputSignature: data.generationInputSignature }
+      editor.updateWindowDataWithoutHistory(id, done)
+    }
+  }
+  function changeShots(change: (shots: GeneratedScriptShot[]) => GeneratedScriptShot[]) {
+    const script = readScriptData(editor, 'script')!.script!
+    editor.updateWindowData('script', { script: { ...script, shots: change(script.shots) } })
+  }
+  return { editor, videos, ask, generate, finishAll, changeShots, statuses: () => videos().map(({ data }) => data.status) }
+}
+
+test('the chosen shots are queued in one group, at the prices that were shown', async () => {
+  const { editor, videos, generate } = openScript()
+  const { credits } = await generate(() => ({ selectedShotIds: ['shot-1', 'shot-2'] }))
+  expect(credits.estimated).toBe(32)
+  expect(videos().map(({ data }) => data)).toMatchObject([
+    { status: 'queued', generationCloudModelId: 'model', generationDurationSeconds: 6, generationExpectedCredits: 12, shotId: 'of-shot-1' },
+    { status: 'queued', generationDurationSeconds: 10, generationExpectedCredits: 20 },
+  ])
+  const { groups, windows } = editor.documentRef.current
+  expect(groups).toMatchObject([{ windowIds: videos().map(({ id }) => id) }])
+  expect(windows.at(-1)).toMatchObject({ type: 'composition', data: { sourceGroupIds: [groups[0]!.id] } })
+})
+
+test('neither redo nor a second run buys a finished video again, and what the user set on it stays', async () => {
+  const { editor, videos, generate, finishAll, statuses } = openScript()
+  await generate()
+  editor.undo()
+  editor.redo()
+  finishAll()
+  editor.undo()
+  editor.redo()
+  expect((await generate()).credits.estimated).toBe(0)
+  expect(statuses()).toEqual(['complete', 'complete', 'complete'])
+  expect(videos().some(({ data }) => isStaleVideo(data))).toBe(false)
+
+  const mine: VideoGenerationData = { prompt: '我写的', promptSource: 'user', videoDurationSource: 'manual', cloudDurationSeconds: 12 }
+  editor.updateWindowData(videos()[1]!.id, mine)
+  expect((await generate()).credits.byShotId).toEqual({ 'shot-2': 24 })
+  expect(statuses()).toEqual(['complete', 'queued', 'complete'])
+  expect(videos()[1]!.data).toMatchObject(mine)
+})
+
+test('a shot that was not priced is not bought: its video only turns out of date', async () => {
+  const { videos, generate, finishAll, changeShots, statuses } = openScript()
+  await generate()
+  finishAll()
+  changeShots((shots) => shots.map((shot) => (shot.index === 1 ? { ...shot, durationSeconds: 8 } : shot)))
+  expect((await generate()).credits.estimated).toBe(0)
+  expect(statuses()).toEqual(['complete', 'complete', 'complete'])
+  expect(videos().map(({ data }) => isStaleVideo(data))).toEqual([true, false, false])
+})
+
+test('the video of a deleted shot goes, unless it is being generated', async () => {
+  const { editor, videos, generate, changeShots } = openScript()
+  await generate()
+  editor.updateWindowDataWithoutHistory(videos()[2]!.id, { status: 'failed' })
+  changeShots((shots) => shots.slice(0, 1))
+  await generate()
+  expect(videos().map(({ data }) => [data.sourceScriptShotId, data.sourceScriptShotMissing])).toEqual([
+    ['shot-1', undefined],
+    ['shot-2', true],
+  ])
+})
+
+test('an automatic model passes its check at the confirmed price, and a refused save queues nothing', async () => {
+  const { editor, generate, statuses } = openScript()
+  editor.refusesChanges = true
+  await generate()
+  expect(statuses()).toEqual([])
+  editor.refusesChanges = false
+  await generate(({ parameters }) => ({ parameters: { ...parameters, autoModel: true } }))
+  expect(statuses()).toEqual(['queued', 'queued', 'queued'])
+})
+
+test('the offer follows the account and the mode', async () => {
+  const pending = await openScript([6, 20]).ask()
+  expect(describeScriptVideoOffer(pending, undefined)).toMatchObject({ canConfirm: false, credits: { estimated: null } })
+  expect(describeScriptVideoOffer(pending, ACCOUNT)).toMatchObject({ canConfirm: true, overCapShotIds: [] })
+  const poor = { ...ACCOUNT, balanceCredits: 10 }
+  expect(describeScriptVideoOffer(pending, poor)).toMatchObject({ canConfirm: false, hasInsufficientCredits: true })
+  expect(describeScriptVideoOffer({ ...pending, action: 'create' }, poor).canConfirm).toBe(true)
+
+  const parameters = { ...pending.parameters, generationMode: 'local_byok' } as const
+  expect(describeScriptVideoOffer({ ...pending, parameters, localVideoProvider: 'volcengine' }, poor)).toMatchObject({
+    canConfirm: true,
+    overCapShotIds: ['shot-2'],
+    options: { videoModelOverrides: { 'shot-2': 'doubao-seedance-2-5-260628' } },
+  })
+})
