@@ -7,6 +7,7 @@ import { taskMonitorFeature } from '../generation-panel/task-monitor/feature'
 import { novelAssetsFeature } from '../asset-editor/novel-assets/feature'
 import { scriptAssetsFeature } from '../script-workflows/assets/feature'
 import { guideBoardFeature } from '../script-workflows/guide-boards/feature'
+import { storyboardFeature } from '../storyboard-editor/feature'
 import { projectWorldFeature } from '../world-library/project-world/feature'
 import { imageEditingFeature } from '../image-editing/feature'
 import { scriptFeature } from '../script-workflows/feature'
@@ -24,6 +25,7 @@ export const FEATURES: readonly CanvasFeature[] = [
   novelAssetsFeature,
   scriptAssetsFeature,
   guideBoardFeature,
+  storyboardFeature,
   projectWorldFeature,
   scriptFeature,
   scriptPromptsFeature,

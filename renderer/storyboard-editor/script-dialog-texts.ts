@@ -2,8 +2,32 @@ import type { TextTree } from '../foundation/texts/text-tree'
 
 export const scriptDialogTexts = {
   canvas: {
+    nodeCards: {
+      script: {
+        stepProgress: {
+          assets: { en: '{ready} of {total} ready', zh: '已就绪 {ready}/{total}', ja: '{ready}/{total} 準備完了' },
+          prompts: { en: '{ready} of {total} prompts', zh: '提示词 {ready}/{total}', ja: 'プロンプト {ready}/{total}' },
+          grouping: { en: 'Grouping shots…', zh: '正在编组…', ja: 'カットをまとめています…' },
+          groupingFailed: { en: 'Grouping failed', zh: '编组失败', ja: 'まとめに失敗しました' },
+        },
+      },
+    },
     scriptDialog: {
       description: { en: 'Assets, storyboard and video prompts', zh: '素材、分镜与视频提示词', ja: 'アセット、絵コンテ、動画プロンプト' },
+      spreadsheet: {
+        audit: {
+          processing: {
+            en: 'The assets of the spreadsheet are still being identified',
+            zh: '仍在识别表格中的素材',
+            ja: '表のアセットを確認しています',
+          },
+          processingWithCount: {
+            en: 'Shots being read for assets: {count}. You can edit the storyboard meanwhile.',
+            zh: '正在从 {count} 个镜头中识别素材，期间可以继续编辑分镜。',
+            ja: '{count} カットからアセットを確認しています。その間も絵コンテを編集できます。',
+          },
+        },
+      },
       footer: {
         generateAllAssets: { en: 'Generate all assets', zh: '生成全部素材', ja: 'すべてのアセットを生成' },
         composeAllPrompts: { en: 'Compose all prompts', zh: '合成全部提示词', ja: 'すべてのプロンプトを作成' },

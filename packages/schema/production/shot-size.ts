@@ -6,7 +6,7 @@ export interface ShotSizeOption {
   semanticsEn: string
 }
 
-const DEFAULT_SHOT_SIZE = '中景'
+export const DEFAULT_SHOT_SIZE = '中景'
 
 /** From the widest framing to the tightest. */
 export const SHOT_SIZE_CANONICAL_VALUES: readonly ShotSizeOption[] = [

@@ -1,0 +1,92 @@
+import { Video } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import type { VideoGenerationData } from '#schema/canvas/node-data'
+import { Button, Spinner } from '../../foundation/controls'
+import { MediaThumbnail } from '../../foundation/media'
+import { WithTooltip } from '../../foundation/overlays'
+import { useDialogText } from '../use-dialog-text'
+
+export interface ShotVideoState {
+  /** Its node is being made right now. */
+  submitting: boolean
+  disabled: boolean
+  /** Its prompt and assets allow a video. */
+  ready: boolean
+  /** The data of its video node, once it has one. */
+  video: VideoGenerationData | undefined
+}
+
+export interface ShotVideoButtonProps extends ShotVideoState {
+  onCreate: () => void
+  onUnavailable: (reason: string) => void
+}
+
+export function ShotVideoButton({ onCreate, onUnavailable, ...state }: ShotVideoButtonProps) {
+  const text = useDialogText()
+  const { submitting, disabled, ready, video } = state
+  if (video?.status === 'generating') return <Generating startedAt={video.startedAt} />
+  const isAvailable = ready && !disabled
+  const help = text(`prompts.${explain(state)}`)
+  const button = (
+    <WithTooltip tooltip={help} side="left">
+      <span
+        className={isAvailable ? 'inline-flex' : 'inline-flex cursor-not-allowed *:pointer-events-none'}
+        onClick={() => !isAvailable && !submitting && !video && onUnavailable(help)}
+      >
+        <Button
+          type="button"
+          variant={video?.videoBlobHash ? 'overlay' : 'secondary'}
+          size="sm"
+          iconLeft={<Video />}
+          loading={submitting}
+          disabled={!isAvailable}
+          onClick={onCreate}
+        >
+          {text(video && isAvailable ? 'prompts.tryShotRegenerate' : 'prompts.createVideo')}
+        </Button>
+      </span>
+    </WithTooltip>
+  )
+  if (!video?.videoBlobHash) return button
+  return (
+    <div className="shot-take">
+      <MediaThumbnail
+        kind="video"
+        alt=""
+        videoBlobHash={video.videoBlobHash}
+        className="size-full"
+        imageClassName="size-full object-cover"
+      />
+      {button}
+    </div>
+  )
+}
+
+function explain({ submitting, disabled, ready, video }: ShotVideoState) {
+  if (submitting) return 'tryShotPreparing'
+  if (video) return ready && !disabled ? 'tryShotRegenerateHelp' : 'tryShotCreated'
+  if (disabled) return 'tryShotBusy'
+  return ready ? 'tryShotHelp' : 'tryShotNotReady'
+}
+
+function Generating({ startedAt = '' }: { startedAt: string | undefined }) {
+  const text = useDialogText()
+  const [now, setNow] = useState(Date.now)
+  // By the node's own time, because the row comes and goes as the table scrolls.
+  const [since] = useState(Date.parse(startedAt) || now)
+  useEffect(() => {
+    const timer = setInterval(() => setNow(Date.now()), 1000)
+    return () => clearInterval(timer)
+  }, [])
+  const seconds = Math.max(0, Math.floor((now - since) / 1000))
+  const elapsed = `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`
+  return (
+    <div className="grid w-28 gap-1 rounded-md bg-card2 p-2 text-xs">
+      <span className="flex items-center gap-1.5 text-fg">
+        <Spinner size={12} />
+        {text('prompts.tryShotGenerating')}
+      </span>
+      <span className="text-2xs text-fg-muted tabular-nums">{text('prompts.tryShotGeneratingElapsed', { elapsed })}</span>
+    </div>
+  )
+}

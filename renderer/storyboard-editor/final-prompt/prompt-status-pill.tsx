@@ -1,0 +1,19 @@
+import { Check, Minus, RefreshCw } from 'lucide-react'
+import type { GeneratedScriptShot } from '#schema/production/generated-script'
+import { shouldPreserveFinalPrompt } from '#schema/prompts/final-prompt'
+import { isScriptShotPromptReady } from '#schema/workflows/script-state/index'
+import { Badge, Spinner } from '../../foundation/controls'
+import { useDialogText } from '../use-dialog-text'
+
+export function PromptStatusPill({ shot, composing }: { shot: GeneratedScriptShot; composing: boolean }) {
+  const text = useDialogText()
+  const state = composing ? 'composing' : isScriptShotPromptReady(shot) ? 'ready' : 'pending'
+  // A written prompt that waits to be composed again stands out from one that never was.
+  const isOutdated = state === 'pending' && shouldPreserveFinalPrompt(shot)
+  return (
+    <Badge role="status" tone={state === 'ready' ? 'brand' : isOutdated ? 'warn' : 'neutral'} className="flex-none">
+      {composing ? <Spinner size={12} /> : state === 'ready' ? <Check /> : isOutdated ? <RefreshCw /> : <Minus />}
+      {text(`promptStatus.${state}`)}
+    </Badge>
+  )
+}

@@ -1,0 +1,20 @@
+import { indexWindows } from '#schema/canvas/canvas-index'
+import { asNode, type ScriptData } from '#schema/canvas/node-data'
+import { getAllScriptAssets, getScriptWorkflowActionState } from '#schema/workflows/script-state/index'
+import type { CanvasEditor } from '../workbench/editor/canvas-editor'
+import type { ScriptWorkspace } from '../workbench/node-types/module-definition'
+import { operationNotice } from './operation-notice'
+import { scriptDialog } from './script-dialog-state'
+
+/** Without a workspace, the dialog opens on the assets for as long as some of them lack a picture. */
+export function openScriptDialog(editor: CanvasEditor, windowId: string, workspace?: ScriptWorkspace): void {
+  const data = asNode(indexWindows(editor.documentRef.current.windows).get(windowId), 'script')?.data
+  if (!data) return
+  if (data.script) editor.updateWindowDataWithoutHistory(windowId, { scriptOpenedAt: new Date().toISOString() } satisfies ScriptData)
+  operationNotice.set(editor, null)
+  scriptDialog.set(editor, { windowId, workspace: workspace ?? (lacksAssetPictures(data) ? 'assets' : 'prompts') })
+}
+
+function lacksAssetPictures(data: ScriptData): boolean {
+  return data.script !== undefined && getAllScriptAssets(data.script).length > 0 && !getScriptWorkflowActionState(data).allAssetsGenerated
+}

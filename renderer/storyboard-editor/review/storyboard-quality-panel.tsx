@@ -1,0 +1,92 @@
+import { Check, Link2, TriangleAlert } from 'lucide-react'
+import { useState } from 'react'
+import type { StoryboardIssue, StoryboardQualityReport } from '#schema/workflows/script-state/index'
+import { Button, StatusDot } from '../../foundation/controls'
+import { Popover, PopoverClose, PopoverTrigger } from '../../foundation/overlays'
+import { useI18n } from '../../foundation/texts/i18n'
+import { useDialogText } from '../use-dialog-text'
+import { describeIssue, describeIssueScope } from './describe-issue'
+import { ReviewPanel } from './draft-form'
+import { type ShotLinkReview, ShotLinkReviewPopover } from './shot-link-review'
+
+export interface StoryboardQualityPanelProps {
+  report: StoryboardQualityReport
+  /** Given while the storyboard lacks structure. */
+  onMaterialize: (() => void) | undefined
+  onNavigateIssue: (issue: StoryboardIssue) => void
+  resolveLinkReview: (linkId: string) => ShotLinkReview | undefined
+}
+
+export function StoryboardQualityPanel({ onMaterialize, ...props }: StoryboardQualityPanelProps) {
+  const { t } = useI18n()
+  const text = useDialogText()
+  const [open, setOpen] = useState(false)
+  const { errors, warnings, issues, passedForVideoGeneration } = props.report
+  const look = errors.length > 0 ? 'text-fg-danger' : 'text-fg-warn'
+  const mark = passedForVideoGeneration ? <Check className="text-fg-brand" /> : <TriangleAlert className={look} />
+  return (
+    <Popover modal open={open} onOpenChange={setOpen}>
+      <PopoverTrigger asChild>
+        <Button type="button" variant="ghostSecondary" size="sm" iconLeft={mark}>
+          {text('quality.compactTitle')}
+          {issues.length > 0 && (
+            <span className={`${look} tabular-nums`}>{errors.length > 0 ? `${errors.length}·${warnings.length}` : warnings.length}</span>
+          )}
+        </Button>
+      </PopoverTrigger>
+      <ReviewPanel title={text('quality.title')} description={text('quality.description')} align="end" className="w-112">
+        <IssueList {...props} />
+        <footer>
+          <PopoverClose asChild>
+            <Button type="button" variant="secondary">
+              {t('common.actions.close')}
+            </Button>
+          </PopoverClose>
+          {onMaterialize && (
+            <PopoverClose asChild>
+              <Button type="button" onClick={onMaterialize}>
+                {text('quality.materialize')}
+              </Button>
+            </PopoverClose>
+          )}
+        </footer>
+      </ReviewPanel>
+    </Popover>
+  )
+}
+
+export function SeverityDot({ issue }: { issue: StoryboardIssue }) {
+  return <StatusDot status={issue.severity === 'error' ? 'offline' : 'degraded'} className="mt-1.5" />
+}
+
+function IssueList({ report, onNavigateIssue, resolveLinkReview }: Omit<StoryboardQualityPanelProps, 'onMaterialize'>) {
+  const text = useDialogText()
+  const reviewButton = (
+    <Button type="button" variant="secondary" size="sm" iconLeft={<Link2 />} className="me-2 flex-none">
+      {text('quality.reviewLink')}
+    </Button>
+  )
+  return (
+    <ul className="review-panel-body grid gap-1.5">
+      {report.issues.length === 0 && <li className="rounded-md bg-muted p-3 text-fg-secondary">{text('quality.noIssues')}</li>}
+      {report.issues.map((issue, position) => {
+        const review = issue.linkId ? resolveLinkReview(issue.linkId) : undefined
+        return (
+          <li key={position} className="flex items-center rounded-md bg-muted hover:bg-fill-secondary">
+            <PopoverClose
+              className="flex min-w-0 flex-1 cursor-pointer gap-2 rounded-md p-2.5 text-start"
+              onClick={() => onNavigateIssue(issue)}
+            >
+              <SeverityDot issue={issue} />
+              <span className="*:block">
+                <span className="font-medium">{describeIssueScope(issue, text)}</span>
+                <span className="text-xs text-fg-secondary">{describeIssue(issue, text)}</span>
+              </span>
+            </PopoverClose>
+            {review && <ShotLinkReviewPopover {...review} trigger={reviewButton} />}
+          </li>
+        )
+      })}
+    </ul>
+  )
+}

@@ -1,0 +1,66 @@
+import { Sparkles } from 'lucide-react'
+import type { ScriptData } from '#schema/canvas/node-data'
+import { getComposingShotIds } from '#schema/workflows/script-prompts/index'
+import type { ScriptWorkflowActionState } from '#schema/workflows/script-state/index'
+import { Button } from '../foundation/controls'
+import { useI18n } from '../foundation/texts/i18n'
+import type { MessageKey } from '../foundation/texts/messages'
+import { GenerationCancelButton } from '../generation-controls'
+import { cancelScriptBatchById } from '../generation-queue'
+import { scriptAssetActions } from '../script-workflows/assets/script-asset-actions'
+import { scriptPromptActions } from '../script-workflows/prompts/prompt-actions'
+import { useCanvasEditor } from '../workbench/editor/editor-context'
+import type { ScriptWorkspace } from '../workbench/node-types/module-definition'
+import { ScriptBatchActionTooltip } from './videos/script-batch-action-tooltip'
+
+export interface ScriptBatchButtonProps {
+  windowId: string
+  workspace: ScriptWorkspace
+  data: ScriptData
+  workflow: ScriptWorkflowActionState
+}
+
+/** The main action of a workspace, and the way to stop it while it runs. */
+export function ScriptBatchButton({ windowId, workspace, data, workflow }: ScriptBatchButtonProps) {
+  const { t } = useI18n()
+  const editor = useCanvasEditor()
+  const isAssets = workspace === 'assets'
+  // An audit counts as work on the assets, but nothing can stop it.
+  const isAuditing = data.spreadsheetAssetAuditStatus === 'processing'
+  const isRunning = isAssets
+    ? workflow.assetGenerationActive && !isAuditing
+    : workflow.promptCompositionActive || getComposingShotIds(data).size > 0
+  if (isRunning) {
+    const cancel = () => cancelScriptBatchById(editor, windowId, workspace)
+    return <GenerationCancelButton key={workspace} batch labelOverride={t('canvas.generationTasks.cancelAll')} onCancel={cancel} />
+  }
+
+  const obstacle = isAssets ? findAssetObstacle(workflow, isAuditing) : findPromptObstacle(workflow)
+  function start() {
+    if (isAssets) void scriptAssetActions(editor).requestGenerateAllScriptAssets(windowId)
+    else void scriptPromptActions(editor).composeAllScriptPromptsById(windowId)
+  }
+  return (
+    <ScriptBatchActionTooltip disabled={obstacle !== undefined} reason={obstacle && t(obstacle)} side="top">
+      <Button type="button" size="lg" iconLeft={<Sparkles />} disabled={obstacle !== undefined} onClick={start}>
+        {t(`canvas.scriptDialog.footer.${isAssets ? 'generateAllAssets' : 'composeAllPrompts'}`)}
+      </Button>
+    </ScriptBatchActionTooltip>
+  )
+}
+
+function findAssetObstacle(workflow: ScriptWorkflowActionState, isAuditing: boolean): MessageKey | undefined {
+  if (isAuditing) return 'canvas.scriptDialog.spreadsheet.audit.processing'
+  if (workflow.canGenerateAllAssets) return undefined
+  if (workflow.scriptGenerationActive) return 'canvas.nodeCards.script.regenerating'
+  return `canvas.nodeTopBar.disabled.${workflow.allAssetsGenerated ? 'allAssetsGenerated' : 'scriptAssetsNotReady'}`
+}
+
+function findPromptObstacle(workflow: ScriptWorkflowActionState): MessageKey | undefined {
+  if (workflow.canComposeAllPrompts) return undefined
+  if (workflow.scriptGenerationActive) return 'canvas.nodeCards.script.regenerating'
+  if (workflow.shotGroupingActive) return 'canvas.nodeTopBar.disabled.shotGroupingActive'
+  if (workflow.shotGroupingBlocked) return 'canvas.nodeTopBar.disabled.shotGroupingFailed'
+  if (!workflow.assetInventoryReady) return 'canvas.nodeTopBar.disabled.scriptAssetsNotReady'
+  return `canvas.nodeTopBar.disabled.${workflow.allPromptsReady ? 'allPromptsReady' : 'scriptPromptsNotReady'}`
+}

@@ -1,0 +1,99 @@
+import { useMemo, useState } from 'react'
+import type { CanvasWindow } from '#schema/canvas/canvas-document'
+import type { ScriptData } from '#schema/canvas/node-data'
+import { indexExistingScriptVideoWindows } from '#schema/canvas/script-video-lookups'
+import { isEqual } from '#schema/is-equal'
+import type { GeneratedScript } from '#schema/production/generated-script'
+import { getComposingShotIds } from '#schema/workflows/script-prompts/index'
+import type { ScriptWorkflowActionState } from '#schema/workflows/script-state/index'
+import { buildScriptAssetMentionOptions } from '../asset-controls'
+import { localizeUserError } from '../foundation/errors'
+import { useI18n } from '../foundation/texts/i18n'
+import { useShotGroupingCapabilities } from '../script-workflows/grouping/grouping-limits'
+import { shotGrouping } from '../script-workflows/grouping/shot-grouping'
+import { scriptPromptActions } from '../script-workflows/prompts/prompt-actions'
+import { requestScriptVideoCreation } from '../script-workflows/videos/video-creation'
+import { useCanvasEditor, useEditorState } from '../workbench/editor/editor-context'
+import { reportOperationError } from './operation-notice'
+import { scriptDialog } from './script-dialog-state'
+import { ScriptPromptsView } from './table/script-prompts-view'
+import { updateScript } from './update-script'
+
+export interface StoryboardWorkspaceProps {
+  windowId: string
+  data: ScriptData
+  script: GeneratedScript
+  workflow: ScriptWorkflowActionState
+  noticeTarget: HTMLElement | null
+}
+
+/** Connects the storyboard table to its node and to the script's workflows. */
+export function StoryboardWorkspace({ windowId, data, script, workflow, noticeTarget }: StoryboardWorkspaceProps) {
+  const { t } = useI18n()
+  const editor = useCanvasEditor()
+  const windows = useEditorState(({ document }) => document.windows)
+  const mentionOptions = useMentionOptions(windows, script)
+  const capabilities = useShotGroupingCapabilities(data)
+  const [preparingShotId, setPreparingShotId] = useState<string>()
+  const videos = indexExistingScriptVideoWindows(windows, windowId)
+  const readyShotIds = new Set(workflow.readyVideoShotIds)
+  const prompts = scriptPromptActions(editor)
+  const isShown = () => scriptDialog.get(editor)?.windowId === windowId
+
+  async function prepareShotVideo(sourceShotId: string) {
+    const fail = (detail: string) => reportOperationError(editor, detail, t('canvas.scriptDialog.notices.partialVideo'))
+    setPreparingShotId(sourceShotId)
+    try {
+      const videoId = await requestScriptVideoCreation(editor, windowId, { autoGenerate: true, sourceShotId })
+      if (!videoId) fail(t('canvas.scriptDialog.prompts.tryShotNotReady'))
+      else if (isShown()) scriptDialog.set(editor, null)
+    } catch (error) {
+      fail(localizeUserError(error, t))
+    } finally {
+      setPreparingShotId(undefined)
+    }
+  }
+
+  async function groupShots() {
+    const failure = await shotGrouping(editor).groupShots(windowId)
+    if (failure && !(failure.isShownOnNode && isShown()))
+      reportOperationError(editor, failure.error, t('canvas.scriptDialog.notices.groupingFailed'))
+  }
+
+  return (
+    <ScriptPromptsView
+      {...{ script, mentionOptions, noticeTarget }}
+      composingShotIds={getComposingShotIds(data)}
+      dismissedPromptErrors={data.promptDismissedErrors}
+      actionsDisabled={workflow.scriptGenerationActive || workflow.shotGroupingActive}
+      promptGenerationDisabled={
+        workflow.scriptGenerationActive || workflow.shotGroupingBlocked || data.spreadsheetAssetAuditStatus === 'processing'
+      }
+      grouping={{ status: data.shotGroupingStatus, error: data.shotGroupingError, capabilities }}
+      videoStateOf={(shotId) => ({
+        submitting: shotId === preparingShotId,
+        ready: readyShotIds.has(shotId),
+        video: videos.get(shotId)?.data,
+      })}
+      promptActions={{
+        onGenerateShotPrompt: (shotId) => prompts.composeShotPromptById(windowId, shotId),
+        onSaveShotPrompt: (shotId, text, mentionRefs) => prompts.saveShotPromptById(windowId, shotId, text, mentionRefs),
+        onUndoShotPrompt: (shotId) => prompts.undoShotPromptById(windowId, shotId),
+        onDismissShotPromptError: (shotId) => prompts.dismissShotPromptErrorById(windowId, shotId),
+      }}
+      onEditScript={(edit) => updateScript(editor, windowId, edit)}
+      onGroupShots={() => void groupShots()}
+      onTryShotVideo={(shotId) => void prepareShotVideo(shotId)}
+    />
+  )
+}
+
+/** The same list for as long as it says the same: a new one would draw every row again. */
+function useMentionOptions(windows: readonly CanvasWindow[], script: GeneratedScript) {
+  const { t } = useI18n()
+  const worldBundle = useEditorState(({ activeWorld }) => activeWorld)
+  const options = useMemo(() => buildScriptAssetMentionOptions({ windows, worldBundle, script, t }), [windows, worldBundle, script, t])
+  const [kept, keep] = useState(options)
+  if (!isEqual(kept, options)) keep(options)
+  return kept
+}

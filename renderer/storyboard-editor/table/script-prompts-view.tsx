@@ -1,0 +1,178 @@
+import { useMemo, useState } from 'react'
+import { createPortal } from 'react-dom'
+import { resolveGeneratedScriptDirectorBible } from '#schema/production/director-bible'
+import { resolveGeneratedScriptShotLinks } from '#schema/production/shot-links'
+import type { AssetMentionOption } from '#schema/prompts/asset-mentions'
+import { getStoryboardPromptReadiness, validateGeneratedScriptStoryboard } from '#schema/workflows/script-state/index'
+import { Button } from '../../foundation/controls'
+import { CardNotice } from '../../library/collections/card-notice'
+import { ShotVideoButton, type ShotVideoState } from '../cells/shot-video-button'
+import { FinalPromptDialog } from '../final-prompt/final-prompt-dialog'
+import { getVisiblePromptError } from '../final-prompt/saved-final-prompt'
+import type { ShotPromptActions } from '../final-prompt/use-final-prompt-editor'
+import { DirectorBiblePanel } from '../review/director-bible-panel'
+import { PromptReviewList } from '../review/prompt-review-list'
+import { buildStoryboardSceneSegments, findIssueShotId } from '../review/scene-segments'
+import { StoryboardOverviewBar } from '../review/storyboard-overview-bar'
+import { StoryboardQualityPanel } from '../review/storyboard-quality-panel'
+import '../storyboard.css'
+import { useDialogText } from '../use-dialog-text'
+import { describeLimits, isGroupingUnfinished, type ShotGroupingState } from './shot-grouping-state'
+import { ShotTable } from './shot-table'
+import { CapabilityNote, GroupShotsButton, ViewToggle } from './table-buttons'
+import { TableConfirmation } from './table-confirmation'
+import { PromptNotices, ReadinessNotice, ScriptGroupingNotice } from './table-notices'
+import { useShotNavigation } from './use-shot-navigation'
+import { type ShotOperationInputs, useShotOperations } from './use-shot-operations'
+
+export interface ScriptPromptsViewProps extends ShotOperationInputs {
+  mentionOptions: readonly AssetMentionOption[]
+  videoStateOf: (shotId: string) => Omit<ShotVideoState, 'disabled'>
+  /** The script is being generated or grouped. */
+  actionsDisabled: boolean
+  promptGenerationDisabled: boolean
+  promptActions: ShotPromptActions
+  dismissedPromptErrors: Readonly<Record<string, string>> | undefined
+  grouping: ShotGroupingState
+  onGroupShots: () => void
+  /** The place in the dialog's footer for the table's notices. */
+  noticeTarget: HTMLElement | null
+}
+
+/** The storyboard workspace. It holds no copy of the script. */
+export function ScriptPromptsView(props: ScriptPromptsViewProps) {
+  const { script, composingShotIds, mentionOptions, actionsDisabled, dismissedPromptErrors, grouping, noticeTarget } = props
+  const text = useDialogText()
+  const [detailed, setDetailed] = useState(false)
+  const [reviewing, setReviewing] = useState(false)
+  const { operations, question, notice } = useShotOperations(props)
+  const navigation = useShotNavigation(script.shots)
+  const isUngrouped = isGroupingUnfinished(grouping)
+  const videoStateOf = (shotId: string) => ({ ...props.videoStateOf(shotId), disabled: actionsDisabled || isUngrouped })
+
+  const modelName = describeLimits(grouping, text).model
+  const { maxDurationSeconds, maxSegments } = grouping.capabilities ?? {}
+  const report = useMemo(() => {
+    const generationUnitCap = maxDurationSeconds === undefined ? undefined : { modelName, maxDurationSeconds, maxSegments }
+    return validateGeneratedScriptStoryboard(script, { generationUnitCap })
+  }, [script, modelName, maxDurationSeconds, maxSegments])
+  const segments = useMemo(() => buildStoryboardSceneSegments(script, report.issues, text('overview.unknownScene')), [script, report, text])
+  const readiness = useMemo(() => getStoryboardPromptReadiness(script, report), [script, report])
+  const linkReviews = useMemo(() => {
+    const links = detailed ? resolveGeneratedScriptShotLinks(script) : []
+    return links.map((link, position) => ({ link, from: position + 1, to: position + 2, onCommit: operations.updateShotLink }))
+  }, [script, detailed, operations])
+  const materialize = readiness.requiresMaterialization ? operations.materializeStructure : undefined
+  const promptShot = question?.kind === 'prompt' ? script.shots.find(({ id }) => id === question.shotId) : undefined
+
+  const groupButton = (
+    <GroupShotsButton grouping={grouping} disabled={actionsDisabled || segments.length === 0} onClick={props.onGroupShots} />
+  )
+  const reviewToggle = <ViewToggle of="review" isOn={reviewing} onChange={setReviewing} />
+  const detailsToggle = <ViewToggle of="details" isOn={detailed} onChange={setDetailed} />
+  const notices = (
+    <>
+      <ScriptGroupingNotice script={script} grouping={grouping} isCompatible={!segments.some(({ capIssue }) => capIssue)} />
+      {detailed && <ReadinessNotice readiness={readiness} />}
+      <PromptNotices script={script} composingShotIds={composingShotIds} dismissedErrors={dismissedPromptErrors} />
+      {notice && <CardNotice {...notice} />}
+    </>
+  )
+
+  return (
+    <div className="flex min-h-0 flex-1 flex-col">
+      {detailed ? (
+        <StoryboardOverviewBar
+          segments={segments}
+          report={report}
+          activeShotId={navigation.activeShotId}
+          capabilityNote={<CapabilityNote grouping={grouping} />}
+          onNavigateShot={navigation.navigateToShot}
+          onReturn={navigation.navigateBack}
+          actions={
+            <>
+              {reviewToggle}
+              {groupButton}
+              <StoryboardQualityPanel
+                report={report}
+                onMaterialize={materialize}
+                resolveLinkReview={(linkId) => linkReviews.find(({ link }) => link.id === linkId)}
+                onNavigateIssue={(issue) => {
+                  const shotId = findIssueShotId(issue, script.shots)
+                  if (shotId) navigation.navigateToShot(shotId)
+                }}
+              />
+              <DirectorBiblePanel
+                value={resolveGeneratedScriptDirectorBible(script)}
+                legacy={!script.directorBible}
+                onCommit={operations.updateDirectorBible}
+              />
+              {detailsToggle}
+            </>
+          }
+        />
+      ) : (
+        <div className="flex h-12 flex-none items-center gap-1 px-4">
+          <CapabilityNote grouping={grouping} />
+          <span className="flex-1" />
+          {isUngrouped && groupButton}
+          {reviewToggle}
+          {detailsToggle}
+        </div>
+      )}
+      {detailed && materialize && (
+        <Button
+          type="button"
+          variant="secondary"
+          size="sm"
+          disabled={actionsDisabled}
+          className="me-4 mb-2 flex-none self-end"
+          onClick={materialize}
+        >
+          {text('footer.materializeStructure')}
+        </Button>
+      )}
+      {reviewing ? (
+        <PromptReviewList
+          segments={segments}
+          issues={report.issues}
+          composingShotIds={composingShotIds}
+          destination={navigation.destination}
+          onOpenPrompt={operations.openPrompt}
+          renderVideoButton={(shotId) => (
+            <ShotVideoButton
+              {...videoStateOf(shotId)}
+              onCreate={() => operations.tryShotVideo(shotId)}
+              onUnavailable={operations.reportVideoUnavailable}
+            />
+          )}
+        />
+      ) : (
+        <ShotTable
+          {...{ segments, linkReviews, detailed, composingShotIds, actionsDisabled, mentionOptions, videoStateOf, operations, navigation }}
+          promptDisabled={isUngrouped}
+        />
+      )}
+      {noticeTarget && createPortal(notices, noticeTarget)}
+      {question && question.kind !== 'prompt' && (
+        <TableConfirmation
+          question={question}
+          deleteDisabled={actionsDisabled || (question.kind === 'delete' && composingShotIds.has(question.shotId))}
+          operations={operations}
+        />
+      )}
+      {promptShot && (
+        <FinalPromptDialog
+          key={promptShot.id}
+          shot={promptShot}
+          composing={composingShotIds.has(promptShot.id)}
+          visibleError={getVisiblePromptError(promptShot, dismissedPromptErrors)}
+          actions={props.promptActions}
+          actionsDisabled={props.promptGenerationDisabled}
+          mentionOptions={mentionOptions}
+          onClose={operations.closeQuestion}
+        />
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,43 @@
+import { Button } from '../../foundation/controls'
+import { WithTooltip } from '../../foundation/overlays'
+import { type DialogTextKey, useDialogText } from '../use-dialog-text'
+import { describeLimits, type ShotGroupingState } from './shot-grouping-state'
+
+const TOGGLES = {
+  review: { off: 'prompts.promptReviewOpen', on: 'prompts.promptReviewClose', hint: 'prompts.promptReviewHint' },
+  details: { off: 'prompts.showAdvancedDetails', on: 'prompts.hideAdvancedDetails', hint: 'prompts.advancedDetailsHint' },
+} satisfies Record<string, Record<string, DialogTextKey>>
+
+export function ViewToggle({ of, isOn, onChange }: { of: keyof typeof TOGGLES; isOn: boolean; onChange: (isOn: boolean) => void }) {
+  const text = useDialogText()
+  const { off, on, hint } = TOGGLES[of]
+  return (
+    <WithTooltip tooltip={text(hint)} side="bottom">
+      <Button type="button" variant={isOn ? 'secondary' : 'ghostSecondary'} size="sm" onClick={() => onChange(!isOn)}>
+        {text(isOn ? on : off)}
+      </Button>
+    </WithTooltip>
+  )
+}
+
+export function GroupShotsButton({ grouping, disabled, onClick }: { grouping: ShotGroupingState; disabled: boolean; onClick: () => void }) {
+  const text = useDialogText()
+  const isRunning = grouping.status === 'processing'
+  return (
+    <WithTooltip tooltip={text('prompts.groupShotsHint', describeLimits(grouping, text))} side="bottom">
+      <Button type="button" variant="ghostSecondary" size="sm" loading={isRunning} disabled={disabled} onClick={onClick}>
+        {text(isRunning ? 'prompts.groupShotsRunning' : grouping.status === 'failed' ? 'prompts.groupShotsRetry' : 'prompts.groupShots')}
+      </Button>
+    </WithTooltip>
+  )
+}
+
+export function CapabilityNote({ grouping }: { grouping: ShotGroupingState }) {
+  const text = useDialogText()
+  const limits = describeLimits(grouping, text)
+  return (
+    <WithTooltip tooltip={text('overview.modelCapHint', limits)} side="bottom">
+      <span className="text-xs text-fg-muted tabular-nums">{text('overview.modelCapNote', limits)}</span>
+    </WithTooltip>
+  )
+}
