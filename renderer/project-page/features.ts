@@ -12,6 +12,7 @@ import { projectWorldFeature } from '../world-library/project-world/feature'
 import { imageEditingFeature } from '../image-editing/feature'
 import { scriptFeature } from '../script-workflows/feature'
 import { scriptPromptsFeature } from '../script-workflows/prompts/feature'
+import { shotVideosFeature } from '../storyboard-editor/videos/feature'
 import { scriptBarFeature } from '../storyboard-editor/node-bar/feature'
 
 /** Everything that is plugged into the open project. Layers are drawn in this order. */
@@ -29,5 +30,6 @@ export const FEATURES: readonly CanvasFeature[] = [
   projectWorldFeature,
   scriptFeature,
   scriptPromptsFeature,
+  shotVideosFeature,
   scriptBarFeature,
 ]
