@@ -11,9 +11,9 @@ import { useI18n } from '../foundation/texts/i18n'
 import { interpolateMessage } from '../foundation/texts/interpolate-message'
 import { AspectRatioSelector } from '../generation-controls'
 import { useCanvasEditor } from '../workbench/editor/editor-context'
-import { ChoiceSelect } from './choice-select'
+import { ChoiceSelect } from '../foundation/controls/choice-select'
 import { compositionWorkflow } from './composition-workflow'
-import { ToolButton } from './tool-button'
+import { ToolButton } from '../foundation/page-chrome/tool-button'
 
 interface CompositionHeaderProps {
   windowId: string

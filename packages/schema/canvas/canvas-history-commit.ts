@@ -49,6 +49,7 @@ export type RecordedCanvasCommitKind =
   | 'script.generate-guide-board'
   | 'script.create-video-nodes'
   | 'media.aspect-ratio'
+  | 'director-stage.edit'
   | 'director-stage.capture'
   | 'director-stage.preview-export'
 

@@ -13,8 +13,8 @@ import {
 import { formatPreciseDuration } from '#timeline/timecode'
 import { Field } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
-import { ChoiceSelect } from '../choice-select'
-import { ClipField } from './clip-field'
+import { ChoiceSelect } from '../../foundation/controls/choice-select'
+import { NumberField } from '../../foundation/controls/number-field'
 import { PanelHeader } from './panel-header'
 
 interface ClipProps {
@@ -58,7 +58,7 @@ export function CompositionClipInspector({
             />
           </Field>
         ) : (
-          <ClipField
+          <NumberField
             label={t(`${TEXTS}.fields.track`)}
             value={getClipTrack(clip)}
             min={0}
@@ -69,7 +69,7 @@ export function CompositionClipInspector({
         {isMain ? (
           <p className="self-end text-xs text-fg-muted">{t(`${TEXTS}.inspector.mainTrackTiming`)}</p>
         ) : (
-          <ClipField
+          <NumberField
             label={t(`${TEXTS}.fields.startOffset`)}
             value={clip.startOffset ?? 0}
             min={0}
@@ -77,7 +77,7 @@ export function CompositionClipInspector({
             onChange={(startOffset) => onUpdate({ startOffset })}
           />
         )}
-        <ClipField
+        <NumberField
           label={t(`${TEXTS}.fields.trimStart`)}
           value={trimStart}
           min={0}
@@ -85,7 +85,7 @@ export function CompositionClipInspector({
           step={0.1}
           onChange={(seconds) => onUpdate({ trimStart: seconds })}
         />
-        <ClipField
+        <NumberField
           label={t(`${TEXTS}.fields.trimEnd`)}
           value={trimEnd}
           min={roundSeconds(trimStart + SHORTEST)}
@@ -94,7 +94,7 @@ export function CompositionClipInspector({
           onChange={(seconds) => onUpdate({ trimEnd: seconds })}
         />
         {canTransition && <TransitionFields {...{ clip, onUpdate }} />}
-        <ClipField
+        <NumberField
           label={t(`${TEXTS}.fields.volume`)}
           value={Math.round(volume * 100)}
           min={0}
@@ -125,7 +125,7 @@ function TransitionFields({ clip, onUpdate }: ClipProps) {
         />
       </Field>
       {type === 'crossfade' && (
-        <ClipField
+        <NumberField
           label={t(`${TEXTS}.fields.transitionDuration`)}
           {...{ value: durationSeconds, min: SHORTEST, max: Math.max(SHORTEST, getCrossfadeLimit(getClipDuration(clip))), step: 0.1 }}
           onChange={(seconds) => onUpdate({ transitionIn: { type, durationSeconds: seconds } })}
@@ -140,7 +140,7 @@ function OverlayFields({ clip, onUpdate }: ClipProps) {
   const { scale = 1 } = clip
   return (
     <>
-      <ClipField
+      <NumberField
         label={t(`${TEXTS}.fields.scale`)}
         value={scale}
         min={MIN_OVERLAY_SCALE}
@@ -149,7 +149,7 @@ function OverlayFields({ clip, onUpdate }: ClipProps) {
         onChange={(size) => onUpdate({ scale: size })}
       />
       {(['x', 'y'] as const).map((axis) => (
-        <ClipField
+        <NumberField
           key={axis}
           label={t(`${TEXTS}.fields.${axis}`)}
           value={clip[axis] ?? 0}

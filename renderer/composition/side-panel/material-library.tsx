@@ -12,7 +12,7 @@ import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { CardNotice } from '../../library/collections/card-notice'
 import type { LibraryViewMode } from '../../library/collections/library-view-mode'
 import { LibraryViewModeControl } from '../../library/collections/library-view-mode-control'
-import { ToolButton } from '../tool-button'
+import { ToolButton } from '../../foundation/page-chrome/tool-button'
 import { PanelHeader } from './panel-header'
 
 interface MaterialActions {

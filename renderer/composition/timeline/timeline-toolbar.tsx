@@ -27,7 +27,7 @@ import { Slider } from '../../foundation/controls'
 import { useFullscreen } from '../../foundation/media'
 import { useI18n } from '../../foundation/texts/i18n'
 import type { CompositionClock } from '../composition-clock'
-import { ToolButton } from '../tool-button'
+import { ToolButton } from '../../foundation/page-chrome/tool-button'
 import type { ClipEditing, TimelineCommands } from './use-timeline-commands'
 
 interface TimelineToolbarProps extends ClipEditing {

@@ -1,4 +1,4 @@
-import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../foundation/controls'
+import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from './select'
 
 interface ChoiceSelectProps<Choice extends string> {
   label: string

@@ -1,6 +1,6 @@
-import { Button, type ButtonProps, classNames } from '../foundation/controls'
-import { WithTooltip } from '../foundation/overlays'
-import type { IconComponent } from '../foundation/page-chrome'
+import { Button, type ButtonProps, classNames } from '../controls'
+import { WithTooltip } from '../overlays'
+import type { IconComponent } from './icon-component'
 
 interface ToolButtonProps extends ButtonProps {
   icon: IconComponent

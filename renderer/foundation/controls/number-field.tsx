@@ -1,18 +1,21 @@
 import { type ChangeEvent, useState } from 'react'
-import { Field, Input } from '../../foundation/controls'
+import { Field } from './field'
+import { Input } from './input'
 
-interface ClipFieldProps {
+interface NumberFieldProps {
   label: string
   value: number
   step?: number
   min: number
   max?: number | undefined
   suffix?: string
+  /** For a field that stands in a row of controls. */
+  className?: string
   onChange: (value: number) => void
 }
 
 /** What is typed counts on Enter or on leaving: on its way to 0.5, a scale is 0. A step counts at once. */
-export function ClipField({ label, value, onChange, ...range }: ClipFieldProps) {
+export function NumberField({ label, value, className, onChange, ...range }: NumberFieldProps) {
   const [typed, setTyped] = useState<string>()
 
   function report(text: string | undefined) {
@@ -27,7 +30,7 @@ export function ClipField({ label, value, onChange, ...range }: ClipFieldProps) 
   }
 
   return (
-    <Field label={label}>
+    <Field label={label} className={className}>
       <Input
         type="number"
         {...range}
