@@ -32,6 +32,12 @@ const PAGE_LIBRARIES = [
   'vitest-browser-react',
   'axe-core',
   'mediabunny',
+  'three',
+  'three/addons/controls/OrbitControls.js',
+  'three/addons/controls/TransformControls.js',
+  'three/addons/loaders/GLTFLoader.js',
+  'three/addons/utils/SkeletonUtils.js',
+  '@react-three/fiber',
 ]
 
 export default defineConfig({

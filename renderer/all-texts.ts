@@ -8,6 +8,8 @@ import { projectWorldTexts } from './world-library/project-world/project-world-t
 import { novelAssetTexts } from './asset-editor/novel-assets/novel-asset-texts'
 import { stylePresetTexts } from './asset-controls/styles/style-preset-texts'
 import { canvasDocumentTexts } from './canvas-document/canvas-document-texts'
+import { directorStageTexts } from './director-stage/director-stage-texts'
+import { stagePresetTexts } from './director-stage/stage-preset-texts'
 import { generationErrorTexts } from './foundation/errors/generation-error-texts'
 import { promptErrorTexts } from './foundation/errors/prompt-error-texts'
 import { failureStageTexts, priceErrorTexts, shotPromptErrorTexts, videoSoundErrorTexts } from './foundation/errors/task-error-texts'
@@ -19,6 +21,11 @@ import { defaultModelTexts } from './generation-controls/defaults/default-model-
 import { modelTexts } from './generation-controls/models/model-texts'
 import { parameterTexts } from './generation-controls/parameters/parameter-texts'
 import { progressTexts } from './generation-controls/progress/progress-texts'
+import { profileTexts } from './account-screens/profile/profile-texts'
+import { packageTexts } from './account-screens/recharge/package-texts'
+import { rechargeTexts } from './account-screens/recharge/recharge-texts'
+import { signInTexts } from './account-screens/sign-in/sign-in-texts'
+import { verificationTexts } from './account-screens/verification/verification-texts'
 import { accountTexts, authTexts } from './library/account/account-texts'
 import { clientBannerTexts } from './library/cloud/client-banner-texts'
 import { clientUpdateTitle, updateNoticeTexts } from './library/desktop-update/update-notice-texts'
@@ -73,6 +80,11 @@ import { shotVideoTexts } from './storyboard-editor/videos/shot-video-texts'
  */
 export const TEXT_FAMILIES = [
   { account: accountTexts, auth: authTexts, backend: backendTexts },
+  signInTexts,
+  verificationTexts,
+  profileTexts,
+  rechargeTexts,
+  packageTexts,
   { appShell: { credits: creditTexts, hero: homeHeroTexts, language: languageTexts, navigation: navigationTexts } },
   { assistantRuntime: { production: assistantProductionTexts, tools: assistantToolTexts } },
   { canvas: canvasTexts, canvasDocument: canvasDocumentTexts, projectFolder: projectFolderTexts },
@@ -119,6 +131,8 @@ export const TEXT_FAMILIES = [
   imageEditingTexts,
   nodeBarTexts,
   generationPanelTexts,
+  directorStageTexts,
+  stagePresetTexts,
   scriptTexts,
   scriptCardTexts,
   importFlowTexts,

@@ -1,6 +1,7 @@
 import { nodesFeature } from '../nodes/feature'
 import type { CanvasFeature } from '../workbench/features/canvas-feature'
 import { compositionFeature } from '../composition/feature'
+import { directorStageFeature } from '../director-stage/feature'
 import { generationPanelFeature } from '../generation-panel/feature'
 import { generationQueueFeature } from '../generation-queue/feature'
 import { taskMonitorFeature } from '../generation-panel/task-monitor/feature'
@@ -19,6 +20,7 @@ import { scriptBarFeature } from '../storyboard-editor/node-bar/feature'
 export const FEATURES: readonly CanvasFeature[] = [
   nodesFeature,
   compositionFeature,
+  directorStageFeature,
   generationQueueFeature,
   generationPanelFeature,
   imageEditingFeature,

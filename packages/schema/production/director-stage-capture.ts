@@ -284,7 +284,7 @@ function showCapture(
   }
 }
 
-function createOutputConnection(stageWindowId: string, outputWindowId: string, createdAt: string): CaptureCanvasConnection {
+export function createOutputConnection(stageWindowId: string, outputWindowId: string, createdAt: string) {
   return {
     id: createRandomUuid(),
     fromWindowId: stageWindowId,
@@ -293,5 +293,5 @@ function createOutputConnection(stageWindowId: string, outputWindowId: string, c
     relation: 'derivation',
     owner: 'director-stage',
     disconnectPolicy: 'owner-action',
-  }
+  } as const
 }

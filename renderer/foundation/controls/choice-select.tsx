@@ -1,10 +1,11 @@
+import type { ReactNode } from 'react'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from './select'
 
 interface ChoiceSelectProps<Choice extends string> {
   label: string
   value: Choice
   choices: readonly Choice[]
-  nameOf: (choice: Choice) => string
+  nameOf: (choice: Choice) => ReactNode
   onChange: (choice: Choice) => void
   className?: string
 }

@@ -17,6 +17,7 @@ import { ScriptCard } from '../script/script-card'
 import { isSameCard } from './is-same-card'
 import { WorkbenchNodeModule, type WorkbenchNodeModuleProps } from './workbench-node-module'
 import { CompositionCard } from '../modules/composition-module'
+import { DirectorStageSummaryCard } from '../cards/director-stage-card'
 import { AudioSummaryCard } from '../cards/audio-faces'
 
 interface NodeContentProps extends Omit<WorkbenchNodeModuleProps, 'mediaDetail'> {
@@ -103,6 +104,8 @@ function NodeSummary({ windowId, type, data, active, visible, inputConnectionCou
       )
     case 'audio':
       return <AudioSummaryCard data={data} />
+    case 'director-stage':
+      return <DirectorStageSummaryCard data={data} />
     case 'composition':
       return <CompositionCard data={data} inputConnectionCount={inputConnectionCount} presentationOnly />
     default:
