@@ -10,6 +10,7 @@ import { syncScriptShotAssetReferences } from '#schema/scripts/script-asset-ment
 import { createRetainedScriptShotGroupingPlan, materializeScriptShotGrouping } from '#schema/scripts/shot-grouping'
 import type { ScriptShotGroupingCapabilities } from '#schema/scripts/shot-grouping-capabilities'
 import type { ScriptShotGroupingPlan } from '#schema/scripts/shot-grouping-plan'
+import { createScriptAssetProvenance } from '#schema/workflows/materialization/script-asset'
 import { applyPreparedScriptAssetsToCanvas } from '#schema/workflows/script-assets/apply-prepared-assets'
 import { createScriptWorldAssetData } from '#schema/workflows/script-assets/canonical-snapshot'
 import { patchScriptNode } from '#schema/workflows/script-assets/canvas-sync'
@@ -131,7 +132,7 @@ async function createMissingEntities({ windowId, run, worldBundle: first }: Answ
   let script = rows
   for (const asset of getAllScriptAssets(rows)) {
     if (createScriptWorldAssetData(asset, worldBundle) || !run.read()) continue
-    const source = { source: 'script_asset_preparation', scriptWindowId: windowId, scriptAssetId: asset.id, scriptAssetKind: asset.kind }
+    const source = createScriptAssetProvenance('script_asset_preparation', windowId, asset)
     const { world, entityId } = await storeWorldAsset(createEntityRequest(asset, worldBundle.world.id, source))
     worldBundle = world
     script = patchScriptAssets(script, (other) => (other.id === asset.id ? linkPreparedAsset(other, world, entityId) : other))

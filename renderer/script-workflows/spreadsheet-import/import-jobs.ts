@@ -1,11 +1,10 @@
 import { toRecord } from '#schema/record-reading'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { perEditor } from '../../workbench/features/per-editor'
-import { scriptDialogSlot } from '../../workbench/features/workbench-slots'
 import { isBehindModal } from '../../workbench/keyboard/is-behind-modal'
 import { worldBindingFlow } from '../../world-library/project-world/world-binding'
 import { findScriptNode } from '../generation/script-requests'
-import { selectWorldStyle } from '../generation/select-world-style'
+import { presentImportedScript } from '../generation/select-world-style'
 import { SpreadsheetImportController } from './spreadsheet-import-controller'
 
 /** Nothing tells when the last dialog has closed. */
@@ -22,10 +21,7 @@ export const importJobs = perEditor(
       updateScript: editor.updateScriptNodeScriptWithoutHistory,
       flushPersistence: editor.flushPersistence,
       canPresent: hasFinishedImport(editor) && isQuiet(editor),
-      onComplete(windowId) {
-        scriptDialogSlot.of(editor)?.(windowId, 'assets')
-        selectWorldStyle(editor, windowId)
-      },
+      onComplete: (windowId) => void presentImportedScript(editor, windowId),
       t: editor.get().t,
     })),
 )

@@ -22,9 +22,8 @@ import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { appToast } from '../../foundation/toasts'
 import { createFeatureState } from '../../workbench/features/feature-state'
 import { perEditor } from '../../workbench/features/per-editor'
-import { scriptDialogSlot } from '../../workbench/features/workbench-slots'
 import { describeScriptModel, findScriptNode, requestScript, requireCapabilities } from '../generation/script-requests'
-import { selectWorldStyle } from '../generation/select-world-style'
+import { presentImportedScript, selectWorldStyle } from '../generation/select-world-style'
 import { readShotGroupingCapabilities } from '../grouping/grouping-limits'
 import { assetAudit } from './asset-audit'
 import { formatSpreadsheetImportError, type ImportFailure } from './import-error-text'
@@ -171,8 +170,8 @@ export const spreadsheetImport = perEditor((editor) => {
           interpolateMessage(editor.get().t('canvas.scriptDialog.spreadsheet.importSuccess'), { count: script.shots.length }),
         )
         void assetAudit(editor).start(windowId)
-        if (sheet.target.windowId) scriptDialogSlot.of(editor)?.(windowId, 'assets')
-        selectWorldStyle(editor, windowId)
+        if (sheet.target.windowId) void presentImportedScript(editor, windowId)
+        else selectWorldStyle(editor, windowId)
       }),
 
     /** Hands the rows to the background job, which gathers them into clips. */

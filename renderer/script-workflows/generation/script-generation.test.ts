@@ -1,0 +1,142 @@
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
+import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import type { ScriptData } from '#schema/canvas/node-data'
+import { createSampleWindow } from '#schema/canvas/sample-canvas'
+import type { ProgressListener } from '#schema/generation/progress'
+import type { ScriptGenerationRequest } from '#schema/generation/text-requests'
+import { createRainNightScript } from '#schema/scripts/sample-scripts'
+import { createRetainedScriptShotGroupingPlan } from '#schema/scripts/shot-grouping'
+import { sampleWorld } from '#schema/workflows/world-assets/sample-world'
+import { createTestEditor } from '../../workbench/editor/test-editor'
+import { shotGrouping } from '../grouping/shot-grouping'
+import { assetAudit } from '../spreadsheet-import'
+import { scriptGeneration } from './script-generation'
+import { followScriptRuns } from './script-recovery'
+import { findScriptNode } from './script-requests'
+
+const script = createRainNightScript()
+const answer = {
+  script,
+  shotGroupingPlan: createRetainedScriptShotGroupingPlan(script),
+  provider: 'test',
+  model: 'test',
+  generatedAt: 'now',
+}
+
+afterEach(() => void vi.unstubAllGlobals())
+
+/** A main process that knows of no earlier run, and answers when the test lets it. */
+function startModel() {
+  const listeners = new Set<ProgressListener>()
+  const calls: { request: ScriptGenerationRequest; resolve: (value: unknown) => void; reject: (error: Error) => void }[] = []
+  const capabilities = {
+    generateScript: (request: ScriptGenerationRequest) => new Promise((resolve, reject) => calls.push({ request, resolve, reject })),
+    hasScriptGenerationRun: async () => false,
+    onScriptGenerationProgress(listener: ProgressListener) {
+      listeners.add(listener)
+      return () => listeners.delete(listener)
+    },
+  }
+  vi.stubGlobal('tovan', { capabilities })
+  async function call(position: number, taskId?: string) {
+    const made = await vi.waitUntil(() => calls[position])
+    for (const listener of taskId ? listeners : []) listener({ runId: made.request.runId, taskId, stage: 'polling', updatedAt: 'now' })
+    return made
+  }
+  return { calls, call }
+}
+
+function open(document: Partial<CanvasDocument>, generationModeDefault: 'cloud' | 'local_byok' = 'local_byok') {
+  const editor = createTestEditor(document, {
+    activeWorld: sampleWorld(),
+    generationModeDefault,
+    canvasLoad: { status: 'ready', error: undefined },
+  })
+  onTestFinished(followScriptRuns(editor))
+  function reopen() {
+    editor.isClosed = true
+    return open(editor.documentRef.current)
+  }
+  return { editor, reopen, data: (): ScriptData => findScriptNode(editor, 's')!.data }
+}
+
+const withNode = (data: ScriptData) => ({ windows: [createSampleWindow({ id: 's', type: 'script', data: { prompt: 'Rain', ...data } })] })
+
+test('a cloud run that is cut off during its grouping goes on with both of its tasks, whatever the default mode is by then', async () => {
+  const model = startModel()
+  const before = open(withNode({}), 'cloud')
+  scriptGeneration(before.editor).requestScriptGeneration('s')
+  scriptGeneration(before.editor).requestScriptGeneration('s')
+  ;(await model.call(0, 'script-task')).resolve(answer)
+  await model.call(1, 'grouping-task')
+
+  const { data, editor } = before.reopen()
+  ;(await model.call(2)).resolve(answer)
+  ;(await model.call(3)).resolve(answer)
+  await expect.poll(data).toMatchObject({ status: 'succeeded', shotGroupingStatus: 'succeeded', taskId: undefined })
+  expect(model.calls.slice(2).map(({ request }) => [request.generationMode, request.cloudTaskId])).toEqual([
+    ['cloud', 'script-task'],
+    ['cloud', 'grouping-task'],
+  ])
+  expect(editor.get().historyState.canUndo).toBe(false)
+})
+
+test('an answer that came after the project was left is there when it is opened again', async () => {
+  const model = startModel()
+  const before = open(withNode({}))
+  scriptGeneration(before.editor).requestScriptGeneration('s')
+  const call = await model.call(0)
+  before.editor.isClosed = true
+  call.resolve(answer)
+  await new Promise((resolve) => setTimeout(resolve))
+
+  const { data } = before.reopen()
+  const grouping = await model.call(1)
+  expect(grouping.request.responseMode).toBe('script_shot_grouping')
+  grouping.reject(new Error('HTTP 500'))
+  await expect.poll(data).toMatchObject({ status: 'succeeded', shotGroupingStatus: 'failed' })
+  expect(data().script?.shots.map(({ unitRole }) => unitRole)).toEqual(Array(3).fill('generation_unit'))
+})
+
+const lost: [string, ScriptData, ScriptData][] = [
+  ['a generation', { status: 'processing', generationRunId: 'run' }, { status: 'failed' }],
+  ['a regeneration', { script, status: 'processing', generationRunId: 'run' }, { script, status: 'succeeded', error: undefined }],
+  ['a grouping', { script, shotGroupingStatus: 'processing', shotGroupingRunId: 'run' }, { shotGroupingStatus: 'failed' }],
+  [
+    'an audit',
+    { script, spreadsheetAssetAuditStatus: 'processing', spreadsheetAssetAuditRunId: 'run' },
+    { spreadsheetAssetAuditStatus: 'failed' },
+  ],
+]
+test.each(lost)('%s whose answer is lost ends, and is not bought again', async (_, stored, expected) => {
+  const model = startModel()
+  await expect.poll(open(withNode(stored)).data).toMatchObject(expected)
+  expect(model.calls).toEqual([])
+})
+
+test('a grouping keeps what the user wrote while it ran', async () => {
+  const model = startModel()
+  const { editor, data } = open(withNode({ script }))
+  const grouping = shotGrouping(editor).groupShots('s')
+  const call = await model.call(0)
+  const written = { finalPrompt: 'Mine', finalPromptSource: 'user', finalPromptStatus: 'ready' } as const
+  editor.updateScriptNodeScript('s', { ...script, title: 'Edited', shots: script.shots.map((shot) => ({ ...shot, ...written })) })
+  call.resolve(answer)
+  expect(await grouping).toBeUndefined()
+  expect(data().script).toMatchObject({ title: 'Edited', shots: Array(3).fill({ finalPrompt: 'Mine', unitRole: 'generation_unit' }) })
+})
+
+test('a late audit leaves a script alone that has been generated since', async () => {
+  const model = startModel()
+  const { editor, data } = open(withNode({ script }))
+  const audit = assetAudit(editor).start('s')
+  scriptGeneration(editor).requestScriptGeneration('s')
+  scriptGeneration(editor).confirmScriptRegeneration()
+  ;(await model.call(1)).resolve(answer)
+  ;(await model.call(2)).resolve(answer)
+  await expect.poll(() => data().status).toBe('succeeded')
+  const generated = data()
+  ;(await model.call(0)).resolve(answer)
+  await audit
+  expect(data()).toBe(generated)
+})
