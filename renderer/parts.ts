@@ -1,4 +1,5 @@
 import { lazy } from 'react'
+import { CreditRechargeHost, SignInDialog } from './account-screens'
 import { GlobalGenerationQuickAccess } from './generation-controls'
 import type { InterfaceParts } from './library/interface-parts'
 import { DesktopUpdateDetails } from './settings/updates/desktop-update-details'
@@ -10,6 +11,9 @@ export const parts: InterfaceParts = {
   World: lazy(async () => ({ default: (await import('./world-library')).WorldWorkspace })),
   GenerationQuickAccess: GlobalGenerationQuickAccess,
   Settings: lazy(async () => ({ default: (await import('./settings/settings-page')).SettingsPage })),
+  Profile: lazy(async () => ({ default: (await import('./account-screens/profile/account-profile')).AccountProfile })),
+  SignInDialog,
+  CreditRechargeHost,
   DesktopUpdateProvider,
   DesktopUpdateDetails,
   saveOpenCanvases: async () => (await import('./canvas-document')).prepareRendererForDesktopUpdate(),

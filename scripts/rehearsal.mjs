@@ -24,7 +24,7 @@ const store = new LocalStore({ userDataFolder })
 store.workspaces.setLocalWorkspaceFolderPath(workspaceFolder)
 store.close()
 
-const env = { ...process.env, ...standIns.env, TOVAN_DESKTOP_USER_DATA_DIR: userDataFolder }
+const env = { ...process.env, ...standIns.env, ...standIns.cloud.env, TOVAN_DESKTOP_USER_DATA_DIR: userDataFolder }
 const studio = spawn(process.execPath, ['--enable-source-maps', 'dist/main/main.js', ...process.argv.slice(2)], { stdio: 'inherit', env })
 for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => studio.kill(signal))
 const [code] = await once(studio, 'close')

@@ -1,21 +1,30 @@
 import { PROVIDER_VARIABLES } from '#schema/generation/provider-variables'
+import { startCloudStandIn } from './cloud'
 import { type Charge, Ledger } from './ledger'
 import { startMediaStandIns } from './media'
 import { startTextModelStandIn } from './text-model'
 
 export type StandIns = Awaited<ReturnType<typeof startStandIns>>
 
-/** Every outside service that the studio pays, with one ledger for all. A studio that is started with `env` uses them. */
+/**
+ * Every outside service that the studio pays, with one ledger for all. A studio that is started with `env` uses the providers
+ * and knows no cloud; `cloud.env` adds that.
+ */
 export async function startStandIns(onCharge?: (charge: Charge) => void) {
   const ledger = new Ledger(onCharge)
-  const [textModel, media] = await Promise.all([startTextModelStandIn(ledger), startMediaStandIns(ledger)])
+  const [textModel, media, cloud] = await Promise.all([
+    startTextModelStandIn(ledger),
+    startMediaStandIns(ledger),
+    startCloudStandIn(ledger),
+  ])
   return {
     ledger,
     textModel,
     media,
+    cloud,
     env: { ...withoutRealKeys(), ...media.env, ...textModel.env },
     close: async () => {
-      await Promise.all([textModel.close(), media.close()])
+      await Promise.all([textModel.close(), media.close(), cloud.close()])
     },
   }
 }
@@ -25,5 +34,9 @@ function withoutRealKeys(): Record<string, string> {
   const names = Object.values(PROVIDER_VARIABLES).flatMap(({ apiKey, baseUrl = [], videoBaseUrl = [] }) =>
     [apiKey, baseUrl, videoBaseUrl].flat(),
   )
-  return { ...Object.fromEntries(names.map((name) => [name, ''])), TOVAN_DESKTOP_ENV_FILE: 'stand-ins/no-such-file' }
+  return {
+    ...Object.fromEntries(names.map((name) => [name, ''])),
+    TOVAN_CLOUD_API_URL: '',
+    TOVAN_DESKTOP_ENV_FILE: 'stand-ins/no-such-file',
+  }
 }

@@ -59,7 +59,9 @@ export class PaymentWindows {
 
   #enter(parent: AppWindow, checkout: Checkout): Entry {
     const isEntered = () => this.#entries.get(checkout.orderId) === entry
-    const end = () => void (isEntered() && this.close(checkout.orderId))
+    const end = () => {
+      if (isEntered()) this.close(checkout.orderId)
+    }
     const window = this.#openGuarded(parent, checkout, end)
     const shown = window
       .then((opened) => opened.loadUrl(checkout.checkoutUrl))

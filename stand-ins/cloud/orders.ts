@@ -5,7 +5,7 @@ import type { Credits } from './credits'
 const CREDITS_PER_CNY = 10
 const ORDER_LIFE_MS = 15 * 60_000
 
-const creditPackage = (id: string, name: string, credits: number, yuan: number, dollars: number) => ({
+const creditPackage = (id: string, name: string, credits: number, yuan: number, dollars: number, benefits: string[] = []) => ({
   id,
   name,
   credits,
@@ -13,14 +13,15 @@ const creditPackage = (id: string, name: string, credits: number, yuan: number, 
   stripe_price_cents: dollars * 100,
   stripe_currency: 'USD',
   description: '',
-  benefit_codes: [] as string[],
+  benefit_codes: benefits,
 })
 
 export const PRODUCTS = {
   packages: [
-    creditPackage('starter', 'Starter', 500, 50, 7),
-    creditPackage('creator', 'Creator', 2100, 200, 28),
-    creditPackage('studio', 'Studio', 11_000, 1000, 140),
+    creditPackage('starter_20', 'Starter', 200, 20, 3),
+    creditPackage('team_1000', 'Standard', 10_000, 1000, 140),
+    creditPackage('growth_2000', 'Growth', 21_000, 2000, 280),
+    creditPackage('production_5000', 'Production', 54_000, 5000, 700, ['workflow_consultation', 'priority_escalation']),
   ],
   credits_per_cny: CREDITS_PER_CNY,
   payment_providers: ['wechatpay', 'stripe'],
@@ -48,7 +49,7 @@ export class Orders {
     const order = this.all.find(({ id }) => id === orderId)
     if (order?.status !== 'pending') throw new Error(`There is no pending order ${orderId}.`)
     Object.assign(order, { status: 'paid', paid_at: new Date().toISOString() })
-    this.#credits.grant(order.account_id, order.credits, { reason: `recharge:${order.package_id}` })
+    this.#credits.grant(order.account_id, order.credits, { reason: `Purchased ${order.package_name} credit package.` })
   }
 }
 

@@ -12,6 +12,7 @@ import {
 } from '../../library/projects/project-mutations'
 import { useProjectStateQuery } from '../../library/projects/project-queries'
 import { useAuth } from '../../library/account/account-context'
+import { NoCloudDialog } from '../../library/account/no-cloud-dialog'
 import { captureAnalyticsEvent } from '../../library/analytics/analytics'
 import { ClientBannerCarousel } from '../../library/cloud/client-banner-carousel'
 import { type LeaveGuard, useInterfaceParts } from '../../library/interface-parts'
@@ -133,6 +134,7 @@ export function WorkspaceApp({ user }: { user: AccountUser | null }) {
         </LocalWorkspaceGate>
         {parts.ConversationUpgrade && <parts.ConversationUpgrade accountKey={accountKey} projects={projects} />}
       </DesktopAppShell>
+      <NoCloudDialog onUseOwnKeys={() => leave(() => openProviderSettings())} />
     </ProviderSettingsLink>
   )
 }

@@ -27,6 +27,11 @@ export const commonErrorTexts = {
     zh: '登录失败或登录已过期，请重新登录。',
     ja: 'ログインに失敗したか、期限が切れています。もう一度ログインしてください。',
   },
+  cloudNotConfigured: {
+    en: 'No cloud service is set up. Switch to your own keys; you enter them in Settings.',
+    zh: '尚未设置云服务。请改用自有密钥，可在设置中填写。',
+    ja: 'クラウドサービスが設定されていません。設定で自分のキーを入力して切り替えてください。',
+  },
   canvasUnreadable: {
     en: 'The canvas of this project can’t be read. Its file was left untouched.',
     zh: '无法读取此项目的画布，原文件未作改动。',

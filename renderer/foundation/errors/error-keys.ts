@@ -27,6 +27,7 @@ const errorKeyByCode: Readonly<Record<string, MessageKey>> = {
   UNAUTHORIZED: 'common.errors.authenticationFailed',
   GENERATION_CONTENT_SAFETY_REJECTED: 'common.errors.contentSafetyRejected',
   GENERATION_COPYRIGHT_REJECTED: 'common.errors.copyrightRejected',
+  CLOUD_NOT_CONFIGURED: 'common.errors.cloudNotConfigured',
   CLOUD_ASSET_DOWNLOAD_FAILED: 'common.errors.downloadFailed',
   EMAIL_ADDRESS_INVALID: 'common.errors.emailAddressInvalid',
   EMAIL_CODE_ATTEMPTS_EXCEEDED: 'common.errors.emailCodeAttemptsExceeded',

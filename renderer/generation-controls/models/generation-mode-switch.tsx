@@ -3,6 +3,7 @@ import { GENERATION_MODES, type GenerationMode } from '#schema/generation/media-
 import { isOneOf } from '#schema/record-reading'
 import { Badge, classNames, Segment, Segments, Select, SelectContent, SelectItem, SelectTrigger } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
+import { useCloudConfigured } from '../../library/account/use-cloud-configured'
 import { ControlTooltip } from '../control-tooltip'
 import './model-selector.css'
 
@@ -35,6 +36,7 @@ export function GenerationModeSwitch({
   tooltip,
 }: GenerationModeSwitchProps) {
   const { t } = useI18n()
+  const noCloud = useCloudConfigured() ? null : <Badge>{t('auth.noCloud.badge')}</Badge>
   const label = t('canvas.prompt.generationModes.label')
   const choice = { value: mode, disabled, onValueChange: (value: string) => isOneOf(GENERATION_MODES, value) && onModeChange(value) }
 
@@ -43,7 +45,8 @@ export function GenerationModeSwitch({
       <Segments {...choice} aria-label={label} className={classNames(!adaptiveWidth && 'w-full *:flex-auto')}>
         <Segment value="cloud">
           {showIcon && <Cloud />}
-          {t('canvas.modelQuickAccess.modes.cloud')} <Badge tone="brand">{t('canvas.modelQuickAccess.selectModes.recommended')}</Badge>
+          {t('canvas.modelQuickAccess.modes.cloud')}{' '}
+          {noCloud ?? <Badge tone="brand">{t('canvas.modelQuickAccess.selectModes.recommended')}</Badge>}
         </Segment>
         <Segment value="local_byok">
           {showIcon && <KeyRound />}
@@ -69,7 +72,10 @@ export function GenerationModeSwitch({
       <SelectContent>
         {Object.entries(MODES).map(([value, entry]) => (
           <SelectItem key={value} value={value}>
-            {face(entry)}
+            <span className="flex items-center gap-2">
+              {face(entry)}
+              {value === 'cloud' && noCloud}
+            </span>
           </SelectItem>
         ))}
       </SelectContent>

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
-import type { AccountUser } from '#bridge/auth'
-import type { AccountService, AuthState } from './account-service'
+import type { AccountUser, AuthState } from '#bridge/auth'
+import type { AccountService } from './account-service'
 import { AccountSession } from './account-session'
 
 const anonymous: AuthState = { status: 'anonymous' }

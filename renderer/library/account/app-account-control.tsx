@@ -1,4 +1,4 @@
-import { CircleUserRound, LogIn, LogOut } from 'lucide-react'
+import { CircleUserRound, CloudOff, LogIn, LogOut } from 'lucide-react'
 import { useState } from 'react'
 import type { AccountUser } from '#bridge/auth'
 import { Button, StatusDot } from '../../foundation/controls'
@@ -7,6 +7,7 @@ import { useI18n } from '../../foundation/texts/i18n'
 import { useBackendStatusQuery } from '../cloud/backend-status'
 import { AccountAvatar } from './account-avatar'
 import { AccountLogoutDialog } from './account-logout-dialog'
+import { useCloudConfigured } from './use-cloud-configured'
 
 export interface AppAccountControlProps {
   user: AccountUser | null
@@ -20,6 +21,7 @@ export interface AppAccountControlProps {
 export function AppAccountControl({ user, active, onOpen }: AppAccountControlProps) {
   const { t } = useI18n()
   const cloudState = useBackendStatusQuery().data?.state ?? 'checking'
+  const hasCloud = useCloudConfigured()
   const [logoutOpen, setLogoutOpen] = useState(false)
   return (
     <>
@@ -41,7 +43,7 @@ export function AppAccountControl({ user, active, onOpen }: AppAccountControlPro
             }}
           >
             {user ? <AccountAvatar user={user} /> : <CircleUserRound size={20} />}
-            <StatusDot status={cloudState} className="rail-status" />
+            {hasCloud && <StatusDot status={cloudState} className="rail-status" />}
           </Button>
         </ActionMenuTrigger>
         <ActionMenuContent
@@ -49,7 +51,7 @@ export function AppAccountControl({ user, active, onOpen }: AppAccountControlPro
           align="end"
           sideOffset={12}
           aria-labelledby={undefined}
-          aria-label={`${t('appShell.navigation.profile')} · ${t(`backend.status.${cloudState}`)}`}
+          aria-label={`${t('appShell.navigation.profile')} · ${t(hasCloud ? `backend.status.${cloudState}` : 'auth.noCloud.badge')}`}
         >
           {user ? (
             <ActionMenuItem destructive onSelect={() => setLogoutOpen(true)}>
@@ -58,8 +60,8 @@ export function AppAccountControl({ user, active, onOpen }: AppAccountControlPro
             </ActionMenuItem>
           ) : (
             <ActionMenuItem onSelect={onOpen}>
-              <LogIn size={16} />
-              {t('auth.login.submit')}
+              {hasCloud ? <LogIn size={16} /> : <CloudOff size={16} />}
+              {t(hasCloud ? 'auth.login.submit' : 'auth.noCloud.title')}
             </ActionMenuItem>
           )}
         </ActionMenuContent>

@@ -1,15 +1,14 @@
 import { useQuery } from '@tanstack/react-query'
+import { queryClient } from '../query-cache'
 import { accountService } from './account-service'
 
-/** False where the program knows no cloud service, so that nobody can sign in. Undefined until the main process has said. */
-export function useCloudConfigured(): boolean | undefined {
-  return useQuery({
-    queryKey: ['cloud-configured'],
-    // A question that fails is no reason to turn anybody away.
-    queryFn: async () =>
-      accountService()
-        ?.isCloudConfigured()
-        .catch(() => true) ?? true,
-    staleTime: Infinity,
-  }).data
+const QUESTION = {
+  queryKey: ['cloud-configured'],
+  queryFn: async () => (await accountService()?.isCloudConfigured()) ?? true,
+  staleTime: Infinity,
+}
+
+/** False once the main process has said that it knows no cloud service. Nobody can sign in then. */
+export function useCloudConfigured(): boolean {
+  return useQuery(QUESTION, queryClient).data !== false
 }
