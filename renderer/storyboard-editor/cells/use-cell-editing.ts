@@ -14,12 +14,12 @@ export function useCellEditing(disabled: boolean) {
   return {
     isEditing,
     viewRef,
-    start() {
+    start(this: void) {
       ending.current = undefined
       setEditing(true)
     },
     /** Acts once for each edit: the focus loss that follows Enter or Escape does nothing. */
-    end(by: 'key' | 'blur', commit?: () => void) {
+    end(this: void, by: 'key' | 'blur', commit?: () => void) {
       if (ending.current) return
       ending.current = by
       setEditing(false)

@@ -94,7 +94,7 @@ export function useFinalPromptEditor({ shot, composing, visibleError, actions }:
     errorKind: failure ? FAILURES[failure.operation].kind : hasHeldResult ? ('saveFailed' as const) : ('promptFailed' as const),
     errorMessage: failure?.message ?? (visibleError && localizeGenerationError(visibleError, undefined, t)),
     change,
-    submit() {
+    submit(this: void) {
       if (draft) void run('save', () => save(draft))
       else void run(hasHeldResult ? 'retrySave' : 'compose', () => actions.onGenerateShotPrompt(shot.id))
     },

@@ -62,7 +62,9 @@ export function ShotTable({ segments, linkReviews, composingShotIds, videoStateO
   const { dragged, dropTarget, drag, acceptDrops } = useShotDragging(operations)
   const { scrollRef, units, gapAfter, measure, followScroll } = useVisibleUnits(segments, [focusedShotId, dragged?.shotId], navigation)
 
-  useEffect(() => scrollRef.current?.scrollTo({ left: 0 }), [scrollRef, detailed])
+  useEffect(() => {
+    scrollRef.current?.scrollTo({ left: 0 })
+  }, [scrollRef, detailed])
   useEffect(() => {
     const area = scrollRef.current
     area?.addEventListener('wheel', holdFixedColumns, { capture: true, passive: false })

@@ -1,4 +1,5 @@
-import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { useEffect, useLayoutEffect, useState } from 'react'
+import { createStore } from 'zustand'
 import { createId } from '#schema/canvas/create-id'
 import type { DirectorBible } from '#schema/production/director-bible'
 import type { GeneratedScript, GeneratedScriptShot } from '#schema/production/generated-script'
@@ -40,11 +41,9 @@ export function useShotOperations(inputs: ShotOperationInputs) {
   const text = useDialogText()
   const [question, ask] = useState<TableQuestion>()
   const [notice, notify] = useState<CardNoticeProps>()
-  const latest = useRef({ ...inputs, text })
-  useLayoutEffect(() => {
-    latest.current = { ...inputs, text }
-  })
-  const [operations] = useState(() => createShotOperations(() => latest.current, ask, notify))
+  const [latest] = useState(() => createStore(() => ({ ...inputs, text })))
+  useLayoutEffect(() => latest.setState({ ...inputs, text }))
+  const [operations] = useState(() => createShotOperations(latest.getState, ask, notify))
   useEffect(() => {
     if (!notice) return
     const timer = setTimeout(notify, NOTICE_MS, undefined)

@@ -22,6 +22,7 @@ export function useVisibleUnits(
   const scrollRef = useRef<HTMLDivElement>(null)
   const indexOf = (shotId: string | undefined) => segments.findIndex(({ shot }) => shot.id === shotId)
   const held = heldShotIds.map(indexOf).filter((index) => index >= 0)
+  // oxlint-disable-next-line react/incompatible-library -- nothing here is memoised
   const virtualizer = useVirtualizer({
     count: segments.length,
     getScrollElement: () => scrollRef.current,
@@ -33,7 +34,9 @@ export function useVisibleUnits(
   })
 
   const reveal = useEffectEvent((shotId: string) => virtualizer.scrollToIndex(indexOf(shotId), { align: 'center', behavior: 'smooth' }))
-  useEffect(() => navigation.destination && reveal(navigation.destination.shotId), [navigation.destination])
+  useEffect(() => {
+    if (navigation.destination) reveal(navigation.destination.shotId)
+  }, [navigation.destination])
 
   // The browser reports scrolling once a frame.
   function followScroll({ scrollTop, scrollHeight, clientHeight }: HTMLElement) {
