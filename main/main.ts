@@ -186,7 +186,7 @@ async function start(logs: Logs) {
             windows,
             dialogs,
           }),
-        capabilities: (desktop) => connectCapabilities(desktop, providerNetwork),
+        capabilities: (desktop) => connectCapabilities(desktop, providerNetwork, { defaultSession: network.default, proxy }),
         renderWorker: ({ store }) => new RenderWorker({ windows, findAssetFile: (blobHash) => store.blobs.getAssetFile(blobHash) }),
       },
       recoveryHooks: recoveryHooks(),

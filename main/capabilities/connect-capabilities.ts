@@ -1,3 +1,4 @@
+import { CloudGenerationProvider, type CloudNetwork } from '../cloud'
 import {
   type AdapterServices,
   KieImageProvider,
@@ -17,8 +18,21 @@ import { registerCapabilityIpc } from './register-capability-ipc'
 import type { OwnKeyMediaAdapters } from './workers'
 
 /** Builds the workers and the service over them. A build without the store of provider keys has neither. */
-export function connectCapabilities(desktop: Desktop, network: AdapterServices['network']): CapabilityService | undefined {
-  const { bridge, store, providerKeys: keys, cloudAccount, accountSwitch, workspaceFolder, characterAssets } = desktop
+export function connectCapabilities(
+  desktop: Desktop,
+  network: AdapterServices['network'],
+  cloudNetwork: CloudNetwork,
+): CapabilityService | undefined {
+  const {
+    info: { userDataFolder },
+    bridge,
+    store,
+    providerKeys: keys,
+    cloudAccount,
+    accountSwitch,
+    workspaceFolder,
+    characterAssets,
+  } = desktop
   if (!keys) return undefined
   return registerCapabilityIpc(bridge, {
     store,
@@ -28,6 +42,7 @@ export function connectCapabilities(desktop: Desktop, network: AdapterServices['
     resolveAuthState: (state) => accountSwitch.resolveAuthState(state),
     textModel: new GeminiNovelAssetProvider({ keys, fetch: network.fetch }),
     adapters: createAdapters({ keys, store, network }, characterAssets),
+    cloud: cloudAccount && new CloudGenerationProvider({ store, account: cloudAccount, network: cloudNetwork, userDataFolder }),
     readDuration,
     prepareReferenceAudio: (request) => prepareSeedanceReferenceAudioBudget(request, store),
   })

@@ -20,7 +20,7 @@ export interface WorkerCall {
   fail(error: unknown): void
 }
 
-export interface TestOptions extends Pick<Partial<CapabilityIpcServices>, 'workspaceFolder' | 'readDuration'> {
+export interface TestOptions extends Pick<Partial<CapabilityIpcServices>, 'workspaceFolder' | 'readDuration' | 'cloud'> {
   store?: LocalStore
   routing?: Partial<ProviderRouting>
   mediaConfig?: { mediaProtocol?: string; imageApiMode?: string }

@@ -5,8 +5,9 @@ import { isVideoUpscaleSource, resolveCloudUpscaleModelId } from '#schema/genera
 import { assertLocalVideoModelProviderCompatibility } from '#schema/generation/video-models'
 import { assertDependentShotContinuityReference } from '#schema/production/shot-dependency-check'
 import { omitVideoStyleReferenceMedia } from '#schema/production/style-media-omission'
-import { isOneOf } from '#schema/record-reading'
+import { isOneOf, type JsonRecord } from '#schema/record-reading'
 import { isMediaTaskId } from '../provider-keys'
+import { generateVideoInput } from './inputs/media-inputs'
 import { isCatalogueProtocol, isMediaRoute, type RouteServices, stampOwnKeyOwnership } from './route-services'
 import { validateVideoOperation } from './validate-video-operation'
 import { withComposedPrompt, withLeadLine } from './video-provider-prompt'
@@ -35,18 +36,31 @@ export async function executeVideoGeneration(
   if ((inCloud || enhances) && (given.cloudRecoveryOnly || cloudTaskId || resumeTaskId)) {
     const { resumeTaskId: _resumed, referenceImages: _images, referenceMedia: _media, ...request } = given
     const taskId = enhances ? cloudTaskId || resumeTaskId : resumeTaskId || cloudTaskId
-    return requireCloud(services.cloud).recoverVideo({ ...request, generationMode: 'cloud', cloudTaskId: taskId }, cloudProgress)
+    const recovery = { ...request, generationMode: 'cloud', cloudTaskId: taskId } as const
+    return requireCloud(services.cloud).recoverVideo(recovery, cloudProgress, (recorded) => prepareRecordedRequest(services, recorded))
   }
   if (enhances) return requireCloud(services.cloud).generateVideo(given, cloudProgress)
 
-  if (!resumeTaskId) await validateVideoOperation(given, services)
-  const request = withComposedPrompt(await services.prepareReferenceAudio(given))
+  const request = await prepareForModel(services, given)
   if (inCloud) return requireCloud(services.cloud).generateVideo(request, cloudProgress)
   return generateWithOwnKey(services, stampOwnKeyOwnership(services.store, request), onProgress)
 }
 
 export function withVideoProvider(provider: VideoProvider, onProgress: ProgressListener): ProgressListener {
   return (event) => onProgress({ ...event, provider: event.provider ?? provider })
+}
+
+async function prepareForModel(services: RouteServices, request: VideoGenerationRequest): Promise<VideoGenerationRequest> {
+  if (!request.resumeTaskId) await validateVideoOperation(request, services)
+  return withComposedPrompt(await services.prepareReferenceAudio(request))
+}
+
+/** A request is recorded as the interface sent it. To be paid for after a restart, it first goes the way of a new one. */
+async function prepareRecordedRequest(services: RouteServices, recorded: JsonRecord): Promise<VideoGenerationRequest> {
+  const admitted = admitVideoRequest({ ...generateVideoInput(recorded), generationMode: 'cloud' })
+  const cloudModelId = admitted.cloudModelId ?? services.store.settings.getGenerationSettings().cloudModelDefaults.video ?? undefined
+  const request = { ...admitted, cloudModelId }
+  return isVideoUpscaleSource(request.generationSource, request.runId) ? request : prepareForModel(services, request)
 }
 
 async function generateWithOwnKey({ keys, adapters }: RouteServices, composed: VideoGenerationRequest, onProgress: ProgressListener) {

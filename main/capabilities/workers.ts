@@ -21,6 +21,7 @@ import type {
 } from '#schema/generation/text-requests'
 import type { MediaProviderId } from '#schema/generation/own-key-providers'
 import type { LocalGenerationTask } from '#schema/records/generation-task'
+import type { PrepareRecordedRequest } from '../cloud'
 
 /** Those to whom the capability service hands a request, and what it asks of each. */
 
@@ -66,8 +67,8 @@ export interface OwnKeyMediaAdapters {
 }
 
 export interface CloudGeneration extends ImageWorker, VideoWorker, TextWorker {
-  /** Finds and finishes a task by its id, or by the run that submitted it. It never submits. */
-  recoverVideo(request: VideoGenerationRequest, onProgress: ProgressListener): Promise<GeneratedVideoAsset>
+  /** Finds and finishes a task by its id, or by the run that submitted it. It never makes another. */
+  recoverVideo(request: VideoGenerationRequest, onProgress: ProgressListener, prepare: PrepareRecordedRequest): Promise<GeneratedVideoAsset>
   recoverPersistedMcpVideo(task: LocalGenerationTask, onProgress: ProgressListener): Promise<GeneratedVideoAsset>
   getAccountInfo(forceRefresh: boolean): Promise<CloudGenerationAccount>
   getBaiduReferenceAssetStatus(blobHash: string, kind: 'image' | 'video'): Promise<boolean>

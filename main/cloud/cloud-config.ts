@@ -50,7 +50,7 @@ export function readCloudGenerationConfig(env: NodeJS.ProcessEnv = process.env):
   }
 }
 
-export function readCloudApiProxyMode(env: NodeJS.ProcessEnv = process.env): CloudProxyMode {
+function readCloudApiProxyMode(env: NodeJS.ProcessEnv): CloudProxyMode {
   const mode = toText(env.TOVAN_CLOUD_API_PROXY_MODE).toLowerCase()
   return mode === 'direct' || mode === 'system' ? mode : 'auto'
 }

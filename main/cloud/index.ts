@@ -1,2 +1,3 @@
-export { CloudApiSessions } from './api/cloud-api-sessions'
-export { isLoopbackHost, readCloudAddress, readCloudApiProxyMode, readCloudGenerationConfig } from './cloud-config'
+export { isLoopbackHost, readCloudAddress, readCloudGenerationConfig } from './cloud-config'
+export { CloudGenerationProvider, type CloudNetwork } from './cloud-generation-provider'
+export type { PrepareRecordedRequest } from './runs/video-recovery'

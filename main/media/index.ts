@@ -4,7 +4,8 @@ import { exportStoredMediaFile, exportStoredMediaPackage } from './export-media'
 import { probeCanvasExternalMedia } from './probe-media'
 import { StoredVideoFrames } from './stored-video-frames'
 
-export { probeCanvasExternalMedia } from './probe-media'
+export { withCurrentAssetFile } from './current-asset-file'
+export { probeCanvasExternalMedia, probeVideoFrameMetadata } from './probe-media'
 export { runFfmpeg } from './run-ffmpeg'
 export { WebImages } from './web-images'
 

@@ -5,7 +5,7 @@ import { extensionFromMimeType, inferAssetKind, inferMimeType } from '#schema/me
 import type { JsonRecord } from '#schema/record-reading'
 import type { StoredAsset } from '#schema/records/stored-asset'
 import { decodeGeneratedAssetInput, type EncodedAsset } from './asset-data'
-import { type BlobFile, hashFile, readChunks, storeBlobFile } from './blob-files'
+import { type BlobFile, hashFile, IncomingFile, readChunks, storeBlobFile } from './blob-files'
 import { type BlobStore, toStoredAsset } from './blob-store'
 import type { StoreCore } from './store-core'
 
@@ -44,10 +44,12 @@ export interface GeneratedAsset extends EncodedAsset {
 
 export interface GeneratedMedia {
   kind: 'image' | 'video' | 'audio'
-  content: Uint8Array | AsyncIterable<Uint8Array>
+  content: Uint8Array | AsyncIterable<Uint8Array> | IncomingFile
   mimeType: string | null
   fileName: string
-  /** A video's is measured when absent. */
+  /** A video's are measured when absent. */
+  width?: number | null
+  height?: number | null
   durationSeconds?: number | null
   generationSource: JsonRecord
 }
@@ -126,12 +128,24 @@ export class AssetIntake {
   }
 
   /** For what a provider delivers, which can be larger than any text could hold. */
-  async storeGeneratedMedia({ content, durationSeconds = null, ...media }: GeneratedMedia): Promise<StoredAsset> {
+  async storeGeneratedMedia({
+    content,
+    width = null,
+    height = null,
+    durationSeconds = null,
+    ...media
+  }: GeneratedMedia): Promise<StoredAsset> {
     const extension = plainExtension(media.fileName) ?? extensionFromMimeType(media.mimeType)
-    const asset = { ...media, width: null, height: null, durationSeconds, extension }
+    const asset = { ...media, width, height, durationSeconds, extension }
+    if (content instanceof IncomingFile) return this.#announce(await this.#blobs.writeAssetFromIncoming(content, asset))
     const isWhole = content instanceof Uint8Array
     const storing = isWhole ? this.#blobs.writeAssetBuffer({ ...asset, data: content }) : this.#blobs.writeAssetFromChunks(content, asset)
     return this.#announce(await storing)
+  }
+
+  /** For a download that may break off and go on, and is checked before `storeGeneratedMedia` gets it. */
+  openIncomingFile(): Promise<IncomingFile> {
+    return IncomingFile.open(this.#core.assetRoot)
   }
 
   /** For a composed video, whose size and length are read from the file itself. */

@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { createReadStream } from 'node:fs'
-import { mkdir, open, readdir, rename, rm, stat } from 'node:fs/promises'
+import { type FileHandle, mkdir, open, readdir, rename, rm, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 
@@ -41,21 +41,14 @@ export async function storeBlobFile(
   extension = '',
   expectedHash?: string,
 ): Promise<BlobFile> {
-  const folder = join(root, 'incoming')
-  await mkdir(folder, { recursive: true })
-  await removeAbandonedFiles(folder)
-  const temporary = join(folder, `${randomUUID()}.tmp`)
+  const incoming = await IncomingFile.open(root)
   try {
-    const { blobHash, sizeBytes } = await writeAndHash(temporary, source)
-    if (expectedHash !== undefined && blobHash !== expectedHash) throw new Error(`Asset ${expectedHash} failed its content hash check.`)
-    const filePath = blobFilePath(root, blobHash, extension)
-    if (!(await isIntact(filePath, blobHash, sizeBytes))) {
-      await mkdir(dirname(filePath), { recursive: true })
-      await rename(temporary, filePath)
-    }
-    return { blobHash, sizeBytes, filePath }
+    for await (const chunk of source) await incoming.append(chunk)
+    if (expectedHash !== undefined && incoming.blobHash !== expectedHash)
+      throw new Error(`Asset ${expectedHash} failed its content hash check.`)
+    return await incoming.keep(root, extension)
   } finally {
-    await rm(temporary, { force: true })
+    await incoming.discard()
   }
 }
 
@@ -72,23 +65,71 @@ async function* splitBytes(bytes: Uint8Array): AsyncGenerator<Uint8Array> {
   for (let start = 0; start < bytes.byteLength; start += CHUNK_BYTES) yield bytes.subarray(start, start + CHUNK_BYTES)
 }
 
-async function writeAndHash(filePath: string, source: AsyncIterable<Uint8Array>): Promise<{ blobHash: string; sizeBytes: number }> {
-  const hash = createHash('sha256')
-  let sizeBytes = 0
-  const file = await open(filePath, 'wx')
-  try {
-    for await (const chunk of source) {
-      const written = file.writeFile(chunk)
-      hash.update(chunk)
-      await written
-      sizeBytes += chunk.byteLength
-    }
-    // Otherwise a power cut can leave the final name without the bytes.
-    await file.datasync()
-  } finally {
-    await file.close()
+/** Bytes on their way into a root, hashed while they are written. Whoever opens one discards it in the end, kept or not. */
+export class IncomingFile {
+  readonly #root: string
+  readonly #path: string
+  readonly #file: FileHandle
+  #hash = createHash('sha256')
+  sizeBytes = 0
+
+  static async open(root: string): Promise<IncomingFile> {
+    const folder = join(root, 'incoming')
+    await mkdir(folder, { recursive: true })
+    await removeAbandonedFiles(folder)
+    const path = join(folder, `${randomUUID()}.tmp`)
+    return new IncomingFile(root, path, await open(path, 'wx'))
   }
-  return { blobHash: `sha256:${hash.digest('hex')}`, sizeBytes }
+
+  private constructor(root: string, path: string, file: FileHandle) {
+    this.#root = root
+    this.#path = path
+    this.#file = file
+  }
+
+  /** Of what has been appended so far. */
+  get blobHash(): string {
+    return `sha256:${this.#hash.copy().digest('hex')}`
+  }
+
+  async append(chunk: Uint8Array): Promise<void> {
+    const written = this.#write(chunk, this.sizeBytes)
+    this.#hash.update(chunk)
+    await written
+    this.sizeBytes += chunk.byteLength
+  }
+
+  async clear(): Promise<void> {
+    await this.#file.truncate()
+    this.#hash = createHash('sha256')
+    this.sizeBytes = 0
+  }
+
+  async keep(root: string, extension: string): Promise<BlobFile> {
+    const { blobHash, sizeBytes } = this
+    // The user has chosen another folder meanwhile, perhaps on another disk.
+    if (root !== this.#root) return storeBlobFile(root, readChunks(this.#path), extension, blobHash)
+    // Otherwise a power cut can leave the final name without the bytes.
+    await this.#file.datasync()
+    await this.#file.close()
+    const filePath = blobFilePath(root, blobHash, extension)
+    if (!(await isIntact(filePath, blobHash, sizeBytes))) {
+      await mkdir(dirname(filePath), { recursive: true })
+      await rename(this.#path, filePath)
+    }
+    return { blobHash, sizeBytes, filePath }
+  }
+
+  async discard(): Promise<void> {
+    await this.#file.close()
+    await rm(this.#path, { force: true })
+  }
+
+  async #write(chunk: Uint8Array, position: number): Promise<void> {
+    for (let done = 0; done < chunk.byteLength; ) {
+      done += (await this.#file.write(chunk, done, chunk.byteLength - done, position + done)).bytesWritten
+    }
+  }
 }
 
 async function isIntact(filePath: string, blobHash: string, sizeBytes: number): Promise<boolean> {

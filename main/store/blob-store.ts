@@ -4,7 +4,7 @@ import { pathToFileURL } from 'node:url'
 import type { JsonRecord } from '#schema/record-reading'
 import type { StoredAsset } from '#schema/records/stored-asset'
 import { type ExistingAssetFile, findExistingAssetFiles, newEntityId } from '../db'
-import { type BlobFile, readChunks, storeBlobBytes, storeBlobFile } from './blob-files'
+import { type BlobFile, type IncomingFile, readChunks, storeBlobBytes, storeBlobFile } from './blob-files'
 import type { StoreCore } from './store-core'
 
 /** A blob that the active account may read, with the copy to read it from. */
@@ -87,6 +87,11 @@ export class BlobStore {
   /** As `writeAssetBuffer`, for bytes that are still arriving. Nothing stays when their source fails. */
   async writeAssetFromChunks(chunks: AsyncIterable<Uint8Array>, asset: NewAsset): Promise<StoredAsset> {
     return this.#store(asset, 'storing', (root) => storeBlobFile(root, chunks, asset.extension))
+  }
+
+  /** As `writeAssetBuffer`, for bytes that have arrived in the store's folder already. */
+  async writeAssetFromIncoming(incoming: IncomingFile, asset: NewAsset): Promise<StoredAsset> {
+    return this.#store(asset, 'storing', (root) => incoming.keep(root, asset.extension))
   }
 
   /** What is known about the blob is replaced. The account may read it from then on. */

@@ -1,6 +1,12 @@
 export { AccountLocalStoreManager, type EarlierAccountStores } from './account-store-manager'
 export { registerTovanAssetProtocol } from './asset-requests'
-export { currentDesktopExecutionScope, type DesktopExecutionScope, withDesktopExecutionScope } from './execution-scope'
+export type { IncomingFile } from './blob-files'
+export {
+  currentDesktopExecutionScope,
+  type DesktopExecutionScope,
+  outsideDesktopExecutionScope,
+  withDesktopExecutionScope,
+} from './execution-scope'
 export { type GenerationOperation, generationOperation, withGenerationOperation } from './generation-operation'
 export { LocalStore } from './local-store'
 export { registerLocalStoreIpc, type StoreRequestOptions } from './requests/register-local-store-ipc'

@@ -5,6 +5,7 @@ import { Accounts } from './accounts'
 import { billingRoutes } from './billing-routes'
 import { type CloudDesk, IdempotencyKeys } from './cloud-desk'
 import { Credits } from './credits'
+import { generationRoutes, openGenerationDesk } from './generation'
 import { Orders } from './orders'
 import { VerificationCodes } from './verification-codes'
 
@@ -15,10 +16,11 @@ export const WELCOME_CREDITS = 1000
 /** The maker's cloud service. Each of its subjects is a list of routes over the one desk. A studio started with `env` uses it. */
 export async function startCloudStandIn(ledger?: Ledger) {
   const credits = new Credits()
-  const accounts = new Accounts(({ id }) => credits.grant(id, WELCOME_CREDITS, { reason: 'signup_bonus' }))
+  const accounts = new Accounts(({ id }) => credits.grant(id, WELCOME_CREDITS, { reason: '' }))
   const desk: CloudDesk = { accounts, credits, idempotency: new IdempotencyKeys() }
   const codes = new VerificationCodes()
   const orders = new Orders(credits)
+  const generation = openGenerationDesk(desk)
   const service = await startLoopbackService({
     name: 'cloud',
     ledger,
@@ -28,7 +30,8 @@ export async function startCloudStandIn(ledger?: Ledger) {
       ...signInRoutes(desk, codes),
       ...profileRoutes(desk, codes),
       ...billingRoutes(desk, orders),
+      ...generationRoutes(generation),
     ],
   })
-  return { ...service, ...desk, codes, orders, env: { TOVAN_CLOUD_API_URL: service.origin } }
+  return { ...service, ...generation, codes, orders, env: { TOVAN_CLOUD_API_URL: service.origin } }
 }

@@ -1,3 +1,4 @@
+import { readCloudAddress } from '../../cloud'
 import type { PageHandler, PageResponse } from '../../platform/page-server/page-handler'
 
 /** The paths of the interface's origin that begin like this lead to the cloud service. */
@@ -23,7 +24,7 @@ interface Options {
  * request goes along but its path and its known parameters.
  */
 export function passCloudRequests({ address, fetch }: Options): PageHandler {
-  const service = readAddress(address)
+  const service = readCloudAddress(address)
   return async ({ url, method }) => {
     const { pathname, searchParams } = new URL(url)
     const path = pathname.slice(CLOUD_PATH.length)
@@ -48,11 +49,3 @@ function answer(status: number, body: string): PageResponse {
 }
 
 const failure = (code: string, message: string) => JSON.stringify({ code, message })
-
-function readAddress(setting = ''): string | null {
-  const address = setting.trim().replace(/\/+$/, '')
-  if (!address) return null
-  if (URL.canParse(address) && /^https?:$/.test(new URL(address).protocol)) return address
-  console.warn('[TovanStudio][cloud] The address of the cloud service is invalid.', address)
-  return null
-}

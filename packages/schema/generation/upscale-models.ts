@@ -31,3 +31,10 @@ export function resolveCloudUpscaleModelId(kind: 'image' | 'video', selectedId: 
   if (!UPSCALE_MODELS[kind].some((id) => id === resolved)) throw new Error('[INVALID_INPUT] Unsupported enhancement model.')
   return resolved
 }
+
+/** The price class of an enhancement by a factor, after the long side of its result. Nothing while that isn't known. */
+export function topazImageTier(sourceWidth: number, sourceHeight: number, upscaleFactor: number): '2K' | '4K' | '8K' | undefined {
+  const longSide = Math.max(sourceWidth, sourceHeight) * upscaleFactor
+  if (!(longSide > 0)) return undefined
+  return longSide <= 2048 ? '2K' : longSide <= 4096 ? '4K' : '8K'
+}

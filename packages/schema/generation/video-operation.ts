@@ -15,8 +15,9 @@ export interface VideoOperation {
   direction?: 'forward' | 'backward'
 }
 
+export const SEEDANCE_25_CLOUD_MODEL_ID = 'video-model-seedance-2-5'
 /** The cloud's model that can edit the rehearsal of a stage. */
-export const DIRECTOR_STAGE_NATIVE_EDIT_CLOUD_MODEL_ID = 'video-model-seedance-2-5'
+export const DIRECTOR_STAGE_NATIVE_EDIT_CLOUD_MODEL_ID = SEEDANCE_25_CLOUD_MODEL_ID
 
 const CLOUD_MODELS = [
   'video-model-1',

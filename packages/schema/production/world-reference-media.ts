@@ -23,7 +23,7 @@ interface StyleImage {
 const MAX_IMAGES = 3
 
 /** Images of this role guide only the generation of their own asset. */
-const OWN_GENERATION_ROLE = 'generation_reference'
+export const OWN_GENERATION_ROLE = 'generation_reference'
 
 const KIND_NAMES = new Map<string, string>([
   ['character_sheet', '角色设定图'],

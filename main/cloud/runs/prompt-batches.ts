@@ -1,0 +1,47 @@
+import type { VideoPromptBillingBatch } from '#schema/generation/text-requests'
+import { CloudGenerationError } from '../api/cloud-generation-error'
+import { refundUnusedVideoPromptBatch, reserveVideoPromptBatch } from '../api/text-task-endpoints'
+import { cloudCredentialKey } from '../cloud-config'
+import type { CloudRun } from './cloud-run'
+
+interface OpenBatch {
+  itemCount: number
+  reservation: Promise<void>
+  attempted: Set<string>
+  isUsed: boolean
+}
+
+/** The prompts of one script are paid as one: reserved by the first item, and refunded when no item was submitted. */
+export class PromptBillingBatches {
+  readonly #open = new Map<string, OpenBatch>()
+
+  async submitItem(run: CloudRun, batch: VideoPromptBillingBatch, submit: () => Promise<string>): Promise<string> {
+    const { client, services } = run
+    const key = `${cloudCredentialKey(client.config)}\n${batch.id}`
+    const open = this.#open.get(key) ?? this.#reserve(key, run, batch)
+    if (open.itemCount !== batch.itemCount) throw new CloudGenerationError('Prompt batch item count changed during submission.')
+    await open.reservation
+    try {
+      const taskId = await submit()
+      open.isUsed = true
+      return taskId
+    } finally {
+      open.attempted.add(batch.itemId)
+      if (open.attempted.size >= open.itemCount && this.#close(key, open) && !open.isUsed) {
+        await services.connection.submitTask(() => refundUnusedVideoPromptBatch(client, batch.id))
+      }
+    }
+  }
+
+  #reserve(key: string, { client, services, ownership }: CloudRun, batch: VideoPromptBillingBatch): OpenBatch {
+    const reservation = services.connection.submitTask(() => reserveVideoPromptBatch(client, batch, ownership.workspaceId))
+    const open = { itemCount: batch.itemCount, reservation, attempted: new Set<string>(), isUsed: false }
+    this.#open.set(key, open)
+    reservation.catch(() => this.#close(key, open))
+    return open
+  }
+
+  #close(key: string, open: OpenBatch): boolean {
+    return this.#open.get(key) === open && this.#open.delete(key)
+  }
+}

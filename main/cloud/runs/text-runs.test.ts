@@ -1,0 +1,51 @@
+import { expect, test } from 'vitest'
+import { openTestCloud } from '../test-cloud'
+
+const STORY = 'Mei stands on the quay at night. "The ferry is late," Mei says.\n\nTom lights a lantern on the boat.'
+
+test('a script whose answer was lost is paid once, and can be fetched again by its task', async () => {
+  const { provider, cloud } = await openTestCloud()
+  cloud.faults.at('submit-script', { kind: 'cut', when: 'after' })
+  const request = { prompt: 'A short film', sourceText: STORY, locale: 'en' } as const
+  const { script } = await provider.generateScript(request)
+  expect(script).toMatchObject({ directorBible: expect.any(Object), shots: expect.arrayContaining([expect.any(Object)]) })
+  expect((await provider.generateScript({ ...request, cloudTaskId: cloud.tasks.all[0]!.id })).script).toEqual(script)
+  expect(cloud.ledger.charges).toHaveLength(1)
+})
+
+test('columns are mapped, and a polish goes to the default model whichever was chosen', async () => {
+  const { provider, cloud } = await openTestCloud()
+  const columns = [{ index: 0, label: 'Duration', samples: ['4'] }]
+  expect((await provider.analyzeScriptSpreadsheetColumns({ columns })).mapping).toEqual({ duration: 0 })
+  await provider.optimizeVideoPrompt({
+    prompt: 'Gulls rise',
+    optimizationMode: 'polish',
+    billingPurpose: 'video_prompt_polish',
+    modelId: 'other',
+  })
+  expect(cloud.ledger.charges[1]).toMatchObject({ model: 'script-model-1', amount: 1 })
+})
+
+test.for([
+  { refusals: 2, balance: 995 },
+  { refusals: 3, balance: 1000 },
+])('a batch of three with $refusals refusals is reserved once and leaves $balance credits', async ({ refusals, balance }) => {
+  const { provider, cloud, sent, user } = await openTestCloud()
+  cloud.faults.at('submit-prompt', { kind: 'fail', status: 422 }, { times: refusals })
+  const item = (itemId: string) =>
+    provider.optimizeVideoPrompt({
+      prompt: 'Gulls rise',
+      billingPurpose: 'script_prompt_batch',
+      billingBatch: { id: 'all', itemId, itemCount: 3 },
+    })
+  await Promise.allSettled(['a', 'b', 'c'].map(item))
+  expect([sent('batch-reserve').length, sent('batch-refund').length, cloud.credits.balance(user.id)]).toEqual([1, refusals - 2, balance])
+})
+
+test('an older service gets a script as a prepared task under the same key, and never a polish', async () => {
+  const { provider, cloud, sent } = await openTestCloud()
+  for (const step of ['submit-script', 'submit-prompt']) cloud.faults.at(step, { kind: 'fail', status: 404 })
+  await expect(provider.generateScript({ prompt: 'A film', runId: 'run-1' })).rejects.toThrow('not deployed')
+  await expect(provider.optimizeVideoPrompt({ prompt: 'Gulls', billingPurpose: 'video_prompt_polish' })).rejects.toThrow('polish pricing')
+  expect(sent('prepare').map(({ json }) => json.idempotency_key)).toEqual(['run-1'])
+})
