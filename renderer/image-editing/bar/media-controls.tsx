@@ -82,6 +82,7 @@ function UpscaleButton({ windowId, data, obstacle }: { windowId: string; data: M
 
   return (
     <NodeBarButton
+      iconOnly
       icon={<ImageUpscale />}
       label={t('mediaUpscale.action')}
       tooltip={obstacle}

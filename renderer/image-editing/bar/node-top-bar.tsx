@@ -51,23 +51,25 @@ export const NodeTopBar = memo(function NodeTopBar({ inline = false, ...node }: 
       className={classNames('flex-wrap', inline && 'shadow-none')}
     >
       <PrimaryControls {...node} />
-      <CanvasChromeRule className={classNames('first:hidden', inline && 'ml-auto')} />
-      {type === 'image-generation' && media?.blobHash && <ProviderAssetUploadButton blobHash={media.blobHash} />}
-      {media && <DownloadButton media={media} fileName={node.title} />}
-      <NodeBarButton
-        iconOnly
-        icon={<Trash2 />}
-        label={t('canvas.nodeMenu.delete')}
-        disabled={toRecord(data.spreadsheetImportJob).status === 'processing'}
-        onClick={() => void editor.requestDeleteWindow(id)}
-      />
-      <NodeBarButton
-        iconOnly
-        icon={isExpanded ? <Minimize2 /> : <Maximize2 />}
-        label={t(isExpanded ? 'canvas.prompt.panel.minimize' : onlyFocuses ? 'canvas.nodeTopBar.focus' : 'canvas.nodeTopBar.open')}
-        disabled={type === 'script' && isScriptNodeGenerationActive(data)}
-        onClick={() => editor.activateWindow(id)}
-      />
+      <div className="group ml-auto flex items-center gap-0.5">
+        <CanvasChromeRule className="group-first:hidden" />
+        {type === 'image-generation' && media?.blobHash && <ProviderAssetUploadButton blobHash={media.blobHash} />}
+        {media && <DownloadButton media={media} fileName={node.title} />}
+        <NodeBarButton
+          iconOnly
+          icon={<Trash2 />}
+          label={t('canvas.nodeMenu.delete')}
+          disabled={toRecord(data.spreadsheetImportJob).status === 'processing'}
+          onClick={() => void editor.requestDeleteWindow(id)}
+        />
+        <NodeBarButton
+          iconOnly
+          icon={isExpanded ? <Minimize2 /> : <Maximize2 />}
+          label={t(isExpanded ? 'canvas.prompt.panel.minimize' : onlyFocuses ? 'canvas.nodeTopBar.focus' : 'canvas.nodeTopBar.open')}
+          disabled={type === 'script' && isScriptNodeGenerationActive(data)}
+          onClick={() => editor.activateWindow(id)}
+        />
+      </div>
     </CanvasChromeBar>
   )
 })

@@ -4,7 +4,7 @@ import { videoUpscaleCredits } from '#schema/generation/super-resolution'
 import { RUVUVEDU_VIDEO_MODEL_ID } from '#schema/generation/upscale-models'
 import { findVideoUpscaleIssue } from '#schema/workflows/image-editing/video-upscale-order'
 import { localizeUserError } from '../../foundation/errors'
-import { MediaPlayer, mediaPlayerLabels } from '../../foundation/media'
+import { MediaPlayer, mediaPlayerLabels, useStoredVideoPosterSource } from '../../foundation/media'
 import { useI18n } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { localStore } from '../../library/local-store'
@@ -24,6 +24,7 @@ export function VideoUpscaleDialog({ subject, onClose }: EditDialogProps) {
     gcTime: 0,
     retry: false,
   })
+  const poster = useStoredVideoPosterSource(subject.blobHash)
   const { account, toPrice } = useCloudAccount(true)
   const issue = video && findVideoUpscaleIssue(video)
   const hasModel = account?.videoModels.some(({ id, available }) => id === RUVUVEDU_VIDEO_MODEL_ID && available)
@@ -48,6 +49,8 @@ export function VideoUpscaleDialog({ subject, onClose }: EditDialogProps) {
       <MediaPlayer
         kind="video"
         src={createTovanAssetUrl(subject.blobHash)}
+        poster={poster}
+        durationHint={video?.durationSeconds ?? 0}
         labels={mediaPlayerLabels(t, 'video')}
         className="aspect-video h-auto w-full overflow-hidden rounded-md bg-well"
         mediaClassName="object-contain"

@@ -69,7 +69,7 @@ export function ImageMaskEditor({ sourceUrl, sourceSize, previewSize, strokes, d
           ref={layer}
           {...sourceSize}
           aria-label={t('canvas.imageEditor.mask.paintArea')}
-          className={classNames('absolute inset-0 size-full touch-none opacity-55', disabled ? 'cursor-not-allowed' : 'cursor-none')}
+          className={classNames('mask-layer', disabled ? 'cursor-not-allowed' : 'cursor-none')}
           onPointerDown={startStroke}
           onPointerEnter={followPointer}
           onPointerMove={followPointer}

@@ -1,0 +1,168 @@
+import { expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { SAMPLE_TIME } from '#schema/canvas/sample-canvas'
+import { readImageEdit } from '#schema/generation/image-edits'
+import { toRecord } from '#schema/record-reading'
+import type { Drawing } from './results/drawing'
+import { ORIGINAL, renderEditing } from './test-editing'
+
+const [BLACK, WHITE, RED, CLEAR] = [
+  [0, 0, 0, 255],
+  [255, 255, 255, 255],
+  [255, 0, 0, 255],
+  [0, 0, 0, 0],
+]
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+
+function fill(drawing: Drawing, color: string | CanvasGradient, ...rect: [number, number, number, number]) {
+  drawing.fillStyle = color
+  drawing.fillRect(...rect)
+}
+
+/** One speck in the middle, which is painted over, and one beside it. */
+function specksOnWhite(drawing: Drawing) {
+  fill(drawing, 'white', 0, 0, 1600, 800)
+  for (const x of [790, 1000]) fill(drawing, 'red', x, 390, 20, 20)
+}
+
+function gradient(drawing: Drawing) {
+  const ramp = drawing.createLinearGradient(700, 0, 900, 0)
+  ramp.addColorStop(0, 'black')
+  ramp.addColorStop(1, 'white')
+  fill(drawing, ramp, 0, 0, 1600, 800)
+}
+
+async function openEdit(name: string) {
+  await button('Choose an edit').hover()
+  await page.getByRole('menuitem', { name }).click()
+}
+
+async function choose(field: string, option: string) {
+  await page.getByRole('combobox', { name: field }).click()
+  await page.getByRole('option', { name: option }).click()
+}
+
+async function paintTheMiddle() {
+  await openEdit('Erase')
+  await page.getByLabelText('Area to paint on').click()
+}
+
+const untilClosed = () => expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+
+test('an erase on a plain backdrop orders nothing, and the history brings back a picture that it never held', async () => {
+  const { dataOf, readPixel } = await renderEditing(specksOnWhite)
+  await paintTheMiddle()
+  await button('Erase area').click()
+  await untilClosed()
+  expect(dataOf()).toMatchObject({ status: 'complete', imageEditDerivation: { sourceWindowId: 'image' } })
+  expect(await readPixel(dataOf()?.imageBlobHash, 800, 400)).toEqual(WHITE)
+  expect(await readPixel(dataOf()?.imageBlobHash, 1000, 400)).toEqual(RED)
+
+  await button('History').click()
+  await page.getByRole('dialog').getByRole('button').nth(1).click()
+  await expect.poll(dataOf).toMatchObject({ imageBlobHash: ORIGINAL, prompt: 'A quay' })
+  expect(dataOf()).not.toHaveProperty('imageEditDerivation')
+})
+
+test('an erase on a gradient is ordered once, with a mask as wide as the brush', async () => {
+  const { editor, dataOf, readPixel } = await renderEditing(gradient)
+  await paintTheMiddle()
+  await button('Undo').click()
+  await expect.element(button('Erase area')).toBeDisabled()
+  await button('Redo').click()
+  const radius = Math.round((16 * 1600) / page.getByLabelText('Area to paint on').element().clientWidth)
+  const save = button('Save as a copy').element() as HTMLElement
+  save.click()
+  save.click()
+  await untilClosed()
+
+  expect(editor.documentRef.current.windows.map(({ title, data }) => [title, data.status])).toEqual([
+    ['Quay', 'complete'],
+    ['Erase · Quay', 'queued'],
+  ])
+  const { maskBlobHash } = toRecord(readImageEdit(dataOf(1)?.generationSource))
+  expect(await readPixel(maskBlobHash, 800 + radius - 4, 400)).toEqual(BLACK)
+  expect(await readPixel(maskBlobHash, 800 + radius + 4, 400)).toEqual(WHITE)
+})
+
+test('a paid copy that is undone and redone is not ordered again', async () => {
+  const { editor, dataOf } = await renderEditing(gradient)
+  await openEdit('Remove background')
+  await button('Save as a copy').click()
+  await untilClosed()
+  editor.updateWindowDataWithoutHistory(editor.get().selectedWindowId!, { status: 'complete', imageBlobHash: ORIGINAL })
+  await editor.undo()
+  await editor.redo()
+  expect(dataOf(1)).toMatchObject({ status: 'complete', imageBlobHash: ORIGINAL })
+})
+
+test('extending to the left moves the picture to the right, and masks the new area', async () => {
+  const { dataOf, readPixel } = await renderEditing(specksOnWhite)
+  await openEdit('Extend')
+  await choose('Aspect ratio', '21:9')
+  await choose('New area', 'Left')
+  await button('Extend image').click()
+  await untilClosed()
+  const edit = toRecord(readImageEdit(dataOf()?.generationSource))
+  expect(edit).toMatchObject({ outputWidth: 1867, sourceOffsetX: 267 })
+  const across = (blobHash: unknown) => Promise.all([266, 267].map((x) => readPixel(blobHash, x, 0)))
+  expect(await across(edit.inputBlobHash)).toEqual([CLEAR, WHITE])
+  expect(await across(edit.maskBlobHash)).toEqual([BLACK, WHITE])
+})
+
+test('a cropped copy has its own pixels, transparent ones too, and leaves its source alone', async () => {
+  const { dataOf, readPixel, versions } = await renderEditing((drawing) => fill(drawing, 'red', 400, 0, 1, 1))
+  await button('Crop').click()
+  await choose('Aspect ratio', '1:1')
+  await button('Save as a copy').click()
+  await untilClosed()
+  expect(dataOf(0)?.imageBlobHash).toBe(ORIGINAL)
+  expect(dataOf(1)).toMatchObject({ status: 'complete', imageWidth: 800, imageHeight: 800 })
+  expect(await Promise.all([0, 1].map((x) => readPixel(dataOf(1)?.imageBlobHash, x, 0)))).toEqual([RED, CLEAR])
+  expect(versions).toHaveLength(1)
+})
+
+test('a run that an agent has started meanwhile is not overwritten', async () => {
+  const { editor, dataOf } = await renderEditing(gradient)
+  await button('Upscale').click()
+  editor.updateWindowDataWithoutHistory('image', { status: 'generating', generationRunId: 'theirs' })
+  await button('Upscale image').click()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Something is being generated here')
+  expect(dataOf()?.generationRunId).toBe('theirs')
+})
+
+test('a crop that the canvas refuses leaves the original the current version', async () => {
+  const { editor, versions } = await renderEditing(gradient)
+  vi.spyOn(editor, 'activateMediaVersion').mockRejectedValue(new Error('Refused.'))
+  const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
+  await button('Crop').click()
+  await button('Crop image').click()
+  await expect.poll(() => logged.mock.calls.some(([line]) => String(line).includes('image edit failed'))).toBe(true)
+  expect(versions.filter(({ isCurrent }) => isCurrent)).toMatchObject([{ blobHash: ORIGINAL }])
+  await expect.element(button('Crop image')).toBeEnabled()
+  logged.mockRestore()
+})
+
+test('a finished batch opens the history once, in the order of its candidates', async () => {
+  const { editor, store } = await renderEditing(gradient, { status: 'generating', generationRunId: 'run', imageBlobHash: undefined })
+  const file = { provider: 'cloud', filePath: '', fileName: '', createdAt: SAMPLE_TIME, model: '', prompt: '', sizeBytes: 1 }
+  const imageBatchCandidates = ['1', '2', '3'].map((digit) => ({ ...file, blobHash: `sha256:${digit.repeat(64)}`, generationSource: {} }))
+  const generationSource = { taskId: 'task', imageBatchCandidates }
+  await expect.element(button('Delete')).toBeVisible()
+  editor.updateWindowDataWithoutHistory('image', { status: 'complete', imageBlobHash: ORIGINAL, generationSource })
+  for (const { blobHash } of imageBatchCandidates) {
+    const version = { mediaKind: 'image', source: 'generated', blobHash, createdAt: SAMPLE_TIME } as const
+    await store.upsertCanvasMediaVersion({
+      ...version,
+      projectId: editor.get().project.id,
+      windowId: 'image',
+      generationSnapshot: { generationSource },
+    })
+  }
+  await expect.element(page.getByText('Latest batch · 3 images')).toBeVisible()
+  await expect.element(button('Image 3 · Current')).toBeVisible()
+  await userEvent.keyboard('{Escape}')
+  editor.updateWindowDataWithoutHistory('image', { prompt: 'Another' })
+  await untilClosed()
+})
