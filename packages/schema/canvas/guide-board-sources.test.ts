@@ -31,7 +31,14 @@ test('every script offers its shots with the videos made from them', () => {
         {
           ...{ id: 'shot-1', index: 1, durationSeconds: 6, label: 'A sail on the horizon', sourceSignature: 'signed shot-1' },
           videoSources: [
-            { windowId: 'by id', title: 'by id', durationSeconds: 6, label: 'Dawn', inputSignature: 'v1' },
+            {
+              windowId: 'by id',
+              title: 'by id',
+              durationSeconds: 6,
+              label: 'Dawn',
+              sourceSignature: expect.any(String),
+              inputSignature: 'v1',
+            },
             { windowId: 'by number', title: 'by number', durationSeconds: 4, label: '' },
           ],
         },

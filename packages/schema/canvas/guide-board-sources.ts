@@ -1,7 +1,10 @@
-import { cutText, numberOr, toText } from '../record-reading'
+import { cutText, type JsonRecord, numberOr, toRecord, toText } from '../record-reading'
 import type { GeneratedScript } from '../production/generated-script'
 import type { CanvasWindow } from './canvas-document'
+import { once } from './canvas-index'
 import { mapGeneratedScripts, unlessScriptIsDamaged } from './script-shots'
+import { createScriptVideoInputSignatureValue, normalizeScriptVideoSemanticValue } from './script-video-signature'
+import { hashStableValue } from './stable-hash'
 
 /** A script whose shots a storyboard guide board can be drawn from. */
 export interface GuideBoardSource {
@@ -27,6 +30,8 @@ export interface GuideBoardVideo {
   durationSeconds: number
   label: string
   inputSignature?: string
+  /** Changes when a board drawn from the video is out of date. */
+  sourceSignature?: string
 }
 
 /** A changed script is another record, so what is known of a record holds as long as it lives. */
@@ -84,9 +89,27 @@ function describeVideo({ id, title, data }: CanvasWindow, shot: GuideBoardShot):
     title,
     durationSeconds: numberOr(data.videoDurationSeconds, shot.durationSeconds),
     label: compactGuideBoardShotLabel(data.prompt),
-    ...(inputSignature && { inputSignature }),
+    ...(inputSignature && { inputSignature, sourceSignature: signGuideBoardVideo(data) }),
   }
 }
+
+/** What a board is drawn from. The video's own signature won't do: it changes as soon as the video is given the board. */
+export const signGuideBoardVideo = once((data: JsonRecord): string => {
+  const { prompt, promptContext, videoDurationSeconds, manualReferenceImages, manualReferenceMedia } =
+    createScriptVideoInputSignatureValue(data)
+  const { characterRefs, sceneRef, propRefs } = toRecord(data.referencePolicy)
+  const sources = {
+    prompt,
+    promptContext,
+    videoDurationSeconds,
+    manualReferenceImages,
+    manualReferenceMedia,
+    characterRefs,
+    sceneRef,
+    propRefs,
+  }
+  return hashStableValue(normalizeScriptVideoSemanticValue(sources) ?? {})
+})
 
 function compactGuideBoardShotLabel(text: unknown): string {
   const line = toText(text).replace(/\s+/gu, ' ')

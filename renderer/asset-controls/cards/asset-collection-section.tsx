@@ -71,7 +71,7 @@ export function AssetCollectionSection(props: AssetCollectionSectionProps) {
         {items.map((item) => (
           <AssetCollectionCard key={item.id} item={item} disabled={disabled} />
         ))}
-        {addLabel && onAdd && <CollectionCreateCard label={addLabel} disabled={disabled} onClick={() => onAdd()} />}
+        {addLabel && onAdd && <CollectionCreateCard shape="media" label={addLabel} disabled={disabled} onClick={() => onAdd()} />}
       </div>
     </section>
   )

@@ -14,9 +14,10 @@ export function resolveGuideBoardSource(data: ImageGenerationData, sources: read
 
   function findChange(): 'sourceStale' | 'instructionChanged' | undefined {
     if (!binding) return undefined
+    // Boards of earlier versions hold the video's own signature.
     const drawnFrom = data.storyboardGuideSourceVideoInputSignature
     const isStale = videoId
-      ? !video || Boolean(drawnFrom && video.inputSignature && drawnFrom !== video.inputSignature)
+      ? !video || Boolean(drawnFrom && video.inputSignature && ![video.sourceSignature, video.inputSignature].includes(drawnFrom))
       : shot && shot.sourceSignature !== binding.sourceSignature
     if (isStale) return 'sourceStale'
     return toText(data.storyboardGuideUserInstruction) === toText(binding.userInstruction) ? undefined : 'instructionChanged'

@@ -7,6 +7,7 @@ import type { PromptRunCancellation } from '#schema/generation/results'
 import type { GeneratedScriptAsset } from '#schema/production/generated-script'
 import { setFields } from '#schema/production/set-fields'
 import type { JsonRecord } from '#schema/record-reading'
+import { getLinkedEntityId } from '#schema/workflows/script-state/script-assets'
 import { listStoredWorldAssetGenerationStates, upsertStoredWorldAssetGenerationState } from '../../library/worlds/stored-worlds'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { createSlot } from '../../workbench/features/slot'
@@ -43,8 +44,6 @@ async function stopVideos(editor: CanvasEditor, scriptWindowId: string) {
   )
   await Promise.all(videos.map(({ id }) => generationTaskActions(editor).stopQueuedGenerationTask({ kind: 'video', windowId: id })))
 }
-
-const entityOf = ({ promotedEntityId, worldMatch }: GeneratedScriptAsset) => promotedEntityId ?? worldMatch?.entityId
 
 async function stopAssets(editor: CanvasEditor, scriptWindowId: string) {
   scriptBatchSlot.of(editor)?.cancelScriptAssetPreparation(scriptWindowId)
@@ -83,7 +82,7 @@ async function stopAssets(editor: CanvasEditor, scriptWindowId: string) {
   for (const { state, entityType, entityId, sourceProjectId, sourceWindowId } of worldId
     ? await listStoredWorldAssetGenerationStates(worldId)
     : []) {
-    const asset = active.find((candidate) => entityOf(candidate) === entityId)
+    const asset = active.find((candidate) => getLinkedEntityId(candidate) === entityId)
     if (!worldId || !asset || !isGenerationRunning(state)) continue
     const taskId = taskOf(state)
     if (isDesktopMcpGeneration(state) || (taskId && !(await cancel(taskId)))) {

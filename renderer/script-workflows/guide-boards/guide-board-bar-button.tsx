@@ -1,4 +1,4 @@
-import { LayoutGrid } from 'lucide-react'
+import { PanelsTopLeft } from 'lucide-react'
 import { indexWindows } from '#schema/canvas/canvas-index'
 import { asNode } from '#schema/canvas/node-data'
 import { resolveStoryboardGuideBoardVideoSource } from '#schema/workflows/guide-boards/board-source'
@@ -18,7 +18,7 @@ export function GuideBoardBarButton({ windowId }: { windowId: string }) {
   if (!source) return null
   return (
     <NodeBarButton
-      icon={<LayoutGrid />}
+      icon={<PanelsTopLeft />}
       label={t('canvas.scriptDialog.guideBoard.create')}
       tooltip={t('canvas.scriptDialog.guideBoard.createHint')}
       onClick={() => generateGuideBoard(editor, { ...source, sourceVideoWindowId: windowId })}

@@ -4,29 +4,29 @@ export const guideBoardTexts = {
   canvas: {
     guideBoardNode: {
       alreadyExists: {
-        en: 'This shot has a guide board already.',
+        en: 'This shot has a storyboard guide already.',
         zh: '该镜头已有分镜导板。',
         ja: 'このショットには既にガイドがあります。',
       },
-      invalidNode: { en: 'This node is not a guide board.', zh: '该节点不是分镜导板。', ja: 'このノードはガイドではありません。' },
+      invalidNode: { en: 'This node is not a storyboard guide.', zh: '该节点不是分镜导板。', ja: 'このノードはガイドではありません。' },
     },
     scriptDialog: {
       guideBoard: {
-        create: { en: 'Guide board', zh: '分镜导板', ja: 'ガイド' },
+        create: { en: 'Storyboard guide', zh: '分镜导板', ja: 'ガイド' },
         createHint: {
           en: 'Generate a sheet of sketches for this video to follow',
           zh: '生成一张分格草图，供此视频参照动作与运镜',
           ja: 'この動画が従う絵コンテのシートを生成します',
         },
-        nodeTitle: { en: 'Shot {shot} guide board', zh: '镜{shot} 分镜导板', ja: 'ショット{shot} ガイド' },
+        nodeTitle: { en: 'Shot {shot} guide', zh: '镜{shot} 分镜导板', ja: 'ショット{shot} ガイド' },
         assetDescription: {
           en: 'The action, camera and staging of one shot, panel by panel.',
           zh: '逐格呈现单个镜头的动作、运镜与调度。',
           ja: '1つのショットの動き、カメラ、配置をコマごとに示します。',
         },
-        started: { en: 'The guide board is being generated.', zh: '已开始生成分镜导板。', ja: 'ガイドの生成を開始しました。' },
+        started: { en: 'The storyboard guide is being generated.', zh: '已开始生成分镜导板。', ja: 'ガイドの生成を開始しました。' },
         alreadyGenerating: {
-          en: 'This guide board is still being generated.',
+          en: 'This storyboard guide is still being generated.',
           zh: '该分镜导板正在生成中。',
           ja: 'このガイドはまだ生成中です。',
         },

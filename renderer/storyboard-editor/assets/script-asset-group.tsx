@@ -1,6 +1,7 @@
 import { Upload } from 'lucide-react'
 import { findDuplicateName, isDuplicateNameError, trimEntityName } from '#schema/entity-names'
 import type { GeneratedScriptAsset } from '#schema/production/generated-script'
+import { readCharacterVoiceProfile } from '#schema/production/voice-profile'
 import type { WorldAssetKind } from '#schema/records/world'
 import { ASSET_KIND_ICONS, type AssetCollectionItem, AssetCollectionSection, CharacterVoiceSummary } from '../../asset-controls'
 import { Button, ViewfinderCorners } from '../../foundation/controls'
@@ -72,7 +73,7 @@ export function ScriptAssetGroup({ windowId, kind, cards, selection, disabled, o
         </>
       ),
       metadata:
-        worldCard?.kind === 'character' ? (
+        worldCard?.kind === 'character' && readCharacterVoiceProfile(worldCard.entity.voiceProfile) ? (
           <CharacterVoiceSummary value={worldCard.entity.voiceProfile} compact />
         ) : (
           description && <span className="truncate">{description}</span>

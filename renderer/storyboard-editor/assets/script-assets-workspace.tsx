@@ -50,7 +50,7 @@ export function ScriptAssetsWorkspace({ windowId, script, disabled, footer }: Sc
           onSelectionChange={selection.update}
           onDeleteSelection={removal.askToDelete}
         >
-          <div className="grid gap-8">
+          <div className="grid gap-4">
             {WORLD_ASSET_KINDS.map((kind) => (
               <ScriptAssetGroup
                 key={kind}

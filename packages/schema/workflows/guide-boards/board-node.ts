@@ -1,6 +1,7 @@
 import type { CanvasDocument, CanvasWindow } from '../../canvas/canvas-document'
 import { createId } from '../../canvas/create-id'
 import { createGenerationRunId, createNewRunPatch } from '../../canvas/generation-state/index'
+import { signGuideBoardVideo } from '../../canvas/guide-board-sources'
 import { getScriptBatchLayoutOrigin } from '../../canvas/layout/script-batches'
 import type { CanvasNode, ImageGenerationData } from '../../canvas/node-data'
 import { getDefaultMediaNodeSize } from '../../canvas/node-sizes'
@@ -115,7 +116,7 @@ function describeBoard(
     storyboardGuideSelection: { scriptWindowId: scriptNode.id, shotId: shot.id },
     storyboardGuideSourceMissing: undefined,
     storyboardGuideSourceVideoWindowId: video?.id,
-    storyboardGuideSourceVideoInputSignature: video?.data.inputSignature,
+    storyboardGuideSourceVideoInputSignature: video && signGuideBoardVideo(video.data),
     ...(video && {
       referencePolicy: createStoryboardGuideBoardReferencePolicy(video.data),
       referencePolicySource: undefined,

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { signGuideBoardVideo } from '../../canvas/guide-board-sources'
 import { asNode, type VideoGenerationData } from '../../canvas/node-data'
 import { createSampleConnection, createSampleDocument, createSampleWindow } from '../../canvas/sample-canvas'
 import { createSampleScript, createSampleShot } from '../../scripts/sample-scripts'
@@ -36,6 +37,13 @@ test('the signature follows the shot, and survives being stored', () => {
   const sign = (script = scriptOf(5)) => createStoryboardGuideBoardSourceSignature({ script, shotId: 'shot-1' })
   expect(sign(JSON.parse(JSON.stringify(scriptOf(5))))).toBe(sign())
   expect(sign(scriptOf(6))).not.toBe(sign())
+})
+
+test("a board is out of date when its video's prompt changes, and not when the video is given the board", () => {
+  const video = { prompt: 'Mara runs', referencePolicy: { characterRefs: [{ id: 'mara' }] } }
+  const withBoard = { ...video, referencePolicy: { ...video.referencePolicy, propRefs: [], motionBoardBlobHash: 'board' } }
+  expect(signGuideBoardVideo(withBoard)).toBe(signGuideBoardVideo(video))
+  expect(signGuideBoardVideo({ ...video, prompt: 'Mara waits' })).not.toBe(signGuideBoardVideo(video))
 })
 
 const asset = (id: string, entityType: string, entityId: string, entityRevision: number) =>

@@ -1,0 +1,82 @@
+import { expect, onTestFinished, test } from 'vitest'
+import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import { createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
+import { createSampleAsset } from '#schema/scripts/sample-assets'
+import { createLighthouseScript } from '#schema/scripts/sample-scripts'
+import { startStandIns } from '../stand-ins'
+import { startKeychain } from './keychain'
+import { startStudio } from './studio'
+
+const WAITING = { timeout: 60_000 }
+const LOOK = 'A grey braid and a yellow oilskin'
+
+const script = {
+  ...createLighthouseScript(),
+  characters: [createSampleAsset({ id: 'mara', name: 'Mara', summary: 'The keeper of the light', visualDescription: LOOK })],
+  scenes: [createSampleAsset({ id: 'room', kind: 'scene', name: 'Lamp room', summary: 'A round room of glass and brass' })],
+  props: [createSampleAsset({ id: 'key', kind: 'prop', name: 'Lamp key', summary: 'A worn brass key' })],
+}
+const canvas = createSampleDocument([
+  createSampleWindow({ id: 'script', type: 'script', x: 700, y: 140, width: 569, height: 400, data: { status: 'succeeded', script } }),
+])
+
+test("a script's assets join a World with one paid picture each, and their nodes follow it", async () => {
+  const { env, ledger, media, close } = await startStandIns()
+  onTestFinished(close)
+  const { page } = await startStudio({ environment: { ...env, ...(await startKeychain()) } })
+  const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
+  const dialog = page.getByRole('dialog')
+  const card = (name: string) => dialog.locator(`[data-marquee-item-id][aria-label="${name}"]`)
+  const ids = await page.evaluate(async (document) => {
+    const store = window.tovan!.localStore
+    const [project, world] = [await store.createProject('The Keeper'), await store.createWorld({ name: 'Harbour' })]
+    await store.saveCanvasDocument(project.id, document)
+    return { projectId: project.id, worldId: world.id }
+  }, canvas)
+  const readWorld = () => page.evaluate(async (id) => (await window.tovan!.localStore.getWorld(id))!, ids.worldId)
+  const readCanvas = () =>
+    page.evaluate(async (id) => (await window.tovan!.localStore.getCanvasDocument(id)) as CanvasDocument, ids.projectId)
+  const readNodes = async () => (await readCanvas()).windows.filter(({ type }) => type === 'world-asset')
+  async function openAssets() {
+    const project = page.getByText('The Keeper').first()
+    await project.waitFor()
+    if (!(await button('Add a node').isVisible())) await project.click()
+    await button('Open storyboard').click()
+    await dialog.getByRole('tab', { name: /Assets/ }).click()
+  }
+
+  let finishImages = () => {}
+  media.kie.faults.at('poll', { kind: 'stall', until: new Promise<void>((resolve) => (finishImages = resolve)) }, { times: 3 })
+  await openAssets()
+  await dialog.getByRole('button', { name: 'Generate all assets' }).click()
+  await button('Harbour').click({ position: { x: 60, y: 40 } })
+  await button('Use this World').click()
+  const polling = { data: { imageGeneration: { generationTaskId: expect.any(String) } } }
+  await expect.poll(readNodes, WAITING).toMatchObject([polling, polling, polling])
+
+  await page.reload()
+  await openAssets()
+  finishImages()
+  await expect.poll(async () => (await readCanvas()).windows[0]?.data.assetPreparationStatus, WAITING).toBe('succeeded')
+  const world = await readWorld()
+  expect([...world.characterAssets, ...world.sceneAssets, ...world.propAssets]).toHaveLength(3)
+  expect(world.characters).toMatchObject([{ name: 'Mara', dna: { visualDescription: LOOK } }])
+  expect((await readCanvas()).groups.map(({ title }) => title)).toEqual(['Characters · 1', 'Scenes · 1', 'Props · 1'])
+
+  await page.evaluate((id) => window.tovan!.localStore.updateCharacter(id, { name: 'Old Mara' }), world.characters[0]!.id)
+  await card('Old Mara').waitFor()
+  await expect.poll(async () => (await readNodes()).map(({ title }) => title)).toEqual(['Old Mara', 'Lamp room', 'Lamp key'])
+
+  await card('Lamp key').press('Space')
+  await page.keyboard.press('Delete')
+  await page
+    .getByRole('alertdialog')
+    .getByRole('button', { name: /^Delete/ })
+    .click()
+  await card('Lamp key').waitFor({ state: 'detached' })
+  expect((await readWorld()).props).toEqual([])
+  await button('Undo').last().click()
+  await card('Lamp key').locator('img').waitFor()
+  await expect.poll(async () => (await readNodes())[2]?.data.availability).toBe('available')
+  expect(ledger.charges).toHaveLength(3)
+})
