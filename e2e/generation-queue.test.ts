@@ -1,41 +1,10 @@
-import type { Page } from 'playwright'
 import { expect, onTestFinished, test } from 'vitest'
 import { startStandIns } from '../stand-ins'
+import { button, generate, openProject, readNode } from './generation-steps'
 import { startKeychain } from './keychain'
 import { startStudio } from './studio'
 
 const WAITING = { timeout: 60_000 }
-
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
-
-async function generate(page: Page, kind: 'Image' | 'Video', prompt: string) {
-  await button(page, 'Add a node').click()
-  await page.getByRole('dialog').getByRole('button', { name: kind }).first().click()
-  await page.getByRole('region', { name: 'Generation panel' }).getByRole('textbox', { name: 'Prompt' }).click()
-  await page.keyboard.type(prompt)
-  await button(page, 'Generate').dblclick()
-}
-
-/** The stored node with that prompt, and how many versions it has. */
-const readNode = (page: Page, prompt: string) =>
-  page.evaluate(async (wanted) => {
-    const { localStore } = window.tovan!
-    for (const { id } of await localStore.listProjects()) {
-      const document = await localStore.getCanvasDocument(id)
-      const node = (document?.windows as { id: string; data: Record<string, unknown> }[] | undefined)?.find(
-        ({ data }) => data.prompt === wanted,
-      )
-      if (node) return { ...node.data, versions: (await localStore.listCanvasMediaVersions(id, node.id)).length }
-    }
-    return undefined
-  }, prompt)
-
-async function openProject(page: Page) {
-  const project = page.getByText(/^Untitled/).first()
-  await project.or(button(page, 'Add a node')).first().waitFor()
-  if (!(await button(page, 'Add a node').isVisible())) await project.click()
-  await button(page, 'Add a node').waitFor()
-}
 
 test('an image survives a reload and a video the death of the program, and each is paid once', async () => {
   const { env, ledger, media, close } = await startStandIns()

@@ -1,5 +1,6 @@
 import type { Ledger } from '../ledger'
 import { startLoopbackService } from '../loopback-service'
+import { referenceUploadRoutes } from '../media/reference-uploads'
 import { profileRoutes, signInRoutes } from './account-routes'
 import { Accounts } from './accounts'
 import { billingRoutes } from './billing-routes'
@@ -31,6 +32,7 @@ export async function startCloudStandIn(ledger?: Ledger) {
       ...profileRoutes(desk, codes),
       ...billingRoutes(desk, orders),
       ...generationRoutes(generation),
+      ...referenceUploadRoutes(),
     ],
   })
   return { ...service, ...generation, codes, orders, env: { TOVAN_CLOUD_API_URL: service.origin } }

@@ -4,7 +4,8 @@ import type { Fault } from '../../../stand-ins/faults'
 import { openTestCloud, type TestCloud } from '../test-cloud'
 
 const REQUEST = {
-  ...{ prompt: 'Gulls rise', generationMode: 'cloud', runId: 'run-1', windowId: 'node-1', durationSeconds: 4, cloudResolution: '480p' },
+  ...{ prompt: 'Gulls rise', generationMode: 'cloud', runId: 'run-1', windowId: 'node-1', durationSeconds: 1, cloudResolution: '480p' },
+  cloudPricingVersions: { 'video-model-seedance-2-5': 'prices-1' },
   promptContext: { dialogueOrNarration: 'Look up!', stylePrompt: 'Ink wash' },
 }
 const RECOVERY = { ...REQUEST, cloudRecoveryOnly: true }
@@ -28,7 +29,7 @@ test.for<[string, Fault?]>([['preflight'], ['upload'], ['submit-video', { kind: 
     const { request } = await startUntil(studio, step, fault)
     const { ask, events } = studio.start()
     expect(await ask('generateVideo', RECOVERY)).toHaveProperty('videoUrl')
-    expect(cloud.ledger.charges).toMatchObject([{ model: DIRECTOR, amount: 16 }])
+    expect(cloud.ledger.charges).toMatchObject([{ model: DIRECTOR, amount: 4 }])
     expect(events.filter(({ canCancelBeforeSubmission }) => canCancelBeforeSubmission)).toEqual([])
 
     cloud.tasks.failNextTask('GENERATION_FAILED', 'Only its submission matters.')
@@ -57,7 +58,7 @@ test('once it is submitted only the service can cancel it, and refunds it', asyn
   const gate = { open: () => {} }
   const { outcome } = await startUntil(studio, 'poll', { kind: 'stall', until: new Promise<void>((open) => (gate.open = open)) })
   expect(await ask('cancelVideoBeforeSubmission', 'run-1')).toBe(false)
-  expect(await ask('cancelCloudGenerationTask', cloud.tasks.all[0]!.id)).toMatchObject({ status: 'canceled', refundedCredits: 8 })
+  expect(await ask('cancelCloudGenerationTask', cloud.tasks.all[0]!.id)).toMatchObject({ status: 'canceled', refundedCredits: 2 })
   gate.open()
   expect(await outcome).toContain('[GENERATION_TASK_CANCELED]')
 })
@@ -78,7 +79,13 @@ test('a recovery that finds nothing, or another task, makes none and tells the n
 test('a reference video is quoted, verified and charged at the quote, unless another price was shown', async () => {
   const { ask, cloud, sent, addClip, addPicture } = await openTestCloud()
   const [clip, picture] = await Promise.all([addClip(4), addPicture('Mei')])
-  const request = { ...REQUEST, cloudModelId: DIRECTOR, referenceImages: [{ blobHash: picture }], referenceMedia: [{ blobHash: clip }] }
+  const request = {
+    ...REQUEST,
+    durationSeconds: 4,
+    cloudModelId: DIRECTOR,
+    referenceImages: [{ blobHash: picture }],
+    referenceMedia: [{ blobHash: clip }],
+  }
   expect(await ask('generateVideo', { ...request, generationSource: { maxCredits: 16 } })).toContain('[GENERATION_PRICE_CHANGED]')
   expect(cloud.tasks.all).toEqual([])
 
