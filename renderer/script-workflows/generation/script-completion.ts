@@ -27,7 +27,7 @@ import { carryUnitPrompts, reconcileGeneratedScriptShotIdentities } from '#schem
 import { type ShotPlanIssue, validateGeneratedScriptShotPlan } from '#schema/workflows/script-generation/shot-plan-check'
 import { removeSupersededAssetNodes } from '#schema/workflows/script-generation/superseded-nodes'
 import type { ScriptWorldReuseScope } from '#schema/workflows/script-generation/world-reuse'
-import { getAllScriptAssets, patchScriptAssets } from '#schema/workflows/script-state/index'
+import { getAllScriptAssets, isScriptSpreadsheetImport, patchScriptAssets } from '#schema/workflows/script-state/index'
 import { storeWorldAsset } from '../../asset-editor/materialization/store-world-asset'
 import type { Translate } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
@@ -86,7 +86,8 @@ export async function completeScriptGenerationRun(editor: CanvasEditor, answered
 
   const { t } = editor.get()
   const { grouped, groupingEnd } = groupOrRetain(script, plan, limits, t)
-  const isFirstOfNode = !previousScript || (isRepeated && !data.generatedAt)
+  // A script whose run was cut off before its end has named nothing yet.
+  const isFirstOfNode = !previousScript || (!data.generatedAt && !isScriptSpreadsheetImport(previousScript))
   const naming = resolveNaming(editor, { node, title: script.title, world: worldBundle.world, isFirstOfNode })
   const end: ScriptData = {
     ...NO_SCRIPT_RUN,
