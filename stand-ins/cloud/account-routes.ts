@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { readString } from '#schema/record-reading'
 import type { Route, ServiceAnswer, ServiceRequest } from '../loopback-service'
 import type { Account, NewAccount } from './accounts'
@@ -17,10 +18,6 @@ export function signInRoutes({ accounts }: CloudDesk, codes: VerificationCodes):
     const fields = { username: field(request, 'username'), password: newPassword(request, 'password'), displayName, ...contact }
     return signedIn(request, accounts.create(fields))
   }
-  const known = (account: Account | undefined) => {
-    if (!account) throw cloudRefusal(401, 'LOGIN_FAILED', 'The account or the password is wrong.')
-    return account
-  }
 
   return [
     route('POST', 'auth/login', (request) => {
@@ -30,7 +27,9 @@ export function signInRoutes({ accounts }: CloudDesk, codes: VerificationCodes):
         accounts.find('email', readString(json, 'email')),
         accounts.find('username', readString(json, 'username')),
       ]
-      return signedIn(request, known(named.find((account) => account && account.password === json.password)))
+      const account = named.find((candidate) => candidate && candidate.password === json.password)
+      if (!account) throw cloudRefusal(401, 'LOGIN_FAILED', 'The account or the password is wrong.')
+      return signedIn(request, account)
     }),
     route('POST', 'auth/logout', (request) => {
       accounts.signOut(request)
@@ -58,7 +57,9 @@ export function signInRoutes({ accounts }: CloudDesk, codes: VerificationCodes):
     route('POST', 'auth/phone-login/code', (request) => codes.send('login', phoneOf(request))),
     route('POST', 'auth/phone-login', (request) => {
       codes.redeem('SMS', 'login', phoneOf(request), request.json)
-      return signedIn(request, known(accounts.find('phoneNumber', phoneOf(request))))
+      const phoneNumber = phoneOf(request)
+      const account = accounts.find('phoneNumber', phoneNumber)
+      return signedIn(request, account ?? accounts.create({ username: phoneNumber, password: randomUUID(), phoneNumber }))
     }),
     route('POST', 'auth/password-reset/code', (request) => codes.send('recovery', emailOf(request))),
     route('POST', 'auth/password-reset', (request) => {

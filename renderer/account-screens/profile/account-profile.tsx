@@ -1,4 +1,5 @@
 import { RefreshCw, UserRound, Zap } from 'lucide-react'
+import { useEffect } from 'react'
 import type { AccountUser } from '#bridge/auth'
 import { Button, classNames } from '../../foundation/controls'
 import { WithTooltip } from '../../foundation/overlays'
@@ -16,6 +17,9 @@ export function AccountProfile({ user, onBack }: { user: AccountUser; onBack: ()
   const balance = useBillingBalanceQuery(user.id)
   const history = useCreditHistory(user.id)
   const isRefreshing = balance.isFetching || history.isFetching
+  const { refetch: refetchBalance } = balance
+  // The rail's balance may be older than the history that stands beside it here.
+  useEffect(() => void refetchBalance(), [refetchBalance])
   return (
     <AppPage contentClassName="h-full min-h-140 grid-rows-[auto_auto_minmax(12rem,1fr)] gap-5">
       <AppPageHeader

@@ -41,7 +41,7 @@ export function IdentityCard({ user }: { user: AccountUser }) {
         aria-label={t('account.avatar.change')}
         aria-busy={isUploading}
         disabled={isUploading}
-        className="group relative grid size-16 place-items-center overflow-hidden rounded-full bg-card3 [&>img]:size-full"
+        className="group relative grid size-16 place-items-center overflow-hidden rounded-full bg-card3"
         onClick={() => void uploadAvatar()}
       >
         <AccountAvatar user={user} size={64} />

@@ -9,7 +9,7 @@ export interface AccountAvatarProps {
 /** The user's picture, or else the first letter of what they are called. */
 export function AccountAvatar({ user, size = 32 }: AccountAvatarProps) {
   if (user.avatarUrl) {
-    return <img src={user.avatarUrl} alt="" width={size} height={size} draggable={false} className="rounded-full object-cover" />
+    return <img src={user.avatarUrl} alt="" style={{ width: size, height: size }} draggable={false} className="rounded-full object-cover" />
   }
   const letter = avatarLetter(user)
   if (!letter) return <CircleUserRound size={size * 0.625} />

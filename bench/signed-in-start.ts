@@ -1,0 +1,70 @@
+// From the start of the whole program to its interface, signed in against signed out, with a real keychain.
+// Run with `npm run bench signed-in-start`; at most 1.1 is wanted while the service answers promptly.
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtempSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import { runKeychain } from '../e2e/run-keychain'
+import { AuthSessionService } from '../main/account'
+import { readAppInfo } from '../main/platform/app-life'
+import { SecureStrings, SystemKeychain } from '../main/platform/secure-strings'
+import { openTestDisplay } from '../main/platform/windows/test-display'
+import { startCloudStandIn } from '../stand-ins/cloud'
+
+const ROUNDS = 7
+
+const cleanUps: (() => unknown)[] = [await openTestDisplay()]
+const cloud = await startCloudStandIn()
+Object.assign(process.env, cloud.env, await runKeychain((step) => cleanUps.unshift(step)))
+const folder = mkdtempSync(join(tmpdir(), 'tovan-bench-'))
+cleanUps.push(cloud.close, () => rm(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 }))
+
+try {
+  await registerIn(join(folder, 'in'))
+  // The first round of both fills their folders. Then they take turns, so that whatever else the machine does slows down both.
+  const times = { in: [] as number[], out: [] as number[] }
+  for (let round = 0; round <= ROUNDS; round++) for (const side of ['in', 'out'] as const) times[side].push(await start(side))
+  if (count('auth/me') <= ROUNDS) throw new Error('The program did not start signed in.')
+  const [signedIn, signedOut] = [median(times.in.slice(1)), median(times.out.slice(1))]
+  console.log(`signed in ${signedIn.toFixed(0)} ms, signed out ${signedOut.toFixed(0)} ms: ${(signedIn / signedOut).toFixed(2)}`)
+
+  cloud.faults.at('auth/me', { kind: 'stall' })
+  const silent = await start('in')
+  console.log(`signed in with a silent service ${silent.toFixed(0)} ms: ${(silent / signedOut).toFixed(2)}`)
+} finally {
+  for (const step of cleanUps) await step()
+}
+
+async function registerIn(userDataFolder: string) {
+  const { name } = readAppInfo({ rootFolder: process.cwd(), packaged: false, userDataFolder })
+  const secureStrings = new SecureStrings(new SystemKeychain(name))
+  const session = new AuthSessionService({ userDataFolder, secureStrings, fetch, cloudAddress: () => cloud.origin })
+  await session.authenticate({ path: '/v1/auth/register', body: { username: 'lan', password: 'a long password' } })
+}
+
+/** The rail asks whether the cloud is there as soon as it is drawn. */
+async function start(side: string): Promise<number> {
+  const env = { ...process.env, TOVAN_DESKTOP_USER_DATA_DIR: join(folder, side) }
+  const [asked, began] = [count('health'), performance.now()]
+  const program = spawn(process.execPath, ['dist/main/main.js'], { env, stdio: 'ignore' })
+  const ended = once(program, 'exit')
+  try {
+    const signal = AbortSignal.timeout(120_000)
+    while (count('health') === asked) await pause(5, undefined, { signal })
+    return performance.now() - began
+  } finally {
+    program.kill()
+    await ended
+  }
+}
+
+function count(step: string): number {
+  return cloud.requests.filter((request) => request.step === step).length
+}
+
+function median(values: number[]): number {
+  return values.sort((first, second) => first - second)[values.length >> 1] ?? 0
+}
