@@ -2,10 +2,12 @@ import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import type { CompositionClip } from '#schema/canvas/composition/composition-clip'
 import type { PreparedComposition } from '#schema/canvas/composition/prepare-composition'
 import type { CompositionData } from '#schema/canvas/composition/composition-record'
+import type { GeneratedImageAsset } from '#schema/generation/results'
 import type { DirectorStageData } from '#schema/production/director-stage'
 import type { DirectorStageCapture } from '#schema/production/director-stage-capture'
 import type { JsonRecord } from '#schema/record-reading'
 import type { LocalCanvasMediaVersion } from '#schema/records/canvas-media-version'
+import type { StoredAsset } from '#schema/records/stored-asset'
 import type { GeneratedAssetInput } from './local-store/files'
 
 /**
@@ -31,8 +33,8 @@ interface RenderJobs {
     result: { sourceWidth: number; sourceHeight: number; outputWidth: number; outputHeight: number }
   }
   normalize_image_edit: {
-    /** `source` is the run's generation source, `asset` the provider's result. */
-    request: { source: JsonRecord; asset: { blobHash: string; imageUrl: string; mimeType?: string | null; generationSource?: JsonRecord } }
+    /** `source` is the run's generation source, `asset` the provider's result with a data URL as its `imageUrl`. */
+    request: { source: JsonRecord; asset: StoredAsset & GeneratedImageAsset }
     /** Nothing has to be stored when the provider's image serves as it is. */
     result: { storedInput: GeneratedAssetInput | null; width: number; height: number }
   }

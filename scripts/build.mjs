@@ -28,7 +28,12 @@ export const mainBuild = {
   },
 }
 
-export const pageBuild = { configFile: 'vite.config.ts', logLevel: 'warn' }
+export const pageBuild = {
+  configFile: 'vite.config.ts',
+  logLevel: 'warn',
+  // Not in the config file, which the benchmarks use for pages of their own.
+  build: { rollupOptions: { input: ['renderer/index.html', 'renderer/render-worker.html'] } },
+}
 
 if (process.argv[1] === import.meta.filename) {
   await Promise.all([build(pageBuild), build(bridgeBuild), build(mainBuild)])

@@ -3,6 +3,7 @@ import { createTovanAssetUrl } from '#schema/blob-hash'
 import type { WorldBundle } from '#schema/records/world'
 import { useI18n } from '../foundation/texts/i18n'
 import { useCanvasEditor, useEditorState } from '../workbench/editor/editor-context'
+import { getWorkbenchNodeTitle } from '../workbench/node-types/node-title'
 import { findDirectorStageWindow } from './director-stage-window'
 import type { PanoramaOption } from './inspectors/panorama-fields'
 import { stageSessionOf } from './stage-sessions'
@@ -18,7 +19,7 @@ export function DirectorStageDialog({ windowId, onClose }: { windowId: string; o
   return (
     <DirectorStageWorkspace
       {...{ session, panoramaOptions, onClose }}
-      title={title || t('directorStage.title')}
+      title={title || getWorkbenchNodeTitle('director-stage', t)}
       worldCharacters={world?.characters ?? []}
     />
   )

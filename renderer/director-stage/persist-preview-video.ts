@@ -77,8 +77,7 @@ export async function persistDirectorStagePreviewVideo(
   const existing = findPreviewWindow(document, directorStageWindowId, cameraId)
   const position = { x: stageWindow.x + stageWindow.width + OUTPUT_GAP, y: stageWindow.y + stageWindow.height + OUTPUT_GAP }
   const base = existing ?? context.createVideoWindow(position, Math.max(0, ...document.windows.map(({ zIndex }) => zIndex)) + 1)
-  // The poster shows the former recording.
-  const { worldId: _formerWorldId, videoPosterBlobHash: _formerPoster, ...kept } = base.data
+  const { worldId: _formerWorldId, ...kept } = base.data
   const data = {
     ...kept,
     ...world,

@@ -1,0 +1,76 @@
+import { expect, test } from 'vitest'
+import { createDirectorStageCameraState, createDirectorStagePreviewState } from '#schema/production/director-stage-output'
+import { createDirectorStageWorkflow } from './director-stage-workflow'
+import { stageSessionOf } from './stage-sessions'
+import { CAMERA, createStageEditor, createTestStage } from './test-stage'
+
+const blobHash = `sha256:${'a'.repeat(64)}`
+const size = { width: 720, height: 1280, cameraId: 'camera' }
+const capture = {
+  ...size,
+  dataUrl: 'data:image/png;base64,',
+  cameraState: createDirectorStageCameraState(CAMERA),
+  cameraContentVersion: CAMERA.contentVersion,
+}
+const stageState = createDirectorStagePreviewState(createTestStage(), 'camera')
+const preview = { ...size, base64Data: '', mimeType: 'video/mp4', durationSeconds: 10, stageState, outputTitle: 'Preview' }
+
+function setUp(whileStoring: (editor: ReturnType<typeof createStageEditor>) => unknown = () => {}) {
+  const editor = createStageEditor()
+  const workflow = createDirectorStageWorkflow(editor, async ({ kind, mimeType = null, fileName }) => {
+    whileStoring(editor)
+    return {
+      blobHash,
+      kind: kind!,
+      mimeType,
+      fileName: fileName!,
+      sizeBytes: 1,
+      filePath: fileName!,
+      previewUrl: 'file:///a',
+      createdAt: '',
+    }
+  })
+  return { editor, workflow, outputs: () => editor.documentRef.current.windows.slice(1) }
+}
+
+test('a camera keeps one video node, connected and selected', async () => {
+  const { editor, workflow, outputs } = setUp()
+  await workflow.exportPreview('stage', preview)
+  await workflow.exportPreview('stage', { ...preview, outputTitle: 'Again' })
+  const data = {
+    resultUrl: `tovan://blob/${blobHash}`,
+    videoWidth: 720,
+    videoResultDurationSeconds: 10,
+    videoAssetFilePath: 'director-stage-Cam-1-A-preview.mp4',
+  }
+  expect(outputs()).toMatchObject([{ id: editor.get().selectedWindowId, title: 'Again', x: 492, y: 592, data }])
+  expect(editor.documentRef.current.connections).toMatchObject([{ fromWindowId: 'stage', owner: 'director-stage' }])
+})
+
+test('a capture gets an address that the page can load, and outlasts the next edit', async () => {
+  const { editor, workflow, outputs } = setUp()
+  const session = stageSessionOf(editor, 'stage')
+  session.host.read()
+  await workflow.capture('stage', [capture])
+  session.updateObject('actor', { name: 'Lin' })
+  expect(outputs()).toMatchObject([{ data: { imageUrl: `tovan://blob/${blobHash}` } }])
+  expect(session.host.read().captures).toMatchObject([{ blobHash }])
+})
+
+const refusals: { name: string; meanwhile: Parameters<typeof setUp>[0]; message: string }[] = [
+  {
+    name: 'the stage is edited',
+    meanwhile: (editor) => stageSessionOf(editor, 'stage').updateObject('actor', { name: 'Lin' }),
+    message: 'changed during',
+  },
+  { name: 'the folder takes no changes', meanwhile: (editor) => (editor.refusesChanges = true), message: 'did not take' },
+  { name: 'the project is left', meanwhile: (editor) => (editor.isClosed = true), message: 'did not take' },
+]
+for (const { name, meanwhile, message } of refusals) {
+  test(`nothing counts as sent when ${name} meanwhile`, async () => {
+    const [image, video] = [setUp(meanwhile), setUp(meanwhile)]
+    await expect(image.workflow.capture('stage', [capture])).rejects.toThrow(message)
+    await expect(video.workflow.exportPreview('stage', preview)).rejects.toThrow(message)
+    expect([...image.outputs(), ...video.outputs()]).toEqual([])
+  })
+}
