@@ -62,6 +62,8 @@ function ShotRow({ shot, isSelected, warning, onToggle }: ShotRowProps) {
   const { id, index, timelineSegments = [] } = shot
   const isGroup = timelineSegments.length > 1
   const sources = isGroup ? timelineSegments.map(({ sourceShotIndex }) => sourceShotIndex).filter(Number.isFinite) : []
+  // A group's own description begins with timings and camera terms, which would fill the line.
+  const description = isGroup ? timelineSegments.map(({ visualDescription }) => visualDescription).join(' ') : shot.visualDescription
   const duration = `${formatScriptDurationSeconds(shot.durationSeconds)}s`
   return (
     <li data-script-video-selection-id={id}>
@@ -83,7 +85,7 @@ function ShotRow({ shot, isSelected, warning, onToggle }: ShotRowProps) {
               </span>
             )}
           </span>
-          <span className="truncate text-xs text-fg-secondary">{shot.visualDescription}</span>
+          <span className="truncate text-xs text-fg-secondary">{description}</span>
         </span>
         {warning ? (
           <WithTooltip tooltip={warning} side="left">
