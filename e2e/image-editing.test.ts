@@ -4,12 +4,11 @@ import sharp from 'sharp'
 import { expect, onTestFinished, test } from 'vitest'
 import { startStandIns } from '../stand-ins'
 import { dropFiles } from './drop-files'
+import { button } from './generation-steps'
 import { startKeychain } from './keychain'
 import { newUserDataFolder, startStudio } from './studio'
 
 const WAITING = { timeout: 60_000 }
-
-const button = (place: Page | Locator, name: string) => place.getByRole('button', { name, exact: true })
 
 /** The data of the stored nodes, each with the number of its versions. */
 const readNodes = (page: Page) =>
@@ -40,7 +39,7 @@ async function drag(page: Page, element: Locator, from: [number, number], to: [n
   await page.mouse.up()
 }
 
-test('a photo is cropped, repainted and extended in place, each order is paid once, and the original comes back', async () => {
+test('a photo is repainted, cropped and extended in place, each order is paid once, and the original comes back', async () => {
   const photo = join(newUserDataFolder(), 'quay.jpg')
   const noise = { type: 'gaussian', mean: 128, sigma: 60 } as const
   // Lying on its side, with a tag that turns it to 1200 × 800.
@@ -59,23 +58,24 @@ test('a photo is cropped, repainted and extended in place, each order is paid on
   const versions = Number(original?.versions)
   await page.locator('[data-canvas-window]').first().click()
 
-  const crop = await openEdit(page, 'Crop')
-  await crop.getByText('1200 × 800 px').waitFor()
-  await crop.getByRole('combobox', { name: 'Aspect ratio' }).click()
-  await page.getByRole('option', { name: '1:1' }).click()
-  await button(crop, 'Crop image').click()
-  await expectNodes({ imageWidth: 800, imageHeight: 800, versions: versions + 1 })
-  expect(ledger.charges).toHaveLength(0)
-
   const repaint = await openEdit(page, 'Repaint')
   await repaint.getByRole('textbox').fill('a red umbrella')
   await drag(page, repaint.getByLabel('Area to paint on'), [0.3, 0.3], [0.6, 0.6])
   await page.keyboard.press('Delete')
-  await button(repaint, 'Repaint area').dblclick()
-  await expectNodes({ status: 'complete', prompt: 'a red umbrella', imageWidth: 800, versions: versions + 2 })
+  await button(page, 'Repaint area').dblclick()
+  await expectNodes({ status: 'complete', prompt: 'a red umbrella', imageWidth: 1200, versions: versions + 1 })
   expect(ledger.charges).toHaveLength(1)
 
-  await button(await openEdit(page, 'Extend'), 'Extend image').dblclick()
+  const crop = await openEdit(page, 'Crop')
+  await crop.getByText('1200 × 800 px').waitFor()
+  await crop.getByRole('combobox', { name: 'Aspect ratio' }).click()
+  await page.getByRole('option', { name: '1:1' }).click()
+  await button(page, 'Crop image').click()
+  await expectNodes({ imageWidth: 800, imageHeight: 800, versions: versions + 2 })
+  expect(ledger.charges).toHaveLength(1)
+
+  await openEdit(page, 'Extend')
+  await button(page, 'Extend image').dblclick()
   await expectNodes({ status: 'complete', imageWidth: 1422, imageHeight: 800, versions: versions + 3 })
   expect(ledger.charges).toHaveLength(2)
 

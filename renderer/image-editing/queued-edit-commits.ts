@@ -41,7 +41,7 @@ type MaskedEdit = Omit<CanvasImageGeneratedEditGenerationSource, keyof ImageEdit
 interface MaskedEditImages {
   maskBlob: Blob
   /** Where the model gets another picture than the node's. */
-  inputBlob?: Blob
+  inputBlob: Blob | undefined
 }
 
 /** An upscale, or the removal of the background. */

@@ -12,6 +12,7 @@ import { type EditDialogProps, useSaving } from '../dialogs/use-saving'
 import { MissingPreview } from '../dialogs/workbench-dialog'
 import type { SaveMode } from '../edited-node'
 import { commitMaskedEdit } from '../queued-edit-commits'
+import { renderUprightInput } from '../results/render-edit-images'
 import { ImageMaskEditor } from './mask-editor'
 import { exportMask, type MaskStroke } from './mask-strokes'
 
@@ -32,7 +33,8 @@ export function ImageMaskEditDialog({ operation, subject, onClose }: EditDialogP
     if (!source) return
     const order = { subject, sourceSize: source.size, generationMode: offer.mode, mode }
     const edit = { operation, userPrompt, outputWidth: source.size.width, outputHeight: source.size.height }
-    await commitMaskedEdit(editor, order, edit, { maskBlob: await exportMask(strokes, source.size) })
+    const [maskBlob, inputBlob] = await Promise.all([exportMask(strokes, source.size), renderUprightInput(source.blob)])
+    await commitMaskedEdit(editor, order, edit, { maskBlob, inputBlob })
   }
 
   return (

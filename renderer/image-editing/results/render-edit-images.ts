@@ -1,4 +1,5 @@
 import type { ImageOutpaintLayout, ImageRect } from '#schema/generation/image-edit-layout'
+import { convertImageBlobToPng } from '../../workbench/clipboard/clipboard-image'
 import { createDrawing, encodePng, withBitmap } from './drawing'
 
 /** Takes a rectangle of whole pixels. */
@@ -21,4 +22,15 @@ export function createOutpaintAssets(image: Blob, { outputSize, sourceOffset: { 
     const [inputBlob, maskBlob] = await Promise.all([encodePng(input), encodePng(mask)])
     return { inputBlob, maskBlob }
   })
+}
+
+/** The orientation entry of EXIF data with any value but "upright", in both byte orders. A chance match only costs a conversion. */
+const ROTATION_TAG = /01120003000000010{3}[2-8]|12010300010000000[2-8]/
+const EXIF_BYTES = 65_536
+
+/** Providers lay a mask on the pixels as they are stored. For a photo that a tag turns, they need it as it was painted on. */
+export async function renderUprightInput(image: Blob): Promise<Blob | undefined> {
+  const head = new Uint8Array(await image.slice(0, EXIF_BYTES).arrayBuffer())
+  const hex = Array.from(head, (byte) => byte.toString(16).padStart(2, '0')).join('')
+  return ROTATION_TAG.test(hex) ? convertImageBlobToPng(image) : undefined
 }
