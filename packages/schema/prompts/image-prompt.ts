@@ -31,6 +31,8 @@ export interface ImagePromptInput {
   styleAuthority?: 'locked' | null
   /** The user wrote the whole prompt: nothing in it is taken for layout. */
   preserveSubjectPrompt?: boolean
+  /** The prompt asks for no reference sheet, although it may speak of one. */
+  isNoAssetSheet?: boolean
   /** In upload order. */
   references?: readonly ImageReferenceInput[]
   /** The prompt already says how references of these roles count. */
@@ -58,7 +60,7 @@ export function composeImageGenerationPromptDetailed(input: ImagePromptInput): S
   const request = input.prompt.trim()
   if (request === '') return { prompt: '', droppedSectionIds: [], compactedSectionIds: [] }
   const stylePrompt = input.stylePrompt?.trim() ?? ''
-  const sheetKind = inferAssetSheetKind(request)
+  const sheetKind = input.isNoAssetSheet ? undefined : inferAssetSheetKind(request)
   const neutral = (stylePrompt && stripReusableAssetRenderingMediumLanguage(request)) || request
   const prompt = sheetKind && !input.preserveSubjectPrompt ? compactApplicationOwnedAssetSheetPrompt(neutral, sheetKind) : neutral
   const language = readTextLanguage(prompt)

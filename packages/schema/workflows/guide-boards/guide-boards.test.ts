@@ -1,8 +1,11 @@
 import { expect, test } from 'vitest'
+import type { WorldReferenceStore } from '../../canvas/generation-inputs/index'
+import { findMediaRun, type ImageRun } from '../../canvas/generation-run/index'
 import { signGuideBoardVideo } from '../../canvas/guide-board-sources'
 import { asNode, type VideoGenerationData } from '../../canvas/node-data'
 import { createSampleConnection, createSampleDocument, createSampleWindow } from '../../canvas/sample-canvas'
-import { createSampleScript, createSampleShot } from '../../scripts/sample-scripts'
+import { createLighthouseScript, createSampleScript, createSampleShot } from '../../scripts/sample-scripts'
+import { prepareImageRequest } from '../image-run/image-request'
 import { buildStoryboardGuideBoardPrompt } from './board-prompt'
 import { createStoryboardGuideBoardManualReferences, getStoryboardGuideBoardVideoReferenceWindows } from './board-references'
 import { createStoryboardGuideBoardSourceSignature } from './board-source'
@@ -31,6 +34,17 @@ test('each subject is bound once', () => {
     expect.stringMatching(/^角色「Anna」.*识别特征：红发。/u),
     expect.stringMatching(/^场景「Anna」[^；]*$/u),
   ])
+})
+
+test('a board that speaks of a character reference is not sent as a character sheet', async () => {
+  const referenceBindings = [{ kind: 'character', name: 'Anna' }] as const
+  const prompt = buildStoryboardGuideBoardPrompt({ script: createLighthouseScript(), shotId: 'shot-1', locale: 'en', referenceBindings })
+  const data = { status: 'queued', prompt, targetAsset: { kind: 'motion_board' }, storyboardGuideBinding: { scriptWindowId: 'script' } }
+  const document = createSampleDocument([createSampleWindow({ id: 'board', type: 'image-generation', data })])
+  const surroundings = { document, store: {} as WorldReferenceStore, mode: 'local_byok', locale: 'en', worldId: undefined } as const
+  const { request } = await prepareImageRequest(findMediaRun(document, 'board') as ImageRun, surroundings)
+  expect(request.prompt).toContain(prompt)
+  expect(request.prompt).not.toContain('Character design:')
 })
 
 test('the signature follows the shot, and survives being stored', () => {

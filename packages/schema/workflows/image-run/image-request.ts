@@ -109,6 +109,7 @@ async function composeGeneration(run: ImageRun, surroundings: ImageRunSurroundin
   const referenceImages = lockedStyle ? resolveFrozenImageStyleReferences(given, []).referenceImages : given
   const composed = composeImageGenerationPromptDetailed({
     ...{ prompt: subjectPrompt, stylePrompt, styleNegativePrompt, maxLength },
+    isNoAssetSheet: board !== undefined,
     references: referenceImages,
     styleAuthority: lockedStyle && 'locked',
   })

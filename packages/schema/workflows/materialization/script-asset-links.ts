@@ -1,8 +1,7 @@
 import type { CanvasDocument, CanvasWindow } from '../../canvas/canvas-document'
 import { asNode, type ScriptData } from '../../canvas/node-data'
-import { mapScriptAssets } from '../../canvas/script-shot-reference-policy'
 import type { GeneratedScript, GeneratedScriptAsset } from '../../production/generated-script'
-import { isAssetGenerated } from '../script-state/script-assets'
+import { getAllScriptAssets, isAssetGenerated } from '../script-state/script-assets'
 
 export interface FoundScriptAsset {
   scriptNode: CanvasWindow
@@ -13,11 +12,9 @@ export interface FoundScriptAsset {
 export function findScriptAsset(document: CanvasDocument, scriptWindowId: unknown, assetId: unknown): FoundScriptAsset | undefined {
   const scriptNode = document.windows.find(({ id }) => id === scriptWindowId)
   const script = asNode(scriptNode, 'script')?.data.script
-  const asset = script && listScriptAssets(script).find(({ id }) => id === assetId)
+  const asset = script && getAllScriptAssets(script).find(({ id }) => id === assetId)
   return scriptNode && script && asset && { scriptNode, script, asset }
 }
-
-export const listScriptAssets = (script: GeneratedScript): GeneratedScriptAsset[] => [...mapScriptAssets(script).values()]
 
 export function replaceScriptAsset(script: GeneratedScript, asset: GeneratedScriptAsset): GeneratedScript {
   const replace = (assets: GeneratedScriptAsset[]) => assets.map((other) => (other.id === asset.id ? asset : other))
@@ -25,7 +22,7 @@ export function replaceScriptAsset(script: GeneratedScript, asset: GeneratedScri
 }
 
 export function getScriptAssetPreparationStatus(script: GeneratedScript): NonNullable<ScriptData['assetPreparationStatus']> {
-  const assets = listScriptAssets(script)
+  const assets = getAllScriptAssets(script)
   if (assets.length === 0) return 'idle'
   if (assets.every(isAssetGenerated)) return 'succeeded'
   if (assets.some(({ generationStatus }) => generationStatus === 'queued' || generationStatus === 'generating')) return 'processing'

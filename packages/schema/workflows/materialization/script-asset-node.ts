@@ -7,7 +7,8 @@ import { worldAssetNodeSize } from '../../canvas/node-sizes'
 import { createWorldAssetInstanceName, getWorldAssetIdentity } from '../../canvas/world-asset-names'
 import type { GeneratedScriptAsset } from '../../production/generated-script'
 import { readString } from '../../record-reading'
-import { type FoundScriptAsset, getScriptAssetPreparationStatus, listScriptAssets, replaceScriptAsset } from './script-asset-links'
+import { getAllScriptAssets } from '../script-state/script-assets'
+import { type FoundScriptAsset, getScriptAssetPreparationStatus, replaceScriptAsset } from './script-asset-links'
 
 export interface ScriptAssetCommit {
   document: CanvasDocument
@@ -65,7 +66,7 @@ export function placeScriptAssetNode(document: CanvasDocument, { found, asset, d
   if (!windows.includes(reference)) windows.push(reference)
 
   const supersededIds = new Set(windows.filter((window) => window !== reference && showsAsset(window)).map(({ id }) => id))
-  if (previousId && !listScriptAssets(script).some(({ worldAssetWindowId }) => worldAssetWindowId === previousId))
+  if (previousId && !getAllScriptAssets(script).some(({ worldAssetWindowId }) => worldAssetWindowId === previousId))
     supersededIds.add(previousId)
   const connections = document.connections.filter(
     ({ fromWindowId: from, toWindowId: to }) =>
