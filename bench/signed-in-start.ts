@@ -20,7 +20,10 @@ const cleanUps: (() => unknown)[] = [await openTestDisplay()]
 const cloud = await startCloudStandIn()
 Object.assign(process.env, cloud.env, await runKeychain((step) => cleanUps.unshift(step)))
 const folder = mkdtempSync(join(tmpdir(), 'tovan-bench-'))
-cleanUps.push(cloud.close, () => rm(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 }))
+cleanUps.push(
+  () => cloud.close(),
+  () => rm(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 }),
+)
 
 try {
   await registerIn(join(folder, 'in'))

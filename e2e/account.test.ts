@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from 'node:fs'
+import { globSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright'
 import { expect, onTestFinished, test } from 'vitest'
@@ -13,7 +13,7 @@ const field = (page: Page, name: string) => page.getByRole('dialog').getByLabel(
 
 test('a newcomer registers, buys credits, stays signed in over a restart, and comes back with the remembered password', async () => {
   const cloud = await startCloudStandIn()
-  onTestFinished(cloud.close)
+  onTestFinished(() => cloud.close())
   const environment = { ...cloud.env, ...(await startKeychain()) }
   const studio = await startStudio({ environment })
   const { userDataFolder } = studio
@@ -52,7 +52,8 @@ test('a newcomer registers, buys credits, stays signed in over a restart, and co
   await page.getByPlaceholder('••••••••').press('Enter')
   await button(page, 'Credits: 1,200').waitFor()
 
-  const logs = readdirSync(join(userDataFolder, 'logs')).map((name) => join('logs', name))
+  const logs = globSync('logs/**/*.*', { cwd: userDataFolder })
+  expect(logs).not.toEqual([])
   for (const file of [...logs, 'auth-session.json', 'remembered-login.json']) {
     expect(readFileSync(join(userDataFolder, file), 'utf8')).not.toMatch(new RegExp(`${PASSWORD}|token-\\w{8}-`))
   }

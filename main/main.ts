@@ -192,7 +192,8 @@ async function start(logs: Logs) {
       recoveryHooks: recoveryHooks(),
       configureProxy: () => withTimeout(proxy.configureDefaultSessionProxy(), PROXY_LIMIT_MS, 'Default session proxy configuration'),
       saveLastEdits,
-      connectReports: (account) => {
+      connectReports: (cloudAccount) => {
+        const account = cloudAccount?.isCloudConfigured() ? cloudAccount : undefined
         const reports = new DiagnosticLogService({ info, account, runtimeLog: logs.runtime, session: network.default })
         bridge.handle('diagnostics', diagnosticsRequests(reports))
       },

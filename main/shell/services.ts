@@ -69,7 +69,8 @@ export type ProviderKeys = ByokKeyStore
 
 export type SignInState = { status: 'authenticated'; user: { id: string; username?: string | null } } | { status: string; user?: undefined }
 
-type AccountChannel = 'getCredential' | 'invalidateCredential' | 'requestCloudApi' | 'downloadCloudAsset' | 'subscribe'
+type AccountChannel =
+  'isCloudConfigured' | 'getCredential' | 'invalidateCredential' | 'requestCloudApi' | 'downloadCloudAsset' | 'subscribe'
 
 export interface CloudAccount extends Pick<AuthSessionService, AccountChannel> {
   /** Restores the stored sign-in. */

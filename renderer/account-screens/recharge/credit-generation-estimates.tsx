@@ -84,7 +84,7 @@ function EstimateRow({ model, credits, media, selectedResolutions, onSelectResol
       <WithTooltip tooltip={isInTasks && t(`${KEYS}.upToFour`)}>
         <span
           tabIndex={isInTasks ? 0 : undefined}
-          className={classNames('min-w-20 text-right tabular-nums', quantity === null && 'text-fg-muted')}
+          className={classNames('min-w-22 text-right tabular-nums', quantity === null && 'text-fg-muted')}
         >
           {quantity === null
             ? t(`${KEYS}.${lack}`)

@@ -28,8 +28,8 @@ interface PackageTableProps {
 
 const KEYS = 'account.credits.recharge.catalog'
 const PAGERS = [
-  { side: 'previous', direction: -1, Icon: ChevronLeft, place: 'left-0' },
-  { side: 'next', direction: 1, Icon: ChevronRight, place: 'right-0' },
+  { side: 'previous', direction: -1, Icon: ChevronLeft, place: '-left-7' },
+  { side: 'next', direction: 1, Icon: ChevronRight, place: '-right-7' },
 ] as const
 
 /** A column for each package: its pinned header, and what its credits buy. */
@@ -116,7 +116,7 @@ export function PackageTable({ columns, loading, pricing, submitting, lastChoice
           <Button
             key={side}
             variant="overlay"
-            size="iconLg"
+            size="icon"
             round
             className={`absolute top-1/2 z-10 -translate-y-1/2 ${place}`}
             aria-label={t(`${KEYS}.pagination.${side}`)}

@@ -1,8 +1,10 @@
 import { Cloud, KeyRound } from 'lucide-react'
+import { useContext } from 'react'
 import { GENERATION_MODES, type GenerationMode } from '#schema/generation/media-requests'
 import { isOneOf } from '#schema/record-reading'
 import { Badge, classNames, Segment, Segments, Select, SelectContent, SelectItem, SelectTrigger } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
+import { AuthContext } from '../../library/account/account-context'
 import { useCloudConfigured } from '../../library/account/use-cloud-configured'
 import { ControlTooltip } from '../control-tooltip'
 import './model-selector.css'
@@ -36,9 +38,16 @@ export function GenerationModeSwitch({
   tooltip,
 }: GenerationModeSwitchProps) {
   const { t } = useI18n()
-  const noCloud = useCloudConfigured() ? null : <Badge>{t('auth.noCloud.badge')}</Badge>
+  const account = useContext(AuthContext)
+  const hasCloud = useCloudConfigured()
+  const noCloud = hasCloud ? null : <Badge>{t('auth.noCloud.badge')}</Badge>
   const label = t('canvas.prompt.generationModes.label')
-  const choice = { value: mode, disabled, onValueChange: (value: string) => isOneOf(GENERATION_MODES, value) && onModeChange(value) }
+  function choose(value: string) {
+    // Without a cloud the account's dialog says so, and leads to the user's own keys.
+    if (value === 'cloud' && !hasCloud) account?.openDialog()
+    else if (isOneOf(GENERATION_MODES, value)) onModeChange(value)
+  }
+  const choice = { value: mode, disabled, onValueChange: choose }
 
   if (appearance === 'segmented') {
     return (

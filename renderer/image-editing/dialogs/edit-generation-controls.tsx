@@ -1,5 +1,6 @@
 import type { GenerationMode } from '#schema/generation/media-requests'
 import { useI18n } from '../../foundation/texts/i18n'
+import { useCloudConfigured } from '../../library/account/use-cloud-configured'
 import {
   CreditRechargeButton,
   GenerationCreditCost,
@@ -83,7 +84,9 @@ export function useFixedCloudModel({ cloudModel }: EditOffer, id: string, kind: 
 
 export function ImageEditingCreditCost({ price }: { price: CloudPrice | undefined }) {
   const { t } = useI18n()
+  const hasCloud = useCloudConfigured()
   if (!price) return null
+  if (!hasCloud) return t('auth.noCloud.title')
   if (price.credits === undefined) {
     const reason = price.isLoading ? 'pricingLoading' : price.isSignedOut ? 'signInRequired' : 'pricingUnavailable'
     return t(`canvas.imageEditor.generation.${reason}`)
