@@ -36,10 +36,15 @@ export interface SyncedScript {
   changed: boolean
 }
 
-interface ScriptMentions {
+/** What follows from a script's assets. An edit leaves those and most shots as they are, so what is known of a shot is kept. */
+interface ScriptMentions extends Pick<GeneratedScript, 'scenes' | 'props'> {
   candidates: MentionCandidate[]
   narratorId: string | undefined
+  assetIdsByShot: WeakMap<GeneratedScriptShot, readonly string[]>
+  shotsWithSyncedPrompt: WeakSet<GeneratedScriptShot>
 }
+
+const mentionsByCharacters = new WeakMap<GeneratedScript['characters'], ScriptMentions>()
 
 const ENGLISH_SECTION = /\b(?:Primary shot|Visual action|Camera|Lighting\/mood)\s*:/iu
 const SPREADSHEET_FACTS = /(?:原表事实|Source sheet facts)/u
@@ -51,7 +56,12 @@ const TIMED_BLOCK = /^\s*\[\d/u
  */
 export function syncScriptShotAssetReferences(script: GeneratedScript): SyncedScript {
   const referenced = syncScriptShotReferencedAssetIds(script).script
-  const shots = referenced.shots.map((shot) => syncFinalPrompt(referenced, shot))
+  const { shotsWithSyncedPrompt } = readScriptMentions(script)
+  const shots = referenced.shots.map((shot) => {
+    const synced = shotsWithSyncedPrompt.has(shot) ? shot : syncFinalPrompt(referenced, shot)
+    if (synced === shot) shotsWithSyncedPrompt.add(shot)
+    return synced
+  })
   return replaceShots(script, shots)
 }
 
@@ -145,10 +155,28 @@ export function sanitizeVideoPromptAssetMentions(
 }
 
 function readScriptMentions(script: GeneratedScript): ScriptMentions {
-  return { candidates: buildMentionCandidates(script), narratorId: findScriptNarratorCharacter(script.characters)?.id }
+  const { characters, scenes, props } = script
+  const known = mentionsByCharacters.get(characters)
+  if (known && known.scenes === scenes && known.props === props) return known
+  const mentions: ScriptMentions = {
+    scenes,
+    props,
+    candidates: buildMentionCandidates(script),
+    narratorId: findScriptNarratorCharacter(characters)?.id,
+    assetIdsByShot: new WeakMap(),
+    shotsWithSyncedPrompt: new WeakSet(),
+  }
+  mentionsByCharacters.set(characters, mentions)
+  return mentions
 }
 
-function deriveReferencedAssetIds({ candidates, narratorId }: ScriptMentions, shot: GeneratedScriptShot): string[] {
+function deriveReferencedAssetIds(mentions: ScriptMentions, shot: GeneratedScriptShot): string[] {
+  const ids = mentions.assetIdsByShot.get(shot) ?? findReferencedAssetIds(mentions, shot)
+  mentions.assetIdsByShot.set(shot, ids)
+  return [...ids]
+}
+
+function findReferencedAssetIds({ candidates, narratorId }: ScriptMentions, shot: GeneratedScriptShot): string[] {
   const refs = getGeneratedScriptShotMentionRefs(shot)
   const structuredIds = extractStructuredMentionedAssetIds(refs, new Set(candidates.map(({ id }) => id)))
   if (hasExplicitUserFinalPromptReferenceSelection(shot)) return structuredIds

@@ -1,5 +1,5 @@
 import { ChevronLeft, ChevronRight, Film, Link2, Timer, TriangleAlert } from 'lucide-react'
-import { memo, type ReactNode, useRef } from 'react'
+import { memo, type ReactNode, useEffect, useRef } from 'react'
 import { formatScriptDurationSeconds } from '#schema/scripts/script-duration'
 import type { StoryboardQualityReport } from '#schema/workflows/script-state/index'
 import { Button } from '../../foundation/controls'
@@ -29,6 +29,10 @@ export function StoryboardOverviewBar(props: StoryboardOverviewBarProps) {
   const scrubbing = useStripScrubbing()
   const nextReviewId = findNextReviewShotId(segments, activeShotId)
   const seconds = segments.reduce((total, { shot }) => total + shot.durationSeconds, 0)
+
+  useEffect(() => {
+    if (activeShotId) strip.current?.querySelector('[aria-current=true]')?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+  }, [activeShotId])
 
   function scrollButton(name: 'scrollLeft' | 'scrollRight', icon: ReactNode) {
     const label = text(`overview.${name}`)

@@ -1,5 +1,6 @@
+import { useVirtualizer } from '@tanstack/react-virtual'
 import { Check, Link2, TriangleAlert } from 'lucide-react'
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import type { StoryboardIssue, StoryboardQualityReport } from '#schema/workflows/script-state/index'
 import { Button, StatusDot } from '../../foundation/controls'
 import { Popover, PopoverClose, PopoverTrigger } from '../../foundation/overlays'
@@ -16,6 +17,8 @@ export interface StoryboardQualityPanelProps {
   onNavigateIssue: (issue: StoryboardIssue) => void
   resolveLinkReview: (linkId: string) => ShotLinkReview | undefined
 }
+
+const CARD_PX = 58
 
 export function StoryboardQualityPanel({ onMaterialize, ...props }: StoryboardQualityPanelProps) {
   const { t } = useI18n()
@@ -59,34 +62,54 @@ export function SeverityDot({ issue }: { issue: StoryboardIssue }) {
   return <StatusDot status={issue.severity === 'error' ? 'offline' : 'degraded'} className="mt-1.5" />
 }
 
-function IssueList({ report, onNavigateIssue, resolveLinkReview }: Omit<StoryboardQualityPanelProps, 'onMaterialize'>) {
+/** A long storyboard has findings by the thousand, so only those in view are drawn. */
+function IssueList({ report: { issues }, onNavigateIssue, resolveLinkReview }: Omit<StoryboardQualityPanelProps, 'onMaterialize'>) {
   const text = useDialogText()
+  const area = useRef<HTMLDivElement>(null)
+  // oxlint-disable-next-line react/incompatible-library -- nothing here is memoised
+  const cards = useVirtualizer({
+    count: issues.length,
+    getScrollElement: () => area.current,
+    estimateSize: () => CARD_PX,
+    gap: 6,
+    overscan: 6,
+  })
   const reviewButton = (
     <Button type="button" variant="secondary" size="sm" iconLeft={<Link2 />} className="me-2 flex-none">
       {text('quality.reviewLink')}
     </Button>
   )
   return (
-    <ul className="review-panel-body grid gap-1.5">
-      {report.issues.length === 0 && <li className="rounded-md bg-muted p-3 text-fg-secondary">{text('quality.noIssues')}</li>}
-      {report.issues.map((issue, position) => {
-        const review = issue.linkId ? resolveLinkReview(issue.linkId) : undefined
-        return (
-          <li key={position} className="flex items-center rounded-md bg-muted hover:bg-fill-secondary">
-            <PopoverClose
-              className="flex min-w-0 flex-1 cursor-pointer gap-2 rounded-md p-2.5 text-start"
-              onClick={() => onNavigateIssue(issue)}
+    <div ref={area} className="review-panel-body">
+      {issues.length === 0 && <p className="rounded-md bg-muted p-3 text-fg-secondary">{text('quality.noIssues')}</p>}
+      <ul className="relative" style={{ height: cards.getTotalSize() }}>
+        {cards.getVirtualItems().map(({ index, start }) => {
+          const issue = issues[index]
+          if (!issue) return null
+          const review = issue.linkId ? resolveLinkReview(issue.linkId) : undefined
+          return (
+            <li
+              key={index}
+              ref={cards.measureElement}
+              data-index={index}
+              className="absolute inset-x-0 flex items-center rounded-md bg-muted hover:bg-fill-secondary"
+              style={{ top: start }}
             >
-              <SeverityDot issue={issue} />
-              <span className="*:block">
-                <span className="font-medium">{describeIssueScope(issue, text)}</span>
-                <span className="text-xs text-fg-secondary">{describeIssue(issue, text)}</span>
-              </span>
-            </PopoverClose>
-            {review && <ShotLinkReviewPopover {...review} trigger={reviewButton} />}
-          </li>
-        )
-      })}
-    </ul>
+              <PopoverClose
+                className="flex min-w-0 flex-1 cursor-pointer gap-2 rounded-md p-2.5 text-start"
+                onClick={() => onNavigateIssue(issue)}
+              >
+                <SeverityDot issue={issue} />
+                <span className="*:block">
+                  <span className="font-medium">{describeIssueScope(issue, text)}</span>
+                  <span className="text-xs text-fg-secondary">{describeIssue(issue, text)}</span>
+                </span>
+              </PopoverClose>
+              {review && <ShotLinkReviewPopover {...review} trigger={reviewButton} />}
+            </li>
+          )
+        })}
+      </ul>
+    </div>
   )
 }

@@ -9,6 +9,7 @@ const USUAL_ROW_PX = 88
 /** The unit that lies this far below the table's top edge is the one under review. */
 const ANCHOR_PX = 52
 const END_TOLERANCE_PX = 4
+const NEAR_UNITS = 8
 
 /**
  * Draws only the units in view, and keeps scrolling and navigation in step. `heldShotIds` stay drawn wherever they are: an
@@ -33,7 +34,12 @@ export function useVisibleUnits(
     overscan: 2,
   })
 
-  const reveal = useEffectEvent((shotId: string) => virtualizer.scrollToIndex(indexOf(shotId), { align: 'center', behavior: 'smooth' }))
+  const reveal = useEffectEvent((shotId: string) => {
+    const index = indexOf(shotId)
+    // A smooth way to a far unit would draw all that lie between.
+    const isNear = Math.abs(index - (virtualizer.range?.startIndex ?? 0)) <= NEAR_UNITS
+    virtualizer.scrollToIndex(index, { align: 'center', behavior: isNear ? 'smooth' : 'auto' })
+  })
   useEffect(() => {
     if (navigation.destination) reveal(navigation.destination.shotId)
   }, [navigation.destination])
@@ -44,6 +50,10 @@ export function useVisibleUnits(
     const index = isAtEnd ? segments.length - 1 : (virtualizer.getVirtualItemForOffset(scrollTop + ANCHOR_PX)?.index ?? 0)
     navigation.followScroll(segments[index]?.shot.id)
   }
+
+  // The table begins at its top whenever it is shown.
+  const followStart = useEffectEvent(() => navigation.followScroll(segments[0]?.shot.id))
+  useEffect(() => followStart(), [])
 
   let drawnTo = HEADER_PX
   const units = virtualizer.getVirtualItems().flatMap(({ index, start, end }) => {
