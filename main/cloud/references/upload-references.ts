@@ -42,7 +42,7 @@ export async function prepareScreenedReferences(upload: ReferenceUpload): Promis
 }
 
 /** What the account has uploaded before isn't sent again. */
-export async function uploadCloudReferenceAssetBatch(upload: ReferenceUpload): Promise<UploadedReferences> {
+async function uploadCloudReferenceAssetBatch(upload: ReferenceUpload): Promise<UploadedReferences> {
   const { client, store, taskId, references } = upload
   const items = await runWithConcurrency(references, CONCURRENCY, async (reference, index): Promise<UploadItem> => {
     const item = await prepareUpload(store, reference.blobHash, reference.mediaKind ?? 'image')

@@ -11,6 +11,7 @@ interface UploadOptions {
 }
 
 export const UPLOAD_TIMEOUT_MS = 10 * 60_000
+const READ_BYTES = 512 * 1024
 /** What storage services put under their signatures. */
 const ALLOWED_HEADER = /^(?:content-(?:type|md5|disposition)|cache-control|if-none-match|x-(?:tos|amz|goog|oss|ms)-[\w-]+)$/i
 
@@ -46,7 +47,7 @@ export async function uploadToSignedUrl(
   const allowed = Object.entries(givenHeaders).filter(([name, value]) => ALLOWED_HEADER.test(name) && typeof value === 'string')
   const headers = { ...Object.fromEntries(allowed), 'Content-Length': String(sizeBytes) }
   const request = (url.startsWith('https:') ? httpsRequest : httpRequest)(url, { method: 'PUT', headers, signal, agent: false })
-  const file = 'filePath' in content ? createReadStream(content.filePath) : undefined
+  const file = 'filePath' in content ? createReadStream(content.filePath, { highWaterMark: READ_BYTES }) : undefined
   let timer: NodeJS.Timeout | undefined
   try {
     await new Promise<void>((resolve, reject) => {
