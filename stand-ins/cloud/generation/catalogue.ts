@@ -6,7 +6,7 @@ export interface ListedModel {
   id: string
   name: string
   kind: 'image_generation' | 'video_generation' | 'script_generation'
-  /** By resolution: for an image, or for a second of video. A text model has one price under "call". */
+  /** By resolution: for an image, or for a second of video. A text model or an editor has one price under "call". */
   prices: Prices
   /** The share of the price that is paid, in basis points. */
   payRateBps?: number
@@ -18,6 +18,8 @@ export interface ListedModel {
 export const POLISH_PRICING = { credits: 1, long_credits: 2, long_character_threshold: 1000, max_characters: 30_000 }
 
 const UPSCALES = { targetKinds: ['image_upscale'] }
+const EDITS = { targetKinds: ['image_inpaint', 'image_erase', 'image_outpaint'] }
+const CUT_OUTS = { targetKinds: ['image_remove_background'] }
 const RATIOS = ['21:9', '16:9', '4:3', '1:1', '3:4', '9:16']
 const TARIFF_FRAMES = { '480p:16:9': [864, 480], '720p:16:9': [1280, 720], '720p:4:3': [1112, 834], '720p:1:1': [960, 960] } as const
 const TARIFF = { version: 'tariff-1', markup_bps: 10_800, credits_per_cny: 10, max_seconds: 30 }
@@ -37,6 +39,8 @@ export class Catalogue {
       prices: { '2K': 2, '4K': 4, '8K': 8 },
       kwargs: UPSCALES,
     },
+    { id: 'image-edit-1', name: 'Image Editor', kind: 'image_generation', prices: { call: 4 }, kwargs: EDITS },
+    { id: 'image-remove-background-1', name: 'Background Remover', kind: 'image_generation', prices: { call: 1 }, kwargs: CUT_OUTS },
     { id: 'video-model-1', name: 'Video Standard', kind: 'video_generation', prices: { '480p': 2, '720p': 4, '1080p': 8 } },
     {
       ...{ id: 'video-model-seedance-2-5', name: 'Video Director', kind: 'video_generation' },
@@ -70,7 +74,7 @@ export class Catalogue {
 }
 
 export function priceOf({ prices, payRateBps = 10_000 }: ListedModel, resolution: unknown, seconds = 1): number {
-  const price = prices[String(resolution)]
+  const price = prices[String(resolution)] ?? prices.call
   if (price === undefined) throw cloudRefusal(422, 'REQUEST_VALIDATION_FAILED', `The resolution ${String(resolution)} is unsupported.`)
   return Math.ceil((Math.ceil(price * seconds) * payRateBps) / 10_000)
 }
@@ -93,7 +97,7 @@ function describeModel(model: ListedModel) {
   const discount = payRateBps && { pay_rate_bps: payRateBps, name: 'Opening offer', ends_at: null }
   const common = { id, name, kind, available: true, kwargs, pricing_state: 'current', discount }
   const limits = { supported_resolutions: resolutions, default_resolution: resolutions[1] ?? resolutions[0], max_reference_images: 9 }
-  if (kind === 'script_generation') {
+  if ('call' in prices) {
     return { ...common, pricing: { credits_per_call: priceOf(model, 'call') }, base_pricing: { credits_per_call: prices.call } }
   }
   if (kind === 'image_generation') {
