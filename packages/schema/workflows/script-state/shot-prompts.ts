@@ -17,10 +17,6 @@ export function canUndoScriptShotPromptGeneration(shot: GeneratedScriptShot): bo
   return shot.finalPromptSource === 'optimized' && shot.finalPromptPrevious !== undefined
 }
 
-export function markScriptShotPromptFailed(script: GeneratedScript, shotId: string, error: string): GeneratedScript {
-  return { ...script, shots: script.shots.map((shot) => (shot.id === shotId ? { ...shot, finalPromptError: error } : shot)) }
-}
-
 export function resolveScriptShotPromptDisplayStatus(shot: GeneratedScriptShot): ScriptShotPromptDisplayStatus {
   if (isScriptShotPromptReady(shot)) return 'ready'
   if (toText(shot.finalPromptError)) return 'failed'

@@ -115,7 +115,7 @@ function validateShot(script: GeneratedScript, shot: GeneratedScriptShot): Story
   return issues
 }
 
-function validateUnitCap(shot: GeneratedScriptShot, { modelName: model = '', maxDurationSeconds, maxSegments }: GenerationUnitCap) {
+export function validateUnitCap(shot: GeneratedScriptShot, { modelName: model = '', maxDurationSeconds, maxSegments }: GenerationUnitCap) {
   const issues: StoryboardIssue[] = []
   const warning = { severity: 'warning', scope: 'shot', shotId: shot.id, shotIndex: shot.index } as const
   const { durationSeconds: duration } = shot
