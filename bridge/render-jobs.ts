@@ -7,7 +7,6 @@ import type { DirectorStageData } from '#schema/production/director-stage'
 import type { DirectorStageCapture } from '#schema/production/director-stage-capture'
 import type { JsonRecord } from '#schema/record-reading'
 import type { LocalCanvasMediaVersion } from '#schema/records/canvas-media-version'
-import type { StoredAsset } from '#schema/records/stored-asset'
 import type { GeneratedAssetInput } from './local-store/files'
 
 /**
@@ -34,7 +33,7 @@ interface RenderJobs {
   }
   normalize_image_edit: {
     /** `source` is the run's generation source, `asset` the provider's result with a data URL as its `imageUrl`. */
-    request: { source: JsonRecord; asset: StoredAsset & GeneratedImageAsset }
+    request: { source: JsonRecord; asset: GeneratedImageAsset }
     /** Nothing has to be stored when the provider's image serves as it is. */
     result: { storedInput: GeneratedAssetInput | null; width: number; height: number }
   }

@@ -19,7 +19,9 @@ function setUp(answer: (events: EventEmitter) => unknown) {
       },
       loadUrl: async () => {},
       evaluate: async <Value>() => (await answer(events)) as Value,
-      close: async () => void windows.open--,
+      async close() {
+        windows.open--
+      },
     }
   }
   return { windows, worker: new RenderWorker({ windows: { openWorker }, findAssetFile: () => null }) }

@@ -1,5 +1,6 @@
 import type { DesktopRenderJob, DesktopRenderResult, PageJobKind } from '#bridge/render-jobs'
 import { toRecord } from '#schema/record-reading'
+import { BrowserError } from '../platform/browser/browser-error'
 import { INTERFACE_ORIGIN } from '../platform/page-server/own-addresses'
 import type { AppWindow, AppWindowOptions } from '../platform/windows/app-window'
 
@@ -10,6 +11,7 @@ export interface WorkerWindows {
 }
 
 const JOB_LIMIT_MS = 60_000
+const EXITED = 'Desktop render worker exited.'
 const WINDOW = { width: 960, height: 540, title: 'TovanStudio local renderer', backgroundColor: '#000000' }
 
 /** Gives one job a hidden window of its own. The first outcome counts, and the window is closed after any. */
@@ -19,9 +21,9 @@ export async function runInWorkerWindow(windows: WorkerWindows, job: DesktopRend
   try {
     return await new Promise((resolve, reject) => {
       limit = setTimeout(() => reject(new Error('Desktop rendering timed out.')), JOB_LIMIT_MS)
-      window.on('page-gone', () => reject(new Error('Desktop render worker exited.')))
+      window.on('page-gone', () => reject(new Error(EXITED)))
       window.on('closed', () => reject(new Error('Desktop render worker closed.')))
-      askPage(window, job).then(resolve, reject)
+      askPage(window, job).then(resolve, (error) => reject(hasEnded(error) ? new Error(EXITED, { cause: error }) : error))
     })
   } finally {
     clearTimeout(limit)
@@ -37,3 +39,6 @@ async function askPage(window: WorkerWindow, job: DesktopRenderJob<PageJobKind>)
   if (toRecord(result).kind !== job.kind) throw new Error('Invalid desktop render result.')
   return result as DesktopRenderResult
 }
+
+/** Of a browser that is killed, the request under way hears before the window does. */
+const hasEnded = (error: unknown) => error instanceof BrowserError && error.code === 'gone'

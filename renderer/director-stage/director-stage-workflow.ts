@@ -17,16 +17,18 @@ export function createDirectorStageWorkflow(editor: CanvasEditor, store = storeG
   }
 
   function save(document: CanvasDocument, kind: RecordedCanvasCommitKind) {
-    // The nodes that were written take the shape of their media.
+    // The nodes that were written take the shape of their media, and keep their corner.
     const unchanged = new Set(editor.documentRef.current.windows)
-    const windows = document.windows.map((window) => (unchanged.has(window) ? window : normalizeWorkbenchWindow(window)))
+    const windows = document.windows.map((window) =>
+      unchanged.has(window) ? window : { ...normalizeWorkbenchWindow(window), x: window.x, y: window.y },
+    )
     if (!editor.isOpen() || !editor.saveDocument({ ...document, windows }, recordedCanvasHistoryCommit(kind))) {
       throw new Error('The canvas did not take the Director Stage output.')
     }
   }
 
   function readProject() {
-    const { id: projectId, activeWorldId = null } = editor.get().project
+    const { id: projectId, activeWorldId } = editor.get().project
     return { projectId, activeWorldId, getDocument: () => editor.documentRef.current }
   }
 

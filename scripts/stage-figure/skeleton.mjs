@@ -32,6 +32,7 @@ const JOINTS = [
   ]),
 ]
 
+/** @type {string[]} */
 export const BONE_NAMES = JOINTS.map(([name]) => name)
 
 /** The bones by name, at rest. */

@@ -1,4 +1,4 @@
-import { Suspense } from 'react'
+import { StrictMode, Suspense } from 'react'
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
@@ -27,15 +27,17 @@ async function show(props: DirectorStageViewportProps) {
   await page.viewport(500, 500)
   let handle: DirectorStageViewportHandle | undefined
   const view = (shown: DirectorStageViewportProps) => (
-    <I18nProvider>
-      <div data-testid="view" style={{ width: 400, height: 400 }}>
-        <DirectorStageRenderBoundary scope="test" fallback={(_, error) => String(error)}>
-          <Suspense>
-            <DirectorStageViewport {...shown} onHandleReady={(ready) => (handle = ready)} />
-          </Suspense>
-        </DirectorStageRenderBoundary>
-      </div>
-    </I18nProvider>
+    <StrictMode>
+      <I18nProvider>
+        <div data-testid="view" style={{ width: 400, height: 400 }}>
+          <DirectorStageRenderBoundary scope="test" fallback={(_, error) => String(error)}>
+            <Suspense>
+              <DirectorStageViewport {...shown} onHandleReady={(ready) => (handle = ready)} />
+            </Suspense>
+          </DirectorStageRenderBoundary>
+        </div>
+      </I18nProvider>
+    </StrictMode>
   )
   const { rerender, container, unmount } = await render(view(props))
   return {
@@ -101,6 +103,15 @@ test('dragging an object commits it on the grid and leaves the camera; orbiting 
   await drag([50, 350], [100, 350])
   await expect.poll(() => onCameraViewCommit.mock.calls).toMatchObject([['camera', { fov: 45, target: [0, 0, 0] }]])
   expect(onCameraViewCommit.mock.calls[0]![1].position[0]).toBeLessThan(-1)
+})
+
+test('an arrow of the gizmo moves along its axis only, and keeps the selection', async () => {
+  const [onTransformCommit, onSelectObject] = [vi.fn(), vi.fn()]
+  await show({ data: stageWith(), selectedObjectId: 'cube', onTransformCommit, onSelectObject })
+  await drag([231, 200], [280, 230])
+  expect(onTransformCommit).toHaveBeenCalledOnce()
+  expect(onTransformCommit.mock.calls[0]![1].position).toEqual([expect.toSatisfy((x) => x > 0.5), 0, 0])
+  expect(onSelectObject).not.toHaveBeenCalled()
 })
 
 test('a lost context reaches the boundary, and a view that has gone gives its context back', async () => {

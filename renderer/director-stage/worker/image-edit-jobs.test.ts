@@ -62,7 +62,12 @@ test('a result is handed back for storing only when it had to be converted', asy
     previewUrl: null,
     createdAt: '',
   }
-  const normalize = (imageUrl: string) => normalizeImageEdit({ kind: 'normalize_image_edit', source: edit, asset: { ...stored, imageUrl } })
+  const normalize = (imageUrl: string) =>
+    normalizeImageEdit({
+      kind: 'normalize_image_edit',
+      source: edit,
+      asset: { ...stored, provider: 'kie', model: 'edit', prompt: '', generationSource: {}, imageUrl },
+    })
   expect(await normalize(source)).toMatchObject({ storedInput: null, width: 10, height: 10 })
   expect(await normalize(image(20, 30))).toMatchObject({ storedInput: { kind: 'canvas_image_edit', width: 10 }, width: 10, height: 10 })
 })
