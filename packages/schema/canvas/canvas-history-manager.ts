@@ -1,3 +1,4 @@
+import { isRecord } from '../record-reading'
 import type { CanvasDocument } from './canvas-document'
 import type { CanvasCommitKind, CanvasHistoryCommit } from './canvas-history-commit'
 import {
@@ -102,8 +103,18 @@ export class CanvasHistoryManager {
   #createEntry(patch: CanvasHistoryPatch, commit: CanvasHistoryCommit, committedAt: number): HistoryEntry {
     const { kind, transactionId, mergeKey, mergeWindowMs = this.#mergeWindowMs } = commit
     const entry = { patch, kind, transactionId, mergeKey, mergeWindowMs, committedAt }
-    return { ...entry, estimatedBytes: 2 * JSON.stringify(entry).length }
+    return { ...entry, estimatedBytes: 2 * estimateLength(entry) }
   }
+}
+
+/** About the length of its JSON text. Writing that out would take longer than the whole edit of a long storyboard. */
+function estimateLength(value: unknown): number {
+  if (typeof value === 'string') return value.length + 2
+  if (Array.isArray(value)) return value.reduce((length: number, item) => length + estimateLength(item) + 1, 2)
+  if (!isRecord(value)) return 4
+  let length = 2
+  for (const key in value) length += key.length + 4 + estimateLength(value[key])
+  return length
 }
 
 function step(from: HistoryEntry[], to: HistoryEntry[], document: CanvasDocument, direction: 'undo' | 'redo'): CanvasDocument | undefined {

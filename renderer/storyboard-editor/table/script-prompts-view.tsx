@@ -3,7 +3,6 @@ import { createPortal } from 'react-dom'
 import { resolveGeneratedScriptDirectorBible } from '#schema/production/director-bible'
 import { resolveGeneratedScriptShotLinks } from '#schema/production/shot-links'
 import type { AssetMentionOption } from '#schema/prompts/asset-mentions'
-import { getStoryboardPromptReadiness, validateGeneratedScriptStoryboard } from '#schema/workflows/script-state/index'
 import { Button } from '../../foundation/controls'
 import { CardNotice } from '../../library/collections/card-notice'
 import { ShotVideoButton, type ShotVideoState } from '../cells/shot-video-button'
@@ -12,18 +11,19 @@ import { getVisiblePromptError } from '../final-prompt/saved-final-prompt'
 import type { ShotPromptActions } from '../final-prompt/use-final-prompt-editor'
 import { DirectorBiblePanel } from '../review/director-bible-panel'
 import { PromptReviewList } from '../review/prompt-review-list'
-import { buildStoryboardSceneSegments, findIssueShotId } from '../review/scene-segments'
+import { findIssueShotId } from '../review/scene-segments'
 import { StoryboardOverviewBar } from '../review/storyboard-overview-bar'
 import { StoryboardQualityPanel } from '../review/storyboard-quality-panel'
 import '../storyboard.css'
 import { useDialogText } from '../use-dialog-text'
-import { describeLimits, isGroupingUnfinished, type ShotGroupingState } from './shot-grouping-state'
+import { isGroupingUnfinished, type ShotGroupingState } from './shot-grouping-state'
 import { ShotTable } from './shot-table'
 import { CapabilityNote, GroupShotsButton, ViewToggle } from './table-buttons'
 import { TableConfirmation } from './table-confirmation'
 import { PromptNotices, ReadinessNotice, ScriptGroupingNotice } from './table-notices'
 import { useShotNavigation } from './use-shot-navigation'
 import { type ShotOperationInputs, useShotOperations } from './use-shot-operations'
+import { useStoryboardFindings } from './use-storyboard-findings'
 
 export interface ScriptPromptsViewProps extends ShotOperationInputs {
   mentionOptions: readonly AssetMentionOption[]
@@ -50,19 +50,12 @@ export function ScriptPromptsView(props: ScriptPromptsViewProps) {
   const isUngrouped = isGroupingUnfinished(grouping)
   const videoStateOf = (shotId: string) => ({ ...props.videoStateOf(shotId), disabled: actionsDisabled || isUngrouped })
 
-  const modelName = describeLimits(grouping, text).model
-  const { maxDurationSeconds, maxSegments } = grouping.capabilities ?? {}
-  const report = useMemo(() => {
-    const generationUnitCap = maxDurationSeconds === undefined ? undefined : { modelName, maxDurationSeconds, maxSegments }
-    return validateGeneratedScriptStoryboard(script, { generationUnitCap })
-  }, [script, modelName, maxDurationSeconds, maxSegments])
-  const segments = useMemo(() => buildStoryboardSceneSegments(script, report.issues, text('overview.unknownScene')), [script, report, text])
-  const readiness = useMemo(() => getStoryboardPromptReadiness(script, report), [script, report])
+  const { segments, report, readiness } = useStoryboardFindings(script, grouping, detailed || reviewing)
   const linkReviews = useMemo(() => {
     const links = detailed ? resolveGeneratedScriptShotLinks(script) : []
     return links.map((link, position) => ({ link, from: position + 1, to: position + 2, onCommit: operations.updateShotLink }))
   }, [script, detailed, operations])
-  const materialize = readiness.requiresMaterialization ? operations.materializeStructure : undefined
+  const materialize = readiness?.requiresMaterialization ? operations.materializeStructure : undefined
   const promptShot = question?.kind === 'prompt' ? script.shots.find(({ id }) => id === question.shotId) : undefined
 
   const groupButton = (
@@ -73,7 +66,7 @@ export function ScriptPromptsView(props: ScriptPromptsViewProps) {
   const notices = (
     <>
       <ScriptGroupingNotice script={script} grouping={grouping} isCompatible={!segments.some(({ capIssue }) => capIssue)} />
-      {detailed && <ReadinessNotice readiness={readiness} />}
+      {detailed && readiness && <ReadinessNotice readiness={readiness} />}
       <PromptNotices script={script} composingShotIds={composingShotIds} dismissedErrors={dismissedPromptErrors} />
       {notice && <CardNotice {...notice} />}
     </>
@@ -81,7 +74,7 @@ export function ScriptPromptsView(props: ScriptPromptsViewProps) {
 
   return (
     <div className="flex min-h-0 flex-1 flex-col">
-      {detailed ? (
+      {detailed && report ? (
         <StoryboardOverviewBar
           segments={segments}
           report={report}
@@ -132,7 +125,7 @@ export function ScriptPromptsView(props: ScriptPromptsViewProps) {
           {text('footer.materializeStructure')}
         </Button>
       )}
-      {reviewing ? (
+      {reviewing && report ? (
         <PromptReviewList
           segments={segments}
           issues={report.issues}

@@ -143,10 +143,10 @@ function UnitDurations({ unit, composing, detailed, operations }: UnitRowsProps)
   )
   if (!detailed) return clip
   return (
-    <div className="grid grid-cols-[auto_1fr] items-baseline gap-x-3 gap-y-3.5">
-      <span className="text-2xs text-fg-muted">{text('shots.duration')}</span>
+    <div className="grid grid-cols-[auto_1fr] gap-x-3 gap-y-3.5">
+      <span className="pt-0.5 text-2xs text-fg-muted">{text('shots.duration')}</span>
       <div>{clip}</div>
-      <span className="text-2xs text-fg-muted">{text('shots.editorialDuration')}</span>
+      <span className="pt-0.5 text-2xs text-fg-muted">{text('shots.editorialDuration')}</span>
       <div>
         <EditableDurationCell
           label={text('shots.editorialDuration')}

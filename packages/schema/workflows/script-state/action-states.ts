@@ -22,8 +22,8 @@ export function getScriptWorkflowActionState(data: ScriptData = {}, assetPrepara
   const allAssetsGenerated = assetInventoryReady && assets.every(isAssetGenerated)
   const hasUncomposedShot = !shots.every(isScriptShotPromptReady)
   const readyVideoShotIds = shots.filter((shot) => describeShot(data, activity, shot).canCreateVideoNode).map(({ id }) => id)
-  const storyboardQuality = script ? checkStoryboard(script) : null
-  const readiness = script && storyboardQuality && getStoryboardPromptReadiness(script, storyboardQuality)
+  // Checked only for those who ask: the buttons don't, and they follow every edit.
+  const readiness = () => script && getStoryboardPromptReadiness(script, checkStoryboard(script))
   const promptCompositionDependenciesReady = assetInventoryReady && !scriptGenerationActive && !activity.shotGroupingBlocked
   const promptCompositionPrerequisitesReady = promptCompositionDependenciesReady && !activity.promptCompositionActive
   return {
@@ -32,13 +32,23 @@ export function getScriptWorkflowActionState(data: ScriptData = {}, assetPrepara
     allAssetsGenerated,
     allPromptsReady: shots.length > 0 && !hasUncomposedShot,
     readyVideoShotIds,
-    storyboardQuality,
-    storyboardReadyForPromptComposition: readiness?.ready ?? false,
-    storyboardRequiresMaterialization: readiness?.requiresMaterialization ?? false,
-    storyboardPromptBlockingIssues: readiness?.blockingIssues ?? [],
+    get storyboardQuality() {
+      return script ? checkStoryboard(script) : null
+    },
+    get storyboardReadyForPromptComposition() {
+      return readiness()?.ready ?? false
+    },
+    get storyboardRequiresMaterialization() {
+      return readiness()?.requiresMaterialization ?? false
+    },
+    get storyboardPromptBlockingIssues() {
+      return readiness()?.blockingIssues ?? []
+    },
     promptCompositionDependenciesReady,
     promptCompositionPrerequisitesReady,
-    storyboardReadyForVideoGeneration: storyboardQuality?.passedForVideoGeneration ?? false,
+    get storyboardReadyForVideoGeneration() {
+      return script !== undefined && checkStoryboard(script).passedForVideoGeneration
+    },
     canGenerateAllAssets: assetInventoryReady && !allAssetsGenerated && !scriptGenerationActive && !activity.assetGenerationActive,
     canComposeAllPrompts: hasUncomposedShot && promptCompositionPrerequisitesReady,
     canGenerateBatchVideos: readyVideoShotIds.length > 0,
