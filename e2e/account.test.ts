@@ -1,4 +1,4 @@
-import { globSync, readFileSync } from 'node:fs'
+import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright'
 import { expect, onTestFinished, test } from 'vitest'
@@ -52,7 +52,7 @@ test('a newcomer registers, buys credits, stays signed in over a restart, and co
   await page.getByPlaceholder('••••••••').press('Enter')
   await button(page, 'Credits: 1,200').waitFor()
 
-  const logs = globSync('logs/**/*.*', { cwd: userDataFolder })
+  const logs = readdirSync(userDataFolder, { recursive: true, encoding: 'utf8' }).filter((path) => /^logs\b.*\.\w+$/.test(path))
   expect(logs).not.toEqual([])
   for (const file of [...logs, 'auth-session.json', 'remembered-login.json']) {
     expect(readFileSync(join(userDataFolder, file), 'utf8')).not.toMatch(new RegExp(`${PASSWORD}|token-\\w{8}-`))
