@@ -45,7 +45,7 @@ function openScript(shots: GeneratedScriptShot[], fields: ScriptData = {}) {
   return {
     ...{ editor, store, requests, answer, read, actions: scriptPromptActions(editor) },
     shot: () => read().script!.shots[0]!,
-    sent: (count: number) => vi.waitUntil(() => requests.length === count),
+    sent: async (count: number) => await expect.poll(() => requests).toHaveLength(count),
     edit: (patch: Partial<GeneratedScriptShot>) => editor.updateWindowData('script', patchScriptShot(read(), 'shot-1', patch)),
   }
 }

@@ -43,14 +43,14 @@ function openScript(durations = [6, 10, 4]) {
 
   async function ask() {
     await requestScriptVideoCreation(editor, 'script', { autoGenerate: true })
-    await vi.waitUntil(() => pendingScriptVideoCreation.get(editor)?.autoRoutingUnits)
+    await expect.poll(() => pendingScriptVideoCreation.get(editor)?.autoRoutingUnits).toBeTruthy()
     return pendingScriptVideoCreation.get(editor)!
   }
   async function generate(change = (_pending: PendingScriptVideoCreation): Partial<PendingScriptVideoCreation> => ({})) {
     const pending = await ask()
     const offer = describeScriptVideoOffer({ ...pending, ...change(pending) }, ACCOUNT)
     confirmScriptVideoCreation(editor, offer)
-    await vi.waitUntil(() => activeScriptVideoWindowIds.get(editor).size === 0)
+    await expect.poll(() => activeScriptVideoWindowIds.get(editor).size).toBe(0)
     return offer
   }
   function finishAll() {

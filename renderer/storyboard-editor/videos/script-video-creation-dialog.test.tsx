@@ -1,0 +1,83 @@
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import { sampleVideoModel } from '#schema/generation/sample-cloud-models'
+import type { VideoGenerationParameters } from '#schema/generation/video-parameters'
+import { createSampleShot } from '#schema/scripts/sample-scripts'
+import { TooltipProvider } from '../../foundation/overlays'
+import { I18nProvider } from '../../foundation/texts/i18n'
+import {
+  cloudGenerationAccountQueryKey,
+  createDefaultVideoGenerationParameters,
+  generationSettingsQueryKey,
+} from '../../generation-controls'
+import { AuthProvider } from '../../library/account/account-context'
+import { pendingScriptVideoCreation } from '../../script-workflows/videos/video-creation'
+import { EditorContext } from '../../workbench/editor/editor-context'
+import { createTestEditor } from '../../workbench/editor/test-editor'
+import { ScriptVideoCreationDialog } from './script-video-creation-dialog'
+
+const confirm = page.getByRole('button', { name: /^Generate \(/ })
+const checkbox = (name: string) => page.getByRole('checkbox', { name })
+
+/** Shots of 6 and 20 seconds, at 2 credits a second, with 20 credits to spend. */
+async function openDialog(parameters: Partial<VideoGenerationParameters>) {
+  await page.viewport(1200, 800)
+  const client = new QueryClient()
+  client.setQueryData(generationSettingsQueryKey, { cloudGenerationAllowed: true, cloudModelDefaults: {} })
+  const videoModels = [sampleVideoModel('model', { limits: { maxDurationSeconds: 30 } })]
+  client.setQueryData(cloudGenerationAccountQueryKey, { videoModels, balanceCredits: 20 })
+  const editor = createTestEditor()
+  pendingScriptVideoCreation.set(editor, {
+    windowId: 'script',
+    action: 'generate',
+    shots: [createSampleShot({ index: 1 }), createSampleShot({ index: 2, durationSeconds: 20 })],
+    selectedShotIds: ['shot-1', 'shot-2'],
+    existingBySourceShotId: new Map(),
+    videoCreditInputsByShotId: new Map(),
+    autoRoutingUnits: null,
+    autoRoutingRequestId: 'request',
+    parameters: createDefaultVideoGenerationParameters(parameters),
+    localVideoProvider: 'volcengine',
+    switchOverCapToSeedance25: true,
+  })
+  await render(
+    <I18nProvider>
+      <QueryClientProvider client={client}>
+        <AuthProvider>
+          <TooltipProvider>
+            <EditorContext value={editor}>
+              <ScriptVideoCreationDialog />
+            </EditorContext>
+          </TooltipProvider>
+        </AuthProvider>
+      </QueryClientProvider>
+    </I18nProvider>,
+  )
+}
+
+test('a batch above the balance is confirmed only with fewer shots, and an empty one never', async () => {
+  await openDialog({ generationMode: 'cloud' })
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Not enough credits')
+  await expect.element(confirm).toBeDisabled()
+  await checkbox('Deselect shot 2').click()
+  await expect.element(page.getByTitle('Estimated credits: 12')).toBeVisible()
+  await expect.element(confirm).toBeEnabled()
+  await checkbox('Deselect shot 1').click()
+  await expect.element(confirm).toBeDisabled()
+})
+
+test('a shot that is too long for an own-key model is announced while it is chosen', async () => {
+  await openDialog({ generationMode: 'local_byok' })
+  await checkbox('Use Seedance 2.5 for the long shots').click()
+  const warning = page.getByText('Some shots are too long for this model')
+  await expect.element(warning).toBeVisible()
+  await checkbox('Deselect shot 2').click()
+  await expect.element(warning).not.toBeInTheDocument()
+})
+
+test('an automatic model waits for what the shots ask of it', async () => {
+  await openDialog({ generationMode: 'local_byok', autoModel: true })
+  await expect.element(confirm).toBeDisabled()
+})
