@@ -1,5 +1,6 @@
 // Painting the hundredth stroke of a mask on a picture of 4096 × 4096 pixels, against one segment a frame on a bare canvas of
 // that size. Run with `npm run bench mask-painting`; at most 1.5 is wanted.
+import { INTERFACE_ORIGIN } from '../main/platform/page-server/own-addresses'
 import { describe, type FrameTimes, measureFrames } from './canvas-surface/frame-times'
 import { openBenchPage } from './canvas-surface/open-bench-page'
 
@@ -19,6 +20,8 @@ console.log(`  all rounds: ${rounds.map((round) => round.ratio.toFixed(2)).join(
 await close()
 
 async function measure(show: string): Promise<FrameTimes> {
+  // A new page, so that the canvases of earlier rounds are gone.
+  await window.loadUrl(`${INTERFACE_ORIGIN}/`)
   await window.evaluate(show)
   return measureFrames(window, 'paint()')
 }

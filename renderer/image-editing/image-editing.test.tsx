@@ -71,7 +71,9 @@ test('an erase on a gradient is ordered once, with a mask as wide as the brush',
   await button('Undo').click()
   await expect.element(button('Erase area')).toBeDisabled()
   await button('Redo').click()
-  const radius = Math.round((16 * 1600) / page.getByLabelText('Area to paint on').element().clientWidth)
+  const layer = page.getByLabelText('Area to paint on').element() as HTMLCanvasElement
+  expect([...layer.getContext('2d')!.getImageData(layer.width / 2, layer.height / 2, 1, 1).data]).toEqual(BLACK)
+  const radius = Math.round((16 * 1600) / layer.clientWidth)
   const save = button('Save as a copy').element() as HTMLElement
   save.click()
   save.click()
@@ -92,8 +94,8 @@ test('a paid copy that is undone and redone is not ordered again', async () => {
   await button('Save as a copy').click()
   await untilClosed()
   editor.updateWindowDataWithoutHistory(editor.get().selectedWindowId!, { status: 'complete', imageBlobHash: ORIGINAL })
-  await editor.undo()
-  await editor.redo()
+  editor.undo()
+  editor.redo()
   expect(dataOf(1)).toMatchObject({ status: 'complete', imageBlobHash: ORIGINAL })
 })
 

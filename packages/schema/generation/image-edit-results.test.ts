@@ -4,7 +4,8 @@ import type { ImageEdit } from './image-edits'
 import { TOPAZ_IMAGE_MODEL_ID } from './upscale-models'
 
 const source = {
-  ...{ source: 'canvas_image_editor', sourceBlobHash: 'a', sourceWindowId: 'n', sourceWindowTitle: 'Quay', generationRunId: 'r' },
+  source: 'canvas_image_editor',
+  ...{ sourceBlobHash: 'a', sourceWindowId: 'n', sourceWindowTitle: 'Quay', generationRunId: 'r' },
   ...{ sourceWidth: 1000, sourceHeight: 500 },
 } as const
 const masked = { inputBlobHash: 'a', maskBlobHash: 'm', userPrompt: '' }

@@ -1,6 +1,6 @@
 import { Brush, Redo2, Trash2, Undo2 } from 'lucide-react'
 import { type PointerEvent, useRef, useState } from 'react'
-import type { ImageSize } from '#schema/generation/image-edit-layout'
+import { type ImageSize, scaleImageSize } from '#schema/generation/image-edit-layout'
 import { Button, type ButtonProps, classNames, Slider } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
 import { ControlTooltip } from '../../generation-controls'
@@ -19,6 +19,8 @@ interface ImageMaskEditorProps {
 
 /** In pixels of the screen. */
 const BRUSH = { min: 8, max: 80, first: 32 }
+/** A layer is copied whole for each frame, so it has no more pixels than a screen shows of it. The mask is drawn anew at full size. */
+const MAX_LAYER_SIDE = 1280
 
 export function ImageMaskEditor({ sourceUrl, sourceSize, previewSize, strokes, disabled, onChange }: ImageMaskEditorProps) {
   const { t } = useI18n()
@@ -28,6 +30,13 @@ export function ImageMaskEditor({ sourceUrl, sourceSize, previewSize, strokes, d
   const ring = useRef<HTMLDivElement>(null)
   const active = useRef<{ pointerId: number; stroke: MaskStroke }>(null)
   const brushLabel = t('canvas.imageEditor.mask.brushSize')
+  const layerSize = scaleImageSize(sourceSize, Math.min(1, MAX_LAYER_SIDE / Math.max(sourceSize.width, sourceSize.height)))
+
+  function getSurface() {
+    const surface = layer.current?.getContext('2d')
+    surface?.setTransform(layerSize.width / sourceSize.width, 0, 0, layerSize.height / sourceSize.height, 0, 0)
+    return surface
+  }
 
   function startStroke(event: PointerEvent<HTMLCanvasElement>) {
     if (disabled || event.button !== 0 || active.current) return
@@ -40,7 +49,7 @@ export function ImageMaskEditor({ sourceUrl, sourceSize, previewSize, strokes, d
   function followPointer(event: PointerEvent<HTMLCanvasElement>) {
     const shown = event.currentTarget.getBoundingClientRect()
     ring.current?.style.setProperty('transform', `translate(${event.clientX - shown.x}px, ${event.clientY - shown.y}px)`)
-    const surface = event.currentTarget.getContext('2d')
+    const surface = getSurface()
     if (!surface || active.current?.pointerId !== event.pointerId) return
     extendStroke(surface, active.current.stroke, pointerToImagePoint(event, shown, sourceSize))
   }
@@ -53,7 +62,7 @@ export function ImageMaskEditor({ sourceUrl, sourceSize, previewSize, strokes, d
   }
 
   function show(next: readonly MaskStroke[], nextUndone: readonly MaskStroke[]) {
-    const surface = layer.current?.getContext('2d')
+    const surface = getSurface()
     surface?.clearRect(0, 0, sourceSize.width, sourceSize.height)
     if (surface) for (const stroke of next) drawStroke(surface, stroke)
     active.current = null
@@ -67,7 +76,7 @@ export function ImageMaskEditor({ sourceUrl, sourceSize, previewSize, strokes, d
         <PreviewImage src={sourceUrl} />
         <canvas
           ref={layer}
-          {...sourceSize}
+          {...layerSize}
           aria-label={t('canvas.imageEditor.mask.paintArea')}
           className={classNames('mask-layer', disabled ? 'cursor-not-allowed' : 'cursor-none')}
           onPointerDown={startStroke}
