@@ -1,3 +1,5 @@
+import { agentRuntime } from './agent-runtime'
+import { assistantConnections } from './assistant-connections'
 import { auth } from './auth'
 import { billing } from './billing'
 import { byok } from './byok'
@@ -19,6 +21,7 @@ import { volcengineAssets } from './volcengine-assets'
  * namespace one file and its name here; the page's object, the handlers and their checks take their types from it.
  */
 export const contract = {
+  agentRuntime,
   auth: { ...auth, ...billing },
   byok,
   capabilities,
@@ -26,7 +29,7 @@ export const contract = {
   diagnostics,
   files,
   localStore,
-  settings: { ...settings, ...proxySettings },
+  settings: { ...settings, ...proxySettings, ...assistantConnections },
   system,
   updates,
   volcengineAssets,

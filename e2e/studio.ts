@@ -7,6 +7,9 @@ import { chromium, type Page } from 'playwright'
 import { onTestFinished, vi } from 'vitest'
 import { type DialogAnswers, standInForDialogs } from './dialogs'
 
+/** A journey takes no fixed port, and never meets an agent that is installed on the machine. */
+const WITHOUT_AGENTS = { TOVAN_MCP_ENABLED: '0', TOVAN_AGENT_SEARCH_PATH: '' }
+
 /** Where a failed test leaves a picture of the window and the program's logs. */
 const RESULTS_FOLDER = 'test-results'
 const INTERFACE_URL = 'http://tovan.localhost/'
@@ -39,7 +42,14 @@ export function newUserDataFolder(): string {
 /** Starts the built program without looking at its window. */
 export function runStudio({ userDataFolder = newUserDataFolder(), environment = {} }: Options = {}) {
   const program = spawn(process.execPath, ['--enable-source-maps', 'dist/main/main.js'], {
-    env: { ...process.env, LANG: 'en_US.UTF-8', TOVAN_DEBUGGING_PORT: '0', ...environment, TOVAN_DESKTOP_USER_DATA_DIR: userDataFolder },
+    env: {
+      ...process.env,
+      LANG: 'en_US.UTF-8',
+      TOVAN_DEBUGGING_PORT: '0',
+      ...WITHOUT_AGENTS,
+      ...environment,
+      TOVAN_DESKTOP_USER_DATA_DIR: userDataFolder,
+    },
     stdio: ['ignore', 'pipe', 'pipe'],
   })
   let output = ''

@@ -22,8 +22,10 @@ import { SecureStrings, SystemKeychain } from './platform/secure-strings'
 import { openExternal, openPath, showItemInFolder, trashItem } from './platform/system-links'
 import type { AppWindow } from './platform/windows/app-window'
 import { AppWindows } from './platform/windows/app-windows'
+import { ProductionGuide } from './production-guide'
 import { RenderWorker } from './render-worker'
 import { parseNovelDocument } from './scripts'
+import { agentServices } from './shell/agent-services'
 import { CLOUD_PATH, passCloudRequests } from './shell/cloud-pass/pass-cloud-requests'
 import { createRecoveryDevelopmentUserDataDirectory, resolveDevelopmentUserDataDirectory } from './shell/development-folders'
 import { restartDevelopmentDesktop } from './shell/development-restart'
@@ -35,13 +37,13 @@ import { starterPackagePath } from './shell/open-data'
 import { ownKeyServices } from './shell/own-key-services'
 import { NetworkProxy, proxyRequests } from './shell/proxy'
 import { SaveHandshake } from './shell/save-handshake'
-import type { DesktopServices } from './shell/services'
+import type { Desktop, DesktopServices } from './shell/services'
 import { completePackagedStartupSmoke } from './shell/smoke-check'
 import { startDesktop } from './shell/start-desktop'
 import { startupFailureDialog } from './shell/startup-page'
 import { registerSystemIpc } from './shell/system'
 import { connectDesktopUpdates, type DesktopUpdateService } from './shell/updates'
-import { registerLocalStoreIpc, registerTovanAssetProtocol } from './store'
+import { type MediaTools, registerLocalStoreIpc, registerTovanAssetProtocol } from './store'
 import { LocalWorkspaceService } from './workspace-folder'
 
 /** The services of this build. Start-up connects them in its own order. */
@@ -164,6 +166,9 @@ async function start(logs: Logs) {
   windows.on('all-closed', () => life.announce('window-all-closed'))
   windows.on('lost', () => window.recover())
 
+  const productionGuide = new ProductionGuide(join(import.meta.dirname, 'agent-skill/guide.json'))
+  let media: MediaTools | undefined
+  const mediaTools = ({ store }: Pick<Desktop, 'store'>) => (media ??= createMediaTools(store))
   let updates: DesktopUpdateService | undefined
   try {
     await startDesktop({
@@ -187,6 +192,7 @@ async function start(logs: Logs) {
             dialogs,
           }),
         capabilities: (desktop) => connectCapabilities(desktop, providerNetwork, { defaultSession: network.default, proxy }),
+        ...agentServices({ secureStrings, dialogs, network: network.default, productionGuide, mediaTools }),
         renderWorker: ({ store }) => new RenderWorker({ windows, findAssetFile: (blobHash) => store.blobs.getAssetFile(blobHash) }),
       },
       recoveryHooks: recoveryHooks(),
@@ -205,7 +211,7 @@ async function start(logs: Logs) {
         registerLocalStoreIpc(bridge, {
           store,
           workspaceFolder,
-          media: createMediaTools(store),
+          media: mediaTools({ store }),
           parseNovelDocument,
           fetchWebImage: (url) => webImages.fetch(url),
           dialogs,

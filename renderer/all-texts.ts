@@ -42,6 +42,7 @@ import { spreadsheetImportNoticeTexts, spreadsheetImportTexts } from './script-w
 import { scriptCardTexts } from './nodes/script/script-card-texts'
 import { scriptTexts } from './script-workflows/script-texts'
 import { importFlowTexts } from './script-workflows/spreadsheet-import/import-flow-texts'
+import { connectionTexts } from './settings/connections/connection-texts'
 import { providerTexts } from './settings/providers/provider-texts'
 import { settingsTexts } from './settings/settings-texts'
 import { updateTexts } from './settings/updates/update-texts'
@@ -106,6 +107,7 @@ export const TEXT_FAMILIES = [
   compositionCardTexts,
   providerTexts,
   settingsTexts,
+  connectionTexts,
   updateTexts,
   assetControlTexts,
   characterLibraryTexts,

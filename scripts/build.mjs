@@ -1,6 +1,7 @@
 // Builds the interface, the bridge script and the main process beside each other into dist/.
 import { cpSync, existsSync } from 'node:fs'
 import { build } from 'vite'
+import { packGuide } from './pack-guide.mjs'
 
 const NATIVE_PACKAGES = ['@napi-rs/keyring', 'better-sqlite3', 'open', 'pdfjs-dist', 'quickjs-wasi', 'sharp', 'trash']
 
@@ -20,12 +21,25 @@ export const mainBuild = {
   ssr: { noExternal: true, external: NATIVE_PACKAGES },
   build: {
     ssr: true,
+    ssrEmitAssets: true,
     outDir: 'dist/main',
     target: 'node20',
     sourcemap: true,
     // What a worker shares with the program gets a chunk of its own only when the worker is an entry too.
-    rollupOptions: { input: ['main/main.ts', 'main/scripts/novel-documents/document-worker.ts'] },
+    rollupOptions: {
+      input: ['main/main.ts', 'main/scripts/novel-documents/document-worker.ts', 'main/mcp-stdio-bridge/mcp-stdio-bridge.ts'],
+      // All in one folder: code finds the workers beside itself, whichever chunk it lands in.
+      output: { chunkFileNames: '[name]-[hash].js' },
+    },
   },
+  plugins: [
+    {
+      name: 'production-guide',
+      generateBundle() {
+        this.emitFile({ type: 'asset', fileName: 'agent-skill/guide.json', source: packGuide() })
+      },
+    },
+  ],
 }
 
 export const pageBuild = {

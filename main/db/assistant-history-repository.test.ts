@@ -8,24 +8,8 @@ let history: AssistantHistoryRepository
 
 beforeEach(() => {
   db = openTestProject()
-  history = new AssistantHistoryRepository(db, openJournal)
+  history = new AssistantHistoryRepository(db)
 })
-
-/** Writes events to the real journal table; evidence stands in its event. */
-function openJournal(conversationId: string) {
-  return {
-    has: (eventKey: string) =>
-      db.prepare('SELECT 1 FROM local_assistant_events WHERE conversation_id = ? AND event_key = ?').get(conversationId, eventKey) !==
-      undefined,
-    append: (type: string, payload: unknown, eventKey: string) => {
-      db.prepare(
-        `INSERT INTO local_assistant_events (conversation_id, event_key, type, payload_json, created_at) VALUES (?, ?, ?, ?, 0)
-        ON CONFLICT DO NOTHING`,
-      ).run(conversationId, eventKey, type, JSON.stringify(payload))
-    },
-    put: (value: unknown) => JSON.stringify(value),
-  }
-}
 
 function conversation(changes: Partial<AssistantConversationState> & Record<string, unknown> = {}): AssistantConversationState {
   return {
@@ -100,13 +84,8 @@ test('a conversation belongs to the project and account that started it', () => 
 })
 
 test('a journal that cannot be written takes the conversation back', () => {
-  const broken = new AssistantHistoryRepository(db, (id) => ({
-    ...openJournal(id),
-    append: () => {
-      throw new Error('disk full')
-    },
-  }))
-  expect(() => broken.save(null, conversation(), true)).toThrow('disk full')
+  db.exec("CREATE TRIGGER full BEFORE INSERT ON local_assistant_events BEGIN SELECT raise(ABORT, 'disk full'); END")
+  expect(() => history.save(null, conversation(), true)).toThrow('disk full')
   expect(history.list('project_1', null)).toEqual({ items: [] })
 })
 

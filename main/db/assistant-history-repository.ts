@@ -1,6 +1,7 @@
 import type { Database } from 'better-sqlite3'
 import { cutText, type JsonRecord } from '#schema/record-reading'
 import type { AssistantHistoryItem, AssistantHistoryPage } from '#schema/records/assistant-history'
+import { AssistantJournal } from './assistant-journal'
 import { parseJsonObject } from './json-column'
 import { toOwnerKey } from './owner-key'
 import { redactSecrets } from './secret-redaction'
@@ -29,23 +30,12 @@ export interface AssistantConversationState {
   }[]
 }
 
-/** The append-only journal of one conversation. It writes inside the caller's transaction. */
-export interface ConversationJournal {
-  has(eventKey: string): boolean
-  /** Does nothing when the conversation already has an event with that key. */
-  append(type: string, payload: unknown, eventKey: string): void
-  /** Stores a value as evidence and returns its id. */
-  put(value: unknown): string
-}
-
 /** The assistant's conversations of each project and account, and which of them is selected. */
 export class AssistantHistoryRepository {
   readonly #db: Database
-  readonly #openJournal: (conversationId: string) => ConversationJournal
 
-  constructor(db: Database, openJournal: (conversationId: string) => ConversationJournal) {
+  constructor(db: Database) {
     this.#db = db
-    this.#openJournal = openJournal
   }
 
   list(projectId: string, owner: string | null, offset = 0): AssistantHistoryPage {
@@ -97,7 +87,7 @@ export class AssistantHistoryRepository {
           updatedAt: state.updatedAt,
         })
       if (changes === 0) throw new Error('AGENT_ACCESS_CHANGED')
-      recordProgress(this.#openJournal(state.conversationId), stored)
+      recordProgress(new AssistantJournal(this.#db, state.conversationId), stored)
       if (select) this.select(state.projectId, owner, state.conversationId)
     })()
   }
@@ -123,14 +113,16 @@ function titleOf(state: AssistantConversationState): string {
   return cutText(request?.text.replace(/\s+/g, ' ') ?? '', TITLE_LENGTH)
 }
 
-function recordProgress(journal: ConversationJournal, state: AssistantConversationState): void {
+function recordProgress(journal: AssistantJournal, state: AssistantConversationState): void {
   for (const { id, role, text, input, context, operations = [] } of state.messages) {
     const requestKey = `request:${id}`
     if (role === 'user' && !journal.has(requestKey)) {
       journal.append('request.accepted', { messageId: id, context, sourceId: journal.put({ text, input }) }, requestKey)
     }
     for (const operation of operations) {
-      journal.append(`tool.${operation.status}`, operation, `tool:${operation.id}:${operation.status}:${operation.dispatched}`)
+      const key = `tool:${operation.id}:${operation.status}:${operation.dispatched}`
+      // Asked first, since cleaning every receipt again at every save would grow with the conversation.
+      if (!journal.has(key)) journal.append(`tool.${operation.status}`, operation, key)
     }
   }
   const last = state.messages.at(-1)

@@ -19,13 +19,15 @@ export { WorldRepository } from './world-repository'
 export {
   AssistantHistoryRepository,
   type AssistantConversationState,
-  type ConversationJournal,
 } from './assistant-history-repository'
 export { CanvasMediaVersionRepository } from './canvas-media-version-repository'
 export { GenerationTaskRepository } from './generation-task-repository'
 export { LocalSettingsRepository } from './local-settings-repository'
 export { toOwnerKey } from './owner-key'
-export { isSecretKey, redactSecrets, redactSignedUrls } from './secret-redaction'
+export { AssistantJournal } from './assistant-journal'
+export { fingerprint, sha256Hex } from './content-fingerprint'
+export { RemoteCommandRepository, type RemoteCommandOutboxItem } from './remote-command-repository'
+export { evidenceValue, isSecretKey, parseEmbeddedJson, redactSecrets, redactSignedUrls } from './secret-redaction'
 export { ShotCreativeRepository } from './shot-creative-repository'
 export { ShotRepository } from './shot-repository'
 export { SkillRuntimeRepository } from './skill-runtime-repository'

@@ -1,6 +1,7 @@
 import { isRecord } from '#schema/record-reading'
 
 const SECRET_KEY = /^(?:api.?key|authorization|access.?token|refresh.?token|secret|password)$/i
+const REASONING_KEY = /^reasoning(?:Text)?$/i
 /** Chinese and Japanese put no blank after an address, but their own punctuation, or just the next word. */
 const URL = /https?:\/\/[^\s"<>\u3000-\u303f\uff00-\uffef]+/gi
 /** Brackets belong to a value in pairs only, so that a Markdown link keeps its end. */
@@ -35,13 +36,33 @@ export function redactSecrets(value: unknown): unknown {
 }
 
 function redactText(text: string): string {
-  if (!/^\s*[[{]/.test(text)) return redactSignedUrls(text)
-  let parsed: unknown
-  try {
-    parsed = JSON.parse(text)
-  } catch {
-    return redactSignedUrls(text)
-  }
+  const parsed = parseEmbeddedJson(text)
+  if (parsed === undefined) return redactSignedUrls(text)
   const redacted = JSON.stringify(redactSecrets(parsed))
   return redacted === JSON.stringify(parsed) ? text : redacted
+}
+
+/** What the assistant's journal keeps of a value: no credentials, no signed addresses and nothing of a model's reasoning. */
+export function evidenceValue(value: unknown): unknown {
+  if (typeof value === 'string') {
+    const parsed = parseEmbeddedJson(value)
+    return parsed === undefined ? redactSignedUrls(value) : JSON.stringify(evidenceValue(parsed))
+  }
+  if (Array.isArray(value)) return value.filter((item) => !isRecord(item) || item.type !== 'reasoning').map(evidenceValue)
+  if (!isRecord(value)) return value
+  return Object.fromEntries(
+    Object.entries(value)
+      .filter(([key]) => !isSecretKey(key) && !REASONING_KEY.test(key))
+      .map(([key, item]) => [key, evidenceValue(item)]),
+  )
+}
+
+/** The record or list that a text holds as JSON; nothing for any other text. */
+export function parseEmbeddedJson(text: string): unknown {
+  if (!/^\s*[[{]/.test(text)) return undefined
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
 }

@@ -5,6 +5,7 @@ import { probeCanvasExternalMedia } from './probe-media'
 import { StoredVideoFrames } from './stored-video-frames'
 
 export { withCurrentAssetFile } from './current-asset-file'
+export { freezeLocalOperationAccess } from './operation-access'
 export { probeCanvasExternalMedia, probeVideoFrameMetadata } from './probe-media'
 export { runFfmpeg } from './run-ffmpeg'
 export { WebImages } from './web-images'

@@ -40,9 +40,9 @@ export async function connectServices(startup: Startup, { signIn, ...data }: Ope
   }
 
   desktop.capabilities = services.capabilities?.(desktop)
-  desktop.generationTasks = services.generationTasks?.(desktop)
-  life.beforeQuit('cloud task recovery', recoverCloudTasks(desktop))
   desktop.renderWorker = services.renderWorker?.(desktop)
+  desktop.production = services.production?.(desktop)
+  life.beforeQuit('cloud task recovery', recoverCloudTasks(desktop))
   const agentRuntime = services.agentRuntime?.(desktop)
   desktop.agentRuntime = agentRuntime
   if (agentRuntime) life.beforeQuit('assistant', () => agentRuntime.close())
@@ -59,10 +59,11 @@ async function run<Service extends BackgroundService>({ life }: Startup, name: s
 }
 
 /** Tasks of the cloud that were cut off go on as soon as their account and its folder are there. */
-function recoverCloudTasks({ store, workspaceFolder, generationTasks }: Desktop): () => void {
-  if (!generationTasks) return () => {}
+function recoverCloudTasks({ store, workspaceFolder, production }: Desktop): () => void {
+  if (!production) return () => {}
   // After the write or the change that calls for it.
-  const recover = () => queueMicrotask(() => generationTasks.recoverInterruptedCloudTasks())
+  const recover = () => queueMicrotask(() => production.generationTasks.recoverInterruptedCloudTasks())
+  recover()
   const stops = [
     store.subscribe(({ scope }: LocalStoreChange) => (scope === 'settings' || scope === 'projects') && recover()),
     workspaceFolder?.subscribe(({ status, initializing, writable }: WorkspaceFolderState) => {

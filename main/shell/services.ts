@@ -7,6 +7,7 @@ import type { EarlierStores } from '../earlier-stores'
 import type { AppInfo } from '../platform/app-life'
 import type { ScriptBridge } from '../platform/bridge'
 import type { AppWindow } from '../platform/windows/app-window'
+import type { ProductionServices } from '../production-tools'
 import type { ByokKeyStore } from '../provider-keys'
 import type { RenderWorker } from '../render-worker'
 import type { AccountLocalStoreManager, LocalStore } from '../store'
@@ -28,8 +29,8 @@ export interface Desktop {
   readonly autoSync?: AutoSync
   readonly characterAssets?: CharacterAssets
   readonly capabilities?: CapabilityService
-  readonly generationTasks?: GenerationTaskManager
   readonly renderWorker?: RenderWorker
+  readonly production?: ProductionServices
   readonly agentRuntime?: AgentRuntime
   readonly mcpServer?: BackgroundService
   readonly remoteAssistant?: BackgroundService
@@ -50,8 +51,8 @@ export interface DesktopServices {
   autoSync(desktop: Desktop, options: { mayRun: () => boolean }): AutoSync
   characterAssets(desktop: Desktop): CharacterAssets
   capabilities(desktop: Desktop): CapabilityService | undefined
-  generationTasks(desktop: Desktop): GenerationTaskManager
   renderWorker(desktop: Desktop): RenderWorker
+  production(desktop: Desktop): ProductionServices
   agentRuntime(desktop: Desktop): AgentRuntime
   mcpServer(desktop: Desktop): BackgroundService
   remoteAssistant(desktop: Desktop): BackgroundService
@@ -108,10 +109,6 @@ export interface AutoSync {
 }
 
 export type CharacterAssets = BackgroundService & Pick<VolcengineCharacterAssetManager, 'scheduleRescan' | 'ensureCharacter'>
-
-export interface GenerationTaskManager {
-  recoverInterruptedCloudTasks(): void
-}
 
 export interface AgentRuntime {
   /** Saves every conversation before its first wait. */

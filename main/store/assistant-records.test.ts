@@ -16,18 +16,11 @@ const attachment = (blobHash: string, changes: Partial<AssistantAttachment> = {}
 test('a journal stops working when the account changes or the conversation is gone', () => {
   const store = openTestStore({ userId: 'mei' })
   const { id: projectId } = store.projects.createProject('Dawn')
-  store.assistant.setJournal((_db, _conversationId, checkAccess) => ({
-    has: () => {
-      checkAccess()
-      return true
-    },
-    append: () => {},
-    put: () => '',
-  }))
   const state = { conversationId: 'c', projectId, engine: 'builtin', createdAt: 1, updatedAt: 2, status: 'running', messages: [] }
   store.assistant.saveAssistantConversation('mei', state, true)
   expect(store.assistant.getAssistantConversation(projectId)).toEqual(state)
   const journal = store.assistant.assistantJournal(projectId, 'c')
+  journal.append('note', {}, 'event')
   expect(journal.has('event')).toBe(true)
   expect(() => store.assistant.assistantJournal(projectId, 'other')).toThrow('AGENT_ACCESS_CHANGED')
   expect(store.assistant.assistantConversationProject('c')).toBe(projectId)

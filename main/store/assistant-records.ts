@@ -1,32 +1,20 @@
-import type { Database } from 'better-sqlite3'
 import type { JsonRecord } from '#schema/record-reading'
 import type { AssistantAttachment } from '#schema/records/assistant-attachment'
 import type { AssistantHistoryPage } from '#schema/records/assistant-history'
-import { type AssistantConversationState, AssistantHistoryRepository, type ConversationJournal, toOwnerKey } from '../db'
+import { type AssistantConversationState, AssistantHistoryRepository, AssistantJournal, toOwnerKey } from '../db'
 import type { StoreCore } from './store-core'
-
-/** `checkAccess` throws when the conversation may no longer be used; the journal runs it before each use. */
-export type OpenJournal = (db: Database, conversationId: string, checkAccess: () => void) => ConversationJournal
 
 /** What the assistant keeps of each project and account: its conversations, their journals, and the files it was given. */
 export class AssistantRecords {
   readonly #core: StoreCore
   readonly #history: AssistantHistoryRepository
-  #openJournal: OpenJournal = () => {
-    throw new Error('No assistant journal is installed.')
-  }
 
   constructor(core: StoreCore) {
     this.#core = core
-    this.#history = new AssistantHistoryRepository(core.db, (conversationId) => this.#openJournal(core.db, conversationId, () => {}))
+    this.#history = new AssistantHistoryRepository(core.db)
   }
 
-  /** To be called before the first conversation is saved. */
-  setJournal(open: OpenJournal): void {
-    this.#openJournal = open
-  }
-
-  assistantJournal(projectId: string, conversationId: string): ConversationJournal {
+  assistantJournal(projectId: string, conversationId: string): AssistantJournal {
     const { userId } = this.#core.getAccessContext()
     const checkAccess = () => {
       this.#core.requireProject(projectId)
@@ -34,7 +22,7 @@ export class AssistantRecords {
       if (!isSameUser || this.#findProjectId(conversationId) !== projectId) throw new Error('AGENT_ACCESS_CHANGED')
     }
     checkAccess()
-    return this.#openJournal(this.#core.db, conversationId, checkAccess)
+    return new AssistantJournal(this.#core.db, conversationId, { checkAccess, write: (work) => this.#core.write(work, 'none') })
   }
 
   assistantConversationProject(conversationId: string): string {

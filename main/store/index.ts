@@ -10,6 +10,7 @@ export {
 export { type GenerationOperation, generationOperation, withGenerationOperation } from './generation-operation'
 export { LocalStore } from './local-store'
 export { registerLocalStoreIpc, type StoreRequestOptions } from './requests/register-local-store-ipc'
+export { storeGeneratedAssetInput } from './requests/file-inputs'
 export type { MediaTools, ParseNovelDocument } from './requests/services'
 export type { ExecutionMode, StoreOptions, WriteGuard } from './store-core'
 export {

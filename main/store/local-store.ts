@@ -16,6 +16,7 @@ import { StarterProject } from './packages/starter-project'
 import { Production } from './production'
 import { Projects } from './projects'
 import { ProviderAssetBindings } from './provider-asset-bindings'
+import { RemoteCommands } from './remote-commands'
 import { ShotCreative } from './shot-creative'
 import { SilentRepair } from './silent-repair'
 import { SkillRuns } from './skill-runs'
@@ -56,4 +57,5 @@ export class LocalStore extends StoreCore {
   readonly shotCreative = new ShotCreative(this, this.production, this.skills)
   readonly tasks = new GenerationTasks(this)
   readonly assistant = new AssistantRecords(this)
+  readonly remoteCommands = new RemoteCommands(this)
 }

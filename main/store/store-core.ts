@@ -8,7 +8,7 @@ import type { LocalProject } from '#schema/records/project'
 import { LOCAL_SHARED_WORKSPACE_ID, type Workspace } from '#schema/records/workspace'
 import { openDatabase, type SchemaMode } from '../db'
 import { BlobReferences } from './blob-references'
-import { currentDesktopExecutionScope } from './execution-scope'
+import { currentDesktopExecutionScope, outsideDesktopExecutionScope, remoteWorkspaceId } from './execution-scope'
 import { FolderBindings } from './folder-bindings'
 import { type AnnouncedChange, mergeChanges } from './store-changes'
 import { createRepositories, type StoreRepositories } from './store-repositories'
@@ -129,7 +129,9 @@ export class StoreCore {
   }
 
   listWorkspaces(): Workspace[] {
-    return this.repositories.workspaces.listAccessible(this.#userId, this.#localWorkspaceId ?? '')
+    const workspaces = this.repositories.workspaces.listAccessible(this.#userId, this.#localWorkspaceId ?? '')
+    const onlyId = remoteWorkspaceId()
+    return onlyId === undefined ? workspaces : workspaces.filter(({ id }) => id === onlyId)
   }
 
   accessibleWorkspaceIds(): string[] {
@@ -342,7 +344,7 @@ export class StoreCore {
 /** What is told has happened already: a listener that fails changes nothing of it, neither for the writer nor for the others. */
 function callListener(listener: () => void): void {
   try {
-    listener()
+    outsideDesktopExecutionScope(listener)
   } catch (error) {
     console.error('[TovanStudio][local-store] A listener failed.', error)
   }

@@ -1,9 +1,11 @@
+import { toTexts } from '#schema/record-reading'
 import type { CloudCapability, GenerationSettings } from '#schema/records/generation-settings'
 import type { LocalSettingsRepository } from '../db'
 import type { StoreCore } from './store-core'
 
 const CLOUD_DEFAULT_KEY = 'generation.cloud_default'
 const LAST_ACCOUNT_KEY = 'account.last_active'
+const AGENT_WORK_KEY = 'agents.projects_with_work'
 
 /** Another account than the last one starts with the cloud as its default. The same one, after a restart or a new sign-in, keeps its choice. */
 export function chooseCloudForNewAccount(settings: LocalSettingsRepository, userId: string): void {
@@ -42,6 +44,21 @@ export class StoreSettings {
   }
 
   /** The stored id may name a project that is gone by now. */
+  /** The projects on whose canvases an agent has started work that may not have ended. Finding them would mean reading every canvas. */
+  listProjectsWithAgentWork(): string[] {
+    return toTexts(this.#core.repositories.settings.getJson(AGENT_WORK_KEY))
+  }
+
+  noteAgentWork(projectId: string): void {
+    const noted = this.listProjectsWithAgentWork()
+    if (!noted.includes(projectId)) this.#core.repositories.settings.setJson(AGENT_WORK_KEY, [...noted, projectId])
+  }
+
+  forgetAgentWork(projectId: string): void {
+    const others = this.listProjectsWithAgentWork().filter((id) => id !== projectId)
+    this.#core.repositories.settings.setJson(AGENT_WORK_KEY, others)
+  }
+
   getActiveProjectId(): string | null {
     return this.#core.repositories.settings.getString(this.#activeProjectKey())
   }

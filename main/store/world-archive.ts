@@ -83,6 +83,14 @@ export class WorldArchive {
     })
   }
 
+  /** Does nothing for a world that is not archived. */
+  restoreArchivedWorld(worldId: string, newName?: string): void {
+    const row = this.#findRow(worldId)
+    if (row?.deletedAt && this.#core.accessibleWorkspaceIds().includes(row.workspaceId)) {
+      this.restoreExternallyDeletedWorld(worldId, row.workspaceId, newName)
+    }
+  }
+
   #archive({ id, workspaceId }: WorldRecord): void {
     const { projects, worlds } = this.#core.repositories
     worlds.archiveWorld(id)

@@ -4,6 +4,7 @@ import type { CanvasDocument, CanvasViewport } from '#schema/canvas/canvas-docum
 import type { CanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import type { CanvasHistoryState } from '#schema/canvas/canvas-history-manager'
 import type { CanvasPresence, CanvasSnapshot } from '#schema/canvas/canvas-snapshot'
+import type { RunningExportIds } from '#schema/canvas/interrupted-composition'
 import { normalizeWorkbenchDocument } from '#schema/canvas/normalize-canvas-document'
 import { settleCanvasDocument } from '#schema/canvas/settle-canvas-document'
 import type { LocalProject } from '#schema/records/project'
@@ -27,7 +28,7 @@ interface Inputs extends Omit<CanvasRepairInputs, 'projectId'> {
   /** Only called where there is no store that knows by itself. */
   onProjectTouched: () => void
   /** The composition exports that go on while the canvas is closed and opened. */
-  runningExportIds?: ReadonlySet<unknown>
+  runningExportIds?: RunningExportIds
 }
 
 export interface CanvasDocumentPersistence {

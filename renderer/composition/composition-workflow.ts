@@ -8,7 +8,9 @@ import {
   type CompositionExportRecord,
   EDITED_COMPOSITION,
   updateCompositionExportHistory,
+  isAgentExportId,
 } from '#schema/canvas/composition/composition-record'
+import type { RunningExportIds } from '#schema/canvas/interrupted-composition'
 import { type CompositionExportPresetId, getCompositionExportPreset } from '#schema/canvas/composition/export-presets'
 import { compactMainTrackClips } from '#schema/canvas/composition/main-track'
 import { createId } from '#schema/canvas/create-id'
@@ -26,9 +28,9 @@ import { perEditor } from '../workbench/features/per-editor'
 /** The edits of one opening of the dialog are one undo step of the canvas. */
 export const compositionDialog = createNodeDialogState<{ windowId: string; transactionId: string }>()
 
-const running = new Set<string>()
+const running = new Set<unknown>()
 /** They go on when their project is left, and must not be taken for interrupted ones when it is opened again. */
-export const runningExportIds: ReadonlySet<string> = running
+export const runningExportIds: RunningExportIds = { has: (id) => running.has(id) || isAgentExportId(id) }
 
 const openEditors = new Map<string, CanvasEditor>()
 

@@ -5,6 +5,7 @@ import { AppPage, AppPageHeader } from '../foundation/page-chrome'
 import { useI18n } from '../foundation/texts/i18n'
 import { GlobalGenerationSettingsPanel } from '../generation-controls'
 import type { SettingsViewProps } from '../library/interface-parts'
+import { AssistantConnectionPanel } from './connections/assistant-connection-panel'
 import { DiagnosticsSettingsCard } from './diagnostics-settings-card'
 import { LocalWorkspaceFolderControl } from './local-workspace-folder-control'
 import { ProviderSettingsPanel } from './providers/provider-settings-panel'
@@ -12,13 +13,13 @@ import { ProxySettingsCard } from './proxy-settings-card'
 import { SettingsCard, SettingsSection } from './settings-card'
 import { DesktopUpdateDetails } from './updates/desktop-update-details'
 
-const TABS = ['generation', 'providers', 'network', 'diagnostics', 'workspace'] as const
+const TABS = ['generation', 'providers', 'mcp', 'network', 'diagnostics', 'workspace'] as const
 
 /** Only the active tab is mounted: a card reads its data when it is shown, and stops when it is left. */
 export function SettingsPage({ providersFor, onBack }: SettingsViewProps) {
   const { t } = useI18n()
   const [tab, setTab] = useState<string>(providersFor ? 'providers' : 'generation')
-  const heading = (name: Exclude<(typeof TABS)[number], 'providers'>) => ({
+  const heading = (name: Exclude<(typeof TABS)[number], 'providers' | 'mcp'>) => ({
     title: t(`settings.sections.${name}`),
     description: t(`settings.sections.${name}Description`),
   })
@@ -42,6 +43,9 @@ export function SettingsPage({ providersFor, onBack }: SettingsViewProps) {
         </TabsContent>
         <TabsContent value="providers">
           <ProviderSettingsPanel initialCapability={providersFor} />
+        </TabsContent>
+        <TabsContent value="mcp" className="max-w-220">
+          <AssistantConnectionPanel />
         </TabsContent>
         <TabsContent value="network" className="max-w-180">
           <SettingsSection {...heading('network')}>

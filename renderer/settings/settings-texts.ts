@@ -11,6 +11,7 @@ export const settingsTexts = {
         ja: '新しいテキスト、画像、動画で最初に使うモデルです。',
       },
       providers: { en: 'Own keys', zh: '自有密钥', ja: '自分のキー' },
+      mcp: { en: 'Assistants', zh: '助手连接', ja: 'アシスタント接続' },
       network: { en: 'Network', zh: '网络', ja: 'ネットワーク' },
       networkDescription: {
         en: 'How the studio reaches providers and the web.',

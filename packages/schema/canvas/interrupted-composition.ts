@@ -1,11 +1,13 @@
 import { isRecord, type JsonRecord, toList } from '../record-reading'
 import { COMPOSITION_EXPORT_INTERRUPTED as error } from './composition/composition-record'
 
+export type RunningExportIds = Pick<ReadonlySet<unknown>, 'has'>
+
 /**
  * Closes an export that nobody works on any more, because the program ended in the middle of it. An export that still runs
  * while its canvas is opened again is left alone.
  */
-export function recoverInterruptedComposition(data: JsonRecord, runningExportIds: ReadonlySet<unknown> = new Set()): JsonRecord {
+export function recoverInterruptedComposition(data: JsonRecord, runningExportIds: RunningExportIds = new Set()): JsonRecord {
   const isAbandoned = (entry: unknown): entry is JsonRecord =>
     isRecord(entry) && entry.status === 'running' && !runningExportIds.has(entry.id)
   const history = toList(data.exportHistory)

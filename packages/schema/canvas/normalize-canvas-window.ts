@@ -3,7 +3,7 @@ import { isGeneratedScript } from '../production/generated-script'
 import { syncScriptShotAssetReferences } from '../scripts/script-asset-mentions'
 import { type CanvasSize, centerSize } from './canvas-bounds'
 import type { CanvasWindow } from './canvas-document'
-import { recoverInterruptedComposition } from './interrupted-composition'
+import { recoverInterruptedComposition, type RunningExportIds } from './interrupted-composition'
 import { isEqual } from '../is-equal'
 import { getDefaultAspectRatioId, getMediaAspectRatioOption, getMediaAspectRatioValue } from '../generation/media-aspect-ratios'
 import { fitSizeToAspectRatio, getCanvasMediaDisplaySize } from './media-display-size'
@@ -21,7 +21,7 @@ import { normalizeVideoVoiceSelection } from './video-voice-selection'
 
 export interface NormalizeCanvasOptions {
   /** The composition exports that the main process is working on. All others that a document shows as running were interrupted. */
-  runningExportIds?: ReadonlySet<unknown>
+  runningExportIds?: RunningExportIds
 }
 
 /** Brings a node into the shape that its type demands. Whoever creates a node or gives it other media passes it through here. */

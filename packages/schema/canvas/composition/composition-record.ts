@@ -60,3 +60,10 @@ export const readExportHistory = (history: unknown) => toList(history).filter(is
 export function updateCompositionExportHistory(history: unknown, record: CompositionExportRecord): CompositionExportRecord[] {
   return [record, ...readExportHistory(history).filter(({ id }) => id !== record.id)].slice(0, MAX_EXPORT_HISTORY_RECORDS)
 }
+
+/** An agent's export runs in the main process, which also closes one that was interrupted. */
+export const AGENT_EXPORT_PREFIX = 'mcp_export_'
+
+export function isAgentExportId(id: unknown): id is string {
+  return typeof id === 'string' && id.startsWith(AGENT_EXPORT_PREFIX)
+}

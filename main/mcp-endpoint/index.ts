@@ -1,0 +1,7 @@
+export { generationConcurrency } from './endpoint-config'
+export { LocalMcpEndpoint } from './local-mcp-endpoint'
+export { isSameToken, isTrustedMcpHttpRequest, readJsonBody, respondError } from './loopback-http'
+export { mcpSettingsRequests } from './mcp-settings-requests'
+export { consentDialog } from './oauth/consent-dialog'
+export { AssistantInstaller } from './plugins/assistant-installer'
+export { requiredScopesForMcpRequest } from './scopes'

@@ -1,0 +1,1 @@
+export { GUIDE_ENTRY, GUIDE_ID, type GuideDocument, ProductionGuide, type ProductionGuideBundle } from './production-guide'

@@ -1,0 +1,133 @@
+import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import { readCompositionClips } from '#schema/canvas/composition/composition-clip'
+import { isGenerationRunning } from '#schema/canvas/generation-state/run-ownership'
+import { settleCanvasDocument } from '#schema/canvas/settle-canvas-document'
+import { defaultGenerationMode } from '#schema/generation/generation-mode'
+import { assembleWorldShotReferences } from '#schema/production/shot-reference-assembly'
+import { readShowVideoAspectRatio } from '#schema/production/show-format'
+import { toText } from '#schema/record-reading'
+import { WORLD_ASSET_KINDS, type WorldBundle } from '#schema/records/world'
+import { createWorldAssetNodeData, listWorldEntities } from '#schema/workflows/world-assets/canonical-data'
+import type { LocalStore } from '../../store'
+import { normalizeShotPolicy } from '../generation/shot-policy'
+import { found, requireWorld, showOf } from '../lookups'
+import { EPISODE_SOURCE, type EpisodeIds, episodeIds } from './episode-ids'
+import { buildEpisodeConnections, buildEpisodeWindows, type EpisodeLayout } from './episode-nodes'
+import type { EpisodeAsset, EpisodeContents } from './episode-script'
+import { findCanvas, findWindow, patchWindow, requireCanvas, saveCanvas, withWindow } from './project-canvas'
+import { buildVideoData } from './shot-video-node'
+
+export interface EpisodeSyncInput {
+  projectId: string
+  episodeId: string
+  /** In place of the show's World and the project's. */
+  worldId?: string
+  storyTitle?: string
+  storyText?: string
+}
+
+/** Lays an episode out on its project's canvas, or brings the nodes of an earlier lay-out up to date. The user's own nodes stay. */
+export function syncEpisodeToCanvas(store: LocalStore, { projectId, episodeId, ...input }: EpisodeSyncInput) {
+  const canvas = requireCanvas(store, projectId)
+  const { episode, shots } = found(store.production.getEpisode(episodeId), 'Episode', episodeId)
+  if (episode.projectId !== projectId) throw new Error(`Episode ${episodeId} does not belong to project ${projectId}.`)
+  const ids = episodeIds(episodeId)
+  const show = showOf(store, episode)
+  const worldId = input.worldId ?? show?.worldId ?? canvas.project.activeWorldId
+  const bundle = worldId ? requireWorld(store, worldId) : null
+  const contents: EpisodeContents = {
+    episode,
+    bundle,
+    shots: shots
+      .toSorted((first, second) => first.index - second.index)
+      .map((shot) => ({ shot, policy: normalizeShotPolicy(shot, bundle) })),
+    assets: bundle ? listAssets(bundle, ids) : [],
+  }
+  const aspectRatioId = readShowVideoAspectRatio(show?.format)
+  const generationMode = defaultGenerationMode(store.settings.getGenerationSettings())
+  const layout: EpisodeLayout = {
+    story: { title: input.storyTitle, text: input.storyText },
+    aspectRatioId,
+    videoData(planned, stored) {
+      const request = { ...planned.policy, shotId: planned.shot.id, speakingCharacterIds: [], maxReferences: 50, requireMotionBoard: false }
+      const assembled = bundle ? assembleWorldShotReferences(bundle, { ...request, worldId: bundle.world.id }) : undefined
+      return buildVideoData(contents, planned, stored, { aspectRatioId, generationMode, assembled })
+    },
+  }
+
+  const before = canvas.document
+  const managed = buildEpisodeWindows(contents, layout, before)
+  const managedConnections = buildEpisodeConnections(contents, before)
+  const rebuilt = new Set(managed.map(({ id }) => id))
+  // The node of a shot that is gone stays for as long as a paid run needs it.
+  const others = before.windows.filter(({ id, data }) => !ids.ownsWindow(id) || (!rebuilt.has(id) && isGenerationRunning(data)))
+  const present = new Set([...rebuilt, ...others.map(({ id }) => id)])
+  const drawn = before.connections.filter(
+    ({ id, fromWindowId, toWindowId }) => !ids.ownsConnection(id) && present.has(fromWindowId) && present.has(toWindowId),
+  )
+  const document = settleAgentEdit(before, {
+    ...before,
+    viewport: before.windows.length > 0 ? before.viewport : { x: 240, y: 40, zoom: 0.45 },
+    windows: [...others, ...managed],
+    connections: [...drawn, ...managedConnections],
+  })
+  saveCanvas(store, canvas, document)
+  return {
+    projectId,
+    episodeId,
+    worldId: bundle?.world.id ?? null,
+    storyWindowId: ids.story,
+    scriptWindowId: ids.script,
+    worldAssetWindowIds: contents.assets.map(({ windowId }) => windowId),
+    videoWindowIds: contents.shots.map(({ shot }) => ids.video(shot.id)),
+    compositionWindowId: ids.composition,
+    connectionIds: managedConnections.map(({ id }) => id),
+    windowCount: document.windows.length,
+    connectionCount: document.connections.length,
+    syncedAt: new Date().toISOString(),
+  }
+}
+
+/** Does nothing for an episode that was never laid out. */
+export function refreshMaterializedEpisodeCanvas(store: LocalStore, episodeId: string): void {
+  const projectId = store.production.getEpisode(episodeId)?.episode.projectId
+  const windows = projectId ? findCanvas(store, projectId)?.document.windows : undefined
+  const { ownsWindow } = episodeIds(episodeId)
+  if (projectId && windows?.some(({ id }) => ownsWindow(id))) syncEpisodeToCanvas(store, { projectId, episodeId })
+}
+
+export function refreshMaterializedWorldCanvases(store: LocalStore, worldId: string): void {
+  for (const { id: projectId, activeWorldId } of store.projects.listProjects()) {
+    for (const episode of store.production.listEpisodes({ projectId })) {
+      if ((showOf(store, episode)?.worldId ?? activeWorldId) === worldId) refreshMaterializedEpisodeCanvas(store, episode.id)
+    }
+  }
+}
+
+/** What the editor does after each edit: videos follow their shots, and compositions their videos. An episode's new clips get its ids. */
+export function settleAgentEdit(before: CanvasDocument, edited: CanvasDocument): CanvasDocument {
+  let document = settleCanvasDocument(edited, before)
+  for (const composition of document.windows.filter(({ type, data }) => type === 'composition' && data.source === EPISODE_SOURCE)) {
+    const known = new Set(readCompositionClips(findWindow(edited, composition.id)?.data.clips).map(({ id }) => id))
+    const clips = readCompositionClips(composition.data.clips)
+    if (clips.every(({ id }) => known.has(id))) continue
+    const named = clips.map((clip) => {
+      const shotId = known.has(clip.id) ? '' : toText(findWindow(document, clip.sourceWindowId)?.data.shotId)
+      const id = episodeIds(toText(composition.data.episodeId)).clip(shotId)
+      return shotId && !known.has(id) ? { ...clip, id } : clip
+    })
+    document = withWindow(document, patchWindow(composition, { clips: named }))
+  }
+  return document
+}
+
+function listAssets(bundle: WorldBundle, ids: EpisodeIds): EpisodeAsset[] {
+  return WORLD_ASSET_KINDS.flatMap((kind) =>
+    listWorldEntities(bundle, kind).map(({ id: entityId }) => ({
+      kind,
+      entityId,
+      windowId: ids.asset(kind, entityId),
+      data: createWorldAssetNodeData(bundle, kind, entityId)!,
+    })),
+  )
+}

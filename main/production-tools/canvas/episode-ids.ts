@@ -1,0 +1,23 @@
+const mcpCanvasId = (...parts: string[]) => parts.join('__')
+
+/** The ids of what stands on the canvas for an episode. By their beginning, each lay-out finds the nodes of the one before. */
+export function episodeIds(episodeId: string) {
+  const windowId = (...parts: string[]) => mcpCanvasId('window', 'episode', episodeId, ...parts)
+  const connectionId = (...parts: string[]) => mcpCanvasId('connection', 'episode', episodeId, ...parts)
+  return {
+    story: windowId('story'),
+    script: windowId('script'),
+    composition: windowId('composition'),
+    asset: (kind: string, entityId: string) => windowId('asset', kind, entityId),
+    video: (shotId: string) => windowId('video', shotId),
+    clip: (shotId: string) => mcpCanvasId('clip', 'episode', episodeId, 'shot', shotId),
+    connection: (fromId: string, toId: string) => connectionId(...[fromId, toId].map((id) => id.slice(windowId('').length))),
+    ownsWindow: (id: string) => id.startsWith(windowId('')),
+    ownsConnection: (id: string) => id.startsWith(connectionId('')),
+  }
+}
+
+export type EpisodeIds = ReturnType<typeof episodeIds>
+
+/** Marks the data of those nodes. */
+export const EPISODE_SOURCE = 'mcp_episode_to_canvas'

@@ -1,0 +1,115 @@
+import type { CanvasConnection, CanvasDocument, CanvasNodeType, CanvasWindow } from '#schema/canvas/canvas-document'
+import {
+  getDefaultMediaNodeSize,
+  WORKBENCH_SCRIPT_NODE_DEFAULT_SIZE,
+  WORKBENCH_TEXT_NODE_DEFAULT_SIZE,
+  worldAssetNodeSize,
+} from '#schema/canvas/node-sizes'
+import { normalizeWorkbenchWindow } from '#schema/canvas/normalize-canvas-window'
+import { setFields } from '#schema/production/set-fields'
+import type { VideoAspectRatioId } from '#schema/production/shot-generation-contract'
+import { type JsonRecord, readString, toText } from '#schema/record-reading'
+import { EPISODE_SOURCE, episodeIds } from './episode-ids'
+import { assetsOfShot, buildEpisodeScript, type EpisodeContents, type PlannedShot, resolveEpisodeStoryText } from './episode-script'
+import { NODE_GAP } from './project-canvas'
+
+export interface EpisodeLayout {
+  story: { title?: string; text?: string }
+  aspectRatioId: VideoAspectRatioId
+  videoData(shot: PlannedShot, stored: JsonRecord): JsonRecord
+}
+
+const COLUMN_GAP = 2 * NODE_GAP
+/** From left to right. */
+const COLUMN_SIZES = new Map<CanvasNodeType, { width: number; height: number }>([
+  ['text-editor', WORKBENCH_TEXT_NODE_DEFAULT_SIZE],
+  ['script', WORKBENCH_SCRIPT_NODE_DEFAULT_SIZE],
+  ['world-asset', worldAssetNodeSize],
+  ['video-generation', getDefaultMediaNodeSize()],
+  ['composition', getDefaultMediaNodeSize()],
+])
+
+/** Story, script, assets, one video for each shot, and the cut. A node that exists keeps its place and what it has gathered. */
+export function buildEpisodeWindows(contents: EpisodeContents, layout: EpisodeLayout, document: CanvasDocument): CanvasWindow[] {
+  const { episode, shots, bundle, assets } = contents
+  const ids = episodeIds(episode.id)
+  const stored = new Map(document.windows.map((window) => [window.id, window]))
+  const dataOf = (id: string) => stored.get(id)?.data ?? {}
+  const origin = findOrigin(document, stored.get(ids.story))
+  const updatedAt = new Date().toISOString()
+  const node = (id: string, type: CanvasNodeType, row: number, zIndex: number, title: string, data: JsonRecord): CanvasWindow => {
+    const fields = { id, type, title, data: setFields({ ...dataOf(id), ...data }), updatedAt }
+    const existing = stored.get(id)
+    return existing ? { ...existing, ...fields } : normalizeWorkbenchWindow({ ...fields, ...placeInColumn(origin, type, row), zIndex })
+  }
+
+  const marks = { episodeId: episode.id, source: EPISODE_SOURCE }
+  const sourceTitle = episode.sourceRefs.map((source) => readString(source, 'title')).find(Boolean)
+  const title = toText(layout.story.title) || stored.get(ids.story)?.title || sourceTitle || `故事 · ${episode.title}`
+  const text = toText(layout.story.text) || String(dataOf(ids.story).text ?? '') || resolveEpisodeStoryText(contents)
+  return [
+    node(ids.story, 'text-editor', 0, 1, title, { text, worldId: bundle?.world.id, semanticRole: 'story', ...marks }),
+    node(ids.script, 'script', 0, 1, episode.title, {
+      status: dataOf(ids.script).status ?? 'succeeded',
+      generatedAt: dataOf(ids.script).generatedAt ?? updatedAt,
+      episodeId: episode.id,
+      sourceRefs: [{ nodeId: ids.story, kind: 'text', title, preview: text.slice(0, 160) }],
+      ...buildEpisodeScript(contents, dataOf(ids.script)),
+    }),
+    ...assets.map(({ windowId, data }, row) =>
+      node(windowId, 'world-asset', row, 20 + row, data.entityName ?? '', {
+        ...data,
+        instanceName: data.entityName,
+        displayMode: 'detail',
+      }),
+    ),
+    ...shots.map((planned, row) => {
+      const { id, index } = planned.shot
+      return node(
+        ids.video(id),
+        'video-generation',
+        row,
+        100 + index,
+        `Shot ${index} 视频`,
+        layout.videoData(planned, dataOf(ids.video(id))),
+      )
+    }),
+    node(ids.composition, 'composition', 0, 300, `剪辑 · ${episode.title}`, {
+      ...(!stored.has(ids.composition) && { clips: [], clipOrderMode: 'automatic', aspectRatioId: layout.aspectRatioId, status: 'idle' }),
+      expectedShotCount: shots.length,
+      ...marks,
+    }),
+  ]
+}
+
+export function buildEpisodeConnections({ episode, shots, assets }: EpisodeContents, document: CanvasDocument): CanvasConnection[] {
+  const ids = episodeIds(episode.id)
+  const stored = new Map(document.connections.map((connection) => [connection.id, connection]))
+  const createdAt = new Date().toISOString()
+  const connect = (fromWindowId: string, toWindowId: string): CanvasConnection => {
+    const id = ids.connection(fromWindowId, toWindowId)
+    return stored.get(id) ?? { id, fromWindowId, toWindowId, createdAt }
+  }
+  return [
+    connect(ids.story, ids.script),
+    ...shots.map(({ shot }) => connect(ids.script, ids.video(shot.id))),
+    ...shots.flatMap(({ shot, policy }) => assetsOfShot(assets, policy).map(({ windowId }) => connect(windowId, ids.video(shot.id)))),
+    ...shots.map(({ shot }) => connect(ids.video(shot.id), ids.composition)),
+  ]
+}
+
+/** Where the story stands; a new episode begins below all that is there. */
+function findOrigin({ windows }: CanvasDocument, story: CanvasWindow | undefined): { x: number; y: number } {
+  if (story) return story
+  const bottom = windows.reduce((lowest, { y, height }) => Math.max(lowest, y + height), -Infinity)
+  return { x: -420, y: windows.length === 0 ? 0 : bottom + COLUMN_GAP }
+}
+
+function placeInColumn(origin: { x: number; y: number }, type: CanvasNodeType, row: number) {
+  let x = origin.x
+  for (const [columnType, size] of COLUMN_SIZES) {
+    if (columnType === type) return { x, y: origin.y + row * (size.height + NODE_GAP), ...size }
+    x += size.width + COLUMN_GAP
+  }
+  throw new Error(`An episode has no ${type} nodes.`)
+}

@@ -1,0 +1,74 @@
+import { randomUUID } from 'node:crypto'
+import type { ImageGenerationRequest } from '#schema/generation/media-requests'
+import { cutText, type JsonRecord, readString, toRecord } from '#schema/record-reading'
+import type { LocalStore } from '../../store'
+import { findShot } from '../lookups'
+import { findWindow, type LoadedCanvas, type NodeTarget, placeNewWindow, requireCanvas } from './project-canvas'
+import { queueOnNode } from './task-node'
+
+interface ImageDestination {
+  projectId?: string
+  shotId?: string
+  canvasWindowId?: string
+  generationSource?: JsonRecord
+}
+
+/** The node that will show an image, which may not exist yet. Nothing for a request that belongs to no project. */
+export function resolveMcpImageCanvasTarget(store: LocalStore, request: ImageDestination): NodeTarget | undefined {
+  const { generationSource: source, shotId } = request
+  const named = request.projectId ?? readString(source, 'projectId')
+  const ofShot = findShot(store, shotId)?.episode.projectId
+  if (named && ofShot && named !== ofShot) throw new Error(`Image canvas project ${named} does not match Shot ${shotId} project ${ofShot}.`)
+  const projectId = named ?? ofShot ?? (source?.contextMode === 'isolated' ? null : store.settings.getActiveProjectId())
+  const windowId = request.canvasWindowId ?? readString(source, 'canvasWindowId', 'windowId')
+  if (!projectId) {
+    if (windowId) throw new Error('canvasWindowId requires projectId, a Shot project, or an active desktop project.')
+    return undefined
+  }
+  findImageNode(requireCanvas(store, projectId), windowId)
+  return { projectId, windowId: windowId ?? `mcp_image_${randomUUID()}` }
+}
+
+/** Creates the node, or takes it over. Its picture stays until the new one is there. */
+export function ensureMcpImageCanvasWindow(
+  store: LocalStore,
+  { projectId, windowId }: NodeTarget,
+  request: ImageGenerationRequest,
+  taskId: string,
+) {
+  const canvas = requireCanvas(store, projectId)
+  const node = findImageNode(canvas, windowId) ?? { ...placeNewWindow(canvas.document, 'image-generation'), id: windowId }
+  const source = request.generationSource ?? {}
+  const assetTarget = toRecord(source.worldAssetTarget)
+  const aspectRatioId = request.aspectRatio ?? readString(node.data, 'aspectRatioId') ?? '16:9'
+  queueOnNode(store, canvas, { ...node, title: node.title || createImageTitle(request) }, taskId, {
+    prompt: request.prompt,
+    worldId: source.worldId,
+    aspectRatioId,
+    generationAspectRatioId: aspectRatioId,
+    imageResolution: request.resolution,
+    generationMode: request.generationMode,
+    cloudModelId: request.cloudModelId,
+    generationCloudModelId: request.cloudModelId,
+    localModelId: request.localModelId,
+    targetAsset: {
+      kind: request.targetKind ?? assetTarget.kind ?? 'shot_concept',
+      entityId: assetTarget.entityId,
+      name: assetTarget.label,
+      attachToWorld: source.worldAssetTarget !== undefined,
+    },
+    generationStage: 'submitting',
+    generationSource: { source: 'mcp_image_generation', ...source, projectId, canvasWindowId: windowId, mcpTaskId: taskId },
+  })
+}
+
+function findImageNode({ document }: LoadedCanvas, windowId: string | undefined) {
+  const node = findWindow(document, windowId)
+  if (node && node.type !== 'image-generation') throw new Error(`Canvas window ${windowId} is not an image-generation node.`)
+  return node
+}
+
+function createImageTitle({ generationSource: source, prompt }: ImageGenerationRequest): string {
+  const title = readString(source?.worldAssetTarget, 'label') ?? readString(source, 'originalPrompt', 'sourceWindowTitle') ?? prompt
+  return cutText(title.replace(/\s+/g, ' '), 40)
+}

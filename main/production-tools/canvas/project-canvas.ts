@@ -1,0 +1,107 @@
+import { randomUUID } from 'node:crypto'
+import { type CanvasDocument, type CanvasNodeType, type CanvasViewport, type CanvasWindow } from '#schema/canvas/canvas-document'
+import { getDefaultMediaNodeSize } from '#schema/canvas/node-sizes'
+import { readCanvasDocument } from '#schema/canvas/read-canvas-document'
+import { setFields } from '#schema/production/set-fields'
+import { type JsonRecord, numberOr, toRecord } from '#schema/record-reading'
+import type { LocalProject } from '#schema/records/project'
+import type { LocalStore } from '../../store'
+import { findProject, found } from '../lookups'
+
+export interface LoadedCanvas {
+  project: LocalProject
+  document: CanvasDocument
+  /** 0 while none is stored. */
+  revision: number
+}
+
+export interface NodeTarget {
+  projectId: string
+  windowId: string
+}
+
+type Point = { x: number; y: number }
+
+/** The window's point under which agents' new nodes appear, clear of the toolbar. */
+const VISIBLE_CANVAS_ANCHOR: Point = { x: 144, y: 152 }
+export const NODE_GAP = 72
+
+/** A canvas that is stored is never replaced by a new one, however damaged. Nothing in the answer may be changed in place. */
+export function findCanvas(store: LocalStore, projectId: string): LoadedCanvas | undefined {
+  const project = findProject(store, projectId)
+  if (!project) return undefined
+  const stored = store.canvas.peekCanvasDocument(projectId)
+  const document = stored ? readCanvasDocument(stored, stored.mode === 'collaboration' ? 'collaboration' : 'solo') : createCanvas(project)
+  if (!document) throw new Error('Invalid canvas document.')
+  return { project, document, revision: store.canvas.getCanvasDocumentRevision(projectId) }
+}
+
+/** With a revision, only the canvas that the agent has seen. */
+export function requireCanvas(store: LocalStore, projectId: string, expectedRevision?: number): LoadedCanvas {
+  const canvas = found(findCanvas(store, projectId), 'Project', projectId)
+  if (expectedRevision !== undefined && expectedRevision !== canvas.revision) throw new Error('Canvas revision conflict.')
+  return canvas
+}
+
+/** Saves over the revision that was loaded, and answers the new one. */
+export function saveCanvas(store: LocalStore, { project, revision }: LoadedCanvas, document: CanvasDocument): number {
+  const next = { ...document, title: project.name, updatedAt: new Date().toISOString() }
+  if (!store.canvas.saveCanvasDocumentIfRevision(project.id, next, revision).saved) throw new Error('Canvas revision conflict.')
+  return revision + 1
+}
+
+export function findWindow({ windows }: CanvasDocument, windowId: string | undefined): CanvasWindow | undefined {
+  return windows.find(({ id }) => id === windowId)
+}
+
+/** In place of the node with its id, or after all others. */
+export function withWindow(document: CanvasDocument, window: CanvasWindow): CanvasDocument {
+  const index = document.windows.findIndex(({ id }) => id === window.id)
+  return { ...document, windows: index < 0 ? [...document.windows, window] : document.windows.with(index, window) }
+}
+
+/** Fields without a value are taken out of the node's data. */
+export function patchWindow<Node extends CanvasWindow>(window: Node, patch: JsonRecord): Node {
+  return { ...window, data: setFields({ ...window.data, ...patch }), updatedAt: new Date().toISOString() }
+}
+
+export function createMediaWindow(type: CanvasNodeType, position: Point, zIndex: number): CanvasWindow {
+  const now = new Date().toISOString()
+  const data = { status: 'idle', aspectRatioId: '16:9', prompt: '' }
+  return { id: randomUUID(), type, title: '', ...position, ...getDefaultMediaNodeSize(), zIndex, data, createdAt: now, updatedAt: now }
+}
+
+/** A new node in view that covers no other, above all of them. */
+export function placeNewWindow(document: CanvasDocument, type: CanvasNodeType): CanvasWindow {
+  return createMediaWindow(type, findFreePosition(document), nextZIndex(document))
+}
+
+export function nextZIndex({ windows }: CanvasDocument): number {
+  return windows.reduce((top, { zIndex }) => Math.max(top, zIndex), 0) + 1
+}
+
+/** Place number `index` of a grid, three wide, that begins in view. */
+export function gridPosition(viewport: CanvasViewport, size: { width: number; height: number }, index: number): Point {
+  const { x, y, zoom } = toRecord(viewport)
+  const scale = numberOr(zoom, 0) > 0 ? Number(zoom) : 1
+  return {
+    x: (VISIBLE_CANVAS_ANCHOR.x - numberOr(x, 0)) / scale + (index % 3) * (size.width + NODE_GAP),
+    y: (VISIBLE_CANVAS_ANCHOR.y - numberOr(y, 0)) / scale + Math.floor(index / 3) * (size.height + NODE_GAP),
+  }
+}
+
+function findFreePosition({ viewport, windows }: CanvasDocument): Point {
+  const size = getDefaultMediaNodeSize()
+  const covers = ({ x, y }: Point, other: CanvasWindow) =>
+    x < other.x + other.width && other.x < x + size.width && y < other.y + other.height && other.y < y + size.height
+  for (let index = 0; index < 3000; index += 1) {
+    const position = gridPosition(viewport, size, index)
+    if (!windows.some((other) => covers(position, other))) return position
+  }
+  return gridPosition(viewport, size, 0)
+}
+
+function createCanvas({ name: title }: LocalProject): CanvasDocument {
+  const viewport = { x: 240, y: 120, zoom: 0.85 }
+  return { id: 'canvas__mcp', title, mode: 'solo', viewport, windows: [], connections: [], groups: [], updatedAt: new Date().toISOString() }
+}

@@ -1,0 +1,72 @@
+import { isGenerationRunning } from '#schema/canvas/generation-state/run-ownership'
+import type { VideoGenerationData } from '#schema/canvas/node-data'
+import { resolveScriptLinkedVideoPrompt } from '#schema/canvas/script-linked-prompt'
+import { GENERATION_MODES, type GenerationMode } from '#schema/generation/media-requests'
+import {
+  DEFAULT_KIE_VIDEO_GENERATE_AUDIO,
+  DEFAULT_KIE_VIDEO_MODEL,
+  DEFAULT_KIE_VIDEO_RESOLUTION,
+  normalizeVideoDurationSeconds,
+} from '#schema/generation/video-models'
+import { VIDEO_ASPECT_RATIO_IDS, type VideoAspectRatioId } from '#schema/production/shot-generation-contract'
+import type { AssembledReferences } from '#schema/production/shot-reference-assembly'
+import { readEnum } from '#schema/record-reading'
+import { shotContract, toShotReferencePolicy } from '../generation/shot-policy'
+import { buildVideoPromptContextFromShot } from '../generation/video-context'
+import { EPISODE_SOURCE, episodeIds } from './episode-ids'
+import type { EpisodeContents, PlannedShot } from './episode-script'
+
+export interface ShotVideoDefaults {
+  aspectRatioId: VideoAspectRatioId
+  generationMode: GenerationMode
+  assembled: AssembledReferences | undefined
+}
+
+/** The data of a shot's video node: what the shot says, over what the node has gathered. */
+export function buildVideoData(
+  { episode, bundle }: EpisodeContents,
+  { shot, policy }: PlannedShot,
+  stored: VideoGenerationData,
+  defaults: ShotVideoDefaults,
+): VideoGenerationData {
+  // The user has confirmed that run as it is.
+  if (isGenerationRunning(stored)) return stored
+  const status = readEnum(stored, ['complete', 'failed'] as const, 'status') ?? 'idle'
+  const hasVideo = Boolean(stored.videoBlobHash)
+  const keepsFormat = hasVideo || status !== 'idle'
+  const aspectRatioId = (keepsFormat ? readEnum(stored, VIDEO_ASPECT_RATIO_IDS, 'aspectRatioId') : undefined) ?? defaults.aspectRatioId
+  const settings: VideoGenerationData = {
+    videoModel: DEFAULT_KIE_VIDEO_MODEL,
+    videoResolution: DEFAULT_KIE_VIDEO_RESOLUTION,
+    generateAudio: DEFAULT_KIE_VIDEO_GENERATE_AUDIO,
+    generationSource: { source: EPISODE_SOURCE, episodeId: episode.id, shotId: shot.id, shotIndex: shot.index },
+  }
+  return {
+    // A finished video keeps the record of how it was made.
+    ...(hasVideo ? { ...settings, ...stored } : { ...stored, ...settings }),
+    ...resolveScriptLinkedVideoPrompt({
+      currentPrompt: stored.prompt ?? '',
+      sourceScriptPrompt: shot.prompt,
+      siblingScriptPrompts: [],
+      promptSource: stored.promptSource,
+    }),
+    status,
+    promptContext: { ...buildVideoPromptContextFromShot(shot, episode.title) },
+    shotId: shot.id,
+    sourceScriptShotId: shot.id,
+    sourceScriptWindowId: episodeIds(episode.id).script,
+    sourceScriptShotIndex: shot.index,
+    worldId: bundle?.world.id,
+    videoDurationSeconds: normalizeVideoDurationSeconds(shot.durationSeconds),
+    videoDurationSource: 'script',
+    generationContract: { ...shotContract(shot) },
+    aspectRatioId,
+    renderedAspectRatioId: hasVideo ? (readEnum(stored, VIDEO_ASPECT_RATIO_IDS, 'renderedAspectRatioId') ?? aspectRatioId) : undefined,
+    generationMode: readEnum(stored, GENERATION_MODES, 'generationMode') ?? defaults.generationMode,
+    referencePolicy: toShotReferencePolicy(policy, bundle),
+    referencePolicySource: bundle ? 'connected-world-assets' : undefined,
+    assembledReferences: defaults.assembled && { ...defaults.assembled },
+    generationDurationSeconds: stored.generationDurationSeconds ?? shot.durationSeconds ?? undefined,
+    generationReferenceMediaCount: defaults.assembled?.references.length ?? 0,
+  }
+}

@@ -1,0 +1,187 @@
+import { createTovanAssetUrl } from '#schema/blob-hash'
+import type { CanvasWindow } from '#schema/canvas/canvas-document'
+import { isGenerationRunning } from '#schema/canvas/generation-state/run-ownership'
+import type { GenerationProgressEvent } from '#schema/generation/progress'
+import { type JsonRecord, readString, toRecord } from '#schema/record-reading'
+import type { CanvasMediaVersionInput } from '#schema/records/canvas-media-version'
+import type { LocalStore } from '../../store'
+import { findMedia } from '../lookups'
+import { settleAgentEdit } from './episode-canvas'
+import { findCanvas, findWindow, type LoadedCanvas, type NodeTarget, patchWindow, saveCanvas, withWindow } from './project-canvas'
+
+/** A generation of an agent, and the node that shows it. The interface leaves such a node to the main process. */
+export interface NodeRun extends NodeTarget {
+  kind: 'image' | 'video'
+  taskId: string
+}
+
+const NO_FAILURE = { generationError: undefined, generationErrorCode: undefined, generationRetryable: undefined }
+const NO_PROGRESS = { generationStage: undefined, generationProviderStatus: undefined, generationPollAttempt: undefined }
+
+/** The run takes the node over, whatever was running there. What the node shows stays, and is kept in its history. */
+export function queueOnNode(store: LocalStore, canvas: LoadedCanvas, node: CanvasWindow, taskId: string, request: JsonRecord): void {
+  store.write(() => {
+    store.settings.noteAgentWork(canvas.project.id)
+    if (findWindow(canvas.document, node.id)) store.mediaVersions.ensureCanvasMediaVersion(canvas.project.id, node.id)
+    const queued = patchWindow(node, {
+      ...NO_FAILURE,
+      ...NO_PROGRESS,
+      ...request,
+      generationOwner: 'desktop_mcp',
+      status: 'queued',
+      generationRunId: taskId,
+      generationTaskId: taskId,
+      queuedAt: new Date().toISOString(),
+      startedAt: undefined,
+      completedAt: undefined,
+      failedAt: undefined,
+      generationCanceledAt: undefined,
+    })
+    saveCanvas(store, canvas, withWindow(canvas.document, queued))
+  })
+}
+
+export function showProgress(store: LocalStore, run: NodeRun, progress?: GenerationProgressEvent): void {
+  if (progress?.stage === 'failed') return showFailure(store, run, progress.errorMessage, progress)
+  // The result follows at once.
+  if (progress?.stage === 'complete' || progress?.stage === 'storing') return
+  writeStep(store, run, ({ status, startedAt = new Date().toISOString() }) =>
+    status === 'complete' ? undefined : { ...NO_FAILURE, ...(progress && progressFields(progress)), status: 'generating', startedAt },
+  )
+}
+
+export function showFailure(store: LocalStore, run: NodeRun, message: string | undefined, progress?: GenerationProgressEvent): void {
+  const generationError = message || (run.kind === 'image' ? 'Image generation failed.' : 'Video generation failed.')
+  const failure = { status: 'failed', failedAt: new Date().toISOString(), generationStage: 'failed', generationError }
+  writeStep(store, run, ({ status }) => (status === 'complete' ? undefined : { ...(progress && progressFields(progress)), ...failure }))
+}
+
+export function showCancellation(store: LocalStore, run: NodeRun): void {
+  const idle = { ...NO_PROGRESS, status: 'idle', queuedAt: undefined, startedAt: undefined, generationCanceledAt: new Date().toISOString() }
+  writeStep(store, run, (data) => (isGenerationRunning(data) ? idle : undefined))
+}
+
+/** A result that was paid for stays in the node's history even when the run was cancelled or another has taken the node. */
+export function showResult(store: LocalStore, run: NodeRun, result: JsonRecord): void {
+  store.write(() => {
+    const version = describeResult(store, run, result)
+    const isShown = writeStep(store, run, (data) => ({ ...NO_FAILURE, ...resultFields(store, run, data, result), status: 'complete' }))
+    if (isShown) store.mediaVersions.upsertCanvasMediaVersion(version)
+    else keepInHistory(store, run, result)
+  }, 'media')
+}
+
+/** Adds a version without changing which one is current. */
+export function keepInHistory(store: LocalStore, run: NodeRun, result: JsonRecord): void {
+  const { projectId, windowId } = run
+  const canvas = findCanvas(store, projectId)
+  if (!canvas || !findWindow(canvas.document, windowId)) return
+  store.write(() => {
+    const current = store.mediaVersions.listCanvasMediaVersions(projectId, windowId).find(({ isCurrent }) => isCurrent)
+    store.mediaVersions.upsertCanvasMediaVersion(describeResult(store, run, result))
+    if (current) store.mediaVersions.activateCanvasMediaVersion({ projectId, windowId, versionId: current.id })
+  }, 'media')
+}
+
+/** The fields by which a video node shows a stored file. */
+export function videoFileFields(file: NonNullable<ReturnType<typeof findMedia>>, seconds = file.durationSeconds): JsonRecord {
+  return {
+    videoBlobHash: file.blobHash,
+    resultUrl: createTovanAssetUrl(file.blobHash),
+    videoMimeType: file.mimeType,
+    videoSizeBytes: file.sizeBytes,
+    videoWidth: file.width,
+    videoHeight: file.height,
+    videoAssetFilePath: file.filePath,
+    videoResultDurationSeconds: seconds,
+    generationDurationSeconds: seconds,
+  }
+}
+
+/** False when the node is gone, belongs to another run by now, or the run was cancelled. */
+function writeStep(store: LocalStore, run: NodeRun, patchOf: (data: JsonRecord) => JsonRecord | undefined): boolean {
+  const canvas = findCanvas(store, run.projectId)
+  const node = canvas && findWindow(canvas.document, run.windowId)
+  if (!canvas || node?.type !== `${run.kind}-generation`) return false
+  if (node.data.generationTaskId !== run.taskId || node.data.generationCanceledAt) return false
+  const patch = patchOf(node.data)
+  if (!patch) return false
+  if (Object.entries(patch).every(([key, value]) => node.data[key] === value)) return true
+  const edited = withWindow(canvas.document, patchWindow(node, patch))
+  const document = run.kind === 'video' ? settleAgentEdit(canvas.document, edited) : edited
+  // Work that was accepted is shown also while the workspace folder takes no edits.
+  store.write(() => saveCanvas(store, canvas, document), 'media')
+  return true
+}
+
+function progressFields({ stage, providerStatus, pollAttempt, errorCode, retryable }: GenerationProgressEvent): JsonRecord {
+  return {
+    generationStage: stage,
+    generationProviderStatus: providerStatus,
+    generationPollAttempt: pollAttempt,
+    generationErrorCode: errorCode,
+    generationRetryable: retryable,
+  }
+}
+
+function requireResultFile(store: LocalStore, { kind }: NodeRun, result: JsonRecord) {
+  const file = findMedia(store, readString(result, 'blobHash'), kind)
+  if (!file) throw new Error(`Generated ${kind} asset is not accessible.`)
+  const measured = (key: string) =>
+    [result[key], toRecord(file)[key], toRecord(result.generationSource)[key]].find((value) => typeof value === 'number')
+  return { ...file, width: measured('width'), height: measured('height'), durationSeconds: measured('durationSeconds') }
+}
+
+function resultFields(store: LocalStore, run: NodeRun, data: JsonRecord, result: JsonRecord): JsonRecord {
+  const file = requireResultFile(store, run, result)
+  const source = toRecord(result.generationSource)
+  const shared = {
+    completedAt: new Date().toISOString(),
+    generationStage: 'complete',
+    renderedAspectRatioId: readString(source, 'aspectRatio') ?? readString(data, 'generationAspectRatioId', 'aspectRatioId'),
+  }
+  if (run.kind === 'video') return { ...shared, ...videoFileFields(file), generationSource: source, generatedInputSignature: undefined }
+  return {
+    ...shared,
+    imageUrl: createTovanAssetUrl(file.blobHash),
+    imageBlobHash: file.blobHash,
+    imageMimeType: file.mimeType,
+    imageSizeBytes: file.sizeBytes,
+    imageWidth: file.width,
+    imageHeight: file.height,
+    imageAssetFilePath: file.filePath,
+    generationSource: { ...toRecord(data.generationSource), ...source },
+    savedWorldAsset: result.savedWorldAsset ?? data.savedWorldAsset,
+  }
+}
+
+function describeResult(store: LocalStore, run: NodeRun, result: JsonRecord): CanvasMediaVersionInput {
+  const {
+    blobHash,
+    mimeType,
+    sizeBytes,
+    filePath,
+    width = null,
+    height = null,
+    durationSeconds = null,
+  } = requireResultFile(store, run, result)
+  const generationSource = toRecord(result.generationSource)
+  const editSource = generationSource.operation === 'upscale' ? 'enhanced' : 'edited'
+  const createdAt = new Date().toISOString()
+  return {
+    projectId: run.projectId,
+    windowId: run.windowId,
+    mediaKind: run.kind,
+    source: generationSource.mcpImageEdit === true ? editSource : 'generated',
+    ...{ blobHash, mimeType, sizeBytes, width, height, createdAt },
+    durationSeconds: run.kind === 'video' ? durationSeconds : null,
+    generationRunId: run.taskId,
+    generationTaskId: run.taskId,
+    generationSnapshot: {
+      assetFilePath: filePath,
+      completedAt: createdAt,
+      generationSource,
+      renderedAspectRatioId: readString(generationSource, 'aspectRatio') ?? null,
+    },
+  }
+}

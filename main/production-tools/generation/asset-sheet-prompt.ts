@@ -1,0 +1,50 @@
+import { normalizeForMatch } from '#schema/canvas/scene-location'
+import { readCharacterVoiceDirection } from '#schema/production/voice-direction'
+import { normalizeWorldAssetBasePrompt } from '#schema/prompts/asset-base-prompt'
+import {
+  normalizeCharacterAssetIdentityFacts,
+  normalizePropAssetIdentityFacts,
+  normalizeSceneAssetIdentityFacts,
+} from '#schema/prompts/asset-identity-facts'
+import { normalizeAssetCharacterSubjectForm } from '#schema/prompts/character-identity'
+import { composeWorldAssetImagePrompt } from '#schema/prompts/world-asset-image-prompt'
+import { readString, toText } from '#schema/record-reading'
+import type { CharacterRecord, SceneRecord, WorldAssetKind } from '#schema/records/world'
+
+const CLEAN_FACTS = {
+  character: normalizeCharacterAssetIdentityFacts,
+  scene: normalizeSceneAssetIdentityFacts,
+  prop: normalizePropAssetIdentityFacts,
+}
+
+/** The prompt of a character's, scene's or prop's sheet: what the World knows of it, and what the agent adds. */
+export function composeCanonicalWorldAssetPrompt(
+  kind: WorldAssetKind,
+  entity: CharacterRecord | SceneRecord,
+  requestedPrompt: string,
+): string {
+  const { name } = entity
+  const facts = 'dna' in entity ? entity.dna : entity.metadata
+  const description = toText('dna' in entity ? facts.profile : entity.description)
+  const clean = (prompt = '') => CLEAN_FACTS[kind](normalizeWorldAssetBasePrompt(prompt, name))
+  return composeWorldAssetImagePrompt({
+    kind,
+    name,
+    description,
+    visualDescription: readString(facts, 'visualDescription') ?? description,
+    explicitPrompt: mergeAssetIdentityFacts(clean(readString(facts, 'imagePrompt', 'sourcePrompt')), clean(requestedPrompt)),
+    ...('dna' in entity && {
+      gender: entity.gender,
+      ageGroup: readCharacterVoiceDirection(facts.voiceDirection)?.ageGroup,
+      subjectForm: normalizeAssetCharacterSubjectForm(facts.subjectForm),
+      species: readString(facts, 'species'),
+    }),
+  })
+}
+
+/** Of two texts of which one says all that the other says, the fuller. */
+function mergeAssetIdentityFacts(canonical: string, requested: string): string {
+  const [first, second] = [normalizeForMatch(canonical), normalizeForMatch(requested)]
+  if (first.includes(second)) return canonical.trim()
+  return second.includes(first) ? requested.trim() : `${canonical.trim()}；${requested.trim()}`
+}

@@ -1,0 +1,157 @@
+import { expect, test } from 'vitest'
+import { settle } from '../../capabilities/test-capabilities'
+import { currentDesktopExecutionScope, LocalStore, withDesktopExecutionScope, withGenerationOperation } from '../../store'
+import { addTestBlob, openTestStore } from '../../store/test-store'
+import { episodeIds } from '../canvas/episode-ids'
+import { openTestTools } from '../test-tools'
+import { type GenerationSubmission, McpGenerationTaskManager } from './task-manager'
+
+test('a batch is bought once however often it is sent, and every take of a shot reaches its node or history', async () => {
+  const { call, calls, createFilm, storeClip } = await openTestTools()
+  const { projectId, episodeId, shotIds, node } = await createFilm()
+  const batch = { operationId: 'take-1', items: shotIds.map((shotId) => ({ shotId, prompt: '@Ann waits' })) }
+  const submit = () => call('submit_video_generation_batch', batch)
+  const [first, twin] = await Promise.all([submit(), submit()])
+  expect([twin.taskIds, (await submit()).taskIds]).toEqual([first.taskIds, first.taskIds])
+  await expect(call('submit_video_generation_batch', { ...batch, items: batch.items.toReversed() })).rejects.toThrow(
+    'AGENT_OPERATION_CONFLICT',
+  )
+  await settle()
+  expect(calls).toHaveLength(2)
+  expect(calls[0]!.request).toMatchObject({ durationSeconds: 5, aspectRatio: '16:9', promptContext: { stylePrompt: 'Ink wash' } })
+
+  const ids = episodeIds(episodeId)
+  const windowId = ids.video(shotIds[0])
+  const [red, blue, green] = [await storeClip('red'), await storeClip('blue'), await storeClip('green')]
+  calls[0]!.succeed(red)
+  calls[1]!.fail(new Error('No capacity'))
+  await expect
+    .poll(() => call('get_generation_tasks', { taskIds: first.taskIds }))
+    .toMatchObject({ allTerminal: true, counts: { completed: 1, failed: 1 } })
+  expect(node(ids.composition).data).toMatchObject({
+    clips: [{ id: ids.clip(shotIds[0]), trimStart: 0, trimEnd: 1 }],
+    failedShotIndexes: [2],
+  })
+
+  const second = call('generate_video', batch.items[0])
+  await expect.poll(() => calls.length).toBe(3)
+  calls[2]!.succeed(blue)
+  await second
+  const third = await call('submit_video_generation', batch.items[0])
+  await settle()
+  await call('cancel_generation_task', { taskId: third.id })
+  calls[3]!.succeed(green)
+  await expect.poll(() => call('get_generation_task', { taskId: third.id })).toMatchObject({ status: 'canceled' })
+  expect(node(windowId).data).toMatchObject({ status: 'idle', videoBlobHash: blue.blobHash })
+  const versions = await call('list_canvas_media_versions', { projectId, windowId })
+  expect(versions).toHaveLength(3)
+  expect(versions.find(({ isCurrent }: { isCurrent: boolean }) => isCurrent).blobHash).toBe(blue.blobHash)
+})
+
+test('a batch with one item that cannot run queues nothing', async () => {
+  const { call, createFilm } = await openTestTools()
+  const { shotIds } = await createFilm()
+  const cut = { type: 'cut' }
+  const contract = {
+    audio: { speech: false, ambience: true, foley: true, music: 'none' },
+    continuity: { incomingState: 'At the door', outgoingState: '' },
+    transition: { incoming: cut, outgoing: cut },
+  }
+  const cases = [
+    [{ generationContract: { ...contract, dependency: 'sequential' } }, 'sequential Shot'],
+    [{ shotId: 'mistyped' }, 'Shot mistyped was not found.'],
+    [{ modelId: 'a', model: 'b' }, 'MCP_MODEL_CONFLICT'],
+    [{ cloudModelId: 'a' }, 'MCP_MODEL_ROUTE_MISMATCH'],
+    [{ canvasWindowId: 'node' }, 'requires an explicit projectId'],
+  ] as const
+  for (const [fault, message] of cases) {
+    const items = [
+      { shotId: shotIds[0], prompt: 'Fine' },
+      { shotId: shotIds[1], prompt: 'Not', ...fault },
+    ]
+    expect(await call('preview_video_generation_batch', { items })).toMatchObject({
+      valid: false,
+      blockers: [{ message: expect.stringContaining(message) }],
+    })
+    await expect(call('submit_video_generation_batch', { items })).rejects.toThrow(message)
+  }
+  expect(await call('list_generation_tasks')).toEqual([])
+})
+
+test("an asset's picture is made in its World's style, and then goes with the shots of those who are seen or speak", async () => {
+  const { store, call, calls, createFilm } = await openTestTools()
+  const { projectId, worldId, characterId, canvas } = await createFilm()
+  const task = await call('submit_image_generation', {
+    projectId,
+    worldId,
+    prompt: 'Ann',
+    targetAsset: { kind: 'character_sheet', entityId: characterId },
+  })
+  await settle()
+  expect(calls[0]!.request).toMatchObject({
+    aspectRatio: '16:9',
+    styleContract: { stylePrompt: 'Ink wash' },
+    prompt: expect.stringContaining('grey braid'),
+  })
+  calls[0]!.succeed()
+  await expect
+    .poll(() => call('get_generation_task', { taskId: task.id }))
+    .toMatchObject({ result: { savedWorldAsset: { entityId: characterId } } })
+  expect(canvas().windows).toMatchObject([{ title: 'Ann', data: { status: 'complete', imageBlobHash: addTestBlob(store) } }])
+
+  const other = await call('create_character', { worldId, name: 'MaryAnn' })
+  await call('attach_character_asset', { worldId, entityId: other.id, blobHash: addTestBlob(store, 'other') })
+  await call('set_active_project', { projectId: (await createFilm('Other')).projectId })
+  await call('submit_video_generation', { projectId, prompt: 'At the door', promptContext: { dialogueOrNarration: 'MaryAnn: Hello.' } })
+  await settle()
+  const sheets = calls[1]!.request.referenceMedia!.filter(({ referenceRole }) => referenceRole === 'character')
+  expect(sheets.map(({ referenceName }) => referenceName)).toEqual(['MaryAnn'])
+})
+
+test('after a restart no node waits for a run that is gone', async () => {
+  const before = await openTestTools()
+  const { projectId, episodeId, shotIds } = await before.createFilm()
+  await before.call('submit_video_generation', { shotId: shotIds[0], prompt: 'One' })
+  await settle()
+  const { store, call, calls } = await openTestTools({ store: new LocalStore(before.store) })
+  expect(await call('list_generation_tasks')).toMatchObject([{ status: 'failed' }])
+  const canvasWindowId = episodeIds(episodeId).video(shotIds[0])
+  expect((await call('get_canvas_document', { projectId, windowIds: [canvasWindowId] })).nodes[0].data.status).toBe('failed')
+  expect(calls).toEqual([])
+  await call('submit_video_generation', { projectId, canvasWindowId, prompt: 'Again' })
+  await settle()
+  store.close()
+})
+
+test('the queue keeps its limits, gives each item its own cap, and records every outcome across a change of account', async () => {
+  const store = openTestStore({ userId: 'mei' })
+  const queue = new McpGenerationTaskManager(store, 2)
+  const started: { cap?: number; finish(): void }[] = []
+  const submission: GenerationSubmission = {
+    kind: 'image',
+    input: {},
+    execute: () =>
+      new Promise((resolve) =>
+        started.push({ cap: currentDesktopExecutionScope('mei')?.remoteCreditCap, finish: () => resolve({ ok: 1 }) }),
+      ),
+  }
+  const scope = { ownerId: 'mei', workspaceId: store.creationWorkspace().id, remoteCreditCaps: [5, 8, 9] }
+  const operation = { id: 'op', inputHash: 'hash', ordinal: 0, concurrencyGroup: 'turn', concurrencyLimit: 1 }
+  withDesktopExecutionScope(scope, () => withGenerationOperation(operation, () => queue.submitBatch([submission, submission, submission])))
+  queue.submitBatch([submission])
+  await settle()
+  started[0]!.finish()
+  await settle()
+  expect(started.map(({ cap }) => cap)).toEqual([5, undefined, 8])
+
+  store.setAccessContext('lan')
+  for (const run of started) run.finish()
+  await settle()
+  store.setAccessContext('mei')
+  expect(
+    queue
+      .list()
+      .map(({ status }) => status)
+      .sort(),
+  ).toEqual(['completed', 'completed', 'completed', 'failed'])
+})

@@ -1,0 +1,116 @@
+import type { ImageGenerationRequest, ImageReference } from '#schema/generation/media-requests'
+import { setFields } from '#schema/production/set-fields'
+import { resolveWorldStyleOverrideProfile, resolveWorldStyleProfile } from '#schema/production/world-style-resolution'
+import { WORLD_ASSET_IMAGE_PROMPT_VERSION } from '#schema/prompts/asset-base-prompt'
+import { composeImageGenerationPromptDetailed, IMAGE_PROMPT_COMPOSER_VERSION } from '#schema/prompts/image-prompt'
+import { createImageStyleContract, MAX_PROVIDER_IMAGE_REFERENCES } from '#schema/prompts/image-style-contract'
+import { excludeVisualStyleReferencesFromAssetGeneration } from '#schema/prompts/world-asset-image-prompt'
+import { readString } from '#schema/record-reading'
+import type { LocalStore } from '../../store'
+import { composeCanonicalWorldAssetPrompt } from './asset-sheet-prompt'
+import { findMentions, resolveMcpVideoEntities, toWorldReference, unique } from './request-entities'
+import type { ImageToolRequest } from './request-schemas'
+import { chooseStyle, normalizeShotPolicy } from './shot-policy'
+import type { WorldImageTarget } from './world-image-target'
+
+type CompletedInput = Pick<
+  ImageGenerationRequest,
+  'prompt' | 'aspectRatio' | 'targetKind' | 'referenceImages' | 'styleContract' | 'generationSource'
+>
+
+/** Completes an agent's loose request from its World and shot: references, style, and the sheet prompt of an asset. */
+export function resolveMcpImageGenerationInput(
+  store: LocalStore,
+  request: ImageToolRequest,
+  target: WorldImageTarget | undefined,
+): CompletedInput {
+  const { projectId, canvasWindowId, shotId, worldId: namedWorldId, styleProfileId, targetAsset } = request
+  const worldAssetTarget = targetAsset && { ...targetAsset, label: target?.label }
+  const seed = {
+    ...request.generationSource,
+    ...setFields({ projectId, canvasWindowId, shotId, worldId: namedWorldId, styleProfileId, worldAssetTarget }),
+  }
+  const { shot, worldId, worldBundle: bundle } = resolveMcpVideoEntities(store, seed)
+  const policy = normalizeShotPolicy(shot, bundle)
+  const namedProfileId = readString(seed, 'styleProfileId')
+  const style = chooseStyle(policy, namedProfileId)
+  const sheet = target?.asset
+  const subjectPrompt = sheet ? composeCanonicalWorldAssetPrompt(sheet.kind, sheet.entity, request.prompt) : request.prompt
+
+  const mentioned = bundle && findMentions(request.prompt, bundle)
+  const assembled = mentioned
+    ? store.production.assembleShotReferences({
+        worldId: bundle.world.id,
+        shotId: shot?.id ?? shotId ?? 'mcp_image_prompt',
+        characterIds: unique([...mentioned('character').map(({ entityId }) => entityId), ...policy.characterIds]),
+        speakingCharacterIds: [],
+        sceneId: mentioned('scene')[0]?.entityId ?? policy.sceneId,
+        propIds: unique([...mentioned('prop').map(({ entityId }) => entityId), ...policy.propIds]),
+        motionBoardBlobHash: policy.motionBoardBlobHash ?? null,
+        ...style,
+        maxReferences: MAX_PROVIDER_IMAGE_REFERENCES,
+        requireMotionBoard: false,
+      })
+    : undefined
+  const ofWorld = (assembled?.references ?? []).filter(({ kind, blobHash }) => blobHash && kind !== 'voice_profile').map(toWorldReference)
+  const chosen = dedupeImageReferences([...ofWorld, ...(request.referenceImages ?? [])]).slice(0, MAX_PROVIDER_IMAGE_REFERENCES)
+  const references = sheet ? excludeVisualStyleReferencesFromAssetGeneration(chosen) : chosen
+
+  const profile =
+    resolveWorldStyleOverrideProfile(style.styleOverride) ?? resolveWorldStyleProfile(bundle?.world.style, style.styleProfileId).profile
+  const stylePrompt = (sheet ? profile?.stylePrompt : assembled?.stylePrompt) || undefined
+  const styleNegativePrompt = (sheet ? profile?.negativePrompt : assembled?.styleNegativePrompt) || undefined
+  const styleAuthority = sheet && stylePrompt ? 'locked' : null
+  const composed = composeImageGenerationPromptDetailed({
+    prompt: subjectPrompt,
+    stylePrompt,
+    styleNegativePrompt,
+    references,
+    styleAuthority,
+  })
+  const styleContract =
+    sheet && profile && stylePrompt?.trim()
+      ? createImageStyleContract({
+          selectionMode: namedProfileId || style.styleOverride ? 'asset_override' : 'inherit_world',
+          profileId: profile.id,
+          presetId: profile.preset,
+          assetKind: sheet.kind,
+          subjectPrompt,
+          stylePrompt,
+          styleNegativePrompt,
+          styleReferenceBlobHashes: profile.styleRefBlobs,
+        })
+      : undefined
+  const listed = (items: readonly string[] = []) => (items.length > 0 ? items : undefined)
+  return {
+    prompt: composed.prompt,
+    aspectRatio: sheet ? '16:9' : request.aspectRatio,
+    targetKind: targetAsset?.kind,
+    referenceImages: references,
+    styleContract,
+    generationSource: {
+      ...seed,
+      ...setFields({
+        originalPrompt: request.prompt,
+        promptComposerVersion: IMAGE_PROMPT_COMPOSER_VERSION,
+        droppedPromptSections: listed(composed.droppedSectionIds),
+        compactedPromptSections: listed(composed.compactedSectionIds),
+        ...(sheet && {
+          worldAssetPromptContractVersion: WORLD_ASSET_IMAGE_PROMPT_VERSION,
+          worldAssetPromptKind: sheet.kind,
+          worldAssetPromptEntityId: sheet.entity.id,
+        }),
+        worldId,
+        styleProfileId: assembled?.styleProfileId,
+        stylePrompt,
+        styleNegativePrompt,
+        referenceWarnings: listed(assembled?.warnings),
+      }),
+    },
+  }
+}
+
+function dedupeImageReferences(references: readonly ImageReference[]): ImageReference[] {
+  const keys = references.map(({ blobHash, url }) => blobHash || url)
+  return references.filter((_reference, index) => keys[index] && keys.indexOf(keys[index]) === index)
+}

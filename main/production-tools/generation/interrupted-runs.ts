@@ -1,0 +1,94 @@
+import type { CanvasWindow } from '#schema/canvas/canvas-document'
+import { isAgentExportId } from '#schema/canvas/composition/composition-record'
+import { isGenerationRunning } from '#schema/canvas/generation-state/run-ownership'
+import { recoverInterruptedComposition } from '#schema/canvas/interrupted-composition'
+import { normalizeGenerationError } from '#schema/generation/generation-error'
+import { readString, toText } from '#schema/record-reading'
+import { CLOUD_TASK_RECOVERY_REQUIRED, DESKTOP_GENERATION_INTERRUPTED, type LocalGenerationTask } from '#schema/records/generation-task'
+import type { CapabilityService } from '../../capabilities'
+import type { LocalStore } from '../../store'
+import { findCanvas, requireCanvas, saveCanvas, withWindow } from '../canvas/project-canvas'
+import { type NodeRun, showCancellation, showFailure, showResult } from '../canvas/task-node'
+import { resolveVideoCanvasTarget } from '../canvas/video-target'
+import { messageOf } from '../lookups'
+import { followOnNode, liveAgentWork, onCanvas } from './shown-run'
+import { McpGenerationTaskManager, type ReportProviderTask } from './task-manager'
+
+const UNRECOVERABLE_CODES = [
+  'CLOUD_ASSET_DOWNLOAD_NOT_FOUND',
+  'CLOUD_ASSET_RECOVERY_EXHAUSTED',
+  'CLOUD_TASK_IDENTITY_MISMATCH',
+  'CLOUD_TASK_NOT_SUBMITTED',
+  'CLOUD_TASK_NOT_FOUND',
+]
+
+/** The queue, with what takes up the work that the program's end or a change of account cut off. */
+export function createGenerationQueue(store: LocalStore, capabilities: CapabilityService, concurrency?: number): McpGenerationTaskManager {
+  let isTidy = false
+  store.onAccessChange(() => (isTidy = false))
+  return new McpGenerationTaskManager(store, concurrency, {
+    recover: (task, report) => recoverCloudVideo(store, capabilities, task, report),
+    tidy() {
+      if (isTidy) return
+      isTidy = true
+      for (const projectId of store.settings.listProjectsWithAgentWork()) onCanvas(() => settleAbandonedNodes(store, projectId))
+    },
+  })
+}
+
+/** The node on which a stored task is shown. */
+export function findTaskNode(store: LocalStore, { id: taskId, kind, input }: LocalGenerationTask): NodeRun | undefined {
+  if (kind === 'prompt') return undefined
+  const target = resolveVideoCanvasTarget(store, {
+    projectId: readString(input, 'projectId'),
+    canvasWindowId: readString(input, 'canvasWindowId'),
+    shotId: kind === 'video' ? readString(input, 'shotId') : undefined,
+  })
+  return target && { ...target, kind, taskId }
+}
+
+function recoverCloudVideo(store: LocalStore, capabilities: CapabilityService, task: LocalGenerationTask, report: ReportProviderTask) {
+  return followOnNode(store, findTaskNode(store, task), async (show) => {
+    let hasEnded = false
+    try {
+      return await capabilities.recoverPersistedMcpVideo(task, (event) => {
+        hasEnded ||= event.providerStatus === 'failed' || event.providerStatus === 'canceled'
+        if (event.taskId) report(event.taskId, hasEnded)
+        show(event)
+      })
+    } catch (cause) {
+      // By that text a later sweep knows to try again.
+      const isFinal = hasEnded || UNRECOVERABLE_CODES.includes(normalizeGenerationError(cause).code)
+      throw new Error(isFinal ? messageOf(cause) : CLOUD_TASK_RECOVERY_REQUIRED, { cause })
+    }
+  })
+}
+
+/** The interface neither stops nor recovers an agent's nodes, so none may stay busy after its work has ended. */
+function settleAbandonedNodes(store: LocalStore, projectId: string): void {
+  const windows = findCanvas(store, projectId)?.document.windows
+  if (!windows) return
+  const busy = windows.filter(
+    ({ data }) => (data.generationOwner === 'desktop_mcp' && isGenerationRunning(data)) || isAgentExportId(data.activeExportId),
+  )
+  const stillBusy = busy.filter((node) => !settleNode(store, projectId, node))
+  if (stillBusy.length === 0) store.settings.forgetAgentWork(projectId)
+}
+
+/** False while its work goes on. */
+function settleNode(store: LocalStore, projectId: string, node: CanvasWindow): boolean {
+  const taskId = toText(node.data.activeExportId ?? node.data.generationTaskId)
+  if (liveAgentWork.has(taskId)) return false
+  if (node.type === 'composition') {
+    const canvas = requireCanvas(store, projectId)
+    saveCanvas(store, canvas, withWindow(canvas.document, { ...node, data: recoverInterruptedComposition(node.data) }))
+    return true
+  }
+  const task = store.tasks.getGenerationTask(taskId)
+  if (task?.status === 'queued' || task?.status === 'running') return false
+  const run: NodeRun = { projectId, windowId: node.id, kind: node.type === 'video-generation' ? 'video' : 'image', taskId }
+  if (task?.result) showResult(store, run, task.result)
+  else if (task?.status === 'canceled') showCancellation(store, run)
+  else showFailure(store, run, task?.error ?? DESKTOP_GENERATION_INTERRUPTED)
+  return true
+}

@@ -1,0 +1,130 @@
+import { cloudVideoTaskCredits } from '#schema/generation/credit-pricing'
+import type { GenerationMode } from '#schema/generation/media-requests'
+import { readVideoCreditInput } from '#schema/generation/video-billing'
+import {
+  assertLocalVideoModelProviderCompatibility,
+  DEFAULT_KIE_VIDEO_RESOLUTION,
+  isVideoModelId,
+  MIN_VIDEO_DURATION_SECONDS,
+  normalizeVideoDurationSeconds,
+  normalizeVideoDurationSecondsForModel,
+} from '#schema/generation/video-models'
+import { assertDependentShotContinuityReference, assertSharedAnchorMediaConsistency } from '#schema/production/shot-dependency-check'
+import type { VideoAspectRatioId } from '#schema/production/shot-generation-contract'
+import { readShowVideoAspectRatio } from '#schema/production/show-format'
+import { clamp } from '#schema/record-reading'
+import type { LocalStore } from '../../store'
+import { assertVideoCanvasTarget } from '../canvas/video-target'
+import { findProject, findShot, found, showOf } from '../lookups'
+import type { ProductionServices } from '../production-services'
+import {
+  freezeGenerationMode,
+  modelUnavailable,
+  optionsUnsupported,
+  requestedMcpModelId,
+  resolveCloudVideoModelForRequest,
+} from './model-choice'
+import type { VideoToolRequest } from './request-schemas'
+import { shotContract } from './shot-policy'
+
+/** A request with its route, model, length and format fixed. In the cloud its generation source holds its price. */
+export type PreparedVideoGeneration = VideoToolRequest & {
+  generationMode: GenerationMode
+  durationSeconds: number
+  aspectRatio: VideoAspectRatioId
+  workspaceId?: string
+}
+
+export const MAX_CLOUD_DURATION_SECONDS = 30
+
+/** Writes nothing and spends nothing. */
+export async function prepareVideoGeneration(services: ProductionServices, given: VideoToolRequest): Promise<PreparedVideoGeneration> {
+  const generationMode = freezeGenerationMode(services.capabilityService, given.generationMode)
+  const selector = requestedMcpModelId(given, generationMode)
+  const { request, shotSeconds } = completeFromShot(services.localStore, given, generationMode)
+  if (generationMode === 'cloud') {
+    const durationSeconds =
+      given.durationSeconds ?? clamp(shotSeconds ?? request.durationSeconds, MIN_VIDEO_DURATION_SECONDS, MAX_CLOUD_DURATION_SECONDS)
+    return priceInCloud(services, { ...request, durationSeconds }, selector)
+  }
+  await assertOwnModel(services, selector, given.durationSeconds)
+  if (!selector) return request
+  return {
+    ...request,
+    model: selector,
+    durationSeconds: normalizeVideoDurationSecondsForModel(given.durationSeconds ?? shotSeconds, selector),
+  }
+}
+
+/** What the request leaves open is the shot's, or its show's. */
+export function completeFromShot(store: LocalStore, given: VideoToolRequest, generationMode: GenerationMode) {
+  assertVideoCanvasTarget(store, given)
+  // A mistyped id would otherwise buy a video that lands nowhere.
+  const { shot, episode } = given.shotId ? found(findShot(store, given.shotId), 'Shot', given.shotId) : {}
+  const request: PreparedVideoGeneration = {
+    ...given,
+    generationMode,
+    workspaceId: findProject(store, episode?.projectId ?? given.projectId)?.workspaceId,
+    durationSeconds: normalizeVideoDurationSeconds(given.durationSeconds ?? shot?.durationSeconds),
+    aspectRatio: given.aspectRatio ?? readShowVideoAspectRatio(showOf(store, episode)?.format),
+    generationContract: given.generationContract ?? (shot && shotContract(shot)),
+  }
+  return { request, shotSeconds: shot?.durationSeconds ?? undefined }
+}
+
+/** Whether the items may run now, and side by side. */
+export function assertMcpVideoGenerationBatchExecutable(store: LocalStore, items: readonly PreparedVideoGeneration[]): void {
+  for (const item of items) assertVideoCanvasTarget(store, item)
+  const nodes = items.flatMap(({ projectId, canvasWindowId }) => (canvasWindowId ? `${projectId}/${canvasWindowId}` : []))
+  if (new Set(nodes).size < nodes.length) throw new Error('A video batch cannot submit the same canvas target twice.')
+  const requests = items.map(({ generationContract: contract, referenceImages = [], referenceMedia = [] }) => ({
+    contract,
+    references: [...referenceImages, ...referenceMedia],
+  }))
+  for (const { contract, references } of requests) {
+    if (items.length > 1 && contract?.dependency === 'sequential') {
+      throw new Error(
+        "A sequential Shot cannot run in a batch. Submit it alone once its predecessor's tail frame exists (extract_video_frame, mode tail).",
+      )
+    }
+    assertDependentShotContinuityReference(contract, references)
+  }
+  if (items.length > 1) assertSharedAnchorMediaConsistency(requests)
+}
+
+async function assertOwnModel({ capabilityService }: ProductionServices, model: string | undefined, durationSeconds: number | undefined) {
+  if (model === undefined) return
+  if (!isVideoModelId(model))
+    throw modelUnavailable(`${String(model)} is not a supported local video model. Call get_generation_capabilities.`)
+  const { video: provider } = await capabilityService.getLocalGenerationRouting()
+  if (provider === 'runway')
+    throw modelUnavailable('Runway uses its configured video model; omit modelId or select another provider in settings.')
+  const catalogue = await capabilityService.getLocalMediaCatalog('video')
+  if (!catalogue) assertLocalVideoModelProviderCompatibility(provider ?? '', model)
+  else if (!catalogue.models.some(({ id }) => id === model))
+    throw modelUnavailable(`${model} is unavailable on the selected media service.`)
+  if (durationSeconds !== undefined && normalizeVideoDurationSecondsForModel(durationSeconds, model) !== durationSeconds) {
+    throw optionsUnsupported(`${model} does not support the requested duration.`)
+  }
+}
+
+async function priceInCloud(
+  { capabilityService, media }: ProductionServices,
+  request: PreparedVideoGeneration,
+  modelId: string | undefined,
+) {
+  const { durationSeconds, aspectRatio, generateAudio, referenceMedia = [] } = request
+  const account = await capabilityService.getCloudGenerationAccount()
+  const modelDefault = account.videoModels.find(({ id }) => id === modelId)?.limits.defaultResolution
+  const resolution = request.resolution ?? modelDefault ?? DEFAULT_KIE_VIDEO_RESOLUTION
+  const model = resolveCloudVideoModelForRequest(account, { modelId, durationSeconds, resolution, aspectRatio, generateAudio })
+  if (!model) throw new Error(`[MCP_VIDEO_MODEL_UNAVAILABLE] No available cloud video model supports ${durationSeconds}s at ${resolution}.`)
+  const { inputVideoSeconds } = await readVideoCreditInput(
+    referenceMedia.filter(({ mediaKind }) => mediaKind === 'video').map(({ blobHash = '' }) => blobHash),
+    (videoBlobHash) => media.getStoredVideoFrameMetadata({ videoBlobHash }).catch(() => undefined),
+  )
+  const maxCredits = cloudVideoTaskCredits(model, resolution, durationSeconds, inputVideoSeconds, aspectRatio)
+  if (maxCredits === undefined) throw new Error('[GENERATION_PRICE_CHANGED] Video pricing is unavailable.')
+  const generationSource = { ...request.generationSource, maxCredits, billingInputVideoSeconds: inputVideoSeconds }
+  return { ...request, modelId, cloudModelId: model.id, resolution, generationSource }
+}

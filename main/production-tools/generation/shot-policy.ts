@@ -1,0 +1,58 @@
+import { normalizeReferencePolicy, type ReferencePolicy, type RevisionRef } from '#schema/production/reference-policy'
+import { setFields } from '#schema/production/set-fields'
+import type { ShotRecord } from '#schema/production/shot'
+import { createDefaultShotGenerationContract, type ShotGenerationContract } from '#schema/production/shot-generation-contract'
+import type { WorldBundle } from '#schema/records/world'
+
+/** Which of its World's characters, scenes, props and styles a shot is made with. */
+export interface ShotAssemblyPolicy extends Pick<ReferencePolicy, 'motionBoardBlobHash' | 'styleProfileId' | 'styleOverride'> {
+  characterIds: string[]
+  sceneId: string | null
+  propIds: string[]
+}
+
+type Entities = readonly { id: string; revision: number }[] | undefined
+
+/** With a World, only what that World still holds. Empty without a shot. */
+export function normalizeShotPolicy(shot: ShotRecord | undefined, bundle: WorldBundle | null): ShotAssemblyPolicy {
+  const { characterRefs, sceneRef, propRefs, motionBoardBlobHash, styleProfileId, styleOverride } = normalizeReferencePolicy(
+    shot?.referencePolicy,
+  )
+  const held = (ids: string[], entities: Entities) => ids.filter((id) => !entities || entities.some((entity) => entity.id === id))
+  const idsOf = (refs: RevisionRef[]) => refs.map(({ id }) => id)
+  const sceneId = sceneRef?.id ?? shot?.sceneId
+  return {
+    characterIds: held(idsOf(characterRefs), bundle?.characters),
+    sceneId: held(sceneId ? [sceneId] : [], bundle?.scenes)[0] ?? null,
+    propIds: held(idsOf(propRefs), bundle?.props),
+    ...setFields({ motionBoardBlobHash, styleProfileId, styleOverride }),
+  }
+}
+
+/** In the form that video nodes hold, with the entities' present revisions. */
+export function toShotReferencePolicy(
+  { characterIds, sceneId, propIds, ...style }: ShotAssemblyPolicy,
+  bundle: WorldBundle | null,
+): ReferencePolicy {
+  const refer = (id: string, entities: Entities) => setFields({ id, revision: entities?.find((entity) => entity.id === id)?.revision })
+  return {
+    characterRefs: characterIds.map((id) => refer(id, bundle?.characters)),
+    ...(sceneId && { sceneRef: refer(sceneId, bundle?.scenes) }),
+    propRefs: propIds.map((id) => refer(id, bundle?.props)),
+    ...style,
+  }
+}
+
+/** A style profile that the request names switches the shot's own style off. */
+export function chooseStyle(
+  policy: ShotAssemblyPolicy,
+  styleProfileId: string | undefined,
+): Pick<ShotAssemblyPolicy, 'styleProfileId' | 'styleOverride'> {
+  return styleProfileId
+    ? { styleProfileId, styleOverride: undefined }
+    : { styleProfileId: policy.styleProfileId, styleOverride: policy.styleOverride }
+}
+
+export function shotContract({ generationContract, dialogue }: ShotRecord): ShotGenerationContract {
+  return generationContract ?? createDefaultShotGenerationContract({ hasSpeech: Boolean(dialogue?.trim()), music: 'global_post' })
+}

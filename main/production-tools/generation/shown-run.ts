@@ -1,0 +1,83 @@
+import { randomUUID } from 'node:crypto'
+import type { ProgressListener } from '#schema/generation/progress'
+import type { JsonRecord } from '#schema/record-reading'
+import type { LocalGenerationTask } from '#schema/records/generation-task'
+import type { LocalStore } from '../../store'
+import type { NodeTarget } from '../canvas/project-canvas'
+import { type NodeRun, showFailure, showProgress, showResult } from '../canvas/task-node'
+import { messageOf, toPlainJson } from '../lookups'
+import type { ProductionServices } from '../production-services'
+import type { GenerationSubmission } from './task-manager'
+
+/** One generation, and the node that follows it. */
+export interface ShownGeneration {
+  kind: 'image' | 'video'
+  /** What its task records. */
+  input: object
+  target: NodeTarget | undefined
+  queue(target: NodeTarget, taskId: string): void
+  generate(onProgress: ProgressListener, taskId: string): Promise<object>
+}
+
+/** The runs and exports of this process that have no stored task. A node that names any other was left behind by an earlier one. */
+export const liveAgentWork = new Set<string>()
+
+/** Answers the stored tasks, in the same order. */
+export function enqueue(
+  { localStore, generationTasks }: ProductionServices,
+  generations: readonly ShownGeneration[],
+): LocalGenerationTask[] {
+  localStore.assertWorkspaceWritable()
+  return generationTasks.submitBatch(generations.map((generation) => toSubmission(localStore, generation)))
+}
+
+function toSubmission(store: LocalStore, generation: ShownGeneration): GenerationSubmission {
+  const { kind, target } = generation
+  return {
+    kind,
+    input: toPlainJson(generation.input),
+    onQueued: (taskId) => target && onCanvas(() => generation.queue(target, taskId)),
+    execute: (report, taskId) =>
+      followOnNode(store, target && { ...target, kind, taskId }, (show) =>
+        generation.generate((event) => {
+          if (event.taskId) report(event.taskId, event.providerStatus === 'failed')
+          show(event)
+        }, taskId),
+      ),
+  }
+}
+
+/** Outside the queue: the tool call lasts as long as the generation. */
+export async function runImmediately(store: LocalStore, generation: ShownGeneration): Promise<JsonRecord> {
+  const { kind, target } = generation
+  const taskId = `mcp_sync_${kind}_${randomUUID()}`
+  liveAgentWork.add(taskId)
+  try {
+    if (target) generation.queue(target, taskId)
+    return await followOnNode(store, target && { ...target, kind, taskId }, (show) => generation.generate(show, taskId))
+  } finally {
+    liveAgentWork.delete(taskId)
+  }
+}
+
+export async function followOnNode(store: LocalStore, run: NodeRun | undefined, generate: (show: ProgressListener) => Promise<object>) {
+  const show = (write: (run: NodeRun) => void) => run && onCanvas(() => write(run))
+  try {
+    show((run) => showProgress(store, run))
+    const result = toPlainJson(await generate((event) => show((run) => showProgress(store, run, event))))
+    show((run) => showResult(store, run, result))
+    return result
+  } catch (error) {
+    show((run) => showFailure(store, run, messageOf(error)))
+    throw error
+  }
+}
+
+/** A canvas that cannot be written must not turn what was paid for into a failure, which an agent would order again. */
+export function onCanvas(write: () => void): void {
+  try {
+    write()
+  } catch (error) {
+    console.warn('[MCP recovery] Canvas update deferred; original task receipt retained.', error)
+  }
+}

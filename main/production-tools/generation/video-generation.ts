@@ -1,0 +1,83 @@
+import type { VideoGenerationRequest } from '#schema/generation/media-requests'
+import { VIDEO_RESOLUTION_IDS } from '#schema/generation/resolutions'
+import { DEFAULT_KIE_VIDEO_GENERATE_AUDIO } from '#schema/generation/video-models'
+import { setFields } from '#schema/production/set-fields'
+import { isShotNativeSpeechEnabled } from '#schema/production/shot-generation-contract'
+import { isOneOf } from '#schema/record-reading'
+import type { LocalStore } from '../../store'
+import { ensureMcpVideoCanvasWindow, queueVideoNode } from '../canvas/video-target'
+import type { ProductionServices } from '../production-services'
+import type { PreparedVideoGeneration } from './prepare-video'
+import type { ShownGeneration } from './shown-run'
+import { resolveMcpVideoPromptContext, resolveMcpVideoReferenceMedia } from './video-context'
+
+/** Lays the shot's episode out where that is needed. World and shot are read when the run starts, not when it is queued. */
+export function videoGeneration(
+  { localStore: store, capabilityService }: ProductionServices,
+  prepared: PreparedVideoGeneration,
+  promptShape?: VideoGenerationRequest['promptShape'],
+): ShownGeneration {
+  return {
+    ...onVideoNode(store, prepared),
+    input: prepared,
+    generate: (onProgress, runId) =>
+      capabilityService.generateVideo({ ...completeFromWorld(store, prepared), promptShape, runId }, onProgress),
+  }
+}
+
+/** Follows a task that a provider already has. It orders nothing. */
+export function resumedVideo(
+  { localStore, capabilityService }: ProductionServices,
+  prepared: PreparedVideoGeneration,
+  providerTaskId: string,
+): ShownGeneration {
+  return {
+    ...onVideoNode(localStore, prepared),
+    input: { ...prepared, providerTaskId },
+    generate: (onProgress) => capabilityService.resumeKieVideoTask(providerTaskId, toVideoRequest(prepared), onProgress),
+  }
+}
+
+function onVideoNode(store: LocalStore, prepared: PreparedVideoGeneration): Pick<ShownGeneration, 'kind' | 'target' | 'queue'> {
+  const { aspectRatio: aspectRatioId, generationMode, model: videoModel, cloudModelId } = prepared
+  const settings = {
+    aspectRatioId,
+    generationAspectRatioId: aspectRatioId,
+    generationMode,
+    videoModel,
+    cloudModelId,
+    generationCloudModelId: cloudModelId,
+  }
+  return {
+    kind: 'video',
+    target: ensureMcpVideoCanvasWindow(store, prepared),
+    queue: (node, taskId) => queueVideoNode(store, node, taskId, setFields(settings)),
+  }
+}
+
+function toVideoRequest(prepared: PreparedVideoGeneration): VideoGenerationRequest {
+  const { projectId, shotId, worldId, styleProfileId, canvasWindowId: _node, modelId: _selector, resolution, ...request } = prepared
+  return {
+    ...request,
+    resolution: isOneOf(VIDEO_RESOLUTION_IDS, resolution) ? resolution : undefined,
+    cloudResolution: request.generationMode === 'cloud' ? resolution : undefined,
+    generationSource: { ...request.generationSource, ...setFields({ projectId, shotId, worldId, styleProfileId }) },
+  }
+}
+
+function completeFromWorld(store: LocalStore, prepared: PreparedVideoGeneration): VideoGenerationRequest {
+  const request = toVideoRequest(prepared)
+  const {
+    generationSource: source = {},
+    generateAudio = DEFAULT_KIE_VIDEO_GENERATE_AUDIO,
+    generationContract,
+    voiceMode,
+    referenceMedia = [],
+  } = request
+  const promptContext = resolveMcpVideoPromptContext(store, source, request.promptContext)
+  const ofWorld = resolveMcpVideoReferenceMedia(store, request.prompt, source, {
+    speechEnabled: isShotNativeSpeechEnabled(generateAudio, generationContract) && voiceMode !== 'model_native',
+    dialogueOrNarration: promptContext?.dialogueOrNarration,
+  })
+  return { ...request, promptContext, referenceMedia: [...ofWorld, ...referenceMedia] }
+}

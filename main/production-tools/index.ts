@@ -1,0 +1,8 @@
+export { evidencePage, type EvidencePage, evidenceUri } from './evidence-page'
+export { createGenerationQueue } from './generation/interrupted-runs'
+export type { McpGenerationTaskManager } from './generation/task-manager'
+export type { ProductionServices } from './production-services'
+export { nodeContentHash, readProjectContext } from './project-context'
+
+/** The tools, their schemas and the protocol's library are loaded with the first agent, not at every start of the studio. */
+export const loadToolServer = () => import('./create-mcp-server')

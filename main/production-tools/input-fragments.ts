@@ -1,0 +1,64 @@
+import { z } from 'zod'
+import { GENERATION_MODES } from '#schema/generation/media-requests'
+import {
+  SHOT_GENERATION_DEPENDENCY_MODES,
+  SHOT_MUSIC_MODES,
+  SHOT_TRANSITION_TYPES,
+  VIDEO_ASPECT_RATIO_IDS,
+} from '#schema/production/shot-generation-contract'
+import { WORLD_ASSET_KINDS } from '#schema/records/world'
+
+// One field has the same rules in every tool.
+
+export const id = z.string().trim().min(1).max(500)
+export const text = z.string().trim().min(1)
+export const blobHash = z.string().regex(/^sha256:[0-9a-f]{64}$/)
+export const jsonObject = z.record(z.string(), z.unknown())
+export const locale = z.enum(['zh', 'en']).optional().describe('Language of the answer.')
+export const videoAspectRatio = z.enum(VIDEO_ASPECT_RATIO_IDS)
+export const assetKind = z.enum(WORLD_ASSET_KINDS)
+export const entityStatus = z.enum(['draft', 'ready'])
+export const expectedRevision = z.int().min(0).describe('The canvas revision that you last read, with get_canvas_document.')
+
+export const generationMode = z
+  .enum(GENERATION_MODES)
+  .optional()
+  .describe('Who pays: "cloud" credits or the user\'s own keys. Omit to follow the desktop setting.')
+
+export const operationId = z
+  .string()
+  .regex(/^[\w.:-]{1,200}$/)
+  .optional()
+  .describe(
+    'Stable business operation ID: reuse only for a retry of this exact submission; use a new ID for an intentional new take. A recovered partial batch is returned without resubmitting missing items.',
+  )
+
+const boundary = z.object({ type: z.enum(SHOT_TRANSITION_TYPES), motif: z.string().optional(), anchorId: z.string().optional() })
+
+export const generationContract = z.object({
+  audio: z.object({ speech: z.boolean(), ambience: z.boolean(), foley: z.boolean(), music: z.enum(SHOT_MUSIC_MODES) }),
+  continuity: z.object({ incomingState: z.string(), outgoingState: z.string() }),
+  transition: z.object({ incoming: boundary, outgoing: boundary }),
+  dependency: z.enum(SHOT_GENERATION_DEPENDENCY_MODES).describe('Only "independent" needs no continuity reference.'),
+})
+
+export const promptContext = z
+  .object({
+    storyTitle: z.string(),
+    visualDescription: z.string(),
+    shotSize: z.string(),
+    cameraAngle: z.string(),
+    composition: z.string(),
+    lightingMood: z.string(),
+    dialogueOrNarration: z.string(),
+    soundEffect: z.string(),
+    cameraMotion: z.string(),
+    emotionChange: z.string(),
+    stylePrompt: z.string(),
+    styleNegativePrompt: z.string(),
+    spatialBlocking: z.string(),
+    acceptanceCriteria: z.string(),
+    expectedCharacterNames: z.array(z.string()),
+    physicalConstraints: z.array(z.string()),
+  })
+  .partial()

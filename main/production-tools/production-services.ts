@@ -1,0 +1,15 @@
+import type { CapabilityService } from '../capabilities'
+import type { ProductionGuide } from '../production-guide'
+import type { RenderWorker } from '../render-worker'
+import type { LocalStore, MediaTools } from '../store'
+import type { McpGenerationTaskManager } from './generation/task-manager'
+
+/** All that the tools work with. They keep nothing themselves, so two tool servers over the same services behave as one. */
+export interface ProductionServices {
+  localStore: LocalStore
+  capabilityService: CapabilityService
+  generationTasks: McpGenerationTaskManager
+  media: MediaTools
+  renderWorker: Pick<RenderWorker, 'runDesktopRenderJob'>
+  productionGuide?: ProductionGuide
+}

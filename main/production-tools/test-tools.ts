@@ -1,0 +1,84 @@
+import { onTestFinished } from 'vitest'
+import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import { readString } from '#schema/record-reading'
+import { openTestCapabilities } from '../capabilities/test-capabilities'
+import { createMediaTools } from '../media'
+import { makeMedia } from '../media/test-media'
+import { openTestGuide } from '../production-guide/test-guide'
+import type { LocalStore } from '../store'
+import { openTestStore } from '../store/test-store'
+import { connectInProcess, createMcpServer } from './create-mcp-server'
+import { createGenerationQueue } from './generation/interrupted-runs'
+import type { ProductionServices } from './production-services'
+
+interface TestOptions extends Partial<Pick<ProductionServices, 'renderWorker'>> {
+  store?: LocalStore
+  concurrency?: number
+}
+
+/** The real queue, store and capability service. `calls` are the requests that reached a provider; the test answers them. */
+export function openTestServices({ store = openTestStore(), concurrency, renderWorker }: TestOptions = {}) {
+  const { service: capabilityService, calls } = openTestCapabilities({ store, routing: { image: 'kie', video: 'kie' } })
+  const services: ProductionServices = {
+    localStore: store,
+    capabilityService,
+    generationTasks: createGenerationQueue(store, capabilityService, concurrency),
+    media: createMediaTools(store),
+    renderWorker: renderWorker ?? { runDesktopRenderJob: () => Promise.reject(new Error('No render worker in this test.')) },
+    productionGuide: openTestGuide(),
+  }
+  return { store, services, calls }
+}
+
+export async function openTestTools(options?: TestOptions) {
+  const { store, services, calls } = openTestServices(options)
+  const client = await connectInProcess(createMcpServer(services), 'test')
+  onTestFinished(() => client.close())
+
+  /** Answers the tool's parsed result, and fails with its error. */
+  async function call(name: string, args: object = {}): Promise<ReturnType<typeof JSON.parse>> {
+    const { content, isError } = await client.callTool({ name, arguments: { ...args } })
+    const text = readString(content[0], 'text')!
+    if (isError) throw new Error(text)
+    return JSON.parse(text)
+  }
+
+  /** A project whose World has a style, a character and a scene, with an episode of two shots. */
+  async function createFilm(name = 'Dawn') {
+    const { id: projectId } = await call('create_project', { name })
+    const { id: worldId } = await call('create_world', {
+      name,
+      style: { profiles: [{ id: 'main', name: 'Ink', stylePrompt: 'Ink wash' }] },
+    })
+    await call('set_project_active_world', { projectId, worldId })
+    const ann = await call('create_character', {
+      worldId,
+      name: 'Ann',
+      gender: 'female',
+      description: 'The keeper',
+      visualDescription: 'A grey braid',
+    })
+    const room = await call('create_scene', { worldId, name: 'Lamp room', description: 'Glass and brass' })
+    const { id: episodeId } = await call('upsert_episode', { projectId, title: 'One' })
+    const shot = { sceneId: room.id, durationSeconds: 5, referencePolicy: { characterRefs: [{ id: ann.id }] } }
+    const shots = await call('replace_episode_shots', {
+      episodeId,
+      shots: [
+        { ...shot, index: 1, prompt: '@Ann climbs the stairs' },
+        { ...shot, index: 2, prompt: '@Ann lights the lamp', dialogue: 'Ann: At last.' },
+      ],
+    })
+    const shotIds: [string, string] = shots.map(({ id }: { id: string }) => id)
+    const canvas = () => store.canvas.getCanvasDocument(projectId) as CanvasDocument
+    const node = (windowId: string) => canvas().windows.find(({ id }) => id === windowId)!
+    return { projectId, worldId, episodeId, shotIds, characterId: ann.id, sceneId: room.id, canvas, node }
+  }
+
+  /** What a provider's adapter answers, for a real clip of that colour. */
+  async function storeClip(colour: string) {
+    const file = makeMedia('clip.mp4', '-f', 'lavfi', '-i', `color=${colour}:s=160x90:d=1:r=12`, '-pix_fmt', 'yuv420p')
+    return { ...(await store.assets.importAssetFile(file)), provider: 'kie', model: 'model', prompt: 'prompt', generationSource: {} }
+  }
+
+  return { store, services, calls, client, call, createFilm, storeClip }
+}

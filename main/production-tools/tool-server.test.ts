@@ -1,0 +1,165 @@
+import { existsSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { readString } from '#schema/record-reading'
+import { PRODUCTION_TOOL_KINDS } from '#schema/records/production-tools'
+import { addTestBlob } from '../store/test-store'
+import { evidencePage, evidenceUri } from './evidence-page'
+import { openTestTools } from './test-tools'
+
+function newFolder(): string {
+  const folder = mkdtempSync(join(tmpdir(), 'tovan-export-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  return folder
+}
+
+test('the tools, the table of their kinds and the guide agree', async () => {
+  const { client, call, services } = await openTestTools()
+  const names = (await client.listTools()).tools.map(({ name }) => name)
+  expect(names.toSorted()).toEqual(Object.keys(PRODUCTION_TOOL_KINDS).sort())
+  expect((await call('read_production_guide')).manifest.toolBindings.toSorted()).toEqual(names.toSorted())
+
+  const { documents } = await services.productionGuide!.load()
+  const text = Object.values(documents).join('\n')
+  const mentioned = [...text.matchAll(/`((?:get|list|create|update|submit|preview|export|set|read)_\w+)`/g)].map((match) => match[1]!)
+  const ofTheAssistant = ['get_project_context', 'read_studio_evidence', 'get_studio_execution']
+  expect(mentioned.filter((name) => !names.includes(name) && !ofTheAssistant.includes(name))).toEqual([])
+  expect(text.match(/(?:modules|references)\/[\w/-]+\.md/g)!.filter((path) => !documents[path])).toEqual([])
+})
+
+test('resources are read at a revision, with parameters in any order, and only by their account', async () => {
+  const { client, store, call, createFilm } = await openTestTools()
+  const { projectId, shotIds } = await createFilm()
+  const read = async (uri: string) => JSON.parse(readString((await client.readResource({ uri })).contents[0], 'text')!)
+  const [listed] = (await read('tovan://project')).projects
+  expect(await read(listed.uri)).toMatchObject({ project: { id: projectId }, revision: 0, partial: true })
+  expect(await read(`tovan://shot/${shotIds[0]}?revision=1`)).toMatchObject({ index: 1 })
+  await call('update_shot', { shotId: shotIds[0], emotion: 'calm' })
+  const { digest } = await read('tovan://skill/tovan-studio')
+  expect((await read(`tovan://skill/tovan-studio?revision=${digest}&path=references/recovery.md`)).text).toContain('# After a failure')
+  for (const uri of [`tovan://shot/${shotIds[0]}?revision=1`, 'tovan://project?offset=-1', 'tovan://clip/x', 'tovan://world/none']) {
+    await expect(read(uri), uri).rejects.toThrow('RESOURCE_UNAVAILABLE')
+  }
+
+  store.assistant.saveAssistantConversation(null, {
+    conversationId: 'c',
+    projectId,
+    engine: 'e',
+    createdAt: 1,
+    updatedAt: 1,
+    status: 'idle',
+    messages: [],
+  })
+  const uri = evidenceUri('c', store.assistant.assistantJournal(projectId, 'c').put({ lines: ['one', 'two'] }))
+  expect(await read(`${uri}?offset=1&pointer=/lines`)).toMatchObject({ items: ['two'] })
+  store.setAccessContext('mei')
+  await expect(read(uri)).rejects.toThrow('AGENT_ACCESS_CHANGED')
+})
+
+test('large evidence is paged, and every pointer of a page leads on', () => {
+  const value = { 'a/b~': Array.from({ length: 500 }, (_, index) => ({ id: `shot ${index}`, text: '"'.repeat(3000) })) }
+  const result = { content: [{ type: 'text', text: JSON.stringify(value) }] }
+  const readPointer = '/content/0/text/a~1b~0'
+  expect(evidencePage(result)).toMatchObject({ fields: { 'a/b~': { readPointer, kind: 'array' } } })
+  expect(evidencePage(result, readPointer, 7, 2)).toMatchObject({
+    total: 500,
+    nextOffset: 9,
+    items: [{ id: 'shot 7', kind: 'object' }, { id: 'shot 8' }],
+  })
+  expect(evidencePage(result, `${readPointer}/7/text`)).toMatchObject({ kind: 'text', total: 3000, nextOffset: 1500 })
+  for (const pointer of ['content', '/content/length', '/constructor'])
+    expect(() => evidencePage(result, pointer)).toThrow('POINTER_INVALID')
+})
+
+test('files go neither over others, nor under a name that runs, nor into the data folder; only media comes in', async () => {
+  const { store, call } = await openTestTools()
+  const folder = newFolder()
+  const exportTo = (destinationPath: string) => call('export_media_file', { blobHash: addTestBlob(store), kind: 'image', destinationPath })
+  await exportTo(join(folder, 'a.png'))
+  symlinkSync(store.userDataFolder, join(folder, 'data'))
+  symlinkSync(join(folder, 'profile'), join(folder, 'link.png'))
+  await expect(exportTo(join(folder, 'a.png'))).rejects.toThrow('EEXIST')
+  await expect(exportTo(join(folder, 'link.png'))).rejects.toThrow('EEXIST')
+  await expect(exportTo(join(folder, 'start.sh'))).rejects.toThrow('must end in')
+  await expect(exportTo(join(folder, 'data', 'a.png'))).rejects.toThrow('own data folder')
+  expect(existsSync(join(folder, 'profile'))).toBe(false)
+
+  writeFileSync(join(folder, 'id_rsa'), 'secret')
+  await expect(call('import_local_asset', { filePath: join(folder, 'id_rsa') })).rejects.toThrow('is not allowed')
+})
+
+test('an episode is cut and exported, and the cut outlasts changes of its World and shots', async () => {
+  const { store, call, createFilm, storeClip } = await openTestTools()
+  const { projectId, episodeId, shotIds, sceneId, canvas, node } = await createFilm()
+  const { compositionWindowId: windowId, videoWindowIds, scriptWindowId } = await call('sync_episode_to_canvas', { projectId, episodeId })
+  await expect(call('export_composition', { projectId, windowId })).rejects.toThrow('missing_shots')
+  const shotVideos = [
+    { shotId: shotIds[0], blobHash: (await storeClip('red')).blobHash },
+    { shotId: shotIds[1], blobHash: (await storeClip('blue')).blobHash },
+  ]
+  const picture = { ...shotVideos[0], blobHash: addTestBlob(store) }
+  await expect(call('sync_episode_to_canvas', { projectId, episodeId, shotVideos: [picture] })).rejects.toThrow('not an accessible video')
+  await call('sync_episode_to_canvas', { projectId, episodeId, shotVideos })
+
+  const { revision, nodes } = await call('get_canvas_document', { projectId, windowIds: [windowId] })
+  const [first, second] = nodes[0].data.clips
+  const clips = [second, { ...first, trimEnd: 0.5 }]
+  await expect(call('update_composition', { projectId, windowId, clips, expectedRevision: revision - 1 })).rejects.toThrow(
+    'revision conflict',
+  )
+  expect(await call('update_composition', { projectId, windowId, clips, expectedRevision: revision })).toMatchObject({ blocker: null })
+  const edited = canvas()
+  Object.assign(edited.windows.find(({ id }) => id === videoWindowIds[0])!.data, { prompt: 'My own words', promptSource: 'user' })
+  Object.assign(edited.windows.find(({ id }) => id === scriptWindowId)!.data.script!, { title: 'My title' })
+  store.canvas.saveCanvasDocument(projectId, edited)
+  await call('update_scene', { sceneId, description: 'Cracked glass' })
+  expect(node(scriptWindowId).data.script).toMatchObject({ title: 'My title', scenes: [{ summary: 'Cracked glass' }] })
+  await call('update_shot', { shotId: shotIds[0], prompt: 'Other words' })
+  expect(node(videoWindowIds[0]).data).toMatchObject({ prompt: 'My own words', status: 'complete' })
+
+  const destinationPath = join(newFolder(), 'film.mp4')
+  const { blobHash } = await call('export_composition', { projectId, windowId, destinationPath })
+  expect((await call('get_video_frame_metadata', { videoBlobHash: blobHash })).durationSeconds).toBeCloseTo(1.5, 0)
+  expect(node(windowId).data).toMatchObject({
+    status: 'complete',
+    clips: [{ id: second.id }, { trimEnd: 0.5 }],
+    exportHistory: [{ status: 'complete' }],
+  })
+  expect(existsSync(destinationPath)).toBe(true)
+})
+
+test("two episodes lie clear of each other and of the user's nodes, also on a canvas that lacks parts", async () => {
+  const { store, call, createFilm } = await openTestTools()
+  const { projectId, episodeId, canvas } = await createFilm()
+  store.canvas.saveCanvasDocument(projectId, { windows: [{ id: 'mine', type: 'text-editor', x: -400, y: 10, data: { text: 'Notes' } }] })
+  const second = await call('upsert_episode', { projectId, title: 'Two' })
+  await call('replace_episode_shots', { episodeId: second.id, shots: [{ index: 1, prompt: 'Dusk' }] })
+  for (const id of [episodeId, second.id, episodeId]) await call('sync_episode_to_canvas', { projectId, episodeId: id })
+  const { windows, connections } = canvas()
+  expect(windows).toHaveLength(1 + 7 + 6)
+  const overlapping = windows.filter((a) =>
+    windows.some((b) => a !== b && a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height),
+  )
+  expect(overlapping.map(({ id }) => id)).toEqual([])
+  expect(new Set(connections.map((line) => `${line.fromWindowId} ${line.toWindowId}`)).size).toBe(connections.length)
+})
+
+test('an archived World comes back, and a skill run is traced on one node', async () => {
+  const { call, createFilm } = await openTestTools()
+  const { projectId, worldId, canvas } = await createFilm()
+  await call('archive_world', { worldId })
+  await call('update_world', { worldId, status: 'ready' })
+  expect((await call('get_world', { worldId })).characters).toHaveLength(1)
+
+  await call('register_skill_package', { manifest: { id: 'noir', version: '1.0.0' } })
+  const run = await call('start_skill_run', {
+    projectId,
+    skillId: 'noir',
+    skillVersion: '1.0.0',
+    requiredQualityGates: [{ gateId: 'g', label: 'Seen' }],
+  })
+  await expect(call('finish_skill_run', { runId: run.id, status: 'completed' })).rejects.toThrow('not passed')
+  await call('finish_skill_run', { runId: run.id, status: 'degraded' })
+  expect(canvas().windows.map(({ data }) => data.text)).toEqual([expect.stringMatching(/status: degraded[^]*- \[pending] g · Seen/)])
+})

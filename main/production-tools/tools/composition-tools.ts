@@ -1,0 +1,199 @@
+import { randomUUID } from 'node:crypto'
+import { z } from 'zod'
+import { createTovanAssetUrl } from '#schema/blob-hash'
+import type { CanvasWindow } from '#schema/canvas/canvas-document'
+import { COMPOSITION_AUDIO_ROLES, MAX_TRANSITION_DURATION_SECONDS, readCompositionClips } from '#schema/canvas/composition/composition-clip'
+import {
+  AGENT_EXPORT_PREFIX,
+  type CompositionData,
+  type CompositionExportRecord,
+  isAgentExportId,
+  updateCompositionExportHistory,
+} from '#schema/canvas/composition/composition-record'
+import { COMPOSITION_EXPORT_PRESET_IDS, getCompositionExportPreset } from '#schema/canvas/composition/export-presets'
+import { prepareComposition } from '#schema/canvas/composition/prepare-composition'
+import { recoverInterruptedComposition } from '#schema/canvas/interrupted-composition'
+import { setFields } from '#schema/production/set-fields'
+import type { LocalStore } from '../../store'
+import { settleAgentEdit } from '../canvas/episode-canvas'
+import {
+  findCanvas,
+  findWindow,
+  type LoadedCanvas,
+  type NodeTarget,
+  patchWindow,
+  placeNewWindow,
+  requireCanvas,
+  saveCanvas,
+  withWindow,
+} from '../canvas/project-canvas'
+import { destinationPath, type ExportServices, prepareExport } from '../export-destination'
+import { liveAgentWork } from '../generation/shown-run'
+import { blobHash, expectedRevision, id, videoAspectRatio } from '../input-fragments'
+import { messageOf } from '../lookups'
+import { defineTool } from '../tool'
+
+export const MAX_CLIPS = 200
+
+const seconds = z.number().min(0).optional()
+
+export const composeClip = z.object({
+  blobHash,
+  mediaKind: z.enum(['video', 'audio']).optional(),
+  audioRole: z.enum(COMPOSITION_AUDIO_ROLES).optional(),
+  track: z
+    .int()
+    .min(0)
+    .optional()
+    .describe('0 is the main track, which has no gaps; 1 to 99 are overlays; 100 voice, 101 music, 102 effects.'),
+  startOffset: seconds.describe('Seconds into the film, for overlays and sound.'),
+  trimStart: seconds,
+  trimEnd: seconds.describe('Seconds into the source.'),
+  x: z.number().optional().describe('x, y and scale of an overlay are fractions of the frame, not pixels.'),
+  y: z.number().optional(),
+  scale: z.number().positive().optional(),
+  volume: z.number().min(0).max(2).optional(),
+  muted: z.boolean().optional(),
+  transitionIn: z
+    .object({ type: z.enum(['cut', 'crossfade']), durationSeconds: z.number().positive().max(MAX_TRANSITION_DURATION_SECONDS).optional() })
+    .nullish(),
+})
+
+const timelineClip = composeClip.extend({
+  id,
+  sourceWindowId: id.optional().describe('Keep it: by it the clip follows new takes of its node.'),
+  label: z.string().optional(),
+  durationSeconds: z.number().positive().optional().describe('Of the source.'),
+})
+
+export const compositionTools = [
+  defineTool({
+    name: 'update_composition',
+    description:
+      "Create a composition node, or edit its timeline. clips replaces the whole list, in playing order: read the node's clips with get_canvas_document and pass them back changed. A shot's clip that you leave out stays out. Answers a blocker when the film could not be exported yet. Costs nothing.",
+    input: {
+      projectId: id,
+      windowId: id.optional().describe('Omit to create a node.'),
+      expectedRevision,
+      title: id.optional(),
+      clips: z.array(timelineClip).max(MAX_CLIPS),
+      aspectRatio: videoAspectRatio.optional(),
+      exportPresetId: z.enum(COMPOSITION_EXPORT_PRESET_IDS).optional(),
+    },
+    run({ projectId, windowId, expectedRevision, title, clips, aspectRatio, exportPresetId }, { localStore: store }: ExportServices) {
+      const canvas = requireCanvas(store, projectId, expectedRevision)
+      const { document } = canvas
+      const node = windowId
+        ? requireComposition(canvas, windowId, 'This composition is currently exporting.')
+        : { ...placeNewWindow(document, 'composition'), title: 'Composition', data: { clips: [], status: 'idle' } }
+      if (new Set(clips.map((clip) => clip.id)).size < clips.length) throw new Error('Clip IDs must be unique.')
+      const stored = readCompositionClips(node.data.clips)
+      const edited = clips.map((clip) => {
+        const file = store.blobs.getAssetFile(clip.blobHash)
+        if (!file) throw new Error(`Clip asset ${clip.blobHash} is not accessible.`)
+        if (clip.sourceWindowId && !findWindow(document, clip.sourceWindowId)) throw new Error('Clip source window was not found.')
+        const { sourceAspectRatioId } = stored.find((known) => known.id === clip.id) ?? {}
+        return { ...setFields({ durationSeconds: file.durationSeconds, sourceAspectRatioId }), ...clip }
+      })
+      const start: CompositionData = { ...node.data, ...setFields({ aspectRatioId: aspectRatio, exportPresetId }) }
+      const prepared = prepareComposition(start, edited, document.windows)
+      const next = withWindow(document, patchWindow({ ...node, title: title ?? node.title, data: {} }, prepared.data))
+      const settled = settleAgentEdit(document, connectSources(next, node.id, edited))
+      const revision = saveCanvas(store, canvas, settled)
+      const { data } = findWindow(settled, node.id)!
+      return { windowId: node.id, data, blocker: prepareComposition(data, undefined, settled.windows).blocker, revision }
+    },
+  }),
+  defineTool({
+    name: 'export_composition',
+    description:
+      'Render a composition node to an MP4 with its aspect ratio and preset, once every shot has its clip. Answers the stored video, records the export on the node, and with destinationPath also writes that file, never over another. Costs nothing; can take minutes.',
+    input: { projectId: id, windowId: id, destinationPath: destinationPath.optional() },
+    async run({ destinationPath: exportPath, ...target }, services: ExportServices) {
+      const { localStore: store, media } = services
+      const copyOut = exportPath ? await prepareExport(services, exportPath, 'video', ['mp4']) : undefined
+      const canvas = requireCanvas(store, target.projectId)
+      const { data } = requireComposition(canvas, target.windowId, 'Composition export is already running.')
+      const { blocker, input, durationSeconds } = prepareComposition(data, undefined, canvas.document.windows)
+      if (input.clips.length > MAX_CLIPS) throw new Error('Composition exceeds the 200-clip export limit.')
+      if (blocker) throw new Error(`Composition is not ready: ${JSON.stringify(blocker)}`)
+
+      const presetId = getCompositionExportPreset(data.exportPresetId).id
+      const entry: CompositionExportRecord = { id: AGENT_EXPORT_PREFIX + randomUUID(), presetId, status: 'running', startedAt: now() }
+      liveAgentWork.add(entry.id)
+      try {
+        store.settings.noteAgentWork(target.projectId)
+        recordExport(store, target, entry, { status: 'composing', activeExportId: entry.id, composeError: undefined })
+        const asset = await media.composeStoredVideo(input)
+        await copyOut?.(asset.blobHash)
+        const { blobHash: resultBlobHash, mimeType, sizeBytes } = asset
+        recordExport(
+          store,
+          target,
+          { ...entry, status: 'complete', finishedAt: now(), resultBlobHash, outputPath: exportPath },
+          {
+            ...{
+              status: 'complete',
+              activeExportId: undefined,
+              composedAt: now(),
+              resultBlobHash,
+              resultUrl: createTovanAssetUrl(resultBlobHash),
+            },
+            ...{ resultMimeType: mimeType ?? undefined, resultSizeBytes: sizeBytes, resultDurationSeconds: durationSeconds },
+          },
+        )
+        return { ...asset, exportPath }
+      } catch (failure) {
+        const error = messageOf(failure)
+        recordExport(
+          store,
+          target,
+          { ...entry, status: 'failed', finishedAt: now(), error },
+          { status: 'failed', activeExportId: undefined, composeError: error },
+        )
+        throw failure
+      } finally {
+        liveAgentWork.delete(entry.id)
+      }
+    },
+  }),
+]
+
+const now = () => new Date().toISOString()
+
+/** An export that a crash left behind locks nothing. */
+function requireComposition({ document }: LoadedCanvas, windowId: string, whileExporting: string): CanvasWindow {
+  const node = findWindow(document, windowId)
+  if (node?.type !== 'composition') throw new Error('Composition node was not found.')
+  const { status, activeExportId, exportHistory }: CompositionData = node.data
+  if (status !== 'composing') return node
+  const startedAt = Date.parse(exportHistory?.find((entry) => entry.id === activeExportId)?.startedAt ?? '')
+  // The interface's own exports end with the process too.
+  const isRunning = isAgentExportId(activeExportId) ? liveAgentWork.has(activeExportId) : startedAt >= performance.timeOrigin
+  if (isRunning) throw new Error(whileExporting)
+  return { ...node, data: recoverInterruptedComposition(node.data) }
+}
+
+/** The editor keeps a node's clip only while the node is connected. */
+function connectSources(document: LoadedCanvas['document'], toWindowId: string, clips: readonly { sourceWindowId?: string }[]) {
+  const connected = new Set(document.connections.flatMap((line) => (line.toWindowId === toWindowId ? line.fromWindowId : [])))
+  const missing = [...new Set(clips.flatMap(({ sourceWindowId }) => sourceWindowId ?? []))].filter((sourceId) => !connected.has(sourceId))
+  const added = missing.map((fromWindowId) => ({ id: `connection_${randomUUID()}`, fromWindowId, toWindowId, createdAt: now() }))
+  return { ...document, connections: [...document.connections, ...added] }
+}
+
+/** Each step reads the canvas again. An export that the user's edit has overtaken writes only its history. */
+function recordExport(
+  store: LocalStore,
+  { projectId, windowId }: NodeTarget,
+  entry: CompositionExportRecord,
+  patch: CompositionData,
+): void {
+  const canvas = findCanvas(store, projectId)
+  const node = canvas && findWindow(canvas.document, windowId)
+  if (!canvas || node?.type !== 'composition') return
+  const isCurrent = entry.status === 'running' || node.data.activeExportId === entry.id
+  const { exportHistory } = entry.status === 'running' ? recoverInterruptedComposition(node.data) : node.data
+  const patched = patchWindow(node, { ...(isCurrent && patch), exportHistory: updateCompositionExportHistory(exportHistory, entry) })
+  saveCanvas(store, canvas, withWindow(canvas.document, patched))
+}

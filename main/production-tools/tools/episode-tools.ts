@@ -1,0 +1,96 @@
+import { z } from 'zod'
+import { syncEpisodeToCanvas } from '../canvas/episode-canvas'
+import { placeShotVideos } from '../canvas/video-target'
+import { blobHash, entityStatus, generationContract, id, jsonObject, text } from '../input-fragments'
+import { found } from '../lookups'
+import { defineTool } from '../tool'
+
+export const shotFields = {
+  sceneId: id.nullable().optional().describe("A scene of the project's World."),
+  dialogue: z.string().nullable().optional().describe('One line for each speaker: "Name: words".'),
+  camera: jsonObject
+    .optional()
+    .describe('{"shotType":"close-up","movement":"slow push-in","params":{"lightingMood":"…","soundEffect":"…"}}'),
+  emotion: z.string().nullable().optional(),
+  durationSeconds: z.number().positive().nullable().optional().describe('4 to 15 for most video models.'),
+  generationContract: generationContract.nullable().optional(),
+  referencePolicy: jsonObject.optional().describe('Who and what is seen: {"characterRefs":[{"id":"…"}],"propRefs":[{"id":"…"}]}'),
+  status: entityStatus.optional(),
+}
+
+export const episodeTools = [
+  defineTool({
+    name: 'list_episodes',
+    description: 'List the episodes of a project. An episode is one film: a list of shots.',
+    input: { projectId: id },
+    run: (filter, { localStore }) => localStore.production.listEpisodes(filter),
+  }),
+  defineTool({
+    name: 'get_episode',
+    description: 'Read an episode with its shots.',
+    input: { episodeId: id },
+    run: ({ episodeId }, { localStore }) => found(localStore.production.getEpisode(episodeId), 'Episode', episodeId),
+  }),
+  defineTool({
+    name: 'upsert_episode',
+    description:
+      'Create an episode, or update the one of the project that has the same sourceScriptWindowId. Without that key every call creates another episode.',
+    input: {
+      projectId: id,
+      sourceScriptWindowId: id.optional().describe('A key of your choice that stays the same for this episode.'),
+      title: text.optional(),
+      index: z.int().positive().optional(),
+      showId: id.optional(),
+      sourceRefs: z.array(jsonObject).optional().describe('The story: [{"title":"…","text":"…"}]'),
+      targetDurationSeconds: z.number().positive().optional(),
+      status: entityStatus.optional(),
+    },
+    run: (episode, { localStore }) => localStore.production.upsertEpisode(episode),
+  }),
+  defineTool({
+    name: 'list_shots',
+    description: "List an episode's shots in their order.",
+    input: { episodeId: id },
+    run: ({ episodeId }, { localStore }) => localStore.production.listShots(episodeId),
+  }),
+  defineTool({
+    name: 'get_shot',
+    description: 'Read one shot.',
+    input: { shotId: id },
+    run: ({ shotId }, { localStore }) => found(localStore.production.getShot(shotId), 'Shot', shotId),
+  }),
+  defineTool({
+    name: 'replace_episode_shots',
+    description:
+      "Replace ALL shots of an episode. The new shots get new ids; the old shots' plans and reviews are deleted, and the next sync_episode_to_canvas removes their video nodes. Once clips exist, change shots with update_shot instead.",
+    input: {
+      episodeId: id,
+      shots: z
+        .array(z.object({ index: z.int().positive(), prompt: text.describe('What the clip shows; World assets as @Name.'), ...shotFields }))
+        .max(500),
+    },
+    run: (input, { localStore }) => localStore.production.replaceEpisodeShots(input),
+  }),
+  defineTool({
+    name: 'sync_episode_to_canvas',
+    description:
+      "Lay an episode out on its project's canvas: story, script, World assets, a video node for each shot, and a composition that collects the clips in order. Safe to repeat: positions, edited prompts, videos and the cut stay. Answers the node ids, among them the compositionWindowId for export_composition. Costs nothing.",
+    input: {
+      projectId: id,
+      episodeId: id,
+      worldId: id.optional().describe("Defaults to the project's World."),
+      storyTitle: z.string().optional(),
+      storyText: z.string().optional(),
+      shotVideos: z
+        .array(z.object({ shotId: id, blobHash, taskId: id.optional() }))
+        .optional()
+        .describe('Stored videos to put on their shots. Not needed for videos that were generated with a shotId.'),
+    },
+    run: ({ shotVideos = [], ...input }, { localStore: store }) =>
+      store.write(() => {
+        const result = syncEpisodeToCanvas(store, input)
+        placeShotVideos(store, input.projectId, input.episodeId, shotVideos)
+        return result
+      }),
+  }),
+]

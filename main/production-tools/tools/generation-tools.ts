@@ -1,0 +1,219 @@
+import { z } from 'zod'
+import { DEFAULT_KIE_IMAGE_RESOLUTION } from '#schema/generation/resolutions'
+import {
+  assertLocalVideoModelProviderCompatibility,
+  DEFAULT_KIE_VIDEO_MODEL,
+  DEFAULT_KIE_VIDEO_RESOLUTION,
+  isVideoModelId,
+} from '#schema/generation/video-models'
+import type { LocalGenerationTask } from '#schema/records/generation-task'
+import { isMediaTaskId } from '../../provider-keys'
+import { preflightImageGenerationBatch, preflightVideoGenerationBatch } from '../generation/credit-preflight'
+import { imageGeneration } from '../generation/image-generation'
+import { freezeGenerationMode, modelUnavailable, requestedMcpModelId, routeMismatch } from '../generation/model-choice'
+import { type PreparedImageGeneration, prepareImageGeneration } from '../generation/prepare-image'
+import {
+  assertMcpVideoGenerationBatchExecutable,
+  completeFromShot,
+  type PreparedVideoGeneration,
+  prepareVideoGeneration,
+} from '../generation/prepare-video'
+import { imageRequest, type ImageToolRequest, videoRequest, type VideoToolRequest } from '../generation/request-schemas'
+import { enqueue, runImmediately } from '../generation/shown-run'
+import { submitIdempotently } from '../generation/submit-idempotently'
+import { resumedVideo, videoGeneration } from '../generation/video-generation'
+import { id, operationId } from '../input-fragments'
+import { messageOf } from '../lookups'
+import type { ProductionServices } from '../production-services'
+import { defineTool } from '../tool'
+
+export const BATCH_LIMITS = { submitMin: 2, previewMin: 1, max: 50 }
+/** A queued video's prompt is sent as the agent wrote it. */
+const FINAL_VIDEO_PROMPT_SHAPE = 'freeform'
+
+const batchOf = <Item extends z.ZodType>(item: Item, min: number) => z.array(item).min(min).max(BATCH_LIMITS.max)
+const QUEUED = 'Answers at once with the stored task; follow it with get_generation_task.'
+const BATCHED =
+  'Every item is checked first, and if one fails nothing is queued. Answers the task ids; follow them with get_generation_tasks.'
+const PREVIEW =
+  'exactly as a submission would be checked, with models, references and, in the cloud, the credits needed. Queues and spends nothing; a problem is answered as valid=false with a blocker.'
+
+export const generationTools = [
+  defineTool({
+    name: 'generate_image',
+    description:
+      'Generate one image and wait for it, on a canvas node of the project. Spends money. Prefer submit_image_generation, which is safe to retry.',
+    input: imageRequest.shape,
+    async run(request, services) {
+      const prepared = await prepareImageGeneration(services, request)
+      return { ...(await runImmediately(services.localStore, imageGeneration(services, prepared))), canvasTarget: prepared.canvasTarget }
+    },
+  }),
+  defineTool({
+    name: 'generate_video',
+    description:
+      'Generate one video and wait for it, which can take many minutes. Spends money. Prefer submit_video_generation, which is safe to retry.',
+    input: videoRequest.shape,
+    async run(request, services) {
+      const prepared = await prepareVideoGeneration(services, request)
+      assertMcpVideoGenerationBatchExecutable(services.localStore, [prepared])
+      return runImmediately(services.localStore, videoGeneration(services, prepared))
+    },
+  }),
+  defineTool({
+    name: 'preview_image_generation_batch',
+    description: `Check 1 to 50 image requests ${PREVIEW}`,
+    input: { items: batchOf(imageRequest, BATCH_LIMITS.previewMin) },
+    run: ({ items }, services) =>
+      preview('image', items, async () => {
+        const prepared = await prepareImages(services, items)
+        const cloud = await preflightImageGenerationBatch(services, prepared)
+        return { cloud, items: prepared.map((item, index) => describeImage(item, items[index]!, index)) }
+      }),
+  }),
+  defineTool({
+    name: 'preview_video_generation_batch',
+    description: `Check 1 to 50 video requests ${PREVIEW}`,
+    input: { items: batchOf(videoRequest, BATCH_LIMITS.previewMin) },
+    run: ({ items }, services) =>
+      preview('video', items, async () => {
+        const prepared = await prepareVideos(services, items)
+        assertMcpVideoGenerationBatchExecutable(services.localStore, prepared)
+        return { cloud: await preflightVideoGenerationBatch(services, prepared), items: prepared.map(describeVideo) }
+      }),
+  }),
+  defineTool({
+    name: 'submit_image_generation',
+    description: `Queue one image, shown on a canvas node. With targetAsset and worldId it becomes the picture of a World asset. Spends money. ${QUEUED}`,
+    input: { ...imageRequest.shape, operationId },
+    run: async (input, services) => (await submitImages(services, 'submit_image_generation', input, [withoutOperationId(input)]))[0],
+  }),
+  defineTool({
+    name: 'submit_image_generation_batch',
+    description: `Queue 2 to 50 images. Spends money. ${BATCHED}`,
+    input: { items: batchOf(imageRequest, BATCH_LIMITS.submitMin), operationId },
+    run: async (input, services) =>
+      createBatchSubmissionResult(await submitImages(services, 'submit_image_generation_batch', input, input.items)),
+  }),
+  defineTool({
+    name: 'submit_video_generation',
+    description: `Queue one video. Pass shotId so that it lands on the shot's node and in the episode's composition. Spends money. ${QUEUED}`,
+    input: { ...videoRequest.shape, operationId },
+    run: async (input, services) => (await submitVideos(services, 'submit_video_generation', input, [withoutOperationId(input)]))[0],
+  }),
+  defineTool({
+    name: 'submit_video_generation_batch',
+    description: `Queue 2 to 50 videos, each with its shotId and prompt; no sequential shots. Spends money. ${BATCHED}`,
+    input: { items: batchOf(videoRequest, BATCH_LIMITS.submitMin), operationId },
+    run: async (input, services) =>
+      createBatchSubmissionResult(await submitVideos(services, 'submit_video_generation_batch', input, input.items)),
+  }),
+  defineTool({
+    name: 'resume_video_generation',
+    description: `Collect an own-key video that its provider was still making when its task was interrupted. Pass the failed task's providerTaskId with its prompt and its shotId or node. Orders nothing new. ${QUEUED}`,
+    input: { providerTaskId: id, ...videoRequest.shape },
+    run({ providerTaskId, ...given }, services) {
+      if (freezeGenerationMode(services.capabilityService, given.generationMode) === 'cloud') {
+        throw routeMismatch('resume_video_generation only polls existing local media tasks; use get_generation_task for cloud tasks.')
+      }
+      const model = requestedMcpModelId(given, 'local_byok')
+      if (model !== undefined && !isVideoModelId(model))
+        throw modelUnavailable(`${String(model)} is not a supported local KIE video model.`)
+      if (!isMediaTaskId(providerTaskId)) assertLocalVideoModelProviderCompatibility('kie', model)
+      const { request } = completeFromShot(services.localStore, { ...given, model }, 'local_byok')
+      return enqueue(services, [resumedVideo(services, request, providerTaskId)])[0]
+    },
+  }),
+]
+
+function submitImages(services: ProductionServices, tool: string, input: { operationId?: string }, items: ImageToolRequest[]) {
+  return submitIdempotently(services.localStore, tool, input, async (assertActor) => {
+    const prepared = await prepareImages(services, items)
+    // A single submission is what tells whether the cloud's provider is back.
+    if (items.length > 1) await preflightImageGenerationBatch(services, prepared)
+    assertActor()
+    return enqueue(
+      services,
+      prepared.map((item) => imageGeneration(services, item)),
+    )
+  })
+}
+
+function submitVideos(services: ProductionServices, tool: string, input: { operationId?: string }, items: VideoToolRequest[]) {
+  return submitIdempotently(services.localStore, tool, input, async (assertActor) => {
+    const prepared = await prepareVideos(services, items)
+    if (items.length > 1) await preflightVideoGenerationBatch(services, prepared)
+    assertActor()
+    // After the last wait, or two calls would both find a node free.
+    assertMcpVideoGenerationBatchExecutable(services.localStore, prepared)
+    return enqueue(
+      services,
+      prepared.map((item) => videoGeneration(services, item, FINAL_VIDEO_PROMPT_SHAPE)),
+    )
+  })
+}
+
+const prepareImages = (services: ProductionServices, items: ImageToolRequest[]) =>
+  Promise.all(items.map((item) => prepareImageGeneration(services, item)))
+
+const prepareVideos = (services: ProductionServices, items: VideoToolRequest[]) =>
+  Promise.all(items.map((item) => prepareVideoGeneration(services, item)))
+
+const withoutOperationId = <Request extends { operationId?: string }>({ operationId: _id, ...request }: Request) => request
+
+async function preview(kind: 'image' | 'video', items: unknown[], check: () => Promise<object>) {
+  const summary = { kind, count: items.length, noTasksQueued: true }
+  try {
+    return { valid: true, ...summary, ...(await check()) }
+  } catch (error) {
+    const message = messageOf(error)
+    return { valid: false, ...summary, blockers: [{ code: /^\[(\w+)\]/.exec(message)?.[1], message }] }
+  }
+}
+
+function describeImage({ input, canvasTarget, target }: PreparedImageGeneration, request: ImageToolRequest, index: number) {
+  const whenNotNamed = canvasTarget ? 'create' : 'headless'
+  return {
+    index,
+    modelId: input.cloudModelId ?? input.localModelId ?? null,
+    modelSelection: (request.modelId ?? request.cloudModelId) ? 'explicit' : 'default',
+    generationMode: input.generationMode,
+    resolution: input.resolution ?? DEFAULT_KIE_IMAGE_RESOLUTION,
+    aspectRatio: input.aspectRatio ?? 'auto',
+    referenceCount: input.referenceImages?.length ?? 0,
+    canvasProjectId: canvasTarget?.projectId ?? null,
+    canvasAction: request.canvasWindowId ? 'update' : whenNotNamed,
+    targetAsset: target ? { worldId: target.worldId, kind: target.kind, entityId: target.asset?.entity.id ?? null } : null,
+  }
+}
+
+function describeVideo(item: PreparedVideoGeneration, index: number) {
+  const { generationMode, aspectRatio, durationSeconds, referenceImages = [], referenceMedia = [] } = item
+  const modelId = generationMode === 'cloud' ? item.cloudModelId : item.model
+  return {
+    index,
+    canvasProjectId: item.projectId ?? null,
+    canvasWindowId: item.canvasWindowId ?? null,
+    shotId: item.shotId ?? null,
+    worldId: item.worldId ?? null,
+    generationMode,
+    modelId: modelId ?? null,
+    model: modelId ?? DEFAULT_KIE_VIDEO_MODEL,
+    modelSelection: (item.modelId ?? item.model) ? 'explicit' : 'default',
+    resolution: item.resolution ?? DEFAULT_KIE_VIDEO_RESOLUTION,
+    aspectRatio,
+    durationSeconds,
+    referenceCount: referenceImages.length + referenceMedia.length,
+    dependency: item.generationContract?.dependency ?? 'independent',
+  }
+}
+
+function createBatchSubmissionResult(tasks: readonly LocalGenerationTask[]) {
+  const taskIds = tasks.map((task) => task.id)
+  return {
+    count: tasks.length,
+    taskIds,
+    tasks: tasks.map(({ id, kind, status, createdAt }) => ({ id, kind, status, createdAt })),
+    poll: { tool: 'get_generation_tasks', arguments: { taskIds } },
+  }
+}

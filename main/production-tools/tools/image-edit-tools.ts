@@ -1,0 +1,68 @@
+import { z } from 'zod'
+import { IMAGE_ASPECT_RATIO_IDS } from '#schema/generation/media-aspect-ratios'
+import { freezeLocalOperationAccess } from '../../media'
+import { assertEditTargetIsFree, MAX_EDIT_IMAGE_BYTES, prepareMcpImageEdit, readImageDataUrl } from '../generation/image-edits'
+import { imageGeneration } from '../generation/image-generation'
+import { imageEditRequest } from '../generation/request-schemas'
+import { enqueue } from '../generation/shown-run'
+import { blobHash } from '../input-fragments'
+import { findMedia } from '../lookups'
+import { defineTool } from '../tool'
+
+const region = z.object({ x: z.int().min(0), y: z.int().min(0), width: z.int().positive(), height: z.int().positive() })
+
+export const imageEditTools = [
+  defineTool({
+    name: 'preview_image_edit',
+    description:
+      'Check an image edit and its mask, and answer the request that submit_image_edit would send. Calls no provider, stores and spends nothing.',
+    input: imageEditRequest.shape,
+    run: async (request, services) => ({ ...(await prepareMcpImageEdit(services, request)), submitted: false }),
+  }),
+  defineTool({
+    name: 'submit_image_edit',
+    description:
+      'Queue an edit of a stored image of at most 32 MiB: localEdit or erase (with a mask), outpaint (with the input and mask from prepare_image_edit), removeBackground or upscale. The result lands on a canvas node with its history. Every call spends money. Answers the task; follow it with get_generation_task.',
+    input: imageEditRequest.shape,
+    async run(request, services) {
+      const prepared = await prepareMcpImageEdit(services, request)
+      // Another run may have taken the node while the pictures were inspected.
+      assertEditTargetIsFree(services.localStore, request)
+      return enqueue(services, [imageGeneration(services, prepared)])[0]
+    },
+  }),
+  defineTool({
+    name: 'prepare_image_edit',
+    description:
+      "Make on this computer, at no cost: a mask from rectangles (black is edited), an outpaint canvas with its mask, or a crop. Pass inputBlobHash and maskBlobHash to submit_image_edit, or a crop's imageBlobHash to replace_canvas_media.",
+    input: {
+      sourceBlobHash: blobHash,
+      operation: z.enum(['mask', 'outpaint', 'crop']),
+      regions: z.array(region).min(1).max(100).optional().describe('In pixels of the source. Exactly one for a crop.'),
+      aspectRatio: z.enum(IMAGE_ASPECT_RATIO_IDS).optional().describe('For outpaint; not "auto".'),
+      alignment: z.enum(['center', 'start', 'end']).default('center'),
+    },
+    async run({ sourceBlobHash, ...job }, { localStore: store, renderWorker }) {
+      const assertAccess = freezeLocalOperationAccess(store)
+      const source = findMedia(store, sourceBlobHash, 'image')
+      if (!source) throw new Error('Source image is not accessible.')
+      if (source.sizeBytes > MAX_EDIT_IMAGE_BYTES) throw new Error('Source image exceeds the 32 MiB edit limit.')
+      const dataUrl = await readImageDataUrl(store, sourceBlobHash)
+      const { outputs, width, height } = await renderWorker.runDesktopRenderJob({ kind: 'prepare_image_edit', ...job, dataUrl })
+      const hashes: Record<string, string> = {}
+      for (const [role, picture] of Object.entries(outputs)) {
+        assertAccess()
+        const generationSource = { source: 'mcp_image_edit_workspace', sourceBlobHash, operation: job.operation, role }
+        const stored = await store.assets.storeGeneratedAsset({
+          ...picture,
+          kind: 'image',
+          mimeType: 'image/png',
+          fileName: `${role}.png`,
+          generationSource,
+        })
+        hashes[`${role}BlobHash`] = stored.blobHash
+      }
+      return { ...hashes, width, height, sourceBlobHash }
+    },
+  }),
+]

@@ -1,0 +1,167 @@
+import { randomUUID } from 'node:crypto'
+import { constants, copyFile, mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { z } from 'zod'
+import { activateCanvasMediaVersionInDocument } from '#schema/canvas/activate-media-version'
+import { isGenerationRunning } from '#schema/canvas/generation-state/run-ownership'
+import type { LocalCanvasMediaVersion } from '#schema/records/canvas-media-version'
+import type { LocalStore } from '../../store'
+import { settleAgentEdit } from '../canvas/episode-canvas'
+import { findWindow, type LoadedCanvas, requireCanvas } from '../canvas/project-canvas'
+import { destinationPath, prepareExport, resolveDestination } from '../export-destination'
+import { blobHash, expectedRevision, id } from '../input-fragments'
+import { findMedia, found } from '../lookups'
+import { defineTool } from '../tool'
+import { composeClip, MAX_CLIPS } from './composition-tools'
+
+const node = { projectId: id, windowId: id }
+const evenSize = z.int().min(64).max(3840).multipleOf(2).optional()
+const bitrate = z
+  .string()
+  .regex(/^\d{1,3}[kKmM]$/)
+  .optional()
+const MEDIA_KINDS: Record<string, 'image' | 'video' | undefined> = { 'image-generation': 'image', 'video-generation': 'video' }
+
+export const mediaTools = [
+  defineTool({
+    name: 'list_canvas_media_versions',
+    description: 'List every picture or video that a node has had, newest first, with how each was made and which one is current.',
+    input: node,
+    run: ({ projectId, windowId }, { localStore }) => localStore.mediaVersions.listCanvasMediaVersions(projectId, windowId),
+  }),
+  defineTool({
+    name: 'activate_canvas_media_version',
+    description:
+      'Show an earlier version on its node. Guide boards and compositions follow, and videos that were made from the node turn out of date. The history stays.',
+    input: { ...node, versionId: id, expectedRevision },
+    run({ projectId, windowId, versionId, expectedRevision }, { localStore: store }) {
+      const versions = store.mediaVersions.listCanvasMediaVersions(projectId, windowId)
+      const version = found(
+        versions.find((candidate) => candidate.id === versionId),
+        'Media version',
+        versionId,
+      )
+      const document = showVersion(store, requireCanvas(store, projectId, expectedRevision), version)
+      return store.mediaVersions.commitCanvasMediaVersion(version, document, expectedRevision)
+    },
+  }),
+  defineTool({
+    name: 'replace_canvas_media',
+    description:
+      'Put a stored image or video on an existing node of the same kind. The earlier one stays in its history, and dependent nodes follow. Costs nothing.',
+    input: {
+      ...node,
+      blobHash,
+      expectedRevision,
+      source: z.enum(['uploaded', 'edited', 'enhanced']).default('uploaded'),
+      width: z.int().positive().optional(),
+      height: z.int().positive().optional(),
+    },
+    run({ expectedRevision, width, height, ...input }, { localStore: store }) {
+      const canvas = requireCanvas(store, input.projectId, expectedRevision)
+      const mediaKind = MEDIA_KINDS[findWindow(canvas.document, input.windowId)?.type ?? '']
+      const file = mediaKind && findMedia(store, input.blobHash, mediaKind)
+      if (!file) throw new Error('An accessible asset of the same media type is required.')
+      const createdAt = new Date().toISOString()
+      const version: LocalCanvasMediaVersion = {
+        ...input,
+        ...{ id: randomUUID(), mediaKind, mimeType: file.mimeType, sizeBytes: file.sizeBytes, isCurrent: true, createdAt },
+        width: width ?? file.width ?? null,
+        height: height ?? file.height ?? null,
+        durationSeconds: file.durationSeconds ?? null,
+        generationRunId: randomUUID(),
+        generationTaskId: null,
+        generationSnapshot: { assetFilePath: file.filePath, completedAt: createdAt },
+      }
+      return store.mediaVersions.commitCanvasMediaVersion(version, showVersion(store, canvas, version), expectedRevision, true)
+    },
+  }),
+  defineTool({
+    name: 'get_video_frame_metadata',
+    description: 'Measure a stored video: size, duration, frame rate and number of frames.',
+    input: { videoBlobHash: blobHash },
+    run: (video, { media }) => media.getStoredVideoFrameMetadata(video),
+  }),
+  defineTool({
+    name: 'extract_video_frame',
+    description:
+      'Save a frame of a stored video as a PNG and answer its blobHash: the zero-based frameIndex, a representative poster, or the stable tail frame from which the next shot can continue. Costs nothing.',
+    input: {
+      videoBlobHash: blobHash,
+      mode: z.enum(['frame', 'poster', 'tail']).default('frame'),
+      frameIndex: z.int().min(0).optional(),
+      predecessorWindowId: id.optional(),
+      predecessorShotId: id.optional(),
+    },
+    run({ videoBlobHash, mode, frameIndex, predecessorWindowId = videoBlobHash, predecessorShotId }, { media }) {
+      if (mode === 'poster') return media.extractStoredVideoPosterFrame({ videoBlobHash })
+      if (mode === 'tail') return media.extractStoredVideoTailFrame({ videoBlobHash, predecessorWindowId, predecessorShotId })
+      if (frameIndex === undefined) throw new Error('frameIndex is required in frame mode.')
+      return media.extractStoredVideoFrame({ videoBlobHash, frameIndex })
+    },
+  }),
+  defineTool({
+    name: 'compose_video',
+    description:
+      'Cut up to 200 stored clips into one MP4 without a canvas node: trims, overlays, voice, music, effects, volume, crossfades. With a size, sound, overlays or offsets every clip needs trimStart and trimEnd. For an episode use export_composition instead. Costs nothing, and never overwrites a file.',
+    input: {
+      clips: z.array(composeClip).min(1).max(MAX_CLIPS),
+      width: evenSize,
+      height: evenSize,
+      fps: z.int().min(1).max(60).optional(),
+      videoBitrate: bitrate,
+      audioBitrate: bitrate,
+      destinationPath: destinationPath.optional(),
+    },
+    async run({ destinationPath: exportPath, ...request }, services) {
+      const copyOut = exportPath ? await prepareExport(services, exportPath, 'video', ['mp4']) : undefined
+      const asset = await services.media.composeStoredVideo(request)
+      await copyOut?.(asset.blobHash)
+      return { ...asset, exportPath }
+    },
+  }),
+  defineTool({
+    name: 'export_media_file',
+    description: 'Copy a stored image, video or sound to a file. Never overwrites one.',
+    input: { blobHash, kind: z.enum(['image', 'video', 'audio']), destinationPath },
+    async run({ blobHash, kind, destinationPath: filePath }, services) {
+      const copyOut = await prepareExport(services, filePath, kind)
+      await copyOut(blobHash)
+      return { status: 'exported', filePath }
+    },
+  }),
+  defineTool({
+    name: 'export_media_package',
+    description: 'Export up to 200 stored images and videos as one .zip file. Never overwrites one.',
+    input: {
+      items: z
+        .array(z.object({ blobHash, kind: z.enum(['image', 'video']), fileName: id.optional() }))
+        .min(1)
+        .max(200),
+      destinationPath,
+    },
+    async run({ items, destinationPath: filePath }, { localStore: store, media }) {
+      const files = items.map((item) => found(store.blobs.getAssetFile(item.blobHash), 'Asset', item.blobHash))
+      const destination = await resolveDestination(store.userDataFolder, filePath, ['zip'])
+      const folder = await mkdtemp(join(tmpdir(), 'tovan-mcp-export-'))
+      try {
+        const packed = join(folder, 'media.zip')
+        await media.exportStoredMediaPackage({ items }, files, async () => packed)
+        await copyFile(packed, destination, constants.COPYFILE_EXCL)
+      } finally {
+        await rm(folder, { recursive: true, force: true })
+      }
+      return { status: 'exported', filePath, itemCount: items.length }
+    },
+  }),
+]
+
+function showVersion(store: LocalStore, { document }: LoadedCanvas, version: LocalCanvasMediaVersion) {
+  const window = findWindow(document, version.windowId)
+  if (!window || MEDIA_KINDS[window.type] !== version.mediaKind) throw new Error('Media version and canvas node types do not match.')
+  if (isGenerationRunning(window.data))
+    throw new Error('This media node has an active generation; cancel or finish it before switching versions.')
+  if (!store.blobs.getAssetFile(version.blobHash)) throw new Error('Version asset is not accessible.')
+  return settleAgentEdit(document, activateCanvasMediaVersionInDocument(document, version))
+}

@@ -1,0 +1,44 @@
+import { isAbsolute } from 'node:path'
+import { z } from 'zod'
+import { listMediaExtensions } from '#schema/media-types'
+import { id, text } from '../input-fragments'
+import { findProject } from '../lookups'
+import { defineTool } from '../tool'
+
+export const projectTools = [
+  defineTool({
+    name: 'list_projects',
+    description: "List the user's projects, each with its id and its active World.",
+    input: {},
+    run: (_input, { localStore }) => localStore.projects.listProjects(),
+  }),
+  defineTool({
+    name: 'create_project',
+    description: 'Create an empty project. Its name must be unused.',
+    input: { name: text },
+    run: ({ name }, { localStore }) => localStore.projects.createProject(name),
+  }),
+  defineTool({
+    name: 'set_active_project',
+    description: 'Make a project the active one, which tools fall back to when they are given no project.',
+    input: { projectId: id },
+    run({ projectId }, { localStore }) {
+      localStore.settings.setActiveProjectId(projectId)
+      return findProject(localStore, projectId)
+    },
+  }),
+  defineTool({
+    name: 'set_project_active_world',
+    description: "Bind a World to a project, so that the project's shots and generations use its assets and style. null unbinds it.",
+    input: { projectId: id, worldId: id.nullable() },
+    run: ({ projectId, worldId }, { localStore }) => localStore.projects.setProjectActiveWorldId(projectId, worldId),
+  }),
+  defineTool({
+    name: 'import_local_asset',
+    description:
+      'Copy an image, video or sound file that the user named into the media library. Answers its blobHash, by which all other tools take media.',
+    input: { filePath: z.string().refine(isAbsolute, 'Must be an absolute path.') },
+    run: ({ filePath }, { localStore }) =>
+      localStore.assets.importAssetFile(filePath, { extensions: ['image', 'video', 'audio'].flatMap(listMediaExtensions) }),
+  }),
+]

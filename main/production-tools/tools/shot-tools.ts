@@ -1,0 +1,137 @@
+import { z } from 'zod'
+import { SHOT_TAKE_EVIDENCE_SOURCES, SHOT_TAKE_VERDICTS } from '#schema/production/shot-creative'
+import { SHOT_CREATIVE_CONTRACT_FIELDS, SHOT_MODULE_FIELD_OWNERSHIP } from '#schema/production/shot-module-plan'
+import { SHOT_TAKE_QUALITY_DIMENSIONS } from '#schema/production/shot-take-quality'
+import { normalizeStyleOverride } from '#schema/production/world-style'
+import { refreshMaterializedEpisodeCanvas } from '../canvas/episode-canvas'
+import { refreshSkillRunTrace } from '../canvas/skill-traces'
+import { normalizeShotPolicy } from '../generation/shot-policy'
+import { blobHash, id, jsonObject, text } from '../input-fragments'
+import { requireWorld } from '../lookups'
+import { defineTool } from '../tool'
+import { shotFields } from './episode-tools'
+
+const ids = z.array(z.string()).optional()
+
+export const shotTools = [
+  defineTool({
+    name: 'update_shot',
+    title: 'Update shot',
+    description:
+      'Change one shot. What is left out stays, null clears a field, and an object replaces the stored one whole. Refreshes its canvas nodes; generates nothing.',
+    input: { shotId: id, prompt: z.string().optional(), ...shotFields },
+    run({ shotId, ...patch }, { localStore: store }) {
+      const shot = store.production.updateShot(shotId, patch)
+      refreshMaterializedEpisodeCanvas(store, shot.episodeId)
+      return shot
+    },
+  }),
+  defineTool({
+    name: 'get_shot_module_catalog',
+    title: 'Get Shot module catalog',
+    description:
+      'Read the active creative modules and their allowed Shot contract fields. Read-only modules may inform a run but cannot overwrite canonical creative fields.',
+    input: {},
+    run: () => ({
+      fields: SHOT_CREATIVE_CONTRACT_FIELDS,
+      modules: SHOT_MODULE_FIELD_OWNERSHIP,
+      rule: 'Each creative field has exactly one owner in a module plan; troubleshoot may change at most one field.',
+    }),
+  }),
+  defineTool({
+    name: 'create_shot_module_plan',
+    title: 'Create Shot module plan',
+    description:
+      'Persist why each active module is needed and which creative fields it exclusively owns. Rejects unknown modules, missing core owners, duplicate owners, and multi-variable troubleshoot plans.',
+    input: {
+      shotId: id,
+      skillRunId: id.optional(),
+      goal: text,
+      modules: z.array(z.object({ moduleId: id, reason: text, fields: z.array(z.string()) })).min(1),
+    },
+    run(input, { localStore: store }) {
+      const plan = store.shotCreative.createShotModulePlan(input)
+      refreshSkillRunTrace(store, plan.skillRunId)
+      return plan
+    },
+  }),
+  defineTool({
+    name: 'list_shot_module_plans',
+    title: 'List Shot module plans',
+    description: "List a shot's module plans with their contributions, most recently changed first.",
+    input: { shotId: id },
+    run: ({ shotId }, { localStore }) => localStore.shotCreative.listShotModulePlans(shotId),
+  }),
+  defineTool({
+    name: 'compose_shot_contract',
+    title: 'Compose Shot contract',
+    description:
+      "Merge the planned modules' contributions into a complete contract and write it onto the shot: prompt, dialogue, camera, references, audio and continuity. Each module gives only the fields it owns; the guide's references/shot-contract.md shows their shapes.",
+    input: { planId: id, contributions: z.array(z.object({ moduleId: id, values: jsonObject })).min(1) },
+    run(input, { localStore: store }) {
+      const composed = store.shotCreative.composeShotContract(input)
+      refreshMaterializedEpisodeCanvas(store, composed.shot.episodeId)
+      refreshSkillRunTrace(store, composed.plan.skillRunId)
+      return composed
+    },
+  }),
+  defineTool({
+    name: 'record_shot_take_review',
+    title: 'Record Shot take review',
+    description:
+      "Persist one immutable review for a completed Shot video task with a five-way verdict and six 0-5 quality dimensions. Review evidence must come from client-observed or user-reported footage; task metadata alone is not a creative review. Accepted takes update the Shot's actual outgoing continuity state.",
+    input: {
+      shotId: id,
+      taskId: id,
+      skillRunId: id.optional(),
+      verdict: z.enum(SHOT_TAKE_VERDICTS),
+      evidenceSource: z.enum(SHOT_TAKE_EVIDENCE_SOURCES),
+      evidence: text,
+      scores: z.object(Object.fromEntries(SHOT_TAKE_QUALITY_DIMENSIONS.map((dimension) => [dimension, z.number().min(0).max(5)]))),
+      changedVariable: text.optional().describe('Required for edit_one_layer, reroll and rewrite_reanchor.'),
+      nextAction: text,
+      acceptedForContinuity: z.boolean().optional(),
+      observedEndState: text.optional().describe('Required when acceptedForContinuity.'),
+    },
+    run(input, { localStore: store }) {
+      const review = store.shotCreative.recordShotTakeReview(input)
+      refreshMaterializedEpisodeCanvas(store, store.production.requireShot(input.shotId).shot.episodeId)
+      refreshSkillRunTrace(store, review.skillRunId)
+      return review
+    },
+  }),
+  defineTool({
+    name: 'list_shot_take_reviews',
+    title: 'List Shot take reviews',
+    description: "List the reviews of a shot's takes, newest first.",
+    input: { shotId: id },
+    run: ({ shotId }, { localStore }) => localStore.shotCreative.listShotTakeReviews(shotId),
+  }),
+  defineTool({
+    name: 'assemble_shot_references',
+    title: 'Assemble shot references',
+    description:
+      'Assemble the <=50 reference set for a shot (character sheets, scene/prop refs, world style, motion board) — the Reference Assembler.',
+    input: {
+      worldId: id,
+      shotId: id,
+      characterIds: ids,
+      speakingCharacterIds: ids,
+      propIds: ids,
+      sceneId: id.nullable().optional(),
+      motionBoardBlobHash: blobHash.nullable().optional(),
+      styleProfileId: id.optional(),
+      styleOverride: jsonObject.optional(),
+      maxReferences: z.int().positive().optional(),
+      requireMotionBoard: z.boolean().optional(),
+    },
+    run({ styleOverride, ...request }, { localStore: store }) {
+      const stored = normalizeShotPolicy(store.production.requireShot(request.shotId).shot, requireWorld(store, request.worldId))
+      return store.production.assembleShotReferences({
+        ...stored,
+        ...request,
+        styleOverride: normalizeStyleOverride(styleOverride) ?? stored.styleOverride,
+      })
+    },
+  }),
+]

@@ -1,0 +1,180 @@
+import { randomUUID } from 'node:crypto'
+import { z } from 'zod'
+import { createTovanAssetUrl } from '#schema/blob-hash'
+import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
+import { getDefaultMediaNodeSize } from '#schema/canvas/node-sizes'
+import { createInitialDirectorStageData, normalizeDirectorStageData } from '#schema/production/director-stage'
+import { persistDirectorStageCaptures } from '#schema/production/director-stage-capture'
+import {
+  DIRECTOR_STAGE_ACTOR_PRESETS,
+  DIRECTOR_STAGE_PALETTES,
+  DIRECTOR_STAGE_POSE_PRESETS,
+  DIRECTOR_STAGE_PRIMITIVE_PRESETS,
+} from '#schema/production/director-stage-presets'
+import { setFields } from '#schema/production/set-fields'
+import { describeShownMedia } from '#schema/workflows/image-editing/shown-media-version'
+import { freezeLocalOperationAccess } from '../../media'
+import { MAX_WHOLE_NODES, readCanvasProjection } from '../canvas/canvas-projection'
+import { createMediaWindow, findWindow, patchWindow, placeNewWindow, requireCanvas, saveCanvas, withWindow } from '../canvas/project-canvas'
+import { assetKind, expectedRevision, id, videoAspectRatio } from '../input-fragments'
+import { found } from '../lookups'
+import { defineTool } from '../tool'
+
+export const MAX_STAGE_CAMERAS = 12
+export const MAX_STAGE_OBJECTS = 50
+
+const vector = z.array(z.number()).length(3)
+
+const stageObject = z.object({
+  id,
+  kind: z.enum(['actor', 'primitive']),
+  name: z.string(),
+  actorPreset: z.enum(DIRECTOR_STAGE_ACTOR_PRESETS).optional(),
+  primitivePreset: z.enum(DIRECTOR_STAGE_PRIMITIVE_PRESETS).optional(),
+  pose: z.enum(DIRECTOR_STAGE_POSE_PRESETS).optional(),
+  palette: z.enum(DIRECTOR_STAGE_PALETTES).optional(),
+  transform: z.object({ position: vector, rotation: vector.optional(), scale: vector.optional() }),
+  visible: z.boolean().optional(),
+  locked: z.boolean().optional(),
+  worldBinding: z.object({ kind: assetKind, entityId: id, entityRevision: z.int().optional() }).optional(),
+})
+
+const stageCamera = z.object({
+  id,
+  name: z.string(),
+  position: vector,
+  target: vector,
+  fov: z.number().positive().optional().describe('Vertical, in degrees.'),
+  roll: z.number().optional(),
+  aspectRatioId: videoAspectRatio.optional(),
+})
+
+export const stageTools = [
+  defineTool({
+    name: 'get_canvas_document',
+    description:
+      'Read a project\'s canvas and its revision. To find nodes use view "summary", with a query on title or type; to read up to 32 whole nodes pass windowIds. These reads are partial. Without options, or with view "full", the whole document comes, which can be very large.',
+    input: {
+      projectId: id,
+      view: z.enum(['summary', 'full']).optional(),
+      query: z.string().optional(),
+      windowIds: z.array(id).max(MAX_WHOLE_NODES).optional(),
+      offset: z.int().min(0).optional(),
+      limit: z.int().min(1).optional(),
+    },
+    run({ projectId, ...options }, { localStore }) {
+      const { document, revision } = requireCanvas(localStore, projectId)
+      return readCanvasProjection(document, revision, options)
+    },
+  }),
+  defineTool({
+    name: 'get_director_stage',
+    description:
+      "Read a project's 3D director stages, or one of them, with their objects, poses, cameras and captures, and the canvas revision.",
+    input: { projectId: id, windowId: id.optional() },
+    run({ projectId, windowId }, { localStore }) {
+      const { document, revision } = requireCanvas(localStore, projectId)
+      return { revision, stages: windowId ? [requireStage(document, windowId)] : document.windows.filter(isStage) }
+    },
+  }),
+  defineTool({
+    name: 'update_director_stage',
+    description:
+      'Create or edit a 3D stage on which a shot is blocked with figures and cameras. objects and cameras each replace the whole list. Metres, y up, the ground at y=0; rotations are Euler angles in radians. Costs nothing.',
+    input: {
+      projectId: id,
+      windowId: id.optional().describe('Omit to create a stage.'),
+      expectedRevision,
+      title: id.optional(),
+      objects: z.array(stageObject).max(MAX_STAGE_OBJECTS).optional(),
+      cameras: z.array(stageCamera).max(MAX_STAGE_CAMERAS).optional(),
+      activeCameraId: id.nullable().optional(),
+      background: z.enum(['dark', 'light', 'transparent']).optional(),
+      gridVisible: z.boolean().optional(),
+    },
+    run({ projectId, windowId, expectedRevision, title, background, gridVisible, ...lists }, { localStore: store }) {
+      const canvas = requireCanvas(store, projectId, expectedRevision)
+      const node = windowId
+        ? requireStage(canvas.document, windowId)
+        : { ...placeNewWindow(canvas.document, 'director-stage'), title: 'Director Stage' }
+      const stored = windowId ? normalizeDirectorStageData(node.data) : createInitialDirectorStageData(canvas.project.activeWorldId)
+      const objects = lists.objects ?? stored.objects
+      // By the new version a capture that is under way knows that it is out of date.
+      const cameras = lists.cameras?.map((camera) => ({ ...camera, contentVersion: randomUUID() })) ?? stored.cameras
+      if ([objects, cameras].some((list) => hasRepeats(list.map((item) => item.id))))
+        throw new Error('Duplicate object/camera IDs are not allowed.')
+      const isActiveKept = lists.activeCameraId === undefined && (windowId !== undefined || !lists.cameras)
+      const activeCameraId = isActiveKept ? stored.activeCameraId : (lists.activeCameraId ?? undefined)
+      if (activeCameraId && !cameras.some((camera) => camera.id === activeCameraId)) throw new Error('Active camera was not found.')
+      const stage = { ...stored.stage, ...setFields({ background, gridVisible }) }
+      const data = normalizeDirectorStageData({ ...stored, stage, objects, cameras, activeCameraId })
+      const edited = patchWindow({ ...node, title: title ?? node.title, data: {} }, { ...data })
+      return { windowId: node.id, data: edited.data, revision: saveCanvas(store, canvas, withWindow(canvas.document, edited)) }
+    },
+  }),
+  defineTool({
+    name: 'capture_director_stage',
+    description:
+      "Render the chosen cameras of a stage, or all, at 1920×1080 on this computer, and put each picture on an image node linked to the stage. Pass a picture's blobHash to a generation with referenceRole spatial_guide. Needs no provider and costs nothing.",
+    input: { projectId: id, windowId: id, cameraIds: z.array(id).min(1).max(MAX_STAGE_CAMERAS).optional() },
+    async run({ projectId, windowId, cameraIds: chosen }, { localStore: store, renderWorker }) {
+      const assertAccess = freezeLocalOperationAccess(store)
+      const canvas = requireCanvas(store, projectId)
+      const data = normalizeDirectorStageData(requireStage(canvas.document, windowId).data)
+      const known = data.cameras.map((camera) => camera.id)
+      const cameraIds = chosen ?? known
+      if (cameraIds.length === 0 || hasRepeats(cameraIds) || !cameraIds.every((cameraId) => known.includes(cameraId))) {
+        throw new Error('Select valid, unique director-stage cameras.')
+      }
+      if (known.length > MAX_STAGE_CAMERAS || data.objects.length > MAX_STAGE_OBJECTS) {
+        throw new Error('Director stage exceeds capture budget (12 cameras / 50 objects per scene).')
+      }
+      for (const line of canvas.document.connections) {
+        if (line.fromWindowId === windowId) store.mediaVersions.ensureCanvasMediaVersion(projectId, line.toWindowId)
+      }
+      const { captures } = await renderWorker.runDesktopRenderJob({ kind: 'capture_director_stage', data, cameraIds })
+      const outputs = await persistDirectorStageCaptures(
+        {
+          projectId,
+          activeWorldId: canvas.project.activeWorldId,
+          getDocument: () => requireCanvas(store, projectId).document,
+          imageSize: getDefaultMediaNodeSize(),
+          createImageWindow: (position, zIndex) => createMediaWindow('image-generation', position, zIndex),
+          async storeGeneratedAsset(picture) {
+            assertAccess()
+            const stored = await store.assets.storeGeneratedAsset(picture)
+            return { ...stored, mimeType: picture.mimeType, previewUrl: createTovanAssetUrl(stored.blobHash) }
+          },
+          saveDocument: async (document) => saveCanvas(store, canvas, document as CanvasDocument),
+        },
+        windowId,
+        captures,
+      )
+      const { document, revision } = requireCanvas(store, projectId)
+      for (const output of outputs) {
+        const node = findWindow(document, output.windowId)
+        const version = node && describeShownMedia(projectId, node)
+        if (version)
+          store.mediaVersions.upsertCanvasMediaVersion({
+            ...version,
+            source: 'generated',
+            generationRunId: null,
+            createdAt: output.capturedAt,
+          })
+      }
+      return { outputs, revision }
+    },
+  }),
+]
+
+const isStage = ({ type }: CanvasWindow) => type === 'director-stage'
+
+const hasRepeats = (ids: readonly string[]) => new Set(ids).size < ids.length
+
+function requireStage({ windows }: CanvasDocument, windowId: string): CanvasWindow {
+  return found(
+    windows.find((window) => window.id === windowId && isStage(window)),
+    'Director stage',
+    windowId,
+  )
+}

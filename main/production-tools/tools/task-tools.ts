@@ -1,0 +1,55 @@
+import { z } from 'zod'
+import { showCancellation } from '../canvas/task-node'
+import { findTaskNode } from '../generation/interrupted-runs'
+import { id } from '../input-fragments'
+import { found } from '../lookups'
+import { defineTool } from '../tool'
+
+const STATUSES = ['queued', 'running', 'completed', 'failed', 'canceled'] as const
+
+export const taskTools = [
+  defineTool({
+    name: 'cancel_generation_task',
+    description:
+      'Cancel a task and free its canvas node. A queued task costs nothing. One that has started runs on at its provider and is still charged.',
+    input: { taskId: id },
+    run({ taskId }, { localStore, generationTasks }) {
+      const task = generationTasks.cancel(taskId)
+      const run = findTaskNode(localStore, task)
+      if (run) showCancellation(localStore, run)
+      return task
+    },
+  }),
+  defineTool({
+    name: 'get_generation_task',
+    description:
+      "Read one generation task. A completed task's result holds the blobHash of its media; a failed one's error says why. Videos take minutes.",
+    input: { taskId: id },
+    run: ({ taskId }, { generationTasks }) => found(generationTasks.get(taskId), 'Generation task', taskId),
+  }),
+  defineTool({
+    name: 'get_generation_tasks',
+    description:
+      'Read up to 200 generation tasks, counted by status. allTerminal is true once every one has completed, failed or been canceled.',
+    input: { taskIds: z.array(id).min(1).max(200) },
+    run({ taskIds }, { generationTasks }) {
+      const tasks = generationTasks.getMany(taskIds)
+      const count = (status: string) => tasks.filter((task) => task.status === status).length
+      return {
+        taskIds,
+        foundCount: tasks.length,
+        missingTaskIds: taskIds.filter((taskId) => !tasks.some((task) => task.id === taskId)),
+        allTerminal: tasks.length === taskIds.length && count('queued') + count('running') === 0,
+        counts: Object.fromEntries(STATUSES.map((status) => [status, count(status)])),
+        tasks,
+      }
+    },
+  }),
+  defineTool({
+    name: 'list_generation_tasks',
+    description:
+      'List generation tasks, newest first (50 unless limit says otherwise). Look here before repeating a submission whose answer you never got.',
+    input: { status: z.enum(STATUSES).optional(), kind: z.enum(['image', 'video']).optional(), limit: z.int().min(1).max(200).optional() },
+    run: (filter, { generationTasks }) => generationTasks.list(filter),
+  }),
+]

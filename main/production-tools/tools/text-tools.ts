@@ -1,0 +1,166 @@
+import { z } from 'zod'
+import { SCRIPT_RESPONSE_MODES } from '#schema/generation/text-requests'
+import type { GeneratedScript } from '#schema/production/generated-script'
+import { isRecord, type JsonRecord } from '#schema/record-reading'
+import { createNovelAssetExtractionWorldContext } from '#schema/worlds/world-identity-context'
+import type { LocalStore } from '../../store'
+import {
+  assetKind,
+  generationContract,
+  generationMode,
+  id,
+  jsonObject,
+  locale,
+  promptContext,
+  text,
+  videoAspectRatio,
+} from '../input-fragments'
+import { resolveMcpWorldBundle } from '../lookups'
+import { defineTool } from '../tool'
+
+export const DEFAULT_SCRIPT_RESPONSE_MODE = 'text_parallel_pipeline'
+
+const modelId = id.optional().describe("Exact text model of the route's provider. Omit for the default.")
+const worldId = id.optional().describe("Existing World whose identities should be reused. Defaults to the active project's World.")
+const shotCount = z.int().min(1).max(500).optional()
+
+export const textTools = [
+  defineTool({
+    name: 'read_production_guide',
+    title: 'Read TovanStudio production guide',
+    description:
+      'Read the bundled production Skill without a separate installation. Call first for TovanStudio work; omit path for the entrypoint, versioned manifest and document index, then load only relevant modules using exact returned paths. Read-only, no login or generation charges.',
+    input: { path: z.string().max(160).optional() },
+    run({ path }, { productionGuide }) {
+      if (!productionGuide) throw new Error('Production guide is unavailable in this runtime.')
+      return productionGuide.read(path)
+    },
+  }),
+  defineTool({
+    name: 'extract_novel_assets',
+    title: 'Extract novel assets',
+    description:
+      "Find the characters, scenes and props of a text with the user's own text provider (charged there). Returns candidates only; save those you want with create_character, create_scene and create_prop.",
+    input: { text: z.string().min(1), locale, maxCandidates: z.int().positive().optional(), worldId },
+    run: ({ worldId, ...request }, { localStore, capabilityService }) =>
+      capabilityService.extractNovelAssets({ ...request, worldContext: worldContextOf(localStore, worldId) }),
+  }),
+  defineTool({
+    name: 'organize_asset_description',
+    title: 'Organize asset description',
+    description:
+      "Turn the complete setting of one character, scene or prop into a reusable visualDescription and imagePrompt with the user's own text provider (charged there). Returns a draft and changes no World.",
+    input: { kind: assetKind, name: text, description: text, locale },
+    run: (request, { capabilityService }) => capabilityService.organizeAssetDescription(request),
+  }),
+  defineTool({
+    name: 'analyze_script_spreadsheet_columns',
+    title: 'Analyze script spreadsheet columns',
+    description:
+      'Map the columns of a storyboard spreadsheet to shot fields with the text model (charged). Pass column labels and sample cells, never a file. Imports nothing.',
+    input: {
+      columns: z
+        .array(z.object({ index: z.int().min(0), label: text, samples: z.array(text).max(3) }))
+        .min(1)
+        .max(64),
+      generationMode,
+      modelId,
+      locale,
+    },
+    run: (request, { capabilityService }) => capabilityService.analyzeScriptSpreadsheetColumns(request),
+  }),
+  defineTool({
+    name: 'generate_script',
+    title: 'Generate script',
+    description:
+      'Write a shot-level script with its characters, scenes and props from a prompt, a source text or both. Every call is charged and can take minutes. Returns a draft and saves nothing: store its assets with create_character, create_scene and create_prop, and its shots with upsert_episode and replace_episode_shots. You may also write the shots yourself at no cost.',
+    input: {
+      prompt: z.string().default(''),
+      sourceText: z.string().optional(),
+      modelId,
+      locale,
+      shotPlanningMode: z
+        .enum(['auto', 'duration', 'range', 'fixed'])
+        .optional()
+        .describe('duration needs targetDurationSeconds; range, minimumShotCount and maximumShotCount; fixed, targetShotCount.'),
+      targetDurationSeconds: z.int().min(15).max(7200).optional(),
+      minimumShotCount: shotCount,
+      maximumShotCount: shotCount,
+      targetShotCount: shotCount,
+      targetShotDurationSeconds: z.int().min(4).max(15).optional(),
+      worldId,
+      generationMode,
+      responseMode: z
+        .enum(SCRIPT_RESPONSE_MODES)
+        .default(DEFAULT_SCRIPT_RESPONSE_MODE)
+        .describe(
+          'Default matches desktop text-to-script: parallel storyboard generation and exhaustive asset audit. Other modes reuse the desktop spreadsheet and shot-grouping prompts.',
+        ),
+      generationDurationCapSeconds: z.number().min(4).max(60).optional().describe('The longest clip that the video model can make.'),
+      pacingShotSeconds: z.number().positive().optional(),
+      pacingSceneSeconds: z.number().positive().optional(),
+    },
+    run: ({ worldId, ...request }, { localStore, capabilityService }) =>
+      capabilityService.generateScript({ ...request, worldContext: worldContextOf(localStore, worldId) }),
+  }),
+  defineTool({
+    name: 'optimize_video_prompt',
+    title: 'Compose video prompt',
+    description:
+      'Compose a final video prompt using the desktop text-model capability. Pass the complete generated sourceScript and the selected generation shot id/index to preserve every editorial timeline cut and its own scene, framing, camera movement, action, speech, sound and lighting. Returns text only; never submits a video task or changes a project. Uses the configured text provider and may incur text-generation charges.',
+    input: {
+      prompt: z.string().trim().describe('Required for new generation; may be empty when resume is true.'),
+      runId: id
+        .optional()
+        .describe('Stable request id. Reusing it returns or joins the original prompt generation without another model submission.'),
+      resume: z
+        .boolean()
+        .optional()
+        .describe('Only recover an existing runId. Interrupted or missing runs fail instead of submitting a new request.'),
+      generationMode,
+      modelId,
+      locale,
+      durationSeconds: z.number().positive().optional(),
+      aspectRatio: videoAspectRatio.optional(),
+      generateAudio: z.boolean().optional(),
+      generationContract: generationContract.optional(),
+      sourceInstruction: z.string().optional(),
+      sourceText: z.string().optional(),
+      sourceScript: jsonObject
+        .optional()
+        .describe(
+          'Complete GeneratedScript returned by generate_script, including shots, editorialShots and timelineSegments. Do not flatten or discard per-cut directorPlan fields.',
+        ),
+      sourceScriptShotId: id.optional(),
+      sourceScriptShotIndex: z.int().positive().optional(),
+      promptContext: promptContext.optional(),
+      references: z.array(z.object({ kind: text, name: text, instruction: z.string().optional() })).optional(),
+    },
+    run({ sourceScript, ...request }, { capabilityService }) {
+      if (request.resume && !request.runId) throw new Error('Resuming prompt generation requires a run id.')
+      if (!request.resume && !request.prompt) throw new Error('Video prompt must be a non-empty string.')
+      assertShotIsSelected(sourceScript, request.sourceScriptShotId, request.sourceScriptShotIndex)
+      return capabilityService.optimizeVideoPrompt({ ...request, sourceScript: sourceScript as GeneratedScript | undefined })
+    },
+  }),
+]
+
+function worldContextOf(store: LocalStore, worldId: string | undefined): JsonRecord | undefined {
+  const context = createNovelAssetExtractionWorldContext(resolveMcpWorldBundle(store, worldId))
+  return context && { ...context }
+}
+
+function assertShotIsSelected(script: JsonRecord | undefined, shotId: string | undefined, index: number | undefined): void {
+  const namesShot = shotId !== undefined || index !== undefined
+  if (!script) {
+    if (namesShot) throw new Error('Selecting a generation shot requires its complete source script.')
+    return
+  }
+  if (!Array.isArray(script.shots) || !namesShot)
+    throw new Error('Source script requires shots and a selected generation shot id or index.')
+  const shot = script.shots
+    .filter(isRecord)
+    .find((candidate) => (shotId === undefined ? candidate.index === index : candidate.id === shotId))
+  if (!shot || (index !== undefined && shot.index !== index))
+    throw new Error('Selected generation shot must match the source script id and index.')
+}

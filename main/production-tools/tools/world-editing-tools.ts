@@ -1,0 +1,119 @@
+import { z } from 'zod'
+import { readString, toText } from '#schema/record-reading'
+import { listWorldEntities } from '#schema/workflows/world-assets/canonical-data'
+import { refreshMaterializedWorldCanvases } from '../canvas/episode-canvas'
+import { assetKind, blobHash, entityStatus, id, jsonObject, text } from '../input-fragments'
+import { findMedia, requireWorld } from '../lookups'
+import { defineTool } from '../tool'
+import { refreshed } from './world-tools'
+
+const patch = {
+  name: text.optional(),
+  description: z.string().optional(),
+  metadata: jsonObject
+    .optional()
+    .describe('Holds imagePrompt and visualDescription. Replaces the stored metadata whole: keep its other keys.'),
+  status: entityStatus.optional(),
+}
+const assets = z
+  .array(z.object({ kind: assetKind, entityId: id }))
+  .min(1)
+  .max(200)
+const entity = { worldId: id, entityKind: assetKind, entityId: id }
+
+export const worldEditingTools = [
+  defineTool({
+    name: 'update_scene',
+    description: "Change a scene's name, description, metadata or status. What is left out stays. Refreshes the canvases that show it.",
+    input: { sceneId: id, ...patch },
+    run: ({ sceneId, ...changes }, { localStore: store }) => refreshed(store, store.worlds.updateScene(sceneId, changes)),
+  }),
+  defineTool({
+    name: 'update_prop',
+    description: "Change a prop's name, description, metadata or status. What is left out stays. Refreshes the canvases that show it.",
+    input: { propId: id, ...patch },
+    run: ({ propId, ...changes }, { localStore: store }) => refreshed(store, store.worlds.updateProp(propId, changes)),
+  }),
+  defineTool({
+    name: 'archive_world',
+    description:
+      'Archive a World, which also unbinds it from its projects. Restore it with update_world and status "ready", then bind it again.',
+    input: { worldId: id },
+    run({ worldId }, { localStore }) {
+      localStore.worldArchive.archiveWorld(worldId)
+      return { worldId, status: 'archived' }
+    },
+  }),
+  defineTool({
+    name: 'inspect_world_asset_references',
+    description: 'Report where up to 200 World assets are used. Call it before delete_world_assets.',
+    input: { assets },
+    run: ({ assets }, { localStore }) => localStore.worldAssetDeletion.inspectWorldAssetReferences(assets),
+  }),
+  defineTool({
+    name: 'delete_world_assets',
+    description: 'Delete up to 200 characters, scenes or props of a World. Answers an undoToken for undo_world_asset_deletion.',
+    input: { worldId: id, assets },
+    run: (deletion, { localStore: store }) => refreshed(store, store.worldAssetDeletion.deleteWorldAssets(deletion)),
+  }),
+  defineTool({
+    name: 'undo_world_asset_deletion',
+    description: 'Bring back what the latest deletion removed. Only that one can be undone, and only until the studio closes.',
+    input: { undoToken: id },
+    run({ undoToken }, { localStore: store }) {
+      const bundle = store.worldAssetDeletion.undoWorldAssetDeletion(undoToken)
+      refreshMaterializedWorldCanvases(store, bundle.world.id)
+      return bundle
+    },
+  }),
+  defineTool({
+    name: 'save_world_asset_image',
+    description:
+      'Make a stored image the picture of a character, scene or prop. The earlier picture stays in its history with its description and prompt. Costs nothing.',
+    input: {
+      ...entity,
+      blobHash,
+      source: z.enum(['generated', 'uploaded']).default('uploaded'),
+      description: z.string().optional(),
+      imagePrompt: z.string().optional(),
+    },
+    run({ worldId, entityKind: kind, entityId, blobHash, source, description, imagePrompt }, { localStore: store }) {
+      const asset = listWorldEntities(requireWorld(store, worldId), kind).find((candidate) => candidate.id === entityId)
+      const file = findMedia(store, blobHash, 'image')
+      if (!asset || !file) throw new Error('Canonical World entity and accessible image are required.')
+      const [storedDescription, facts] = 'dna' in asset ? [asset.dna.profile, asset.dna] : [asset.description, asset.metadata]
+      const saved = store.generatedWorldAssets.materializeGeneratedWorldAsset({
+        ...{ worldId, kind, entityId, name: asset.name, reuseByName: false, description, imagePrompt },
+        ...{ blobHash, mimeType: file.mimeType, sizeBytes: file.sizeBytes },
+        imageVersion: {
+          source,
+          description: description ?? toText(storedDescription),
+          basePrompt: imagePrompt ?? readString(facts, 'imagePrompt', 'sourcePrompt') ?? '',
+          generationPrompt: null,
+        },
+      })
+      refreshMaterializedWorldCanvases(store, worldId)
+      return saved
+    },
+  }),
+  defineTool({
+    name: 'list_world_asset_image_versions',
+    description: "List the picture history of a World's assets, with the texts of each version and which one is current.",
+    input: { worldId: id, entityKind: assetKind.optional(), entityId: id.optional() },
+    run: ({ worldId, entityKind, entityId }, { localStore }) =>
+      requireWorld(localStore, worldId).assetImageVersions.filter(
+        (version) => version.entityKind === (entityKind ?? version.entityKind) && version.entityId === (entityId ?? version.entityId),
+      ),
+  }),
+  defineTool({
+    name: 'activate_world_asset_image_version',
+    description:
+      "Go back to an earlier picture of an asset, with that version's description and prompt. Refreshes the canvases that show it.",
+    input: { ...entity, versionId: id },
+    run(key, { localStore: store }) {
+      const activated = store.worldImageHistory.activateWorldAssetImageVersion(key)
+      refreshMaterializedWorldCanvases(store, key.worldId)
+      return activated
+    },
+  }),
+]

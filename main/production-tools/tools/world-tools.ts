@@ -1,0 +1,164 @@
+import { z } from 'zod'
+import { normalizeNameKey } from '#schema/entity-names'
+import { setFields } from '#schema/production/set-fields'
+import { type JsonRecord, toText } from '#schema/record-reading'
+import type { WorldAssetKind } from '#schema/records/world'
+import type { LocalStore } from '../../store'
+import { refreshMaterializedWorldCanvases } from '../canvas/episode-canvas'
+import { blobHash, entityStatus, id, jsonObject, text } from '../input-fragments'
+import { findMedia, requireWorld } from '../lookups'
+import { defineTool } from '../tool'
+
+interface AssetTexts {
+  name: string
+  description?: string
+  visualDescription?: string
+  imagePrompt?: string
+}
+
+const style = jsonObject
+  .optional()
+  .describe(
+    'The look of all its pictures and clips: {"defaultProfileId":"main","profiles":[{"id":"main","name":"…","stylePrompt":"medium, light, palette; no people or places","negativePrompt":"…"}]}. Replaces the stored style whole.',
+  )
+const lore = jsonObject.optional().describe('Free facts of the setting, such as {"era":"…","rules":"…"}.')
+const gender = z.enum(['male', 'female']).optional().describe('Also chooses the default voice.')
+const texts = {
+  description: z.string().optional().describe('What it is in the story.'),
+  visualDescription: z.string().optional().describe('What stays the same in every picture of it.'),
+  imagePrompt: z.string().optional().describe('Further facts for its picture. No style words: the World has the style.'),
+}
+const attachment = { blobHash, label: text.optional() }
+
+export const worldTools = [
+  defineTool({
+    name: 'list_worlds',
+    description: 'List the Worlds. A World holds the characters, scenes, props and style that stay the same across shots and projects.',
+    input: {},
+    run: (_input, { localStore }) => localStore.worlds.listWorlds(),
+  }),
+  defineTool({
+    name: 'get_world',
+    description: 'Read a World with its style, characters, scenes, props, their pictures and the versions of those.',
+    input: { worldId: id },
+    run: ({ worldId }, { localStore }) => requireWorld(localStore, worldId),
+  }),
+  defineTool({
+    name: 'create_world',
+    description:
+      'Create a World. Give it a style, without which no asset picture can be generated; then bind it with set_project_active_world.',
+    input: { name: text, lore, style },
+    run: (world, { localStore }) => localStore.worlds.createWorld(world),
+  }),
+  defineTool({
+    name: 'update_world',
+    description: 'Change a World\'s name, lore, style or status. status "ready" also restores an archived World.',
+    input: { worldId: id, name: text.optional(), lore, style, status: entityStatus.optional() },
+    run({ worldId, ...patch }, { localStore: store }) {
+      const world = store.write(() => {
+        if (patch.status === 'ready') store.worldArchive.restoreArchivedWorld(worldId, patch.name)
+        return store.worlds.updateWorld(worldId, patch)
+      })
+      refreshMaterializedWorldCanvases(store, worldId)
+      return world
+    },
+  }),
+  defineTool({
+    name: 'create_character',
+    description:
+      "Add a character to a World. Its name must be unused among the World's characters, scenes and props; prompts mention it as @Name.",
+    input: { worldId: id, name: text, gender, ...texts, dna: jsonObject.optional().describe('Further facts, such as species.') },
+    run: ({ worldId, gender, dna, ...described }, { localStore: store }) =>
+      refreshed(
+        store,
+        store.worlds.createCharacter(worldId, {
+          name: described.name,
+          gender,
+          dna: createWorldAssetPromptMetadata(dna, described, 'profile'),
+        }),
+      ),
+  }),
+  defineTool({
+    name: 'update_character',
+    description: 'Change a character. What is left out stays; dna replaces the stored facts whole. Refreshes the canvases that show it.',
+    input: { characterId: id, name: text.optional(), gender, ...texts, dna: jsonObject.optional(), status: entityStatus.optional() },
+    run({ characterId, name, gender, status, dna, ...described }, { localStore: store }) {
+      const stored = store.repositories.worlds.requireCharacter(characterId)
+      const facts = dna ?? stored.dna
+      const merged = { visualDescription: toText(facts.visualDescription), ...described, name: name ?? stored.name }
+      const patch = setFields({ name, gender, status, dna: createWorldAssetPromptMetadata(facts, merged, 'profile') })
+      return refreshed(store, store.worlds.updateCharacter(characterId, patch))
+    },
+  }),
+  ...(['scene', 'prop'] as const).map((kind) =>
+    defineTool({
+      name: `create_${kind}`,
+      description: `Add a ${kind === 'scene' ? 'scene (a place, without people)' : 'prop (an object that matters to the story)'} to a World. Its name must be unused there; prompts mention it as @Name.`,
+      input: { worldId: id, name: text, ...texts, metadata: jsonObject.optional() },
+      run({ worldId, metadata, ...described }, { localStore: store }) {
+        const asset = {
+          name: described.name,
+          description: described.description,
+          metadata: createWorldAssetPromptMetadata(metadata, described),
+        }
+        return refreshed(store, kind === 'scene' ? store.worlds.createScene(worldId, asset) : store.worlds.createProp(worldId, asset))
+      },
+    }),
+  ),
+  attachTool('character', 'character_sheet', (store, entityId, image) => store.worlds.attachCharacterAsset(entityId, image)),
+  attachTool('scene', 'reference', (store, entityId, image) => store.worlds.attachSceneAsset(entityId, image)),
+  attachTool('prop', 'reference', (store, entityId, image) => store.worlds.attachPropAsset(entityId, image)),
+  defineTool({
+    name: 'attach_world_shared_asset',
+    description: 'Attach an image to a World as a whole. A style_ref lends its look to generations, never its content.',
+    input: { worldId: id, ...attachment, kind: id.default('style_ref'), styleProfileId: id.optional() },
+    run: ({ worldId, ...asset }, { localStore: store }) =>
+      refreshed(store, store.worlds.attachWorldSharedAsset(worldId, withImageFacts(store, asset))),
+  }),
+]
+
+export function refreshed<Changed extends { worldId: string }>(store: LocalStore, changed: Changed): Changed {
+  refreshMaterializedWorldCanvases(store, changed.worldId)
+  return changed
+}
+
+function attachTool(
+  kind: WorldAssetKind,
+  defaultRole: string,
+  attach: (store: LocalStore, entityId: string, image: { blobHash: string; role: string }) => object,
+) {
+  return defineTool({
+    name: `attach_${kind}_asset`,
+    description: `Attach a stored image to a ${kind}. To replace its picture and keep the history, use save_world_asset_image.`,
+    input: { worldId: id, entityId: id.describe(`The ${kind}'s id.`), ...attachment, role: id.default(defaultRole) },
+    run({ worldId, entityId, ...image }, { localStore: store }) {
+      if (!requireWorld(store, worldId)[`${kind}s`].some((entity) => entity.id === entityId)) {
+        throw new Error(`World ${worldId} has no ${kind} ${entityId}.`)
+      }
+      const attached = attach(store, entityId, withImageFacts(store, image))
+      refreshMaterializedWorldCanvases(store, worldId)
+      return attached
+    },
+  })
+}
+
+function withImageFacts<Image extends { blobHash: string }>(store: LocalStore, image: Image) {
+  const file = findMedia(store, image.blobHash, 'image')
+  if (!file) throw new Error(`Asset ${image.blobHash} is not an accessible image.`)
+  return { ...image, mimeType: file.mimeType, sizeBytes: file.sizeBytes }
+}
+
+/** An asset's facts with its texts in the places where the interface keeps them. A prompt that only repeats the name is none. */
+function createWorldAssetPromptMetadata(base: JsonRecord | undefined, { name, ...given }: AssetTexts, descriptionKey?: string): JsonRecord {
+  const { imagePrompt: storedPrompt, sourcePrompt, ...facts } = base ?? {}
+  const description = toText(given.description)
+  const visualDescription = toText(given.visualDescription) || description
+  const candidates = given.imagePrompt === undefined ? [storedPrompt, sourcePrompt] : [given.imagePrompt]
+  const imagePrompt = candidates.map(toText).find((prompt) => prompt && normalizeNameKey(prompt) !== normalizeNameKey(name))
+  return {
+    ...facts,
+    ...(descriptionKey && description && { [descriptionKey]: description }),
+    ...(visualDescription && { visualDescription }),
+    ...(imagePrompt && { sourcePrompt: imagePrompt, imagePrompt }),
+  }
+}

@@ -1,0 +1,60 @@
+import type { CallToolResult } from '@modelcontextprotocol/server'
+import { isRecord } from '#schema/record-reading'
+
+/** They cross to the cloud in neither direction. */
+const PRIVATE_KEYS = new Set([
+  ...['filePath', 'localPath', 'outputPath', 'exportPath', 'destinationPath'],
+  ...['apiKey', 'token', 'authorization'],
+  ...['styleRefBlobs', 'styleReferenceBlobHashes', 'styleRefBlobHash'],
+])
+const STYLE_REFERENCE = 'style_ref'
+const FAILED = 'The desktop operation failed. Inspect the existing task in TovanStudio before requesting another generation.'
+
+const isPrivateKey = (key: string) => PRIVATE_KEYS.has(key) || key.endsWith('FilePath')
+
+export function errorResult(text: string): CallToolResult {
+  return { isError: true, content: [{ type: 'text', text }] }
+}
+
+/** Refuses arguments that would reach another workspace, or anything of this machine. */
+export function assertRemoteArguments(value: unknown, tool: string, workspaceId: string): void {
+  if (typeof value !== 'object' || value === null) return
+  for (const [key, member] of Object.entries(value)) {
+    if (key === 'workspaceId' && member !== workspaceId) throw new Error('REMOTE_WORKSPACE_DENIED')
+    const isLocal =
+      isPrivateKey(key) ||
+      ['file', 'base64'].includes(key) ||
+      (key === 'path' && tool !== 'read_production_guide') ||
+      (/url$/i.test(key) && typeof member === 'string' && member !== '') ||
+      member === STYLE_REFERENCE
+    if (isLocal) throw new Error('REMOTE_LOCAL_RESOURCE_DENIED')
+    assertRemoteArguments(member, tool, workspaceId)
+  }
+}
+
+/** A result without paths, secrets and style references. Of a failure nothing crosses but the fact. */
+export function sanitizeResult({ content, structuredContent, ...result }: CallToolResult): CallToolResult {
+  if (result.isError) return errorResult(FAILED)
+  return {
+    ...result,
+    content: content.flatMap((block) => (block.type === 'text' ? { type: 'text' as const, text: sanitizeText(block.text) } : [])),
+    ...(structuredContent !== undefined && { structuredContent: sanitizeValue(structuredContent) as typeof structuredContent }),
+  }
+}
+
+function sanitizeText(text: string): string {
+  try {
+    return JSON.stringify(sanitizeValue(JSON.parse(text)) ?? null)
+  } catch {
+    return text.replace(/file:\/\/[^\s"<>]*/g, '[local asset]')
+  }
+}
+
+function sanitizeValue(value: unknown): unknown {
+  if (typeof value === 'string') return value.startsWith('file://') ? undefined : value
+  if (Array.isArray(value)) return value.map(sanitizeValue).filter((item) => item !== undefined)
+  if (!isRecord(value)) return value
+  if (value.kind === STYLE_REFERENCE || value.role === STYLE_REFERENCE) return undefined
+  const members = Object.entries(value).map(([key, member]) => [key, isPrivateKey(key) ? undefined : sanitizeValue(member)] as const)
+  return Object.fromEntries(members.filter(([, member]) => member !== undefined))
+}

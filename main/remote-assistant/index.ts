@@ -1,0 +1,2 @@
+export { RemoteAssistantClient } from './remote-assistant-client'
+export { remoteAssistantRequests } from './remote-assistant-requests'

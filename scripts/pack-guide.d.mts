@@ -1,0 +1,2 @@
+/** The JSON text of the guide's package. */
+export function packGuide(): string

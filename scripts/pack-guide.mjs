@@ -1,0 +1,19 @@
+// Packs the production guide's documents into the one file that the program reads.
+import { createHash } from 'node:crypto'
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+
+const FOLDER = join(import.meta.dirname, '../main/agent-skill')
+
+export function packGuide() {
+  const paths = readdirSync(FOLDER, { recursive: true })
+    .map((path) => path.replaceAll('\\', '/'))
+    .filter((path) => /\.(?:md|json|yaml)$/.test(path))
+  // The same digest whatever line ends the checkout has.
+  const documents = Object.fromEntries(
+    paths.sort().map((path) => [path, readFileSync(join(FOLDER, path), 'utf8').replaceAll('\r\n', '\n')]),
+  )
+  const manifest = JSON.parse(documents['manifest.json'])
+  documents['manifest.json'] = JSON.stringify(manifest, null, 2)
+  return JSON.stringify({ manifest, digest: createHash('sha256').update(JSON.stringify(documents)).digest('hex'), documents })
+}
