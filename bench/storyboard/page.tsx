@@ -48,7 +48,8 @@ async function measure(sources: string[], view: 'ours' | 'plain', activity: 'ope
 
   const opening = await timeUntilDrawn(async () => {
     if (view === 'plain') return show(<PlainTable script={script} />)
-    document.querySelector('[data-node-id=script]')!.dispatchEvent(new MouseEvent('dblclick', { bubbles: true }))
+    const buttons = [...document.querySelectorAll<HTMLElement>('[data-node-id=script] button')]
+    buttons.find(({ textContent }) => textContent === 'Open storyboard')!.click()
     await find('.shot-row')
   })
   if (activity === 'open') return [opening]
@@ -143,10 +144,10 @@ async function openProject(script: GeneratedScript | undefined) {
             <CanvasWorkbench
               project={project}
               accountKey="anonymous"
-              onBack={done}
+              onBack={() => {}}
               onRename={done}
               onActiveWorldChange={done}
-              onTouch={done}
+              onTouch={() => {}}
             />
           </TooltipProvider>
         </AuthProvider>

@@ -1,4 +1,5 @@
 import { TriangleAlert } from 'lucide-react'
+import { memo } from 'react'
 import { Badge } from '../../foundation/controls'
 import { useDialogText } from '../use-dialog-text'
 import { describeIssue } from './describe-issue'
@@ -10,7 +11,11 @@ export interface StoryboardSceneTableRowProps {
   showQualityStatus: boolean
 }
 
-export function StoryboardSceneTableRow({ segment, columnCount, showQualityStatus }: StoryboardSceneTableRowProps) {
+export const StoryboardSceneTableRow = memo(function StoryboardSceneTableRow({
+  segment,
+  columnCount,
+  showQualityStatus,
+}: StoryboardSceneTableRowProps) {
   const text = useDialogText()
   const { order, label, hasIssues, capIssue } = segment
   const risk = capIssue && describeIssue(capIssue, text)
@@ -36,4 +41,4 @@ export function StoryboardSceneTableRow({ segment, columnCount, showQualityStatu
       </td>
     </tr>
   )
-}
+})

@@ -32,6 +32,7 @@ export function useVisibleUnits(
     rangeExtractor: (range) => [...new Set([...defaultRangeExtractor(range), ...held])].toSorted((first, second) => first - second),
     paddingStart: HEADER_PX,
     overscan: 2,
+    useFlushSync: false,
   })
 
   const reveal = useEffectEvent((shotId: string) => {
