@@ -11,7 +11,9 @@ export function packGuide() {
     .filter((path) => /\.(?:md|json|yaml)$/.test(path))
   // The same digest whatever line ends the checkout has.
   const documents = Object.fromEntries(
-    paths.sort().map((path) => [path, readFileSync(join(FOLDER, path), 'utf8').replaceAll('\r\n', '\n')]),
+    paths
+      .sort((one, other) => (one < other ? -1 : 1))
+      .map((path) => [path, readFileSync(join(FOLDER, path), 'utf8').replaceAll('\r\n', '\n')]),
   )
   const manifest = JSON.parse(documents['manifest.json'])
   documents['manifest.json'] = JSON.stringify(manifest, null, 2)

@@ -9,7 +9,17 @@ process.chdir(join(import.meta.dirname, '..'))
 
 const INSTALLED = 'node_modules/.tovan-installed'
 const BUILT = 'dist/.built-from'
-const SOURCES = ['main', 'bridge', 'renderer', 'packages', 'package.json', 'package-lock.json', 'vite.config.ts', 'scripts/build.mjs']
+const SOURCES = [
+  'main',
+  'bridge',
+  'renderer',
+  'packages',
+  'package.json',
+  'package-lock.json',
+  'vite.config.ts',
+  'scripts/build.mjs',
+  'scripts/pack-guide.mjs',
+]
 
 export function preparePackages({ tests = false } = {}) {
   if (Number(process.versions.node.split('.')[0]) < 20) fail(`TovanStudio needs Node.js 20 or newer; this is ${process.version}.`)
@@ -25,7 +35,7 @@ export function prepareProgram() {
   const state = sourceState()
   if (read(BUILT) === state) return
   console.log('Building the studio')
-  run(process.execPath, ['scripts/build.mjs'])
+  run(process.execPath, ['scripts/build.mjs', 'scripts/pack-guide.mjs'])
   mkdirSync('dist', { recursive: true })
   writeFileSync(BUILT, state)
 }

@@ -45,7 +45,10 @@ const bearer = (token: string) => ({ authorization: `Bearer ${token}` })
 
 /** Registers a client and asks for consent, as a browser would. */
 async function authorize(url: string, scope: string) {
-  const post = async (path: string, body: string | URLSearchParams) => (await fetch(new URL(path, url), { method: 'POST', body })).json()
+  const post = async (path: string, body: string | URLSearchParams) =>
+    (await fetch(new URL(path, url), { method: 'POST', body })).json() as Promise<
+      Record<'client_id' | 'access_token' | 'refresh_token', string>
+    >
   const { client_id } = await post('/oauth/register', JSON.stringify({ redirect_uris: [CALLBACK] }))
   const client = { client_id, redirect_uri: CALLBACK }
   const query = new URLSearchParams({

@@ -30,9 +30,11 @@ export async function executeCommand(context: CommandContext, command: RemoteMcp
   const { store, registration, tools } = context
   const { id, tool_name: name, request_digest: requestDigest } = command
   const post = (action: string, body: object) => postAsDevice(context.fetch, registration, commandPath(id, action), body)
-  const reject = (text: string) => post('reject', { result: errorResult(text) }).catch(() => {})
+  const reject = async (text: string) => {
+    await post('reject', { result: errorResult(text) }).catch(() => {})
+  }
   const tool = tools.catalog.find((entry) => entry.name === name)
-  if (!tool?.scopes.every((scope) => command.scopes.includes(scope))) return void (await reject(TEXTS.unknownTool))
+  if (!tool?.scopes.every((scope) => command.scopes.includes(scope))) return reject(TEXTS.unknownTool)
 
   let isClaimed = false
   try {

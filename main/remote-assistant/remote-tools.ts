@@ -36,7 +36,7 @@ export interface RemoteGrant {
   workspaceId: string
   route: GenerationMode
   /** Only when the user allows outputs to be shared. */
-  shareAsset?(blobHash: string): Promise<unknown>
+  shareAsset?: (blobHash: string) => Promise<unknown>
 }
 
 /** What needs this machine's files, changes what the user is looking at, or spends without a task that could be recovered. */

@@ -128,7 +128,7 @@ test('the window comes first, then the data, then the services, and all end in t
   const mei: SignInState = { status: 'authenticated', user: { id: 'mei', username: 'Mei' } }
   const { calls, start, quit, log } = prepareStart({ signIn: mei })
   await start()
-  expect(calls.filter((call) => !/^(folder|personalSync|autoSync|earlier|keys)/.test(call))).toEqual([
+  expect(calls.filter((call) => !/^(folder|personalSync|autoSync|earlier|keys|tasks)/.test(call))).toEqual([
     'window.open',
     'proxy',
     'account.bootstrap',

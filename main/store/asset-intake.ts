@@ -82,7 +82,8 @@ export class AssetIntake {
     return this.#core.writeInSteps(async () => {
       const file = await this.#takeIn(filePath, extension, preserveSourcePath)
       const mimeType = inferMimeType(extension)
-      const facts = { kind: kind ?? inferAssetKind(mimeType), mimeType, width: null, height: null, durationSeconds: null }
+      const known = { kind: kind ?? inferAssetKind(mimeType), mimeType, width: null, height: null, durationSeconds: null }
+      const facts = { ...known, ...(await this.#blobs.measure(file.filePath, { ...known, generationSource: {} })) }
       const timestamp = new Date().toISOString()
       const asset = toStoredAsset(file, facts, basename(filePath), timestamp)
       const { fileName, previewUrl } = asset

@@ -231,7 +231,7 @@ export class BlobStore {
       const file = await storeFile(this.#core.assetRoot)
       if (file.sizeBytes === 0) throw new Error('Generated asset data is empty.')
       if (this.#core.getAccessContext().userId !== userId) throw new Error(`Desktop account changed while ${action} an asset.`)
-      const measured = { ...facts, ...(await this.#measure(file.filePath, facts)) }
+      const measured = { ...facts, ...(await this.measure(file.filePath, facts)) }
       const timestamp = new Date().toISOString()
       const generationSource = { ...facts.generationSource, workspaceId: workspace.id }
       this.upsertAssetBlobAndFile({ ...measured, ...file, generationSource, timestamp })
@@ -239,7 +239,8 @@ export class BlobStore {
     }, 'media')
   }
 
-  async #measure(filePath: string, { kind, width, height, durationSeconds }: AssetFacts) {
+  /** What is not yet known of a video's size and length. */
+  async measure(filePath: string, { kind, width, height, durationSeconds }: AssetFacts) {
     if (kind !== 'video' || (width !== null && height !== null && durationSeconds !== null)) return {}
     const found = await this.#probe(filePath, 'video', { timeoutMs: PROBE_TIMEOUT_MS }).catch(() => null)
     return {

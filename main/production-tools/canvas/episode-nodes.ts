@@ -1,4 +1,5 @@
 import type { CanvasConnection, CanvasDocument, CanvasNodeType, CanvasWindow } from '#schema/canvas/canvas-document'
+import { asNode } from '#schema/canvas/node-data'
 import {
   getDefaultMediaNodeSize,
   WORKBENCH_SCRIPT_NODE_DEFAULT_SIZE,
@@ -46,7 +47,7 @@ export function buildEpisodeWindows(contents: EpisodeContents, layout: EpisodeLa
   const marks = { episodeId: episode.id, source: EPISODE_SOURCE }
   const sourceTitle = episode.sourceRefs.map((source) => readString(source, 'title')).find(Boolean)
   const title = toText(layout.story.title) || stored.get(ids.story)?.title || sourceTitle || `故事 · ${episode.title}`
-  const text = toText(layout.story.text) || String(dataOf(ids.story).text ?? '') || resolveEpisodeStoryText(contents)
+  const text = toText(layout.story.text) || asNode(stored.get(ids.story), 'text-editor')?.data.text || resolveEpisodeStoryText(contents)
   return [
     node(ids.story, 'text-editor', 0, 1, title, { text, worldId: bundle?.world.id, semanticRole: 'story', ...marks }),
     node(ids.script, 'script', 0, 1, episode.title, {

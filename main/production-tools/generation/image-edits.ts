@@ -52,6 +52,25 @@ export async function prepareMcpImageEdit(services: ProductionServices, request:
   return { input, canvasTarget }
 }
 
+/** A mask is drawn on the picture as it is shown. Providers ignore a photo's rotation tag, and would refuse the mask's size. */
+export async function withUprightInput(store: LocalStore, request: ImageEditToolRequest): Promise<ImageEditToolRequest> {
+  const file = request.maskBlobHash && !request.inputBlobHash ? findMedia(store, request.sourceBlobHash, 'image') : undefined
+  if (file?.mimeType !== 'image/jpeg') return request
+  const { default: sharp } = await import('sharp')
+  const { orientation = 1 } = await sharp(file.filePath).metadata()
+  if (orientation === 1) return request
+  const content = await sharp(file.filePath).rotate().png().toBuffer()
+  const generationSource = { source: 'mcp_image_edit_workspace', sourceBlobHash: file.blobHash, role: 'input' }
+  const { blobHash } = await store.assets.storeGeneratedMedia({
+    kind: 'image',
+    mimeType: 'image/png',
+    fileName: 'input.png',
+    content,
+    generationSource,
+  })
+  return { ...request, inputBlobHash: blobHash }
+}
+
 export function assertEditTargetIsFree(store: LocalStore, { projectId, canvasWindowId }: ImageEditToolRequest): void {
   if (!canvasWindowId) return
   const node = findWindow(requireCanvas(store, projectId).document, canvasWindowId)

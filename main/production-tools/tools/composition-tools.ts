@@ -11,6 +11,7 @@ import {
   updateCompositionExportHistory,
 } from '#schema/canvas/composition/composition-record'
 import { COMPOSITION_EXPORT_PRESET_IDS, getCompositionExportPreset } from '#schema/canvas/composition/export-presets'
+import { compactMainTrackClipsInSequence } from '#schema/canvas/composition/main-track'
 import { prepareComposition } from '#schema/canvas/composition/prepare-composition'
 import { recoverInterruptedComposition } from '#schema/canvas/interrupted-composition'
 import { setFields } from '#schema/production/set-fields'
@@ -63,7 +64,7 @@ const timelineClip = composeClip.extend({
   id,
   sourceWindowId: id.optional().describe('Keep it: by it the clip follows new takes of its node.'),
   label: z.string().optional(),
-  durationSeconds: z.number().positive().optional().describe('Of the source.'),
+  durationSeconds: z.number().positive().optional().describe('Of the source. A sound needs it, or trimEnd.'),
 })
 
 export const compositionTools = [
@@ -96,7 +97,7 @@ export const compositionTools = [
         return { ...setFields({ durationSeconds: file.durationSeconds, sourceAspectRatioId }), ...clip }
       })
       const start: CompositionData = { ...node.data, ...setFields({ aspectRatioId: aspectRatio, exportPresetId }) }
-      const prepared = prepareComposition(start, edited, document.windows)
+      const prepared = prepareComposition(start, compactMainTrackClipsInSequence(edited), document.windows)
       const next = withWindow(document, patchWindow({ ...node, title: title ?? node.title, data: {} }, prepared.data))
       const settled = settleAgentEdit(document, connectSources(next, node.id, edited))
       const revision = saveCanvas(store, canvas, settled)

@@ -1,7 +1,13 @@
 import { z } from 'zod'
 import { IMAGE_ASPECT_RATIO_IDS } from '#schema/generation/media-aspect-ratios'
 import { freezeLocalOperationAccess } from '../../media'
-import { assertEditTargetIsFree, MAX_EDIT_IMAGE_BYTES, prepareMcpImageEdit, readImageDataUrl } from '../generation/image-edits'
+import {
+  assertEditTargetIsFree,
+  MAX_EDIT_IMAGE_BYTES,
+  prepareMcpImageEdit,
+  readImageDataUrl,
+  withUprightInput,
+} from '../generation/image-edits'
 import { imageGeneration } from '../generation/image-generation'
 import { imageEditRequest } from '../generation/request-schemas'
 import { enqueue } from '../generation/shown-run'
@@ -25,7 +31,7 @@ export const imageEditTools = [
       'Queue an edit of a stored image of at most 32 MiB: localEdit or erase (with a mask), outpaint (with the input and mask from prepare_image_edit), removeBackground or upscale. The result lands on a canvas node with its history. Every call spends money. Answers the task; follow it with get_generation_task.',
     input: imageEditRequest.shape,
     async run(request, services) {
-      const prepared = await prepareMcpImageEdit(services, request)
+      const prepared = await prepareMcpImageEdit(services, await withUprightInput(services.localStore, request))
       // Another run may have taken the node while the pictures were inspected.
       assertEditTargetIsFree(services.localStore, request)
       return enqueue(services, [imageGeneration(services, prepared)])[0]
