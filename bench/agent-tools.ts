@@ -8,14 +8,14 @@ import { join } from 'node:path'
 import { NodeStreamableHTTPServerTransport } from '@modelcontextprotocol/node'
 import { createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
 import { startMcpHttpServer } from '../main/mcp-endpoint/mcp-http-server'
-import { createGenerationQueue, type ProductionServices } from '../main/production-tools'
-import { createMcpServer } from '../main/production-tools/create-mcp-server'
+import { createGenerationQueue, loadToolServer, type ProductionServices } from '../main/production-tools'
 import { LocalStore } from '../main/store'
 
 const [READS, IMAGES, NODES] = [500, 50, 500]
 /** Queued, generating, complete. */
 const STATES = 3
 
+const { createMcpServer } = await loadToolServer()
 const userDataFolder = mkdtempSync(join(tmpdir(), 'tovan-bench-'))
 const store = new LocalStore({ userDataFolder })
 const picture = await store.assets.storeGeneratedMedia({

@@ -18,6 +18,7 @@ import { worldEditingTools } from './tools/world-editing-tools'
 import { worldTools } from './tools/world-tools'
 
 export { connectInProcess } from './in-process-client'
+export { blobHash } from './input-fragments'
 export { defineTool, registerTools, textResult, type Tool } from './tool'
 export { compositionTools }
 

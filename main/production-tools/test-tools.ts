@@ -1,7 +1,7 @@
 import { onTestFinished } from 'vitest'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { readString } from '#schema/record-reading'
-import { openTestCapabilities } from '../capabilities/test-capabilities'
+import { openTestCapabilities, type TestOptions as CapabilityOptions } from '../capabilities/test-capabilities'
 import { createMediaTools } from '../media'
 import { makeMedia } from '../media/test-media'
 import { openTestGuide } from '../production-guide/test-guide'
@@ -11,14 +11,14 @@ import { connectInProcess, createMcpServer } from './create-mcp-server'
 import { createGenerationQueue } from './generation/interrupted-runs'
 import type { ProductionServices } from './production-services'
 
-interface TestOptions extends Partial<Pick<ProductionServices, 'renderWorker'>> {
+interface TestOptions extends Partial<Pick<ProductionServices, 'renderWorker'>>, Pick<CapabilityOptions, 'cloud'> {
   store?: LocalStore
   concurrency?: number
 }
 
 /** The real queue, store and capability service. `calls` are the requests that reached a provider; the test answers them. */
-export function openTestServices({ store = openTestStore(), concurrency, renderWorker }: TestOptions = {}) {
-  const { service: capabilityService, calls } = openTestCapabilities({ store, routing: { image: 'kie', video: 'kie' } })
+export function openTestServices({ store = openTestStore(), concurrency, renderWorker, ...workers }: TestOptions = {}) {
+  const { service: capabilityService, calls } = openTestCapabilities({ store, routing: { image: 'kie', video: 'kie' }, ...workers })
   const services: ProductionServices = {
     localStore: store,
     capabilityService,

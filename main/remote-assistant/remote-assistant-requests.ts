@@ -1,18 +1,11 @@
-import { z } from 'zod'
 import { MAX_REMOTE_SUBMISSIONS, type RemoteAssistantInput } from '#bridge/assistant-connections'
 import { REMOTE_MCP_MESSAGES } from '#bridge/remote-assistant-texts'
 import { GENERATION_MODES } from '#schema/generation/media-requests'
+import { isOneOf, toRecord } from '#schema/record-reading'
 import { answer, type Handlers } from '../platform/bridge'
 import type { Dialogs, MessageDialog } from '../platform/dialogs'
 import type { SystemLanguage } from '../shell/system-language'
 import type { RemoteAssistantClient } from './remote-assistant-client'
-
-const enableSchema = z.strictObject({
-  workspaceId: z.string().min(1).max(200),
-  generationMode: z.enum(GENERATION_MODES),
-  maxGenerationSubmissions: z.int().min(0).max(MAX_REMOTE_SUBMISSIONS),
-  shareOutputs: z.boolean(),
-})
 
 export function remoteAssistantRequests(
   client: RemoteAssistantClient,
@@ -33,13 +26,26 @@ export function remoteAssistantRequests(
 
   return {
     getRemoteAssistant: () => client.overview(),
-    enableRemoteAssistant: answer(
-      (input): [RemoteAssistantInput] => [enableSchema.parse(input)],
-      (input) => overviewAfter(enableWithConsent(input)),
-    ),
+    enableRemoteAssistant: answer(readEnableInput, (input) => overviewAfter(enableWithConsent(input))),
     disableRemoteAssistant: () => overviewAfter(client.disable()),
     reconnectRemoteAssistant: () => overviewAfter(client.reconnect()),
   }
+}
+
+function readEnableInput(input: unknown): [RemoteAssistantInput] {
+  const { workspaceId, generationMode, maxGenerationSubmissions: limit, shareOutputs, ...others } = toRecord(input)
+  const namesWorkspace = typeof workspaceId === 'string' && workspaceId !== '' && workspaceId.length <= 200
+  const hasLimit = typeof limit === 'number' && Number.isInteger(limit) && limit >= 0 && limit <= MAX_REMOTE_SUBMISSIONS
+  if (
+    !namesWorkspace ||
+    !hasLimit ||
+    !isOneOf(GENERATION_MODES, generationMode) ||
+    typeof shareOutputs !== 'boolean' ||
+    Object.keys(others).length > 0
+  ) {
+    throw new Error('Invalid remote assistant settings.')
+  }
+  return [{ workspaceId, generationMode, maxGenerationSubmissions: limit, shareOutputs }]
 }
 
 function consentDialog(language: SystemLanguage, workspaceName: string, input: RemoteAssistantInput): MessageDialog {

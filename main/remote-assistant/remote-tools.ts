@@ -1,5 +1,4 @@
 import type { CallToolResult } from '@modelcontextprotocol/server'
-import { z } from 'zod'
 import type { GenerationMode } from '#schema/generation/media-requests'
 import { isRecord, type JsonRecord, readString, toRecord } from '#schema/record-reading'
 import { type ProductionToolName, TOOL_CALL_LIMIT_MS } from '#schema/records/production-tools'
@@ -66,15 +65,15 @@ export async function createRemoteTools(
   services: ProductionServices,
   { ownerId, workspaceId, route, shareAsset }: RemoteGrant,
 ): Promise<RemoteToolSet> {
-  const { connectInProcess, createMcpServer, defineTool, registerTools } = await loadToolServer()
+  const { blobHash, connectInProcess, createMcpServer, defineTool, registerTools } = await loadToolServer()
   const server = createMcpServer(services)
   if (shareAsset) {
     const share = defineTool({
       name: 'share_remote_asset',
       description:
         'Share one explicitly selected, accessible media output for remote preview/download. Uploads directly to private object storage and returns a link valid for five minutes. To refresh an expired link, request this tool again with a new _remote_request_id. No model generation.',
-      input: { blobHash: z.string().regex(/^sha256:[0-9a-f]{64}$/) },
-      run: ({ blobHash }) => shareAsset(blobHash),
+      input: { blobHash },
+      run: (asset) => shareAsset(asset.blobHash),
     })
     registerTools(server, [share], services)
   }

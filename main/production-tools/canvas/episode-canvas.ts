@@ -67,7 +67,8 @@ export function syncEpisodeToCanvas(store: LocalStore, { projectId, episodeId, .
   )
   const document = settleAgentEdit(before, {
     ...before,
-    viewport: before.windows.length > 0 ? before.viewport : { x: 240, y: 40, zoom: 0.45 },
+    // The first row clear of the rail and the title.
+    viewport: before.windows.length > 0 ? before.viewport : { x: 280, y: 120, zoom: 0.45 },
     windows: [...others, ...managed],
     connections: [...drawn, ...managedConnections],
   })

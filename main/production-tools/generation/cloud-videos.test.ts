@@ -1,0 +1,44 @@
+import { expect, test, vi } from 'vitest'
+import type { Fault } from '../../../stand-ins/faults'
+import { openTestCloud } from '../../cloud/test-cloud'
+import { openTestTools } from '../test-tools'
+
+/** An agent that has queued the first shot of a film in the cloud. */
+async function submitShot(step: string, fault: Fault, times = 1) {
+  const { cloud, store, provider, sent } = await openTestCloud()
+  const { call, createFilm } = await openTestTools({ store, cloud: provider })
+  const { projectId, shotIds, canvas } = await createFilm()
+  const [shotId] = shotIds
+  cloud.faults.at(step, fault, { times })
+  const request = { shotId, prompt: 'Gulls rise', generationMode: 'cloud', resolution: '480p', durationSeconds: 4 }
+  await call('submit_video_generation', request)
+  const task = () => store.tasks.listGenerationTasks({ kind: 'video' })[0]!
+  const until = (status: string) => vi.waitUntil(() => task().status === status, { timeout: 20_000 })
+  const node = () => canvas().windows.find(({ data }) => data.generationTaskId === task().id)!
+  return { cloud, sent, call, task, until, node, origin: { projectId, shotId } }
+}
+
+test.for<[string, Fault, number]>([
+  ['submit-video', { kind: 'cut', when: 'after' }, 1],
+  ['poll', { kind: 'cut', when: 'before' }, 99],
+])("an agent's video is bought once at its prepared price, and collected after the network failed at %s", async (fault) => {
+  const { cloud, sent, call, task, until, node, origin } = await submitShot(...fault)
+  await until('failed')
+  expect(sent('submit-video')[0]!.json.options).toMatchObject({ resolution: '480p', max_credits: 8 })
+  expect(task().error).toContain('[CLOUD_TASK_RECOVERY_REQUIRED]')
+
+  cloud.faults.clear()
+  await call('list_generation_tasks')
+  await until('completed')
+  expect(task().result).toMatchObject({ durationSeconds: 4, generationSource: origin })
+  expect(node().data).toMatchObject({ status: 'complete', videoBlobHash: task().result!.blobHash })
+  expect(cloud.ledger.charges).toMatchObject([{ amount: 8 }])
+})
+
+test('one whose submission never arrived is not bought behind its back', async () => {
+  const { cloud, call, task, until } = await submitShot('submit-video', { kind: 'cut', when: 'before' })
+  await until('failed')
+  await call('list_generation_tasks')
+  await until('failed')
+  expect([task().error, cloud.ledger.charges]).toEqual([expect.stringContaining('[CLOUD_TASK_NOT_SUBMITTED]'), []])
+})
