@@ -14,7 +14,7 @@ import { CloudGenerationError, hasCode, isTransientCloudHttpError, isUnanswered 
 import { logCloudHttp, safeCloudLogUrl } from '../api/http-log'
 import { isLoopbackHost } from '../cloud-config'
 import type { CloudProgress } from '../tasks/cloud-progress'
-import { downloadCloudMedia, isPassingStatus } from './download-media'
+import { downloadCloudMedia, isPassingStatus, Transfer } from './download-media'
 import { type GeneratedAssetReference, readMeasure, type ResultKind } from './generated-assets'
 import type { MediaRoutes } from './media-routes'
 
@@ -37,18 +37,21 @@ export interface DeliveredAsset {
 }
 
 const MAX_BYTES: Record<ResultKind, number> = { image: 40 * 1024 ** 2, video: 1024 ** 3 }
-const DOWNLOAD_TIMEOUT_MS = 300_000
 const SAME_ADDRESS_INTERVAL_MS = 60_000
 const EXHAUSTED =
   'The generated result could not be recovered within the recovery window. Generate again to create a new task; normal generation charges apply.'
 const NOT_FOUND =
   'The original generated result is unavailable after refreshing its download URL. It may have expired or be temporarily unavailable.'
 
-/** Fills the file with a checked result. The service may still be copying that into its storage, so this keeps at it for ten minutes. */
+/**
+ * Fills the file with a checked result. The service may still be copying that into its storage, and the line may be slow, so this
+ * keeps at it until nothing new has arrived for ten minutes.
+ */
 export async function downloadGeneratedTaskAsset(delivery: Delivery): Promise<DeliveredAsset> {
-  const { client, emit, taskId, asset } = delivery
-  const startedAtMs = Date.now()
-  const remainingMs = () => resolveCloudAssetDeliveryRemainingMs({ startedAtMs, nowMs: Date.now() })
+  const { client, emit, taskId, asset, file, kind } = delivery
+  const transfer = new Transfer(file, MAX_BYTES[kind])
+  const deliveryWindow = () => ({ startedAtMs: transfer.advancedAt, nowMs: Date.now() })
+  const remainingMs = () => resolveCloudAssetDeliveryRemainingMs(deliveryWindow())
   let tried = { url: '', againAt: 0 }
   let lastFailure: CloudGenerationError | undefined
   let notFoundCount = 0
@@ -60,7 +63,7 @@ export async function downloadGeneratedTaskAsset(delivery: Delivery): Promise<De
       isInStorage = uploadStatus === 'uploaded'
       if (remainingMs() > 0 && (url !== tried.url || Date.now() >= tried.againAt)) {
         tried = { url, againAt: Date.now() + SAME_ADDRESS_INTERVAL_MS }
-        const sentType = await downloadAsset(delivery, url, Math.min(DOWNLOAD_TIMEOUT_MS, remainingMs()))
+        const sentType = await downloadAsset(delivery, url, transfer)
         const mimeType = sentType ?? told.mimeType ?? asset.contentType
         assertDownloadedGeneratedAsset(delivery, mimeType)
         return { ...told, mimeType }
@@ -77,7 +80,7 @@ export async function downloadGeneratedTaskAsset(delivery: Delivery): Promise<De
     }
     emit({ stage: 'waiting_for_service', taskId, providerStatus: isInStorage ? 'asset_download_retry' : 'asset_backup_pending' })
     const retryIntervalMs = client.config.degradedPollIntervalMs
-    await client.pause(resolveCloudAssetDeliveryRetryDelay({ startedAtMs, nowMs: Date.now(), retryIntervalMs }) ?? 0)
+    await client.pause(resolveCloudAssetDeliveryRetryDelay({ ...deliveryWindow(), retryIntervalMs }) ?? 0)
   }
 
   // Having been offline doesn't mean that the result is lost and must be bought again.
@@ -110,11 +113,11 @@ async function getTaskAssetSignedUrl(client: CloudGenerationClient, taskId: stri
 }
 
 /** Gives the type that the storage named. The storage gets none of the service's headers. */
-async function downloadAsset({ client, routes, kind, file }: Delivery, address: string, timeoutMs: number): Promise<string | null> {
+async function downloadAsset({ client, routes }: Delivery, address: string, transfer: Transfer): Promise<string | null> {
   const { baseUrl, proxyMode } = client.config
-  const [url, maxBytes, code] = [normalizeSignedAssetUrl(address, baseUrl), MAX_BYTES[kind], 'CLOUD_ASSET_DOWNLOAD_FAILED']
-  logCloudHttp('request', 'GET', safeCloudLogUrl(url.href), { params: { maxBytes } })
-  const { status, mimeType } = await downloadCloudMedia(url, { routes, proxyMode, file, maxBytes, timeoutMs }).catch((error: unknown) => {
+  const [url, code] = [normalizeSignedAssetUrl(address, baseUrl), 'CLOUD_ASSET_DOWNLOAD_FAILED']
+  logCloudHttp('request', 'GET', safeCloudLogUrl(url.href), { params: { maxBytes: transfer.maxBytes } })
+  const { status, mimeType } = await downloadCloudMedia(url, { routes, proxyMode, transfer }).catch((error: unknown) => {
     if (error instanceof CloudGenerationError) throw error
     const message = `Generated media could not be downloaded from cloud storage: ${failureMessage(error)}`
     throw new CloudGenerationError(message, { code, retryable: true })

@@ -11,21 +11,23 @@ import type { MediaRoutes } from './media-routes'
 export interface CloudMediaDownload {
   routes: MediaRoutes
   proxyMode: CloudProxyMode
-  /** Holds the whole body afterwards, when the status is 200. */
-  file: Pick<IncomingFile, 'sizeBytes' | 'append' | 'clear'>
-  maxBytes: number
-  timeoutMs: number
+  /** Its file holds the whole body afterwards, when the status is 200. */
+  transfer: Transfer
 }
 
+type BodyFile = Pick<IncomingFile, 'sizeBytes' | 'append' | 'clear'>
+
 const LAST_ATTEMPT = 3
+const BRISK = { slowWindowMs: 10_000, minBytesPerSecond: 32_768 }
+/** In place of a time limit, under which a large result would never arrive over a slow line. */
+const BARELY_MOVING = { slowWindowMs: 300_000, minBytesPerSecond: 1024 }
 const STRONG_TAG = /^"[^"\r\n]+"$/
 
 /** Tries three times, by turns over the ways that there are, and goes on where it broke off when the server can vouch for that. */
 export async function downloadCloudMedia(url: URL, download: CloudMediaDownload): Promise<{ status: number; mimeType: string | null }> {
-  const { routes, proxyMode, file } = download
-  const signal = AbortSignal.timeout(Math.max(1, download.timeoutMs))
-  const sessions = await routes.choose(url, proxyMode, signal)
-  const transfer = new Transfer(url, download, signal)
+  const { routes, proxyMode, transfer } = download
+  const { file } = transfer
+  const sessions = await routes.choose(url, proxyMode)
   const startedAt = Date.now()
   const log = (event: string, facts: object) =>
     console.info(`[TovanStudio][network] ${event}`, JSON.stringify({ origin: url.origin, ...facts, elapsedMs: Date.now() - startedAt }))
@@ -33,7 +35,7 @@ export async function downloadCloudMedia(url: URL, download: CloudMediaDownload)
   for (let attempt = 1; ; attempt += 1) {
     const session = sessions[(attempt - 1) % sessions.length]!
     try {
-      const { statusCode: status, mimeType } = await transfer.attempt(session, attempt < LAST_ATTEMPT)
+      const { statusCode: status, mimeType } = await transfer.attempt(url, session, attempt < LAST_ATTEMPT)
       if (isBody(status)) {
         log('media-download-complete', { bytes: file.sizeBytes, attempts: attempt, resumed: status === 206 })
         if (proxyMode === 'auto') routes.remember(url, session)
@@ -42,11 +44,11 @@ export async function downloadCloudMedia(url: URL, download: CloudMediaDownload)
       if (attempt === LAST_ATTEMPT || !isPassingStatus(status)) return { status, mimeType }
       throw new Error(`Media HTTP ${status}.`)
     } catch (error) {
-      if (signal.aborted || hasCode(error, 'CLOUD_ASSET_STORE_FAILED')) throw error
+      if (hasCode(error, 'CLOUD_ASSET_STORE_FAILED')) throw error
       routes.forget(url)
       log('media-download-attempt-failed', { attempt, receivedBytes: file.sizeBytes, canResume: transfer.canResume })
       if (attempt === LAST_ATTEMPT) throw error
-      await sleep(250 * attempt, undefined, { signal })
+      await sleep(250 * attempt)
     }
   }
 }
@@ -60,38 +62,39 @@ export function throwStoreFailure(error: unknown): never {
   throw new CloudGenerationError(failureMessage(error), { code: 'CLOUD_ASSET_STORE_FAILED', retryable: true })
 }
 
-/** What is known of the body between attempts. */
-class Transfer {
-  readonly #url: URL
-  readonly #download: CloudMediaDownload
-  readonly #signal: AbortSignal
+/** What is known of the body between attempts, also when they go to freshly signed addresses. */
+export class Transfer {
+  readonly file: BodyFile
+  readonly maxBytes: number
+  /** When the file last got further than ever. Fetching the same bytes again is no advance. */
+  advancedAt = Date.now()
+  #furthestBytes = 0
   /** Without it, what was received may belong to another body. */
   #entityTag: string | null = null
   #totalBytes: number | null = null
   #asksUnencoded = true
 
-  constructor(url: URL, download: CloudMediaDownload, signal: AbortSignal) {
-    this.#url = url
-    this.#download = download
-    this.#signal = signal
+  constructor(file: BodyFile, maxBytes: number) {
+    this.file = file
+    this.maxBytes = maxBytes
   }
 
   get canResume(): boolean {
-    return this.#entityTag !== null && this.#download.file.sizeBytes > 0
+    return this.#entityTag !== null && this.file.sizeBytes > 0
   }
 
   /** The last attempt puts up with a slow line. */
-  async attempt(session: NetworkSession, wantsSpeed: boolean): Promise<MediaResponse> {
-    const { file, maxBytes } = this.#download
+  async attempt(url: URL, session: NetworkSession, wantsSpeed: boolean): Promise<MediaResponse> {
+    const { file, maxBytes } = this
     if (!this.canResume) await this.#startOver()
     const headers = {
       ...(this.#asksUnencoded && { 'Accept-Encoding': 'identity' }),
       ...(this.#entityTag && { Range: `bytes=${file.sizeBytes}-`, 'If-Range': this.#entityTag }),
     }
-    const floor = wantsSpeed && { slowWindowMs: 10_000, minBytesPerSecond: 32_768 }
-    const options = { session, userAgent: 'TovanStudio/0.1', headers, signal: this.#signal, timeoutMs: 15_000, maxBytes, ...floor }
+    const floor = wantsSpeed ? BRISK : BARELY_MOVING
+    const options = { session, userAgent: 'TovanStudio/0.1', headers, timeoutMs: 15_000, maxBytes, ...floor }
     try {
-      return await openMediaDownload(this.#url.href, options, (response, body) => this.#receive(response, body))
+      return await openMediaDownload(url.href, options, (response, body) => this.#receive(response, body))
     } catch (error) {
       if (isDecodingFailure(error)) this.#asksUnencoded = false
       throw error
@@ -99,8 +102,9 @@ class Transfer {
   }
 
   async #receive(response: MediaResponse, body: AsyncIterable<Uint8Array>): Promise<MediaResponse> {
-    const { file, maxBytes } = this.#download
-    if (response.statusCode !== 206) await this.#startOver()
+    const { file, maxBytes } = this
+    // An address that has expired, or a busy server, says nothing against what has arrived. A range that is refused does.
+    if (response.statusCode === 200 || response.statusCode === 416) await this.#startOver()
     if (!isBody(response.statusCode)) return response
     const isPlain = (response.contentEncoding ?? 'identity') === 'identity'
     if (response.statusCode === 200) this.#totalBytes = isPlain ? response.contentLength : null
@@ -114,14 +118,17 @@ class Transfer {
     for await (const chunk of body) {
       if (file.sizeBytes + chunk.byteLength > allowedBytes) await this.#refuse('Media body exceeds the declared size.')
       await file.append(chunk).catch(throwStoreFailure)
+      if (file.sizeBytes > this.#furthestBytes) [this.#furthestBytes, this.advancedAt] = [file.sizeBytes, Date.now()]
     }
     if (file.sizeBytes === 0 || file.sizeBytes !== (this.#totalBytes ?? file.sizeBytes)) throw new Error('Incomplete media body.')
+    // A whole body that fails its check has no rest to ask for.
+    this.#entityTag = null
     return response
   }
 
   /** Null unless the answer is exactly the rest of the same body. */
   #readResumedTotal({ contentRange, contentLength, etag }: MediaResponse): number | null {
-    const received = this.#download.file.sizeBytes
+    const received = this.file.sizeBytes
     const [first, last, total = 0] =
       /^bytes (\d+)-(\d+)\/(\d+)$/
         .exec(contentRange ?? '')
@@ -139,7 +146,7 @@ class Transfer {
   async #startOver(): Promise<void> {
     this.#entityTag = null
     this.#totalBytes = null
-    await this.#download.file.clear().catch(throwStoreFailure)
+    await this.file.clear().catch(throwStoreFailure)
   }
 }
 

@@ -18,7 +18,7 @@ export class MediaRoutes {
   }
 
   /** The sessions in the order in which to try them. */
-  async choose(url: URL, mode: CloudProxyMode, signal: AbortSignal): Promise<NetworkSession[]> {
+  async choose(url: URL, mode: CloudProxyMode): Promise<NetworkSession[]> {
     const { direct, system } = this.#proxy.getMediaDownloadSessions()
     if (mode !== 'auto') return [mode === 'direct' ? direct : system]
     const beginningWith = (first: NetworkSession | undefined) => (first === direct ? [direct, system] : [system, direct])
@@ -26,7 +26,7 @@ export class MediaRoutes {
     if (kept && kept.expiresAt > Date.now() && [direct, system].includes(kept.session)) return beginningWith(kept.session)
     const proxy = await withAbort(system.resolveProxy(url.href), AbortSignal.timeout(2000)).catch(() => null)
     if (proxy === 'DIRECT') return [system]
-    const winner = await findFaster(url, [direct, system], signal)
+    const winner = await findFaster(url, [direct, system])
     if (winner) this.remember(url, winner)
     return beginningWith(winner)
   }
@@ -42,13 +42,13 @@ export class MediaRoutes {
   }
 }
 
-async function findFaster(url: URL, sessions: NetworkSession[], signal: AbortSignal): Promise<NetworkSession | undefined> {
+async function findFaster(url: URL, sessions: NetworkSession[]): Promise<NetworkSession | undefined> {
   const decided = new AbortController()
   async function probe(session: NetworkSession) {
     const { data } = await downloadWithNetworkSession(url.href, {
       session,
       headers: { Range: `bytes=0-${PROBE_BYTES - 1}`, 'Accept-Encoding': 'identity' },
-      signal: AbortSignal.any([signal, decided.signal]),
+      signal: decided.signal,
       timeoutMs: 4000,
       absoluteTimeoutMs: 6000,
       maxBytes: PROBE_BYTES,

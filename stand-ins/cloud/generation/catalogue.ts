@@ -31,6 +31,7 @@ export class Catalogue {
   readonly models: ListedModel[] = [
     { id: 'image-model-1', name: 'Image Standard', kind: 'image_generation', prices: { '1K': 2, '2K': 3, '4K': 5 } },
     { id: 'image-model-youchuan-8-2', name: 'Image Quartet', kind: 'image_generation', prices: { '1K': 8, '2K': 12 }, payRateBps: 7500 },
+    { id: 'image-upscale-mediakit', name: 'Image Upscaler', kind: 'image_generation', prices: { '2K': 1, '4K': 3 }, kwargs: UPSCALES },
     { id: 'image-upscale-ruvuvedu', name: 'Image Enhancer', kind: 'image_generation', prices: { '2K': 1, '4K': 2 }, kwargs: UPSCALES },
     {
       id: 'image-upscale-topaz',
@@ -47,6 +48,7 @@ export class Catalogue {
       ...{ prices: { '480p': 4, '720p': 8 }, maxSeconds: 30, billsInputVideo: true },
     },
     { id: 'video-upscale-ruvuvedu', name: 'Video Enhancer', kind: 'video_generation', prices: { '1080p': 1 }, maxSeconds: 600 },
+    { id: 'video-upscale-topaz', name: 'Video Enlarger', kind: 'video_generation', prices: { '1080p': 2 }, maxSeconds: 600 },
     { id: 'script-model-1', name: 'Script Writer', kind: 'script_generation', prices: { call: 5 } },
   ]
   #revision = 1

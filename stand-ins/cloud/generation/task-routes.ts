@@ -5,7 +5,7 @@ import { priceChanged, tariffPriceOf } from './catalogue'
 import { type GenerationDesk, taskPath } from './generation-desk'
 import { describeTask, isRunning } from './tasks'
 
-/** Steps: "capabilities", "prepare", "preflight", "quote", "poll", "recovery", "close", "cancel". */
+/** Steps: "capabilities", "prepare", "preflight", "quote", "poll", "resume", "recovery", "close", "cancel". */
 export function taskRoutes({ accounts, catalogue, tasks, blockedTerms }: GenerationDesk): Route[] {
   return [
     { method: 'GET', path: '/v1/capabilities', step: 'capabilities', answer: () => ({ json: catalogue.describe() }) },
@@ -54,6 +54,12 @@ export function taskRoutes({ accounts, catalogue, tasks, blockedTerms }: Generat
         await tasks.poll(task)
         return { json: await describeTask(task) }
       },
+    },
+    {
+      method: 'POST',
+      path: taskPath('/resume'),
+      step: 'resume',
+      answer: (request) => ({ json: { enqueued: isRunning(tasks.of(request)) } }),
     },
     {
       method: 'GET',
