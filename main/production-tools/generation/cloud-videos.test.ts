@@ -10,7 +10,7 @@ async function submitShot(step: string, fault: Fault, times = 1) {
   const { projectId, shotIds, canvas } = await createFilm()
   const [shotId] = shotIds
   cloud.faults.at(step, fault, { times })
-  const request = { shotId, prompt: 'Gulls rise', generationMode: 'cloud', resolution: '480p', durationSeconds: 4 }
+  const request = { projectId, shotId, prompt: 'Gulls rise', generationMode: 'cloud', resolution: '480p', durationSeconds: 4 }
   await call('submit_video_generation', request)
   const task = () => store.tasks.listGenerationTasks({ kind: 'video' })[0]!
   const until = (status: string) => vi.waitUntil(() => task().status === status, { timeout: 20_000 })
@@ -41,4 +41,13 @@ test('one whose submission never arrived is not bought behind its back', async (
   await call('list_generation_tasks')
   await until('failed')
   expect([task().error, cloud.ledger.charges]).toEqual([expect.stringContaining('[CLOUD_TASK_NOT_SUBMITTED]'), []])
+})
+
+test('the price that was prepared for a reference video is the one that the service quotes', async () => {
+  const { cloud, store, provider, addClip } = await openTestCloud()
+  const { call } = await openTestTools({ store, cloud: provider })
+  const referenceMedia = [{ blobHash: await addClip(4), mediaKind: 'video' }]
+  const request = { prompt: 'Gulls rise', generationMode: 'cloud', resolution: '480p', durationSeconds: 4, referenceMedia }
+  const { generationSource } = await call('generate_video', { ...request, modelId: 'video-model-seedance-2-5' })
+  expect([generationSource.maxCredits, cloud.ledger.charges[0]!.amount]).toEqual([24, 24])
 })

@@ -1,7 +1,9 @@
 import { randomUUID } from 'node:crypto'
+import { CLOUD_TRANSPORT_CODES } from '#schema/canvas/generation-state/cloud-task-recovery'
+import { normalizeGenerationError } from '#schema/generation/generation-error'
 import type { ProgressListener } from '#schema/generation/progress'
 import type { JsonRecord } from '#schema/record-reading'
-import type { LocalGenerationTask } from '#schema/records/generation-task'
+import { CLOUD_TASK_RECOVERY_REQUIRED, type LocalGenerationTask } from '#schema/records/generation-task'
 import type { LocalStore } from '../../store'
 import type { NodeTarget } from '../canvas/project-canvas'
 import { type NodeRun, showFailure, showProgress, showResult } from '../canvas/task-node'
@@ -38,12 +40,22 @@ function toSubmission(store: LocalStore, generation: ShownGeneration): Generatio
     input: toPlainJson(generation.input),
     onQueued: (taskId) => target && onCanvas(() => generation.queue(target, taskId)),
     execute: (report, taskId) =>
-      followOnNode(store, target && { ...target, kind, taskId }, (show) =>
-        generation.generate((event) => {
-          if (event.taskId) report(event.taskId, event.providerStatus === 'failed')
-          show(event)
-        }, taskId),
-      ),
+      followOnNode(store, target && { ...target, kind, taskId }, async (show) => {
+        let isCollectable = false
+        try {
+          return await generation.generate((event) => {
+            if (event.taskId) {
+              report(event.taskId, event.providerStatus === 'failed')
+              isCollectable = kind === 'video' && event.provider === 'cloud' && event.providerStatus !== 'failed'
+            }
+            show(event)
+          }, taskId)
+        } catch (cause) {
+          // The cloud may have a paid video that only the network kept from arriving. By that text a sweep knows to fetch it.
+          const isCutOff = isCollectable && CLOUD_TRANSPORT_CODES.has(normalizeGenerationError(cause).code)
+          throw isCutOff ? new Error(CLOUD_TASK_RECOVERY_REQUIRED, { cause }) : cause
+        }
+      }),
   }
 }
 

@@ -19,7 +19,8 @@ export function videoGeneration(
 ): ShownGeneration {
   return {
     ...onVideoNode(store, prepared),
-    input: prepared,
+    // A video that is collected later gets its generation source from the task.
+    input: { ...prepared, generationSource: toVideoRequest(prepared).generationSource },
     generate: (onProgress, runId) =>
       capabilityService.generateVideo({ ...completeFromWorld(store, prepared), promptShape, runId }, onProgress),
   }

@@ -7,7 +7,7 @@ export type CloudTaskRecoveryPhase = 'available' | 'delivering' | 'confirming'
 /** Nothing will come of the task any more. */
 const HOPELESS_CODES: ReadonlySet<string> = new Set(['GENERATION_CANCELED_BEFORE_SUBMISSION', 'PROVIDER_RECOVERY_EXHAUSTED'])
 /** Only the way to the cloud or to the disk was interrupted. */
-const TRANSPORT_CODES: ReadonlySet<string> = new Set([
+export const CLOUD_TRANSPORT_CODES: ReadonlySet<string> = new Set([
   'CLOUD_NETWORK_ERROR',
   'CLOUD_REQUEST_TIMEOUT',
   'GENERATION_SUBMISSION_BUSY',
@@ -22,7 +22,7 @@ const CONFIRMING = ['recovering', 'task_submission_retry', 'task_status_retry']
 export function isRetryableCloudMediaCompletionFailure(data: JsonRecord): boolean {
   const { code, providerStatus } = readTask(data)
   if (data.status !== 'failed' || !hasCloudTask(data) || isOver(data) || code === 'CLOUD_GENERATION_ASSET_MISSING') return false
-  return data.generationRetryable === true || TRANSPORT_CODES.has(code) || ['recovering', 'succeeded'].includes(providerStatus)
+  return data.generationRetryable === true || CLOUD_TRANSPORT_CODES.has(code) || ['recovering', 'succeeded'].includes(providerStatus)
 }
 
 /** Undefined when there is nothing to recover. */
@@ -43,7 +43,7 @@ export function getCloudTaskRecoveryPhase(data: JsonRecord): CloudTaskRecoveryPh
 export function claimCloudReconnectRecovery(data: JsonRecord, runKey: string, epoch: number, claims: Map<string, number>): boolean {
   if (epoch <= 0 || claims.get(runKey) === epoch || !isRetryableCloudMediaCompletionFailure(data)) return false
   const code = data.generationErrorCode
-  const wasOffline = typeof code === 'string' && TRANSPORT_CODES.has(code) && code !== 'CLOUD_ASSET_STORE_FAILED'
+  const wasOffline = typeof code === 'string' && CLOUD_TRANSPORT_CODES.has(code) && code !== 'CLOUD_ASSET_STORE_FAILED'
   if (!wasOffline && readTask(data).providerStatus !== 'recovering') return false
   claims.set(runKey, epoch)
   return true
