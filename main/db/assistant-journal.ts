@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { Database, Statement } from 'better-sqlite3'
 import { canonicalJson } from '#schema/canonical-json'
-import { clamp, type JsonRecord } from '#schema/record-reading'
+import { clamp, isRecord, type JsonRecord } from '#schema/record-reading'
 import type { AssistantOperation, AssistantSpendingLimits, AssistantUsage } from '#schema/records/assistant-journal'
 import { sha256Hex } from './content-fingerprint'
 import { evidenceValue } from './secret-redaction'
@@ -68,19 +68,29 @@ export class AssistantJournal {
   put(value: unknown): string {
     const json = encode(value)
     const id = sha256Hex(json)
-    this.#change(
-      'INSERT OR IGNORE INTO local_assistant_evidence (id, conversation_id, payload_json, created_at) VALUES (@id, @conversation, @json, @now)',
-      { id, json },
-    )
+    this.#insertEvidence(id, json)
     return id
   }
 
+  /** As `put`, for a list that grows, such as a history: what it shares at its start with an earlier one is not stored again. */
+  putList(items: readonly unknown[]): string {
+    const links = [{ id: sha256Hex('[]'), json: '[]' }]
+    for (const lastItem of items) {
+      const json = encode({ earlierItems: links.at(-1)!.id, lastItem })
+      links.push({ id: sha256Hex(json), json })
+    }
+    // From the end, until one is there already.
+    this.atomic(() => links.toReversed().every(({ id, json }) => this.#insertEvidence(id, json)))
+    return links.at(-1)!.id
+  }
+
   read(id: string): unknown {
-    const found = this.#payloads('SELECT payload_json FROM local_assistant_evidence WHERE conversation_id = @conversation AND id = @id', {
-      id,
-    })
-    if (found.length === 0) throw new Error('AGENT_EVIDENCE_UNAVAILABLE')
-    return found[0]
+    const items: unknown[] = []
+    let evidence = this.#readEvidence(id)
+    for (; isRecord(evidence) && typeof evidence.earlierItems === 'string'; evidence = this.#readEvidence(evidence.earlierItems)) {
+      items.push(evidence.lastItem)
+    }
+    return items.length > 0 ? items.reverse() : evidence
   }
 
   operations(requestId: string): AssistantOperation[] {
@@ -208,6 +218,22 @@ export class AssistantJournal {
       )
       if (changed) this.append('budget.settled', settlement)
     })
+  }
+
+  /** Whether it is new. */
+  #insertEvidence(id: string, json: string): boolean {
+    return this.#change(
+      'INSERT OR IGNORE INTO local_assistant_evidence (id, conversation_id, payload_json, created_at) VALUES (@id, @conversation, @json, @now)',
+      { id, json },
+    )
+  }
+
+  #readEvidence(id: string): unknown {
+    const found = this.#payloads('SELECT payload_json FROM local_assistant_evidence WHERE conversation_id = @conversation AND id = @id', {
+      id,
+    })
+    if (found.length === 0) throw new Error('AGENT_EVIDENCE_UNAVAILABLE')
+    return found[0]
   }
 
   #rows<Row>(sql: string, values: object = {}): Row[] {

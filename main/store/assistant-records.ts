@@ -22,7 +22,7 @@ export class AssistantRecords {
       if (!isSameUser || this.#findProjectId(conversationId) !== projectId) throw new Error('AGENT_ACCESS_CHANGED')
     }
     checkAccess()
-    return new AssistantJournal(this.#core.db, conversationId, { checkAccess, write: (work) => this.#core.write(work, 'none') })
+    return new AssistantJournal(this.#core.db, conversationId, { checkAccess, write: (work) => this.#core.writeTogether(work) })
   }
 
   assistantConversationProject(conversationId: string): string {

@@ -40,6 +40,8 @@ interface Operation {
 interface OpenWrite {
   changes: AnnouncedChange[]
   syncRequests: SyncRequest[]
+  /** Nobody has asked the workspace folder for the write that joins next. */
+  isUnasked?: boolean
 }
 
 /** What all parts of the store share: the open database, whose content may be seen, and the way every write takes. */
@@ -197,6 +199,7 @@ export class StoreCore {
    * work joins that one: the outer write has asked, and commits and tells for both.
    */
   write<Result>(work: () => Result, guard?: WriteGuard): Result {
+    if (this.#write?.isUnasked) return this.#askAndJoinWrite(this.#write, work, guard)
     if (this.#write) return this.#joinWrite(this.#write, work)
     this.#assertMayWrite(guard)
     const write: OpenWrite = { changes: [], syncRequests: [] }
@@ -212,6 +215,15 @@ export class StoreCore {
     })()
     for (const change of mergeChanges(write.changes)) this.#announce(change)
     return result
+  }
+
+  /** One transaction around writes of which each asks the workspace folder as it would alone. */
+  writeTogether<Result>(work: () => Result): Result {
+    if (this.#write) return this.#joinWrite(this.#write, work)
+    return this.write(() => {
+      this.#write!.isUnasked = true
+      return work()
+    }, 'none')
   }
 
   /**
@@ -293,6 +305,16 @@ export class StoreCore {
   #enqueueSync(request: SyncRequest): void {
     if (this.#write) this.#write.syncRequests.push(request)
     else this.write(() => this.#enqueueSync(request), 'none')
+  }
+
+  #askAndJoinWrite<Result>(write: OpenWrite, work: () => Result, guard?: WriteGuard): Result {
+    this.#assertMayWrite(guard)
+    write.isUnasked = false
+    try {
+      return this.#joinWrite(write, work)
+    } finally {
+      write.isUnasked = true
+    }
   }
 
   /** What a failed part of a write announced and queued goes with its rows, when the outer write catches the failure. */
