@@ -9,6 +9,7 @@ import {
   refreshRemovedEntities,
   spareWorkingNodes,
 } from './canvas-history-patch'
+import { rebaseStoryboardPatch } from './storyboard-history'
 
 export interface CanvasHistoryState {
   canUndo: boolean
@@ -120,8 +121,9 @@ function estimateLength(value: unknown): number {
 function step(from: HistoryEntry[], to: HistoryEntry[], document: CanvasDocument, direction: 'undo' | 'redo'): CanvasDocument | undefined {
   const entry = from.pop()
   if (!entry) return undefined
-  to.push({ ...entry, patch: refreshRemovedEntities(entry.patch, document, direction) })
-  return applyCanvasHistoryPatch(document, spareWorkingNodes(entry.patch, document, direction), direction)
+  const patch = entry.kind === 'script.update' ? rebaseStoryboardPatch(entry.patch, document, direction) : entry.patch
+  to.push({ ...entry, patch: refreshRemovedEntities(patch, document, direction) })
+  return applyCanvasHistoryPatch(document, spareWorkingNodes(patch, document, direction), direction)
 }
 
 function canMergeHistoryEntry(entry: HistoryEntry, commit: CanvasHistoryCommit, now: number): boolean {

@@ -18,7 +18,7 @@ type EntityChange =
   | { kind: 'remove'; id: string; index: number; before: Entity }
   | { kind: 'update'; id: string; changes: PropertyChange[] }
 
-interface PropertyChange {
+export interface PropertyChange {
   /** The keys from the entity down to the value. */
   path: string[]
   before: PropertyState
@@ -160,7 +160,7 @@ function applyPropertyChanges(entity: Entity, changes: readonly PropertyChange[]
   return { ...next, ...('updatedAt' in next ? { updatedAt: new Date().toISOString() } : {}) } as Entity
 }
 
-function readPath(record: JsonRecord, path: readonly string[]): unknown {
+export function readPath(record: JsonRecord, path: readonly string[]): unknown {
   return path.reduce<unknown>((value, key) => (isRecord(value) ? readProperty(value, key) : undefined), record)
 }
 
@@ -178,11 +178,11 @@ function readProperty(record: JsonRecord, key: string): unknown {
 }
 
 /** A key without a value is lost when a document is stored, so it counts as absent. */
-function copyState(value: unknown): PropertyState {
+export function copyState(value: unknown): PropertyState {
   return value === undefined ? { exists: false } : { exists: true, value: copyJsonValue(value) }
 }
 
-function stateValue(state: PropertyState): unknown {
+export function stateValue(state: PropertyState): unknown {
   return state.exists ? state.value : undefined
 }
 

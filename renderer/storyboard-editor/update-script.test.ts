@@ -1,0 +1,94 @@
+import { expect, test } from 'vitest'
+import { asNode } from '#schema/canvas/node-data'
+import { createSampleWindow } from '#schema/canvas/sample-canvas'
+import type { GeneratedScript } from '#schema/production/generated-script'
+import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
+import { deleteShot, planShotMerge } from '#schema/scripts/shot-arrangement'
+import { updateShot } from '#schema/scripts/shot-updates'
+import { attachSingleShotTimeline } from '#schema/scripts/timeline-segment'
+import {
+  applyOptimizedScriptShotPrompt,
+  createUserScriptShotFinalPromptUpdate,
+} from '#schema/workflows/script-prompts/final-prompt-changes'
+import { createTestEditor } from '../workbench/editor/test-editor'
+import { type ScriptEdit, updateScript } from './update-script'
+
+const mergeShots = (targetId: string, sourceId: string) => (script: GeneratedScript) =>
+  planShotMerge(script, { targetId, sourceId }, () => 'new')!.script
+
+function openCanvas() {
+  const rows = [1, 2, 3, 4].map((index) => createSampleShot({ index, visualDescription: `Picture ${index}`, lightingMood: 'Dusk' }))
+  const shots = rows.map((row) => attachSingleShotTimeline(row))
+  const source = { sourceScriptWindowId: 'script', sourceScriptShotId: 'shot-1', sourceScriptShotIndex: 1 }
+  const editor = createTestEditor({
+    windows: [
+      createSampleWindow({ id: 'script', type: 'script', data: { script: createSampleScript(shots, { editorialShots: rows }) } }),
+      createSampleWindow({ id: 'video', type: 'video-generation', data: { ...source, status: 'complete', promptSource: 'script' } }),
+    ],
+  })
+  const read = () => asNode(editor.documentRef.current.windows[0], 'script')!.data.script!
+  const write = (script: GeneratedScript) => editor.updateScriptNodeScriptWithoutHistory('script', script)
+  function changeShot(shotId: string, change: (shot: GeneratedScript['shots'][number]) => GeneratedScript['shots'][number]) {
+    write({ ...read(), shots: read().shots.map((shot) => (shot.id === shotId ? change(shot) : shot)) })
+  }
+  return {
+    editor,
+    read,
+    write,
+    readVideo: () => editor.documentRef.current.windows[1]!.data,
+    edit: (edit: ScriptEdit) => updateScript(editor, 'script', edit),
+    compose: (shotId: string) => changeShot(shotId, (shot) => applyOptimizedScriptShotPrompt(shot, { prompt: 'Paid for.' }, read())),
+    type: (shotId: string, text: string) => changeShot(shotId, (shot) => ({ ...shot, ...createUserScriptShotFinalPromptUpdate(text) })),
+  }
+}
+
+const paid = (finalPromptStatus: string) => ({ finalPrompt: expect.stringContaining('Paid for.'), finalPromptStatus })
+
+test('a deletion is undone and redone whole, and a prompt that arrived meanwhile stays ready', () => {
+  const { editor, read, readVideo, edit, compose } = openCanvas()
+  edit((script) => deleteShot(script, 'shot-1'))
+  compose('shot-4')
+  editor.undo()
+  expect(read().shots).toMatchObject([{ id: 'shot-1' }, { index: 2 }, { index: 3 }, { index: 4, ...paid('ready') }])
+  expect(read().editorialShots).toHaveLength(4)
+  expect(readVideo()).toMatchObject({ sourceScriptShotId: 'shot-1' })
+  expect(readVideo().sourceScriptShotMissing).toBeUndefined()
+
+  compose('shot-3')
+  editor.redo()
+  expect(read().shots).toMatchObject([{ id: 'shot-2' }, paid('ready'), paid('ready')])
+  expect(readVideo()).toMatchObject({ sourceScriptShotId: 'shot-1', sourceScriptShotMissing: true })
+})
+
+test('prompts that were composed from an undone text are kept as out of date, until it is redone', () => {
+  const { editor, read, edit, compose } = openCanvas()
+  edit((script) => updateShot(script, 'shot-1', () => ({ lightingMood: 'Noon' })))
+  for (const shotId of ['shot-1', 'shot-2', 'shot-4']) compose(shotId)
+  const composed = read()
+  editor.undo()
+  expect(read().shots).toMatchObject([{ lightingMood: 'Dusk', ...paid('stale') }, paid('stale'), {}, paid('ready')])
+  expect(read().editorialShots?.[0]).toMatchObject({ lightingMood: 'Dusk' })
+  editor.redo()
+  expect(read()).toEqual(composed)
+})
+
+test("an undone merge brings back the units' own prompts, and redo that of the merged one", () => {
+  const { editor, read, edit, type } = openCanvas()
+  type('shot-1', 'Alone.')
+  edit(mergeShots('shot-1', 'shot-2'))
+  type('shot-1', 'Together.')
+  editor.undo()
+  expect(read().shots).toMatchObject([{ finalPrompt: 'Alone.', finalPromptStatus: 'ready' }, { id: 'shot-2' }, {}, {}])
+  editor.redo()
+  expect(read().shots).toMatchObject([{ finalPrompt: 'Together.', finalPromptStatus: 'ready' }, {}, {}])
+})
+
+test('nothing of an edit is undone once the shots have been grouped anew', () => {
+  const { editor, read, readVideo, edit, write } = openCanvas()
+  edit((script) => deleteShot(script, 'shot-1'))
+  write(mergeShots('shot-3', 'shot-4')(read()))
+  const regrouped = read()
+  editor.undo()
+  expect(read()).toEqual(regrouped)
+  expect(readVideo()).toMatchObject({ sourceScriptShotId: 'shot-1', sourceScriptShotMissing: true })
+})
