@@ -38,11 +38,16 @@ test('a checkout page opens three windows at most, and a return page closes them
   await open('/pay')
   const payment = windows.all()[1]!
   const openPopUp = () => payment.evaluate(`void open('/pay')`, { userGesture: true })
-  for (const count of [3, 4, 5]) {
+  let isRefused = false
+  payment.on('window-refused', () => (isRefused = true))
+  // Those of a burst are asked about before the first of them is there to be counted.
+  await Promise.all(Array.from({ length: 6 }, openPopUp))
+  await vi.waitFor(async () => {
     await openPopUp()
-    await expectWindows(count)
-  }
+    expect(isRefused).toBe(true)
+  }, 20_000)
   await Promise.all([new Promise((resolve) => payment.on('window-refused', resolve)), openPopUp()])
+  expect(windows.all()).toHaveLength(5)
 
   await payment.evaluate(`void setTimeout(() => location.assign('/v1/billing/stripe/return/cancel'))`)
   await expectWindows(1)

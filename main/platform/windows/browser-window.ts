@@ -62,7 +62,8 @@ export class BrowserWindow implements AppWindow {
   #shown = false
   #pageGone = false
   #whenKilled: (() => void) | undefined
-  #permits = 0
+  /** The addresses of the windows that the page was allowed to open, and that haven't come yet. */
+  readonly #permits: string[] = []
   #destroyed = false
 
   constructor(setup: BrowserWindowSetup) {
@@ -188,9 +189,12 @@ export class BrowserWindow implements AppWindow {
 
   /** Takes over a page that this window's page has opened. Undefined when the rules don't allow that page. */
   adopt(page: BrowserPage): BrowserWindow | undefined {
-    if (this.#permits === 0) return undefined
-    this.#permits--
-    return new BrowserWindow({ ...this.#setup, page })
+    const url = this.#permits.shift()
+    if (url === undefined) return undefined
+    // Asked again: the rules may count windows, and others may have opened since the page asked for this one.
+    if (this.#setup.rules.mayOpenWindow?.(url)) return new BrowserWindow({ ...this.#setup, page })
+    this.emit('window-refused', { url })
+    return undefined
   }
 
   /** The browser's word that the page's process ended. */
@@ -222,7 +226,7 @@ export class BrowserWindow implements AppWindow {
     })
     this.page.on('Page.windowOpen', ({ url, userGesture }) => {
       // The browser itself blocks windows that the user hasn't asked for with a click or a key.
-      if (userGesture && this.#setup.rules.mayOpenWindow?.(url)) this.#permits++
+      if (userGesture && this.#setup.rules.mayOpenWindow?.(url)) this.#permits.push(url)
       else this.emit('window-refused', { url })
     })
     this.page.on('Runtime.bindingCalled', ({ name }) => {
