@@ -182,6 +182,27 @@ test("a regenerated asset keeps its predecessor's id, node and entity, and a pro
   expect(shots[0]?.referencedAssetIds).toEqual(['asset-ann', 'guest'])
 })
 
+test('regenerated assets that come in another order keep their entities, although their ids have changed hands', () => {
+  const previous = scriptOf(linked('ann', { id: 'first', name: 'Ann' }), linked('bo', { id: 'second', name: 'Bo' }))
+  const characters = [
+    createSampleAsset({ id: 'first', name: 'Cy' }),
+    createSampleAsset({ id: 'second', name: 'Ann' }),
+    createSampleAsset({ id: 'third', name: 'Bo' }),
+  ]
+  const generated = createSampleScript([createSampleShot({ index: 1, referencedAssetIds: ['second'] })], { characters })
+  const [none, known] = [new Set<string>(), new Set(['ann', 'bo'])]
+  const script = reconcileGeneratedScriptWithWorld(generated, previous, world, {
+    ...{ explicitEntityIds: none, sourceNamedEntityIds: none, previousEntityIds: known, allowedEntityIds: known },
+    preferredWindowIdByEntityId: new Map(),
+  })
+  expect(script.characters.map(({ id, name, promotedEntityId }) => [id, name, promotedEntityId])).toEqual([
+    [expect.not.stringMatching(/^(?:first|second)$/), 'Cy', undefined],
+    ['first', 'Ann', 'ann'],
+    ['second', 'Bo', 'bo'],
+  ])
+  expect(script.shots[0]?.referencedAssetIds).toEqual(['first'])
+})
+
 test('restored assets return to their places, also when another was added meanwhile', () => {
   const script = scriptOf(linked('a'), linked('b'), linked('c'))
   const ids = new Set(['asset-a', 'asset-c'])

@@ -1,3 +1,4 @@
+import { createId } from '../../canvas/create-id'
 import type { GeneratedScript, GeneratedScriptAsset } from '../../production/generated-script'
 import { setFields } from '../../production/set-fields'
 import type { WorldBundle } from '../../records/world'
@@ -15,12 +16,14 @@ export function reconcileGeneratedScriptWithWorld(
   scope: ScriptWorldReuseScope,
 ): GeneratedScript {
   const previousAssets = previousScript ? getAllScriptAssets(previousScript) : []
-  const takenIds = new Set(getAllScriptAssets(generatedScript).map(({ id }) => id))
+  const assets = getAllScriptAssets(generatedScript)
+  const predecessors = new Map(assets.map((asset) => [asset, findPreviousScriptAsset(asset, previousAssets, assets)]))
+  const heirOf = (id: string) => assets.find((asset) => predecessors.get(asset)?.id === id)
   const reconciled = patchScriptAssets(generatedScript, (generated) => {
-    const previous = findPreviousScriptAsset(generated, previousAssets) ?? undefined
+    const previous = predecessors.get(generated)
     // Two assets never share an id, although both may take after one predecessor.
-    const id = previous && !takenIds.has(previous.id) ? previous.id : generated.id
-    takenIds.add(id)
+    const ownId = heirOf(generated.id) ? createId(generated.kind) : generated.id
+    const id = previous && heirOf(previous.id) === generated ? previous.id : ownId
     const asset = { ...generated, id, proposedName: generated.proposedName ?? generated.name }
     const entityId = resolveGeneratedScriptWorldEntityId(generated, previous, worldBundle, scope)
     const mirror = worldBundle && entityId && mirrorEntity(asset, worldBundle, entityId)

@@ -56,14 +56,20 @@ export function resolveScriptAssetWorldCharacter(
   return bundle.characters.find(({ id }) => id === getLinkedEntityId(asset)) ?? (namesakes.length === 1 ? namesakes[0] : undefined)
 }
 
+/** An id is made of a place and the first few characters of a name. It counts only when no name tells otherwise. */
 export function findPreviousScriptAsset(
   asset: GeneratedScriptAsset,
   previousAssets: readonly GeneratedScriptAsset[],
-): GeneratedScriptAsset | null {
-  const names = getScriptAssetIdentityNames(asset)
-  const isNamesake = (other: GeneratedScriptAsset) =>
-    other.kind === asset.kind && getScriptAssetIdentityNames(other).some((name) => names.includes(name))
-  return previousAssets.find(({ id }) => id === asset.id) ?? previousAssets.find(isNamesake) ?? null
+  generatedAssets: readonly GeneratedScriptAsset[],
+): GeneratedScriptAsset | undefined {
+  const ofSameId = previousAssets.find(({ id }) => id === asset.id)
+  if (ofSameId && areNamesakes(asset, ofSameId)) return ofSameId
+  const isFree = ofSameId && !generatedAssets.some((other) => areNamesakes(other, ofSameId))
+  return previousAssets.find((other) => areNamesakes(asset, other)) ?? (isFree ? ofSameId : undefined)
+}
+
+function areNamesakes(one: GeneratedScriptAsset, other: GeneratedScriptAsset): boolean {
+  return one.kind === other.kind && getScriptAssetIdentityNames(one).some((name) => getScriptAssetIdentityNames(other).includes(name))
 }
 
 function findNamesakes<Entity extends { name: string }>(entities: readonly Entity[], name: string): Entity[] {
