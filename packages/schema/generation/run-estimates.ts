@@ -14,7 +14,15 @@ export function estimateImageRun(model: CloudImageModel, resolution: string): Ru
   return estimateCall(model, resolution, priceAt(model.pricing.creditsByResolution, resolution))
 }
 
-export const estimateScriptRun = (model: CloudScriptModel): RunEstimate | undefined => estimateCall(model)
+/** One call writes the script, and a second one groups its shots into clips. */
+const CALLS_PER_SCRIPT = 2
+
+export function estimateScriptRun(model: CloudScriptModel): RunEstimate | undefined {
+  const call = estimateCall(model)
+  return (
+    call && { credits: call.credits * CALLS_PER_SCRIPT, originalCredits: call.originalCredits && call.originalCredits * CALLS_PER_SCRIPT }
+  )
+}
 
 function estimateCall(model: CloudImageModel | CloudScriptModel, resolution?: string, price?: number): RunEstimate | undefined {
   const originalCredits = cloudOriginalCredits(model, resolution)

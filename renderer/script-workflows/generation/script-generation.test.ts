@@ -2,7 +2,9 @@ import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import type { ScriptData } from '#schema/canvas/node-data'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
+import type { CloudScriptModel } from '#schema/generation/cloud-account'
 import type { ProgressListener } from '#schema/generation/progress'
+import { estimateScriptRun } from '#schema/generation/run-estimates'
 import type { ScriptGenerationRequest } from '#schema/generation/text-requests'
 import { createRainNightScript } from '#schema/scripts/sample-scripts'
 import { createRetainedScriptShotGroupingPlan } from '#schema/scripts/shot-grouping'
@@ -79,6 +81,17 @@ test('a cloud run that is cut off during its grouping goes on with both of its t
     ['cloud', 'grouping-task'],
   ])
   expect(editor.get().historyState.canUndo).toBe(false)
+})
+
+test('the price that is shown covers every call of a generation', async () => {
+  const model = startModel()
+  const { editor, data } = open(withNode({}), 'cloud')
+  scriptGeneration(editor).requestScriptGeneration('s')
+  ;(await model.call(0)).resolve(answer)
+  ;(await model.call(1)).resolve(answer)
+  await expect.poll(data).toMatchObject({ status: 'succeeded' })
+  const writer = { pricing: { creditsPerCall: 5 } } as CloudScriptModel
+  expect(estimateScriptRun(writer)?.credits).toBe(5 * model.calls.length)
 })
 
 test('an answer that came after the project was left is there when it is opened again', async () => {
