@@ -58,6 +58,22 @@ test('a hover menu follows the pointer into its sub-menus and closes when it has
   await expect.element(trigger).not.toHaveFocus()
 })
 
+test('a hover menu stays closed when it only comes to light under a resting pointer', async () => {
+  const onOpenChange = vi.fn()
+  const { trigger, menu } = await renderMenu({ openOn: 'hover', onOpenChange })
+  const cover = document.body.appendChild(document.createElement('div'))
+  cover.style.cssText = 'position: fixed; inset: 0; z-index: 1000'
+  await trigger.hover({ force: true })
+  const entered = new Promise((resolve) => trigger.element().addEventListener('pointerenter', resolve, { once: true }))
+  cover.remove()
+  await entered
+  await later()
+  expect(onOpenChange).not.toHaveBeenCalled()
+  await trigger.click()
+  await later()
+  await expect.element(menu).toBeVisible()
+})
+
 test('a mouse click decides nothing on a hover menu, the keyboard opens it', async () => {
   const { trigger, menu, elsewhere } = await renderMenu({ openOn: 'hover' })
   await trigger.click()

@@ -43,14 +43,20 @@ export function FloatingSurfaceBoundaryProvider({
   const boundary = useMemo<FloatingSurfaceBoundary>(() => {
     function follow(element: Element) {
       const listeners = new AbortController()
-      const listen = <Type extends 'pointerenter' | 'pointerleave' | 'focusin' | 'focusout'>(
-        type: Type,
-        listener: (event: HTMLElementEventMap[Type]) => void,
-      ) => element.addEventListener(type, listener as EventListener, { signal: listeners.signal })
+      const listen = <Type extends keyof HTMLElementEventMap>(type: Type, listener: (event: HTMLElementEventMap[Type]) => void) =>
+        element.addEventListener(type, listener as EventListener, { signal: listeners.signal })
+      // A closing dialog can lay a trigger bare under a resting pointer, so it is entered only when the pointer does something.
+      let hasArrived = false
+      function enterTrigger() {
+        if (hasArrived && registry.isTrigger(element)) callbacks.current.onTriggerEnter?.()
+        hasArrived = false
+      }
+      listen('pointermove', enterTrigger)
+      listen('pointerdown', enterTrigger)
       listen('pointerenter', (event) => {
-        if (event.pointerType === 'touch') return
+        hasArrived = event.pointerType !== 'touch'
+        if (!hasArrived) return
         pointerInside.current = true
-        if (registry.isTrigger(element)) callbacks.current.onTriggerEnter?.()
         callbacks.current.onBoundaryEnter?.()
       })
       listen('pointerleave', (event) => {
