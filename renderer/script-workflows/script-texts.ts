@@ -30,7 +30,7 @@ export const scriptTexts = {
           ja: 'ショットのまとめが中断されました。もう一度まとめてください。',
         },
         groupShotsSuccess: {
-          en: 'Grouped {from} shots into {to} clips.',
+          en: 'The shots are grouped. Shots: {from}, clips: {to}.',
           zh: '已将 {from} 个镜头合并为 {to} 个视频片段。',
           ja: '{from}個のショットを{to}本のクリップにまとめました。',
         },

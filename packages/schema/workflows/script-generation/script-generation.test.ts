@@ -5,6 +5,7 @@ import { createSampleAsset } from '../../scripts/sample-assets'
 import { createRainNightScript, createSampleScript, createSampleShot } from '../../scripts/sample-scripts'
 import { createRetainedScriptShotGroupingPlan, materializeScriptShotGrouping } from '../../scripts/shot-grouping'
 import type { ShotPlanningInput } from '../../scripts/shot-plan'
+import { applyOptimizedScriptShotPrompt } from '../script-prompts/final-prompt-changes'
 import { sampleCharacter, sampleWorld } from '../world-assets/sample-world'
 import { reconcileScriptShotDependentWindows } from './dependent-nodes'
 import { resolveScriptGeneratedNaming } from './generated-naming'
@@ -62,6 +63,14 @@ describe('a script that is generated again', () => {
     expect(generate(answer, previous).shots).toMatchObject([
       { id: previous.shots[0]!.id, finalPrompt: 'Mine', finalPromptStatus: 'stale', productionShotId: 'made-1' },
       { id: previous.shots[1]!.id, ...written, productionShotId: 'made-2' },
+    ])
+  })
+
+  test('keeps a composed prompt ready when the same clip is made again', () => {
+    const composed = { ...first, shots: first.shots.map((shot) => applyOptimizedScriptShotPrompt(shot, { prompt: 'Paid' }, first)) }
+    expect(generate(createRainNightScript(), composed).shots).toMatchObject([
+      { finalPromptStatus: 'ready' },
+      { finalPromptStatus: 'ready' },
     ])
   })
 

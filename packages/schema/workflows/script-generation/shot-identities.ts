@@ -1,5 +1,6 @@
 import { normalizeForMatch } from '../../canvas/scene-location'
 import { stableStringify } from '../../canvas/stable-hash'
+import { synchronizeGeneratedScriptShotDirectorPlan } from '../../production/director-plan'
 import { resolveGeneratedScriptEditorialShots } from '../../production/editorial-shots'
 import type { GeneratedScript, GeneratedScriptShot } from '../../production/generated-script'
 
@@ -95,8 +96,9 @@ function matchShotIdentities(shots: readonly GeneratedScriptShot[], previousShot
   return matches
 }
 
+/** Composing a prompt stores the shot's plan with its fallbacks filled in, which changes nothing of what the shot is. */
 export function createShotIdentitySignature(shot: GeneratedScriptShot): string {
-  const { id: _id, productionShotId: _productionShotId, index: _index, ...content } = shot
+  const { id: _id, productionShotId: _productionShotId, index: _index, ...content } = synchronizeGeneratedScriptShotDirectorPlan(shot)
   return stableStringify(Object.fromEntries(Object.entries(content).filter(([key]) => !key.startsWith('finalPrompt'))))
 }
 
