@@ -19,8 +19,7 @@ import { worldTools } from './tools/world-tools'
 
 export { connectInProcess } from './in-process-client'
 export { blobHash } from './input-fragments'
-export { defineTool, registerTools, textResult, type Tool } from './tool'
-export { compositionTools }
+export { defineTool, registerTools } from './tool'
 
 const PRODUCTION_GUIDE_INSTRUCTIONS = [
   'TovanStudio turns a story into a short film: a World of characters, scenes and props, an episode of shots, one clip for each shot, and a cut.',

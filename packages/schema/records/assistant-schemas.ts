@@ -1,4 +1,4 @@
-// Apart from the records that they check, so that the schema library is loaded only where something is checked.
+// Apart from the records that they check, so that the page loads the schema library only with the assistant.
 import { z } from 'zod'
 import { ASSISTANT_BUDGET_RANGES, type AssistantBudget, type AssistantGoal, MAX_REPAIR_PASSES } from './assistant-budget'
 import { AGENT_PRESETS, type AgentConfiguration, type AgentId, isCustomAgentId } from './assistant-engines'

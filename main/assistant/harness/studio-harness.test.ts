@@ -1,0 +1,163 @@
+import { expect, test } from 'vitest'
+import { DEFAULT_ASSISTANT_BUDGET } from '#schema/records/assistant-budget'
+import { openTestRuntime, WAIT } from '../test-runtime'
+
+const budget = (limits: object) => ({ ...DEFAULT_ASSISTANT_BUDGET, ...limits })
+
+test('a submission that is repeated, under whatever id of its own and also after a restart, is ordered and charged once', async () => {
+  const { send, start, runtime, projectId, shotIds, calls, ordered } = await openTestRuntime()
+  const video = { projectId, shotId: shotIds[0], prompt: 'She climbs' }
+  const turn = await send()
+  const task = await turn.call('submit_video_generation', { ...video, operationId: 'one' })
+  expect(await turn.call('submit_video_generation', { ...video, operationId: 'two' })).toMatchObject({ id: task.id })
+  await ordered(0)
+  await runtime.close()
+
+  const restarted = start()
+  expect(restarted.state()).toMatchObject({ status: 'ready', restored: true, interrupted: true })
+  const again = await restarted.retry()
+  expect(again.prompt).toContain('<saved-conversation>')
+  expect(await again.call('submit_video_generation', video)).toMatchObject({ id: task.id })
+  expect(calls).toHaveLength(1)
+  expect(restarted.state().run).toMatchObject({ taskIds: [task.id], usage: { mediaGenerations: 1 } })
+})
+
+test('a submission that was cut off before it could answer is found by its tasks', async () => {
+  const { send, store, projectId, shotIds, calls, ordered } = await openTestRuntime()
+  const video = { projectId, shotId: shotIds[0], prompt: 'She climbs' }
+  const turn = await send()
+  const task = await turn.call('submit_video_generation', video)
+  await ordered(0)
+  store.db.exec("UPDATE local_assistant_operations SET status = 'dispatched', result_id = NULL, task_ids_json = '[]'")
+  expect((await turn.call('get_studio_execution')).operations).toMatchObject([{ taskIds: [task.id] }])
+  expect(await turn.call('submit_video_generation', video)).toMatchObject({ recovered: true, tasks: [{ id: task.id }] })
+  expect(calls).toHaveLength(1)
+})
+
+test('after a generation with an unknown outcome the request orders no other', async () => {
+  const { send, receipts, projectId, calls, ordered } = await openTestRuntime()
+  const turn = await send()
+  const generated = turn.call('generate_image', { projectId, prompt: 'A lamp' })
+  ;(await ordered(0)).fail(new Error('socket hang up'))
+  await expect(generated).rejects.toThrow('socket')
+  await expect(turn.call('submit_image_generation', { projectId, prompt: 'A lantern' })).rejects.toThrow('AGENT_OPERATION_UNKNOWN')
+  expect(receipts().map(({ status }) => status)).toEqual(['unknown', 'not_started'])
+  expect(calls).toHaveLength(1)
+})
+
+test.each([
+  {
+    name: 'one more than the limit',
+    limits: { mediaGenerations: 1 },
+    tool: 'submit_image_generation_batch',
+    error: 'AGENT_BUDGET_EXHAUSTED',
+  },
+  {
+    name: 'an empty list added to a single call',
+    limits: { mediaGenerations: 0 },
+    tool: 'submit_image_generation',
+    error: 'AGENT_BUDGET_EXHAUSTED',
+  },
+  {
+    name: 'a text without a price under a cap',
+    limits: { cloudCredits: 9 },
+    tool: 'extract_novel_assets',
+    error: 'AGENT_BUDGET_PRICE_UNAVAILABLE',
+  },
+])('the budget refuses $name before anything is ordered', async ({ limits, tool, error }) => {
+  const { send, projectId, calls } = await openTestRuntime()
+  const turn = await send({ budget: budget(limits) })
+  const image = { projectId, prompt: 'A lamp' }
+  const args = tool.endsWith('batch') ? { items: [image, image] } : { ...image, items: [], batchSize: 0, novelText: 'Once', text: 'Once' }
+  await expect(turn.call(tool, args)).rejects.toThrow(error)
+  expect(calls).toEqual([])
+})
+
+test("the request's tasks keep to its own concurrency", async () => {
+  const { send, projectId, calls, ordered } = await openTestRuntime()
+  const turn = await send({ budget: budget({ concurrentGenerations: 1 }) })
+  const { taskIds } = await turn.call('submit_image_generation_batch', { items: ['A', 'B'].map((prompt) => ({ projectId, prompt })) })
+  await ordered(0)
+  expect(JSON.stringify(await turn.call('get_generation_task', { taskId: taskIds[1] }))).toContain('"queued"')
+  calls[0]!.succeed()
+  await ordered(1)
+})
+
+test('a free edit runs again after another, while a call that creates is answered from its record', async () => {
+  const { send, store, shotIds, worldId } = await openTestRuntime()
+  const turn = await send()
+  const setPrompt = (prompt: string) => turn.call('update_shot', { shotId: shotIds[0], prompt })
+  const createProp = () => turn.call('create_prop', { worldId, name: 'Key' })
+  const key = await createProp()
+  for (const prompt of ['Dark', 'Bright', 'Dark']) await setPrompt(prompt)
+  const { revision } = store.production.getShot(shotIds[0])!
+  await setPrompt('Dark')
+  expect(store.production.getShot(shotIds[0])).toMatchObject({ prompt: 'Dark', revision })
+  expect(await createProp()).toEqual(key)
+})
+
+test("the selection follows the assistant's own changes, and is refused after anybody else's", async () => {
+  const { send, select, shotNode, rename, projectId, shotIds } = await openTestRuntime()
+  const turn = await send({ selection: select(shotNode(0)) })
+  const setPrompt = (prompt: string) => turn.call('update_shot', { shotId: shotIds[0], prompt })
+  await setPrompt('Dark')
+  await setPrompt('Bright')
+  rename(shotNode(0).id, 'Mine')
+  await turn.call('submit_image_generation', { projectId, prompt: 'Something else' })
+  await expect(setPrompt('Grey')).rejects.toThrow('AGENT_CONTEXT_CHANGED')
+})
+
+test.each(['submit_video_generation', 'generate_video'])(
+  'the video of %s lands although the turn was stopped and its node renamed',
+  async (tool) => {
+    const { send, runtime, select, shotNode, rename, receipts, projectId, shotIds, ordered, storeClip, store } = await openTestRuntime()
+    const turn = await send({ selection: select(shotNode(0)) })
+    const called = turn.call(tool, { projectId, shotId: shotIds[0], prompt: 'She climbs' })
+    const order = await ordered(0)
+    await runtime.stop(projectId)
+    rename(shotNode(0).id, 'Mine')
+    const clip = await storeClip('red')
+    store.setWorkspaceWriteGuard(() => {
+      throw new Error('The folder takes no edits.')
+    })
+    order.succeed(clip)
+    await called
+    await expect.poll(() => shotNode(0), WAIT).toMatchObject({ title: 'Mine', data: { status: 'complete', videoBlobHash: clip.blobHash } })
+    expect(receipts()).toMatchObject([{ status: 'returned' }])
+  },
+)
+
+test('a journaled change still asks the workspace folder, and leaves no record when it is refused', async () => {
+  const { send, store, worldId } = await openTestRuntime()
+  const turn = await send()
+  store.setWorkspaceWriteGuard(() => {
+    throw new Error('The folder takes no edits.')
+  })
+  await expect(turn.call('create_prop', { worldId, name: 'Key' })).rejects.toThrow('takes no edits')
+  await expect(turn.call('update_world', { worldId, name: 'Dusk' })).rejects.toThrow('takes no edits')
+  expect((await turn.call('get_studio_execution')).localChanges).toEqual([])
+})
+
+test('a long result is given as a pointer from which it can be read', async () => {
+  const { send, outside, worldId } = await openTestRuntime()
+  await outside('create_prop', { worldId, name: 'Log', description: 'Entry. '.repeat(2000) })
+  const turn = await send()
+  const { evidenceId, overview } = await turn.call('get_world', { worldId })
+  const page = await turn.call('read_studio_evidence', { evidenceId, pointer: `${overview.fields.props.readPointer}/0/description` })
+  expect(page).toMatchObject({ kind: 'text', nextOffset: 2000 })
+})
+
+test('each step of a long conversation takes the same room in the journal', async () => {
+  const { send, store } = await openTestRuntime()
+  const { harness } = (await send()).tools
+  const size = () => store.db.prepare<[], number>('SELECT total(length(payload_json)) FROM local_assistant_evidence').pluck().get()!
+  const messages: object[] = []
+  const growth = Array.from({ length: 40 }, (_, step) => {
+    const before = size()
+    messages.push({ role: 'assistant', content: `${step + 10} ${'word '.repeat(100)}` })
+    harness.archiveStepInput({ messages, instructions: 'Direct. '.repeat(1000), tools: [] })
+    return size() - before
+  })
+  expect(growth.at(-1)).toBe(growth[1])
+  expect(harness.journal.read(harness.journal.putList(messages))).toEqual(messages)
+})

@@ -1,0 +1,101 @@
+import { request } from 'node:http'
+import { Client, StreamableHTTPClientTransport } from '@modelcontextprotocol/client'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { openTestRuntime, WAIT } from '../test-runtime'
+import { createAgentGateway } from './agent-gateway'
+import { AssistantToolScheduler } from './tool-scheduler'
+
+test('a read-only conversation can read and nothing else; wrong arguments reach no tool', async () => {
+  const { send, receipts, projectId, worldId } = await openTestRuntime()
+  const turn = await send({ editable: false })
+  await expect(turn.call('create_prop', { worldId, name: 'Key' })).rejects.toThrow('AGENT_TOOL_DENIED')
+  await expect(turn.call('get_world', { worldId: 7 })).rejects.toThrow('AGENT_TOOL_INPUT_INVALID')
+  await expect(turn.call('read_assistant_input', { id: 'never-sent' })).rejects.toThrow('AGENT_INPUT_UNAVAILABLE')
+  expect(await turn.call('get_project_context')).toMatchObject({ project: { id: projectId } })
+  expect(receipts().map(({ tool }) => tool)).toEqual(['read_assistant_input', 'get_project_context'])
+})
+
+test("every tool's schema can check its arguments", async () => {
+  const { tools } = await (await openTestRuntime()).send()
+  for (const { name } of tools.definitions) await expect(tools.call(name, 'no record')).rejects.toThrow('AGENT_TOOL_INPUT_INVALID')
+})
+
+test('a removal waits for the user; a refusal holds for the request, and a stop is no refusal', async () => {
+  const { send, retry, runtime, state, receipts, store, projectId, worldId } = await openTestRuntime()
+  const asked = () => vi.waitUntil(() => state().permission, WAIT)
+  const stopped = (await send()).call('archive_world', { worldId }).catch(() => 'stopped')
+  const { id: expired } = await asked()
+  await runtime.stop(projectId)
+  expect(await stopped).toBe('stopped')
+
+  const turn = await retry()
+  const archived = turn.call('archive_world', { worldId })
+  const question = await asked()
+  expect(question).toMatchObject({ title: 'archive_world', details: `{\n  "worldId": "${worldId}"\n}` })
+  expect(() => runtime.permission(projectId, expired, true)).toThrow('AGENT_PERMISSION_EXPIRED')
+  runtime.permission(projectId, question.id, false)
+  await expect(archived).rejects.toThrow('User declined this operation. Continue without it.')
+  await expect(turn.call('archive_world', { worldId })).rejects.toThrow('AGENT_OPERATION_DECLINED')
+  expect(receipts().map(({ status }) => status)).toEqual(['not_started', 'declined', 'not_started'])
+  expect(store.worlds.listWorlds()).toHaveLength(1)
+})
+
+test('the model is shown few tools until it asks for more, or reads a module that names them', async () => {
+  const { send, state } = await openTestRuntime()
+  const turn = await send()
+  const { discovery } = turn.tools
+  const added = async (tool: string, args: object) => {
+    const before = discovery.names()
+    await turn.call(tool, args)
+    return discovery.names().filter((name) => !before.includes(name))
+  }
+  expect(await added('discover_studio_tools', { query: ' get_shot ' })).toEqual(['get_shot'])
+  expect(await added('discover_studio_tools', { groups: ['delivery'] })).toContain('export_composition')
+  expect(await added('read_production_guide', { path: 'modules/take-review/SKILL.md' })).toContain('record_shot_take_review')
+  expect(state().skillSnapshot?.documents).toContain('modules/take-review/SKILL.md')
+})
+
+test('reads share their turn, a write has it alone, and nothing overtakes', async () => {
+  const scheduler = new AssistantToolScheduler(2)
+  const running: string[] = []
+  const seen: string[] = []
+  const run = (name: string) =>
+    scheduler.run(name.startsWith('r'), async () => {
+      running.push(name)
+      await new Promise((resolve) => setImmediate(resolve))
+      seen.push(running.join())
+      running.shift()
+      if (name === 'w1') throw new Error('failed')
+    })
+  await Promise.allSettled(['r1', 'r2', 'r3', 'w1', 'r4'].map(run))
+  expect(seen).toEqual(['r1,r2', 'r2,r3', 'r3', 'w1', 'r4'])
+})
+
+test('the gateway serves the tools to the holder of its token, and to nobody else', async () => {
+  const { send, projectId } = await openTestRuntime()
+  const gateway = await createAgentGateway((await send({ editable: false })).tools)
+  onTestFinished(() => gateway.close())
+  const { url, token } = gateway
+  const authorization = `Bearer ${token}`
+  const client = new Client({ name: 'agent', version: '1' })
+  await client.connect(new StreamableHTTPClientTransport(new URL(url), { requestInit: { headers: { authorization } } }))
+  expect((await client.listTools()).tools.map(({ name }) => name)).toEqual(gateway.readOnlyTools)
+  expect(JSON.stringify(await client.callTool({ name: 'get_project_context' }))).toContain(projectId)
+  expect(JSON.stringify(await client.readResource({ uri: 'tovan://project' }))).toContain(projectId)
+  expect(await client.callTool({ name: 'create_project', arguments: { name: 'Mine' } })).toMatchObject({
+    isError: true,
+    content: [{ text: 'Tool rejected or failed. Re-read project context before retrying.' }],
+  })
+  await client.close()
+
+  const statusOf = (options: object, headers?: object) =>
+    new Promise((resolve) => {
+      request(url, { method: 'POST', ...options, headers: { authorization, ...headers } }, (response) =>
+        resolve(response.resume().statusCode),
+      ).end()
+    })
+  expect(await statusOf({ method: 'GET' })).toBe(405)
+  expect(await statusOf({ method: 'GET' }, { authorization: `bearer ${token}` })).toBe(403)
+  expect(await statusOf({ path: '/mcp?x' })).toBe(403)
+  expect(await statusOf({}, { origin: 'https://example.com' })).toBe(403)
+})

@@ -1,0 +1,30 @@
+import type { ProductionServices } from '../../production-tools'
+import type { StudioHarness } from '../harness/studio-harness'
+
+type Around = (method: string, call: () => unknown) => unknown
+
+/** What the store shares with its parts, and no part itself. */
+const STORE_INTERNALS: unknown[] = ['db', 'repositories']
+
+/** The services as a conversation's tools get them: every call checks the access first, and the store's go through the harness. */
+export function guardServices(services: ProductionServices, harness: StudioHarness, checkAccess: () => void): ProductionServices {
+  const checked: Around = (_method, call) => {
+    checkAccess()
+    return call()
+  }
+  const journaled: Around = (method, call) => checked(method, () => harness.domain(method, call))
+  const localStore = guard(services.localStore, journaled, (part, name) => (STORE_INTERNALS.includes(name) ? part : guard(part, journaled)))
+  const { capabilityService, generationTasks } = services
+  return { ...services, localStore, capabilityService: guard(capabilityService, checked), generationTasks: guard(generationTasks, checked) }
+}
+
+function guard<Service extends object>(service: Service, around: Around, guardPart?: (part: object, name: PropertyKey) => object): Service {
+  return new Proxy(service, {
+    // Always with the service itself as receiver: a proxy has none of its private fields.
+    get(target, name) {
+      const value: unknown = Reflect.get(target, name)
+      if (typeof value === 'function') return (...args: unknown[]) => around(String(name), () => Reflect.apply(value, target, args))
+      return guardPart && typeof value === 'object' && value !== null ? guardPart(value, name) : value
+    },
+  })
+}

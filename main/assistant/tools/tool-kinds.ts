@@ -1,0 +1,77 @@
+import { type JsonRecord, toList, toRecord } from '#schema/record-reading'
+import { PRODUCTION_TOOL_KINDS, type ProductionToolName, productionToolKind } from '#schema/records/production-tools'
+
+const tools = (...names: ProductionToolName[]): ReadonlySet<string> => new Set(names)
+
+/** What a conversation has besides the production tools. */
+export const CONVERSATION_TOOLS = [
+  'get_project_context',
+  'read_assistant_input',
+  'discover_studio_tools',
+  'read_studio_evidence',
+  'get_studio_execution',
+] as const
+
+/** All that a read-only conversation may use. These calls get no operation, so each answers what holds now. */
+export const ASSISTANT_READ_TOOLS: ReadonlySet<string> = new Set([
+  ...Object.keys(PRODUCTION_TOOL_KINDS).filter((name) => productionToolKind(name) === 'read'),
+  ...CONVERSATION_TOOLS,
+])
+
+/** They run side by side, and equal calls that overlap are made once. */
+export const PARALLEL_ASSISTANT_READS: ReadonlySet<string> = new Set(
+  [...ASSISTANT_READ_TOOLS].filter((name) => name !== 'discover_studio_tools'),
+)
+
+/** They wait for their generation, and store no task by which its outcome could be found later. */
+export const immediateTools = tools('generate_image', 'generate_video')
+const batchTools = tools('submit_image_generation_batch', 'submit_video_generation_batch')
+/** They take an `operationId`. */
+export const submissionTools: ReadonlySet<string> = new Set([...tools('submit_image_generation', 'submit_video_generation'), ...batchTools])
+export const mediaTools: ReadonlySet<string> = new Set([...immediateTools, ...submissionTools, ...tools('submit_image_edit')])
+
+export const paidTextTools = tools(
+  'generate_script',
+  'extract_novel_assets',
+  'organize_asset_description',
+  'analyze_script_spreadsheet_columns',
+  'optimize_video_prompt',
+)
+
+/** They cost nothing and only set or render state, so the same call can rightly be made again: export, edit, export. */
+export const repeatableTools = tools(
+  'set_active_project',
+  'set_project_active_world',
+  'update_world',
+  'update_character',
+  'update_scene',
+  'update_prop',
+  'archive_world',
+  'delete_world_assets',
+  'activate_world_asset_image_version',
+  'update_shot',
+  'compose_shot_contract',
+  'sync_episode_to_canvas',
+  'update_skill_run',
+  'score_skill_ab_variant',
+  'activate_canvas_media_version',
+  'replace_canvas_media',
+  'compose_video',
+  'export_media_file',
+  'export_media_package',
+  'update_composition',
+  'export_composition',
+  'update_director_stage',
+)
+
+const consentTools = tools('archive_world', 'delete_world_assets', 'import_local_asset')
+
+/** The user is asked before anything is removed, and before a file outside the studio is read or written. */
+export function needsPermission(tool: string, args: JsonRecord): boolean {
+  return consentTools.has(tool) || 'destinationPath' in args
+}
+
+/** What a call asks for, one record for each generation. Any tool but a batch ignores an `items` that a model adds. */
+export function requestedItems(tool: string, args: JsonRecord): JsonRecord[] {
+  return batchTools.has(tool) ? toList(args.items).map(toRecord) : [args]
+}
