@@ -30,7 +30,7 @@ const services = {
   localStore: store,
   capabilityService,
   generationTasks: createGenerationQueue(store, capabilityService),
-} as ProductionServices
+} as unknown as ProductionServices
 const endpoint = await startMcpHttpServer({
   host: '127.0.0.1',
   port: 0,

@@ -16,7 +16,8 @@ async function fillDesktop(): Promise<string[]> {
   const path = (name: string) => join(folder, name)
   const make = (name: string, ...source: string[]) => execFileSync(findFfmpeg(), ['-loglevel', 'error', ...source, path(name)])
   const picture = (width: number, height: number) => sharp({ create: { width, height, channels: 3, background: 'teal' } })
-  await picture(300, 200).toFile(path('sea.png'))
+  const noise = { type: 'gaussian', mean: 128, sigma: 8 } as const
+  await sharp({ create: { width: 1200, height: 800, channels: 3, background: 'teal', noise } }).toFile(path('sea.png'))
   // 200 megapixels, in the quickest way.
   await picture(20_000, 10_000).png({ compressionLevel: 1, palette: false }).toFile(path('map.png'))
   make('clip.mp4', '-f', 'lavfi', '-i', 'testsrc=d=1', '-pix_fmt', 'yuv420p')
@@ -41,6 +42,12 @@ test('files of the desktop become nodes, and are there again after a restart', a
   await page.getByRole('radio', { name: 'Folder' }).click()
   const names = ['Text1', 'sea.png', 'map.png', 'clip.mp4', 'rain.mp3']
   await vi.waitFor(async () => expect(await listNodes(page)).toEqual(names), WAITING)
+  const readTypes = () =>
+    page.evaluate(async () => {
+      const store = window.tovan!.localStore
+      return JSON.stringify(await store.getCanvasDocument((await store.getActiveProjectId())!)).match(/image\/\w+/g)
+    })
+  await expect.poll(readTypes, WAITING).toContain('image/webp')
   await studio.quit()
   const { page: again } = await startStudio({ userDataFolder })
   await vi.waitFor(async () => expect(await listNodes(again)).toEqual(names), WAITING)

@@ -1,53 +1,12 @@
-import { writeFileSync } from 'node:fs'
-import { join } from 'node:path'
 import type { Page } from 'playwright'
 import { expect, onTestFinished, test } from 'vitest'
-import type { CanvasDocument } from '#schema/canvas/canvas-document'
-import { asNode } from '#schema/canvas/node-data'
 import { isStaleVideo } from '#schema/canvas/script-video-signature'
 import { startCloudStandIn } from '../stand-ins/cloud'
-import { readSampleStory } from '../stand-ins/sample-stories'
-import { dropFiles } from './drop-files'
 import { button } from './generation-steps'
 import { startKeychain } from './keychain'
+import { dialogButton, prepareShots, readCanvas, readStatuses, WAITING, writeStoryboard } from './main-road'
 import { signIn } from './sign-in'
-import { newUserDataFolder, startStudio } from './studio'
-
-const WAITING = { timeout: 90_000 }
-
-const dialogButton = (page: Page, name: string) => page.getByRole('dialog').getByRole('button', { name, exact: true })
-
-async function readCanvas(page: Page) {
-  const stored = await page.evaluate(async () => {
-    const store = window.tovan!.localStore
-    return store.getCanvasDocument((await store.listProjects()).find(({ activeWorldId }) => activeWorldId)!.id)
-  })
-  const { windows, groups } = stored as unknown as CanvasDocument
-  const [script] = windows.flatMap((window) => asNode(window, 'script') ?? [])
-  return { groups, script: script!, videos: windows.flatMap((window) => asNode(window, 'video-generation') ?? []) }
-}
-
-const readStatuses = async (page: Page) => (await readCanvas(page)).videos.map(({ data }) => data.generationError ?? data.status)
-
-async function prepareStoryboard(page: Page) {
-  const file = join(newUserDataFolder(), 'chapter.txt')
-  writeFileSync(file, readSampleStory('zh').slice(0, 400))
-  await button(page, 'New project').click()
-  await button(page, 'Add a node').waitFor()
-  await dropFiles(page, [file])
-  await page.locator('[data-canvas-window]').click()
-  await button(page, 'Write script').click()
-  await page.getByRole('textbox', { name: /name/i }).press('Enter')
-  await page.getByRole('button', { name: /^Noir Suspense/ }).click()
-  await button(page, 'Use this style').click()
-  await page.getByRole('tab', { name: /^Assets/ }).click(WAITING)
-  await dialogButton(page, 'Generate all assets').click()
-  await page.getByRole('tab', { name: /^Prompts/ }).click()
-  await dialogButton(page, 'Compose all prompts').click()
-  const prepared = { promptCompositionStatus: 'succeeded', assetPreparationStatus: 'succeeded' }
-  await expect.poll(async () => (await readCanvas(page)).script.data, WAITING).toMatchObject(prepared)
-  return (await readCanvas(page)).script
-}
+import { startStudio } from './studio'
 
 /** Answers the price that the dialog showed. */
 async function confirmBatch(page: Page, count: number): Promise<number> {
@@ -67,7 +26,8 @@ test('each shot gets one clip at the confirmed price, through undo, redo and a c
   const environment = { ...cloud.env, ...(await startKeychain()) }
   const studio = await startStudio({ environment })
   const account = await signIn(studio.page, cloud)
-  const script = await prepareStoryboard(studio.page)
+  await writeStoryboard(studio.page)
+  const script = await prepareShots(studio.page)
   const count = script.data.script!.shots.length
   const balance = cloud.credits.balance(account.id)
   const spent = () => balance - cloud.credits.balance(account.id)

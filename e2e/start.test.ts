@@ -19,6 +19,7 @@ test('the studio opens its window, answers the interface and ends when asked to'
   await studio.page.getByRole('heading', { name: 'Projects' }).waitFor()
   expect(await studio.page.evaluate(() => typeof window.tovan)).toBe('object')
   expect(await studio.quit()).toBe(0)
+  expect(startupLog(studio.userDataFolder).filter(({ event }) => event === 'requests-unanswered')).toEqual([])
   const phases = startupLog(studio.userDataFolder).filter(({ event }) => event === 'phase-complete')
   expect(phases.map(({ phase }) => phase)).toEqual(expect.arrayContaining(['configure-proxy', 'database-open-and-migrate']))
 })

@@ -1,6 +1,7 @@
 // Builds the interface, the bridge script and the main process beside each other into dist/.
 import { cpSync, existsSync } from 'node:fs'
 import { build } from 'vite'
+import { readBuildSettings } from './build-settings.mjs'
 import { packGuide } from './pack-guide.mjs'
 
 const NATIVE_PACKAGES = ['@napi-rs/keyring', 'better-sqlite3', 'open', 'pdfjs-dist', 'quickjs-wasi', 'sharp', 'trash']
@@ -18,6 +19,7 @@ export const bridgeBuild = {
 export const mainBuild = {
   configFile: false,
   logLevel: 'warn',
+  define: { BUILT_IN_SETTINGS: JSON.stringify(readBuildSettings()) },
   ssr: { noExternal: true, external: NATIVE_PACKAGES },
   build: {
     ssr: true,

@@ -3,6 +3,7 @@ import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { readBuildSettings } from './build-settings.mjs'
 import { requirePrograms } from './programs.mjs'
 
 process.chdir(join(import.meta.dirname, '..'))
@@ -35,7 +36,7 @@ export function prepareProgram() {
   const state = sourceState()
   if (read(BUILT) === state) return
   console.log('Building the studio')
-  run(process.execPath, ['scripts/build.mjs', 'scripts/pack-guide.mjs'])
+  run(process.execPath, ['scripts/build.mjs'])
   mkdirSync('dist', { recursive: true })
   writeFileSync(BUILT, state)
 }
@@ -56,7 +57,7 @@ function read(path) {
 
 /** Names, sizes and times of every source file: a few milliseconds, where reading them all would take seconds. */
 function sourceState() {
-  const hash = createHash('sha256')
+  const hash = createHash('sha256').update(JSON.stringify(readBuildSettings()))
   const visit = (path) => {
     const stats = statSync(path, { throwIfNoEntry: false })
     if (!stats) return

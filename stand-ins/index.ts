@@ -30,7 +30,7 @@ export async function startStandIns(onCharge?: (charge: Charge) => void) {
 }
 
 /** Whoever works on the studio has real keys in their shell or in an environment file, and those cost money. */
-function withoutRealKeys(): Record<string, string> {
+export function withoutRealKeys(): Record<string, string> {
   const names = Object.values(PROVIDER_VARIABLES).flatMap(({ apiKey, baseUrl = [], videoBaseUrl = [] }) =>
     [apiKey, baseUrl, videoBaseUrl].flat(),
   )

@@ -28,8 +28,7 @@ export const projects = {
   renameProject: request<(projectId: string, name: string) => Promise<LocalProject>>(),
   /** Moves the project to the top of the list. */
   touchProject: request<(projectId: string) => Promise<LocalProject>>(),
-  /** Null where there is no recycle bin: then the project is gone for good. */
-  deleteProject: request<(projectId: string) => Promise<RecycleBinItem | null>>(),
+  deleteProject: request<(projectId: string) => Promise<RecycleBinItem>>(),
   setProjectActiveWorldId: request<(projectId: string, worldId?: string | null) => Promise<LocalProject>>(),
   /** Takes over what earlier versions kept in the browser. Answers all projects. */
   importLegacyProjects: request<(projects: unknown[], activeProjectId?: string | null) => Promise<LocalProject[]>>(),

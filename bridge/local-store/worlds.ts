@@ -70,8 +70,7 @@ export const worlds = {
   /** Stores a whole world, new or in place of what it held. */
   replaceWorldBundle: request<(bundle: WorldBundle) => Promise<WorldBundle>>(),
   updateWorld: request<(worldId: string, patch: WorldPatch) => Promise<WorldRecord>>(),
-  /** Null where there is no recycle bin. */
-  archiveWorld: request<(worldId: string) => Promise<RecycleBinItem | null>>(),
+  archiveWorld: request<(worldId: string) => Promise<RecycleBinItem>>(),
 
   createCharacter: request<(worldId: string, character: NewCharacter) => Promise<CharacterRecord>>(),
   updateCharacter: request<(characterId: string, patch: Partial<NewCharacter>) => Promise<CharacterRecord>>(),

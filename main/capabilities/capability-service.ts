@@ -30,7 +30,7 @@ import { admitImageRequest, executeImageGeneration } from './image-route'
 import { PromptGenerationRuns } from './prompt-generation-runs'
 import { isCatalogueProtocol, isMediaRoute, type RouteServices } from './route-services'
 import { admitVideoRequest, executeVideoGeneration, withVideoProvider } from './video-route'
-import { type CloudGeneration, type OwnKeyTextModel, requireCloud, type TextWorker } from './workers'
+import type { OwnKeyTextModel, TextWorker } from './workers'
 
 export interface CapabilityServices extends RouteServices {
   keys: RouteServices['keys'] & Pick<ByokKeyStore, 'getProviderSummary' | 'listMediaModels'>
@@ -74,7 +74,7 @@ export class CapabilityService {
     const request = this.#admitText(given)
     const context = errorContext('script', request, { taskId: request.cloudTaskId, modelId: request.modelId })
     return runOnce(this.#scriptRuns, context, onProgress, async (emit) => {
-      if (request.generationMode === 'cloud') return this.#cloud.generateScript(request, emit)
+      if (request.generationMode === 'cloud') return this.#services.cloud.generateScript(request, emit)
       const { workspaceId } = this.#services.store.resolveGenerationOwnership(request.workspaceId, 'local_byok')
       return this.#services.textModel.generateScript({ ...request, workspaceId })
     })
@@ -109,7 +109,7 @@ export class CapabilityService {
   async recoverPersistedMcpVideo(task: LocalGenerationTask, onProgress: ProgressListener): Promise<GeneratedVideoAsset> {
     this.#services.store.assertWorkspaceWritable()
     const context: ErrorContext = { generationKind: 'video', executionMode: 'cloud', taskId: task.providerTaskId ?? undefined }
-    return withNormalizedGenerationError(() => this.#cloud.recoverPersistedMcpVideo(task, onProgress), context)
+    return withNormalizedGenerationError(() => this.#services.cloud.recoverPersistedMcpVideo(task, onProgress), context)
   }
 
   resumeKieVideoTask(taskId: string, given: VideoGenerationRequest, onProgress: ProgressListener): Promise<GeneratedVideoAsset> {
@@ -127,15 +127,15 @@ export class CapabilityService {
   }
 
   getCloudGenerationAccount(forceRefresh = false) {
-    return this.#cloud.getAccountInfo(forceRefresh)
+    return this.#services.cloud.getAccountInfo(forceRefresh)
   }
 
   registerBaiduReferenceAsset(blobHash: string, kind: 'image' | 'video') {
-    return this.#cloud.registerBaiduReferenceAsset(blobHash, kind)
+    return this.#services.cloud.registerBaiduReferenceAsset(blobHash, kind)
   }
 
   getBaiduReferenceAssetStatus(blobHash: string, kind: 'image' | 'video') {
-    return this.#cloud.getBaiduReferenceAssetStatus(blobHash, kind)
+    return this.#services.cloud.getBaiduReferenceAssetStatus(blobHash, kind)
   }
 
   getLocalGenerationRouting() {
@@ -154,15 +154,15 @@ export class CapabilityService {
   }
 
   requestImmediateCloudTaskCheck(taskId: string): boolean {
-    return this.#services.cloud?.requestImmediateTaskCheck(taskId) ?? false
+    return this.#services.cloud.requestImmediateTaskCheck(taskId)
   }
 
   cancelCloudGenerationTask(taskId: string) {
-    return this.#cloud.cancelTask(taskId)
+    return this.#services.cloud.cancelTask(taskId)
   }
 
   cancelVideoBeforeSubmission(runId: string): boolean {
-    return this.#services.cloud?.cancelVideoBeforeSubmission(runId) ?? false
+    return this.#services.cloud.cancelVideoBeforeSubmission(runId)
   }
 
   cancelPromptGenerationRuns(runIds: readonly string[]) {
@@ -183,10 +183,6 @@ export class CapabilityService {
 
   getVideoPromptComposerVersion(): string {
     return VIDEO_PROMPT_COMPOSER_VERSION
-  }
-
-  get #cloud(): CloudGeneration {
-    return requireCloud(this.#services.cloud)
   }
 
   /** From here on only the request says who pays, whatever becomes of the account and its settings. */
@@ -210,7 +206,7 @@ export class CapabilityService {
   }
 
   #textWorker({ generationMode }: PricedRequest): TextWorker {
-    return generationMode === 'cloud' ? this.#cloud : this.#services.textModel
+    return generationMode === 'cloud' ? this.#services.cloud : this.#services.textModel
   }
 
   /** The cloud doesn't offer this, whatever the account's settings say. */

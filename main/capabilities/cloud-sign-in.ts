@@ -4,8 +4,7 @@ import type { LocalStore } from '../store'
 
 export interface CloudSignInServices {
   store: Pick<LocalStore, 'getAccessContext'>
-  /** Absent in a build without accounts. */
-  account?: Pick<CloudAccount, 'getState' | 'requestSignIn' | 'waitForAuthentication'>
+  account: Pick<CloudAccount, 'getState' | 'requestSignIn' | 'waitForAuthentication'>
   /** Settles when the store and the workspace folder are those of the account. */
   resolveAuthState(state: SignInState): Promise<void>
 }
@@ -13,11 +12,10 @@ export interface CloudSignInServices {
 const REASON = 'cloud_generation'
 
 /** Settles when the account is ready to pay. If it isn't, the window asks the user to sign in, and this waits for that. */
-export async function ensureCloudAuthentication(services: CloudSignInServices, window: AppWindow): Promise<void> {
+export async function ensureCloudAuthentication(services: CloudSignInServices, window: AppWindow, reason = REASON): Promise<void> {
   const { account } = services
-  if (!account) throw new Error('[AUTHENTICATION_REQUIRED] Authentication is required for this cloud operation.')
   if (readyUserId(services)) return
-  account.requestSignIn(window, REASON)
+  account.requestSignIn(window, reason)
   await account.waitForAuthentication()
   await services.resolveAuthState(account.getState())
   if (!readyUserId(services)) throw new Error('Authenticated workspace did not become ready.')
@@ -28,14 +26,14 @@ export function createSameAccountCheck(services: CloudSignInServices, window: Ap
   const expectedUserId = services.store.getAccessContext().userId
   return () => {
     if (expectedUserId !== null && readyUserId(services) === expectedUserId) return
-    services.account?.requestSignIn(window, REASON)
+    services.account.requestSignIn(window, REASON)
     // Without a code, the words would be read as a provider that refuses the user's key.
     throw Object.assign(new Error('Authentication is required for cloud generation.'), { code: 'AUTHENTICATION_REQUIRED' })
   }
 }
 
 function readyUserId({ account, store }: CloudSignInServices): string | undefined {
-  const state = account?.getState()
-  const userId = state?.status === 'authenticated' ? state.user?.id : undefined
+  const state = account.getState()
+  const userId = state.status === 'authenticated' ? state.user?.id : undefined
   return userId === store.getAccessContext().userId ? userId : undefined
 }

@@ -33,7 +33,7 @@ export function connectCapabilities(
     workspaceFolder,
     characterAssets,
   } = desktop
-  if (!keys) return undefined
+  if (!keys || !cloudAccount || !workspaceFolder) return undefined
   return registerCapabilityIpc(bridge, {
     store,
     keys,
@@ -42,7 +42,7 @@ export function connectCapabilities(
     resolveAuthState: (state) => accountSwitch.resolveAuthState(state),
     textModel: new GeminiNovelAssetProvider({ keys, fetch: network.fetch }),
     adapters: createAdapters({ keys, store, network }, characterAssets),
-    cloud: cloudAccount && new CloudGenerationProvider({ store, account: cloudAccount, network: cloudNetwork, userDataFolder }),
+    cloud: new CloudGenerationProvider({ store, account: cloudAccount, network: cloudNetwork, userDataFolder }),
     readDuration,
     prepareReferenceAudio: (request) => prepareSeedanceReferenceAudioBudget(request, store),
   })

@@ -9,7 +9,7 @@ import { enforceImageGenerationStyleContract } from '#schema/prompts/image-style
 import { isOneOf } from '#schema/record-reading'
 import { isMediaTaskId } from '../provider-keys'
 import { isCatalogueProtocol, isMediaRoute, type RouteServices, stampOwnKeyOwnership } from './route-services'
-import { type ImageWorker, requireCloud } from './workers'
+import type { ImageWorker } from './workers'
 
 const REUSABLE_ASSETS = ['character_sheet', 'scene_ref', 'prop_ref']
 
@@ -30,7 +30,7 @@ export async function executeImageGeneration(
   onProgress: ProgressListener,
 ): Promise<GeneratedImageAsset> {
   const styled = given.resumeTaskId || given.cloudTaskId ? given : applyStyle(given)
-  if (styled.generationMode === 'cloud') return requireCloud(services.cloud).generateImage(styled, onProgress)
+  if (styled.generationMode === 'cloud') return services.cloud.generateImage(styled, onProgress)
 
   const request = stampOwnKeyOwnership(services.store, styled)
   const { resumeTaskId } = request

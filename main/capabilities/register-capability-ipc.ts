@@ -15,7 +15,7 @@ interface FolderWatch {
 }
 
 export interface CapabilityIpcServices extends CapabilityServices, Omit<CloudSignInServices, 'store'> {
-  workspaceFolder?: FolderWatch
+  workspaceFolder: FolderWatch
 }
 
 /** Answers the interface's generation requests from now on. Other callers in the main process use the service itself. */
@@ -39,18 +39,17 @@ export function registerCapabilityIpc(bridge: Pick<ScriptBridge, 'handle'>, serv
 }
 
 /** Each time the workspace folder becomes writable for an account. While it is still being scanned, no result could be stored. */
-function whenWritable(store: LocalStore, folder: FolderWatch | undefined, action: () => void): void {
+function whenWritable(store: LocalStore, folder: FolderWatch, action: () => void): void {
   let writableFor: string | null | undefined
   const check = () => {
-    const state = folder?.getState()
-    const writable = !state || (state.status === 'ready' && !state.initializing && state.writable)
+    const state = folder.getState()
+    const writable = state.status === 'ready' && !state.initializing && state.writable
     const before = writableFor
     writableFor = writable ? store.getAccessContext().userId : undefined
     if (writable && writableFor !== before) action()
   }
   // After the change that calls for it.
   const checkSoon = () => queueMicrotask(check)
-  if (folder) folder.subscribe(checkSoon)
-  else store.onAccessChange(checkSoon)
+  folder.subscribe(checkSoon)
   checkSoon()
 }

@@ -9,8 +9,7 @@ export interface RouteServices {
   store: LocalStore
   keys: Pick<ByokKeyStore, 'getRouting' | 'getMediaProviderConfig'>
   adapters: OwnKeyMediaAdapters
-  /** Absent in a build without the cloud client. */
-  cloud?: CloudGeneration
+  cloud: CloudGeneration
   /** In seconds, to two decimals. Throws for a file that can't be read. */
   readDuration(filePath: string): Promise<number>
   /** Drops the reference audio, or trims it to what the models accept. */

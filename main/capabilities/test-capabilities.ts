@@ -26,6 +26,11 @@ export interface TestOptions extends Pick<Partial<CapabilityIpcServices>, 'works
   mediaConfig?: { mediaProtocol?: string; imageApiMode?: string }
 }
 
+const WRITABLE_FOLDER: CapabilityIpcServices['workspaceFolder'] = {
+  getState: () => ({ status: 'ready', rootPath: '/films', initializing: false, writable: true }),
+  subscribe: () => () => {},
+}
+
 /** The real requests, service and store over workers that only record, and an account whose sign-in the test decides. */
 export function openTestCapabilities({ store = openTestStore(), routing, mediaConfig = {}, ...others }: TestOptions = {}) {
   const logs = [vi.spyOn(console, 'error'), vi.spyOn(console, 'warn')].map((spy) => spy.mockImplementation(() => {}))
@@ -59,6 +64,7 @@ export function openTestCapabilities({ store = openTestStore(), routing, mediaCo
       },
       account: { getState: () => state, requestSignIn, waitForAuthentication: async () => void (state = signedIn(await userId)) },
       resolveAuthState: async ({ user }) => store.setAccessContext(user?.id ?? null),
+      workspaceFolder: WRITABLE_FOLDER,
       readDuration: async () => 5,
       prepareReferenceAudio: async (request) => request,
       ...others,

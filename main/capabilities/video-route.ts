@@ -11,7 +11,6 @@ import { generateVideoInput } from './inputs/media-inputs'
 import { isCatalogueProtocol, isMediaRoute, type RouteServices, stampOwnKeyOwnership } from './route-services'
 import { validateVideoOperation } from './validate-video-operation'
 import { withComposedPrompt, withLeadLine } from './video-provider-prompt'
-import { requireCloud } from './workers'
 
 /** What is settled, and refused, before the run starts, for a request whose mode is frozen. */
 export function admitVideoRequest(given: VideoGenerationRequest): VideoGenerationRequest {
@@ -37,12 +36,12 @@ export async function executeVideoGeneration(
     const { resumeTaskId: _resumed, referenceImages: _images, referenceMedia: _media, ...request } = given
     const taskId = enhances ? cloudTaskId || resumeTaskId : resumeTaskId || cloudTaskId
     const recovery = { ...request, generationMode: 'cloud', cloudTaskId: taskId } as const
-    return requireCloud(services.cloud).recoverVideo(recovery, cloudProgress, (recorded) => prepareRecordedRequest(services, recorded))
+    return services.cloud.recoverVideo(recovery, cloudProgress, (recorded) => prepareRecordedRequest(services, recorded))
   }
-  if (enhances) return requireCloud(services.cloud).generateVideo(given, cloudProgress)
+  if (enhances) return services.cloud.generateVideo(given, cloudProgress)
 
   const request = await prepareForModel(services, given)
-  if (inCloud) return requireCloud(services.cloud).generateVideo(request, cloudProgress)
+  if (inCloud) return services.cloud.generateVideo(request, cloudProgress)
   return generateWithOwnKey(services, stampOwnKeyOwnership(services.store, request), onProgress)
 }
 

@@ -77,8 +77,3 @@ export interface CloudGeneration extends ImageWorker, VideoWorker, TextWorker {
   cancelTask(taskId: string): Promise<CloudTaskCancellation>
   cancelVideoBeforeSubmission(runId: string): boolean
 }
-
-export function requireCloud(cloud: CloudGeneration | undefined): CloudGeneration {
-  if (!cloud) throw new Error('[PROVIDER_CONFIG_MISSING] Cloud generation is not available in this build.')
-  return cloud
-}

@@ -4,6 +4,7 @@ import {
   DEFAULT_CLOUD_VIDEO_MODEL_ID,
 } from '#schema/generation/cloud-model-choice'
 import { toText } from '#schema/record-reading'
+import { cloudAddressSetting } from '../platform/build-settings'
 
 /** Through the user's proxy settings, without any proxy, or by whichever of the two answers better. */
 export type CloudProxyMode = 'system' | 'direct' | 'auto'
@@ -35,7 +36,7 @@ export const DEFAULT_POLL_INTERVAL_MS = 3000
 /** A value outside its rule gives way to the default. */
 export function readCloudGenerationConfig(env: NodeJS.ProcessEnv = process.env): CloudGenerationConfig {
   return {
-    baseUrl: readCloudAddress(toText(env.TOVAN_CLOUD_API_URL) || env.VITE_CLOUD_API_URL),
+    baseUrl: readCloudAddress(cloudAddressSetting(env)),
     proxyMode: readCloudApiProxyMode(env),
     authToken: null,
     ownerId: toText(env.TOVAN_CLOUD_OWNER_ID) || toText(env.VITE_CLOUD_OWNER_ID) || null,

@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import { setTimeout as sleepFor } from 'node:timers/promises'
 import type { ImageGenerationRequest, VideoGenerationRequest } from '#schema/generation/media-requests'
 import type { ProgressListener } from '#schema/generation/progress'
@@ -52,7 +53,7 @@ export class CloudGenerationProvider implements CloudGeneration {
       connection: new CloudConnection({ account, sessions: new CloudApiSessions(network), env, sleep }),
       polls: new CloudTaskPollController(),
       routes: new MediaRoutes(network.proxy),
-      uploadCopies: new ImageUploadCache(userDataFolder),
+      uploadCopies: new ImageUploadCache(join(userDataFolder, 'cache', 'image-uploads-v1')),
     }
   }
 

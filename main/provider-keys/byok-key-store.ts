@@ -24,6 +24,7 @@ import type {
   ProviderSummary,
   TextModelListInput,
 } from '#schema/generation/provider-settings'
+import { cloudAddressSetting } from '../platform/build-settings'
 import { type AssetLibraryConfig, AssetLibrarySettings } from './asset-library-settings'
 import { ADOPTED_PROVIDERS, adoptEnvProvider } from './environment-adoption'
 import type { Environment } from './environment-providers'
@@ -35,7 +36,7 @@ import { logByokWarning } from './provider-messages'
 import { removeProvider } from './provider-removal'
 import { saveProvider, saveProviderModels } from './provider-saves'
 import { summarizeProvider } from './provider-summaries'
-import { firstCleanString, normalizeHttpUrl } from './provider-values'
+import { normalizeHttpUrl } from './provider-values'
 import { type SecureStorage, StoredSecrets } from './stored-secrets'
 
 const FILE_NAME = 'byok-providers.json'
@@ -173,7 +174,7 @@ export class ByokKeyStore {
 
   /** Never fails: a run may not need the cloud service at all. */
   async getPlatformReferenceUploadConfig(): Promise<PlatformReferenceUploadConfig> {
-    const address = firstCleanString(this.#env.TOVAN_CLOUD_API_URL, this.#env.VITE_CLOUD_API_URL)
+    const address = cloudAddressSetting(this.#env)
     try {
       return { authToken: null, baseUrl: address ? normalizeHttpUrl(address, '', 'Platform API URL') : null }
     } catch (failure) {

@@ -85,7 +85,7 @@ function prepareStart({ failing, signIn = { status: 'anonymous' }, without = [] 
       userDataFolder: folder,
     },
     life: { beforeQuit: (name: string, run: () => unknown) => void quitSteps.push({ name, run }) },
-    bridge: {},
+    bridge: { listUnanswered: () => [] },
     windows: { on: () => {} },
     window: fake(
       'window',

@@ -45,6 +45,10 @@ export async function startDesktop(startup: Startup): Promise<void> {
   await startup.window.open()
   await degradablePhase(startup.logs.startup, 'configure-proxy', startup.configureProxy)
   const data = await openData(startup)
-  if (data) await connectServices(startup, data)
+  if (data) {
+    await connectServices(startup, data)
+    const requests = startup.bridge.listUnanswered()
+    if (requests.length > 0) startup.logs.startup.warn('requests-unanswered', { requests })
+  }
   await startup.window.showInterface(data ? 'ready' : 'database-recovery')
 }

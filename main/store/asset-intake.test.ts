@@ -118,7 +118,7 @@ test('a large image on a canvas is shown as a smaller WebP, where there is one',
   const { id: projectId } = store.projects.createProject('Dawn')
   const webp = writeTestFile(store, 'copy', 'webp')
   let released = 0
-  const acquire: AcquireWebpCopy = async () => ({ derivative: { filePath: webp }, release: () => (released += 1) })
+  const acquire: AcquireWebpCopy = async () => ({ copy: { filePath: webp }, release: () => (released += 1) })
   const importImage = (bytes: number) =>
     store.assets.importCanvasExternalMedia(writeTestFile(store, 'photo.png', Buffer.alloc(bytes, bytes)), {
       ...{ projectId, windowId: 'node', kind: 'image', mimeType: 'image/png', width: 40, height: 20, durationSeconds: null },
@@ -133,7 +133,7 @@ test('a large image on a canvas is shown as a smaller WebP, where there is one',
 
   const small = await importImage(524_288)
   expect(await optimizeCanvasImportedImage(store, small, acquire)).toBe(small)
-  const withoutCopy: AcquireWebpCopy = async () => ({ derivative: null, release: () => (released += 1) })
+  const withoutCopy: AcquireWebpCopy = async () => ({ copy: null, release: () => (released += 1) })
   expect(await optimizeCanvasImportedImage(store, image, withoutCopy)).toBe(image)
   expect(await optimizeCanvasImportedImage(store, image, () => Promise.reject(new Error('No encoder.')))).toBe(image)
   expect(released).toBe(2)

@@ -7,7 +7,7 @@ import type { StoreCore } from './store-core'
 
 /** A smaller WebP copy of a stored image; null where it would save too little. The file stays until the release. */
 export interface WebpCopy {
-  derivative: { filePath: string } | null
+  copy: { filePath: string } | null
   release(): unknown
 }
 
@@ -49,10 +49,10 @@ async function storeWebpCopy(
   acquireWebpCopy: AcquireWebpCopy,
   assertSameAccess: () => void,
 ): Promise<StoredAsset | null> {
-  const copy = await acquireWebpCopy(blobHash)
+  const lease = await acquireWebpCopy(blobHash)
   try {
-    if (!copy.derivative) return null
-    const base64Data = await readFile(copy.derivative.filePath, 'base64')
+    if (!lease.copy) return null
+    const base64Data = await readFile(lease.copy.filePath, 'base64')
     assertSameAccess()
     return await assets.storeGeneratedAsset({
       kind,
@@ -64,6 +64,6 @@ async function storeWebpCopy(
       generationSource: { source: 'canvas_import_webp', originalBlobHash: blobHash },
     })
   } finally {
-    await copy.release()
+    await lease.release()
   }
 }

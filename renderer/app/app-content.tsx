@@ -31,8 +31,8 @@ export function AppContent() {
   return (
     <>
       <WorkspaceApp key={userId ?? 'anonymous'} user={user} />
-      {SignInDialog && <SignInDialog />}
-      {CreditRechargeHost && <CreditRechargeHost />}
+      <SignInDialog />
+      <CreditRechargeHost />
     </>
   )
 }

@@ -8,7 +8,7 @@ import { LocalWorkspaceFolderProvider } from '../library/workspace-folder/worksp
 
 /** Each level needs those around it. Behind a database that can't be opened, nothing else begins. */
 export function App({ parts }: { parts: InterfaceParts }) {
-  const { DesktopUpdateProvider = Through } = parts
+  const { DesktopUpdateProvider } = parts
   return (
     <InterfacePartsContext value={parts}>
       <TooltipProvider>
@@ -26,5 +26,3 @@ export function App({ parts }: { parts: InterfaceParts }) {
     </InterfacePartsContext>
   )
 }
-
-const Through: NonNullable<InterfaceParts['DesktopUpdateProvider']> = ({ children }) => children

@@ -31,33 +31,34 @@ export interface SettingsViewProps {
   onBack: () => void
 }
 
-/**
- * What the other subsystems show inside the shell. Whatever is missing here is left out of the interface, together with
- * every way that leads there.
- */
+/** What the higher floors show inside the shell. */
 export interface InterfaceParts {
-  Project?: ComponentType<ProjectViewProps>
-  World?: ComponentType<WorldViewProps>
-  Settings?: ComponentType<SettingsViewProps>
-  Profile?: ComponentType<{ user: AccountUser; onBack: () => void }>
+  Project: ComponentType<ProjectViewProps>
+  World: ComponentType<WorldViewProps>
+  Settings: ComponentType<SettingsViewProps>
+  Profile: ComponentType<{ user: AccountUser; onBack: () => void }>
 
   /** Open while the account context says so. */
-  SignInDialog?: ComponentType
+  SignInDialog: ComponentType
   /** Answers `requestCreditRecharge`. */
-  CreditRechargeHost?: ComponentType
+  CreditRechargeHost: ComponentType
   /** Provides `DesktopUpdateContext`. */
-  DesktopUpdateProvider?: ComponentType<{ children: ReactNode }>
+  DesktopUpdateProvider: ComponentType<{ children: ReactNode }>
   /** What can be done about an update now. */
-  DesktopUpdateDetails?: ComponentType
+  DesktopUpdateDetails: ComponentType
   /** The rail's button with the settings for everything that is generated. */
-  GenerationQuickAccess?: ComponentType
+  GenerationQuickAccess: ComponentType
   /** Draws nothing; takes over the conversations that earlier versions kept in the page. */
   ConversationUpgrade?: ComponentType<{ accountKey: string; projects: readonly LocalProject[] }>
 
   /** Resolves when nothing is left to be saved. */
-  saveOpenCanvases?: () => Promise<void>
+  saveOpenCanvases: () => Promise<void>
 }
 
-export const InterfacePartsContext = createContext<InterfaceParts>({})
+export const InterfacePartsContext = createContext<InterfaceParts | null>(null)
 
-export const useInterfaceParts = (): InterfaceParts => useContext(InterfacePartsContext)
+export function useInterfaceParts(): InterfaceParts {
+  const parts = useContext(InterfacePartsContext)
+  if (!parts) throw new Error('The parts of the interface are known only inside the App.')
+  return parts
+}

@@ -23,12 +23,20 @@ interface Program {
   store?: Partial<LocalStore>
   auth?: Partial<AccountService>
   databaseRecovery?: Partial<DatabaseRecoveryService>
-  parts?: InterfaceParts
+  parts?: Partial<InterfaceParts>
+}
+
+const Blank = () => null
+const BLANK_PARTS: InterfaceParts = {
+  ...{ Project: Blank, World: Blank, Settings: Blank, Profile: Blank, SignInDialog: Blank, CreditRechargeHost: Blank },
+  ...{ DesktopUpdateDetails: Blank, GenerationQuickAccess: Blank, ConversationUpgrade: Blank },
+  DesktopUpdateProvider: ({ children }) => children,
+  saveOpenCanvases: async () => {},
 }
 
 const TIME = '2024-12-24T08:00:00.000Z'
 
-/** The whole interface over a store in memory. What isn't given is missing in this build of the program. */
+/** The whole interface over a store in memory. A request that isn't given fails, and a part shows nothing. */
 export async function renderApp({ projects = [], activeProject = null, store, parts = {}, ...services }: Program = {}) {
   await page.viewport(1280, 900)
   const stored = projects.map(
@@ -55,6 +63,7 @@ export async function renderApp({ projects = [], activeProject = null, store, pa
       return project
     },
     getStarterProjectId: async () => stored[0]?.id ?? null,
+    getLocalWorkspaceFolder: async () => folderState(),
     listWorkspaces: async () => [],
     listWorlds: async () => [],
     getCanvasDocument: async () => null,
@@ -78,7 +87,7 @@ export async function renderApp({ projects = [], activeProject = null, store, pa
     <I18nProvider>
       <QueryCacheProvider>
         <div style={{ position: 'fixed', inset: 0 }}>
-          <App parts={parts} />
+          <App parts={{ ...BLANK_PARTS, ...parts }} />
         </div>
       </QueryCacheProvider>
     </I18nProvider>

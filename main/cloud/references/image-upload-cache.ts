@@ -34,8 +34,8 @@ export class ImageUploadCache {
   #encodings = 0
   #pruning = Promise.resolve()
 
-  constructor(userDataFolder: string, limits = { bytes: 256 * 1024 * 1024, entries: 500 }) {
-    this.#folder = join(userDataFolder, 'cache', 'image-uploads-v1')
+  constructor(folder: string, limits = { bytes: 256 * 1024 * 1024, entries: 500 }) {
+    this.#folder = folder
     this.#limits = limits
   }
 

@@ -64,7 +64,7 @@ test('a large phone photo is sent as an upright, smaller copy, and a spoilt copy
   expect(await sharp(bytes).metadata()).toMatchObject({ format: 'webp', width: 800, height: 1200 })
   expect(facts.origin_json).toMatchObject({ originalBlobHash: photo.blobHash })
 
-  const full = new ImageUploadCache(store.userDataFolder, { bytes: 0, entries: 0 })
+  const full = new ImageUploadCache(`${store.userDataFolder}/cache/image-uploads-v1`, { bytes: 0, entries: 0 })
   const acquire = () => full.acquire(photo.blobHash, photo.filePath, photo.sizeBytes)
   const first = await acquire()
   writeFileSync(first.copy!.filePath, 'spoilt')

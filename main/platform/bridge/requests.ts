@@ -1,4 +1,4 @@
-import type { Namespace } from '#bridge/contract'
+import { contract, type Namespace } from '#bridge/contract'
 import type { Handlers, RequestHandler, Sender } from './request-handler'
 
 interface Registered {
@@ -16,6 +16,15 @@ export class Requests {
       if (this.#registered.has(name)) throw new Error(`Two handlers answer '${name}'.`)
       if (handler) this.#registered.set(name, { handler, refusal })
     }
+  }
+
+  /** The requests of the contract that nobody answers. */
+  listUnanswered(): string[] {
+    return Object.entries(contract)
+      .flatMap(([namespace, methods]) =>
+        Object.entries(methods).flatMap(([name, { kind }]) => (kind === 'request' ? `${namespace}.${name}` : [])),
+      )
+      .filter((name) => !this.#registered.has(name))
   }
 
   async answer(name: string, args: unknown[], sender: Sender, trusted: boolean): Promise<unknown> {

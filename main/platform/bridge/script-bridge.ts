@@ -50,6 +50,10 @@ export class ScriptBridge {
     this.#requests.add(namespace, handlers, refusal)
   }
 
+  listUnanswered(): string[] {
+    return this.#requests.listUnanswered()
+  }
+
   /** Opens a window whose interface can use the bridge. `open` passes the page script on to the window's options. */
   async openWindow<Window extends AppWindow>(open: (pageScript: string) => Promise<Window>): Promise<Window> {
     const { server, pageAddress, pageScript } = this.#options

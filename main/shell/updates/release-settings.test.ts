@@ -13,3 +13,9 @@ test('updates need a secure address and a key', () => {
   expect([read('http://releases.test', 'key'), read('releases', 'key')]).toEqual([null, null])
   expect(warn).toHaveBeenCalledTimes(2)
 })
+
+test('no variable replaces the address and the key that are built in', () => {
+  const builtIn = { releaseUrl: 'https://releases.test', updatePublicKey: 'key' }
+  const { trust } = readReleaseSettings({ RELEASES_PUBLIC_BASE_URL: 'https://other.test', DESKTOP_UPDATE_PUBLIC_KEY: 'other' }, builtIn)
+  expect(trust).toEqual({ releaseUrl: 'https://releases.test', publicKey: 'key' })
+})

@@ -1,3 +1,5 @@
+import { buildSettings } from '../../platform/build-settings'
+
 /** Where the maker publishes releases, and the key that signs them. */
 export interface ReleaseSettings {
   /** Null when updates aren't set up. */
@@ -8,9 +10,10 @@ export interface ReleaseSettings {
   regionUrl: string | null
 }
 
-export function readReleaseSettings(env: NodeJS.ProcessEnv = process.env): ReleaseSettings {
-  const releaseUrl = readAddress(env.RELEASES_PUBLIC_BASE_URL)
-  const publicKey = env.DESKTOP_UPDATE_PUBLIC_KEY?.trim()
+/** What is built in wins: no variable makes a release trust somebody else's key. */
+export function readReleaseSettings(env: NodeJS.ProcessEnv = process.env, builtIn = buildSettings): ReleaseSettings {
+  const releaseUrl = readAddress(builtIn.releaseUrl?.trim() || env.RELEASES_PUBLIC_BASE_URL)
+  const publicKey = builtIn.updatePublicKey?.trim() || env.DESKTOP_UPDATE_PUBLIC_KEY?.trim()
   return {
     trust: releaseUrl && publicKey ? { releaseUrl, publicKey } : null,
     mirrorUrl: readAddress(env.RELEASES_MIRROR_BASE_URL),

@@ -8,10 +8,8 @@ import type { LocalStore } from '../local-store'
 import type { MediaTools } from './services'
 
 export interface CanvasFileServices {
-  /** Without it images are shown as they came. */
-  acquireWebpCopy?: AcquireWebpCopy
-  /** Without it only images can be imported. */
-  media?: Pick<MediaTools, 'probeCanvasExternalMedia'>
+  acquireWebpCopy: AcquireWebpCopy
+  media: Pick<MediaTools, 'probeCanvasExternalMedia'>
 }
 
 type CanvasFile = CanvasFileImport['files'][number]
@@ -69,15 +67,12 @@ export class CanvasFileImports {
     return { items }
   }
 
-  async optimize<Image extends ImportedImage>(image: Image) {
-    const { acquireWebpCopy } = this.#services
-    return acquireWebpCopy ? optimizeCanvasImportedImage(this.#store, image, acquireWebpCopy) : image
+  optimize<Image extends ImportedImage>(image: Image) {
+    return optimizeCanvasImportedImage(this.#store, image, this.#services.acquireWebpCopy)
   }
 
   async #probe(filePath: string, kind: 'video' | 'audio'): Promise<Pick<CanvasMediaImport, 'width' | 'height' | 'durationSeconds'>> {
-    const { media } = this.#services
-    if (!media) throw new CanvasFileError('unsupported_format', filePath)
-    const found = await media.probeCanvasExternalMedia(filePath, kind, { timeoutMs: PROBE_TIMEOUT_MS })
+    const found = await this.#services.media.probeCanvasExternalMedia(filePath, kind, { timeoutMs: PROBE_TIMEOUT_MS })
     if (!found) throw new CanvasFileError('invalid', filePath)
     const { width, height, durationSeconds } = found
     return { width, height, durationSeconds }

@@ -12,14 +12,14 @@ import {
 import { byIdAndInput, byInput } from './request-forms'
 import type { LocalWorkspaceService } from '../../workspace-folder'
 
-export function draftRequests(store: LocalStore, folder: LocalWorkspaceService | undefined): Handlers<'localStore'> {
+export function draftRequests(store: LocalStore, folder: LocalWorkspaceService): Handlers<'localStore'> {
   const { drafts } = store
   return {
     createDraftAsset: byInput(createDraftAssetInput, (draft) => drafts.createDraftAsset(draft)),
     listDraftAssets: byInput(listDraftAssetsInput, (filter) => drafts.listDraftAssets(filter)),
-    // With a folder, the file of a dismissed draft moves to its recycle bin and back.
+    // The file of a dismissed draft moves to the recycle bin and back.
     updateDraftAsset: byIdAndInput('Draft asset id', updateDraftAssetInput, (draftAssetId, patch) =>
-      (folder?.recycleBin ?? drafts).updateDraftAsset(draftAssetId, patch),
+      folder.recycleBin.updateDraftAsset(draftAssetId, patch),
     ),
     adoptProjectDraftAssets: byInput(adoptProjectDraftAssetsInput, (adoption) => drafts.adoptProjectDraftAssets(adoption)),
     promoteDraftAsset: byInput(promoteDraftAssetInput, (promotion) => store.draftPromotion.promoteDraftAsset(promotion)),

@@ -19,8 +19,8 @@ import { byId, byInput } from './request-forms'
 import type { ParseNovelDocument } from './services'
 
 export interface FileServices extends CanvasFileServices {
-  parseNovelDocument?: ParseNovelDocument
-  fetchWebImage?: (url: string) => Promise<WebImage>
+  parseNovelDocument: ParseNovelDocument
+  fetchWebImage: (url: string) => Promise<WebImage>
 }
 
 const NOVEL_FILES = [
@@ -56,8 +56,8 @@ export function fileRequests(store: LocalStore, dialogs: FileDialogs, services: 
       const isPasted = input.kind === 'canvas_external_image' && input.generationSource?.source === 'canvas_clipboard'
       return isPasted ? canvasFiles.optimize(asset) : asset
     }),
-    ...(services.fetchWebImage && { fetchWebImage: byId('Image address', services.fetchWebImage) }),
-    ...(services.parseNovelDocument && novelRequests(store, dialogs, services.parseNovelDocument)),
+    fetchWebImage: byId('Image address', services.fetchWebImage),
+    ...novelRequests(store, dialogs, services.parseNovelDocument),
   }
 }
 

@@ -7,6 +7,7 @@ import { openTestRequests } from './test-requests'
 async function exportProject() {
   const requests = openTestRequests()
   const { localStore, dialogs, store } = requests
+  await requests.mountFolder()
   const filePath = join(store.userDataFolder, 'dawn.tovanproject')
   const project = await localStore.createProject('Dawn: one')
   await localStore.saveCanvasDocument(project.id, { windows: [{ id: 'node', data: { imageBlobHash: addTestBlob(store) } }] })

@@ -3,7 +3,9 @@ import { addTestBlob } from '../test-store'
 import { openTestRequests } from './test-requests'
 
 test('the page keeps projects and their canvas, and every window hears of it', async () => {
-  const { localStore, broadcast, store } = openTestRequests()
+  const { localStore, broadcast, store, mountFolder } = openTestRequests()
+  await mountFolder()
+  broadcast.mockClear()
   const project = await localStore.createProject('Dawn')
   expect(broadcast.mock.calls).toEqual([
     ['localStore.onDidChange', { scope: 'projects', projectId: project.id, occurredAt: expect.any(String) }],
@@ -38,12 +40,13 @@ test('takes over the projects of an older interface, and leaves out what is none
   expect(await localStore.getActiveProjectId()).toBe('old')
 })
 
-test('without a workspace folder, what is deleted leaves the store at once', async () => {
-  const { localStore } = openTestRequests()
+test('what is deleted goes to the recycle bin', async () => {
+  const { localStore, mountFolder } = openTestRequests()
+  await mountFolder()
   const { id } = await localStore.createProject('Dawn')
   const world = await localStore.createWorld({ name: 'Salt Street', lore: {}, style: {} })
-  expect(await localStore.deleteProject(id)).toBeNull()
-  expect(await localStore.archiveWorld(world.id)).toBeNull()
+  expect(await localStore.deleteProject(id)).toMatchObject({ kind: 'project' })
+  expect(await localStore.archiveWorld(world.id)).toMatchObject({ kind: 'world' })
   expect([...(await localStore.listProjects()), ...(await localStore.listWorlds())]).toEqual([])
   await expect(localStore.deleteProject(id)).rejects.toThrow(`Project ${id} was not found.`)
 })

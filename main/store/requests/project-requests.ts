@@ -12,10 +12,8 @@ import {
 import { byId, byInput } from './request-forms'
 import type { LocalWorkspaceService } from '../../workspace-folder'
 
-export function projectRequests(store: LocalStore, folder: LocalWorkspaceService | undefined): Handlers<'localStore'> {
+export function projectRequests(store: LocalStore, folder: LocalWorkspaceService): Handlers<'localStore'> {
   const { projects, settings, mediaVersions } = store
-  // With a folder, what disappears from the canvas moves to its recycle bin.
-  const canvas = folder ?? store.canvas
   return {
     listProjects: () => projects.listProjects(),
     getStarterProjectId: () => store.starterProject.getStarterProjectId(),
@@ -27,14 +25,10 @@ export function projectRequests(store: LocalStore, folder: LocalWorkspaceService
     ),
     renameProject: answer(
       (projectId, name) => [requireString(projectId, 'Project id'), requireString(name, 'Project name')],
-      (projectId, name) => (folder?.hasActiveFolder() ? folder : projects).renameProject(projectId, name),
+      (projectId, name) => (folder.hasActiveFolder() ? folder : projects).renameProject(projectId, name),
     ),
     touchProject: byId('Project id', (projectId) => projects.touchProject(projectId)),
-    deleteProject: byId('Project id', (projectId) => {
-      if (folder) return folder.recycleBin.moveProjectToRecycleBin(projectId)
-      projects.deleteProject(projectId)
-      return null
-    }),
+    deleteProject: byId('Project id', (projectId) => folder.recycleBin.moveProjectToRecycleBin(projectId)),
     setProjectActiveWorldId: answer(
       (projectId, worldId) => [requireString(projectId, 'Project id'), optionalString(worldId, 'World id') ?? null],
       (projectId, worldId) => projects.setProjectActiveWorldId(projectId, worldId),
@@ -55,29 +49,29 @@ export function projectRequests(store: LocalStore, folder: LocalWorkspaceService
     getCanvasDocument: byId('Project id', (projectId) => store.canvas.getCanvasDocument(projectId)),
     getCanvasDocumentSnapshot: byId('Project id', (projectId) => store.canvas.getCanvasDocumentSnapshot(projectId)),
     getCanvasDocumentRevision: byId('Project id', (projectId) => store.canvas.getCanvasDocumentRevision(projectId)),
+    // Through the folder, which moves what disappears from the canvas to the recycle bin.
     saveCanvasDocument: answer(saveCanvasDocumentInput, (projectId, document, options) =>
-      canvas.saveCanvasDocument(projectId, document, options),
+      folder.saveCanvasDocument(projectId, document, options),
     ),
     saveCanvasDocumentIfRevision: answer(saveCanvasDocumentIfRevisionInput, (projectId, document, expectedRevision, options) =>
-      canvas.saveCanvasDocumentIfRevision(projectId, document, expectedRevision, options),
+      folder.saveCanvasDocumentIfRevision(projectId, document, expectedRevision, options),
     ),
     saveCanvasChanges: answer(saveCanvasChangesInput, (projectId, changes, expectedRevision, options) =>
       store.canvas.saveCanvasChanges(projectId, changes, expectedRevision, options, (...save) =>
-        canvas.saveCanvasDocumentIfRevision(...save),
+        folder.saveCanvasDocumentIfRevision(...save),
       ),
     ),
     mergeCanvasDocument: answer(mergeCanvasDocumentInput, (projectId, document, base, options) =>
-      canvas.mergeCanvasDocument(projectId, document, base, options),
+      folder.mergeCanvasDocument(projectId, document, base, options),
     ),
 
     listCanvasMediaVersions: answer(
       (projectId, windowId) => [requireString(projectId, 'Project id'), requireString(windowId, 'Window id')],
       (projectId, windowId) => mediaVersions.listCanvasMediaVersions(projectId, windowId),
     ),
-    upsertCanvasMediaVersion: byInput(upsertCanvasMediaVersionInput, (version) => {
-      const store = async () => mediaVersions.upsertCanvasMediaVersion(version)
-      return folder ? folder.runContentPersistence(store) : store()
-    }),
+    upsertCanvasMediaVersion: byInput(upsertCanvasMediaVersionInput, (version) =>
+      folder.runContentPersistence(async () => mediaVersions.upsertCanvasMediaVersion(version)),
+    ),
     activateCanvasMediaVersion: byInput(activateCanvasMediaVersionInput, (selection) =>
       mediaVersions.activateCanvasMediaVersion(selection),
     ),

@@ -15,25 +15,24 @@ import { settingsRequests } from './settings-requests'
 import { workspaceFolderRequests } from './workspace-folder-requests'
 import { worldRequests } from './world-requests'
 
-/** Requests that need a service which isn't there stay without an answer, as the interface expects of a build without it. */
 export interface StoreRequestOptions extends FileDialogOptions, FileServices, PackageOptions {
   store: LocalStore
   /** Holds the pictures of the style presets. */
   styleImageFolder: string
-  workspaceFolder?: LocalWorkspaceService
-  media?: MediaTools
+  workspaceFolder: LocalWorkspaceService
+  media: MediaTools
 }
 
 /** Answers what the interface asks of the store, and tells every window of its changes. To be called once. */
 export function registerLocalStoreIpc(bridge: Pick<ScriptBridge, 'handle' | 'broadcast'>, options: StoreRequestOptions): void {
   const { store, workspaceFolder, media } = options
   store.subscribe((change) => bridge.broadcast('localStore.onDidChange', change))
-  workspaceFolder?.subscribe((state) => bridge.broadcast('localStore.onLocalWorkspaceFolderDidChange', state))
-  workspaceFolder?.onWriteRequired(() => bridge.broadcast('localStore.onWorkspaceWriteRequired', undefined))
+  workspaceFolder.subscribe((state) => bridge.broadcast('localStore.onLocalWorkspaceFolderDidChange', state))
+  workspaceFolder.onWriteRequired(() => bridge.broadcast('localStore.onWorkspaceWriteRequired', undefined))
 
   const dialogs = new FileDialogs(options)
   bridge.handle('settings', settingsRequests(store.settings))
-  const groups: (Handlers<'localStore'> | undefined)[] = [
+  const groups = [
     projectRequests(store, workspaceFolder),
     worldRequests(store, workspaceFolder),
     draftRequests(store, workspaceFolder),
@@ -41,10 +40,10 @@ export function registerLocalStoreIpc(bridge: Pick<ScriptBridge, 'handle' | 'bro
     packageRequests(store, dialogs, options),
     fileRequests(store, dialogs, options),
     styleImageRequests(new StylePresetImages(store, options.styleImageFolder)),
-    workspaceFolder && workspaceFolderRequests(store, workspaceFolder, dialogs),
-    media && mediaRequests(store.blobs, dialogs, media),
+    workspaceFolderRequests(store, workspaceFolder, dialogs),
+    mediaRequests(store.blobs, dialogs, media),
   ]
-  for (const group of groups) if (group) bridge.handle('localStore', group)
+  for (const group of groups) bridge.handle('localStore', group)
 }
 
 function styleImageRequests(images: StylePresetImages): Handlers<'localStore'> {

@@ -1,14 +1,21 @@
-import { vi } from 'vitest'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { onTestFinished, vi } from 'vitest'
 import type { TovanApi } from '#bridge/contract'
 import { decode, encode } from '#bridge/message'
+import { createMediaTools } from '../../media'
 import { filePathHandlers } from '../../platform/bridge/file-paths'
 import { Requests } from '../../platform/bridge/requests'
 import { ScriptedDialogs } from '../../platform/dialogs'
 import type { AppWindow } from '../../platform/windows/app-window'
+import { LocalWorkspaceService } from '../../workspace-folder'
 import { openTestStore } from '../test-store'
 import { registerLocalStoreIpc, type StoreRequestOptions } from './register-local-store-ipc'
 
 type Options = Partial<Omit<StoreRequestOptions, 'store' | 'dialogs'>> & { userId?: string | null }
+
+const unasked = () => Promise.reject(new Error('This test has no such service.'))
 
 /** The requests over a real store, asked as pages of two windows do. */
 export function openTestRequests({ userId = 'mei', ...options }: Options = {}) {
@@ -16,18 +23,37 @@ export function openTestRequests({ userId = 'mei', ...options }: Options = {}) {
   const dialogs = new ScriptedDialogs()
   const requests = new Requests()
   const broadcast = vi.fn()
+  const media = createMediaTools(store)
+  const platform = { openPath: unasked, showItemInFolder: unasked, trashItem: unasked }
+  const workspaceFolder = new LocalWorkspaceService({ store, forbiddenFolders: [], platform, probeMedia: media.probeCanvasExternalMedia })
   requests.add('pageScript', filePathHandlers)
   registerLocalStoreIpc(
     { handle: (namespace, handlers) => requests.add(namespace, handlers), broadcast },
     {
       store,
       dialogs,
+      workspaceFolder,
+      media,
+      acquireWebpCopy: async () => ({ copy: null, release() {} }),
+      parseNovelDocument: unasked,
+      fetchWebImage: unasked,
       styleImageFolder: '',
       starterPackagePath: '',
       shareLinks: { fetch, policy: { shareDomain: null, allowDevelopmentHosts: false }, temporaryFolder: store.userDataFolder },
       ...options,
     },
   )
+
+  /** Canvases are saved, and things deleted, only in a workspace folder. */
+  async function mountFolder() {
+    const root = mkdtempSync(join(tmpdir(), 'tovan-requests-'))
+    onTestFinished(async () => {
+      await workspaceFolder.stop()
+      rmSync(root, { recursive: true })
+    })
+    await workspaceFolder.start()
+    await workspaceFolder.selectRoot(root)
+  }
 
   function openPage() {
     let givenPath = ''
@@ -57,5 +83,5 @@ export function openTestRequests({ userId = 'mei', ...options }: Options = {}) {
     }
   }
 
-  return { store, dialogs, broadcast, openPage, ...openPage() }
+  return { store, dialogs, broadcast, mountFolder, openPage, ...openPage() }
 }

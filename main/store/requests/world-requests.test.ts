@@ -32,7 +32,8 @@ test('a stored world takes its whole bundle back', async () => {
 })
 
 test('drafts keep their prompt as it was typed, and are found with and without a world', async () => {
-  const { localStore, store } = openTestRequests()
+  const { localStore, store, mountFolder } = openTestRequests()
+  await mountFolder()
   const { id: worldId } = await localStore.createWorld({ name: 'Moon harbour' })
   const draft = { targetKind: 'scene_ref', blobHash: addTestBlob(store) } as const
   expect(await localStore.createDraftAsset({ ...draft, prompt: '   ' })).toMatchObject({ prompt: null, worldId: null })

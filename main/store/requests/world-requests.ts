@@ -22,7 +22,7 @@ import {
   worldSharedAssetInput,
 } from './world-inputs'
 
-export function worldRequests(store: LocalStore, folder: LocalWorkspaceService | undefined): Handlers<'localStore'> {
+export function worldRequests(store: LocalStore, folder: LocalWorkspaceService): Handlers<'localStore'> {
   const { worlds } = store
   return {
     listWorlds: () => worlds.listWorlds(),
@@ -34,7 +34,7 @@ export function worldRequests(store: LocalStore, folder: LocalWorkspaceService |
     ),
     replaceWorldBundle: byInput(worldBundleInput, (bundle) => worlds.replaceWorldBundle(bundle)),
     updateWorld: byIdAndInput('World id', updateWorldInput, (worldId, patch) =>
-      (folder?.hasActiveFolder() ? folder : worlds).updateWorld(worldId, patch),
+      (folder.hasActiveFolder() ? folder : worlds).updateWorld(worldId, patch),
     ),
 
     createCharacter: byIdAndInput('World id', createCharacterInput, (worldId, character) => worlds.createCharacter(worldId, character)),
@@ -53,18 +53,8 @@ export function worldRequests(store: LocalStore, folder: LocalWorkspaceService |
       (kind, entityId) => [worldAssetEntityType(kind), requireString(entityId, 'World entity id')],
       (kind, entityId) => worlds.removeWorldAssetGenerationReference(kind, entityId),
     ),
-    archiveWorld: byId('World id', (worldId) => {
-      if (folder) return folder.recycleBin.moveWorldToRecycleBin(worldId)
-      store.worldArchive.archiveWorld(worldId)
-      return null
-    }),
-    ...(folder && worldAssetDeletions(folder)),
-  }
-}
 
-/** What is deleted goes to the recycle bin of the folder. */
-function worldAssetDeletions(folder: LocalWorkspaceService): Handlers<'localStore'> {
-  return {
+    archiveWorld: byId('World id', (worldId) => folder.recycleBin.moveWorldToRecycleBin(worldId)),
     deleteCharacter: byId('Character id', (characterId) => folder.recycleBin.deleteWorldAsset('character', characterId)),
     deleteScene: byId('Scene id', (sceneId) => folder.recycleBin.deleteWorldAsset('scene', sceneId)),
     deleteProp: byId('Prop id', (propId) => folder.recycleBin.deleteWorldAsset('prop', propId)),

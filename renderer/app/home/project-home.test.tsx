@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { deleted } from '../../library/test-shell'
 import { numbered, renderHome } from './test-home'
 import { queryClient } from '../../library/query-cache'
 
@@ -29,8 +30,7 @@ test('what is selected is deleted after one question for the projects and one fo
   for (const name of ['Film 1', 'Film 2', 'World 1']) await press(name)
   await userEvent.keyboard('{Delete}')
   const dialog = screen.getByRole('alertdialog')
-  // Nothing takes up what is deleted here.
-  await expect.element(dialog).toHaveTextContent('This can’t be undone.')
+  await expect.element(dialog).toHaveTextContent('You find them in the recycle bin.')
   await dialog.getByRole('button', { name: 'Delete' }).click()
   await expect.element(dialog).toHaveTextContent('Selected Worlds: 1.')
   await dialog.getByRole('button', { name: 'Delete' }).click()
@@ -70,7 +70,7 @@ test('after a failure in the middle, the library shows what is left', async () =
       deleteProject: async (id) => {
         if (id === 'Film 2') throw new Error('Disk full')
         stored.delete(id)
-        return null
+        return deleted(id)
       },
     },
   })

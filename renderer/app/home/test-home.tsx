@@ -12,6 +12,7 @@ import { useProjectStateQuery } from '../../library/projects/project-queries'
 import { queryClient } from '../../library/query-cache'
 import { QueryCacheProvider } from '../../library/query-cache-provider'
 import { provideLocalStore } from '../../library/test-bridge'
+import { deleted, folderState } from '../../library/test-shell'
 import { type HomeSectionName, ProjectHome } from './project-home'
 
 /** The later in the list, the older. */
@@ -57,13 +58,13 @@ export async function renderHome({ projects = [], worlds = [], section = 'all', 
     },
     deleteProject: async (id) => {
       storedProjects = storedProjects.filter((project) => project.id !== id)
-      return null
+      return deleted(id)
     },
     archiveWorld: async (id) => {
       storedWorlds = storedWorlds.filter((world) => world.id !== id)
-      return null
+      return deleted(id, { kind: 'world' })
     },
-    getLocalWorkspaceFolder: () => Promise.reject(new Error('No handler registered')),
+    getLocalWorkspaceFolder: async () => folderState(),
     onDidChange: () => () => {},
     ...store,
   })

@@ -5,7 +5,7 @@ import { queryClient } from '../../library/query-cache'
 import type { InterfaceParts } from '../../library/interface-parts'
 import { renderApp } from '../../library/test-shell'
 
-const parts: InterfaceParts = {
+const parts: Partial<InterfaceParts> = {
   Project: ({ project, onBack }) => (
     <main style={{ marginLeft: 100 }}>
       <h1>Canvas of {project.name}</h1>
@@ -83,12 +83,4 @@ test('a new project opens at once, and one press makes one', async () => {
   await button('New project').dblClick()
   await expect.element(heading('Canvas of Untitled project 2')).toBeVisible()
   expect(stored).toHaveLength(2)
-})
-
-test('what a build lacks has no way that leads there', async () => {
-  await renderApp({ projects: ['Rain'] })
-  await expect.element(button('Rain')).toBeVisible()
-  for (const name of ['Settings', 'Account']) await expect.element(button(name)).not.toBeInTheDocument()
-  await button('Recycle bin').click()
-  await expect.element(page.getByText('What you delete is gone for good.')).toBeVisible()
 })

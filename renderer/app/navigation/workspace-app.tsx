@@ -34,8 +34,7 @@ export function WorkspaceApp({ user }: { user: AccountUser | null }) {
   const { data: projectState, isPending, isLoadingError, refetch } = useProjectStateQuery()
   const projects = projectState?.projects ?? NO_PROJECTS
   const navigation = useWorkspaceNavigation({ accountKey, signedIn: user !== null, projectState })
-  const { view, homeSection, navigate, navigateBack } = navigation
-  const project = parts.Project && navigation.project
+  const { view, homeSection, project, navigate, navigateBack } = navigation
   const { visit: providerVisit, open: openProviderSettings } = useProviderSettingsVisit(navigation)
 
   const { mutateAsync: createProject } = useCreateProjectMutation()
@@ -64,19 +63,19 @@ export function WorkspaceApp({ user }: { user: AccountUser | null }) {
 
   function content() {
     const back = () => navigateBack()
-    if (view.kind === 'world' && parts.World) {
+    if (view.kind === 'world') {
       const { worldId, returnSection } = view
       const close = () => navigateBack({ kind: returnSection === 'all' ? 'home' : 'worlds' })
       return (
         <parts.World key={worldId} worldId={worldId} leaveGuardRef={leaveGuard} onClose={close} onCreateProject={(id) => void create(id)} />
       )
     }
-    if (view.kind === 'profile' && parts.Profile && user) return <parts.Profile user={user} onBack={back} />
-    if (view.kind === 'settings' && parts.Settings) {
+    if (view.kind === 'profile' && user) return <parts.Profile user={user} onBack={back} />
+    if (view.kind === 'settings') {
       return <parts.Settings key={providerVisit?.number} providersFor={providerVisit?.capability} onBack={back} />
     }
     if (view.kind === 'trash') return <RecycleBinPage onBack={back} />
-    if (project && parts.Project) {
+    if (project) {
       return (
         <parts.Project
           key={project.id}

@@ -15,7 +15,7 @@ const signedIn: AuthState = { status: 'authenticated', source: 'account_session'
 const account = page.getByRole('button', { name: 'Account', exact: true })
 const dialog = page.getByRole('alertdialog')
 
-async function renderSignedIn(answers: Partial<AccountService>, parts: InterfaceParts = {}) {
+async function renderSignedIn(answers: Partial<AccountService>, parts: Partial<InterfaceParts> = {}) {
   const logout = vi.fn<AccountService['logout']>(async () => ({ status: 'anonymous' }))
   const auth: Partial<AccountService> = {
     getState: async () => signedIn,

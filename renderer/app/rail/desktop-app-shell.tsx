@@ -30,7 +30,7 @@ export interface DesktopAppShellProps {
 
 export function DesktopAppShell({ section, user, children, ...props }: DesktopAppShellProps) {
   const { t } = useI18n()
-  const { Settings: SettingsView, SignInDialog, Profile, GenerationQuickAccess } = useInterfaceParts()
+  const { GenerationQuickAccess } = useInterfaceParts()
   const home = t('appShell.navigation.home')
   return (
     <div className="relative isolate h-full">
@@ -69,23 +69,20 @@ export function DesktopAppShell({ section, user, children, ...props }: DesktopAp
       </AppRailPanel>
       <AppRailPanel position="bottom">
         <DesktopUpdateIndicator />
-        {SettingsView && (
-          <AppRailButton
-            icon={Settings}
-            label={t('appShell.navigation.settings')}
-            active={section === 'settings'}
-            onClick={props.onOpenSettings}
-          />
-        )}
-        {GenerationQuickAccess && <GenerationQuickAccess />}
+
+        <AppRailButton
+          icon={Settings}
+          label={t('appShell.navigation.settings')}
+          active={section === 'settings'}
+          onClick={props.onOpenSettings}
+        />
+
+        <GenerationQuickAccess />
         <AppLanguageSelect />
-        {(user ? Profile : SignInDialog) && (
-          <>
-            <AppRailDivider />
-            {user && <CreditBalanceIndicator userId={user.id} onOpenProfile={props.onOpenProfile} />}
-            <AppAccountControl user={user} active={section === 'profile'} onOpen={props.onOpenProfile} />
-          </>
-        )}
+
+        <AppRailDivider />
+        {user && <CreditBalanceIndicator userId={user.id} onOpenProfile={props.onOpenProfile} />}
+        <AppAccountControl user={user} active={section === 'profile'} onOpen={props.onOpenProfile} />
       </AppRailPanel>
       {children}
     </div>

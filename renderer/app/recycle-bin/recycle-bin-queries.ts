@@ -2,7 +2,6 @@ import { type QueryClient, useMutation, useQuery } from '@tanstack/react-query'
 import { useEffect, useRef } from 'react'
 import { localStore } from '../../library/local-store'
 import { projectQueryKeys } from '../../library/projects/project-query-keys'
-import { isMissingService } from '../../library/missing-service'
 
 export const recycleBinQueryKey = ['local-workspace', 'recycle-bin'] as const
 
@@ -52,9 +51,5 @@ type Store = NonNullable<ReturnType<typeof localStore>>
 async function ask<Answer>(question: (store: Store) => Promise<Answer>): Promise<Answer> {
   const store = localStore()
   if (!store) throw new Error(NO_RECYCLE_BIN)
-  try {
-    return await question(store)
-  } catch (error) {
-    throw isMissingService(error) ? new Error(NO_RECYCLE_BIN, { cause: error }) : error
-  }
+  return question(store)
 }

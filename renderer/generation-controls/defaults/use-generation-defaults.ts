@@ -3,7 +3,6 @@ import type { GenerationMode } from '#schema/generation/media-requests'
 import { useI18n } from '../../foundation/texts/i18n'
 import { appToast } from '../../foundation/toasts'
 import { useAuth } from '../../library/account/account-context'
-import { useInterfaceParts } from '../../library/interface-parts'
 import {
   useCloudGenerationAccountQuery,
   useGenerationSettingsQuery,
@@ -23,7 +22,6 @@ import {
 export function useGenerationDefaults(enabled: boolean) {
   const { t } = useI18n()
   const { openDialog } = useAuth()
-  const { SignInDialog } = useInterfaceParts()
   const { data: settings, isLoading: isReadingSettings } = useGenerationSettingsQuery({ enabled })
   const routing = useByokRoutingQuery({ enabled })
   const summaries = useProviderSummariesQuery({ enabled })
@@ -43,7 +41,7 @@ export function useGenerationDefaults(enabled: boolean) {
   function changeMode(next: GenerationMode) {
     if (next === mode || saveMode.isPending) return
     const side = next === 'cloud' ? 'cloud' : 'local'
-    if (next === 'cloud' && !isCloudAllowed && SignInDialog) return openDialog()
+    if (next === 'cloud' && !isCloudAllowed) return openDialog()
     if (!areRowsReady(rowsOf[next])) return void appToast.error(t(`canvas.modelQuickAccess.${side}DefaultBlocked`))
     // The hover panel may be gone before the answer, which would silence the mutation's own callbacks.
     saveMode.mutateAsync(next === 'cloud').then((saved) => {

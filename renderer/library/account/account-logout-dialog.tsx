@@ -84,7 +84,7 @@ function LogoutChoice({ busy, setBusy, onClose, onDone }: LogoutChoiceProps) {
     setError(null)
     try {
       // The canvas goes with the account's views, and its last edits may still wait.
-      await saveOpenCanvases?.()
+      await saveOpenCanvases()
       await logout({ forgetRememberedLogin: preference === 'forget' })
       onDone()
     } catch (failure) {

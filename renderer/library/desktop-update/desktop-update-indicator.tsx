@@ -14,7 +14,7 @@ export function DesktopUpdateIndicator() {
   const { t } = useI18n()
   const { DesktopUpdateDetails } = useInterfaceParts()
   const update = offeredUpdate(useOptionalDesktopUpdate())
-  if (!update || !DesktopUpdateDetails) return null
+  if (!update) return null
   const label = interpolateMessage(t(`desktopUpdate.notice.${update.notice}`), { version: update.version, percent: update.percent })
   return (
     <Popover>

@@ -5,7 +5,7 @@ import type { LocalStore } from '../local-store'
 import type { InterfaceParts } from '../interface-parts'
 import { folderState, renderApp } from '../test-shell'
 
-const parts: InterfaceParts = {
+const parts: Partial<InterfaceParts> = {
   Project: () => <textarea aria-label="Story" style={{ margin: 100 }} />,
   Settings: () => <input aria-label="Server" style={{ margin: 100 }} />,
 }

@@ -42,11 +42,6 @@ test('everything can be edited where no folder mirrors the content', async () =>
   browser.start()
   expect(browser.actions.requestWrite()).toBe(true)
   await expect(browser.actions.chooseFolder()).rejects.toThrow('Local Workspace API is unavailable.')
-
-  const missing = Promise.reject(new Error("No handler registered for 'localStore.getLocalWorkspaceFolder'"))
-  const { session } = await follow(missing)
-  expect(session.getView()).toMatchObject({ state: null, initialized: true })
-  expect(session.actions.requestWrite()).toBe(true)
 })
 
 test('a folder whose state can not be read takes no changes', async () => {

@@ -1,6 +1,5 @@
 import type { LocalWorkspaceState, WorkspaceConflictResolution } from '#bridge/local-store/workspace-folder'
 import type { LocalStore } from '../local-store'
-import { isMissingService } from '../missing-service'
 
 export type FolderStore = Pick<
   LocalStore,
@@ -88,11 +87,7 @@ export class WorkspaceFolderSession {
     ]
     store.getLocalWorkspaceFolder().then(
       (state) => answerCounts && this.#take(state),
-      (error) => {
-        if (!answerCounts) return
-        if (isMissingService(error)) this.#show({ initialized: true })
-        else this.#take(unreadableFolder(error))
-      },
+      (error) => answerCounts && this.#take(unreadableFolder(error)),
     )
     return () => {
       answerCounts = false

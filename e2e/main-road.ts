@@ -1,0 +1,53 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright'
+import { expect } from 'vitest'
+import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import { asNode } from '#schema/canvas/node-data'
+import { readSampleStory } from '../stand-ins/sample-stories'
+import { dropFiles } from './drop-files'
+import { button } from './generation-steps'
+import { newUserDataFolder } from './studio'
+
+export const WAITING = { timeout: 90_000 }
+
+export const dialogButton = (page: Page, name: string) => page.getByRole('dialog').getByRole('button', { name, exact: true })
+
+/** What is stored of the one project that has a World. */
+export async function readCanvas(page: Page) {
+  const stored = await page.evaluate(async () => {
+    const store = window.tovan!.localStore
+    return store.getCanvasDocument((await store.listProjects()).find(({ activeWorldId }) => activeWorldId)!.id)
+  })
+  const { windows, groups } = stored as unknown as CanvasDocument
+  const [script] = windows.flatMap((window) => asNode(window, 'script') ?? [])
+  return { groups, script: script!, videos: windows.flatMap((window) => asNode(window, 'video-generation') ?? []) }
+}
+
+export const readStatuses = async (page: Page) => (await readCanvas(page)).videos.map(({ data }) => data.generationError ?? data.status)
+
+/** From the home page to the open storyboard of a chapter's beginning, in a new World. */
+export async function writeStoryboard(page: Page) {
+  const file = join(newUserDataFolder(), 'chapter.txt')
+  writeFileSync(file, readSampleStory('zh').slice(0, 400))
+  await button(page, 'New project').click()
+  await button(page, 'Add a node').waitFor()
+  await dropFiles(page, [file])
+  await page.locator('[data-canvas-window]').click()
+  await button(page, 'Write script').click()
+  await page.getByRole('textbox', { name: /name/i }).press('Enter')
+  await page.getByRole('button', { name: /^Noir Suspense/ }).click()
+  await button(page, 'Use this style').click()
+  await page.getByRole('tab', { name: /^Assets/ }).waitFor(WAITING)
+}
+
+/** The pictures of the assets and the prompts of the shots. Answers the script's node. */
+export async function prepareShots(page: Page) {
+  await page.getByRole('tab', { name: /^Assets/ }).click()
+  await dialogButton(page, 'Generate all assets').click()
+  await page.getByRole('tab', { name: /^Prompts/ }).click()
+  await dialogButton(page, 'Compose all prompts').click()
+  const prepared = { promptCompositionStatus: 'succeeded', assetPreparationStatus: 'succeeded' }
+  await expect.poll(async () => (await readCanvas(page)).script.data, WAITING).toMatchObject(prepared)
+  return (await readCanvas(page)).script
+}
