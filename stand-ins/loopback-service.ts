@@ -2,6 +2,7 @@ import { once } from 'node:events'
 import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { buffer } from 'node:stream/consumers'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { type JsonRecord, toRecord } from '#schema/record-reading'
 import { Faults } from './faults'
 import { type Charge, Ledger } from './ledger'
@@ -23,6 +24,8 @@ export interface ServiceAnswer {
   json?: unknown
   /** A list is sent piece by piece, as a stream. */
   body?: string | Uint8Array | (string | Uint8Array)[]
+  /** Between the pieces of a stream. */
+  pauseMs?: number
 }
 
 export type RecordCharge = (charge: Omit<Charge, 'service' | 'step'>) => void
@@ -31,6 +34,8 @@ export interface Route {
   method: string
   /** The whole path, without the query. */
   path: string | RegExp
+  /** Tells it from a later route of the same path. */
+  when?: (request: ServiceRequest) => boolean
   /** The name under which faults are told and requests counted, such as "submit", "poll" or "download". */
   step: string | ((request: ServiceRequest) => string)
   answer(request: ServiceRequest, charge: RecordCharge): ServiceAnswer | Promise<ServiceAnswer>
@@ -74,7 +79,9 @@ export async function startLoopbackService(definition: ServiceDefinition): Promi
   const requests: LoopbackService['requests'] = []
 
   async function serve(request: ServiceRequest, response: ServerResponse) {
-    const route = routes.find(({ method, path }) => method === request.method && matchPath(path, request))
+    const route = routes.find(
+      ({ method, path, when }) => method === request.method && matchPath(path, request) && (when?.(request) ?? true),
+    )
     if (!route) throw new Refusal(404, `No such path: ${request.method} ${request.url.pathname}`)
     const step = typeof route.step === 'string' ? route.step : route.step(request)
     requests.push({ ...request, step })
@@ -137,7 +144,7 @@ function parseObject(body: Buffer): JsonRecord {
   }
 }
 
-async function send(response: ServerResponse, { status = 200, headers, json, body = '' }: ServiceAnswer, cutMidway: boolean) {
+async function send(response: ServerResponse, { status = 200, headers, json, body = '', pauseMs }: ServiceAnswer, cutMidway: boolean) {
   const content = json === undefined ? body : JSON.stringify(json)
   const pieces = [content].flat().map((piece) => (typeof piece === 'string' ? Buffer.from(piece) : piece))
   const length = pieces.reduce((sum, piece) => sum + piece.length, 0)
@@ -148,6 +155,7 @@ async function send(response: ServerResponse, { status = 200, headers, json, bod
   })
   for (const piece of cutMidway ? [Buffer.concat(pieces).subarray(0, length >> 1)] : pieces) {
     await new Promise((resolve) => response.write(piece, resolve))
+    if (pauseMs && !response.destroyed) await sleep(pauseMs)
   }
   if (cutMidway) response.destroy()
   else response.end()

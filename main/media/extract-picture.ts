@@ -20,7 +20,10 @@ export const lastFrameOf = (filePath: string): PictureAttempt[] =>
   [['-sseof', '-0.5'], ['-sseof', '-3'], []].map((seek) => ({ input: [...seek, '-i', filePath], takesLast: true }))
 
 /** The PNG of the first attempt that gives one. */
-export function extractPicture(attempts: readonly PictureAttempt[], { purpose, filter, compression = 4 }: PictureOptions): Promise<Buffer> {
+export function extractPicture(
+  attempts: readonly PictureAttempt[],
+  { purpose, filter, compression = 4, signal }: PictureOptions,
+): Promise<Buffer> {
   return inTemporaryFolder('tovan-video-frame-', async (folder) => {
     const path = join(folder, 'frame.png')
     const output = [
@@ -34,15 +37,10 @@ export function extractPicture(attempts: readonly PictureAttempt[], { purpose, f
       path,
     ]
     for (const { input, takesLast } of attempts) {
-      const { code, text } = await runFfmpeg([
-        '-loglevel',
-        'error',
-        ...input,
-        '-map',
-        '0:v:0',
-        ...(takesLast ? [] : ['-frames:v', '1']),
-        ...output,
-      ])
+      const { code, text } = await runFfmpeg(
+        ['-loglevel', 'error', ...input, '-map', '0:v:0', ...(takesLast ? [] : ['-frames:v', '1']), ...output],
+        signal,
+      )
       if (code !== 0) throw new Error(`Failed to extract ${purpose}: ${text.trim() || `ffmpeg exited with code ${code}`}`)
       if (existsSync(path)) return readFile(path)
     }
@@ -54,6 +52,7 @@ interface PictureOptions {
   purpose: string
   filter?: string
   compression?: number
+  signal?: AbortSignal
 }
 
 /** Never enlarges. */

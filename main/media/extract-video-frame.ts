@@ -20,12 +20,16 @@ export interface PosterFrame {
 }
 
 /** The last frame stands for all that would follow it. */
-export async function extractVideoFrameAtIndex(filePath: string, requestedFrameIndex: number): Promise<ExtractedVideoFrame> {
+export async function extractVideoFrameAtIndex(
+  filePath: string,
+  requestedFrameIndex: number,
+  signal?: AbortSignal,
+): Promise<ExtractedVideoFrame> {
   const metadata = await probeVideoFrameMetadata(filePath)
   const selection = resolveVideoFrameSelection(metadata, requestedFrameIndex)
   // Behind the input, the time is counted in decoded frames, which is exact.
   const input = ['-i', filePath, '-ss', selection.captureTimeSeconds.toFixed(6)]
-  return { data: await extractPicture([{ input }, ...lastFrameOf(filePath)], { purpose: 'video frame' }), metadata, ...selection }
+  return { data: await extractPicture([{ input }, ...lastFrameOf(filePath)], { purpose: 'video frame', signal }), metadata, ...selection }
 }
 
 /** A small picture that tells the video from others: a moment after the start, which is often black. */

@@ -5,9 +5,10 @@ import { probeCanvasExternalMedia } from './probe-media'
 import { StoredVideoFrames } from './stored-video-frames'
 
 export { withCurrentAssetFile } from './current-asset-file'
+export { extractVideoFrameAtIndex } from './extract-video-frame'
 export { freezeLocalOperationAccess } from './operation-access'
 export { probeCanvasExternalMedia, probeVideoFrameMetadata } from './probe-media'
-export { runFfmpeg } from './run-ffmpeg'
+export { inTemporaryFolder, runFfmpeg } from './run-ffmpeg'
 export { WebImages } from './web-images'
 
 /** Reads, makes and exports media with ffmpeg. The store itself then learns the size and length of new videos, too. */

@@ -2,12 +2,16 @@ import type { TextProviderConfig } from '#schema/generation/provider-configs'
 import { PROVIDER_DEFAULTS } from '#schema/generation/provider-defaults'
 import type { Ledger } from '../ledger'
 import { type LoopbackService, type Route, startLoopbackService } from '../loopback-service'
+import { assistantRoutes } from './assistant/assistant-routes'
+import { ScriptedAssistant } from './assistant/scripted-assistant'
 import { findOperation, type TextModelStep } from './operations'
-import { chatProtocol, geminiProtocol, type WireProtocol } from './wire-protocols'
+import { CHARACTERS_PER_TOKEN, CHAT_PATH, chatProtocol, countTokens, geminiProtocol, type WireProtocol } from './wire-protocols'
 
 export interface TextModelStandIn extends LoopbackService {
   /** Makes it the studio's Gemini provider, which writes all texts unless the user chooses another. */
   env: Record<string, string>
+  /** The model that the assistant talks to. Its step is "assistant". */
+  assistant: ScriptedAssistant
   /** What the key store would answer for a provider at this address. */
   configFor(provider: TextProviderConfig['provider']): TextProviderConfig
   /** Has the model's next answer of a step changed, as a careless model would write it. Each call counts for one answer. */
@@ -15,7 +19,6 @@ export interface TextModelStandIn extends LoopbackService {
 }
 
 const API_KEY = 'stand-in-text-key'
-const CHARACTERS_PER_TOKEN = 4
 
 /** A text model under Gemini's protocol and under chat completions. Its steps are the operations of `operations.ts`. */
 export async function startTextModelStandIn(ledger?: Ledger): Promise<TextModelStandIn> {
@@ -40,17 +43,20 @@ export async function startTextModelStandIn(ledger?: Ledger): Promise<TextModelS
     },
   })
 
+  const assistant = new ScriptedAssistant()
   const service = await startLoopbackService({
     name: 'text-model',
     routes: [
+      ...assistantRoutes(assistant, API_KEY),
       route(/^\/v1beta\/models\/(?<model>[^/]+):generateContent$/u, geminiProtocol),
-      route(/^\/(?:v1|v1beta\/openai)\/chat\/completions$/u, chatProtocol),
+      route(CHAT_PATH, chatProtocol),
     ],
     errorBody: (code, message) => ({ error: { code, message } }),
     ledger,
   })
   return {
     ...service,
+    assistant,
     env: { GEMINI_API_KEY: API_KEY, GEMINI_API_BASE_URL: `${service.origin}/v1beta` },
     configFor: (provider) => ({
       provider,
@@ -62,8 +68,4 @@ export async function startTextModelStandIn(ledger?: Ledger): Promise<TextModelS
     }),
     rewriteNext: (step, rewrite) => rewrites.push({ step, rewrite }),
   }
-}
-
-function countTokens(text: string): number {
-  return Math.ceil(text.length / CHARACTERS_PER_TOKEN)
 }

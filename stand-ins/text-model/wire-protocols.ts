@@ -16,7 +16,9 @@ export interface WireProtocol {
   write(request: ServiceRequest, completion: Completion): ServiceAnswer
 }
 
+export const CHAT_PATH = /^\/(?:v1|v1beta\/openai)\/chat\/completions$/u
 const GEMINI_OUTPUT_TOKENS = 65_536
+export const CHARACTERS_PER_TOKEN = 4
 const CHARACTERS_PER_EVENT = 24
 /** No multiple of a character's length, so that pieces end inside characters. */
 const BYTES_PER_PIECE = 16_381
@@ -57,7 +59,7 @@ export const geminiProtocol: WireProtocol = {
 export const chatProtocol: WireProtocol = {
   read({ json }) {
     const messages = toList(json.messages).map(toRecord)
-    const of = (role: string) => messages.flatMap((message) => (message.role === role ? toText(message.content) : [])).join('\n')
+    const of = (role: string) => messages.flatMap((message) => (message.role === role ? readChatContent(message.content) : [])).join('\n')
     const tokenLimit = numberOr(json.max_completion_tokens ?? json.max_tokens, Infinity)
     return { model: toText(json.model), system: of('system'), user: of('user'), tokenLimit }
   },
@@ -85,13 +87,20 @@ export const chatProtocol: WireProtocol = {
     const usage = { prompt_tokens: promptTokens, completion_tokens: completionTokens, total_tokens: promptTokens + completionTokens }
     const ending = { index: 0, finish_reason: cutOff ? 'length' : 'stop' }
     if (!json.stream) return { json: { model: json.model, choices: [{ ...ending, message: { role: 'assistant', content: text } }], usage } }
-    const deltas = text.match(new RegExp(`.{1,${CHARACTERS_PER_EVENT}}`, 'gsu')) ?? []
     return eventStream([
-      ...deltas.map((content) => ({ choices: [{ index: 0, delta: { content } }] })),
+      ...splitIntoDeltas(text).map((content) => ({ choices: [{ index: 0, delta: { content } }] })),
       { choices: [{ ...ending, delta: {} }] },
       ...(toRecord(json.stream_options).include_usage ? [{ choices: [], usage }] : []),
     ])
   },
+}
+
+export function splitIntoDeltas(text: string): string[] {
+  return text.match(new RegExp(`.{1,${CHARACTERS_PER_EVENT}}`, 'gsu')) ?? []
+}
+
+export function countTokens(text: string): number {
+  return Math.ceil(text.length / CHARACTERS_PER_TOKEN)
 }
 
 function eventStream(chunks: readonly JsonRecord[]): ServiceAnswer {
@@ -103,7 +112,12 @@ function eventStream(chunks: readonly JsonRecord[]): ServiceAnswer {
   return { headers: { 'content-type': 'text/event-stream' }, body }
 }
 
-function joinParts(content: unknown): string {
+/** A text, or a list of parts. */
+export function readChatContent(content: unknown): string {
+  return toText(content) || joinParts({ parts: content })
+}
+
+export function joinParts(content: unknown): string {
   return toList(toRecord(content).parts)
     .map((part) => toText(toRecord(part).text))
     .join('\n')

@@ -1,7 +1,7 @@
 import { access, constants, stat } from 'node:fs/promises'
 import { delimiter, dirname, join } from 'node:path'
 import type { AssistantHost } from '#bridge/assistant-connections'
-import { agentProgramFolders, endProgram, startProgram } from '../../platform/programs'
+import { agentSearchPaths, endProgram, startProgram } from '../../platform/programs'
 
 export interface CommandResult {
   ok: boolean
@@ -15,7 +15,7 @@ const MAX_OUTPUT_CHARACTERS = 1024 * 1024
 
 export async function findExecutable(host: AssistantHost, env: NodeJS.ProcessEnv): Promise<string | undefined> {
   const name = ASSISTANT_EXECUTABLES[host] + (process.platform === 'win32' ? '.exe' : '')
-  for (const folder of await agentProgramFolders(env)) {
+  for (const folder of await agentSearchPaths({ env })) {
     const path = join(folder, name)
     const found = await access(path, constants.X_OK).then(
       () => stat(path),

@@ -1,4 +1,4 @@
-export { agentProgramFolders } from './agent-programs'
+export { type AgentSearchOptions, agentSearchPaths, platformPath } from './agent-programs'
 export { endProgram, startProgram } from './child-program'
 export { findFfmpeg } from './find-ffmpeg'
 export { BROWSER, findNeeded, findProgram, installCommand } from './find-program.mjs'

@@ -3,20 +3,29 @@ import { ArchiveTooLargeError } from '#schema/scripts/archive-entries'
 import { isCompoundFile } from './compound-file'
 import { readDocText } from './doc-text'
 import { readDocxText } from './docx-text'
-import { type PdfText, readPdfText } from './pdf-text'
+import type { PdfFailure } from './open-pdf'
+import { drawPdfPages, type PdfPageRange } from './pdf-pictures'
+import { readPdfPages, readPdfText } from './pdf-text'
 
 // The worker runs this very module. It is an entry of the build, so that it doesn't bring the whole program with it.
 
-export interface DocumentJob {
-  format: 'doc' | 'docx' | 'pdf'
-  bytes: Uint8Array
-  maxCharacters: number
+export type DocumentJob = { bytes: Uint8Array } & (
+  | { task: 'text'; format: 'doc' | 'docx' | 'pdf'; maxCharacters: number }
+  | { task: 'pages'; format: 'pdf'; maxPages: number }
+  | { task: 'pictures'; format: 'pdf'; range: PdfPageRange }
+)
+
+export interface DocumentAnswers {
+  text: { text: string; pageCount: number }
+  pages: { pages: string[] }
+  pictures: { pictures: Uint8Array[] }
 }
 
-export type DocumentText = PdfText | { code: 'doc_parse_failed' | 'docx_parse_failed'; message: string }
+type DocumentOutcome =
+  DocumentAnswers[DocumentJob['task']] | PdfFailure | { code: 'doc_parse_failed' | 'docx_parse_failed'; message: string }
 
-/** The text at the end, and before that a sign of life for each page of a PDF. */
-export type DocumentNews = DocumentText | 'page'
+/** The outcome at the end, and before that a sign of life for each page of a PDF. */
+export type DocumentNews = DocumentOutcome | 'page'
 
 const MAX_HEAP_MB = 1024
 
@@ -29,7 +38,10 @@ export function startDocumentWorker(documentJob: DocumentJob): Worker {
   return new Worker(`import('tsx/esm/api').then(({ tsImport }) => tsImport('${url}', '${url}'))`, { ...options, eval: true })
 }
 
-async function readDocument({ format, bytes, maxCharacters }: DocumentJob, onPage: () => void): Promise<DocumentText> {
+async function readDocument(job: DocumentJob, onPage: () => void): Promise<DocumentOutcome> {
+  if (job.task === 'pages') return readPdfPages(job.bytes, job.maxPages, onPage)
+  if (job.task === 'pictures') return drawPdfPages(job.bytes, job.range, onPage)
+  const { format, bytes, maxCharacters } = job
   if (format === 'pdf') return readPdfText(bytes, onPage)
   try {
     // Many documents of either kind have the other's name.

@@ -2,7 +2,8 @@ import { readFile, stat } from 'node:fs/promises'
 import { basename, extname } from 'node:path'
 import type { NovelDocument, NovelDocumentErrorCode } from '#bridge/local-store/files'
 import { decodeText } from '#schema/scripts/decode-text'
-import type { DocumentJob, DocumentNews, DocumentText } from './document-worker'
+import type { DocumentAnswers, DocumentJob, DocumentNews } from './document-worker'
+import type { PdfPageRange } from './pdf-pictures'
 
 type NovelDocumentFormat = NovelDocument['format']
 
@@ -24,7 +25,7 @@ const FORMATS = new Map<string, NovelDocumentFormat>([
   ['.docx', 'docx'],
   ['.pdf', 'pdf'],
 ])
-const MIME_TYPES: Record<NovelDocumentFormat, string> = {
+export const DOCUMENT_MIME_TYPES: Record<NovelDocumentFormat, string> = {
   txt: 'text/plain',
   md: 'text/markdown',
   doc: 'application/msword',
@@ -45,7 +46,9 @@ export async function parseNovelDocument(filePath: string): Promise<NovelDocumen
   if (!format) throw new NovelDocumentImportError('unsupported_format', 'Unsupported novel source format.')
   const isPlain = format === 'txt' || format === 'md'
   const { bytes, sizeBytes } = await readDocumentFile(filePath, isPlain ? MAX_TEXT_BYTES : MAX_RICH_BYTES)
-  const { text: extracted, pageCount } = isPlain ? { text: readPlainText(bytes), pageCount: 0 } : await readInWorker(format, bytes)
+  const { text: extracted, pageCount } = isPlain
+    ? { text: readPlainText(bytes), pageCount: 0 }
+    : await runInWorker({ task: 'text', format, bytes, maxCharacters: MAX_CHARACTERS })
   const untrimmed = extracted.replace(/\r\n?/gu, '\n').replaceAll('\0', '')
   // Counted with the blanks around it, so that a text which its reader has broken off never passes as the whole story.
   if (untrimmed.length > MAX_CHARACTERS) {
@@ -61,11 +64,21 @@ export async function parseNovelDocument(filePath: string): Promise<NovelDocumen
     text,
     fileName: basename(filePath),
     format,
-    mimeType: MIME_TYPES[format],
+    mimeType: DOCUMENT_MIME_TYPES[format],
     sizeBytes,
     ...(pageCount > 0 && { pageCount }),
     warnings: isPlain ? [] : [`${format}_layout_not_preserved`],
   }
+}
+
+/** The text of each page, which is empty for a scanned one. */
+export async function readPdfPageTexts(bytes: Uint8Array, maxPages: number): Promise<string[]> {
+  return (await runInWorker({ task: 'pages', format: 'pdf', bytes, maxPages })).pages
+}
+
+/** A PNG of each page of the range. */
+export async function renderPdfPages(bytes: Uint8Array, range: PdfPageRange, signal: AbortSignal): Promise<Uint8Array[]> {
+  return (await runInWorker({ task: 'pictures', format: 'pdf', bytes, range }, signal)).pictures
 }
 
 async function readDocumentFile(filePath: string, maxBytes: number): Promise<{ bytes: Uint8Array; sizeBytes: number }> {
@@ -89,23 +102,30 @@ function readPlainText(bytes: Uint8Array): string {
   }
 }
 
-async function readInWorker(format: DocumentJob['format'], bytes: Uint8Array): Promise<{ text: string; pageCount: number }> {
+async function runInWorker<Job extends DocumentJob>(job: Job, signal?: AbortSignal): Promise<DocumentAnswers[Job['task']]> {
   const { startDocumentWorker } = await import('./document-worker')
-  const worker = startDocumentWorker({ format, bytes, maxCharacters: MAX_CHARACTERS })
-  const timer = setTimeout(() => void worker.terminate(), SILENCE_LIMIT_MS)
+  signal?.throwIfAborted()
+  const worker = startDocumentWorker(job)
+  const stop = () => void worker.terminate()
+  const timer = setTimeout(stop, SILENCE_LIMIT_MS)
+  signal?.addEventListener('abort', stop)
   try {
-    const answer = await new Promise<DocumentText>((resolve, reject) => {
-      worker.on('message', (news: DocumentNews) => (news === 'page' ? timer.refresh() : resolve(news)))
+    return await new Promise((resolve, reject) => {
+      worker.on('message', (news: DocumentNews) => {
+        if (news === 'page') timer.refresh()
+        else if ('code' in news) reject(new NovelDocumentImportError(news.code, news.message))
+        else resolve(news as DocumentAnswers[Job['task']])
+      })
       worker.once('error', reject)
       worker.once('exit', () => reject(new Error('Reading the document took too long.')))
     })
-    if ('code' in answer) throw new NovelDocumentImportError(answer.code, answer.message)
-    return answer
   } catch (error) {
-    throw toImportError(`${format}_parse_failed`, error)
+    signal?.throwIfAborted()
+    throw toImportError(`${job.format}_parse_failed`, error)
   } finally {
     clearTimeout(timer)
-    void worker.terminate()
+    signal?.removeEventListener('abort', stop)
+    stop()
   }
 }
 

@@ -10,11 +10,15 @@ export function normalizeGeminiModel(model: string): string {
   return id || PROVIDER_DEFAULTS.gemini.textModel
 }
 
+/** Of Gemini's own protocol, also when the address of its chat completions was entered. */
+export function geminiBaseUrl({ baseUrl }: Pick<TextProviderConfig, 'baseUrl'>): string {
+  return baseUrl.replace(/\/openai\/?$/i, '').replace(/\/$/, '')
+}
+
 /** The address holds the key: never log it. */
 export function buildGeminiGenerateUrl(config: Pick<TextProviderConfig, 'baseUrl' | 'textModel' | 'apiKey'>): string {
-  const base = config.baseUrl.replace(/\/openai\/?$/i, '').replace(/\/$/, '')
   const model = encodeURIComponent(normalizeGeminiModel(config.textModel))
-  return `${base}/models/${model}:generateContent?key=${encodeURIComponent(config.apiKey)}`
+  return `${geminiBaseUrl(config)}/models/${model}:generateContent?key=${encodeURIComponent(config.apiKey)}`
 }
 
 export function buildTextOpenAIChatUrl(config: Pick<TextProviderConfig, 'provider' | 'baseUrl'>): string {

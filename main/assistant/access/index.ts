@@ -1,0 +1,5 @@
+export { abortable } from './abortable'
+export { AssistantAccessClient } from './access-client'
+export { assistantAccessError, type AssistantAccessIdentity } from './access-policy'
+export { assistantUrl, createAssistantCloudFetch, READ_TIMEOUT_MS } from './cloud-fetch'
+export { AssistantResourceScope } from './resource-scope'

@@ -1,0 +1,48 @@
+import { createGoogleGenerativeAI } from '@ai-sdk/google'
+import { createOpenAICompatible } from '@ai-sdk/openai-compatible'
+import type { TextProviderConfig } from '#schema/generation/provider-configs'
+import { buildTextOpenAIChatUrl, geminiBaseUrl, normalizeGeminiModel } from '#schema/generation/text-model-addresses'
+import { textTokenLimitParam } from '../../../text-models'
+import type { AgentSession, AssistantToolSet } from '../../engine-contract'
+import { connectTextAgent, type LoadedModel, type TextAgentOptions } from './text-agent'
+
+interface TextKeys {
+  getTextProviderConfig(): Promise<TextProviderConfig>
+}
+
+/**
+ * The providers' output limits are so high that an estimated window would leave less room than the instructions and one
+ * document take. The large providers' models all hold this much; a server of the user's own may be far smaller.
+ */
+const ASSUMED_INPUT_TOKENS = { hosted: 160_000, custom: 55_296 }
+
+/** The built-in engine on the user's own text model. */
+export async function connectBuiltin(
+  keys: TextKeys,
+  tools: AssistantToolSet,
+  options: TextAgentOptions,
+  send: typeof fetch,
+): Promise<AgentSession> {
+  return connectTextAgent(tools, options, async () => {
+    const config = await keys.getTextProviderConfig().catch(() => Promise.reject(new Error('AGENT_MODEL_CONFIGURATION_REQUIRED')))
+    const assumedInputTokens = ASSUMED_INPUT_TOKENS[config.provider === 'custom' ? 'custom' : 'hosted']
+    return { model: createModel(config, send), maxOutputTokens: config.maxOutputTokens, assumedInputTokens }
+  })
+}
+
+function createModel(config: TextProviderConfig, fetch: typeof globalThis.fetch): LoadedModel['model'] {
+  const { provider, apiKey, apiMode, textModel } = config
+  if (provider === 'gemini' && apiMode === 'native') {
+    return createGoogleGenerativeAI({ apiKey, fetch, baseURL: geminiBaseUrl(config) })(normalizeGeminiModel(textModel))
+  }
+  return createOpenAICompatible({
+    // The library sends Gemini's thought signatures back only when it has received them under this name.
+    name: provider === 'gemini' || provider === 'custom' ? 'google' : provider,
+    apiKey,
+    fetch,
+    baseURL: buildTextOpenAIChatUrl(config).replace(/\/chat\/completions$/, ''),
+    // Without the count every step would keep its whole reservation.
+    includeUsage: true,
+    transformRequestBody: ({ max_tokens: limit, ...body }) => ({ ...body, ...textTokenLimitParam(config, Number(limit)) }),
+  })(textModel)
+}

@@ -1,0 +1,7 @@
+export { captureAssistantInput } from './capture-input'
+export { textExcerpt, readAssistantDocument } from './excerpts'
+export { importAssistantFile } from './import-file'
+export { AssistantInputCache } from './input-cache'
+export { assistantMentions } from './mentions'
+export type { PreparedAssistantInput } from './prepare-input'
+export { recoverAssistantInputs } from './recover-inputs'

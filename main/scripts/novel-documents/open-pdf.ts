@@ -1,0 +1,33 @@
+import { createRequire } from 'node:module'
+import { dirname, join } from 'node:path'
+import type { PDFDocumentProxy } from 'pdfjs-dist/types/src/display/api'
+
+export interface PdfFailure {
+  code: 'encrypted_pdf' | 'pdf_parse_failed' | 'file_too_large'
+  message: string
+}
+
+/** Opens a document for the time of the work. Whatever fails is answered, not thrown. */
+export async function withPdf<Result>(data: Uint8Array, work: (pdf: PDFDocumentProxy) => Promise<Result>): Promise<Result | PdfFailure> {
+  const { getDocument } = await import('pdfjs-dist/legacy/build/pdf.mjs')
+  const library = dirname(createRequire(import.meta.url).resolve('pdfjs-dist/package.json'))
+  const folder = (name: string) => `${join(library, name)}/`
+  const loading = getDocument({
+    data,
+    // Chinese documents often leave it to the reader which character a code means.
+    cMapUrl: folder('cmaps'),
+    standardFontDataUrl: folder('standard_fonts'),
+    // The decoders of scanned pages.
+    wasmUrl: folder('wasm'),
+    isEvalSupported: false,
+    verbosity: 0,
+  })
+  try {
+    return await work(await loading.promise)
+  } catch (error) {
+    const { name, message } = error instanceof Error ? error : new Error(String(error))
+    return { code: name === 'PasswordException' || /password/iu.test(message) ? 'encrypted_pdf' : 'pdf_parse_failed', message }
+  } finally {
+    await loading.destroy().catch(() => {})
+  }
+}
