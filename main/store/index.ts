@@ -1,6 +1,7 @@
 export { AccountLocalStoreManager, type EarlierAccountStores } from './account-store-manager'
 export { registerTovanAssetProtocol } from './asset-requests'
 export type { IncomingFile } from './blob-files'
+export { getCanvasExternalMediaDescriptor } from './canvas-external-media'
 export {
   currentDesktopExecutionScope,
   type DesktopExecutionScope,

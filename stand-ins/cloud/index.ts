@@ -3,6 +3,7 @@ import { startLoopbackService } from '../loopback-service'
 import { referenceUploadRoutes } from '../media/reference-uploads'
 import { profileRoutes, signInRoutes } from './account-routes'
 import { Accounts } from './accounts'
+import { assistantRoutes, CloudAssistant } from './assistant-routes'
 import { billingRoutes } from './billing-routes'
 import { type CloudDesk, IdempotencyKeys } from './cloud-desk'
 import { Credits } from './credits'
@@ -22,6 +23,7 @@ export async function startCloudStandIn(ledger?: Ledger) {
   const codes = new VerificationCodes()
   const orders = new Orders(credits)
   const generation = openGenerationDesk(desk)
+  const assistant = new CloudAssistant()
   const service = await startLoopbackService({
     name: 'cloud',
     ledger,
@@ -32,8 +34,9 @@ export async function startCloudStandIn(ledger?: Ledger) {
       ...profileRoutes(desk, codes),
       ...billingRoutes(desk, orders),
       ...generationRoutes(generation),
+      ...assistantRoutes(desk, assistant),
       ...referenceUploadRoutes(),
     ],
   })
-  return { ...service, ...generation, codes, orders, env: { TOVAN_CLOUD_API_URL: service.origin } }
+  return { ...service, ...generation, assistant, codes, orders, env: { TOVAN_CLOUD_API_URL: service.origin } }
 }
