@@ -12,6 +12,7 @@ import type { Event, PageFunction } from './method'
 import { pageScript } from './page-script'
 import { proxySettings } from './proxy-settings'
 import { settings } from './settings'
+import { sync } from './sync'
 import { system } from './system'
 import { updates } from './updates'
 import { volcengineAssets } from './volcengine-assets'
@@ -30,6 +31,7 @@ export const contract = {
   files,
   localStore,
   settings: { ...settings, ...proxySettings, ...assistantConnections },
+  sync,
   system,
   updates,
   volcengineAssets,

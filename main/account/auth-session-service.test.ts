@@ -1,5 +1,6 @@
 import { mkdirSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { buffer } from 'node:stream/consumers'
 import { expect, test, vi } from 'vitest'
 import type { Fault } from '../../stand-ins/faults'
 import { SignIn } from './sign-in'
@@ -92,8 +93,8 @@ test('the token goes to the service alone', async () => {
   const session = await start({ fetch: send })
   send.mockReset().mockImplementation(async () => new Response('bytes'))
   await expect(session.requestCloudApi('GET', '@elsewhere.example/')).rejects.toThrow('must begin with "/"')
-  await session.downloadCloudAsset('https://storage.example/file')
-  await session.downloadCloudAsset('/v1/file')
+  await buffer(session.downloadCloudAsset('https://storage.example/file'))
+  await buffer(session.downloadCloudAsset('/v1/file'))
   const sent = send.mock.calls.map(([address, request]) => [new Request(address).url, new Headers(request?.headers).has('authorization')])
   expect(sent).toEqual([
     ['https://storage.example/file', false],

@@ -172,8 +172,8 @@ export class AuthSessionService {
     return (await rawRequest(this.#deps.fetch, { baseUrl: this.#resolveBaseUrl() }, { method: 'POST', path, body })).body
   }
 
-  /** The address is whole, or relative to the service's. */
-  async downloadCloudAsset(address: string, options?: RequestOptions): Promise<Buffer> {
+  /** The address is whole, or relative to the service's. The request goes out when the first bytes are asked for. */
+  downloadCloudAsset(address: string, options?: RequestOptions): AsyncIterable<Uint8Array> {
     return download(this.#deps.fetch, this.#requireCredential(), address, options)
   }
 

@@ -1,4 +1,5 @@
 import { AuthRequestError, refusalError, timeoutError } from './auth-request-error'
+import { FileForm } from './file-form'
 
 /** Where a request goes, and in whose name. */
 export interface CloudTarget {
@@ -7,7 +8,7 @@ export interface CloudTarget {
 }
 
 export interface RequestOptions {
-  /** For the whole exchange, the reading of the answer included. Without it there is no limit. */
+  /** For the whole exchange, the reading of the answer included; for a file, from its last bytes. Without it there is no limit. */
   timeoutMs?: number
 }
 
@@ -22,33 +23,49 @@ export interface CloudRequest extends RequestOptions {
 /** One exchange with the cloud service. A body that isn't JSON is answered as its text. */
 export async function rawRequest(send: typeof fetch, { baseUrl, token }: CloudTarget, { method, path, body, timeoutMs }: CloudRequest) {
   const address = serviceAddress(baseUrl, path)
-  const isJson = body !== undefined && !(body instanceof FormData)
-  const headers = { Accept: 'application/json', ...bearer(token), ...(isJson && { 'Content-Type': 'application/json' }) }
-  const signal = timeLimit(timeoutMs)
+  const { signal, extend, end } = timeLimit(timeoutMs)
+  const content = encodeBody(body, extend)
+  const headers = { Accept: 'application/json', ...bearer(token), ...content.headers }
   try {
-    const response = await send(address, { method, headers, body: isJson ? JSON.stringify(body) : body, signal })
+    const response = await send(address, { ...content, method, headers, signal })
     const answer = parseBody(await response.text())
     if (!response.ok) throw refusalError(response, answer)
     return { response, body: answer }
   } catch (error) {
     if (error instanceof AuthRequestError) throw error
-    if (signal?.aborted) throw timeoutError('Cloud request timed out.')
+    if (signal.aborted) throw timeoutError('Cloud request timed out.')
     throw new AuthRequestError(error instanceof Error ? error.message : String(error), { transient: true })
+  } finally {
+    end()
   }
 }
 
 /** The token goes only to the service itself, never to the storage behind a signed address. */
-export async function download(send: typeof fetch, { baseUrl, token }: CloudTarget, address: string, { timeoutMs }: RequestOptions = {}) {
+export async function* download(send: typeof fetch, { baseUrl, token }: CloudTarget, address: string, { timeoutMs }: RequestOptions = {}) {
   const url = new URL(address, baseUrl)
-  const signal = timeLimit(timeoutMs)
+  const { signal, extend, end } = timeLimit(timeoutMs)
   try {
     const response = await send(url, { headers: url.origin === new URL(baseUrl).origin ? bearer(token) : {}, signal })
-    if (response.ok) return Buffer.from(await response.arrayBuffer())
-    await response.body?.cancel()
-    throw new Error(`Cloud asset download failed with HTTP ${response.status}.`)
+    if (!response.ok) {
+      await response.body?.cancel()
+      throw new Error(`Cloud asset download failed with HTTP ${response.status}.`)
+    }
+    for await (const chunk of response.body ?? []) {
+      extend()
+      yield chunk
+    }
   } catch (error) {
-    throw signal?.aborted ? timeoutError('Cloud asset download timed out.') : error
+    throw signal.aborted ? timeoutError('Cloud asset download timed out.') : error
+  } finally {
+    end()
   }
+}
+
+function encodeBody(body: unknown, onProgress: () => void): RequestInit & { headers?: Record<string, string> } {
+  if (body === undefined || body instanceof FormData) return { body }
+  if (!(body instanceof FileForm)) return { body: JSON.stringify(body), headers: { 'Content-Type': 'application/json' } }
+  // A request that may be redirected keeps all that it has sent.
+  return { body: body.read(onProgress), headers: body.headers, duplex: 'half', redirect: 'error' }
 }
 
 /** Some paths come from answers, and one like "@host/" would send the token elsewhere. */
@@ -60,7 +77,11 @@ function serviceAddress(baseUrl: string, path: string): string {
 
 const bearer = (token: string | undefined): Record<string, string> => (token ? { Authorization: `Bearer ${token}` } : {})
 
-const timeLimit = (timeoutMs: number | undefined) => (timeoutMs === undefined ? undefined : AbortSignal.timeout(timeoutMs))
+function timeLimit(timeoutMs: number | undefined) {
+  const controller = new AbortController()
+  const timer = timeoutMs === undefined ? undefined : setTimeout(() => controller.abort(), timeoutMs).unref()
+  return { signal: controller.signal, extend: () => void timer?.refresh(), end: () => clearTimeout(timer) }
+}
 
 function parseBody(text: string): unknown {
   try {

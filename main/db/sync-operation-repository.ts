@@ -67,7 +67,7 @@ export class SyncOperationRepository {
   }
 
   /**
-   * Queues an entity's newest snapshot in place of those that wait. A push that the cloud may have received stays, to be
+   * Queues an entity's newest change in place of those that wait. A push that the cloud may have received stays, to be
    * repeated under its own idempotency key.
    */
   enqueue(input: SyncOperationInput): SyncOperation {
@@ -75,7 +75,6 @@ export class SyncOperationRepository {
     const idempotencyKey = `${input.clientId}:${id}`
     const time = timestamp()
     const operation = { ...input, id, payload: JSON.stringify(input.payload), idempotencyKey, time }
-    // The answer is put together here: reading a large snapshot back would take as long as storing it.
     return this.#db.transaction((): SyncOperation => {
       this.#db
         .prepare(
@@ -145,6 +144,28 @@ export class SyncOperationRepository {
 
   listDeliveryUncertain(workspaceId: string, entityType: string, entityId: string): SyncOperation[] {
     return this.#listOfEntity({ workspaceId, entityType, entityId }, `status = 'failed' AND ${DELIVERY_UNCERTAIN} ${OLDEST_FIRST}`)
+  }
+
+  /**
+   * Null for an operation that no longer waits. One that failed while a newer one was queued is removed on the way, unless the
+   * cloud may have received it: it would hold that one back for ever.
+   */
+  findSendable(operationId: string): SyncOperation | null {
+    const row = this.#db
+      .prepare<[string], SyncOperationRow>(`${OPERATIONS} WHERE id = ? AND status IN ('pending', 'failed')`)
+      .get(operationId)
+    if (!row) return null
+    const latestId = this.#db
+      .prepare(`SELECT id FROM sync_operations WHERE ${OF_ENTITY} AND status IN ('pending', 'failed', 'conflict') ${NEWEST_FIRST}`)
+      .pluck()
+      .get({ workspaceId: row.workspace_id, entityType: row.entity_type, entityId: row.entity_id })
+    if (row.delivery_uncertain === 1 || latestId === operationId) return toOperation(row)
+    this.#db.prepare('DELETE FROM sync_operations WHERE id = ?').run(operationId)
+    return null
+  }
+
+  storePayload(operationId: string, payload: JsonRecord): void {
+    this.#db.prepare('UPDATE sync_operations SET payload_json = ? WHERE id = ?').run(JSON.stringify(payload), operationId)
   }
 
   markPushing(operationIds: readonly string[]): void {

@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { type CanvasChanges, findCanvasChanges } from '#schema/canvas/canvas-changes'
 import { createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
 import { addTestBlob, openTestStore, recordChanges } from './test-store'
@@ -86,11 +86,9 @@ test('a damaged document keeps neither the project from its new name nor the clo
   const { id, workspaceId } = store.projects.createProject('Dawn')
   store.canvas.saveCanvasDocument(id, { windows: [1] })
   store.db.prepare(`UPDATE canvas_documents SET document_json = '{'`).run()
-  const log = vi.spyOn(console, 'warn').mockImplementation(() => {})
-  onTestFinished(() => log.mockRestore())
   expect(store.projects.renameProject(id, 'Dusk').name).toBe('Dusk')
-  expect(log).toHaveBeenCalledOnce()
-  expect(store.repositories.syncOperations.listPending(workspaceId)).toMatchObject([{ payload: { canvas: { windows: [1] } } }])
+  const [queued] = store.repositories.syncOperations.listPending(workspaceId)
+  expect(() => store.sync.withSnapshot(queued!)).toThrow('[CANVAS_DOCUMENT_UNREADABLE]')
 })
 
 test('many saves of a personal project wait for the cloud as one snapshot, with the media of its workspace', () => {
@@ -102,7 +100,7 @@ test('many saves of a personal project wait for the cloud as one snapshot, with 
   const operations = store.repositories.syncOperations.listPending(workspaceId)
   expect(operations).toHaveLength(1)
   expect(operations[0]).toMatchObject({ entityType: 'project', entityId: id, operationType: 'upsert', actorId: 'mei' })
-  expect(operations[0]!.payload).toMatchObject({
+  expect(store.sync.withSnapshot(operations[0]!).payload).toMatchObject({
     schemaVersion: 1,
     project: { id },
     canvas: { edit: 3 },

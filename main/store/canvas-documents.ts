@@ -121,9 +121,11 @@ export class CanvasDocuments {
   ): CanvasSaveResult {
     const result = this.#core.repositories.canvasDocuments.saveIfRevision(projectId, document, expectedRevision)
     if (!result.saved) return result
-    this.#core.enqueueProjectSync(projectId)
+    const hasChanged = hasCanvasProjectContentChanged(stored, document)
+    // Local content wins a conflict, so merely panning an outdated canvas would overwrite another device's work.
+    if (hasChanged) this.#core.enqueueProjectSync(projectId)
     this.#core.emitChange('canvas', { projectId })
-    if (updateProjectModifiedAt && hasCanvasProjectContentChanged(stored, document)) {
+    if (updateProjectModifiedAt && hasChanged) {
       this.#core.repositories.projects.touch(projectId)
       this.#core.emitChange('projects', { projectId })
     }

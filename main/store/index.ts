@@ -1,6 +1,6 @@
 export { AccountLocalStoreManager, type EarlierAccountStores } from './account-store-manager'
 export { registerTovanAssetProtocol } from './asset-requests'
-export type { IncomingFile } from './blob-files'
+export { type IncomingFile, readChunks } from './blob-files'
 export { getCanvasExternalMediaDescriptor } from './canvas-external-media'
 export {
   currentDesktopExecutionScope,
@@ -10,6 +10,7 @@ export {
 } from './execution-scope'
 export { type GenerationOperation, generationOperation, withGenerationOperation } from './generation-operation'
 export { LocalStore } from './local-store'
+export { readSyncAssetBlobHashes } from './pulled/payload-readers'
 export { registerLocalStoreIpc, type StoreRequestOptions } from './requests/register-local-store-ipc'
 export { storeGeneratedAssetInput } from './requests/file-inputs'
 export type { MediaTools, ParseNovelDocument } from './requests/services'

@@ -16,12 +16,14 @@ import { StarterProject } from './packages/starter-project'
 import { Production } from './production'
 import { Projects } from './projects'
 import { ProviderAssetBindings } from './provider-asset-bindings'
+import { PulledContent } from './pulled/pulled-content'
 import { RemoteCommands } from './remote-commands'
 import { ShotCreative } from './shot-creative'
 import { SilentRepair } from './silent-repair'
 import { SkillRuns } from './skill-runs'
 import { StoreCore } from './store-core'
 import { StoreSettings } from './store-settings'
+import { SyncRecords } from './sync-records'
 import { WorkspaceFolders } from './workspace-folders'
 import { WorldArchive } from './world-archive'
 import { WorldAssetDeletion } from './world-asset-deletion'
@@ -58,4 +60,6 @@ export class LocalStore extends StoreCore {
   readonly tasks = new GenerationTasks(this)
   readonly assistant = new AssistantRecords(this)
   readonly remoteCommands = new RemoteCommands(this)
+  readonly sync = new SyncRecords(this)
+  readonly pulled = new PulledContent(this, this.blobs)
 }

@@ -6,10 +6,12 @@ import {
   GenerationTaskRepository,
   LocalSettingsRepository,
   ProjectRepository,
+  PulledRowRepository,
   ShotCreativeRepository,
   ShotRepository,
   SkillRuntimeRepository,
   SyncOperationRepository,
+  SyncStateRepository,
   WorkspaceRepository,
   WorldAssetGenerationStateRepository,
   WorldRepository,
@@ -41,5 +43,7 @@ export function createRepositories(db: Database, access: Access) {
     generationTasks: new GenerationTaskRepository(db, accessibleWorkspaceIds),
     skillRuntime: new SkillRuntimeRepository(db, accessibleWorkspaceIds),
     syncOperations: new SyncOperationRepository(db),
+    syncState: new SyncStateRepository(db),
+    pulledRows: new PulledRowRepository(db),
   }
 }

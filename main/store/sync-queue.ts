@@ -1,11 +1,10 @@
 import { randomUUID } from 'node:crypto'
-import type { JsonRecord } from '#schema/record-reading'
+import type { SyncEntityType } from '#schema/records/sync-operation'
 import type { StoreCore } from './store-core'
-import { readProjectSyncPayload, readWorldSyncSnapshot } from './sync-snapshots'
 
 /** A project or world whose newest state the cloud should get. */
 export interface SyncRequest {
-  entityType: 'project' | 'world'
+  entityType: SyncEntityType
   entityId: string
   /** The workspace that the entity was deleted from. */
   deletedFrom?: string
@@ -24,14 +23,13 @@ export function queueForCloud(core: StoreCore, requests: readonly SyncRequest[])
     if (userId === null || workspace.ownerId !== userId) {
       throw new Error(`Personal workspace ${workspaceId} is not owned by the active account.`)
     }
-    const payload = deletedFrom ? {} : readPayload(core, entityType, entityId)
-    if (!payload) continue
     core.repositories.syncOperations.enqueue({
       workspaceId,
       entityType,
       entityId,
       operationType: deletedFrom ? 'delete' : 'upsert',
-      payload,
+      // The snapshot is taken when it is sent.
+      payload: {},
       actorId: userId,
       clientId: getSyncClientId(core),
     })
@@ -60,16 +58,4 @@ export function getSyncClientId({ repositories: { settings } }: StoreCore): stri
 
 function workspaceOf(core: StoreCore, entityType: SyncRequest['entityType'], entityId: string): string {
   return entityType === 'project' ? core.requireProject(entityId).workspaceId : core.repositories.worlds.requireWorld(entityId).workspaceId
-}
-
-/** Null for a project whose canvas can't be read: the cloud may still have a good one, and the project stays usable otherwise. */
-function readPayload(core: StoreCore, entityType: SyncRequest['entityType'], entityId: string): JsonRecord | null {
-  if (entityType === 'world') return readWorldSyncSnapshot(core, entityId)
-  try {
-    return readProjectSyncPayload(core, entityId)
-  } catch (error) {
-    if (!(error instanceof Error && error.message.startsWith('[CANVAS_DOCUMENT_UNREADABLE]'))) throw error
-    console.warn('[TovanStudio][personal-sync] A project was not queued.', error)
-    return null
-  }
 }

@@ -38,7 +38,7 @@ test('every change of a world is told and queued for the cloud', () => {
   ])
   expect(referencesOf(store, blobHash)).toEqual([{ type: 'scene_asset', id: attachment.id }])
   const [operation] = store.repositories.syncOperations.listPending(store.creationWorkspace().id)
-  expect(operation).toMatchObject({ entityId: worldId, payload: { bundle: { scenes: [] } } })
+  expect(store.sync.withSnapshot(operation!)).toMatchObject({ entityId: worldId, payload: { bundle: { scenes: [] } } })
 })
 
 test('refuses images and voices that the account may not read, and changes nothing', () => {

@@ -1,39 +1,28 @@
 import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
 import { CloudOff } from 'lucide-react'
 import { useEffect, useState } from 'react'
+import type { TovanApi } from '#bridge/contract'
 import { Button } from '../foundation/controls'
 import { useI18n } from '../foundation/texts/i18n'
 import { appToast } from '../foundation/toasts'
-import { isMissingService } from '../library/missing-service'
 import { worldQueryKeys } from '../library/worlds/world-query-keys'
 import { Confirmation } from '../foundation/overlays/confirmation'
 
-/** What the badge needs of the service that keeps an account's worlds alike on all its devices. */
-interface PersonalSync {
-  getEntityStatus(entityType: 'world', entityId: string): Promise<'local_only' | 'pending' | 'syncing' | 'synced' | 'conflict' | 'failed'>
-  enableWorld(worldId: string): Promise<unknown>
-  onDidChange(listener: () => void): () => void
-}
-
 const statusKey = (worldId: string) => ['personal-sync', 'world-status', worldId]
 
-/** Whether a world is on the account's other devices too. Nothing in a build without that service. */
+/** Whether a world is on the account's other devices too. */
 export function PersonalSyncStatus({ worldId }: { worldId: string }) {
-  const sync = (window.tovan as { sync?: PersonalSync } | undefined)?.sync
-  return sync ? <SyncBadge worldId={worldId} sync={sync} /> : null
-}
-
-function SyncBadge({ worldId, sync }: { worldId: string; sync: PersonalSync }) {
+  const sync = window.tovan?.sync
   const { t } = useI18n()
   const cache = useQueryClient()
   const [confirming, setConfirming] = useState(false)
-  const { data: status = 'pending', error } = useQuery({
+  const { data: status = 'pending' } = useQuery({
     queryKey: statusKey(worldId),
-    queryFn: () => sync.getEntityStatus('world', worldId),
+    queryFn: () => sync?.getEntityStatus('world', worldId) ?? 'local_only',
   })
-  useEffect(() => sync.onDidChange(() => void cache.invalidateQueries({ queryKey: statusKey(worldId) })), [sync, cache, worldId])
+  useEffect(() => sync?.onDidChange(() => void cache.invalidateQueries({ queryKey: statusKey(worldId) })), [sync, cache, worldId])
   const enablePersonalSync = useMutation({
-    mutationFn: () => sync.enableWorld(worldId),
+    mutationFn: (service: TovanApi['sync']) => service.enableWorld(worldId),
     onSuccess: () => {
       setConfirming(false)
       appToast.success(t('worlds.sync.personalCopyCreated'))
@@ -42,7 +31,6 @@ function SyncBadge({ worldId, sync }: { worldId: string; sync: PersonalSync }) {
     onError: (failure) => appToast.errorFrom(failure, t('worlds.cloud.error')),
     onSettled: () => void cache.invalidateQueries({ queryKey: statusKey(worldId) }),
   })
-  if (error && isMissingService(error)) return null
   return (
     <>
       {status === 'local_only' ? (
@@ -61,7 +49,7 @@ function SyncBadge({ worldId, sync }: { worldId: string; sync: PersonalSync }) {
         action={t('worlds.sync.enableConfirm')}
         variant="default"
         busy={enablePersonalSync.isPending}
-        onConfirm={() => enablePersonalSync.mutate()}
+        onConfirm={() => sync && enablePersonalSync.mutate(sync)}
         onClose={() => setConfirming(false)}
       />
     </>

@@ -60,6 +60,28 @@ export function withoutUnsubmittedGeneration(value: unknown): unknown {
   )
 }
 
+/**
+ * For a document that another device wrote, in place of `stored`. That device pays for its own runs; those that this one has
+ * under way go on, though the other has called them off in its copy.
+ */
+export function withOwnGenerationOnly<Value>(value: Value, stored: unknown): Value {
+  return withRunsOf(withoutExecutableGeneration(value), stored)
+}
+
+function withRunsOf<Value>(value: Value, stored: unknown): Value
+function withRunsOf(value: unknown, stored: unknown): unknown {
+  if (Array.isArray(value) && Array.isArray(stored)) {
+    const byId = new Map(stored.filter(isRecord).map((item) => [item.id, item]))
+    return value.map((item: unknown) => (isRecord(item) && item.id ? withRunsOf(item, byId.get(item.id)) : item))
+  }
+  if (!isRecord(value) || !isRecord(stored)) return value
+  const fields = Object.entries(value).map(([field, item]) => [field, withRunsOf(item, stored[field])])
+  const hasEndedThere = value.generationRunId !== undefined && value.generationRunId === stored.generationRunId
+  const active = hasEndedThere ? [] : STATUS_FIELDS.filter((field) => isOneOf(ACTIVE, stored[field]))
+  const own = active.length > 0 ? [...active, ...RUN_FIELDS, ...JOB_FIELDS].filter((field) => field in stored) : []
+  return Object.fromEntries([...fields, ...own.map((field) => [field, stored[field]])])
+}
+
 function settle(record: JsonRecord, field: string, value: unknown): unknown {
   if (!STATUS_FIELDS.includes(field) || !isOneOf(ACTIVE, value)) return withoutExecutableGeneration(value)
   return field === 'status' && (record.imageBlobHash || record.videoBlobHash) ? 'complete' : 'idle'

@@ -1,5 +1,9 @@
 import type { JsonRecord } from '../record-reading'
 
+export const SYNC_ENTITY_TYPES = ['project', 'world'] as const
+
+export type SyncEntityType = (typeof SYNC_ENTITY_TYPES)[number]
+export type SyncEntityStatus = 'local_only' | 'conflict' | 'failed' | 'pending' | 'syncing' | 'synced'
 export type SyncOperationType = 'upsert' | 'delete'
 export type SyncOperationStatus = 'pending' | 'pushing' | 'synced' | 'conflict' | 'failed'
 export type SyncConflictResolution = 'local_wins' | 'remote_wins' | 'identical'
@@ -11,7 +15,7 @@ export interface SyncOperation {
   entityType: string
   entityId: string
   operationType: SyncOperationType
-  /** The entity's whole snapshot; empty for a deletion and once the operation is settled. */
+  /** The entity's whole snapshot; empty for a deletion, until the operation is about to be sent, and once it is settled. */
   payload: JsonRecord
   /** The server revision that the change was made on; null for an entity that was never synced. */
   baseServerRevision: number | null
@@ -40,4 +44,29 @@ export interface SyncOperationInput {
 export interface SyncFailure {
   message: string
   deliveryUncertain?: boolean
+}
+
+/** A project or world of a workspace. */
+export interface SyncEntityKey {
+  workspaceId: string
+  entityType: SyncEntityType
+  entityId: string
+}
+
+/** What the cloud holds of an entity. */
+export interface PulledSyncEntity extends SyncEntityKey {
+  /** Empty for a deletion. */
+  payload: JsonRecord
+  serverRevision: number
+  deletedAt: string | null
+}
+
+export interface PersonalSyncConflict {
+  id: string
+  entityType: SyncEntityType
+  entityId: string
+  name: string
+  serverRevision: number
+  /** Empty when no change of the entity waits any more. */
+  localOperationId: string
 }

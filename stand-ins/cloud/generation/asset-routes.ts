@@ -60,7 +60,7 @@ export function taskAssetRoutes(desk: GenerationDesk): Route[] {
   ]
 }
 
-/** The account's library. Steps: "asset-lookup", "library-init", "upload", "upload-complete", "provider-status", "provider-register". */
+/** The account's library. Steps: "asset-lookup", "library-init", "upload", "upload-complete", "library-url", "provider-status", "provider-register". */
 export function userAssetRoutes(desk: GenerationDesk): Route[] {
   const { accounts, assets } = desk
   const registered = new Set<CloudAsset | undefined>()
@@ -98,6 +98,14 @@ export function userAssetRoutes(desk: GenerationDesk): Route[] {
     },
     ofAsset('upload', 'upload', async (asset, request) => assets.receive(asset, await readFile((await readForm(request)).get('file')))),
     ofAsset('complete-upload', 'upload-complete', (asset) => assets.complete(asset, 'USER_ASSET_OBJECT_MISSING')),
+    assetRoute(
+      desk,
+      { method: 'GET', step: 'library-url', path: /^\/v1\/user-assets\/(?<asset>asset_[^/]+)\/signed-url$/ },
+      (asset, { url }) => ({
+        // Another origin than the service's own, which would get the account's token.
+        url: sign(`http://localhost:${url.port}`, asset),
+      }),
+    ),
     ofAsset('provider-assets/baidu-seedance', 'provider-register', (asset) => {
       registered.add(asset)
       return { provider_asset_id: `provider-${asset.id}`, status: 'active' }

@@ -1,0 +1,78 @@
+import type { SyncResolution } from '#bridge/sync'
+import { isEqual } from '#schema/is-equal'
+import type { PersonalSyncConflict, PulledSyncEntity, SyncOperation } from '#schema/records/sync-operation'
+import { downloadMissingAssets } from './media-transfer'
+import { fetchRemoteEntity } from './sync-cloud'
+import type { SyncRun } from './sync-run'
+
+export function operationMatchesRemote(run: SyncRun, operation: SyncOperation, remote: PulledSyncEntity): boolean {
+  const isDeletion = operation.operationType === 'delete'
+  if (isDeletion || remote.deletedAt !== null) return isDeletion && remote.deletedAt !== null
+  try {
+    return isEqual(run.store.sync.withSnapshot(operation).payload, remote.payload)
+  } catch {
+    // A damaged canvas equals nothing. Its push tells of the damage.
+    return false
+  }
+}
+
+/** Settles a push whose answer was lost, when the cloud turns out to hold its content. Tells whether there was one. */
+export function acceptDeliveredOperation(run: SyncRun, remote: PulledSyncEntity): boolean {
+  const delivered = run.queue
+    .listDeliveryUncertain(run.workspace.id, remote.entityType, remote.entityId)
+    .find((operation) => operationMatchesRemote(run, operation, remote))
+  if (delivered) run.queue.markAccepted(delivered.id, remote.serverRevision)
+  return delivered !== undefined
+}
+
+export function markConflict(run: SyncRun, operation: SyncOperation, { serverRevision, payload }: PulledSyncEntity): void {
+  run.queue.markConflict({ operationId: operation.id, serverRevision, remotePayload: payload })
+}
+
+/** Local content wins, but a local deletion gives way to what lives in the cloud. Tells whether the cloud's content was applied. */
+export async function automaticallyResolveConflict(run: SyncRun, operation: SyncOperation, remote: PulledSyncEntity): Promise<boolean> {
+  const { sync } = run.store
+  markConflict(run, operation, remote)
+  const latest = sync.getSyncEntityOperation(remote)
+  if (latest?.operationType === 'delete' && remote.deletedAt === null) {
+    await downloadMissingAssets(run, remote.payload)
+    if (sync.getSyncEntityOperation(remote)?.id === latest.id) return takeRemote(run, remote)
+  }
+  // The user may have decided meanwhile.
+  if (run.queue.getConflicted(remote.workspaceId, remote.entityType, remote.entityId)) {
+    sync.resolvePersonalSyncLocalWins(remote, remote.serverRevision)
+  }
+  return false
+}
+
+/** Local changes are given up only together with the arrival of the cloud's content, whose media must be there. */
+export function takeRemote({ store, queue }: SyncRun, remote: PulledSyncEntity): boolean {
+  return store.write(() => {
+    queue.discardEntityChangesForRemoteWins(remote.workspaceId, remote.entityType, remote.entityId)
+    return store.pulled.applyPulledSyncEntity(remote)
+  })
+}
+
+/** As the user chose, provided that both sides are still what they were shown. */
+export async function resolveConflict(run: SyncRun, conflict: PersonalSyncConflict, resolution: SyncResolution): Promise<void> {
+  const { sync, pulled } = run.store
+  const requireOperation = () => {
+    const operation = sync.getSyncEntityOperation({ ...conflict, workspaceId: run.workspace.id })
+    if (operation?.id !== conflict.localOperationId) throw new Error('SYNC_CONFLICT_STALE')
+    return operation
+  }
+  if (!sync.listPersonalSyncConflicts().some(({ id }) => id === conflict.id)) throw new Error('Sync conflict is no longer current.')
+  requireOperation()
+  const remote = await fetchRemoteEntity(run, conflict)
+  if (!remote) throw new Error('The cloud content is no longer available.')
+  const operation = requireOperation()
+  if (remote.serverRevision !== conflict.serverRevision) {
+    markConflict(run, run.queue.getConflicted(remote.workspaceId, remote.entityType, remote.entityId) ?? operation, remote)
+    throw new Error('SYNC_CONFLICT_STALE')
+  }
+  if (resolution === 'local_wins') return sync.resolvePersonalSyncLocalWins(remote, remote.serverRevision)
+  await downloadMissingAssets(run, remote.payload)
+  requireOperation()
+  takeRemote(run, remote)
+  pulled.emitPulledSyncBatchChanges([remote])
+}

@@ -1,0 +1,3 @@
+export { PersonalAutoSync } from './personal-auto-sync'
+export { PersonalSyncService } from './personal-sync-service'
+export { syncRequests } from './sync-requests'

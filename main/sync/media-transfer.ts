@@ -1,0 +1,88 @@
+import { stat } from 'node:fs/promises'
+import { basename } from 'node:path'
+import { type JsonRecord, readString, toRecord, toText } from '#schema/record-reading'
+import { FileForm } from '../account'
+import { readChunks, readSyncAssetBlobHashes } from '../store'
+import { SyncError } from './sync-error'
+import { isNotFound, type SyncRun } from './sync-run'
+
+/** Counted from the last bytes that moved. */
+const TRANSFER_TIMEOUT_MS = 120_000
+const DEFAULT_CONTENT_TYPES = { image: 'image/png', video: 'video/mp4', audio: 'audio/mpeg' }
+
+/** Uploads the media of a snapshot that the cloud lacks. */
+export async function ensureRemoteAssets(run: SyncRun, payload: JsonRecord): Promise<void> {
+  for (const blobHash of readSyncAssetBlobHashes(payload)) {
+    if (!run.hashesInCloud.has(blobHash) && !(await findCloudAsset(run, blobHash))) await upload(run, blobHash)
+    run.hashesInCloud.add(blobHash)
+  }
+}
+
+/** A file that only another account of this computer may read counts as missing: naming its hash must not open it. */
+export async function downloadMissingAssets(run: SyncRun, payload: JsonRecord): Promise<void> {
+  for (const blobHash of readSyncAssetBlobHashes(payload)) if (!run.store.blobs.getAssetFile(blobHash)) await download(run, blobHash)
+  run.assertActiveOwner()
+}
+
+async function upload(run: SyncRun, blobHash: string): Promise<void> {
+  const file = run.store.blobs.getAssetFile(blobHash)
+  const sizeBytes = file && (await stat(file.filePath).catch(() => null))?.size
+  if (!file || !sizeBytes) throw new SyncError('entity-skipped', `Local sync asset ${blobHash} has no readable file.`)
+  const kind = file.kind === 'video' || file.kind === 'audio' ? file.kind : 'image'
+  const contentType = file.mimeType ?? DEFAULT_CONTENT_TYPES[kind]
+  const fileName = basename(file.filePath)
+  const started = await run.request('POST', '/v1/user-assets/init-upload', {
+    file_name: fileName,
+    content_type: contentType,
+    kind,
+    source_blob_hash: blobHash,
+    size_bytes: sizeBytes,
+    width: file.width ?? null,
+    height: file.height ?? null,
+    duration_seconds: file.durationSeconds ?? null,
+    origin_json: { source: 'personal_sync', workspace_id: run.workspace.id },
+  })
+  const uploadPath = readString(started, 'upload_path')
+  if (!uploadPath) return
+  // The workspace folder may have moved the file meanwhile.
+  const content = whileOwnerIsActive(run, readChunks((run.store.blobs.getAssetFile(blobHash) ?? file).filePath))
+  await run.request('POST', uploadPath, new FileForm({ fileName, contentType, sizeBytes, content }), TRANSFER_TIMEOUT_MS)
+  await run.request('POST', assetPath(toRecord(started.asset), 'complete-upload'))
+}
+
+async function download(run: SyncRun, blobHash: string): Promise<void> {
+  const asset = await findCloudAsset(run, blobHash)
+  if (!asset) throw new Error(`Cloud sync asset ${blobHash} was not found.`)
+  const { url } = await run.request('GET', assetPath(asset, 'signed-url'))
+  const measure = (value: unknown) => (typeof value === 'number' ? value : null)
+  await run.store.pulled.storePulledSyncAsset({
+    workspaceId: run.workspace.id,
+    blobHash,
+    content: whileOwnerIsActive(run, run.account.downloadCloudAsset(toText(url), { timeoutMs: TRANSFER_TIMEOUT_MS })),
+    kind: readString(asset, 'kind') ?? 'image',
+    mimeType: readString(asset, 'content_type') ?? null,
+    width: measure(asset.width),
+    height: measure(asset.height),
+    durationSeconds: measure(asset.duration_seconds),
+  })
+}
+
+async function findCloudAsset(run: SyncRun, blobHash: string): Promise<JsonRecord | null> {
+  try {
+    return toRecord((await run.request('GET', `/v1/user-assets/by-hash/${encodeURIComponent(blobHash)}`)).asset)
+  } catch (error) {
+    if (!isNotFound(error)) throw error
+    run.assertActiveOwner()
+    return null
+  }
+}
+
+/** Signing out waits for the run, and must not wait for the rest of a film. */
+async function* whileOwnerIsActive(run: SyncRun, chunks: AsyncIterable<Uint8Array>): AsyncGenerator<Uint8Array> {
+  for await (const chunk of chunks) {
+    run.assertActiveOwner()
+    yield chunk
+  }
+}
+
+const assetPath = ({ id }: JsonRecord, step: string) => `/v1/user-assets/${encodeURIComponent(toText(id))}/${step}`

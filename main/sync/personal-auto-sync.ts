@@ -1,0 +1,140 @@
+import type { SyncResolution } from '#bridge/sync'
+import type { LocalStoreScope } from '#schema/records/local-store-change'
+import type { PersonalSyncConflict, SyncEntityStatus, SyncEntityType } from '#schema/records/sync-operation'
+import type { PersonalSyncService } from './personal-sync-service'
+import { entityKey } from './sync-cloud'
+import { messageOf } from './sync-error'
+import { findSyncUser, requireSyncUser, type SyncDeps } from './sync-run'
+
+interface Deps extends SyncDeps {
+  service: Pick<PersonalSyncService, 'synchronizePersonalWorkspace' | 'resolveConflict'>
+  /** Any status may have changed. */
+  notify: () => void
+  mayRun: () => boolean
+}
+
+const LOCAL_CHANGE_DELAY_MS = 2000
+const REMOTE_CHECK_INTERVAL_MS = 60_000
+const FAILURE_RETRY_DELAY_MS = 30_000
+const WATCHED_SCOPES: LocalStoreScope[] = ['worlds', 'projects', 'canvas', 'shows', 'episodes', 'shots', 'draft_assets']
+
+/** Synchronises in the background, one run at a time: soon after local changes, once a minute, and when it is asked to. */
+export class PersonalAutoSync {
+  readonly #deps: Deps
+  readonly #pushing = new Set<string>()
+  #started: { interval: NodeJS.Timeout; unsubscribe: () => void } | undefined
+  #pending: { timer: NodeJS.Timeout; pull: boolean } | undefined
+  #running: Promise<void> | undefined
+  #pullRequested = true
+  /** On the clock of `performance`, which nobody can set. */
+  #backOffEnd = 0
+
+  constructor(deps: Deps) {
+    this.#deps = deps
+  }
+
+  start(): void {
+    if (this.#started) return
+    const unsubscribe = this.#deps.store.subscribe(({ scope }) => {
+      if (!WATCHED_SCOPES.includes(scope)) return
+      this.#deps.notify()
+      this.schedule({ pull: false, delayMs: LOCAL_CHANGE_DELAY_MS })
+    })
+    this.#started = { unsubscribe, interval: setInterval(() => this.schedule({ pull: true }), REMOTE_CHECK_INTERVAL_MS) }
+    this.schedule({ pull: true })
+  }
+
+  stop(): void {
+    clearTimeout(this.#pending?.timer)
+    clearInterval(this.#started?.interval)
+    this.#started?.unsubscribe()
+    this.#pending = undefined
+    this.#started = undefined
+  }
+
+  async pauseAndDrain(): Promise<void> {
+    this.stop()
+    await this.#running?.catch(() => {})
+  }
+
+  onAccountChanged(): void {
+    this.#backOffEnd = 0
+    this.#deps.notify()
+    this.schedule({ pull: true })
+  }
+
+  /** A stopped scheduler only remembers that a pull is wanted. */
+  schedule({ pull, delayMs = 0 }: { pull: boolean; delayMs?: number }): void {
+    this.#pullRequested ||= pull
+    if (!this.#started || (this.#pending?.pull && !pull)) return
+    clearTimeout(this.#pending?.timer)
+    this.#pending = { pull, timer: setTimeout(() => void this.#run(), Math.max(delayMs, this.#backOffEnd - performance.now())) }
+  }
+
+  getEntityStatus(entityType: SyncEntityType, entityId: string): SyncEntityStatus {
+    if (this.#pushing.has(entityKey({ entityType, entityId }))) return 'syncing'
+    return this.#deps.store.sync.getPersonalSyncStatus(entityType, entityId)
+  }
+
+  listConflicts(): PersonalSyncConflict[] {
+    return this.#deps.store.sync.listPersonalSyncConflicts()
+  }
+
+  /** Answers the id of the world that is synced: for a world of the shared workspace, its personal copy. */
+  async enableWorld(worldId: string): Promise<string> {
+    const { store, notify } = this.#deps
+    await this.#running
+    requireSyncUser(this.#deps)
+    const world = store.repositories.worlds.getWorldRecord(worldId)
+    if (!world) throw new Error('World was not found.')
+    if (!store.sync.isSharedWorkspace(world.workspaceId)) return worldId
+    const copy = store.sync.createPersonalWorldFork(worldId)
+    notify()
+    this.schedule({ pull: false })
+    return copy.world.id
+  }
+
+  /** Does nothing for a conflict that has been settled meanwhile. */
+  async resolveConflict(conflictId: string, localOperationId: string, resolution: SyncResolution): Promise<void> {
+    await this.#running
+    const conflict = this.listConflicts().find(({ id }) => id === conflictId)
+    if (!conflict) return
+    if (conflict.localOperationId !== localOperationId) throw new Error('SYNC_CONFLICT_STALE')
+    await this.#deps.service.resolveConflict(conflict, resolution)
+    this.#deps.notify()
+    this.schedule({ pull: true })
+  }
+
+  async #run(): Promise<void> {
+    const { service, notify, mayRun } = this.#deps
+    this.#pending = undefined
+    if (!mayRun()) return
+    if (this.#running) return this.schedule({ pull: this.#pullRequested, delayMs: LOCAL_CHANGE_DELAY_MS })
+    if (findSyncUser(this.#deps) === null) return
+    const pull = this.#pullRequested
+    this.#pullRequested = false
+    this.#running = service.synchronizePersonalWorkspace(pull, (activity) => {
+      if (activity.active) this.#pushing.add(entityKey(activity))
+      else this.#pushing.delete(entityKey(activity))
+      notify()
+    })
+    notify()
+    try {
+      await this.#running
+      this.#backOffEnd = 0
+    } catch (error) {
+      this.#retryAfter(error)
+    } finally {
+      this.#pushing.clear()
+      this.#running = undefined
+      notify()
+    }
+  }
+
+  #retryAfter(error: unknown): void {
+    const isOtherAccount = messageOf(error).includes('active account changed')
+    if (!isOtherAccount) console.warn('[personal-sync] Background sync failed:', messageOf(error))
+    this.#backOffEnd = isOtherAccount ? 0 : performance.now() + FAILURE_RETRY_DELAY_MS
+    this.schedule({ pull: true })
+  }
+}

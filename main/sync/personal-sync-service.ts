@@ -1,0 +1,72 @@
+import type { CloudWorldSummary, SyncResolution, WorldSyncInput, WorldSyncPreview, WorldSyncResult } from '#bridge/sync'
+import type { PersonalSyncConflict } from '#schema/records/sync-operation'
+import type { PullProgress } from '../shell/services'
+import { resolveConflict } from './conflicts'
+import { pullChanges } from './pull'
+import { pushQueue, type ReportActivity } from './push'
+import { fetchRemoteEntities } from './sync-cloud'
+import { SyncError } from './sync-error'
+import { type SyncDeps, SyncRun } from './sync-run'
+import { readWorldName } from './world-changes'
+import { executeWorldSync } from './world-execution'
+import { previewWorld } from './world-preview'
+
+/** Keeps the projects and worlds of the account's personal workspace alike here and in the cloud. It holds no state. */
+export class PersonalSyncService {
+  readonly #deps: SyncDeps
+
+  constructor(deps: SyncDeps) {
+    this.#deps = deps
+  }
+
+  /** What the pull had to skip is reported after the push. */
+  async synchronizePersonalWorkspace(pull = true, onActivity: ReportActivity = () => {}): Promise<void> {
+    const run = this.#beginWriting()
+    let incomplete: SyncError | undefined
+    try {
+      if (pull) await pullChanges(run, () => {})
+    } catch (error) {
+      if (!(error instanceof SyncError && error.code === 'pull-incomplete')) throw error
+      incomplete = error
+    }
+    await pushQueue(run, onActivity)
+    if (incomplete) throw incomplete
+  }
+
+  async pullPersonalWorkspace(onProgress: (progress: PullProgress) => void = () => {}): Promise<void> {
+    await pullChanges(this.#beginWriting(), onProgress)
+  }
+
+  async resolveConflict(conflict: PersonalSyncConflict, resolution: SyncResolution): Promise<void> {
+    await resolveConflict(new SyncRun(this.#deps), conflict, resolution)
+  }
+
+  async previewWorldPush(worldId: string): Promise<WorldSyncPreview> {
+    return previewWorld(new SyncRun(this.#deps), 'push', worldId)
+  }
+
+  async previewWorldPull(worldId: string): Promise<WorldSyncPreview> {
+    return previewWorld(new SyncRun(this.#deps), 'pull', worldId)
+  }
+
+  async executeWorldSync(input: WorldSyncInput): Promise<WorldSyncResult> {
+    return executeWorldSync(this.#beginWriting(), input)
+  }
+
+  /** Most recently updated first. */
+  async listCloudWorlds(): Promise<CloudWorldSummary[]> {
+    const entities = await fetchRemoteEntities(new SyncRun(this.#deps))
+    return entities
+      .filter(({ entityType, deletedAt }) => entityType === 'world' && deletedAt === null)
+      .map(({ entityId: id, payload, serverRevision, updatedAt }) => {
+        const existsLocally = this.#deps.store.repositories.worlds.getWorldRecord(id) !== null
+        return { id, name: readWorldName(payload) ?? id, serverRevision, updatedAt, existsLocally }
+      })
+      .sort((one, other) => other.updatedAt.localeCompare(one.updatedAt))
+  }
+
+  #beginWriting(): SyncRun {
+    this.#deps.store.assertWorkspaceWritable()
+    return new SyncRun(this.#deps)
+  }
+}

@@ -1,0 +1,94 @@
+import type { PulledSyncEntity, SyncEntityKey, SyncOperation } from '#schema/records/sync-operation'
+import { AuthRequestError } from '../account'
+import type { PullProgress } from '../shell/services'
+import { acceptDeliveredOperation, automaticallyResolveConflict, operationMatchesRemote } from './conflicts'
+import { downloadMissingAssets } from './media-transfer'
+import { fetchRemoteChanges } from './sync-cloud'
+import { logSkipped, messageOf, SyncError } from './sync-error'
+import type { SyncRun } from './sync-run'
+
+/** "postponed": the next pull must fetch it again. */
+type Outcome = 'applied' | 'settled' | 'postponed'
+
+/** Takes in all that has changed in the cloud since the last pull. An entity that can't be applied keeps no other from it. */
+export async function pullChanges(run: SyncRun, report: (progress: PullProgress) => void): Promise<void> {
+  const { store, workspace } = run
+  const { syncState } = store.repositories
+  report({ phase: 'fetching', completed: 0, total: null })
+  const { entities, cursor } = await fetchRemoteChanges(run, syncState.getSyncCursor(workspace.id), (completed, total) =>
+    report({ phase: 'fetching', completed, total }),
+  )
+  const total = entities.length
+  const changed: Omit<SyncEntityKey, 'workspaceId'>[] = []
+  const failures: unknown[] = []
+  let isPostponed = false
+  try {
+    for (const [completed, remote] of entities.toSorted((one, other) => turnOf(one) - turnOf(other)).entries()) {
+      report({ phase: 'applying', completed, total })
+      try {
+        const outcome = await pullEntity(run, remote)
+        if (outcome === 'applied') changed.push(remote)
+        isPostponed ||= outcome === 'postponed'
+      } catch (error) {
+        rethrowWhatStopsAll(run, error)
+        logSkipped(remote, error)
+        failures.push(error)
+      }
+    }
+    report({ phase: 'applying', completed: total, total })
+    run.assertActiveOwner()
+    if (failures.length > 0) throw new SyncError('pull-incomplete', messageOf(failures[0]), { cause: failures[0] })
+    if (!isPostponed) syncState.setSyncCursor(workspace.id, cursor)
+    const archived = store.silentRepair.archiveProvablyEmptyRepairWorlds({ emitChanges: false })
+    changed.push(...archived.map((entityId) => ({ entityType: 'world' as const, entityId })))
+  } finally {
+    store.pulled.emitPulledSyncBatchChanges(changed)
+  }
+}
+
+/** A world arrives before the projects that use it, and goes after them. */
+function turnOf({ entityType, deletedAt }: PulledSyncEntity): number {
+  if (deletedAt === null) return entityType === 'world' ? 0 : 1
+  return entityType === 'project' ? 2 : 3
+}
+
+async function pullEntity(run: SyncRun, remote: PulledSyncEntity): Promise<Outcome> {
+  run.assertActiveOwner()
+  if (remote.workspaceId !== run.workspace.id) throw new Error('Pulled entity does not belong to the active personal workspace.')
+  let decision = decide(run, remote)
+  if (decision === 'apply') {
+    await downloadMissingAssets(run, remote.payload)
+    // The user has gone on working during the download.
+    decision = decide(run, remote)
+  }
+  if (decision === 'apply') return run.store.pulled.applyPulledSyncEntity(remote) ? 'applied' : 'settled'
+  if (typeof decision === 'string') return decision
+  return (await automaticallyResolveConflict(run, decision.conflictWith, remote)) ? 'applied' : 'settled'
+}
+
+/** Settles by itself what needs neither the cloud nor a change of content. */
+function decide(run: SyncRun, remote: PulledSyncEntity): 'apply' | 'settled' | 'postponed' | { conflictWith: SyncOperation } {
+  const { syncState } = run.store.repositories
+  const { workspaceId, entityType, entityId, serverRevision } = remote
+  const storedRevision = syncState.getEntityState(remote).serverRevision ?? -1
+  if (storedRevision > serverRevision || acceptDeliveredOperation(run, remote)) return 'settled'
+  if (syncState.isBeingPushed(remote)) return 'postponed'
+  const operation = run.store.sync.getSyncEntityOperation(remote)
+  if (!operation) return storedRevision === serverRevision ? 'settled' : 'apply'
+  if (operation.status === 'conflict') return { conflictWith: operation }
+  if (operationMatchesRemote(run, operation, remote)) {
+    run.queue.reconcileEntityMatch(workspaceId, entityType, entityId, serverRevision)
+    return 'settled'
+  }
+  const conflicted = run.queue.getConflicted(workspaceId, entityType, entityId)
+  if (conflicted) return { conflictWith: conflicted }
+  if (operation.baseServerRevision === serverRevision) return 'settled'
+  // It may have arrived, and the other device have built on it. Only repeating it under its key tells.
+  return operation.deliveryUncertain ? 'postponed' : { conflictWith: operation }
+}
+
+function rethrowWhatStopsAll(run: SyncRun, error: unknown): void {
+  run.assertActiveOwner()
+  run.store.assertWorkspaceWritable()
+  if (error instanceof AuthRequestError && error.httpStatus === 0) throw error
+}

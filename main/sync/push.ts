@@ -1,0 +1,89 @@
+import { isOneOf } from '#schema/record-reading'
+import { SYNC_ENTITY_TYPES, type SyncOperation } from '#schema/records/sync-operation'
+import { AuthRequestError } from '../account'
+import { automaticallyResolveConflict } from './conflicts'
+import { ensureRemoteAssets } from './media-transfer'
+import { type PushAnswer, sendOperation } from './sync-cloud'
+import { logSkipped, messageOf, SyncError } from './sync-error'
+import type { SyncRun } from './sync-run'
+
+export type ReportActivity = (activity: { entityType: string; entityId: string; active: boolean }) => void
+
+const ENTITY_SCOPED_CODES = ['WORLD_SYNC_MEDIA_UNAVAILABLE', 'WORLD_SYNC_SNAPSHOT_INVALID', 'USER_ASSET_TOO_LARGE']
+
+/** Tries each queued change once, also those that are queued meanwhile. */
+export async function pushQueue(run: SyncRun, report: ReportActivity): Promise<void> {
+  const attempted = new Set<string>()
+  const isOpen = ({ id, entityType }: SyncOperation) => !attempted.has(id) && isOneOf(SYNC_ENTITY_TYPES, entityType)
+  // A device that pulls between two pushes must find the world of a project.
+  const goesFirst = ({ entityType, operationType }: SyncOperation) => Number(entityType === 'world' && operationType === 'upsert')
+  for (;;) {
+    const operations = run.queue.listPending(run.workspace.id).filter(isOpen)
+    if (operations.length === 0) return
+    for (const operation of operations.toSorted((one, other) => goesFirst(other) - goesFirst(one))) {
+      const { id, entityType, entityId } = operation
+      attempted.add(id)
+      report({ entityType, entityId, active: true })
+      try {
+        const conflict = (await pushOperation(run, id, 'Cloud sync did not accept the operation.'))?.conflict
+        if (conflict && (await automaticallyResolveConflict(run, operation, conflict))) {
+          run.store.pulled.emitPulledSyncBatchChanges([conflict])
+        }
+      } catch (error) {
+        run.assertActiveOwner()
+        if (!isEntityScopedSyncError(error)) throw error
+        logSkipped(operation, error)
+      } finally {
+        report({ entityType, entityId, active: false })
+      }
+    }
+  }
+}
+
+/**
+ * Uploads the media and sends the snapshot. The queue learns of an acceptance or a failure; a conflict is the caller's to
+ * record. Null when a newer change has taken the operation's place.
+ */
+export async function pushOperation(run: SyncRun, operationId: string, unansweredMessage: string): Promise<PushAnswer | null> {
+  const { queue } = run
+  let isSent = false
+  try {
+    run.assertActiveOwner()
+    const queued = queue.findSendable(operationId)
+    if (!queued) return null
+    await ensureRemoteAssets(run, withSnapshot(run, queued).payload)
+    const operation = queue.findSendable(operationId)
+    if (!operation) return null
+    queue.markPushing([operationId])
+    isSent = true
+    const answer = await sendOperation(run, operation)
+    if (!answer) throw new Error(unansweredMessage)
+    if (!answer.conflict) queue.markAccepted(operationId, answer.acceptedAt)
+    return answer
+  } catch (error) {
+    // The queue would read the words of a time-out as a push that may have arrived.
+    const message = isSent ? messageOf(error) : `Not sent: ${messageOf(error)}`
+    if (isSent || queue.findSendable(operationId)) {
+      queue.markFailed([operationId], { message, deliveryUncertain: isSent && isPushDeliveryUncertain(error) })
+    }
+    throw error
+  }
+}
+
+/** Without one, the cloud keeps the copy that it has. */
+function withSnapshot(run: SyncRun, operation: SyncOperation): SyncOperation {
+  try {
+    return run.store.sync.withSnapshot(operation)
+  } catch (cause) {
+    throw new SyncError('entity-skipped', messageOf(cause), { cause })
+  }
+}
+
+function isPushDeliveryUncertain(error: unknown): boolean {
+  return !(error instanceof AuthRequestError && !error.transient && error.httpStatus > 0 && error.httpStatus < 500)
+}
+
+function isEntityScopedSyncError(error: unknown): boolean {
+  if (error instanceof SyncError) return error.code === 'entity-skipped'
+  return error instanceof AuthRequestError && isOneOf(ENTITY_SCOPED_CODES, error.code)
+}

@@ -1,0 +1,111 @@
+import { randomUUID } from 'node:crypto'
+import { isOneOf, type JsonRecord, readString, toList, toRecord, toText } from '#schema/record-reading'
+import { type PulledSyncEntity, SYNC_ENTITY_TYPES, type SyncOperation } from '#schema/records/sync-operation'
+import { isNotFound, type SyncRun } from './sync-run'
+
+export interface RemoteEntity extends PulledSyncEntity {
+  updatedAt: string
+}
+
+export type PushAnswer = { acceptedAt: number; conflict?: undefined } | { conflict: PulledSyncEntity }
+
+const PAGE_SIZE = 1000
+
+/** The newest state of each project and world that has changed since the cursor, and the cursor to ask from next time. */
+export async function fetchRemoteChanges(run: SyncRun, since: number, onPage?: (completed: number, total: number) => void) {
+  const newest = new Map<string, RemoteEntity>()
+  for (let cursor = since; ; ) {
+    const page = await fetchPage(run, cursor)
+    if (!page) return { entities: [], cursor: since }
+    for (const entity of toList(page.entities).flatMap((item) => readEntity(toRecord(item)) ?? [])) {
+      const key = entityKey(entity)
+      if (entity.serverRevision >= (newest.get(key)?.serverRevision ?? 0)) newest.set(key, entity)
+    }
+    const next = readRevision(page.next_revision)
+    onPage?.(Math.max(0, next - since), Math.max(0, readRevision(page.latest_revision) - since))
+    if (page.has_more !== true) return { entities: [...newest.values()], cursor: next }
+    if (next <= cursor) throw new Error('Sync pull did not advance its cursor.')
+    cursor = next
+  }
+}
+
+export async function fetchRemoteEntities(run: SyncRun): Promise<RemoteEntity[]> {
+  return (await fetchRemoteChanges(run, 0)).entities
+}
+
+export async function fetchRemoteEntity(run: SyncRun, entity: { entityType: string; entityId: string }): Promise<RemoteEntity | undefined> {
+  return (await fetchRemoteEntities(run)).find((remote) => entityKey(remote) === entityKey(entity))
+}
+
+/** Null when the answer names the operation nowhere. */
+export async function sendOperation(run: SyncRun, operation: SyncOperation): Promise<PushAnswer | null> {
+  const { id, kind, name } = run.workspace
+  const answer = await run.request('POST', '/v1/sync/push', {
+    workspace: { id, kind, name, sync_mode: 'automatic', team_id: null },
+    client_id: operation.clientId,
+    idempotency_key: `sync_batch_${randomUUID()}`,
+    operations: [
+      {
+        id: operation.id,
+        entity_type: operation.entityType,
+        entity_id: operation.entityId,
+        operation_type: operation.operationType,
+        payload: operation.payload,
+        base_server_revision: operation.baseServerRevision,
+        actor_type: operation.actorType,
+        actor_id: operation.actorId,
+        billing_owner_id: operation.billingOwnerId,
+        idempotency_key: operation.idempotencyKey,
+      },
+    ],
+  })
+  const [accepted, conflict] = [answer.accepted, answer.conflicts].map((list) =>
+    toList(list)
+      .map(toRecord)
+      .find(({ operation_id }) => operation_id === operation.id),
+  )
+  if (!conflict) return accepted ? { acceptedAt: readRevision(accepted.server_revision) } : null
+  const remote = readEntity({
+    workspace_id: id,
+    entity_type: operation.entityType,
+    entity_id: operation.entityId,
+    payload: conflict.remote_payload,
+    server_revision: conflict.server_revision,
+    deleted_at: conflict.remote_deleted_at,
+  })
+  return remote && { conflict: remote }
+}
+
+export function entityKey({ entityType, entityId }: { entityType: string; entityId: string }): string {
+  return `${entityType}:${entityId}`
+}
+
+/** Null while the cloud knows no such workspace. */
+async function fetchPage(run: SyncRun, cursor: number): Promise<JsonRecord | null> {
+  const query = new URLSearchParams({ workspace_id: run.workspace.id, since_revision: String(cursor), limit: String(PAGE_SIZE) })
+  try {
+    return await run.request('GET', `/v1/sync/pull?${query.toString()}`)
+  } catch (error) {
+    if (isNotFound(error)) return null
+    throw error
+  }
+}
+
+/** Null for the kinds that this version doesn't know. */
+function readEntity(item: JsonRecord): RemoteEntity | null {
+  if (!isOneOf(SYNC_ENTITY_TYPES, item.entity_type)) return null
+  return {
+    workspaceId: toText(item.workspace_id),
+    entityType: item.entity_type,
+    entityId: toText(item.entity_id),
+    payload: toRecord(item.payload),
+    serverRevision: readRevision(item.server_revision),
+    deletedAt: readString(item, 'deleted_at') ?? null,
+    updatedAt: toText(item.updated_at),
+  }
+}
+
+function readRevision(value: unknown): number {
+  if (typeof value !== 'number' || !Number.isSafeInteger(value)) throw new Error('Cloud sync answered without a revision.')
+  return value
+}

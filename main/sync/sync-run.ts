@@ -1,0 +1,62 @@
+import { type JsonRecord, toRecord } from '#schema/record-reading'
+import type { Workspace } from '#schema/records/workspace'
+import { AuthRequestError } from '../account'
+import type { CloudAccount } from '../shell/services'
+import type { LocalStore } from '../store'
+
+export interface SyncDeps {
+  store: LocalStore
+  account: Pick<CloudAccount, 'getState' | 'requestCloudApi' | 'downloadCloudAsset'>
+}
+
+const METADATA_TIMEOUT_MS = 15_000
+
+/** One piece of work with the cloud, for the account that was active when it began and for no other. */
+export class SyncRun {
+  readonly store: LocalStore
+  readonly account: SyncDeps['account']
+  readonly workspace: Workspace
+  /** So that a run asks once for a file that several snapshots name. */
+  readonly hashesInCloud = new Set<string>()
+
+  constructor(deps: SyncDeps) {
+    const ownerId = requireSyncUser(deps)
+    const workspace = deps.store.listWorkspaces().find((found) => found.kind === 'personal' && found.ownerId === ownerId)
+    if (!workspace) throw new Error('The personal Workspace is unavailable.')
+    this.store = deps.store
+    this.account = deps.account
+    this.workspace = workspace
+  }
+
+  get queue() {
+    return this.store.repositories.syncOperations
+  }
+
+  assertActiveOwner(): void {
+    if (findSyncUser(this) !== this.workspace.ownerId) throw new Error('Personal sync stopped because the active account changed.')
+  }
+
+  /** Neither goes out in another account's name, nor answers when another has signed in meanwhile. */
+  async request(method: string, path: string, body?: unknown, timeoutMs = METADATA_TIMEOUT_MS): Promise<JsonRecord> {
+    this.assertActiveOwner()
+    const answer = await this.account.requestCloudApi(method, path, body, { timeoutMs })
+    this.assertActiveOwner()
+    return toRecord(answer)
+  }
+}
+
+/** Who is signed in, provided that the store has followed. */
+export function findSyncUser({ account, store }: SyncDeps): string | null {
+  const userId = account.getState().user?.id
+  return userId === store.getAccessContext().userId ? userId : null
+}
+
+export function requireSyncUser(deps: SyncDeps): string {
+  const userId = findSyncUser(deps)
+  if (userId === null) throw new Error('Authentication is required for personal sync.')
+  return userId
+}
+
+export function isNotFound(error: unknown): boolean {
+  return error instanceof AuthRequestError && error.httpStatus === 404
+}
