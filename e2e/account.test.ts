@@ -48,9 +48,18 @@ test('a newcomer registers, buys credits, stays signed in over a restart, and co
   // Coming back to the window asks whether the session still holds.
   await page.evaluate(() => dispatchEvent(new Event('focus')))
   await button(page, /^Credits/).waitFor({ state: 'detached' })
-  await button(page, 'Account').click()
+  // A generation asks for the sign-in, and goes on after it.
+  const picture = page.evaluate(() => window.tovan!.capabilities.generateImage({ prompt: 'A quay', generationMode: 'cloud' }))
   await page.getByPlaceholder('••••••••').press('Enter')
-  await button(page, 'Credits: 1,200').waitFor()
+  await button(page, /^Credits/).waitFor()
+  expect(await picture).toMatchObject({ kind: 'image' })
+  expect(cloud.ledger.charges).toHaveLength(1)
+
+  await button(page, 'Settings').click()
+  await page.getByRole('tab', { name: 'Updates' }).click()
+  await button(page, 'Send logs').click()
+  await page.getByText('HELP-1').waitFor()
+  expect(cloud.reports).toMatchObject([{ status: 'complete' }])
 
   const logs = readdirSync(userDataFolder, { recursive: true, encoding: 'utf8' }).filter((path) => /^logs\b.*\.\w+$/.test(path))
   expect(logs).not.toEqual([])

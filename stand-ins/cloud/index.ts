@@ -9,6 +9,9 @@ import { type CloudDesk, IdempotencyKeys } from './cloud-desk'
 import { Credits } from './credits'
 import { generationRoutes, openGenerationDesk } from './generation'
 import { Orders } from './orders'
+import { bannerRoute, type DiagnosticReport, diagnosticsRoutes } from './support-routes'
+import { syncRoutes } from './sync-routes'
+import { SyncedWorkspaces } from './synced-workspaces'
 import { VerificationCodes } from './verification-codes'
 
 export type CloudStandIn = Awaited<ReturnType<typeof startCloudStandIn>>
@@ -22,7 +25,9 @@ export async function startCloudStandIn(ledger?: Ledger) {
   const desk: CloudDesk = { accounts, credits, idempotency: new IdempotencyKeys() }
   const codes = new VerificationCodes()
   const orders = new Orders(credits)
+  const reports: DiagnosticReport[] = []
   const generation = openGenerationDesk(desk)
+  const synced = new SyncedWorkspaces()
   const assistant = new CloudAssistant()
   const service = await startLoopbackService({
     name: 'cloud',
@@ -33,10 +38,13 @@ export async function startCloudStandIn(ledger?: Ledger) {
       ...signInRoutes(desk, codes),
       ...profileRoutes(desk, codes),
       ...billingRoutes(desk, orders),
+      ...diagnosticsRoutes(desk, reports),
+      bannerRoute,
       ...generationRoutes(generation),
+      ...syncRoutes(generation, synced),
       ...assistantRoutes(desk, assistant),
       ...referenceUploadRoutes(),
     ],
   })
-  return { ...service, ...generation, assistant, codes, orders, env: { TOVAN_CLOUD_API_URL: service.origin } }
+  return { ...service, ...generation, assistant, codes, orders, reports, synced, env: { TOVAN_CLOUD_API_URL: service.origin } }
 }
