@@ -14,6 +14,14 @@ import { generationErrorTexts } from './foundation/errors/generation-error-texts
 import { promptErrorTexts } from './foundation/errors/prompt-error-texts'
 import { failureStageTexts, priceErrorTexts, shotPromptErrorTexts, videoSoundErrorTexts } from './foundation/errors/task-error-texts'
 import { mediaPlayerTexts } from './foundation/media/player/media-player-texts'
+import { assistantComposerTexts } from './assistant/composer/composer-texts'
+import { assistantEngineTexts } from './assistant/engines/engine-texts'
+import { assistantInputTexts } from './assistant/inputs/input-texts'
+import { assistantFailureTexts } from './assistant/panel/failure-texts'
+import { assistantPanelTexts } from './assistant/panel/panel-texts'
+import { skillOutcomeTexts } from './assistant/skills/skill-outcome-texts'
+import { skillPickerTexts } from './assistant/skills/skill-picker-texts'
+import { skillTexts } from './assistant/skills/skill-texts'
 import { assistantProductionTexts } from './foundation/texts/assistant-production-texts'
 import { assistantToolTexts } from './foundation/texts/assistant-tool-texts'
 import { commonTexts } from './foundation/texts/common-texts'
@@ -88,6 +96,14 @@ export const TEXT_FAMILIES = [
   packageTexts,
   { appShell: { credits: creditTexts, hero: homeHeroTexts, language: languageTexts, navigation: navigationTexts } },
   { assistantRuntime: { production: assistantProductionTexts, tools: assistantToolTexts } },
+  assistantComposerTexts,
+  assistantEngineTexts,
+  assistantInputTexts,
+  assistantFailureTexts,
+  assistantPanelTexts,
+  skillOutcomeTexts,
+  skillPickerTexts,
+  skillTexts,
   { canvas: canvasTexts, canvasDocument: canvasDocumentTexts, projectFolder: projectFolderTexts },
   { canvas: { generationTasks: { ...cloudRecoveryTexts, failureStages: failureStageTexts } } },
   { canvas: { mediaPlayer: mediaPlayerTexts, videoControls: videoSoundErrorTexts } },

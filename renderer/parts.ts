@@ -1,5 +1,6 @@
 import { lazy } from 'react'
 import { CreditRechargeHost, SignInDialog } from './account-screens'
+import { ConversationUpgrade } from './assistant/dock/conversation-upgrade'
 import { GlobalGenerationQuickAccess } from './generation-controls'
 import type { InterfaceParts } from './library/interface-parts'
 import { DesktopUpdateDetails } from './settings/updates/desktop-update-details'
@@ -16,5 +17,6 @@ export const parts: InterfaceParts = {
   CreditRechargeHost,
   DesktopUpdateProvider,
   DesktopUpdateDetails,
+  ConversationUpgrade,
   saveOpenCanvases: async () => (await import('./canvas-document')).prepareRendererForDesktopUpdate(),
 }

@@ -2,6 +2,7 @@ import { asNode } from '#schema/canvas/node-data'
 import { readCanvasVideoUpscaleDerivedSource } from '#schema/canvas/video-upscale'
 import { useEditorState } from '../workbench/editor/editor-context'
 import { areNodePanelsHidden, getSelectedWindow } from '../workbench/editor/editor-selectors'
+import { assistantComposerOpen } from '../workbench/features/assistant-slots'
 import { shouldShowNodeBottomPanel } from '../workbench/viewport/should-show-node-bottom-panel'
 import { ImagePanel } from './image/image-panel'
 import { ScriptPanel } from './script/script-panel'
@@ -23,5 +24,6 @@ export function NodeBottomPanel() {
 }
 
 export function FloatingNodePanel() {
-  return useEditorState(areNodePanelsHidden) ? null : <NodeBottomPanel />
+  const isComposerOpen = assistantComposerOpen.useValue()
+  return useEditorState(areNodePanelsHidden) || isComposerOpen ? null : <NodeBottomPanel />
 }

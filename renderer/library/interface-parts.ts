@@ -49,7 +49,7 @@ export interface InterfaceParts {
   /** The rail's button with the settings for everything that is generated. */
   GenerationQuickAccess: ComponentType
   /** Draws nothing; takes over the conversations that earlier versions kept in the page. */
-  ConversationUpgrade?: ComponentType<{ accountKey: string; projects: readonly LocalProject[] }>
+  ConversationUpgrade: ComponentType<{ accountKey: string; projects: readonly LocalProject[] }>
 
   /** Resolves when nothing is left to be saved. */
   saveOpenCanvases: () => Promise<void>

@@ -1,5 +1,6 @@
 import { nodesFeature } from '../nodes/feature'
 import type { CanvasFeature } from '../workbench/features/canvas-feature'
+import { assistantFeature } from '../assistant/feature'
 import { compositionFeature } from '../composition/feature'
 import { directorStageFeature } from '../director-stage/feature'
 import { generationPanelFeature } from '../generation-panel/feature'
@@ -34,4 +35,5 @@ export const FEATURES: readonly CanvasFeature[] = [
   scriptPromptsFeature,
   shotVideosFeature,
   scriptBarFeature,
+  assistantFeature,
 ]

@@ -131,7 +131,7 @@ export function WorkspaceApp({ user }: { user: AccountUser | null }) {
           {/* A view may bring its code along only when it is opened. */}
           <Suspense>{content()}</Suspense>
         </LocalWorkspaceGate>
-        {parts.ConversationUpgrade && <parts.ConversationUpgrade accountKey={accountKey} projects={projects} />}
+        <parts.ConversationUpgrade accountKey={accountKey} projects={projects} />
       </DesktopAppShell>
       <NoCloudDialog onUseOwnKeys={() => leave(() => openProviderSettings())} />
     </ProviderSettingsLink>

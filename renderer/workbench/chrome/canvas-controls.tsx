@@ -2,6 +2,7 @@ import { useMemo } from 'react'
 import { useI18n } from '../../foundation/texts/i18n'
 import { useCreatableModules } from '../add-node/use-creatable-modules'
 import { useCanvasEditor, useEditorState } from '../editor/editor-context'
+import { assistantTriggerSlot } from '../features/assistant-slots'
 import { CanvasNavigationChrome } from '../navigation/canvas-navigation-chrome'
 import { WorkbenchToolbar } from './workbench-toolbar'
 import { litScope, productionFocusActions } from '../production-focus/production-focus'
@@ -32,8 +33,10 @@ function Toolbar() {
     // A group moves as a whole.
     isOneGroup: all.document.groups.some(({ windowIds }) => windowIds.length === all.document.windows.length),
   }))
+  const AssistantTrigger = assistantTriggerSlot.of(editor)
   return (
     <WorkbenchToolbar
+      assistantTrigger={AssistantTrigger && <AssistantTrigger />}
       modules={modules}
       modulePickerOpen={state.modulePickerOpen}
       onModulePickerOpenChange={(modulePickerOpen) => editor.set({ modulePickerOpen })}

@@ -7,8 +7,12 @@ const EDITABLE = [
   '[role=searchbox]',
 ].join(',')
 
-/** Whether a shortcut or a paste belongs to a text field or the like, and not to the canvas. */
+/** A panel that leaves the canvas in use, and keeps for itself only what happens inside it. */
+export const NONMODAL_PANEL = '[data-canvas-nonmodal]'
+
+/** Whether a shortcut or a paste belongs to a text field, a panel or the like, and not to the canvas. */
 export function isCanvasEditableEvent(event: Event): boolean {
+  if (document.activeElement?.closest(NONMODAL_PANEL)) return true
   return [...event.composedPath(), event.target, document.activeElement].some(isCanvasEditableTarget)
 }
 

@@ -4,7 +4,7 @@ import {
   shouldPreventDefaultForCanvasTemporaryToolSwitch,
   updatePressedCanvasTemporaryToolSwitchCodes,
 } from '../chrome/temporary-tool-switch'
-import { isCanvasEditableEvent } from '../clipboard/is-canvas-editable-event'
+import { isCanvasEditableEvent, NONMODAL_PANEL } from '../clipboard/is-canvas-editable-event'
 import type { CanvasEditor } from '../editor/canvas-editor'
 import { runCanvasShortcut } from './canvas-shortcuts'
 import { isBehindModal } from './is-behind-modal'
@@ -52,7 +52,9 @@ export function followCanvasKeyboard(editor: CanvasEditor): () => void {
     if (!isOnCanvas || !(focused instanceof HTMLElement)) return
     // Nodes and the canvas keep their presses to themselves, so a button elsewhere would go on showing that it has the focus,
     // and a text elsewhere would go on taking the keys.
-    const owner = focused.isContentEditable ? (focused.closest('[data-canvas-window]') ?? focused) : focused.closest('button')
+    const owner = focused.isContentEditable
+      ? (focused.closest('[data-canvas-window]') ?? focused)
+      : focused.closest(`button, ${NONMODAL_PANEL}`)
     if (owner && !owner.contains(target)) focused.blur()
   }
 

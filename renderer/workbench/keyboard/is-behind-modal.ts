@@ -1,4 +1,5 @@
 import { isImageFullscreenOverlayOpen } from '../../foundation/overlays'
+import { NONMODAL_PANEL } from '../clipboard/is-canvas-editable-event'
 
 /**
  * Whether something is open that takes all keys and pastes, so that none of them may reach the canvas beneath. Nothing has to
@@ -14,6 +15,7 @@ export function isBehindModal(): boolean {
 function isPageCovered(): boolean {
   const page = document.querySelector('main')
   let element = page && document.elementFromPoint(innerWidth / 2, innerHeight / 2)
+  if (element?.closest(NONMODAL_PANEL)) return false
   for (; element && !element.contains(page); element = element.parentElement) {
     if (getComputedStyle(element).position !== 'fixed') continue
     const { width, height } = element.getBoundingClientRect()

@@ -46,7 +46,9 @@ export const productionFocusActions = perEditor((editor) => {
     focusOn(null)
   }
 
-  function handleKey({ key }: KeyboardEvent) {
+  function handleKey({ key, target }: KeyboardEvent) {
+    // Whoever closes the assistant's panel wants to see its work.
+    if (target instanceof Element && target.closest('[data-assistant-dock][role=dialog]')) return
     if (key === 'Escape' && heldBy()) exitProductionImmersion()
   }
 
@@ -80,7 +82,7 @@ export const productionFocusActions = perEditor((editor) => {
       focusOn({ windowId, heldBy: 'immersion' })
     },
     /** Goes to the node that the assistant works on, or lets go of it. The user's choice of view stays stored. */
-    followAssistant(windowId: string | null) {
+    followAssistant(this: void, windowId: string | null) {
       if (windowId === null) {
         if (heldBy() === 'assistant') focusOn(null)
         return

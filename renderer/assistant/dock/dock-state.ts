@@ -1,0 +1,65 @@
+import { createStore, type StoreApi, useStore } from 'zustand'
+import { useShallow } from 'zustand/react/shallow'
+import { type AssistantSkillSelection, DEFAULT_ASSISTANT_SKILLS } from '#schema/records/assistant-skills'
+import { useCanvasEditor } from '../../workbench/editor/editor-context'
+import { perEditor } from '../../workbench/features/per-editor'
+import { DEFAULT_PRODUCTION_DRAFT, type ProductionDraft } from '../budget/production-draft'
+import type { RouteChoice } from '../engines/route-choice'
+import { type AssistantInputDraft, EMPTY_ASSISTANT_INPUT } from '../inputs/input-draft'
+
+/** All that the user has typed and chosen lives here, so that closing the panel loses nothing. */
+export interface AssistantDockState {
+  allowed: boolean
+  /** Stays true through a passing failure of the access check. */
+  visible: boolean
+  open: boolean
+  expanded: boolean
+  /** The canvas goes to the nodes that the assistant works on. */
+  following: boolean
+
+  prompt: string
+  inputDraft: AssistantInputDraft
+  importing: boolean
+  importError: string
+  /** Only what the user has chosen; the conversation or the defaults decide the rest. */
+  route: Partial<RouteChoice>
+  skills: AssistantSkillSelection
+  production: ProductionDraft
+  /** How many drafts were accepted. */
+  sentCount: number
+}
+
+export type DockStore = StoreApi<AssistantDockState>
+
+export const dockOf = perEditor(
+  (): DockStore =>
+    createStore<AssistantDockState>(() => ({
+      allowed: false,
+      visible: false,
+      open: false,
+      expanded: false,
+      following: true,
+      prompt: '',
+      inputDraft: EMPTY_ASSISTANT_INPUT,
+      importing: false,
+      importError: '',
+      route: {},
+      skills: DEFAULT_ASSISTANT_SKILLS,
+      production: DEFAULT_PRODUCTION_DRAFT,
+      sentCount: 0,
+    })),
+)
+
+export const useDock = (): DockStore => dockOf(useCanvasEditor())
+
+/** Renders again only when what is selected changes, so that a key in the prompt draws no message. */
+export function useAssistantDockState<Value>(select: (state: AssistantDockState) => Value): Value {
+  return useStore(useDock(), useShallow(select))
+}
+
+export const CLOSED = { open: false, expanded: false }
+
+export const PANEL_ID = 'assistant-panel'
+
+/** For the panel and all that it opens: presses there don't pause the follow, and keys, pastes and the wheel aren't the canvas's. */
+export const PANEL_MARKS = { 'data-assistant-dock': '', 'data-canvas-nonmodal': 'true' }

@@ -1,0 +1,69 @@
+import { useQuery } from '@tanstack/react-query'
+import { CircleAlert, CirclePause } from 'lucide-react'
+import { type ReactNode, useState } from 'react'
+import { Button, type ButtonProps, classNames } from '../../foundation/controls'
+import { useI18n } from '../../foundation/texts/i18n'
+import type { MessageKey } from '../../foundation/texts/messages'
+import { useOpenProviderSettings } from '../../library/providers/provider-settings-link'
+import { readAgentCode } from '../agent-runtime'
+import { conversationQuery, useAssistantScope, useConversation } from '../dock/assistant-queries'
+import { useAssistantDockState } from '../dock/dock-state'
+import { adviceFor, adviceForTurn } from './failure-advice'
+import type { AssistantRequests } from './use-assistant-requests'
+
+/** What stands in the way or went wrong, and the one thing to do about it. */
+export function AssistantNotice({ requests, routeProblem }: { requests: AssistantRequests; routeProblem: string | undefined }) {
+  const { t } = useI18n()
+  const openProviderSettings = useOpenProviderSettings()
+  const allowed = useAssistantDockState((state) => state.allowed)
+  const { error: readFailure } = useQuery({ ...conversationQuery(useAssistantScope()), enabled: false })
+  const turn = useConversation(adviceForTurn)
+  const turnId = useConversation((state) => state?.messages.at(-1)?.id)
+  const isUnsaved = useConversation((state) => state?.persistenceError === true)
+  const [refreshedTurnId, setRefreshedTurnId] = useState<string>()
+
+  const refresh = (
+    <Action loading={requests.refreshing} onClick={() => requests.refresh(() => setRefreshedTurnId(turnId))}>
+      {t('assistantRuntime.refresh')}
+    </Action>
+  )
+  const failure = requests.failure ?? readFailure
+  if (failure) return <Line text={adviceFor(readAgentCode(failure)).text}>{refresh}</Line>
+  if (!allowed) return <Line text="assistantRuntime.errors.accessUnavailable">{refresh}</Line>
+  if (routeProblem === 'AGENT_MODEL_CONFIGURATION_REQUIRED') {
+    return (
+      <Line text="assistantRuntime.errors.noModel">
+        <Action onClick={() => openProviderSettings('text')}>{t('assistantRuntime.setUpModel')}</Action>
+      </Line>
+    )
+  }
+  if (routeProblem && !requests.running) return <Line text={adviceFor(routeProblem).text}>{refresh}</Line>
+  if (!turn) return isUnsaved && <Line text="assistantRuntime.errors.notSaved" />
+  const retry = (
+    <Action disabled={!requests.canRequest} onClick={requests.retry}>
+      {t('assistantRuntime.retry')}
+    </Action>
+  )
+  const needsRefresh = turn.remedy === 'refresh' && refreshedTurnId !== turnId
+  return <Line text={turn.text}>{needsRefresh ? refresh : turn.remedy !== 'none' && retry}</Line>
+}
+
+const Action = (props: ButtonProps) => <Button type="button" variant="secondary" size="sm" className="flex-none" {...props} />
+
+function Line({ text, children }: { text: MessageKey; children?: ReactNode }) {
+  const isCalm = text === 'assistantRuntime.stopped'
+  const Icon = isCalm ? CirclePause : CircleAlert
+  return (
+    <div
+      role={isCalm ? 'status' : 'alert'}
+      className={classNames(
+        'flex min-h-9 items-center gap-2 rounded-md py-1 pr-1 pl-2.5 text-xs',
+        isCalm ? 'bg-card3 text-fg-secondary' : 'bg-warn-light text-fg-warn',
+      )}
+    >
+      <Icon size={15} className="flex-none" />
+      <p className="flex-1">{useI18n().t(text)}</p>
+      {children}
+    </div>
+  )
+}

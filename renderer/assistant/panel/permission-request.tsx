@@ -1,0 +1,44 @@
+import { ShieldQuestion } from 'lucide-react'
+import type { AssistantPermissionRequest } from '#schema/records/assistant-conversation'
+import { Button } from '../../foundation/controls'
+import { useI18n } from '../../foundation/texts/i18n'
+import { toolLabel } from '../dock/status-line'
+
+interface PermissionRequestProps {
+  request: AssistantPermissionRequest
+  answering: boolean
+  onAnswer: (id: string, allow: boolean) => void
+}
+
+/** The tool's own name and all its arguments are shown: several tools share one label. */
+export function PermissionRequest({ request: { id, title, details }, answering, onAnswer }: PermissionRequestProps) {
+  const { t } = useI18n()
+  const label = toolLabel(title, t)
+  return (
+    <section
+      role="alert"
+      aria-label={t('assistantRuntime.pending')}
+      className="mx-3 mb-3 flex min-h-32 flex-col gap-2 rounded-lg bg-card3 p-3"
+    >
+      <h3 className="flex items-center gap-2 font-medium wrap-anywhere">
+        <ShieldQuestion size={16} className="flex-none text-fg-warn" />
+        {t('assistantRuntime.pending')} · {label}
+        {label !== title && <code className="font-mono text-2xs font-regular text-fg-muted">{title}</code>}
+      </h3>
+      <pre
+        tabIndex={0}
+        className="max-h-48 min-h-0 overflow-y-auto rounded-md bg-well px-3 py-2 font-mono text-xs wrap-anywhere whitespace-pre-wrap select-text"
+      >
+        {details}
+      </pre>
+      <div className="flex justify-end gap-2">
+        <Button variant="secondary" size="sm" disabled={answering} onClick={() => onAnswer(id, false)}>
+          {t('assistantRuntime.decline')}
+        </Button>
+        <Button size="sm" disabled={answering} onClick={() => onAnswer(id, true)}>
+          {t('assistantRuntime.allow')}
+        </Button>
+      </div>
+    </section>
+  )
+}
