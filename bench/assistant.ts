@@ -18,19 +18,20 @@ const sizes: number[] = []
 const turn = new EventEmitter()
 
 /** Plays a model that makes a prop and reads four times at each step, and is sent the whole history every time. */
-const connectBuiltin: Engines['connectBuiltin'] = ({ harness, definitions, call }, { instructions, onEvent }) => ({
+const connectBuiltin: Engines['connectBuiltin'] = (tools, options) => ({
   close() {},
   async send(prompt) {
+    const { harness, definitions } = tools
     const messages: object[] = [{ role: 'user', content: prompt }]
     for (let step = 0; step <= STEPS; step++) {
-      harness.archiveStepInput({ messages, instructions, tools: definitions })
+      harness.archiveStepInput({ messages, instructions: options.instructions, tools: definitions })
       harness.settleText(harness.reserveText(1000, 0), 900, 0)
-      const results = [await call('create_prop', { worldId, name: `Prop ${step}`, description: 'Brass, worn by hands. '.repeat(20) })]
-      while (results.length < CALLS_PER_STEP) results.push(await call('get_project_context', { query: `${step}` }))
+      const results = [await tools.call('create_prop', { worldId, name: `Prop ${step}`, description: 'Brass, worn by hands. '.repeat(20) })]
+      while (results.length < CALLS_PER_STEP) results.push(await tools.call('get_project_context', { query: `${step}` }))
       messages.push({ role: 'assistant', content: `Step ${step}` }, { role: 'tool', content: results })
       sizes.push(Number(store.db.pragma('page_count', { simple: true })) * Number(store.db.pragma('page_size', { simple: true })))
     }
-    onEvent({ type: 'text', text: 'Done.' })
+    options.onEvent({ type: 'text', text: 'Done.' })
     turn.emit('ended')
   },
 })

@@ -10,6 +10,7 @@ import { createMediaTools, probeCanvasExternalMedia, WebImages } from './media'
 import { createProviderNetwork } from './media-providers'
 import { AppLife, appDataFolder, makePrivateFolder, readAppInfo } from './platform/app-life'
 import { ScriptBridge } from './platform/bridge'
+import { cloudAddressSetting } from './platform/build-settings'
 import { PageClipboard } from './platform/clipboard'
 import { NativeDialogs } from './platform/dialogs'
 import { NetworkSessions } from './platform/network'
@@ -26,6 +27,8 @@ import { ProductionGuide } from './production-guide'
 import { RenderWorker } from './render-worker'
 import { parseNovelDocument } from './scripts'
 import { agentServices } from './shell/agent-services'
+import { startAssistant } from './shell/assistant-service'
+import { canvasWebpCopies } from './shell/canvas-webp-copies'
 import { CLOUD_PATH, passCloudRequests } from './shell/cloud-pass/pass-cloud-requests'
 import { createRecoveryDevelopmentUserDataDirectory, resolveDevelopmentUserDataDirectory } from './shell/development-folders'
 import { restartDevelopmentDesktop } from './shell/development-restart'
@@ -41,6 +44,7 @@ import type { Desktop, DesktopServices } from './shell/services'
 import { completePackagedStartupSmoke } from './shell/smoke-check'
 import { startDesktop } from './shell/start-desktop'
 import { startupFailureDialog } from './shell/startup-page'
+import { syncServices } from './shell/sync-services'
 import { registerSystemIpc } from './shell/system'
 import { connectDesktopUpdates, type DesktopUpdateService } from './shell/updates'
 import { type MediaTools, registerLocalStoreIpc, registerTovanAssetProtocol } from './store'
@@ -121,7 +125,7 @@ async function start(logs: Logs) {
     ? withScriptPolicy(passToServer(developmentUrl), DEVELOPMENT_SCRIPTS)
     : withScriptPolicy(serveFolder(join(rootFolder, 'dist/page')))
   const server = new InterfaceServer(pages)
-  server.serve(`${CLOUD_PATH}/`, passCloudRequests({ address: env.TOVAN_CLOUD_API_URL, fetch: network.default.fetch }))
+  server.serve(`${CLOUD_PATH}/`, passCloudRequests({ address: cloudAddressSetting(env), fetch: network.default.fetch }))
   await server.start()
   const windows = new AppWindows({
     profileFolder: join(info.userDataFolder, 'browser'),
@@ -180,6 +184,7 @@ async function start(logs: Logs) {
       logs,
       services: {
         ...services,
+        ...syncServices,
         ...ownKeyServices({ secureStrings, fetch: providerNetwork.fetch }),
         cloudAccount: () =>
           new DesktopAccount({
@@ -193,6 +198,7 @@ async function start(logs: Logs) {
           }),
         capabilities: (desktop) => connectCapabilities(desktop, providerNetwork, { defaultSession: network.default, proxy }),
         ...agentServices({ secureStrings, dialogs, network: network.default, productionGuide, mediaTools }),
+        agentRuntime: (desktop) => startAssistant(desktop, { dialogs, network: network.default, proxy, productionGuide }),
         renderWorker: ({ store }) => new RenderWorker({ windows, findAssetFile: (blobHash) => store.blobs.getAssetFile(blobHash) }),
       },
       recoveryHooks: recoveryHooks(),
@@ -204,6 +210,7 @@ async function start(logs: Logs) {
         bridge.handle('diagnostics', diagnosticsRequests(reports))
       },
       connectStore: ({ store, workspaceFolder }) => {
+        if (!workspaceFolder) throw new Error('The store requests need the workspace folder.')
         const clipboard = new PageClipboard(() => window.current!)
         registerSystemIpc(bridge, { info, windows, clipboard, dialogs, openExternal })
         registerTovanAssetProtocol(store, server)
@@ -212,6 +219,7 @@ async function start(logs: Logs) {
           store,
           workspaceFolder,
           media: mediaTools({ store }),
+          acquireWebpCopy: canvasWebpCopies(store),
           parseNovelDocument,
           fetchWebImage: (url) => webImages.fetch(url),
           dialogs,

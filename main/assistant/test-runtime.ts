@@ -70,7 +70,7 @@ export async function openTestRuntime({ access, engines, userId }: TestOptions =
       send,
       retry: () => send({ retryMessageId: state().messages.at(-2)!.id }),
       receipts: () => state().messages.flatMap(({ operations = [] }) => operations),
-      async ended() {
+      ended: async () => {
         await expect.poll(() => state().status, WAIT).not.toBe('running')
         return state()
       },
@@ -91,7 +91,7 @@ export async function openTestRuntime({ access, engines, userId }: TestOptions =
     /** The request that has reached the provider as that one. */
     ordered: (index: number) => vi.waitUntil(() => calls[index], WAIT),
     select: (...nodes: CanvasWindow[]) => nodes.map((node) => ({ windowId: node.id, contentHash: nodeContentHash(node) })),
-    rename(windowId: string, title: string) {
+    rename: (windowId: string, title: string) => {
       const document: CanvasDocument = film.canvas()
       store.canvas.saveCanvasDocument(projectId, {
         ...document,

@@ -70,7 +70,7 @@ export async function connectEngine(deps: Deps, entry: LiveAssistantConversation
     harness,
     signal,
     authorize: () => authorize('AGENT_BUSY_OR_ENDED'),
-    requestPermission: options.requestPermission,
+    requestPermission: (question) => entry.requestPermission(question),
     record: (receipt) => deps.conversations.recordOperation(entry, receipt),
   })
   scope.own(tools, () => tools.close())

@@ -1,6 +1,5 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import { randomUUID } from 'node:crypto'
-import { isEqual } from '#schema/is-equal'
 import type { JsonRecord } from '#schema/record-reading'
 import type { AssistantConversation, AssistantRun } from '#schema/records/assistant-conversation'
 import type { AssistantOperation } from '#schema/records/assistant-journal'
@@ -8,13 +7,14 @@ import { type AssistantJournal, fingerprint } from '../../db'
 import { evidencePage, evidenceUri } from '../../production-tools'
 import { type LocalStore, withGenerationOperation } from '../../store'
 import type { ToolResult } from '../engine-contract'
-import { assertTargetsUnchanged, listUnchangedTargets, readTargets } from '../request-context'
+import { assertTargetsUnchanged } from '../request-context'
 import { ASSISTANT_READ_TOOLS, immediateTools, mediaTools, repeatableTools, submissionTools } from '../tools/tool-kinds'
 import { response } from '../tools/tool-results'
 import { affectedTargets } from './affected-targets'
+import { OperationWrites } from './operation-writes'
 import { assertRepairScope, noteRepairInputs } from './repair-scope'
-import { journalMutation, localMutations } from './store-mutations'
 import { type Preview, toolCost } from './tool-cost'
+import type { OperationPlan, ToolPlan } from './tool-plan'
 
 interface Deps {
   journal: AssistantJournal
@@ -25,19 +25,6 @@ interface Deps {
   /** Throws when the conversation may no longer act. */
   authorize(): void
 }
-
-export interface ToolPlan {
-  tool: string
-  args: JsonRecord
-  /** The call and its generations belong to this run, also when the conversation has gone on to another. */
-  run: AssistantRun
-  /** Absent for a call that only reads. */
-  operation?: AssistantOperation
-  /** What to answer instead of calling the tool. */
-  replay?: ToolResult
-}
-
-type OperationPlan = ToolPlan & { operation: AssistantOperation }
 
 const LONGEST_RESULT = 12_000
 
@@ -51,15 +38,16 @@ export class StudioHarness {
   readonly #store: LocalStore
   /** Follows a call through everything that it awaits and queues. */
   readonly #execution = new AsyncLocalStorage<OperationPlan>()
+  readonly #writes: OperationWrites
   #pendingText: { id: string; requestId: string } | undefined
   #preview: Preview | undefined
-  #isChanging = false
 
   constructor(deps: Deps) {
     this.#deps = deps
     this.#store = deps.store
     this.journal = deps.journal
     this.state = deps.state
+    this.#writes = new OperationWrites({ ...deps, assertMayAct: (plan) => this.#assertMayAct(plan) })
   }
 
   setPreview(preview: Preview): void {
@@ -114,8 +102,7 @@ export class StudioHarness {
   }
 
   dispatch(plan: ToolPlan): void {
-    this.assertRunning()
-    this.#assertTargets(plan)
+    this.#assertMayAct(plan)
     const { run, tool, args, operation } = plan
     if (!operation) return
     if (run.repairPasses > 0) {
@@ -194,18 +181,10 @@ export class StudioHarness {
     return operations
   }
 
-  /** Every call that a tool makes of the store comes through here. A change and its record are committed together. */
+  /** Every call that a tool makes of the store comes through here. */
   domain<Result>(method: string, action: () => Result): Result {
     const plan = this.#execution.getStore()
-    // With `write` a tool makes several changes one: they are checked once, and undone together.
-    if (!plan || (method !== 'write' && !localMutations.has(method))) return action()
-    const journaled = () =>
-      this.journal.atomic(() => {
-        const answer = action()
-        if (method !== 'write') journalMutation(this.journal, plan.operation, method, answer)
-        return answer
-      })
-    return this.#isChanging ? journaled() : this.#change(plan, journaled)
+    return plan ? this.#writes.run(plan, method, action) : action()
   }
 
   reserveText(tokens: number, credits: number): string {
@@ -284,47 +263,6 @@ export class StudioHarness {
     return response({ operationId, partialLocalResult: this.journal.read(resultId), instructions }, true)
   }
 
-  #change<Result>(plan: OperationPlan, action: () => Result): Result {
-    const { run, operation } = plan
-    const [{ targetBaseline }, { resultId }] = [run, operation]
-    if (!this.#hasWorkUnderWay(operation)) {
-      this.assertRunning()
-      this.#assertTargets(plan)
-    }
-    this.#isChanging = true
-    try {
-      return this.journal.atomic(() => this.#keepingBaseline(run, action))
-    } catch (error) {
-      run.targetBaseline = targetBaseline
-      operation.resultId = resultId
-      throw error
-    } finally {
-      this.#isChanging = false
-    }
-  }
-
-  /** The selection follows the assistant's own change. A node that somebody else has changed stays known as changed. */
-  #keepingBaseline<Result>(run: AssistantRun, action: () => Result): Result {
-    const baseline = run.targetBaseline
-    if (!baseline) return action()
-    const { projectId } = baseline
-    const unchangedIds = listUnchangedTargets(this.#store, projectId, baseline.targets).map(({ windowId }) => windowId)
-    const answer = action()
-    const current = readTargets(this.#store, projectId, unchangedIds)
-    const targets = baseline.targets.map((target) => current.get(target.windowId) ?? target)
-    if (!isEqual(targets, baseline.targets)) {
-      run.targetBaseline = { ...baseline, targets }
-      this.#deps.checkpoint()
-    }
-    return answer
-  }
-
-  /** A generation or an export that has begun must be able to tell its node how it ended, whatever has become of the turn. */
-  #hasWorkUnderWay({ id, tool, resultId }: AssistantOperation): boolean {
-    if (immediateTools.has(tool) || (tool === 'export_composition' && resultId)) return true
-    return this.#store.tasks.getGenerationOperationTasks(id).length > 0
-  }
-
   #mayHaveSpentUnseen({ id, tool, status }: AssistantOperation): boolean {
     const isOpen = mediaTools.has(tool) && (status === 'unknown' || status === 'dispatched')
     return isOpen && this.#store.tasks.getGenerationOperationTasks(id).length === 0
@@ -335,6 +273,11 @@ export class StudioHarness {
     operation.taskIds = tasks.map(({ id }) => id)
     run.taskIds = union(run.taskIds, operation.taskIds)
     return tasks
+  }
+
+  #assertMayAct(plan: ToolPlan): void {
+    this.assertRunning()
+    this.#assertTargets(plan)
   }
 
   #assertTargets({ run, tool, args }: ToolPlan): void {

@@ -5,7 +5,8 @@ import { ASSISTANT_MESSAGE_MAX_CHARS } from '#schema/records/assistant-limits'
 import { fingerprint } from '../../db'
 import { interruptedOperation } from '../conversation/restored-state'
 import type { PermissionQuestion, ToolResult } from '../engine-contract'
-import type { StudioHarness, ToolPlan } from '../harness/studio-harness'
+import type { StudioHarness } from '../harness/studio-harness'
+import type { ToolPlan } from '../harness/tool-plan'
 import { noteGuideRead } from '../skills/loaded-guidance'
 import type { StudioToolDiscovery } from './tool-discovery'
 import { needsPermission, PARALLEL_ASSISTANT_READS } from './tool-kinds'
@@ -20,7 +21,7 @@ interface Deps {
   /** Throws once the turn has ended, or the account or its right to the assistant has gone. */
   assertMayCall(): void
   requestPermission(question: PermissionQuestion): Promise<boolean>
-  record(receipt: AssistantOperationReceipt): void
+  record: (receipt: AssistantOperationReceipt) => void
 }
 
 const MAX_REFERENCES = 64

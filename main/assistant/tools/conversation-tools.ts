@@ -11,9 +11,9 @@ import { response } from './tool-results'
 interface Deps {
   services: ProductionServices
   harness: StudioHarness
-  checkAccess(): void
+  checkAccess: () => void
   /** It is made from the listing of this very server. */
-  discovery(): StudioToolDiscovery
+  discovery: () => StudioToolDiscovery
 }
 
 const annotations = { readOnlyHint: true, destructiveHint: false, openWorldHint: false, idempotentHint: true }
