@@ -13,20 +13,17 @@ import { join } from 'node:path'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { Readable } from 'node:stream'
 import { finished, pipeline } from 'node:stream/promises'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { CloudGenerationProvider } from '../main/cloud'
 import { NetworkSessions } from '../main/platform/network'
 import { NetworkProxy } from '../main/shell/proxy'
 import { LocalStore } from '../main/store'
 import { startTlsFront } from '../stand-ins/media/tls-front'
 import { makeSampleClip } from '../stand-ins/sample-media'
+import { LINES, MB, paced } from './transfers/paced-line'
 
-const MB = 1024 * 1024
 const RESULT_MB = 600
 const REFERENCE_MB = 500
 const ROUNDS = 3
-/** Megabytes a second: as fast as this computer can, and a gigabit line. */
-const LINES = { loopback: 1e9, gigabit: 119 }
 
 /** What the service is told before each case. */
 interface Scenario {
@@ -75,17 +72,6 @@ async function serve(): Promise<void> {
   await once(measurer, 'exit')
   server.close()
   await storage.close()
-}
-
-async function* paced(chunks: AsyncIterable<Buffer> | Iterable<Buffer>, speed: number) {
-  const started = performance.now()
-  let bytes = 0
-  for await (const chunk of chunks) {
-    bytes += chunk.length
-    const early = started + (bytes / MB / speed) * 1000 - performance.now()
-    if (early > 1) await sleep(early)
-    yield chunk
-  }
 }
 
 async function compare(baseUrl: string, storageUrl: string): Promise<void> {

@@ -1,0 +1,264 @@
+import { readFileSync, rmSync } from 'node:fs'
+import { expect, test } from 'vitest'
+import { addTestBlob, recordChanges } from '../store/test-store'
+import { openTestDevices, type TestDevice } from './test-devices'
+
+/** A project in a world, with a shot in a scene, on both devices. */
+async function shareProject() {
+  const devices = await openTestDevices()
+  const { store } = devices.home
+  const worldId = store.worlds.createWorld({ name: 'Harbour' }).id
+  const sceneId = store.worlds.createScene(worldId, { name: 'Quay' }).id
+  const { id } = store.projects.createProjectFromWorld('Dawn', worldId)
+  const showId = store.production.createShow({ projectId: id, worldId, title: 'Tides' }).id
+  const episodeId = store.production.upsertEpisode({ projectId: id, showId, title: 'One' }).id
+  const shotId = store.production.createShot(episodeId, { index: 0, prompt: 'Gulls rise', sceneId }).id
+  store.canvas.saveCanvasDocument(id, { text: 'first' })
+  await devices.home.sync()
+  await devices.studio.sync()
+  return {
+    ...devices,
+    ...{ id, worldId, sceneId, episodeId, shotId },
+    write: ({ store }: TestDevice, text: string, more = {}) => store.canvas.saveCanvasDocument(id, { text, ...more }),
+    read: ({ store }: TestDevice) => store.canvas.getCanvasDocument(id)?.text,
+    status: ({ store }: TestDevice) => store.sync.getPersonalSyncStatus('project', id),
+  }
+}
+
+test('a project arrives with its world, shots and media over several pages, and is not sent back', async () => {
+  const { cloud, count, home, studio, id, worldId, shotId, write, status } = await shareProject()
+  const [own, shared] = [addTestBlob(home.store, 'own'), addTestBlob(home.store, 'shared', 'workspace_local_shared')]
+  write(home, 'second', { images: [own, shared] })
+  home.store.worlds.createProp(worldId, { name: 'Lantern' })
+  expect(status(home)).toBe('pending')
+  await home.sync()
+  cloud.synced.pageSize = 1
+  const [pushes, changes] = [count('sync-push'), recordChanges(studio.store)]
+  await studio.sync()
+  await home.sync()
+
+  expect(studio.store.canvas.getCanvasDocument(id)).toEqual(home.store.canvas.getCanvasDocument(id))
+  expect(studio.store.worlds.getWorld(worldId)).toEqual(home.store.worlds.getWorld(worldId))
+  expect(studio.store.production.getShot(shotId)).toEqual(home.store.production.getShot(shotId))
+  expect(readFileSync(studio.store.blobs.getAssetFile(own)!.filePath, 'utf8')).toBe('own')
+  expect(cloud.assets.all).toHaveLength(1)
+  expect(changes.filter(({ scope }) => scope === 'projects')).toEqual([{ scope: 'projects', projectIds: [id] }])
+  expect([count('sync-push'), status(home), status(studio)]).toEqual([pushes, 'synced', 'synced'])
+})
+
+test('an edit made during a download wins over what is downloaded', async () => {
+  const { during, home, studio, write, read } = await shareProject()
+  write(home, 'theirs', { image: addTestBlob(home.store) })
+  await home.sync()
+  await during('download', studio.sync, () => write(studio, 'mine'))
+  await home.sync()
+  expect([read(studio), read(home)]).toEqual(['mine', 'mine'])
+})
+
+test('panning an outdated canvas overwrites nothing', async () => {
+  const { home, studio, write, read } = await shareProject()
+  write(home, 'newer')
+  await home.sync()
+  write(studio, 'first', { viewport: { x: 40 } })
+  await studio.sync()
+  expect(read(studio)).toBe('newer')
+})
+
+const interruptedPushes = [
+  { name: 'is accepted', fault: undefined },
+  { name: 'is refused', fault: { kind: 'fail', status: 409 } },
+  { name: 'loses its answer', fault: { kind: 'cut', when: 'after' } },
+  { name: 'never arrives', fault: { kind: 'cut', when: 'before' } },
+] as const
+for (const { name, fault } of interruptedPushes) {
+  test(`an edit made during a push that ${name} reaches the cloud`, async () => {
+    const { cloud, home, id, write, status } = await shareProject()
+    write(home, 'one')
+    if (fault) cloud.faults.at('sync-push', fault)
+    const request = home.account.requestCloudApi.bind(home.account)
+    home.account.requestCloudApi = (...asked) => {
+      home.account.requestCloudApi = request
+      expect(status(home)).toBe('syncing')
+      write(home, 'two')
+      return request(...asked)
+    }
+    if (fault) await expect(home.sync(false)).rejects.toThrow()
+    await home.sync(false)
+    expect([cloud.synced.latest(id)?.payload.canvas, status(home)]).toEqual([{ text: 'two' }, 'synced'])
+  })
+}
+
+test('a push whose answer was lost is not stored twice, nor over what the other device built on it', async () => {
+  const { cloud, count, home, studio, write, read, status } = await shareProject()
+  const loseAnswer = async (text: string) => {
+    write(home, text)
+    cloud.faults.at('sync-push', { kind: 'cut', when: 'after' })
+    await expect(home.sync()).rejects.toThrow()
+    expect(status(home)).toBe('failed')
+  }
+  await loseAnswer('one')
+  const pushes = count('sync-push')
+  await home.sync()
+  expect([count('sync-push'), status(home)]).toEqual([pushes, 'synced'])
+
+  await loseAnswer('two')
+  await studio.sync()
+  write(studio, 'two and three')
+  await studio.sync()
+  await home.sync()
+  await home.sync()
+  expect(read(home)).toBe('two and three')
+})
+
+test('an answer that names the operation nowhere fails it at once', async () => {
+  const { cloud, home, write, status } = await shareProject()
+  write(home, 'one')
+  cloud.faults.at('sync-push', { kind: 'fail', status: 200, body: { accepted: [], conflicts: [] } })
+  await expect(home.sync()).rejects.toThrow('Cloud sync did not accept the operation.')
+  expect(status(home)).toBe('failed')
+})
+
+for (const pull of [true, false]) {
+  test(`a deletion gives way to an edit on either side (${pull ? 'found by the pull' : 'told by the push'})`, async () => {
+    const { home, studio, id, write, read } = await shareProject()
+    write(home, 'edited')
+    studio.store.projects.archiveProjectForRecycleBin(id)
+    await home.sync()
+    await studio.sync(pull)
+    expect(read(studio)).toBe('edited')
+
+    studio.store.projects.archiveProjectForRecycleBin(id)
+    write(home, 'edited again')
+    await studio.sync()
+    await home.sync(pull)
+    await studio.sync()
+    expect(read(studio)).toBe('edited again')
+  })
+}
+
+test('a project that is restored while its deletion gives way stays', async () => {
+  const { cloud, during, home, studio, id, write } = await shareProject()
+  write(home, 'edited', { image: addTestBlob(home.store) })
+  await home.sync()
+  const project = studio.store.requireProject(id)
+  studio.store.projects.archiveProjectForRecycleBin(id)
+  await during('download', studio.sync, () => studio.store.projects.restoreProjectFromRecycleBin(project, null))
+  expect(cloud.synced.latest(id)).toMatchObject({ deleted_at: null, payload: { canvas: { text: 'first' } } })
+})
+
+test('what only this device has of a shot survives a pulled deletion, restore and edit', async () => {
+  const { home, studio, id, shotId } = await shareProject()
+  const { db } = studio.store
+  db.exec(`CREATE TABLE notes (shot_id TEXT REFERENCES shots (id) ON DELETE CASCADE); INSERT INTO notes SELECT id FROM shots`)
+  const project = home.store.requireProject(id)
+  home.store.projects.archiveProjectForRecycleBin(id)
+  await home.sync()
+  await studio.sync()
+  expect(studio.store.projects.listProjects()).toEqual([])
+
+  home.store.projects.restoreProjectFromRecycleBin(project, null)
+  home.store.production.updateShot(shotId, { prompt: 'Gulls land' })
+  await home.sync()
+  await studio.sync()
+  expect(studio.store.production.getShot(shotId)?.prompt).toBe('Gulls land')
+  expect(db.prepare('SELECT shot_id FROM notes').pluck().all()).toEqual([shotId])
+})
+
+test('a fresh device takes a project whose scene and world were deleted, and only the last state of each', async () => {
+  const { openDevice, home, id, worldId, sceneId, episodeId, shotId } = await shareProject()
+  home.store.worlds.deleteScene(sceneId)
+  home.store.worldArchive.archiveWorld(worldId)
+  const project = home.store.requireProject(id)
+  home.store.projects.archiveProjectForRecycleBin(id)
+  await home.sync()
+  home.store.projects.restoreProjectFromRecycleBin(project, null)
+  await home.sync()
+
+  const fresh = await openDevice()
+  await fresh.sync()
+  expect(fresh.store.worlds.listWorlds()).toEqual([])
+  expect(fresh.store.production.getEpisode(episodeId)).toMatchObject({ episode: { showId: null }, shots: [{ id: shotId }] })
+})
+
+test('the other device starts none of the runs, and its edits do not call them off', async () => {
+  const { home, studio, id, worldId, sceneId, write } = await shareProject()
+  const run = { status: 'queued', generationRunId: 'run' }
+  write(home, 'queued', { windows: [{ id: 'node', data: { ...run, prompt: 'Gulls' } }] })
+  const source = { sourceProjectId: null, sourceWindowId: null }
+  home.store.worlds.upsertWorldAssetGenerationState({ worldId, entityType: 'scene', entityId: sceneId, ...source, state: run })
+  await home.sync()
+  await studio.sync()
+  const windows = studio.store.canvas.getCanvasDocument(id)?.windows
+  expect(windows).toEqual([{ id: 'node', data: { status: 'idle', prompt: 'Gulls' } }])
+  expect(studio.store.worlds.listWorldAssetGenerationStates(worldId)[0]?.state).toEqual({ status: 'idle' })
+
+  write(studio, 'edited', { windows })
+  await studio.sync()
+  await home.sync()
+  expect(home.store.canvas.getCanvasDocument(id)).toEqual({ text: 'edited', windows: [{ id: 'node', data: { ...run, prompt: 'Gulls' } }] })
+})
+
+test('a corrupt file and a malformed entity hold back nothing else, and are fetched again', async () => {
+  const { cloud, home, studio, id, worldId, write, read } = await shareProject()
+  const image = addTestBlob(home.store)
+  write(home, 'with image', { image })
+  home.store.worlds.updateWorld(worldId, { name: 'Old harbour' })
+  home.store.projects.createProject('Noon')
+  await home.sync()
+  const [asset, world] = [cloud.assets.all[0]!, cloud.synced.latest(worldId)!]
+  const [{ bytes }, { payload }] = [asset, world]
+  asset.bytes = Buffer.from('corrupt')
+  world.payload = { bundle: {} }
+  const own = studio.store.projects.createProject('Dusk')
+
+  await expect(studio.sync()).rejects.toThrow('Pulled World bundle is incomplete.')
+  expect(studio.store.projects.listProjects()).toHaveLength(3)
+  expect([read(studio), studio.store.blobs.getAssetFile(image)]).toEqual(['first', null])
+  expect(cloud.synced.latest(own.id)).toBeDefined()
+
+  Object.assign(asset, { bytes })
+  world.payload = payload
+  await studio.sync()
+  expect([studio.store.canvas.getCanvasDocument(id)?.image, studio.store.worlds.getWorld(worldId)?.world.name]).toEqual([
+    image,
+    'Old harbour',
+  ])
+})
+
+test('a lost file or a damaged canvas fails its own project alone, and the cloud keeps its copy', async () => {
+  const { cloud, home, id, status } = await shareProject()
+  home.store.db.prepare(`UPDATE canvas_documents SET document_json = '{'`).run()
+  home.store.projects.renameProject(id, 'Damaged')
+  const [lost, sound] = ['Lost', 'Sound'].map((name) => home.store.projects.createProject(name).id)
+  const image = addTestBlob(home.store)
+  home.store.canvas.saveCanvasDocument(lost!, { image })
+  rmSync(home.store.blobs.getAssetFile(image)!.filePath)
+  await home.sync()
+  expect([id, lost, sound].map((each) => cloud.synced.latest(each!)?.payload.canvas)).toEqual([{ text: 'first' }, undefined, null])
+  expect(status(home)).toBe('failed')
+})
+
+test('a 404 on a later page keeps the cursor', async () => {
+  const { cloud, home, studio, worldId } = await shareProject()
+  home.store.worlds.updateWorld(worldId, { name: 'Old harbour' })
+  home.store.projects.createProject('Noon')
+  await home.sync()
+  cloud.synced.pageSize = 1
+  cloud.faults.at('sync-pull', { kind: 'fail', status: 404 }, { skip: 1 })
+  await studio.sync()
+  await studio.sync()
+  expect(studio.store.worlds.getWorld(worldId)?.world.name).toBe('Old harbour')
+})
+
+test('another account that signs in during a pull gets nothing, and the first gets all of it later', async () => {
+  const { during, home, studio, write, read } = await shareProject()
+  const image = addTestBlob(home.store)
+  write(home, 'private', { image })
+  await home.sync()
+  await expect(during('download', studio.sync, () => studio.signIn('mei'))).rejects.toThrow('active account changed')
+  await studio.sync()
+  expect([studio.store.projects.listProjects(), studio.store.blobs.getAssetFile(image)]).toEqual([[], null])
+  await studio.signIn('lan')
+  await studio.sync()
+  expect(read(studio)).toBe('private')
+})

@@ -1,0 +1,37 @@
+import { onTestFinished, vi } from 'vitest'
+import { PASSWORD, testAccount } from '../account/test-account'
+import { openTestStore } from '../store/test-store'
+import { PersonalSyncService } from './personal-sync-service'
+
+export type TestDevice = Awaited<ReturnType<typeof openTestDevices>>['home']
+
+/** Two computers on which one account is signed in, and the cloud between them. */
+export async function openTestDevices() {
+  const { cloud, start } = await testAccount()
+  const warnings = vi.spyOn(console, 'warn').mockImplementation(() => {})
+  onTestFinished(() => warnings.mockRestore())
+
+  async function openDevice() {
+    const [account, store] = [await start(), openTestStore()]
+    async function signIn(username: string) {
+      await account.authenticate({ path: '/v1/auth/login', body: { username, password: PASSWORD } })
+      store.setAccessContext(cloud.accounts.find('username', username)!.id)
+    }
+    await signIn('lan')
+    const service = new PersonalSyncService({ store, account })
+    return { store, account, service, signIn, sync: (pull = true) => service.synchronizePersonalWorkspace(pull) }
+  }
+
+  const count = (step: string) => cloud.requests.filter((request) => request.step === step).length
+
+  /** Holds the next request of that step which `work` makes, while `meanwhile` runs. */
+  async function during<Result>(step: string, work: () => Promise<Result>, meanwhile: () => unknown): Promise<Result> {
+    const before = count(step)
+    cloud.faults.at(step, {
+      kind: 'stall',
+      until: vi.waitUntil(() => count(step) > before, { timeout: 20_000, interval: 5 }).then(meanwhile),
+    })
+    return work()
+  }
+  return { cloud, count, during, openDevice, home: await openDevice(), studio: await openDevice() }
+}

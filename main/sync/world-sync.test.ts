@@ -1,0 +1,80 @@
+import { expect, test } from 'vitest'
+import { addTestBlob } from '../store/test-store'
+import { openTestDevices, type TestDevice } from './test-devices'
+
+/** A world that both devices have renamed since they agreed; the cloud has the name given at home. */
+async function disagree() {
+  const devices = await openTestDevices()
+  const { home, studio } = devices
+  const { id } = home.store.worlds.createWorld({ name: 'Harbour' })
+  await home.sync()
+  await studio.sync()
+  home.store.worlds.updateWorld(id, { name: 'Theirs' })
+  home.store.worlds.attachWorldSharedAsset(id, { kind: 'style', blobHash: addTestBlob(home.store) })
+  await home.sync()
+  studio.store.worlds.updateWorld(id, { name: 'Mine' })
+  return { ...devices, id, nameAt: ({ store }: TestDevice) => store.worlds.getWorld(id)?.world.name }
+}
+
+test('a shared world is synced through one personal copy, which its later edits do not reach', async () => {
+  const { home, studio } = await openTestDevices()
+  const { worlds } = home.store
+  const { id } = worlds.createWorld({ name: 'Harbour', workspaceId: 'workspace_local_shared' })
+  await expect(home.service.previewWorldPull(id)).rejects.toThrow('PERSONAL_WORLD_COPY_REQUIRED')
+  const stale = await home.service.previewWorldPush(id)
+  const prop = worlds.createProp(id, { name: 'Lantern' })
+  const image = addTestBlob(home.store, 'lantern', 'workspace_local_shared')
+  worlds.attachPropAsset(prop.id, { blobHash: image })
+  await expect(home.service.executeWorldSync({ preview: stale })).rejects.toThrow('SYNC_PREVIEW_STALE')
+
+  const preview = await home.service.previewWorldPush(id)
+  expect(preview.changes.slice(0, 3).map(({ action, entityType, name }) => [action, entityType, name])).toEqual([
+    ['add', 'world', 'Harbour'],
+    ['add', 'prop', 'Lantern'],
+    ['add', 'asset', 'Lantern'],
+  ])
+  const { worldId } = await home.service.executeWorldSync({ preview })
+  worlds.updateWorld(id, { name: 'Old harbour' })
+  expect(await home.service.previewWorldPush(id)).toMatchObject({ worldId, createsPersonalCopy: false, localChanged: false, changes: [] })
+
+  expect(await studio.service.listCloudWorlds()).toMatchObject([{ id: worldId, name: 'Harbour', existsLocally: false }])
+  await studio.service.executeWorldSync({ preview: await studio.service.previewWorldPull(worldId) })
+  expect(studio.store.blobs.getAssetFile(image)).not.toBeNull()
+
+  home.store.worldArchive.archiveWorld(worldId)
+  expect(() => home.store.sync.createPersonalWorldFork(id)).toThrow('The mapped personal World copy is unavailable.')
+})
+
+const choices = [
+  { resolution: 'local_wins', name: 'Mine' },
+  { resolution: 'remote_wins', name: 'Theirs' },
+] as const
+for (const { resolution, name } of choices) {
+  for (const way of ['preview', 'list'] as const) {
+    test(`${resolution} through the ${way} leaves both devices with that side`, async () => {
+      const { home, studio, id, nameAt } = await disagree()
+      const preview = await studio.service.previewWorldPush(id)
+      expect(preview.changes[0]).toMatchObject({ action: 'modify', fields: ['name'] })
+      expect(await studio.service.executeWorldSync({ preview })).toMatchObject({ status: 'conflict' })
+      const [conflict] = studio.store.sync.listPersonalSyncConflicts()
+      expect([conflict?.name, studio.store.sync.getPersonalSyncStatus('world', id)]).toEqual(['Mine', 'conflict'])
+      if (way === 'preview') await studio.service.executeWorldSync({ preview, resolution })
+      else await studio.service.resolveConflict(conflict!, resolution)
+      await studio.sync(false)
+      await home.sync()
+      expect([nameAt(home), nameAt(studio), studio.store.sync.getPersonalSyncStatus('world', id)]).toEqual([name, name, 'synced'])
+    })
+  }
+}
+
+test("taking the cloud's side gives up nothing when the download fails, nor what is edited during it", async () => {
+  const { cloud, during, studio, id, nameAt } = await disagree()
+  const takeTheirs = async () =>
+    studio.service.executeWorldSync({ preview: await studio.service.previewWorldPull(id), resolution: 'remote_wins' })
+  cloud.faults.at('download', { kind: 'fail', status: 500 })
+  await expect(takeTheirs()).rejects.toThrow('HTTP 500')
+  expect(studio.store.sync.getPersonalSyncStatus('world', id)).toBe('conflict')
+  const edit = () => studio.store.worlds.updateWorld(id, { name: 'Newer' })
+  await expect(during('download', takeTheirs, edit)).rejects.toThrow('SYNC_PREVIEW_STALE')
+  expect(nameAt(studio)).toBe('Newer')
+})
