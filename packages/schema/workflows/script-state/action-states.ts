@@ -8,7 +8,6 @@ import { getStoryboardPromptReadiness } from './storyboard-structure'
 import { type StoryboardQualityReport, validateGeneratedScriptStoryboard } from './storyboard-validation'
 
 export type ScriptWorkflowActionState = ReturnType<typeof getScriptWorkflowActionState>
-export type ScriptShotWorkflowActionState = ReturnType<typeof describeShot>
 
 type Activity = ReturnType<typeof readActivity>
 
