@@ -5,7 +5,7 @@ import { isEqual } from '#schema/is-equal'
 import type { GeneratedScript } from '#schema/production/generated-script'
 import { resolveScriptShotReferencedAssets } from '#schema/scripts/script-asset-mentions'
 import { applyPreparedScriptAssetsToCanvas } from '#schema/workflows/script-assets/apply-prepared-assets'
-import { getScriptWorkflowActionState } from '#schema/workflows/script-state/index'
+import { getScriptShotWorkflowActionState, getScriptWorkflowActionState } from '#schema/workflows/script-state/index'
 import {
   planScriptVideoNodes,
   queueShotVideos,
@@ -57,9 +57,9 @@ async function createNodes(editor: CanvasEditor, windowId: string, options: Scri
   const { t, moduleDefinitionMap } = editor.get()
   const [store, found] = [localStore(), readShotVideoSource(editor, windowId)]
   if (!store || !found) return undefined
-  const ready = getScriptWorkflowActionState(found.scriptWindow.data).readyVideoShotIds
-  const shotIds = options.sourceShotIds ?? ready
-  if (shotIds.length === 0 || !shotIds.every((id) => ready.includes(id))) return undefined
+  const { data } = found.scriptWindow
+  const shotIds = options.sourceShotIds ?? getScriptWorkflowActionState(data).readyVideoShotIds
+  if (shotIds.length === 0 || !shotIds.every((id) => getScriptShotWorkflowActionState(data, id).canCreateVideoNode)) return undefined
   const first = placeMissingAssets(editor, found, shotIds) && readShotVideoSource(editor, windowId)
   if (!first) return undefined
 
