@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { sampleVideoModel } from '#schema/generation/sample-cloud-models'
 import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import type { CloudGenerationAccount } from '#schema/generation/cloud-account'
 import { cancelScriptBatchById, generationTaskActions } from '.'
@@ -171,6 +172,16 @@ test('a shot waits for the last frame of the one before, and fails with it', asy
   second.fail('Refused')
   await expect.poll(() => dataOf('c')?.generationError).toBe('The previous shot did not produce a stored video for continuity.')
   expect(calls).toHaveLength(2)
+})
+
+test('a cloud video without a resolution keeps the one that it was made with', async () => {
+  const { call } = installTestBridge()
+  const { queue, dataOf } = openTestQueue([mediaNode('video', 'a')], {
+    cloudAccount: { ...cloudAccount, videoModels: [sampleVideoModel('model')] },
+  })
+  queue('a', { generationMode: 'cloud' })
+  expect((await call(0)).request).toMatchObject({ cloudResolution: '720p' })
+  expect(dataOf('a')).toMatchObject({ cloudResolution: '720p' })
 })
 
 test('a super-resolution video is enhanced by a second run, whose failure leaves the small one', async () => {

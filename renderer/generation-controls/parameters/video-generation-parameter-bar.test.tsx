@@ -16,7 +16,7 @@ const CLOUD_MODELS = [
   sampleVideoModel('short', { audioGenerationMode: 'always', limits: { maxDurationSeconds: 8, supportedResolutions: ['1080p'] } }),
 ]
 
-async function open(start: VideoParametersPatch, byok?: Partial<TovanApi['byok']>) {
+async function open(start: VideoParametersPatch, byok?: Partial<TovanApi['byok']>, proven = false) {
   const seen = { changes: [] as [VideoParametersPatch, string][], keys: [] as string[] }
   function Host() {
     const [parameters, setParameters] = useState(() => createDefaultVideoGenerationParameters(start))
@@ -25,6 +25,7 @@ async function open(start: VideoParametersPatch, byok?: Partial<TovanApi['byok']
         <VideoGenerationParameterBar
           parameters={parameters}
           localProvider="kie"
+          proven={proven}
           cloudModels={CLOUD_MODELS}
           onParametersChange={(patch, cause) => {
             seen.changes.push([patch, cause])
@@ -59,6 +60,12 @@ test('a route is written once, and picking its model makes it the choice of the 
     [{ cloudModelId: 'video-model-seedance-2-fast', cloudResolution: '720p' }, 'automatic'],
     [expect.objectContaining({ autoModel: false, cloudModelId: 'video-model-seedance-2-fast' }), 'user'],
   ])
+})
+
+test('the model that a finished video was made with is not routed anew', async () => {
+  const { changes } = await open({ generationMode: 'cloud', autoModel: true, cloudModelId: 'video-model-1' }, undefined, true)
+  await pick(/Fast/)
+  expect(changes.map(([, cause]) => cause)).toEqual(['user'])
 })
 
 const listed: MediaModelInfo = {

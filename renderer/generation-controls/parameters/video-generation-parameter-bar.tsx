@@ -28,6 +28,8 @@ export interface VideoGenerationParameterBarProps {
   /** The clip keeps the shape of the video that it edits. */
   sourceAspectRatio?: boolean
   showGenerationMode?: boolean
+  /** A finished video was made with the parameters, so they aren't corrected while their model is on offer. */
+  proven?: boolean
   autoRoutingInput?: VideoAutoRouteInput | undefined
   extraAfterSettings?: ReactNode
   /** An "automatic" change is the bar's own correction: it makes no undo step and is nobody's manual choice. */
@@ -46,6 +48,7 @@ export function VideoGenerationParameterBar({
   durationLocked = false,
   sourceAspectRatio = false,
   showGenerationMode = true,
+  proven = false,
   autoRoutingInput,
   extraAfterSettings,
   onParametersChange,
@@ -57,7 +60,8 @@ export function VideoGenerationParameterBar({
   const offer = isCloud ? cloudVideoOffer(cloudModel, parameters) : ownKeyVideoOffer(catalogue, parameters)
   const listedModel = catalogue?.find(({ id }) => id === videoModel) ?? catalogue?.find(({ id }) => id === media.summary?.videoModel)
   const fit = listedModel && fitToCatalogueModel(listedModel, parameters, { duration: durationLocked, aspectRatio: sourceAspectRatio })
-  const correction = disabled ? {} : changesOf(autoModel ? route?.patch : fit, parameters)
+  const keepsChoices = proven && (!catalogue || listedModel?.id === videoModel)
+  const correction = disabled || keepsChoices ? {} : changesOf(autoModel ? route?.patch : fit, parameters)
   useCorrection(correction, (patch) => onParametersChange(patch, 'automatic'))
 
   const change = (patch: VideoParametersPatch) => onParametersChange(patch, 'user')
@@ -95,7 +99,7 @@ export function VideoGenerationParameterBar({
           onChoose={(modelId) => change(ownKeyModelPatch(localProvider, modelId, setsDuration))}
         />
       )}
-      <ControlTooltip content={disabledReason ?? autoRouteTooltip(autoModel, route, t)} className="flex-none">
+      <ControlTooltip content={disabledReason ?? autoRouteTooltip(autoModel && !keepsChoices, route, t)} className="flex-none">
         <label className="flex items-center gap-1.5 pr-2 text-xs font-medium text-fg-secondary has-disabled:text-fg-disabled">
           {t('canvas.videoControls.autoModel')}
           <ToggleSwitch

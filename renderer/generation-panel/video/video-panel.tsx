@@ -1,6 +1,7 @@
 import { useMemo } from 'react'
 import { getConnectedDirectorStagePreviewSource } from '#schema/canvas/generation-inputs/index'
 import type { CanvasNode } from '#schema/canvas/node-data'
+import { isStaleVideo } from '#schema/canvas/script-video-signature'
 import { REFERENCE_MEDIA_KINDS } from '#schema/generation/media-requests'
 import { defaultProviderRouting } from '#schema/generation/own-key-providers'
 import { supportsVideoOperationModel } from '#schema/generation/video-operation'
@@ -91,6 +92,8 @@ export function VideoPanel({ node }: { node: CanvasNode<'video-generation'> }) {
           disabledReason={isRunning ? t('canvas.prompt.disabled.generating') : undefined}
           durationLocked={setup.isEdit}
           sourceAspectRatio={setup.usesSourceRatio}
+          // Merely selecting a shot's clip must not put it out of date: the next batch would buy it again.
+          proven={Boolean(data.sourceScriptWindowId) && data.status === 'complete' && !isStaleVideo(data)}
           autoRoutingInput={routingInput}
           onParametersChange={updateParameters}
           extraAfterSettings={

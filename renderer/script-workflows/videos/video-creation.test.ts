@@ -25,6 +25,7 @@ function openScript(durations = [6, 10, 4]) {
   const editor = createTestEditor({ windows: [node] }, { generationModeDefault: 'cloud' })
   vi.stubGlobal('tovan', {
     localStore: {
+      updateShot: async () => {},
       listShows: async () => [],
       getEpisode: async () => null,
       upsertEpisode: async () => ({ id: 'episode' }),
@@ -106,6 +107,24 @@ test('a shot that was not priced is not bought: its video only turns out of date
   expect((await generate()).credits.estimated).toBe(0)
   expect(statuses()).toEqual(['complete', 'complete', 'complete'])
   expect(videos().map(({ data }) => isStaleVideo(data))).toEqual([true, false, false])
+})
+
+test('a video that was made with its guide board stays up to date in the next batch', async () => {
+  const { editor, videos, generate, finishAll } = openScript()
+  await generate()
+  finishAll()
+  const motionBoardBlobHash = `sha256:${'a'.repeat(64)}`
+  const storyboardGuideBinding = { scriptWindowId: 'script', sourceShotId: 'shot-1', sourceShotIndex: 1 }
+  const data = { status: 'complete', imageBlobHash: motionBoardBlobHash, targetAsset: { kind: 'motion_board' }, storyboardGuideBinding }
+  const document = editor.documentRef.current
+  editor.saveDocument({ ...document, windows: [...document.windows, createSampleWindow({ id: 'board', type: 'image-generation', data })] })
+  const { id, data: video } = videos()[0]!
+  editor.updateWindowDataWithoutHistory(id, { status: 'queued', referencePolicy: { ...video.referencePolicy, motionBoardBlobHash } })
+  finishAll()
+
+  await generate()
+  expect(videos()[0]!.data).toMatchObject({ referencePolicy: { motionBoardBlobHash }, sourceScriptReferenceWindowIds: ['board'] })
+  expect(videos().some(({ data }) => isStaleVideo(data))).toBe(false)
 })
 
 test('the video of a deleted shot goes, unless it is being generated', async () => {

@@ -1,5 +1,5 @@
 import type { CloudVideoModel } from '../../generation/cloud-account'
-import { resolveCloudVideoModel, selectableCloudVideoModels } from '../../generation/cloud-video-options'
+import { resolveCloudVideoModel, resolveCloudVideoResolution, selectableCloudVideoModels } from '../../generation/cloud-video-options'
 import { toClosestVideoAspectRatioId } from '../../generation/media-aspect-ratios'
 import type { GenerationMode } from '../../generation/media-requests'
 import { VIDEO_RESOLUTION_IDS } from '../../generation/resolutions'
@@ -55,7 +55,9 @@ export function planVideoRun(run: VideoRun, surroundings: VideoPlanSurroundings)
   const requestedCloudModelId = data.generationCloudModelId || chosenCloudModelId || surroundings.defaultCloudModelId || undefined
   const offered = inCloud && !isResuming(run) ? selectableCloudVideoModels(surroundings.cloudModels) : []
   const cloudModel = resolveCloudVideoModel(offered, requestedCloudModelId, durationSeconds)
-  const cloudResolution = data.generationCloudResolution ?? data.cloudResolution
+  // Left open, it would be filled in by the panel afterwards, and put the finished video out of date.
+  const usualResolution = (cloudModel && resolveCloudVideoResolution(cloudModel)) ?? undefined
+  const cloudResolution = data.generationCloudResolution ?? data.cloudResolution ?? usualResolution
   const superTarget = inCloud ? cloudVideoSuperTarget(cloudResolution) : null
   const enhancementCredits = superTarget ? cloudVideoSuperEnhancementCredits(durationSeconds, superTarget) : 0
   const { generationExpectedCredits: quote, generationVoiceMode } = data

@@ -9,6 +9,7 @@ import {
 import { preserveShotReferencePolicyMetadata, rebaseShotReferencePolicyToWorld } from '../../canvas/script-video-lookups'
 import type { GeneratedScriptShot } from '../../production/generated-script'
 import { mergeShotReferencePolicies, normalizeReferencePolicy, removeShotReferencePolicy } from '../../production/reference-policy'
+import { setFields } from '../../production/set-fields'
 import { resolveWorldStyleProfile } from '../../production/world-style-resolution'
 import { toText } from '../../record-reading'
 import { resolveScriptShotReferencedAssets } from '../../scripts/script-asset-mentions'
@@ -50,7 +51,8 @@ export function resolveShotVideoReferences(
       mergeShotReferencePolicies(mentioned, kept),
       world && resolveWorldStyleProfile(world.world.style).profile?.id,
     ),
-    promptMentionReferencePolicy: mentioned,
+    // Without the board, as a finished board leaves it: a video that was made with the board would else count as out of date.
+    promptMentionReferencePolicy: setFields({ ...mentioned, motionBoardBlobHash: undefined }),
     worldId: resolveScriptShotWorldMentionPolicy(script, shot, world)?.worldId ?? nodesWorldId ?? batch.worldId ?? undefined,
     sourceScriptReferenceWindowIds: nodes.map(({ id }) => id),
     sourceScriptMentionWindowIds: undefined,
