@@ -1,9 +1,9 @@
 import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { SAMPLE_TIME } from '#schema/canvas/sample-canvas'
-import { readImageEdit } from '#schema/generation/image-edits'
+import { describeImageEdit, readImageEdit } from '#schema/generation/image-edits'
 import { toRecord } from '#schema/record-reading'
-import type { Drawing } from './results/drawing'
+import { createDrawing, type Drawing } from './results/drawing'
 import { ORIGINAL, renderEditing } from './test-editing'
 
 const [BLACK, WHITE, RED, CLEAR] = [
@@ -63,6 +63,7 @@ test('an erase on a plain backdrop orders nothing, and the history brings back a
   await page.getByRole('dialog').getByRole('button').nth(1).click()
   await expect.poll(dataOf).toMatchObject({ imageBlobHash: ORIGINAL, prompt: 'A quay' })
   expect(dataOf()).not.toHaveProperty('imageEditDerivation')
+  await expect.element(page.getByRole('dialog')).toHaveFocus()
 })
 
 test('an erase on a gradient is ordered once, with a mask as wide as the brush', async () => {
@@ -86,6 +87,25 @@ test('an erase on a gradient is ordered once, with a mask as wide as the brush',
   const { maskBlobHash } = toRecord(readImageEdit(dataOf(1)?.generationSource))
   expect(await readPixel(maskBlobHash, 800 + radius - 4, 400)).toEqual(BLACK)
   expect(await readPixel(maskBlobHash, 800 + radius + 4, 400)).toEqual(WHITE)
+})
+
+test('a photo that a tag turns goes to the model upright', async () => {
+  const { dataOf, readPixel, files } = await renderEditing(specksOnWhite)
+  const lying = createDrawing({ width: 20, height: 40 })
+  fill(lying, 'white', 0, 0, 20, 40)
+  const jpeg = await lying.canvas.convertToBlob({ type: 'image/jpeg' })
+  const quarterTurn = Uint8Array.from('ffe100224578696600004d4d002a00000008000101120003000000010006000000000000'.match(/../g)!, (byte) =>
+    parseInt(byte, 16),
+  )
+  files[0] = new Blob([jpeg.slice(0, 2), quarterTurn, jpeg.slice(2)], { type: 'image/jpeg' })
+  await button('Upscale').click()
+  await button('Upscale image').click()
+  await untilClosed()
+  const edit = readImageEdit(dataOf()?.generationSource)!
+  const [sent] = describeImageEdit(edit).referenceImages
+  expect(edit).toMatchObject({ sourceBlobHash: ORIGINAL, sourceWidth: 40 })
+  expect(sent?.blobHash).not.toBe(ORIGINAL)
+  expect(await readPixel(sent?.blobHash, 39, 0)).toEqual(WHITE)
 })
 
 test('a paid copy that is undone and redone is not ordered again', async () => {

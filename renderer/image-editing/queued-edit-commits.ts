@@ -24,6 +24,7 @@ import { type EditSubject, openEditedNode, type SaveMode } from './edited-node'
 import { commitLocalEdit } from './local-edit-commits'
 import { encodePng } from './results/drawing'
 import { storeEditFile } from './results/edit-files'
+import { renderUprightInput } from './results/render-edit-images'
 import { tryUniformBackgroundErase } from './results/uniform-background-erase'
 
 /** What every dialog hands over whose edit needs a model. */
@@ -45,23 +46,19 @@ interface MaskedEditImages {
 }
 
 /** An upscale, or the removal of the background. */
-export async function commitWholeImageEdit(editor: CanvasEditor, order: ImageEditOrder, fields: WholeImageEdit): Promise<void> {
-  await queueImageEdit(editor, order, { ...beginEdit(editor, order).source, ...fields })
+export async function commitWholeImageEdit(editor: CanvasEditor, order: ImageEditOrder, fields: WholeImageEdit, picture: Blob) {
+  const { source, storeImage } = beginEdit(editor, order, fields.operation, order.sourceSize)
+  const upright = await renderUprightInput(picture)
+  await queueImageEdit(editor, order, { ...source, ...fields, ...(upright && { inputBlobHash: await storeImage('input', upright) }) })
 }
 
 /** A local edit, an erase or an outpaint. */
 export async function commitMaskedEdit(editor: CanvasEditor, order: ImageEditOrder, fields: MaskedEdit, images: MaskedEditImages) {
-  const { store, source } = beginEdit(editor, order)
-  const { sourceBlobHash, generationRunId } = source
   const { operation } = fields
   const size = { width: fields.outputWidth, height: fields.outputHeight }
-  async function storeImage(role: 'mask' | 'input', png: Blob) {
-    const generationSource = { source: 'canvas_image_editor_workspace', operation, role, sourceBlobHash, generationRunId }
-    return (await storeEditFile(store, { png, size, fileName: createImageEditFileName(operation, role), generationSource })).blobHash
-  }
-
+  const { source, storeImage } = beginEdit(editor, order, operation, size)
   const maskBlobHash = await storeImage('mask', images.maskBlob)
-  const inputBlobHash = images.inputBlob ? await storeImage('input', images.inputBlob) : sourceBlobHash
+  const inputBlobHash = images.inputBlob ? await storeImage('input', images.inputBlob) : source.sourceBlobHash
   const edit = { ...source, ...fields, maskBlobHash, inputBlobHash }
   const erased = operation === 'erase' && (await tryUniformBackgroundErase(edit))
   if (!erased) return queueImageEdit(editor, order, edit)
@@ -86,9 +83,15 @@ export async function commitVideoUpscale(
   node.queueRun(createVideoUpscalePatch(node.read(), order))
 }
 
-function beginEdit(editor: CanvasEditor, { subject, sourceSize }: ImageEditOrder) {
+function beginEdit(editor: CanvasEditor, { subject, sourceSize }: ImageEditOrder, operation: ImageEdit['operation'], size: ImageSize) {
   const { store, read } = openEditedNode(editor, 'image', subject)
-  return { store, source: createImageEditSource(read(), subject.blobHash, sourceSize, crypto.randomUUID()) }
+  const source = createImageEditSource(read(), subject.blobHash, sourceSize, crypto.randomUUID())
+  const { sourceBlobHash, generationRunId } = source
+  async function storeImage(role: 'mask' | 'input', png: Blob) {
+    const generationSource = { source: 'canvas_image_editor_workspace', operation, role, sourceBlobHash, generationRunId }
+    return (await storeEditFile(store, { png, size, fileName: createImageEditFileName(operation, role), generationSource })).blobHash
+  }
+  return { source, storeImage }
 }
 
 async function queueImageEdit(editor: CanvasEditor, { subject, generationMode, mode }: ImageEditOrder, edit: ImageEdit): Promise<void> {

@@ -60,7 +60,7 @@ export async function renderEditing(paint: (drawing: Drawing) => void, data: Jso
       drawing.drawImage(bitmap, -x, -y)
       return [...drawing.getImageData(0, 0, 1, 1).data]
     })
-  return { editor, store, versions, readPixel, dataOf: (index = 0) => editor.documentRef.current.windows[index]?.data }
+  return { editor, store, files, versions, readPixel, dataOf: (index = 0) => editor.documentRef.current.windows[index]?.data }
 }
 
 function createStore(original: Blob) {

@@ -52,9 +52,9 @@ export async function prepareMcpImageEdit(services: ProductionServices, request:
   return { input, canvasTarget }
 }
 
-/** A mask is drawn on the picture as it is shown. Providers ignore a photo's rotation tag, and would refuse the mask's size. */
+/** Providers ignore a photo's rotation tag: they would refuse the size of a mask, or answer a picture that lies on its side. */
 export async function withUprightInput(store: LocalStore, request: ImageEditToolRequest): Promise<ImageEditToolRequest> {
-  const file = request.maskBlobHash && !request.inputBlobHash ? findMedia(store, request.sourceBlobHash, 'image') : undefined
+  const file = request.inputBlobHash ? undefined : findMedia(store, request.sourceBlobHash, 'image')
   if (file?.mimeType !== 'image/jpeg') return request
   const { default: sharp } = await import('sharp')
   const { orientation = 1 } = await sharp(file.filePath).metadata()
@@ -68,7 +68,7 @@ export async function withUprightInput(store: LocalStore, request: ImageEditTool
     content,
     generationSource,
   })
-  return { ...request, inputBlobHash: blobHash }
+  return request.maskBlobHash ? { ...request, inputBlobHash: blobHash } : { ...request, sourceBlobHash: blobHash }
 }
 
 export function assertEditTargetIsFree(store: LocalStore, { projectId, canvasWindowId }: ImageEditToolRequest): void {

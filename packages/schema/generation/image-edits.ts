@@ -29,6 +29,8 @@ export type ImageEditOperation = (typeof IMAGE_EDIT_OPERATIONS)[number]
 export type ImageEditSource = {
   source: 'canvas_image_editor'
   sourceBlobHash: string
+  /** What the model gets, where that isn't the source as it is stored. */
+  inputBlobHash?: string
   sourceWindowId: string
   sourceWindowTitle: string
   sourceWidth: number
@@ -102,7 +104,8 @@ export function describeImageEdit(edit: ImageEdit) {
       edit.operation === 'upscale'
         ? [CANVAS_IMAGE_UPSCALE_PROMPT, edit.upscaleModelId]
         : [CANVAS_IMAGE_REMOVE_BACKGROUND_PROMPT, CLOUD_IMAGE_REMOVE_BACKGROUND_MODEL_ID]
-    return { targetKind, prompt, cloudModelId, isMasked: false, referenceImages: [reference({ blobHash: edit.sourceBlobHash })] }
+    const referenceImages = [reference({ blobHash: edit.inputBlobHash ?? edit.sourceBlobHash })]
+    return { targetKind, prompt, cloudModelId, isMasked: false, referenceImages }
   }
   const prompt = {
     erase: CANVAS_IMAGE_ERASE_PROMPT,
@@ -128,7 +131,8 @@ function readEditSource(record: JsonRecord): ImageEditSource | null {
     generationRunId: toText(record.generationRunId),
   }
   if (source !== 'canvas_image_editor' || Object.values(texts).includes('') || !isSize(sourceWidth) || !isSize(sourceHeight)) return null
-  return { source, ...texts, sourceWidth, sourceHeight }
+  const inputBlobHash = toText(record.inputBlobHash)
+  return { source, ...texts, sourceWidth, sourceHeight, ...(inputBlobHash && { inputBlobHash }) }
 }
 
 function readUpscale(common: ImageEditSource, record: JsonRecord): ImageEdit | null {
@@ -146,7 +150,8 @@ function readUpscale(common: ImageEditSource, record: JsonRecord): ImageEdit | n
 
 function readGeneratedEdit(common: ImageEditSource, record: JsonRecord): ImageEdit | null {
   const { operation, outputWidth, outputHeight, userPrompt, expansionAlignment } = record
-  const [inputBlobHash, maskBlobHash] = [toText(record.inputBlobHash), toText(record.maskBlobHash)]
+  const { inputBlobHash } = common
+  const maskBlobHash = toText(record.maskBlobHash)
   if (!isOneOf(['erase', 'localEdit', 'outpaint'] as const, operation) || !inputBlobHash || !maskBlobHash) return null
   if (!isSize(outputWidth) || !isSize(outputHeight) || typeof userPrompt !== 'string') return null
   return setFields<ImageEdit>({

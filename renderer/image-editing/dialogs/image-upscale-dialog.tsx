@@ -38,7 +38,7 @@ export function ImageUpscaleDialog({ subject, onClose }: EditDialogProps) {
     const maxCredits = offer.price?.credits
     const inCloud = maxCredits !== undefined && { upscaleModelId: modelId, maxCredits }
     const order = { subject, sourceSize: source.size, generationMode: offer.mode, mode }
-    await commitWholeImageEdit(editor, order, { operation: 'upscale', upscaleResolution: resolution, ...inCloud })
+    await commitWholeImageEdit(editor, order, { operation: 'upscale', upscaleResolution: resolution, ...inCloud }, source.blob)
   }
 
   return (

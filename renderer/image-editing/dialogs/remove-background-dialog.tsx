@@ -23,7 +23,9 @@ export function ImageRemoveBackgroundDialog({ subject, onClose }: EditDialogProp
   const saving = useSaving(commit, onClose, () => t('canvas.imageEditor.removeBackground.saveFailed'))
 
   async function commit(mode: SaveMode) {
-    if (source) await commitWholeImageEdit(editor, { subject, sourceSize: source.size, generationMode: offer.mode, mode }, { operation })
+    if (!source) return
+    const order = { subject, sourceSize: source.size, generationMode: offer.mode, mode }
+    await commitWholeImageEdit(editor, order, { operation }, source.blob)
   }
 
   return (

@@ -1,5 +1,5 @@
 import { History } from 'lucide-react'
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import { WHEEL_SURFACE } from '#canvas/wheel-routing'
 import type { ImageGenerationData } from '#schema/canvas/node-data'
 import type { LocalCanvasMediaVersion } from '#schema/records/canvas-media-version'
@@ -26,6 +26,7 @@ export function CanvasMediaHistoryPopover({ windowId, visible, imageData }: Canv
   const editor = useCanvasEditor()
   const projectId = useEditorState((state) => state.project.id)
   const { versions, problem, reload } = useMediaVersions(projectId, windowId)
+  const content = useRef<HTMLDivElement>(null)
   const [open, setOpen] = useState(false)
   const [busy, setBusy] = useState(false)
   const [pageKey, setPageKey] = useState<string>()
@@ -52,6 +53,8 @@ export function CanvasMediaHistoryPopover({ windowId, visible, imageData }: Canv
   }
 
   async function activateVersion(version: LocalCanvasMediaVersion) {
+    // The card is about to be disabled, and would leave the keys to the canvas.
+    content.current?.focus()
     setBusy(true)
     try {
       await editor.activateMediaVersion(version)
@@ -72,6 +75,7 @@ export function CanvasMediaHistoryPopover({ windowId, visible, imageData }: Canv
         <NodeBarButton iconOnly icon={<History />} label={title} tooltip={open ? '' : title} />
       </PopoverTrigger>
       <PopoverContent
+        ref={content}
         side="top"
         sideOffset={10}
         aria-label={title}

@@ -16,7 +16,7 @@ import { useCanvasEditor } from '../../workbench/editor/editor-context'
 import { reportEditFailure } from '../edit-failure'
 
 /** The node hears of a save only when the store has taken it. */
-export function useImageSaves({ id, data }: CanvasNode<'image-generation'>, worldId: string | undefined) {
+export function useImageSaves({ id, title, data }: CanvasNode<'image-generation'>, worldId: string | undefined) {
   const { t } = useI18n()
   const editor = useCanvasEditor()
   const createDraft = useCreateDraftAssetMutation()
@@ -35,7 +35,7 @@ export function useImageSaves({ id, data }: CanvasNode<'image-generation'>, worl
     const draftWorldId = getImageDraftWorldId(kind, worldId) ?? null
     const draft = await createDraft.mutateAsync({
       ...{ ...file, prompt, projectId: editor.get().project.id, worldId: draftWorldId, targetKind: kind, sourceNodeId: id },
-      label: createGeneratedImageLabel(kind, prompt),
+      label: createGeneratedImageLabel(kind, prompt, title),
       generationSource: { ...createGenerationSource(id, kind, data), draftRoute: draftWorldId ? 'world_draft' : 'project_draft' },
     })
     patchNode((now) => ({
@@ -52,7 +52,7 @@ export function useImageSaves({ id, data }: CanvasNode<'image-generation'>, worl
     const target = { kind, ...(entityId && { entityId }) }
     await attach.mutateAsync({
       ...{ ...target, ...file, width: data.imageWidth ?? null, height: data.imageHeight ?? null },
-      label: createGeneratedImageLabel(kind, prompt),
+      label: createGeneratedImageLabel(kind, prompt, title),
       generationSource: createGenerationSource(id, kind, data),
     })
     const savedWorldAsset = { ...target, blobHash, attachedAt: new Date().toISOString() }

@@ -28,7 +28,7 @@ export function createOutpaintAssets(image: Blob, { outputSize, sourceOffset: { 
 const ROTATION_TAG = /01120003000000010{3}[2-8]|12010300010000000[2-8]/
 const EXIF_BYTES = 65_536
 
-/** Providers lay a mask on the pixels as they are stored. For a photo that a tag turns, they need it as it was painted on. */
+/** Providers work on the pixels as they are stored. A photo that a tag turns has to reach them as the user sees it. */
 export async function renderUprightInput(image: Blob): Promise<Blob | undefined> {
   const head = new Uint8Array(await image.slice(0, EXIF_BYTES).arrayBuffer())
   const hex = Array.from(head, (byte) => byte.toString(16).padStart(2, '0')).join('')

@@ -55,7 +55,10 @@ export function getDefaultTargetEntityId(kind: string, world: WorldBundle | null
   return options.length === 1 ? options[0]?.id : undefined
 }
 
-export const createGeneratedImageLabel = (kind: string, prompt: string | undefined) => cutText(toText(prompt), MAX_LABEL_LENGTH) || kind
+/** A picture that the user has brought in has no prompt, and goes by the title of its node. */
+export function createGeneratedImageLabel(kind: string, prompt: string | undefined, title: string): string {
+  return cutText(toText(prompt) || toText(title), MAX_LABEL_LENGTH) || kind
+}
 
 export function createGenerationSource(windowId: string, targetKind: string, data: ImageGenerationData): JsonRecord {
   const { prompt, targetAsset, assembledReferences } = data
