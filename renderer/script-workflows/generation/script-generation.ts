@@ -35,7 +35,10 @@ export const scriptGeneration = perEditor((editor) => {
 
     requestScriptGenerationFromText(this: void, textWindowId: string, text: string) {
       const windowId = editor.prepareScriptFromTextWindow(textWindowId, text)
-      if (windowId) requestScriptGeneration(windowId)
+      if (!windowId) return
+      // Where the node is put, its panel would lie over the button that opens the storyboard.
+      if (editor.get().projectView !== 'folder') editor.focusWindow(windowId)
+      requestScriptGeneration(windowId)
     },
 
     confirmScriptRegeneration(this: void) {

@@ -34,6 +34,7 @@ function queueBoard(editor: CanvasEditor, plan: GuideBoardPlan) {
     defaultMode: generationModeDefault,
   })
   if (!editor.saveDocument(document, recordedCanvasHistoryCommit('script.generate-guide-board'))) return
+  editor.revealWindows([boardWindowId, ...(plan.standsAtVideo && plan.video ? [plan.video.id] : [])])
   // Apart from the undo step, or redoing it would buy the board again.
   if (editor.updateWindowData(boardWindowId, runPatch, unrecordedUserCanvasCommit('generation.start')))
     appToast.success(t('canvas.scriptDialog.guideBoard.started'))
@@ -43,6 +44,7 @@ function refuse(editor: CanvasEditor, outcome: GuideBoardRefusal) {
   const { t } = editor.get()
   if (outcome.refusal === 'alreadyExists') {
     editor.set(selectOnlyWindow(outcome.boardWindowId))
+    editor.revealWindows([outcome.boardWindowId])
     appToast.info(t('canvas.guideBoardNode.alreadyExists'))
   } else if (outcome.refusal === 'alreadyGenerating') appToast.warning(t('canvas.scriptDialog.guideBoard.alreadyGenerating'))
   else appToast[outcome.refusal === 'sourceLocked' ? 'warning' : 'error'](t(`canvas.guideBoardNode.${outcome.refusal}`))

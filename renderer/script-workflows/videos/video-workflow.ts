@@ -109,6 +109,9 @@ async function createNodes(editor: CanvasEditor, windowId: string, options: Scri
   }
   const focusId = plan.videos.find(({ shot }) => shot.id === options.focusShotId)?.windowId ?? windowId
   editor.set(selectOnlyWindow(focusId))
+  const begun = plan.videos.filter((video) => !video.existing || plan.dueWindowIds.includes(video.windowId))
+  if (focusId === windowId) editor.revealWindows([windowId, ...begun.map((video) => video.windowId)])
+  else if (editor.get().projectView !== 'folder') editor.focusWindow(focusId)
   return focusId
 }
 

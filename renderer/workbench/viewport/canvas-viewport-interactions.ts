@@ -1,9 +1,10 @@
 import { fitCanvasViewportToWindows, maxCanvasZoom, minCanvasZoom } from '#schema/canvas/canvas-viewport'
 import { clamp } from '#schema/record-reading'
 import { zoomViewportAt } from '#canvas/canvas-zoom'
+import { NONMODAL_PANEL } from '../clipboard/is-canvas-editable-event'
 import type { CanvasEditor } from '../editor/canvas-editor'
 import { type CanvasDrops, createCanvasDrops } from './canvas-drops'
-import { focusCanvasViewport } from './focus-viewport'
+import { focusCanvasViewport, revealCanvasViewport } from './focus-viewport'
 import { shouldShowNodeBottomPanel } from './should-show-node-bottom-panel'
 import { ViewportTravel } from './viewport-travel'
 
@@ -14,6 +15,8 @@ export interface CanvasViewportInteractions extends CanvasDrops {
   fitCanvasToContent: () => void
   /** Once the node and its panel are laid out. */
   focusWindow: (windowId: string) => void
+  /** Brings the nodes into view, unless they are all there. It never zooms in. */
+  revealWindows: (windowIds: readonly string[]) => void
   /** Leaves the viewport where it is on its way. */
   stopViewportTravel: () => void
 }
@@ -40,7 +43,11 @@ export function createCanvasViewportInteractions(editor: CanvasEditor): CanvasVi
     const view = readView()
     if (!window || !view) return
     const panelHeight = shouldShowNodeBottomPanel(window) ? (nodeBottomPanelRef.current?.offsetHeight ?? NODE_BOTTOM_PANEL_HEIGHT) : 0
-    travel.travelTo(focusCanvasViewport(window, view, panelHeight))
+    // The assistant's panel lies in that place while it is open.
+    const coveredFrom = document.querySelector(NONMODAL_PANEL)?.getBoundingClientRect().top
+    travel.travelTo(
+      coveredFrom ? focusCanvasViewport(window, { ...view, height: coveredFrom }, 0) : focusCanvasViewport(window, view, panelHeight),
+    )
   }
 
   return {
@@ -64,6 +71,15 @@ export function createCanvasViewportInteractions(editor: CanvasEditor): CanvasVi
     focusWindow(windowId) {
       cancelAnimationFrame(pendingFocus)
       pendingFocus = requestAnimationFrame(() => focusWindowNow(windowId))
+    },
+    revealWindows(windowIds) {
+      const { windows, viewport } = documentRef.current
+      const wanted = windows.filter(({ id }) => windowIds.includes(id))
+      const view = readView()
+      const next = view && editor.get().projectView !== 'folder' && revealCanvasViewport(wanted, view, viewport)
+      if (!next) return
+      cancelAnimationFrame(pendingFocus)
+      travel.travelTo(next, wanted.length <= QUICKLY_DRAWN_WINDOW_COUNT ? next : undefined)
     },
     stopViewportTravel() {
       cancelAnimationFrame(pendingFocus)

@@ -1,5 +1,7 @@
-import type { CanvasBox, CanvasSize } from '#schema/canvas/canvas-bounds'
+import { zoomViewportAt } from '#canvas/canvas-zoom'
+import { type CanvasBox, type CanvasSize, getBoundsForItems } from '#schema/canvas/canvas-bounds'
 import type { CanvasViewport } from '#schema/canvas/canvas-document'
+import { fitCanvasViewportToWindows } from '#schema/canvas/canvas-viewport'
 import { clamp } from '#schema/record-reading'
 
 // In screen pixels: what lies over the canvas around a focused node.
@@ -19,4 +21,15 @@ export function focusCanvasViewport(window: CanvasBox, view: CanvasSize, panelHe
     y: TOP + height / 2 - (window.y + window.height / 2) * zoom,
     zoom,
   }
+}
+
+/** Shows all the nodes, no larger than now. Nothing when they are wholly in view already. */
+export function revealCanvasViewport(windows: readonly CanvasBox[], view: CanvasSize, now: CanvasViewport): CanvasViewport | undefined {
+  const bounds = getBoundsForItems(windows)
+  if (!bounds) return undefined
+  const [left, top] = [now.x + bounds.x * now.zoom, now.y + bounds.y * now.zoom]
+  if (left >= 0 && top >= 0 && left + bounds.width * now.zoom <= view.width && top + bounds.height * now.zoom <= view.height)
+    return undefined
+  const fitted = fitCanvasViewportToWindows(windows, view, now)
+  return zoomViewportAt(fitted, Math.min(fitted.zoom, now.zoom), { x: view.width / 2, y: view.height / 2 })
 }

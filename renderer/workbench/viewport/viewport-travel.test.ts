@@ -40,6 +40,16 @@ test('zooming keeps what is in the middle, within the limits', () => {
   expect(viewport()).toEqual({ x: -1500, y: -1200, zoom: 1 })
 })
 
+test('revealing moves the view only for nodes that are outside it, and never zooms in', async () => {
+  const { editor, phases, viewport } = openEditor(20)
+  editor.updateViewport({ x: 100, y: 100, zoom: 0.5 })
+  editor.revealWindows(['0', '1'])
+  expect(phases).toEqual(['moved'])
+  editor.revealWindows(['19'])
+  expect(viewport().zoom).toBe(0.5)
+  expect(isCanvasWindowVisibleInViewport(editor.documentRef.current.windows[19]!, viewport(), 1000, 800)).toBe(true)
+})
+
 test.each([
   { name: 'a few nodes as they are', count: 3, expected: ['travelling', 'travelling moved', ''] },
   {
