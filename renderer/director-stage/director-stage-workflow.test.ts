@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { rectsIntersect } from '#schema/canvas/layout/canvas-selection'
 import { createDirectorStageCameraState, createDirectorStagePreviewState } from '#schema/production/director-stage-output'
 import { createDirectorStageWorkflow } from './director-stage-workflow'
 import { stageSessionOf } from './stage-sessions'
@@ -55,6 +56,18 @@ test('a capture gets an address that the page can load, and outlasts the next ed
   session.updateObject('actor', { name: 'Lin' })
   expect(outputs()).toMatchObject([{ data: { imageUrl: `tovan://blob/${blobHash}` } }])
   expect(session.host.read().captures).toMatchObject([{ blobHash }])
+})
+
+test('no output hides another', async () => {
+  const { editor, workflow, outputs } = setUp()
+  const session = stageSessionOf(editor, 'stage')
+  session.duplicateCamera('camera')
+  const stage = session.host.read()
+  await workflow.capture('stage', [capture])
+  for (const { id: cameraId } of stage.cameras) {
+    await workflow.exportPreview('stage', { ...preview, cameraId, stageState: createDirectorStagePreviewState(stage, cameraId) })
+  }
+  expect(outputs().map((output) => outputs().filter((other) => rectsIntersect(output, other)).length)).toEqual([1, 1, 1])
 })
 
 const refusals: { name: string; meanwhile: Parameters<typeof setUp>[0]; message: string }[] = [

@@ -1,8 +1,9 @@
-import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
 import { type RecordedCanvasCommitKind, recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import { createWindowFromModule } from '#schema/canvas/create-window-from-module'
+import { rectsIntersect } from '#schema/canvas/layout/canvas-selection'
 import { normalizeWorkbenchWindow } from '#schema/canvas/normalize-canvas-window'
-import { type DirectorStageCapture, persistDirectorStageCaptures } from '#schema/production/director-stage-capture'
+import { type DirectorStageCapture, OUTPUT_GAP, persistDirectorStageCaptures } from '#schema/production/director-stage-capture'
 import { storeGeneratedAsset } from '../library/asset-files/stored-asset-files'
 import type { CanvasEditor } from '../workbench/editor/canvas-editor'
 import { selectOnlyWindow } from '../workbench/editor/editor-state'
@@ -18,10 +19,13 @@ export function createDirectorStageWorkflow(editor: CanvasEditor, store = storeG
 
   function save(document: CanvasDocument, kind: RecordedCanvasCommitKind) {
     // The nodes that were written take the shape of their media, and keep their corner.
-    const unchanged = new Set(editor.documentRef.current.windows)
-    const windows = document.windows.map((window) =>
-      unchanged.has(window) ? window : { ...normalizeWorkbenchWindow(window), x: window.x, y: window.y },
-    )
+    const before = editor.documentRef.current.windows
+    const unchanged = new Set(before)
+    const windows = document.windows.map((window) => {
+      if (unchanged.has(window)) return window
+      const shaped = { ...normalizeWorkbenchWindow(window), x: window.x, y: window.y }
+      return before.some(({ id }) => id === window.id) ? shaped : moveBelowCovered(shaped, before)
+    })
     if (!editor.isOpen() || !editor.saveDocument({ ...document, windows }, recordedCanvasHistoryCommit(kind))) {
       throw new Error('The canvas did not take the Director Stage output.')
     }
@@ -68,4 +72,10 @@ export function createDirectorStageWorkflow(editor: CanvasEditor, store = storeG
       editor.set(selectOnlyWindow(windowId))
     },
   }
+}
+
+/** All cameras' videos start at one place, which also lies in the grid of their pictures. */
+function moveBelowCovered(added: CanvasWindow, others: readonly CanvasWindow[]): CanvasWindow {
+  const covered = others.find((other) => rectsIntersect(other, added))
+  return covered ? moveBelowCovered({ ...added, y: covered.y + covered.height + OUTPUT_GAP }, others) : added
 }

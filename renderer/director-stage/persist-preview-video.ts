@@ -3,7 +3,7 @@ import type { CanvasPoint } from '#canvas/canvas-point'
 import { createTovanAssetUrl } from '#schema/blob-hash'
 import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
 import { DIRECTOR_STAGE_SCHEMA_VERSION, normalizeDirectorStageData } from '#schema/production/director-stage'
-import { createOutputConnection } from '#schema/production/director-stage-capture'
+import { createOutputConnection, OUTPUT_GAP } from '#schema/production/director-stage-capture'
 import { createDirectorStagePreviewState } from '#schema/production/director-stage-output'
 import { toRecord } from '#schema/record-reading'
 import type { StoredAsset } from '#schema/records/stored-asset'
@@ -32,7 +32,6 @@ export interface PreviewVideoContext {
 }
 
 const SOURCE_KIND = 'director_stage_preview'
-const OUTPUT_GAP = 72
 
 /** Stores a preview video and shows it in its camera's video node. A stage that has changed since refuses it. */
 export async function persistDirectorStagePreviewVideo(

@@ -103,7 +103,7 @@ interface StoredCapture {
 }
 
 const STAGE_CHANGED = 'Director Stage changed during capture. Capture the updated cameras again.'
-const OUTPUT_GAP = 72
+export const OUTPUT_GAP = 72
 const OUTPUT_COLUMNS = 2
 
 /**
