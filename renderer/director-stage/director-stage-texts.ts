@@ -3,6 +3,8 @@ import type { TextTree } from '../foundation/texts/text-tree'
 export const directorStageTexts = {
   directorStage: {
     node: {
+      object: { en: 'Object', zh: '对象', ja: 'オブジェクト' },
+      camera: { en: 'Camera', zh: '机位', ja: 'カメラ' },
       objects: { en: 'Objects', zh: '对象', ja: 'オブジェクト' },
       cameras: { en: 'Cameras', zh: '机位', ja: 'カメラ' },
       doubleClickOpen: { en: 'Open the stage', zh: '打开导演台', ja: 'ステージを開く' },
@@ -72,7 +74,7 @@ export const directorStageTexts = {
         zh: '把视图转到想要的画面，再添加机位。',
         ja: '撮りたい構図にビューを合わせて、カメラを追加します。',
       },
-      fromView: { en: 'Add camera from view', zh: '从当前视角添加机位', ja: 'この視点にカメラを追加' },
+      fromView: { en: 'Add camera from view', zh: '从当前视角添加机位', ja: '視点からカメラ追加' },
       active: { en: 'Active', zh: '当前', ja: '使用中' },
       freeView: { en: 'Free view', zh: '自由视角', ja: 'フリービュー' },
       freeViewHint: { en: 'Look around without moving the camera', zh: '查看四周而不移动机位', ja: 'カメラを動かさずに見回す' },

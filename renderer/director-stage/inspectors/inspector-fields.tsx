@@ -26,7 +26,7 @@ interface SliderFieldProps extends Range {
 export function SliderField({ label, value, valueText = formatValue(value), onChange, ...range }: SliderFieldProps) {
   return (
     <div>
-      <div className="field-label flex! justify-between">
+      <div className="field-label flex w-auto justify-between">
         {label}
         <span className="text-fg tabular-nums">{valueText}</span>
       </div>

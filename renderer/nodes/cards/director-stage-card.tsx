@@ -15,14 +15,15 @@ interface DirectorStageCardProps extends Pick<NodeCardActionButtonProps, 'onActi
 
 export function DirectorStageCard({ data, preview = <DirectorStagePreviewFallback />, ...action }: DirectorStageCardProps) {
   const { t } = useI18n()
+  const [objects, cameras] = [getDirectorStageActiveSceneObjects(data).length, data.cameras.length]
   return (
     <CanvasNodeCard className="relative items-center justify-between p-5">
       <div aria-hidden className="pointer-events-none absolute inset-0 overflow-hidden rounded-[inherit]">
         {preview}
       </div>
       <div className="relative flex gap-2">
-        <DirectorStageMetricBadge value={getDirectorStageActiveSceneObjects(data).length} label={t('directorStage.node.objects')} />
-        <DirectorStageMetricBadge value={data.cameras.length} label={t('directorStage.node.cameras')} />
+        <DirectorStageMetricBadge value={objects} label={t(`directorStage.node.${objects === 1 ? 'object' : 'objects'}`)} />
+        <DirectorStageMetricBadge value={cameras} label={t(`directorStage.node.${cameras === 1 ? 'camera' : 'cameras'}`)} />
       </div>
       <div className="relative">
         <NodeCardActionButton label={t('directorStage.node.doubleClickOpen')} {...action} />
