@@ -1,0 +1,195 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import { createSampleWindow } from '#schema/canvas/sample-canvas'
+import type { AssistantConversation } from '#schema/records/assistant-conversation'
+import type { AssistantEngineInfo } from '#schema/records/assistant-engines'
+import type { AssistantMention } from '#schema/records/assistant-inputs'
+import { TooltipProvider } from '../../foundation/overlays'
+import { I18nProvider } from '../../foundation/texts/i18n'
+import { AuthContext, type AuthContextValue } from '../../library/account/account-context'
+import { queryClient } from '../../library/query-cache'
+import { QueryCacheProvider } from '../../library/query-cache-provider'
+import { EditorContext } from '../../workbench/editor/editor-context'
+import { createTestEditor } from '../../workbench/editor/test-editor'
+import { productionFocus, productionFocusActions } from '../../workbench/production-focus/production-focus'
+import type { AgentRuntime } from '../agent-runtime'
+import { assistantFeature } from '../feature'
+import { conversation } from '../test-conversation'
+import { AssistantDock } from './assistant-dock'
+import { dockOf } from './dock-state'
+
+const MODEL = {
+  model_id: 'sky',
+  model_name: 'Sky',
+  available: true,
+  pricing_version: 'old',
+  input_credits_per_million: 1,
+  output_credits_per_million: 2,
+}
+const engines = (model = MODEL): AssistantEngineInfo[] => [
+  {
+    id: 'builtin',
+    transport: 'builtin',
+    availability: 'available',
+    textModel: 'own',
+    defaultSource: 'local_byok',
+    cloud: { models: [model] },
+  },
+]
+const FERRY: AssistantMention = { id: 'canvas:ferry', source: 'canvas', kind: 'image', label: 'Ferry', revision: 'first' }
+const ANONYMOUS = { state: { status: 'anonymous' } } as AuthContextValue
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const composer = page.getByRole('textbox', { name: 'Message to the assistant' })
+
+afterEach(() => {
+  vi.unstubAllGlobals()
+  queryClient.clear()
+})
+
+async function openDock(state: AssistantConversation | null) {
+  const runtime = {
+    access: vi.fn<AgentRuntime['access']>(async () => ({ allowed: true, reason: 'open' })),
+    state: vi.fn<AgentRuntime['state']>(async () => state),
+    discover: vi.fn(async () => engines()),
+    skills: async () => ({ modules: [], styles: [] }),
+    mentions: vi.fn(async () => [FERRY]),
+    send: vi.fn<AgentRuntime['send']>(async () => conversation({ status: 'running' })),
+    importFiles: vi.fn<AgentRuntime['importFiles']>(),
+  }
+  vi.stubGlobal('tovan', { agentRuntime: runtime, localStore: { onDidChange: () => () => {} }, files: { getPathForFile: async () => '' } })
+  const editor = createTestEditor({}, { projectView: 'folder' }, [assistantFeature])
+  await page.viewport(1280, 860)
+  await render(
+    <I18nProvider>
+      <QueryCacheProvider>
+        <AuthContext value={ANONYMOUS}>
+          <TooltipProvider>
+            <EditorContext value={editor}>
+              <AssistantDock />
+            </EditorContext>
+          </TooltipProvider>
+        </AuthContext>
+      </QueryCacheProvider>
+    </I18nProvider>,
+  )
+  await button('Assistant').click()
+  await page.getByRole('combobox', { name: 'Model' }).findElement()
+  return { runtime, editor }
+}
+
+const reread = (name: string) => queryClient.refetchQueries({ queryKey: [name] })
+
+test('a request goes with the settings of its conversation, and with a mention as it was when it was made', async () => {
+  const skills = { modules: ['cinematography' as const], intensity: 'balanced' as const }
+  const { runtime } = await openDock(conversation({ source: 'cloud', cloudModelId: 'sky', skills }))
+  await composer.click()
+  await userEvent.keyboard('@Fer')
+  await page.getByRole('option', { name: /Ferry/ }).findElement()
+  await userEvent.keyboard('{Enter}')
+  runtime.mentions.mockResolvedValue([{ ...FERRY, revision: 'second' }])
+  await reread('assistant-mentions')
+  await userEvent.keyboard('at night')
+  await button('Close').click()
+  await button('Assistant').click()
+  expect(runtime.send).not.toHaveBeenCalled()
+  await expect.element(composer).toHaveFocus()
+  await userEvent.keyboard('{Enter}{Enter}')
+  await expect.element(composer).toHaveTextContent(/^$/)
+  expect(runtime.send).toHaveBeenCalledExactlyOnceWith(
+    expect.objectContaining({
+      ...{ editable: true, source: 'cloud', cloudModelId: 'sky', pricingVersion: 'old', skills, prompt: '@Ferry at night' },
+      mentions: [{ id: FERRY.id, revision: 'first' }],
+    }),
+  )
+})
+
+test('a refused send keeps the draft, and offers no retry of the request before it', async () => {
+  const { runtime } = await openDock(conversation())
+  runtime.send.mockRejectedValue(new Error("Error invoking remote method 'agentRuntime.send': Error: AGENT_INPUT_RANGE"))
+  await composer.fill('Nine pages')
+  await button('Send').click()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('up to 8 pages')
+  await button('Check again').click()
+  await expect.element(page.getByRole('alert')).not.toBeInTheDocument()
+  await expect.element(composer).toHaveTextContent('Nine pages')
+  expect(runtime.send).toHaveBeenCalledOnce()
+})
+
+test('a changed price is read before the turn is tried again, and a spent budget is never retried', async () => {
+  const { runtime } = await openDock(
+    conversation({ status: 'failed', error: 'AGENT_CLOUD_PRICE_CHANGED', source: 'cloud', cloudModelId: 'sky' }),
+  )
+  runtime.discover.mockResolvedValue(engines({ ...MODEL, pricing_version: 'new' }))
+  await button('Check again').click()
+  runtime.send.mockResolvedValue(conversation({ status: 'failed', error: 'AGENT_BUDGET_EXHAUSTED' }))
+  runtime.state.mockImplementation(() => new Promise(() => {}))
+  await button('Try again').click()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('used up')
+  expect(runtime.send).toHaveBeenCalledExactlyOnceWith(
+    expect.objectContaining({ prompt: 'Draw the ferry', retryMessageId: 'asked', pricingVersion: 'new' }),
+  )
+  expect(button('Try again').query()).toBeNull()
+})
+
+test('a passing access failure leaves the dock, and a refusal takes it away', async () => {
+  const { runtime } = await openDock(null)
+  runtime.access.mockResolvedValue({ allowed: false, reason: 'unavailable', failure: 'timeout' })
+  await reread('assistant-access')
+  await expect.element(page.getByRole('alert')).toHaveTextContent('can’t be confirmed')
+  runtime.access.mockResolvedValue({ allowed: false, reason: 'denied' })
+  await button('Check again').click()
+  await expect.element(button('Assistant')).not.toBeInTheDocument()
+  expect(composer.query()).toBeNull()
+})
+
+test('pasted files are attached with their first pages, and one that fails is named', async () => {
+  const { runtime } = await openDock(null)
+  const attachment = {
+    id: 'pdf',
+    name: 'a.pdf',
+    kind: 'document' as const,
+    mimeType: '',
+    blobHash: '',
+    sizeBytes: 1025,
+    warnings: [],
+    pageCount: 10,
+  }
+  runtime.importFiles.mockResolvedValue([
+    { name: 'a.pdf', attachment },
+    { name: 'b.exe', error: 'AGENT_INPUT_FORMAT' },
+  ])
+  const clipboardData = new DataTransfer()
+  for (const name of ['a.pdf', 'b.exe']) clipboardData.items.add(new File(['x'], name))
+  composer.element().dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  await expect.element(page.getByRole('alert')).toHaveTextContent('b.exe: This type of file')
+  await page.getByRole('spinbutton', { name: 'a.pdf from' }).clear()
+  await composer.fill('Read it')
+  await button('Send').click()
+  await expect.poll(() => runtime.send.mock.lastCall?.[0].attachments).toStrictEqual([{ id: 'pdf', range: { end: 4 } }])
+})
+
+test('the canvas follows a receipt that came before its node, until the user presses outside the panel', async () => {
+  const operations = [
+    {
+      id: 'a',
+      tool: 'submit_image_generation',
+      status: 'returned' as const,
+      dispatched: true,
+      startedAt: 5,
+      references: [{ windowId: 'late' }],
+    },
+  ]
+  const running = conversation({ status: 'running', startedAt: 5, messages: [{ id: 'm', role: 'assistant', text: '', operations }] })
+  const { editor, runtime } = await openDock(running)
+  const stop = productionFocusActions(editor).follow()
+  await composer.click()
+  editor.saveDocument({ ...editor.documentRef.current, windows: [createSampleWindow({ id: 'late' })] })
+  await expect.poll(() => productionFocus.get(editor)).toEqual({ windowId: 'late', heldBy: 'assistant' })
+  document.body.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
+  await expect.poll(() => productionFocus.get(editor)).toBeNull()
+  runtime.state.mockResolvedValue({ ...running, startedAt: 9 })
+  await expect.poll(() => dockOf(editor).getState()).toMatchObject({ following: true, open: true })
+  stop()
+})
