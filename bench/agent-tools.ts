@@ -10,6 +10,7 @@ import { createSampleDocument, createSampleWindow } from '#schema/canvas/sample-
 import { startMcpHttpServer } from '../main/mcp-endpoint/mcp-http-server'
 import { createGenerationQueue, loadToolServer, type ProductionServices } from '../main/production-tools'
 import { LocalStore } from '../main/store'
+import { againstAim } from './figures/against-aim'
 
 const [READS, IMAGES, NODES] = [500, 50, 500]
 /** Queued, generating, complete. */
@@ -56,7 +57,7 @@ for (let round = -100; round < READS; round++) {
   if (round >= 0) Object.assign(times, { ours: times.ours + ours, plain: times.plain + theirs })
 }
 console.log(
-  `A small read: ${(times.ours / READS).toFixed(2)} ms, ${(times.ours / times.plain).toFixed(2)} times that of a server built once (aim 1.5)`,
+  `A small read: ${(times.ours / READS).toFixed(2)} ms, ${againstAim(times.ours / times.plain, 1.5)} times that of a server built once`,
 )
 
 const { id: projectId } = store.projects.createProject('Large')
@@ -76,7 +77,7 @@ const savesMs = await timed(async () => {
     store.canvas.saveCanvasDocument(projectId, { ...store.canvas.peekCanvasDocument(projectId), title: `${step}` })
 })
 console.log(
-  `${IMAGES} images on ${NODES} nodes: ${batchMs.toFixed(0)} ms, ${(batchMs / savesMs).toFixed(2)} times one save for each change of state (aim 1.5)`,
+  `${IMAGES} images on ${NODES} nodes: ${batchMs.toFixed(0)} ms, ${againstAim(batchMs / savesMs, 1.5)} times one save for each change of state`,
 )
 
 plain.closeAllConnections()

@@ -4,6 +4,7 @@ import { readFileSync } from 'node:fs'
 import { WebSocketServer } from 'ws'
 import { answer } from '../main/platform/bridge'
 import { openTestWindow } from '../main/platform/bridge/test-window'
+import { againstAim } from './figures/against-aim'
 
 const { bridge, server, window, close } = await openTestWindow(readFileSync('dist/bridge/bridge.js', 'utf8'))
 bridge.handle('system', {
@@ -15,8 +16,8 @@ bridge.handle('system', {
 })
 await openBareSocket()
 
-await compare('a round trip', 2000, 'tovan.system.readCanvasClipboardToken()', `askBare('question')`)
-await compare('20 MB in one request', 9, `tovan.system.updateCanvasClipboardImage({ token: '', pngBytes: bytes })`, 'askBare(bytes)')
+await compare('a round trip', 2000, 1, 'tovan.system.readCanvasClipboardToken()', `askBare('question')`)
+await compare('20 MB in one request', 9, 500, `tovan.system.updateCanvasClipboardImage({ token: '', pngBytes: bytes })`, 'askBare(bytes)')
 await close()
 
 async function openBareSocket() {
@@ -32,7 +33,7 @@ async function openBareSocket() {
   })()`)
 }
 
-async function compare(name: string, rounds: number, request: string, bareRequest: string) {
+async function compare(name: string, rounds: number, aimMs: number, request: string, bareRequest: string) {
   const [bridgeMs, bareMs] = await window.evaluate<[number, number]>(`(async () => {
     const times = [[], []]
     for (let round = 0; round < ${rounds}; round++) {
@@ -45,5 +46,7 @@ async function compare(name: string, rounds: number, request: string, bareReques
     }
     return times.map((each) => each.sort((first, second) => first - second)[${rounds >> 1}])
   })()`)
-  console.log(`${name.padEnd(30)} ${bridgeMs.toFixed(2)} ms, bare socket ${bareMs.toFixed(2)} ms: ${(bridgeMs / bareMs).toFixed(2)}`)
+  console.log(
+    `${name.padEnd(30)} ${againstAim(bridgeMs, aimMs, ' ms')}, bare socket ${bareMs.toFixed(2)} ms: ${(bridgeMs / bareMs).toFixed(2)}`,
+  )
 }

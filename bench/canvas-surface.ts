@@ -12,6 +12,7 @@ import { INTERFACE_ORIGIN } from '../main/platform/page-server/own-addresses'
 import { serveFolder } from '../main/platform/page-server/serve-folder'
 import { AppWindows } from '../main/platform/windows/app-windows'
 import { openTestDisplay } from '../main/platform/windows/test-display'
+import { againstAim } from './figures/against-aim'
 import { describe, type FrameTimes, measureFrames, UNLIMITED } from './canvas-surface/frame-times'
 
 const GESTURES = [
@@ -43,7 +44,7 @@ await window.loadUrl(`${INTERFACE_ORIGIN}/`)
 for (const { name, gesture, isGroupSelected } of GESTURES) {
   const own = await measure('own', gesture, isGroupSelected)
   const library = hasLibrary ? await measure('flow', gesture, isGroupSelected) : undefined
-  const compared = library ? `, the library ${describe(library)}: ${(own.median / library.median).toFixed(2)}` : ''
+  const compared = library ? `, the library ${describe(library)}: ${againstAim(own.median / library.median, 1)}` : ''
   console.log(`${name.padEnd(24)} ${describe(own)}${compared}`)
 }
 if (!hasLibrary) console.log('The comparison was left out: the package @xyflow/react is not installed.')

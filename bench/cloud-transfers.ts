@@ -19,6 +19,7 @@ import { NetworkProxy } from '../main/shell/proxy'
 import { LocalStore } from '../main/store'
 import { startTlsFront } from '../stand-ins/media/tls-front'
 import { makeSampleClip } from '../stand-ins/sample-media'
+import { againstAim } from './figures/against-aim'
 import { LINES, MB, paced } from './transfers/paced-line'
 
 const RESULT_MB = 600
@@ -130,7 +131,9 @@ async function report(name: string, scenario: Scenario, ourWork: Work, plainWork
   for (let round = 0; round < ROUNDS; round++) rounds.push([await measure(ourWork), await measure(plainWork)] as const)
   const [ours, plain] = rounds.toSorted(([a, b], [c, d]) => a.ms / b.ms - c.ms / d.ms)[ROUNDS >> 1]!
   const pair = (field: keyof typeof ours) => `${Math.round(ours[field])} against ${Math.round(plain[field])}`
-  console.log(`${name}: ${(ours.ms / plain.ms).toFixed(2)} (${pair('ms')} ms; grew ${pair('mb')} MB; longest stall ${pair('stallMs')} ms)`)
+  console.log(
+    `${name}: ${againstAim(ours.ms / plain.ms, 1.2)} (${pair('ms')} ms; grew ${pair('mb')} MB; longest stall ${pair('stallMs')} ms)`,
+  )
 }
 
 async function measure(work: Work) {

@@ -12,6 +12,7 @@ import { serveFolder } from '../main/platform/page-server/serve-folder'
 import { AppWindows } from '../main/platform/windows/app-windows'
 import { openTestDisplay } from '../main/platform/windows/test-display'
 import { LocalStore, registerTovanAssetProtocol } from '../main/store'
+import { againstAim } from './figures/against-aim'
 
 const CLIPS = 60
 const SECONDS = 2
@@ -59,7 +60,7 @@ async function measureExport() {
   const ours = performance.now() - start
   clearInterval(watching)
   console.log(
-    `export of ${CLIPS} clips: ${(ours / 1000).toFixed(1)} s, ${(ours / plain).toFixed(2)} times one by one; ${peak.toFixed(0)} MB at most`,
+    `export of ${CLIPS} clips: ${(ours / 1000).toFixed(1)} s, ${againstAim(ours / plain, 1.2)} times one by one; at most ${againstAim(peak, 2048, ' MB')}`,
   )
 }
 
@@ -87,10 +88,10 @@ async function measurePage() {
   const window = await windows.open({ width: 1440, height: 900, title: 'Cutting room', backgroundColor: '#111311' })
   await window.loadUrl(`${INTERFACE_ORIGIN}/`)
   const [ours, plain] = await window.evaluate<[number, number]>(`measureJumps('${blobHash}')`)
-  console.log(`jump of the playhead: ${ours.toFixed(0)} ms, ${(ours / plain).toFixed(2)} times a video element's seek`)
+  console.log(`jump of the playhead: ${ours.toFixed(0)} ms, ${againstAim(ours / plain, 1.5)} times a video element's seek`)
   for (const zoom of [0.5, 4, 48]) {
     const times = (await window.evaluate<number[]>(`measureTimeline('${blobHash}', ${zoom})`)).toSorted((first, second) => first - second)
-    console.log(`300 clips at ${zoom} px/s: 95 of 100 pictures within ${times[Math.floor(times.length * 0.95)]?.toFixed(1)} ms`)
+    console.log(`300 clips at ${zoom} px/s: 95 of 100 pictures within ${againstAim(times[Math.floor(times.length * 0.95)]!, 16.7, ' ms')}`)
   }
   await windows.close()
   await server.close()

@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { assertIntegrity, DatabaseMigrationRecoveryService, readDatabase, unifiedDatabasePath } from '../main/database-safety'
 import { openDatabase } from '../main/db'
 import { earlierStores } from '../main/earlier-stores'
+import { againstAim } from './figures/against-aim'
 
 const ROUNDS = 7
 const userDataDir = mkdtempSync(join(tmpdir(), 'tovan-bench-'))
@@ -22,7 +23,7 @@ for (let round = 0; round < ROUNDS; round++) {
   times.check.push(await time(() => readDatabase(path, (db) => assertIntegrity(db, 'quick_check'))))
 }
 const [startMs, checkMs] = [Math.min(...times.start), Math.min(...times.check)]
-console.log(`a start spends ${startMs.toFixed(0)} ms, one quick check takes ${checkMs.toFixed(0)} ms: ${(startMs / checkMs).toFixed(2)}`)
+console.log(`a start spends ${startMs.toFixed(0)} ms, one quick check takes ${checkMs.toFixed(0)} ms: ${againstAim(startMs / checkMs, 1)}`)
 rmSync(userDataDir, { recursive: true })
 
 async function start(): Promise<void> {

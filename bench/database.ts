@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { CanvasDocumentRepository, openDatabase, ProjectRepository, WorldRepository } from '../main/db'
+import { againstAim } from './figures/against-aim'
 
 const WORKSPACE = 'workspace_local_shared'
 const TIME = '2024-01-01T00:00:00.000Z'
@@ -97,7 +98,7 @@ function compare(name: string, ours: () => unknown, bare: () => unknown): void {
     times.bare.push(timeOf(bare))
   }
   const [oursMs, bareMs] = [median(times.ours), median(times.bare)]
-  console.log(`${name.padEnd(30)} ${oursMs.toFixed(2)} ms, bare driver ${bareMs.toFixed(2)} ms: ${(oursMs / bareMs).toFixed(2)}`)
+  console.log(`${name.padEnd(30)} ${oursMs.toFixed(2)} ms, bare driver ${bareMs.toFixed(2)} ms: ${againstAim(oursMs / bareMs, 1.3)}`)
 }
 
 function timeOf(work: () => unknown): number {

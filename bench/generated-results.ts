@@ -11,6 +11,7 @@ import { pipeline } from 'node:stream/promises'
 import { downloadVideoResult } from '../main/media-providers/result-download'
 import { NetworkSessions } from '../main/platform/network'
 import { LocalStore } from '../main/store'
+import { againstAim } from './figures/against-aim'
 
 const ROUNDS = 7
 const MB = 1024 * 1024
@@ -54,7 +55,7 @@ async function compare(url: string, megabytes: number): Promise<void> {
     const most = (key: keyof Measure) => Math.max(...runs.map((run) => run[key])).toFixed(0)
     return `${fastest(runs).toFixed(0)} ms, at most ${most('bufferMb')} MB of buffers, longest block ${most('blockMs')} ms`
   }
-  console.log(`store a result of ${megabytes} MB: ${(fastest(ours) / fastest(plain)).toFixed(2)}`)
+  console.log(`store a result of ${megabytes} MB: ${againstAim(fastest(ours) / fastest(plain), 1.2)}`)
   console.log(`  ours   ${describe(ours)}\n  plain  ${describe(plain)}`)
 }
 

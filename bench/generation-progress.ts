@@ -1,5 +1,6 @@
 // Dragging a node among 500 real cards while 20 runs in sight report progress, against the same canvas without runs.
 // Run with `npm run bench generation-progress`; at most 1.2 is wanted. The document is kept in memory and not saved.
+import { againstAim } from './figures/against-aim'
 import { describe, type FrameTimes, measureFrames } from './canvas-surface/frame-times'
 import { openBenchPage } from './canvas-surface/open-bench-page'
 
@@ -14,7 +15,7 @@ for (let round = 0; round < ROUNDS; round++) {
   rounds.push({ quiet, busy, ratio: busy.median / quiet.median })
 }
 const { quiet, busy, ratio } = rounds.toSorted((first, second) => first.ratio - second.ratio)[Math.floor(ROUNDS / 2)]!
-console.log(`with 20 runs ${describe(busy)}; quiet ${describe(quiet)}: ${ratio.toFixed(2)}`)
+console.log(`with 20 runs ${describe(busy)}; quiet ${describe(quiet)}: ${againstAim(ratio, 1.2)}`)
 console.log(`  all rounds: ${rounds.map((round) => round.ratio.toFixed(2)).join(', ')}`)
 
 await close()

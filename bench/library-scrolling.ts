@@ -1,5 +1,6 @@
 // Frames while a library of 5,000 photos scrolls past, against the same cards without pictures.
 // Run with `npm run bench library-scrolling`; a ratio of at most 1.2 and no more than 160 pictures in memory are wanted.
+import { againstAim } from './figures/against-aim'
 import { describeFrames, openPhotoPage } from './library-scrolling/photo-page'
 
 const PHOTOS = 5000
@@ -19,9 +20,9 @@ for (const speed of SPEEDS) {
     settledMs.push(await window.evaluate<number>('settled()'))
   }
   const [ours, plain] = [describeFrames(frames.pictures), describeFrames(frames.empty)]
-  console.log(`${speed} px/s: ${ours.text}; without pictures ${plain.text}: ${(ours.slow / plain.slow).toFixed(2)}`)
+  console.log(`${speed} px/s: ${ours.text}; without pictures ${plain.text}: ${againstAim(ours.slow / plain.slow, 1.2)}`)
   console.log(
-    `  all pictures there ${Math.max(...settledMs).toFixed(0)} ms after the end, ${await window.evaluate<number>('countPictures()')} in memory`,
+    `  all pictures there ${Math.max(...settledMs).toFixed(0)} ms after the end, ${againstAim(await window.evaluate<number>('countPictures()'), 160)} in memory`,
   )
 }
 

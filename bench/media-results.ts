@@ -12,6 +12,7 @@ import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { downloadVideoResult } from '../main/media-providers/result-download'
 import { LocalStore } from '../main/store'
+import { againstAim } from './figures/against-aim'
 
 const MB = 1024 * 1024
 const RESULT_MB = 300
@@ -52,7 +53,7 @@ async function compare(): Promise<void> {
         rounds.push({ ours: await measure(url, storeResult), plain: await measure(url, pipeToFile) })
       const [ours, plain] = [median(rounds.map((round) => round.ours)), median(rounds.map((round) => round.plain))]
       console.log(
-        `${line}: ${(ours.ms / plain.ms).toFixed(2)} (${ours.ms} ms against ${plain.ms} ms; buffers ${ours.mb} MB against ${plain.mb} MB)`,
+        `${line}: ${againstAim(ours.ms / plain.ms, 1.2)} (${ours.ms} ms against ${plain.ms} ms; buffers ${ours.mb} MB against ${plain.mb} MB)`,
       )
     }
   } finally {

@@ -5,6 +5,7 @@ import readWorkbook from 'read-excel-file/node'
 import writeWorkbook from 'write-excel-file/node'
 import { importScriptSpreadsheet } from '#schema/scripts/spreadsheet-import'
 import { parseScriptSpreadsheet } from '#schema/scripts/storyboard-spreadsheet'
+import { againstAim } from './figures/against-aim'
 
 const ROUNDS = 12
 const HEADERS = ['镜号', '时长', '画面', '角色', '场景', '道具', '景别', '光影', '对白', '音效', '运镜', '情绪', '连续性']
@@ -17,12 +18,14 @@ await compare(
   large,
   () => parse(large.workbook, 'a.xlsx'),
   () => readWorkbook(large.workbook),
+  1,
 )
 await compare(
   'read a CSV file',
   large,
   () => parse(large.csv, 'a.csv'),
   () => parseCsv(large.csv.toString()),
+  2,
 )
 await compare('import a workbook', storyboard, importWorkbook, () => readWorkbook(storyboard.workbook))
 
@@ -42,7 +45,7 @@ function importWorkbook() {
 }
 
 /** Both take turns, so that whatever else the machine does slows down both. */
-async function compare(name: string, { rowCount }: Storyboard, ours: () => unknown, general: () => unknown): Promise<void> {
+async function compare(name: string, { rowCount }: Storyboard, ours: () => unknown, general: () => unknown, aim?: number): Promise<void> {
   const times = { ours: [] as number[], general: [] as number[] }
   for (let round = 0; round < ROUNDS; round += 1) {
     times.ours.push(await timeOf(ours))
@@ -50,7 +53,7 @@ async function compare(name: string, { rowCount }: Storyboard, ours: () => unkno
   }
   const [oursMs, generalMs] = [median(times.ours), median(times.general)]
   const perRow = (ms: number) => `${((ms / rowCount) * 1000).toFixed(1)} µs a row`
-  console.log(`${name.padEnd(20)} ${perRow(oursMs)}, general reader ${perRow(generalMs)}: ${(oursMs / generalMs).toFixed(2)}`)
+  console.log(`${name.padEnd(20)} ${perRow(oursMs)}, general reader ${perRow(generalMs)}: ${againstAim(oursMs / generalMs, aim)}`)
 }
 
 async function timeOf(work: () => unknown): Promise<number> {

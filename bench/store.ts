@@ -1,13 +1,14 @@
-// Storing a large file, against copying and hashing it with the system's own tools, and making the previews of many photos,
+// Storing a large file, against copying and hashing it with the processor's SHA instructions, and making the previews of many photos,
 // against sharp alone. Run with `npm run bench store`; at most 1.2 is wanted for the file.
-import { execFileSync } from 'node:child_process'
-import { randomBytes } from 'node:crypto'
-import { appendFileSync, copyFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { createHash, randomBytes } from 'node:crypto'
+import { appendFileSync, copyFileSync, createReadStream, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { pipeline } from 'node:stream/promises'
 import sharp from 'sharp'
 import { LocalStore } from '../main/store'
 import { ImagePreviewCache } from '../main/store/image-preview-cache'
+import { againstAim } from './figures/against-aim'
 
 const FILE_MB = 1024
 const ROUNDS = 5
@@ -39,13 +40,13 @@ async function compareFile(): Promise<void> {
     const copy = join(folder, 'copy.mp4')
     plain.push(
       await timeOf(() => {
-        execFileSync('cp', [source, copy])
-        execFileSync('sha256sum', [copy])
+        copyFileSync(source, copy)
+        return pipeline(createReadStream(copy, { highWaterMark: 4 * 1024 * 1024 }), createHash('sha256'))
       }),
     )
     rmSync(copy)
   }
-  report(`store a file of ${FILE_MB} MB`, 'cp and sha256sum', Math.min(...ours), Math.min(...plain))
+  report(`store a file of ${FILE_MB} MB`, 'copy and hash', Math.min(...ours), Math.min(...plain), 1.2)
   rmSync(source)
 }
 
@@ -82,7 +83,7 @@ async function timeOf(work: () => unknown): Promise<number> {
   return performance.now() - start
 }
 
-function report(name: string, other: string, oursMs: number, plainMs: number): void {
+function report(name: string, other: string, oursMs: number, plainMs: number, aim?: number): void {
   const seconds = (ms: number) => `${(ms / 1000).toFixed(2)} s`
-  console.log(`${name.padEnd(30)} ${seconds(oursMs)}, ${other} ${seconds(plainMs)}: ${(oursMs / plainMs).toFixed(2)}`)
+  console.log(`${name.padEnd(30)} ${seconds(oursMs)}, ${other} ${seconds(plainMs)}: ${againstAim(oursMs / plainMs, aim)}`)
 }

@@ -1,5 +1,6 @@
 // The storyboard of 300 shots and 60 assets against a plain table of the same texts (at most 2 is wanted), and dragging a
 // node on its canvas against the same canvas without the script (at most 1.2). Run with `npm run bench storyboard`.
+import { againstAim } from './figures/against-aim'
 import { openPhotoPage } from './library-scrolling/photo-page'
 
 const ASSETS = 60
@@ -13,7 +14,9 @@ for (const activity of ['open', 'scroll', 'commit', 'drag']) {
       times[view].push(...(await window.evaluate<number[]>(`measure(sources, '${view}', '${activity}')`)))
   }
   const [ours, plain] = [mean(times.ours), mean(times.plain)]
-  console.log(`${activity.padEnd(8)} ${ours.toFixed(1)} ms, plain ${plain.toFixed(1)} ms: ${(ours / plain).toFixed(2)}`)
+  console.log(
+    `${activity.padEnd(8)} ${ours.toFixed(1)} ms, plain ${plain.toFixed(1)} ms: ${againstAim(ours / plain, activity === 'drag' ? 1.2 : 2)}`,
+  )
 }
 await close()
 

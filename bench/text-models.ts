@@ -10,6 +10,7 @@ import { readSampleStory } from '../stand-ins/sample-stories'
 import { answerAssetExtraction, answerScriptAssets } from '../stand-ins/text-model/asset-answers'
 import { readStory } from '../stand-ins/text-model/story-reading'
 import { answerScript } from '../stand-ins/text-model/storyboard-answer'
+import { againstAim } from './figures/against-aim'
 
 const ROUNDS = 5
 const STREAM_EVENTS = 60_000
@@ -62,7 +63,7 @@ async function measure(
   const median = (key: keyof (typeof rounds)[number]) => rounds.map((round) => round[key]).sort((a, b) => a - b)[ROUNDS >> 1] ?? 0
   console.log(
     `${name} (${(bytes.length / 1e6).toFixed(1)} MB): ${(median('ours') / median('plain')).toFixed(1)} times parsing, ${median('ours').toFixed(0)} ms;`,
-    `longest block ${median('block').toFixed(0)} ms, in the first round ${rounds[0]?.block.toFixed(0)} ms`,
+    `longest block ${againstAim(median('block'), 100, ' ms')}, in the first round ${rounds[0]?.block.toFixed(0)} ms`,
   )
 }
 

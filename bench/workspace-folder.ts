@@ -8,6 +8,7 @@ import { createEmptyDocument } from '#schema/canvas/canvas-document'
 import { findCanvasChanges } from '#schema/canvas/canvas-changes'
 import { LocalStore } from '../main/store'
 import { LocalWorkspaceService } from '../main/workspace-folder'
+import { againstAim } from './figures/against-aim'
 
 const folder = mkdtempSync(join(tmpdir(), 'tovan-bench-'))
 const rootPath = join(folder, 'work')
@@ -49,7 +50,7 @@ async function measureEdit() {
       (round) => timeMs(() => editInFolder(change(round))),
     )
     console.log(
-      `${name} of 500: ${folderMs.toFixed(1)} ms, ${(folderMs / plainMs).toFixed(2)} times the store's save and one writeFile (aim: 1.5)`,
+      `${name} of 500: ${folderMs.toFixed(1)} ms, ${againstAim(folderMs / plainMs, 1.5)} times the store's save and one writeFile`,
     )
   }
   await editInFolder({ y: 1 })
@@ -74,7 +75,7 @@ async function measureStart() {
   }
   const [walkMs, startMs] = await compare(7, () => timeMs(() => walk(rootPath)), start)
   console.log(
-    `Writable with ${await walk(rootPath)} files: ${startMs.toFixed(0)} ms, ${(startMs / walkMs).toFixed(2)} times a walk with stat (aim: 2)`,
+    `Writable with ${await walk(rootPath)} files: ${startMs.toFixed(0)} ms, ${againstAim(startMs / walkMs, 2)} times a walk with stat`,
   )
 }
 

@@ -44,14 +44,14 @@ import type { Desktop, DesktopServices } from './shell/services'
 import { completePackagedStartupSmoke } from './shell/smoke-check'
 import { startDesktop } from './shell/start-desktop'
 import { startupFailureDialog } from './shell/startup-page'
-import { syncServices } from './shell/sync-services'
+import { connectSync } from './shell/sync-services'
 import { registerSystemIpc } from './shell/system'
 import { connectDesktopUpdates, type DesktopUpdateService } from './shell/updates'
 import { type MediaTools, registerLocalStoreIpc, registerTovanAssetProtocol } from './store'
 import { LocalWorkspaceService } from './workspace-folder'
 
-/** The services of this build. Start-up connects them in its own order. */
-const services: Partial<DesktopServices> = {
+/** The services that keep the user's data. */
+const dataServices: Pick<DesktopServices, 'databaseRecovery' | 'earlierStores' | 'workspaceFolder'> = {
   databaseRecovery({ info: { userDataFolder: userDataDir, version }, bridge }, hooks) {
     const service = new DatabaseMigrationRecoveryService({ userDataDir, appVersion: version, canUseIsolatedDevelopmentData: !packaged })
     bridge.handle('databaseRecovery', databaseRecoveryRequests(service, hooks))
@@ -183,8 +183,8 @@ async function start(logs: Logs) {
       window,
       logs,
       services: {
-        ...services,
-        ...syncServices,
+        ...dataServices,
+        sync: connectSync,
         ...ownKeyServices({ secureStrings, fetch: providerNetwork.fetch }),
         cloudAccount: () =>
           new DesktopAccount({
@@ -205,12 +205,11 @@ async function start(logs: Logs) {
       configureProxy: () => withTimeout(proxy.configureDefaultSessionProxy(), PROXY_LIMIT_MS, 'Default session proxy configuration'),
       saveLastEdits,
       connectReports: (cloudAccount) => {
-        const account = cloudAccount?.isCloudConfigured() ? cloudAccount : undefined
+        const account = cloudAccount.isCloudConfigured() ? cloudAccount : undefined
         const reports = new DiagnosticLogService({ info, account, runtimeLog: logs.runtime, session: network.default })
         bridge.handle('diagnostics', diagnosticsRequests(reports))
       },
       connectStore: ({ store, workspaceFolder }) => {
-        if (!workspaceFolder) throw new Error('The store requests need the workspace folder.')
         const clipboard = new PageClipboard(() => window.current!)
         registerSystemIpc(bridge, { info, windows, clipboard, dialogs, openExternal })
         registerTovanAssetProtocol(store, server)

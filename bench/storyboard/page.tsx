@@ -1,5 +1,5 @@
 import '../../renderer/all-texts'
-import './page.css'
+import '../../renderer/page.css'
 import { type ReactNode, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'

@@ -1,12 +1,12 @@
 import type { AppWindow } from '../platform/windows/app-window'
-import type { CloudAccount, SignInState } from '../shell/services'
+import type { CloudAccount } from '../shell/services'
 import type { LocalStore } from '../store'
 
 export interface CloudSignInServices {
   store: Pick<LocalStore, 'getAccessContext'>
   account: Pick<CloudAccount, 'getState' | 'requestSignIn' | 'waitForAuthentication'>
   /** Settles when the store and the workspace folder are those of the account. */
-  resolveAuthState(state: SignInState): Promise<void>
+  resolveAuthState(): Promise<void>
 }
 
 const REASON = 'cloud_generation'
@@ -17,7 +17,7 @@ export async function ensureCloudAuthentication(services: CloudSignInServices, w
   if (readyUserId(services)) return
   account.requestSignIn(window, reason)
   await account.waitForAuthentication()
-  await services.resolveAuthState(account.getState())
+  await services.resolveAuthState()
   if (!readyUserId(services)) throw new Error('Authenticated workspace did not become ready.')
 }
 

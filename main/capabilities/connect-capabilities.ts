@@ -11,35 +11,34 @@ import {
   SeedreamImageProvider,
   VolcengineVideoProvider,
 } from '../media-providers'
-import type { Desktop } from '../shell/services'
+import type { AccountDesktop } from '../shell/services'
 import { GeminiNovelAssetProvider } from '../text-models'
 import type { CapabilityService } from './capability-service'
 import { registerCapabilityIpc } from './register-capability-ipc'
 import type { OwnKeyMediaAdapters } from './workers'
 
-/** Builds the workers and the service over them. A build without the store of provider keys has neither. */
+/** Builds the workers and the service over them. */
 export function connectCapabilities(
-  desktop: Desktop,
+  desktop: AccountDesktop,
   network: AdapterServices['network'],
   cloudNetwork: CloudNetwork,
-): CapabilityService | undefined {
+): CapabilityService {
   const {
     info: { userDataFolder },
     bridge,
     store,
     providerKeys: keys,
     cloudAccount,
-    accountSwitch,
+    resolveAuthState,
     workspaceFolder,
     characterAssets,
   } = desktop
-  if (!keys || !cloudAccount || !workspaceFolder) return undefined
   return registerCapabilityIpc(bridge, {
     store,
     keys,
     workspaceFolder,
     account: cloudAccount,
-    resolveAuthState: (state) => accountSwitch.resolveAuthState(state),
+    resolveAuthState,
     textModel: new GeminiNovelAssetProvider({ keys, fetch: network.fetch }),
     adapters: createAdapters({ keys, store, network }, characterAssets),
     cloud: new CloudGenerationProvider({ store, account: cloudAccount, network: cloudNetwork, userDataFolder }),
@@ -48,7 +47,7 @@ export function connectCapabilities(
   })
 }
 
-function createAdapters(services: AdapterServices, characterAssets: Desktop['characterAssets']): OwnKeyMediaAdapters {
+function createAdapters(services: AdapterServices, characterAssets: AccountDesktop['characterAssets']): OwnKeyMediaAdapters {
   return {
     kieImage: new KieImageProvider(services),
     openAIImage: new OpenAIImageProvider(services),

@@ -63,7 +63,7 @@ export function openTestCapabilities({ store = openTestStore(), routing, mediaCo
         openAICompatibleImage: () => worker('compatible'),
       },
       account: { getState: () => state, requestSignIn, waitForAuthentication: async () => void (state = signedIn(await userId)) },
-      resolveAuthState: async ({ user }) => store.setAccessContext(user?.id ?? null),
+      resolveAuthState: async () => store.setAccessContext(state.user?.id ?? null),
       workspaceFolder: WRITABLE_FOLDER,
       readDuration: async () => 5,
       prepareReferenceAudio: async (request) => request,

@@ -95,17 +95,17 @@ const AFTER = ['end', 'sync on', 'sync account']
 test('signing in moves the store, the folder and the sync to the account, and tells the windows when all is in place', async () => {
   const { calls, account, accountSwitch } = prepareSwitch()
   account.state = mei
-  await accountSwitch.resolveAuthState(mei)
+  await accountSwitch.resolveAuthState()
   const moved = ['save', 'begin', 'scanning_local 10', 'sync paused', 'folder stop', 'activate mei', 'name Mei', 'folder start']
   expect(calls).toEqual([...moved, ...PULL, 'rescan', 'announce mei', ...AFTER])
 
   calls.length = 0
-  await accountSwitch.resolveAuthState(mei)
+  await accountSwitch.resolveAuthState()
   expect(calls).toEqual(['name Mei', 'announce mei'])
 
   calls.length = 0
   account.state = nobody
-  await accountSwitch.resolveAuthState(nobody)
+  await accountSwitch.resolveAuthState()
   expect(calls).toEqual([
     'save',
     'begin',
@@ -126,7 +126,7 @@ test('changes that overtake each other end on the last account, and only that on
     calls.push('folder start')
     account.state = jun
   }
-  await Promise.all([accountSwitch.resolveAuthState(mei), accountSwitch.resolveAuthState(jun)])
+  await Promise.all([accountSwitch.resolveAuthState(), accountSwitch.resolveAuthState()])
   expect(calls.filter((call) => /^(activate|announce|pull)/.test(call))).toEqual(['activate mei', 'activate jun', 'pull', 'announce jun'])
 })
 
@@ -134,7 +134,7 @@ test('a switch that fails leaves the folder and the sync running and tells no wi
   const { calls, services, account, accountSwitch } = prepareSwitch()
   account.state = mei
   services.storeManager.activate = () => Promise.reject(new Error('disk full'))
-  await expect(accountSwitch.resolveAuthState(mei)).rejects.toThrow('disk full')
+  await expect(accountSwitch.resolveAuthState()).rejects.toThrow('disk full')
   expect(calls).toEqual(['save', 'begin', 'scanning_local 10', 'sync paused', 'folder stop', 'folder start', ...AFTER])
 })
 

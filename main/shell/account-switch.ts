@@ -1,11 +1,13 @@
 import type { WorkspaceInitializationProgress as InitializationProgress } from '#bridge/local-store/workspace-folder'
 import type { AccountLocalStoreManager } from '../store'
-import type { Desktop, PullProgress, SignInState, WorkspaceFolder } from './services'
+import type { AccountDesktop, AutoSync, PersonalSync, PullProgress, SignInState, WorkspaceFolder } from './services'
 
 type StoreOwner = Pick<AccountLocalStoreManager, 'getActiveUserId' | 'activate' | 'deactivate' | 'store'>
 
-type Services = Pick<Desktop, 'cloudAccount' | 'workspaceFolder' | 'personalSync' | 'autoSync' | 'characterAssets'> & {
+interface Services extends Pick<AccountDesktop, 'cloudAccount' | 'workspaceFolder' | 'characterAssets'> {
   readonly storeManager: StoreOwner
+  readonly personalSync: PersonalSync
+  readonly autoSync: AutoSync
 }
 
 /** Runs work and times it in the start-up log. */
@@ -20,7 +22,7 @@ export class AccountSwitch {
   #previousRoot: string | null = null
   #last: Promise<unknown> = Promise.resolve()
 
-  /** Services that start-up adds later are used from then on. What the window has open still belongs to the former account. */
+  /** What the window has open at a switch still belongs to the former account. */
   constructor(services: Services, phase: Phase, saveOpenWork: () => Promise<unknown>) {
     this.#services = services
     this.#phase = phase
@@ -33,7 +35,6 @@ export class AccountSwitch {
    */
   async initialize(state: SignInState): Promise<{ settled: Promise<void> }> {
     const { workspaceFolder: folder, storeManager } = this.#services
-    if (!folder) return { settled: Promise.resolve() }
     const signedIn = state.user !== undefined
     folder.beginAccountInitialization({ background: true })
     if (signedIn) folder.updateAccountInitializationProgress(SCANNING)
@@ -58,13 +59,12 @@ export class AccountSwitch {
   /** Pulls the personal workspace into another folder as soon as the user has chosen one. */
   watchFolder(): () => void {
     const { workspaceFolder: folder, cloudAccount, storeManager } = this.#services
-    if (!folder) return () => {}
     this.#previousRoot = folder.getState().rootPath
     return folder.subscribe(({ status, initializing, rootPath }) => {
       if (status !== 'ready' || initializing || !rootPath) return
       const isSame = rootPath === this.#previousRoot
       this.#previousRoot = rootPath
-      if (isSame || this.#folderChange || !cloudAccount?.getState().user) return
+      if (isSame || this.#folderChange || !cloudAccount.getState().user) return
       if (isRecovering(storeManager.store.workspaces.getWorkspaceRecoveryState(), rootPath)) return
       this.#folderChange = this.#initializeFolder(folder)
       // An account switch that waits for it hears of the failure too.
@@ -73,8 +73,8 @@ export class AccountSwitch {
   }
 
   /** Runs after everything that may have changed who is signed in. One at a time, each with the account that is right by then. */
-  resolveAuthState(state: SignInState): Promise<void> {
-    const run = this.#last.then(() => this.#resolve(() => this.#services.cloudAccount?.getState() ?? state))
+  resolveAuthState(): Promise<void> {
+    const run = this.#last.then(() => this.#resolve(() => this.#services.cloudAccount.getState()))
     this.#last = run.catch(() => {})
     return run
   }
@@ -82,16 +82,12 @@ export class AccountSwitch {
   /** The first pull of the personal workspace, with its progress. */
   async synchronizeInitialPersonalWorkspace(): Promise<void> {
     const { workspaceFolder: folder, personalSync } = this.#services
-    if (!folder?.hasActiveFolder()) return
-    if (personalSync) {
-      const report = (progress: PullProgress) => folder.updateAccountInitializationProgress(pullProgress(progress))
-      try {
-        await this.#phase('personal-workspace-pull', () =>
-          folder.runInitialSynchronization(() => personalSync.pullPersonalWorkspace(report)),
-        )
-      } catch (error) {
-        console.warn('[personal-sync] Initial account synchronization failed:', error)
-      }
+    if (!folder.hasActiveFolder()) return
+    const report = (progress: PullProgress) => folder.updateAccountInitializationProgress(pullProgress(progress))
+    try {
+      await this.#phase('personal-workspace-pull', () => folder.runInitialSynchronization(() => personalSync.pullPersonalWorkspace(report)))
+    } catch (error) {
+      console.warn('[personal-sync] Initial account synchronization failed:', error)
     }
     if (folder.hasActiveFolder()) {
       folder.updateAccountInitializationProgress({ ...FINALIZING, percent: 85 })
@@ -103,12 +99,12 @@ export class AccountSwitch {
   async #initializeFolder(folder: WorkspaceFolder): Promise<void> {
     folder.beginAccountInitialization()
     try {
-      await this.#services.autoSync?.pauseAndDrain()
+      await this.#services.autoSync.pauseAndDrain()
       await this.synchronizeInitialPersonalWorkspace()
     } finally {
       folder.endAccountInitialization()
       this.#folderChange = null
-      this.#services.autoSync?.start()
+      this.#services.autoSync.start()
     }
   }
 
@@ -116,38 +112,38 @@ export class AccountSwitch {
     const { storeManager, cloudAccount, workspaceFolder: folder } = this.#services
     if (userId(currentState()) === storeManager.getActiveUserId()) {
       rememberUsername(storeManager, currentState())
-      cloudAccount?.announceState(currentState())
+      cloudAccount.announceState(currentState())
       return
     }
     await this.#saveOpenWork()
-    folder?.beginAccountInitialization()
-    if (currentState().user) folder?.updateAccountInitializationProgress(SCANNING)
+    folder.beginAccountInitialization()
+    if (currentState().user) folder.updateAccountInitializationProgress(SCANNING)
     try {
       await this.#switchTo(currentState)
-      this.#services.characterAssets?.scheduleRescan()
+      this.#services.characterAssets.scheduleRescan()
       // Who has signed in or out meanwhile is announced behind this one, when the store has followed.
-      if (userId(currentState()) === storeManager.getActiveUserId()) cloudAccount?.announceState(currentState())
+      if (userId(currentState()) === storeManager.getActiveUserId()) cloudAccount.announceState(currentState())
     } finally {
-      folder?.endAccountInitialization()
-      this.#services.autoSync?.start()
-      this.#services.autoSync?.onAccountChanged()
+      folder.endAccountInitialization()
+      this.#services.autoSync.start()
+      this.#services.autoSync.onAccountChanged()
     }
   }
 
   /** Whoever is signed in after a wait is the one that counts. A later change has its own run behind this one. */
   async #switchTo(currentState: () => SignInState): Promise<void> {
     const { storeManager, workspaceFolder: folder } = this.#services
-    await this.#services.autoSync?.pauseAndDrain()
+    await this.#services.autoSync.pauseAndDrain()
     await this.#folderChange
-    await folder?.stop()
+    await folder.stop()
     try {
       if (currentState().user) await activateAccount(storeManager, currentState())
       else storeManager.deactivate()
     } finally {
-      await folder?.start({ waitForScan: true })
+      await folder.start({ waitForScan: true })
     }
     // Filled below, and not once more by whoever watches the folder.
-    this.#previousRoot = folder?.getState().rootPath ?? this.#previousRoot
+    this.#previousRoot = folder.getState().rootPath ?? this.#previousRoot
     const active = storeManager.getActiveUserId()
     if (active !== null && active === userId(currentState())) await this.synchronizeInitialPersonalWorkspace()
   }

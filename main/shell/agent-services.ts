@@ -8,7 +8,7 @@ import type { ProductionGuide } from '../production-guide'
 import { createGenerationQueue, loadToolServer, type ProductionServices } from '../production-tools'
 import { RemoteAssistantClient, remoteAssistantRequests } from '../remote-assistant'
 import type { MediaTools } from '../store'
-import type { Desktop, DesktopServices } from './services'
+import type { DesktopServices, OpenDesktop } from './services'
 import { systemLanguage } from './system-language'
 
 interface Deps {
@@ -16,7 +16,7 @@ interface Deps {
   dialogs: Dialogs
   network: NetworkSession
   productionGuide: ProductionGuide
-  mediaTools(desktop: Desktop): MediaTools
+  mediaTools(desktop: OpenDesktop): MediaTools
 }
 
 /** What lets agents work in the studio: their queue of generations, the local endpoint, and the line to the cloud's assistants. */
@@ -24,15 +24,13 @@ export function agentServices(deps: Deps): Pick<DesktopServices, 'production' | 
   const { secureStrings, dialogs, network, productionGuide } = deps
   const { env } = process
   return {
-    production(desktop): ProductionServices {
-      const { store: localStore, capabilities: capabilityService, renderWorker } = desktop
-      if (!capabilityService || !renderWorker) throw new Error('The production tools need the capabilities and the render worker.')
+    production(desktop, { capabilityService, renderWorker }): ProductionServices {
+      const { store: localStore } = desktop
       const generationTasks = createGenerationQueue(localStore, capabilityService, generationConcurrency(env))
       return { localStore, capabilityService, generationTasks, renderWorker, productionGuide, media: deps.mediaTools(desktop) }
     },
 
     mcpServer({ info: { userDataFolder, locale }, bridge, production }) {
-      if (!production) throw new Error('The MCP endpoint needs the production tools.')
       const endpoint = new LocalMcpEndpoint({
         userDataFolder,
         secureStrings,
@@ -47,7 +45,6 @@ export function agentServices(deps: Deps): Pick<DesktopServices, 'production' | 
     },
 
     remoteAssistant({ info, bridge, cloudAccount: account, production: services }) {
-      if (!account || !services) throw new Error('Remote assistants need the account and the production tools.')
       const client = new RemoteAssistantClient({
         appName: info.name,
         isCloudConfigured: () => readCloudGenerationConfig().baseUrl !== null,

@@ -33,7 +33,6 @@ interface Deps {
 export function startAssistant(desktop: Desktop, deps: Deps): DesktopAgentRuntime {
   const { info, bridge, store, providerKeys: keys, cloudAccount: account, production: services } = desktop
   const { network, proxy } = deps
-  if (!keys || !account || !services) throw new Error('The assistant needs the provider keys, the account and the production tools.')
   const { baseUrl, proxyMode } = readCloudGenerationConfig()
   const cloudFetch = createAssistantCloudFetch({
     system: network.fetch,

@@ -1,6 +1,4 @@
 import { join } from 'node:path'
-import { openDatabase } from '../db'
-import { unifiedDatabasePath } from '../database-safety'
 import type { EarlierStores } from '../earlier-stores'
 import type { AppInfo } from '../platform/app-life'
 import { AccountLocalStoreManager } from '../store'
@@ -12,9 +10,8 @@ import type { Startup } from './start-desktop'
 export interface OpenData {
   storeManager: AccountLocalStoreManager
   signIn: SignInState
-  databaseRecovery?: DatabaseRecovery
-  providerKeys?: ProviderKeys
-  cloudAccount?: CloudAccount
+  providerKeys: ProviderKeys
+  cloudAccount: CloudAccount
 }
 
 type Stage = 'data_adoption' | 'runtime_initialization'
@@ -26,38 +23,36 @@ type Stage = 'data_adoption' | 'runtime_initialization'
 export async function openData(startup: Startup): Promise<OpenData | undefined> {
   const { info, bridge, services, logs } = startup
   const folder = info.userDataFolder
-  const databaseRecovery = services.databaseRecovery?.({ info, bridge }, startup.recoveryHooks)
-  const adoption = services.earlierStores && new Adoption(startup, services.earlierStores, databaseRecovery)
+  const databaseRecovery = services.databaseRecovery({ info, bridge }, startup.recoveryHooks)
+  const adoption = new Adoption(startup, services.earlierStores, databaseRecovery)
 
-  /** Without a recovery service nobody could repair anything, and start-up fails. */
   const divert = async (event: string, error: unknown, stage?: Stage) => {
     // What fails because quitting has closed the store must not block the next start.
-    if (!databaseRecovery || startup.life.quitting) throw error
+    if (startup.life.quitting) throw error
     if (stage) databaseRecovery.recordStartupFailure(error, stage)
     logs.startup.error(event, error)
     return undefined
   }
 
   try {
-    await adoption?.prepare()
+    await adoption.prepare()
   } catch (error) {
     return divert('database-data-adoption-failed', error, 'data_adoption')
   }
 
-  const providerKeys = services.providerKeys?.({ info, bridge })
+  const providerKeys = services.providerKeys({ info, bridge })
   providerKeys
-    ?.adoptEnvProvidersForUnusableSecrets()
+    .adoptEnvProvidersForUnusableSecrets()
     .catch((error) => console.warn('[TovanStudio][providers] Keys of the environment were not saved.', error))
-  const cloudAccount = services.cloudAccount?.({ info, bridge })
-  const signIn = cloudAccount ? await logs.startup.phase('auth-bootstrap', () => cloudAccount.bootstrap()) : { status: 'anonymous' }
+  const cloudAccount = services.cloudAccount({ info, bridge })
+  const signIn = await logs.startup.phase('auth-bootstrap', () => cloudAccount.bootstrap())
   startup.connectReports(cloudAccount)
 
-  const migrate = () => (databaseRecovery ? databaseRecovery.migrateDatabase() : migrateDatabase(folder))
-  if (!(await logs.startup.phase('database-open-and-migrate', migrate))) {
+  if (!(await logs.startup.phase('database-open-and-migrate', () => databaseRecovery.migrateDatabase()))) {
     return divert('database-recovery-required', new Error('Local database migration did not complete.'))
   }
   try {
-    await adoption?.merge()
+    await adoption.merge()
   } catch (error) {
     return divert('database-data-adoption-failed', error, 'data_adoption')
   }
@@ -66,24 +61,19 @@ export async function openData(startup: Startup): Promise<OpenData | undefined> 
   startup.life.beforeQuit('store', () => storeManager?.close())
   try {
     storeManager = new AccountLocalStoreManager({ userDataFolder: folder, earlierStores: services.earlierStores })
-    await adoption?.repair(storeManager)
+    await adoption.repair(storeManager)
     await fillStore(startup, storeManager, signIn)
-    databaseRecovery?.completeMigrations()
+    databaseRecovery.completeMigrations()
   } catch (error) {
     storeManager?.close()
     return divert('database-runtime-initialization-failed', error, 'runtime_initialization')
   }
-  await adoption?.cleanUp()
-  return { storeManager, signIn, databaseRecovery, providerKeys, cloudAccount }
+  await adoption.cleanUp()
+  return { storeManager, signIn, providerKeys, cloudAccount }
 }
 
 /** The sample project that ships with the program. */
 export const starterPackagePath = ({ resourcesFolder }: AppInfo) => join(resourcesFolder, 'starter-project.tovanproject')
-
-function migrateDatabase(folder: string): Promise<boolean> {
-  openDatabase(unifiedDatabasePath(folder), 'migrate').close()
-  return Promise.resolve(true)
-}
 
 async function fillStore({ info, logs }: Startup, storeManager: AccountLocalStoreManager, signIn: SignInState): Promise<void> {
   const { store } = storeManager
@@ -98,9 +88,9 @@ async function fillStore({ info, logs }: Startup, storeManager: AccountLocalStor
 class Adoption {
   readonly #startup: Startup
   readonly #earlier: EarlierStores
-  readonly #recovery: DatabaseRecovery | undefined
+  readonly #recovery: DatabaseRecovery
 
-  constructor(startup: Startup, earlier: EarlierStores, recovery: DatabaseRecovery | undefined) {
+  constructor(startup: Startup, earlier: EarlierStores, recovery: DatabaseRecovery) {
     this.#startup = startup
     this.#earlier = earlier
     this.#recovery = recovery
@@ -122,7 +112,7 @@ class Adoption {
     const adopted = await this.#phase('unified-store-read', () => this.#earlier.readUnifiedAdoption(this.#folder))
     if (!adopted) return
     const { accountKey } = adopted
-    const verifiedBackupPaths = () => this.#recovery?.verifiedBackupPaths() ?? noPaths()
+    const verifiedBackupPaths = () => this.#recovery.verifiedBackupPaths()
     await this.#phase('adoption-shared-repair', () =>
       this.#earlier.repairRepeatedAdoptionQuarantine({ userDataDir: this.#folder, accountKey, verifiedBackupPaths }),
     )
@@ -142,11 +132,9 @@ class Adoption {
     return this.#startup.info.userDataFolder
   }
 
-  readonly #backUp = async () => this.#recovery?.ensureSafetyBackup()
+  readonly #backUp = async () => this.#recovery.ensureSafetyBackup()
 
   #phase<Result>(name: string, run: () => Promise<Result>): Promise<Result> {
     return this.#startup.logs.startup.phase(name, run)
   }
 }
-
-async function* noPaths(): AsyncIterable<string> {}

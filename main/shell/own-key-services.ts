@@ -27,7 +27,6 @@ export function ownKeyServices({ secureStrings, fetch }: Deps): Pick<DesktopServ
       return keys
     },
     characterAssets({ info: { userDataFolder }, bridge, store, providerKeys: keys }) {
-      if (!keys) throw new Error('The character assets need the provider keys.')
       const deps: CharacterAssetDeps = {
         library: keys.assetLibrary,
         store,

@@ -10,49 +10,43 @@ import type { AppWindow } from '../platform/windows/app-window'
 import type { ProductionServices } from '../production-tools'
 import type { ByokKeyStore } from '../provider-keys'
 import type { RenderWorker } from '../render-worker'
-import type { AccountLocalStoreManager, LocalStore } from '../store'
+import type { LocalStore } from '../store'
 import type { LocalWorkspaceService } from '../workspace-folder'
-import type { AccountSwitch } from './account-switch'
 
-/** What services are built from. A place stays empty when its service isn't part of this build. */
-export interface Desktop {
+/** What there is as soon as the user's data is open. */
+export interface OpenDesktop {
   readonly info: AppInfo
   readonly bridge: ScriptBridge
-  readonly storeManager: AccountLocalStoreManager
   readonly store: LocalStore
-  readonly accountSwitch: AccountSwitch
-  readonly databaseRecovery?: DatabaseRecovery
-  readonly providerKeys?: ProviderKeys
-  readonly cloudAccount?: CloudAccount
-  readonly workspaceFolder?: WorkspaceFolder
-  readonly personalSync?: PersonalSync
-  readonly autoSync?: AutoSync
-  readonly characterAssets?: CharacterAssets
-  readonly capabilities?: CapabilityService
-  readonly renderWorker?: RenderWorker
-  readonly production?: ProductionServices
-  readonly agentRuntime?: AgentRuntime
-  readonly mcpServer?: BackgroundService
-  readonly remoteAssistant?: BackgroundService
+  readonly providerKeys: ProviderKeys
+  readonly cloudAccount: CloudAccount
 }
 
-/**
- * The services that start-up builds, in its order. A service is added by giving its entry in `main.ts`; one without an entry
- * is absent: its steps are left out, and the interface finds that nobody answers its requests. Each entry also registers the
- * requests that its service answers.
- */
+/** With the services that follow the account. */
+export interface AccountDesktop extends OpenDesktop {
+  readonly workspaceFolder: WorkspaceFolder
+  readonly characterAssets: CharacterAssets
+  /** Settles when the store and the workspace folder are those of the account. */
+  readonly resolveAuthState: () => Promise<void>
+}
+
+/** With all that an agent's tools work with. */
+export interface Desktop extends AccountDesktop {
+  readonly production: ProductionServices
+}
+
+/** The services that start-up builds, in its order; `main.ts` gives the entries. Each also registers the requests that it answers. */
 export interface DesktopServices {
   databaseRecovery(desktop: Pick<Desktop, 'info' | 'bridge'>, hooks: RecoveryHooks): DatabaseRecovery
   earlierStores: EarlierStores
   providerKeys(desktop: Pick<Desktop, 'info' | 'bridge'>): ProviderKeys
   cloudAccount(desktop: Pick<Desktop, 'info' | 'bridge'>): CloudAccount
-  workspaceFolder(desktop: Desktop, options: { forbiddenFolders: string[] }): WorkspaceFolder
-  personalSync(desktop: Desktop): PersonalSync
-  autoSync(desktop: Desktop, options: { mayRun: () => boolean }): AutoSync
-  characterAssets(desktop: Desktop): CharacterAssets
-  capabilities(desktop: Desktop): CapabilityService | undefined
-  renderWorker(desktop: Desktop): RenderWorker
-  production(desktop: Desktop): ProductionServices
+  workspaceFolder(desktop: OpenDesktop, options: { forbiddenFolders: string[] }): WorkspaceFolder
+  characterAssets(desktop: OpenDesktop): CharacterAssets
+  sync(desktop: AccountDesktop): { personalSync: PersonalSync; autoSync: AutoSync }
+  capabilities(desktop: AccountDesktop): CapabilityService
+  renderWorker(desktop: AccountDesktop): RenderWorker
+  production(desktop: AccountDesktop, workers: Pick<ProductionServices, 'capabilityService' | 'renderWorker'>): ProductionServices
   agentRuntime(desktop: Desktop): AgentRuntime
   mcpServer(desktop: Desktop): BackgroundService
   remoteAssistant(desktop: Desktop): BackgroundService

@@ -22,11 +22,10 @@ interface Options {
   /** The call that fails. */
   failing?: string
   signIn?: SignInState
-  without?: (keyof DesktopServices)[]
 }
 
 /** A start-up over a real store, with services that only note what is asked of them. */
-function prepareStart({ failing, signIn = { status: 'anonymous' }, without = [] }: Options = {}) {
+function prepareStart({ failing, signIn = { status: 'anonymous' } }: Options = {}) {
   const calls: string[] = []
   const quitSteps: { name: string; run: () => unknown }[] = []
   let hooks: UpdateHooks | undefined
@@ -63,17 +62,15 @@ function prepareStart({ failing, signIn = { status: 'anonymous' }, without = [] 
     providerKeys: () => fake('keys'),
     cloudAccount: () => fake('account', { bootstrap: signIn }),
     workspaceFolder: () => fake('folder', {}, { getState: () => folderState, subscribe: () => () => {}, hasActiveFolder: () => false }),
-    personalSync: () => fake('personalSync'),
-    autoSync: () => fake('autoSync'),
+    sync: () => ({ personalSync: fake('personalSync'), autoSync: fake('autoSync') }),
     characterAssets: () => fake('characterAssets'),
-    capabilities: () => undefined,
+    capabilities: () => ({}) as never,
     renderWorker: () => ({}) as never,
     production: () => ({ generationTasks: fake('tasks') }) as never,
     agentRuntime: () => fake('assistant'),
     mcpServer: () => fake('mcp'),
     remoteAssistant: () => fake('remote'),
   }
-  for (const name of without) delete (services as Partial<DesktopServices>)[name]
 
   const startup = {
     info: {
@@ -180,11 +177,6 @@ test.each(['account.bootstrap', 'folder.start', 'remote.start', 'ready'])('when 
   const { start, quit } = prepareStart({ failing })
   await expect(start()).rejects.toThrow(`${failing} failed`)
   await quit()
-})
-
-test('without a service that could repair it, a broken database ends start-up', async () => {
-  const { start } = prepareStart({ failing: 'earlier.prepareLocalStoreFiles', without: ['databaseRecovery'] })
-  await expect(start()).rejects.toThrow('earlier.prepareLocalStoreFiles failed')
 })
 
 test.each(['proxy', 'earlier.finalizeImportedAccountStoreFiles'])('the program does without what %s was for', async (failing) => {

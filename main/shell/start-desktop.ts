@@ -7,7 +7,7 @@ import { degradablePhase } from './degradable-phase'
 import type { StartupDiagnostics } from './logs'
 import type { MainWindow } from './main-window'
 import { openData } from './open-data'
-import type { CloudAccount, Desktop, DesktopServices } from './services'
+import type { AccountDesktop, CloudAccount, Desktop, DesktopServices } from './services'
 
 export interface Startup {
   info: AppInfo
@@ -16,16 +16,16 @@ export interface Startup {
   windows: AppWindows
   window: MainWindow
   logs: { startup: StartupDiagnostics }
-  services: Partial<DesktopServices>
+  services: DesktopServices
   recoveryHooks: RecoveryHooks
   /** Gives the program's own requests the user's proxy. */
   configureProxy: () => Promise<void>
   /** Has the window store what it hasn't stored yet. Never rejects, and doesn't wait for ever. */
   saveLastEdits: () => Promise<unknown>
   /** Answers requests for a diagnostic report, which support may also need when the database can't be opened. */
-  connectReports(cloudAccount: CloudAccount | undefined): void
+  connectReports(cloudAccount: CloudAccount): void
   /** Answers the requests that need the store and no service. */
-  connectStore(desktop: Desktop): void
+  connectStore(desktop: AccountDesktop): void
   /** Keeps the program itself current. */
   connectUpdates(desktop: Desktop, hooks: UpdateHooks): void
 }

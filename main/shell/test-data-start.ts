@@ -33,7 +33,12 @@ export function newApplicationData() {
       life: { beforeQuit: () => {} },
       logs: { startup: { phase, error: note, warn: note } },
       connectReports: () => {},
-      services: { databaseRecovery: () => recovery, earlierStores, cloudAccount: () => ({ bootstrap: async () => signIn }) },
+      services: {
+        databaseRecovery: () => recovery,
+        earlierStores,
+        providerKeys: () => ({ adoptEnvProvidersForUnusableSecrets: async () => {} }),
+        cloudAccount: () => ({ bootstrap: async () => signIn }),
+      },
     } as unknown as Startup)
     const projects = data?.storeManager.store.projects.listProjects().map(({ id }) => id)
     data?.storeManager.close()
