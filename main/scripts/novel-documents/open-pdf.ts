@@ -19,6 +19,7 @@ export async function withPdf<Result>(data: Uint8Array, work: (pdf: PDFDocumentP
     standardFontDataUrl: folder('standard_fonts'),
     // The decoders of scanned pages.
     wasmUrl: folder('wasm'),
+    useSystemFonts: true,
     isEvalSupported: false,
     verbosity: 0,
   })

@@ -1,4 +1,3 @@
-import type { RenderParameters } from 'pdfjs-dist/types/src/display/api'
 import { type PdfFailure, withPdf } from './open-pdf'
 
 /** Pages count from 1, and both ends belong to the range. */
@@ -11,7 +10,7 @@ export interface PdfPageRange {
 
 /** What the library draws on outside a browser. Its own types leave that open. */
 interface CanvasFactory {
-  create(width: number, height: number): { canvas: RenderParameters['canvas'] & { toBuffer(type: 'image/png'): Uint8Array } }
+  create(width: number, height: number): { canvas: { toBuffer(type: 'image/png'): Uint8Array } }
 }
 
 const MAX_SCALE = 2

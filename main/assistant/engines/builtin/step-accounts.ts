@@ -9,14 +9,13 @@ export interface PreparedStep {
   activeTools: string[]
   outputReserve: number
   /** Books what the provider says the step took. */
-  finish(usage: LanguageModelUsage): void
+  finish: (usage: LanguageModelUsage) => void
 }
 
-/** The tools of a step, and what is known of the size of its input. */
+/** The tools of a step. */
 interface Offer {
   definitions: Pick<ToolDefinition, 'name' | 'description' | 'inputSchema'>[]
   toolTokens: number
-  observed?: ContextObservation
 }
 
 /** No step of a model is sent before it fits the window, is reserved in the run's budget and stands in the journal. */
@@ -25,16 +24,12 @@ export class StepAccounts {
   readonly #instructions: string
   readonly #instructionTokens: number
   readonly #offers = new Map<string, Offer>()
+  #observed: (ContextObservation & { model: string; toolTokens: number }) | undefined
 
   constructor(tools: AssistantToolSet, instructions: string) {
     this.#tools = tools
     this.#instructions = instructions
     this.#instructionTokens = estimateContextTokens(instructions)
-  }
-
-  /** The next turn may run on another model, which counts otherwise. */
-  forgetObservations(): void {
-    for (const offer of this.#offers.values()) offer.observed = undefined
   }
 
   prepare(history: ModelMessage[], model: string, limits: ModelLimits): PreparedStep {
@@ -46,7 +41,8 @@ export class StepAccounts {
     const { outputReserve, inputBudget } = stepBudget(limits)
     const activeTools = discovery.names()
     const offer = this.#offer(activeTools)
-    const bound = (list: ModelMessage[]) => observedContextBound(list, this.#instructionTokens + offer.toolTokens + 32, offer.observed)
+    const anchor = this.#anchor(model, offer)
+    const bound = (list: ModelMessage[]) => observedContextBound(list, this.#instructionTokens + offer.toolTokens + 32, anchor)
     const { messages, tokens, compacted } = compileContext(history, inputBudget, journal, (list) => bound(list).tokens)
     if (tokens > inputBudget) throw new Error('AGENT_MODEL_CONTEXT_LIMIT')
 
@@ -80,7 +76,7 @@ export class StepAccounts {
 
     const finish = ({ inputTokens, totalTokens }: LanguageModelUsage) => {
       if (isTokenCount(inputTokens) && state.contextMetrics) {
-        offer.observed = { messages, inputTokens }
+        this.#observed = { messages, inputTokens, model, toolTokens: offer.toolTokens }
         state.contextMetrics = { ...state.contextMetrics, actualInputTokens: inputTokens, inputEstimateRatio: inputTokens / tokens }
       }
       if (!isTokenCount(totalTokens)) return
@@ -89,6 +85,16 @@ export class StepAccounts {
       if (!pricing) harness.settleText(reservation, totalTokens, 0)
     }
     return { messages, activeTools, outputReserve, finish }
+  }
+
+  /**
+   * The estimate is several times the real count, so falling back on it would end a long conversation at its next request or its
+   * next new tool. Tools are only ever added: the last count and their estimate still bound the input.
+   */
+  #anchor(model: string, { toolTokens }: Offer): ContextObservation | undefined {
+    const observed = this.#observed
+    if (observed?.model !== model) return undefined
+    return { messages: observed.messages, inputTokens: observed.inputTokens + Math.max(0, toolTokens - observed.toolTokens) }
   }
 
   #offer(names: string[]): Offer {

@@ -102,7 +102,6 @@ export function connectTextAgent(tools: AssistantToolSet, options: TextAgentOpti
     const turn = { loaded: await loadModel(signal), signal, startedAt, hasAnswered: false }
     signal.throwIfAborted()
     harness.recordTiming('model.route_ready', { milliseconds: Date.now() - startedAt })
-    accounts.forgetObservations()
     history = [...history, message]
     for (let step = 1; await runStep(turn, step); step++) {
       if (step >= ASSISTANT_TURN_MAX_STEPS) throw new Error('AGENT_TURN_LIMIT')

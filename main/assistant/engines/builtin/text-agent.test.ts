@@ -1,0 +1,109 @@
+import sharp from 'sharp'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import type { TextProviderConfig } from '#schema/generation/provider-configs'
+import { DEFAULT_ASSISTANT_BUDGET } from '#schema/records/assistant-budget'
+import { startTextModelStandIn } from '../../../../stand-ins/text-model'
+import { openTestRuntime, WAIT } from '../../test-runtime'
+import { connectBuiltin } from './own-key-model'
+
+async function open(provider: TextProviderConfig['provider'] = 'gemini', changes?: Partial<TextProviderConfig>) {
+  const model = await startTextModelStandIn()
+  onTestFinished(() => model.close())
+  const keys = { getTextProviderConfig: async () => ({ ...model.configFor(provider), ...changes }) }
+  const studio = await openTestRuntime({ engines: { connectBuiltin: (tools, options) => connectBuiltin(keys, tools, options, fetch) } })
+  const ask = (input?: Parameters<typeof studio.request>[0]) => studio.request(input).then(() => studio.ended())
+  return { ...studio, model, assistant: model.assistant, ask }
+}
+
+test.each([
+  ['gemini', 'native'],
+  ['gemini', 'openai-compatible'],
+  ['openai', 'openai-compatible'],
+] as const)('%s (%s) works with the tools step by step, and each step is booked at its real count', async (provider, apiMode) => {
+  const { ask, assistant, model, worldId, receipts } = await open(provider, { apiMode })
+  assistant.script(
+    { text: 'Looking.', calls: [{ name: 'get_project_context' }] },
+    { calls: [{ name: 'get_world', args: { worldId: 7 } }] },
+    { calls: [{ name: 'get_world', args: { worldId } }] },
+    { text: 'Ann keeps the lamp.' },
+  )
+  const { error, messages, run, contextMetrics } = await ask()
+  expect([error, messages.at(-1)?.text]).toEqual([undefined, 'Looking.\n\nAnn keeps the lamp.'])
+  expect(receipts().map(({ tool }) => tool)).toEqual(['get_project_context', 'discover_studio_tools', 'get_world'])
+  expect(assistant.views[0]?.tools).not.toContain('get_world')
+  expect(assistant.views.at(-1)?.results[2]?.value).toMatch(/AGENT_TOOL_INPUT_INVALID: .*worldId/)
+  const tokens = model.ledger.charges.reduce((sum, { amount }) => sum + amount, 0)
+  expect(run?.usage).toMatchObject({ textCalls: 5, tokens, reservedTokens: 0 })
+  expect(contextMetrics).toMatchObject({ estimateSource: 'observed_prefix' })
+})
+
+test('with the usual settings, a full Chinese excerpt and four A4 pages reach the model beside the tools of generation', async () => {
+  const { ask, assistant, runtime, projectId } = await open()
+  const page = await sharp({ create: { width: 1108, height: 1568, channels: 3, background: 'white' } })
+    .png()
+    .toBuffer()
+  const imported = await runtime.importFiles(projectId, [
+    { name: '渡口.txt', bytes: Buffer.from('渡口的灯还亮着。'.repeat(2000)) },
+    ...[1, 2, 3, 4].map((number) => ({ name: `page-${number}.png`, bytes: page })),
+  ])
+  assistant.script({ calls: [{ name: 'discover_studio_tools', args: { groups: ['generation', 'assets'] } }] }, { text: 'Read.' })
+  const { error } = await ask({ attachments: imported.map(({ attachment }) => ({ id: attachment!.id })) })
+  expect(error).toBeUndefined()
+  expect(assistant.views[1]).toMatchObject({ mediaCount: 4, request: expect.stringContaining('渡口的灯') })
+})
+
+test.each([
+  [{ kind: 'fail', status: 401, message: 'maximum context length' }, 'AGENT_MODEL_AUTH_FAILED'],
+  [{ kind: 'fail', status: 400, message: 'The input token count exceeds the maximum.' }, 'AGENT_MODEL_CONTEXT_LIMIT'],
+  [{ kind: 'fail', status: 429 }, 'AGENT_MODEL_USAGE_LIMIT'],
+  [{ kind: 'fail', status: 503 }, 'AGENT_MODEL_NETWORK_FAILED'],
+  [{ kind: 'cut', when: 'midway' }, 'AGENT_MODEL_NETWORK_FAILED'],
+] as const)('%o is %s, and is not sent again', async (fault, code) => {
+  const { ask, model } = await open()
+  model.faults.at('assistant', fault)
+  expect((await ask()).error).toBe(code)
+  expect(model.requests).toHaveLength(1)
+})
+
+test('a cut-off answer fails the turn, and a spent budget sends nothing more', async () => {
+  const { ask, assistant, model } = await open('custom')
+  assistant.script({ text: 'Once upon', cutOff: true })
+  expect((await ask()).error).toBe('AGENT_OUTPUT_LIMIT')
+  expect((await ask({ budget: { ...DEFAULT_ASSISTANT_BUDGET, textCalls: 1 } })).error).toBe('AGENT_BUDGET_EXHAUSTED')
+  expect(model.requests).toHaveLength(2)
+})
+
+test('a stop in the middle of an answer keeps its tools from being called', async () => {
+  const { request, runtime, projectId, assistant, state, ended, receipts } = await open()
+  assistant.script({ text: 'Word. '.repeat(2000), calls: [{ name: 'get_project_context' }], pauseMs: 50 })
+  await request()
+  await vi.waitUntil(() => state().messages.at(-1)?.text, WAIT)
+  await runtime.stop(projectId)
+  expect((await ended()).error).toBeUndefined()
+  expect(receipts()).toEqual([])
+})
+
+test('a history that the provider has counted still fits at the next request, and with a new tool', async () => {
+  const { ask, assistant } = await open('custom')
+  const words = 'Word. '.repeat(4000)
+  const look = { text: words, calls: [{ name: 'get_project_context' }] }
+  assistant.script(look, look, look, { text: 'Seen.' }, { calls: [{ name: 'list_worlds' }] }, { text: 'One world.' })
+  expect([(await ask()).error, (await ask()).error]).toEqual([undefined, undefined])
+})
+
+test('a long conversation gives up old answers, keeps every request, and fails only when the last turns are too long', async () => {
+  const { ask, assistant, model } = await open('custom')
+  let compactions = 0
+  for (let turn = 1; compactions < 2; turn++) {
+    assistant.script({ text: `Answer ${turn}. ${'Word. '.repeat(2500)}` })
+    const state = await ask({ prompt: `Request ${turn}.` })
+    expect(state.error).toBeUndefined()
+    compactions = state.contextMetrics!.compactions
+  }
+  const sent = JSON.stringify(model.requests.at(-1)?.json.messages)
+  expect(sent).toContain('Request 1.')
+  expect(sent).not.toContain('Answer 1.')
+  const requests = model.requests.length
+  expect((await ask({ prompt: '长'.repeat(30_000) })).error).toBe('AGENT_MODEL_CONTEXT_LIMIT')
+  expect(model.requests).toHaveLength(requests)
+})
