@@ -89,7 +89,7 @@ test('an erase on a gradient is ordered once, with a mask as wide as the brush',
   expect(await readPixel(maskBlobHash, 800 + radius + 4, 400)).toEqual(WHITE)
 })
 
-test('a photo that a tag turns goes to the model upright', async () => {
+test('a photo that a tag turns goes to the model upright, and no heavier than a photo', async () => {
   const { dataOf, readPixel, files } = await renderEditing(specksOnWhite)
   const lying = createDrawing({ width: 20, height: 40 })
   fill(lying, 'white', 0, 0, 20, 40)
@@ -105,6 +105,7 @@ test('a photo that a tag turns goes to the model upright', async () => {
   const [sent] = describeImageEdit(edit).referenceImages
   expect(edit).toMatchObject({ sourceBlobHash: ORIGINAL, sourceWidth: 40 })
   expect(sent?.blobHash).not.toBe(ORIGINAL)
+  expect(files.at(-1)?.type).toBe('image/jpeg')
   expect(await readPixel(sent?.blobHash, 39, 0)).toEqual(WHITE)
 })
 

@@ -45,7 +45,7 @@ export async function commitLocalEdit(editor: CanvasEditor, subject: EditSubject
     sourceBlobHash,
     editedAt: new Date().toISOString(),
   }
-  const file = await storeEditFile(node.store, { png, size, fileName: createImageEditFileName(operation), generationSource })
+  const file = await storeEditFile(node.store, { image: png, size, fileName: createImageEditFileName(operation), generationSource })
   const { blobHash, mimeType, sizeBytes, filePath, createdAt } = file
   const renderedAspectRatioId = getClosestImportedMediaAspectRatioId(size.width, size.height, 'image')
   const shown = { renderedAspectRatioId, completedAt: createdAt, generationSource }

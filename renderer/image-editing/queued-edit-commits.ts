@@ -60,7 +60,8 @@ export async function commitMaskedEdit(editor: CanvasEditor, order: ImageEditOrd
   const maskBlobHash = await storeImage('mask', images.maskBlob)
   const inputBlobHash = images.inputBlob ? await storeImage('input', images.inputBlob) : source.sourceBlobHash
   const edit = { ...source, ...fields, maskBlobHash, inputBlobHash }
-  const erased = operation === 'erase' && (await tryUniformBackgroundErase(edit))
+  // From the source itself: the input may have been compressed anew.
+  const erased = operation === 'erase' && (await tryUniformBackgroundErase({ ...edit, inputBlobHash: source.sourceBlobHash }))
   if (!erased) return queueImageEdit(editor, order, edit)
   const details = { ...edit, uniformBackgroundErase: true }
   return commitLocalEdit(editor, order.subject, { operation, png: await encodePng(erased), size, details }, order.mode)
@@ -87,9 +88,10 @@ function beginEdit(editor: CanvasEditor, { subject, sourceSize }: ImageEditOrder
   const { store, read } = openEditedNode(editor, 'image', subject)
   const source = createImageEditSource(read(), subject.blobHash, sourceSize, crypto.randomUUID())
   const { sourceBlobHash, generationRunId } = source
-  async function storeImage(role: 'mask' | 'input', png: Blob) {
+  async function storeImage(role: 'mask' | 'input', image: Blob) {
     const generationSource = { source: 'canvas_image_editor_workspace', operation, role, sourceBlobHash, generationRunId }
-    return (await storeEditFile(store, { png, size, fileName: createImageEditFileName(operation, role), generationSource })).blobHash
+    const fileName = createImageEditFileName(operation, role, image.type)
+    return (await storeEditFile(store, { image, size, fileName, generationSource })).blobHash
   }
   return { source, storeImage }
 }

@@ -76,9 +76,9 @@ function createStore(original: Blob) {
   }
 
   const store = {
-    async storeGeneratedAsset({ dataUrl, fileName }) {
+    async storeGeneratedAsset({ dataUrl, fileName, mimeType }) {
       const bytes = Uint8Array.from(atob(dataUrl!.split(',')[1]!), (letter) => letter.charCodeAt(0))
-      const blobHash = hashOf(files.push(new Blob([bytes])) - 1)
+      const blobHash = hashOf(files.push(new Blob([bytes], { type: mimeType ?? '' })) - 1)
       const file = { kind: 'image', mimeType: 'image/png', sizeBytes: bytes.length, filePath: '', previewUrl: null }
       return { ...file, blobHash, fileName: fileName!, createdAt: SAMPLE_TIME }
     },

@@ -59,12 +59,13 @@ export async function withUprightInput(store: LocalStore, request: ImageEditTool
   const { default: sharp } = await import('sharp')
   const { orientation = 1 } = await sharp(file.filePath).metadata()
   if (orientation === 1) return request
-  const content = await sharp(file.filePath).rotate().png().toBuffer()
+  // As a PNG, a phone's photo is larger than the cloud takes.
+  const content = await sharp(file.filePath).rotate().jpeg({ quality: 92 }).toBuffer()
   const generationSource = { source: 'mcp_image_edit_workspace', sourceBlobHash: file.blobHash, role: 'input' }
   const { blobHash } = await store.assets.storeGeneratedMedia({
     kind: 'image',
-    mimeType: 'image/png',
-    fileName: 'input.png',
+    mimeType: 'image/jpeg',
+    fileName: 'input.jpg',
     content,
     generationSource,
   })

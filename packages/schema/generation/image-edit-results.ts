@@ -15,9 +15,9 @@ export interface ImageEditConversion {
 /** They enlarge pixel by pixel: a result of another size isn't what was ordered. */
 const EXACT_UPSCALERS = [LEGACY_IMAGE_UPSCALE_MODEL_ID, 'professional']
 
-export function createImageEditFileName(operation: ImageEditOperation, role?: 'mask' | 'input'): string {
+export function createImageEditFileName(operation: ImageEditOperation, role?: 'mask' | 'input', mimeType = 'image/png'): string {
   const name = operation === 'removeBackground' ? 'remove-background' : operation
-  return `${['image', name, role, Date.now()].filter(Boolean).join('-')}.png`
+  return `${['image', name, role, Date.now()].filter(Boolean).join('-')}.${mimeType === 'image/jpeg' ? 'jpg' : 'png'}`
 }
 
 /** Can be asked before the picture is read. */

@@ -7,15 +7,16 @@ import { blobToDataUrl } from '../../workbench/clipboard/clipboard-image'
 export type EditFileStore = Pick<LocalStore, 'storeGeneratedAsset'>
 
 export interface EditFile {
-  png: Blob
+  /** A PNG, or the JPEG of a photo that goes to a model. */
+  image: Blob
   size: ImageSize
   fileName: string
   generationSource: JsonRecord
 }
 
 /** A mask, an input or a result. */
-export async function storeEditFile(store: EditFileStore, { png, size, fileName, generationSource }: EditFile): Promise<StoredAsset> {
-  const dataUrl = await blobToDataUrl(png)
+export async function storeEditFile(store: EditFileStore, { image, size, fileName, generationSource }: EditFile): Promise<StoredAsset> {
+  const dataUrl = await blobToDataUrl(image)
   const { width, height } = size
-  return store.storeGeneratedAsset({ kind: 'canvas_image_edit', mimeType: 'image/png', dataUrl, fileName, width, height, generationSource })
+  return store.storeGeneratedAsset({ kind: 'canvas_image_edit', mimeType: image.type, dataUrl, fileName, width, height, generationSource })
 }

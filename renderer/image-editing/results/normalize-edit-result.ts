@@ -17,7 +17,7 @@ import { tryUniformBackgroundErase } from './uniform-background-erase'
 export async function normalizeImageEditResult(store: EditFileStore, image: GeneratedImageAsset, edit: ImageEdit) {
   async function replaceWith(drawing: Drawing, { size, generationSource }: ImageEditConversion): Promise<GeneratedImageAsset> {
     const fileName = createImageEditFileName(edit.operation)
-    const stored = await storeEditFile(store, { png: await encodePng(drawing), size, fileName, generationSource })
+    const stored = await storeEditFile(store, { image: await encodePng(drawing), size, fileName, generationSource })
     return { ...image, ...stored, ...size, imageUrl: createTovanAssetUrl(stored.blobHash), generationSource }
   }
 
