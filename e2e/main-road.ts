@@ -30,6 +30,8 @@ export const readStatuses = async (page: Page) => (await readCanvas(page)).video
 export async function writeStoryboard(page: Page) {
   const file = join(newUserDataFolder(), 'chapter.txt')
   writeFileSync(file, readSampleStory('zh').slice(0, 400))
+  // Without a graphics card, the lights that run along a script's connections take a whole processor.
+  await page.emulateMedia({ reducedMotion: 'reduce' })
   await button(page, 'New project').click()
   await button(page, 'Add a node').waitFor()
   await dropFiles(page, [file])
