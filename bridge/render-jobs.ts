@@ -1,12 +1,7 @@
-import type { CanvasDocument } from '#schema/canvas/canvas-document'
-import type { CompositionClip } from '#schema/canvas/composition/composition-clip'
-import type { PreparedComposition } from '#schema/canvas/composition/prepare-composition'
-import type { CompositionData } from '#schema/canvas/composition/composition-record'
 import type { GeneratedImageAsset } from '#schema/generation/results'
 import type { DirectorStageData } from '#schema/production/director-stage'
 import type { DirectorStageCapture } from '#schema/production/director-stage-capture'
 import type { JsonRecord } from '#schema/record-reading'
-import type { LocalCanvasMediaVersion } from '#schema/records/canvas-media-version'
 import type { GeneratedAssetInput } from './local-store/files'
 
 /**
@@ -17,15 +12,6 @@ interface RenderJobs {
   capture_director_stage: {
     request: { data: DirectorStageData; cameraIds: string[] }
     result: { captures: DirectorStageCapture[] }
-  }
-  activate_media_version: {
-    request: { document: CanvasDocument; version: LocalCanvasMediaVersion }
-    result: { document: CanvasDocument }
-  }
-  prepare_composition: {
-    /** With `clips`, they replace the composition's. */
-    request: { document: Pick<CanvasDocument, 'windows'>; data: CompositionData; clips?: CompositionClip[] }
-    result: PreparedComposition
   }
   inspect_image_edit: {
     request: { source: string; input: string; mask?: string }
@@ -61,12 +47,9 @@ export type DesktopRenderJob<Kind extends RenderJobKind = RenderJobKind> = { [K 
 
 export type DesktopRenderResult<Kind extends RenderJobKind = RenderJobKind> = { [K in Kind]: { kind: K } & RenderJobs[K]['result'] }[Kind]
 
-/** The kinds that need a browser. */
-export type PageJobKind = Exclude<RenderJobKind, 'activate_media_version' | 'prepare_composition'>
-
-export type RenderMessage = { result: DesktopRenderResult<PageJobKind> } | { error: string }
+export type RenderMessage = { result: DesktopRenderResult } | { error: string }
 
 /** What the worker's page offers as `window.tovanRenderWorker`. It can ask for nothing itself. */
 export interface RenderWorkerPage {
-  run(job: DesktopRenderJob<PageJobKind>): Promise<RenderMessage>
+  run(job: DesktopRenderJob): Promise<RenderMessage>
 }

@@ -52,16 +52,3 @@ test('a job waits for the one before it, and has its own minute', async () => {
   await vi.advanceTimersByTimeAsync(1000)
   expect(outcomes).toHaveLength(2)
 })
-
-test('clips without trims can be exported, and preparing them starts no browser', async () => {
-  const { worker, windows } = setUp(never)
-  const data = { clips: [3, 2].map((durationSeconds) => ({ id: `${durationSeconds}`, blobHash: 'clip', durationSeconds })) }
-  const prepared = await worker.runDesktopRenderJob({ kind: 'prepare_composition', document: { windows: [] }, data })
-  expect(prepared).toMatchObject({
-    blocker: null,
-    durationSeconds: 5,
-    input: { clips: [{ trimEnd: 3 }, { startOffset: 3, trimStart: 0 }] },
-  })
-  expect(prepared.data).toBe(data)
-  expect(windows.opened).toBe(0)
-})

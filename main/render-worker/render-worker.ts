@@ -1,7 +1,5 @@
 import { readFile } from 'node:fs/promises'
-import type { DesktopRenderJob, DesktopRenderResult, PageJobKind, RenderJobKind } from '#bridge/render-jobs'
-import { activateCanvasMediaVersionInDocument } from '#schema/canvas/activate-media-version'
-import { prepareComposition } from '#schema/canvas/composition/prepare-composition'
+import type { DesktopRenderJob, DesktopRenderResult, RenderJobKind } from '#bridge/render-jobs'
 import type { DirectorStageData } from '#schema/production/director-stage'
 import { findPanoramaBlobHash, PANORAMA_UNAVAILABLE } from '#schema/production/director-stage-panorama'
 import { runInWorkerWindow, type WorkerWindows } from './worker-window'
@@ -20,23 +18,11 @@ export class RenderWorker {
     this.#deps = deps
   }
 
-  /** Jobs that need a page wait for each other, since each starts a browser. The others are answered at once. */
+  /** Jobs wait for each other, since each starts a browser. */
   runDesktopRenderJob<Kind extends RenderJobKind>(job: DesktopRenderJob & { kind: Kind }): Promise<DesktopRenderResult<Kind>>
   async runDesktopRenderJob(job: DesktopRenderJob): Promise<DesktopRenderResult> {
-    switch (job.kind) {
-      case 'activate_media_version':
-        return { kind: job.kind, document: activateCanvasMediaVersionInDocument(job.document, job.version) }
-      case 'prepare_composition':
-        return { kind: job.kind, ...prepareComposition(job.data, job.clips, job.document.windows) }
-      case 'capture_director_stage':
-        return this.#queue({ ...job, data: await this.#embedPanorama(job.data) })
-      default:
-        return this.#queue(job)
-    }
-  }
-
-  #queue(job: DesktopRenderJob<PageJobKind>): Promise<DesktopRenderResult> {
-    const result = this.#lastJob.then(() => runInWorkerWindow(this.#deps.windows, job))
+    const whole = job.kind === 'capture_director_stage' ? { ...job, data: await this.#embedPanorama(job.data) } : job
+    const result = this.#lastJob.then(() => runInWorkerWindow(this.#deps.windows, whole))
     this.#lastJob = result.catch(() => {})
     return result
   }

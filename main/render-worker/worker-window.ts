@@ -1,4 +1,4 @@
-import type { DesktopRenderJob, DesktopRenderResult, PageJobKind } from '#bridge/render-jobs'
+import type { DesktopRenderJob, DesktopRenderResult } from '#bridge/render-jobs'
 import { toRecord } from '#schema/record-reading'
 import { BrowserError } from '../platform/browser/browser-error'
 import { INTERFACE_ORIGIN } from '../platform/page-server/own-addresses'
@@ -15,7 +15,7 @@ const EXITED = 'Desktop render worker exited.'
 const WINDOW = { width: 960, height: 540, title: 'TovanStudio local renderer', backgroundColor: '#000000' }
 
 /** Gives one job a hidden window of its own. The first outcome counts, and the window is closed after any. */
-export async function runInWorkerWindow(windows: WorkerWindows, job: DesktopRenderJob<PageJobKind>): Promise<DesktopRenderResult> {
+export async function runInWorkerWindow(windows: WorkerWindows, job: DesktopRenderJob): Promise<DesktopRenderResult> {
   const window = await windows.openWorker(WINDOW)
   let limit: NodeJS.Timeout | undefined
   try {
@@ -32,7 +32,7 @@ export async function runInWorkerWindow(windows: WorkerWindows, job: DesktopRend
   }
 }
 
-async function askPage(window: WorkerWindow, job: DesktopRenderJob<PageJobKind>): Promise<DesktopRenderResult> {
+async function askPage(window: WorkerWindow, job: DesktopRenderJob): Promise<DesktopRenderResult> {
   await window.loadUrl(`${INTERFACE_ORIGIN}/render-worker.html`)
   const { result, error } = toRecord(await window.evaluate(`tovanRenderWorker.run(JSON.parse(${JSON.stringify(JSON.stringify(job))}))`))
   if (typeof error === 'string' && error) throw new Error(error)

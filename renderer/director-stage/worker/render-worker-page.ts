@@ -1,4 +1,4 @@
-import type { DesktopRenderJob, DesktopRenderResult, PageJobKind, RenderWorkerPage } from '#bridge/render-jobs'
+import type { DesktopRenderJob, DesktopRenderResult, RenderWorkerPage } from '#bridge/render-jobs'
 import { inspectImageEdit, normalizeImageEdit, prepareImageEdit } from './image-edit-jobs'
 
 /** A page serves one job, so whatever goes wrong on it is that job's failure. */
@@ -17,11 +17,7 @@ export function createRenderWorkerPage(root: HTMLElement): RenderWorkerPage {
   }
 }
 
-async function runJob(
-  job: DesktopRenderJob<PageJobKind>,
-  root: HTMLElement,
-  fail: (error: string) => void,
-): Promise<DesktopRenderResult<PageJobKind>> {
+async function runJob(job: DesktopRenderJob, root: HTMLElement, fail: (error: string) => void): Promise<DesktopRenderResult> {
   switch (job.kind) {
     case 'inspect_image_edit':
       return inspectImageEdit(job)
