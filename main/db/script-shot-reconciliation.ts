@@ -1,4 +1,5 @@
 import type { Database } from 'better-sqlite3'
+import { episodeIds } from '#schema/canvas/episode-ids'
 import type { EpisodeShotReconciliation, EpisodeShotReconciliationInput } from '#schema/production/shot'
 import { isEqual } from '#schema/is-equal'
 import { newEntityId } from './entity-id'
@@ -24,10 +25,22 @@ interface LinkedShotRow extends ShotRow {
 /** Brings the shots of one script into an episode without losing what either side changed. */
 export function reconcileEpisodeShots(db: Database, input: EpisodeShotReconciliationInput): EpisodeShotReconciliation {
   const episode = requireEpisodeRow(db, input.episodeId)
-  if (episode.source_script_window_id !== null && episode.source_script_window_id !== input.sourceScriptWindowId) {
+  const isSource = (episode.source_script_window_id ?? input.sourceScriptWindowId) === input.sourceScriptWindowId
+  if (!isSource && !isLaidOutScript(db, episode.id, input.sourceScriptWindowId)) {
     throw new Error(`Episode ${episode.id} belongs to another script source.`)
   }
   return db.transaction(() => reconcile(db, input, timestamp()))()
+}
+
+/** Whether an agent made that script node of the episode's shots, and no other script has a claim on them. */
+export function isLaidOutScript(db: Database, episodeId: string, windowId: string): boolean {
+  if (windowId !== episodeIds(episodeId).script) return false
+  return !db.prepare('SELECT 1 FROM script_shot_links WHERE episode_id = ? AND source_script_window_id <> ?').get(episodeId, windowId)
+}
+
+/** What a script calls the production shots that it is linked to, by their ids. */
+export function mapScriptShotIds(db: Database, episodeId: string, sourceScriptWindowId: string): Map<string, string> {
+  return new Map(listLinkedShots(db, { episodeId, sourceScriptWindowId }).map((row) => [row.id, row.source_script_shot_id]))
 }
 
 function reconcile(db: Database, input: EpisodeShotReconciliationInput, time: string): EpisodeShotReconciliation {
@@ -57,7 +70,7 @@ function reconcile(db: Database, input: EpisodeShotReconciliationInput, time: st
     }
 
     const next = normalizeShotSourceSnapshot(source)
-    const existing = link ?? takeLegacyShotRow(unlinked, next)
+    const existing = link ?? takeLegacyShotRow(unlinked, sourceScriptShotId, next)
     const shotId = existing?.id ?? newEntityId('shot')
     if (existing) {
       // Without an earlier snapshot nothing tells what production changed, so all of it stays.
@@ -87,7 +100,7 @@ function reconcile(db: Database, input: EpisodeShotReconciliationInput, time: st
   return result
 }
 
-function listLinkedShots(db: Database, input: EpisodeShotReconciliationInput): LinkedShotRow[] {
+function listLinkedShots(db: Database, input: Omit<EpisodeShotReconciliationInput, 'shots'>): LinkedShotRow[] {
   return db
     .prepare<[string, string], LinkedShotRow>(
       `SELECT shots.*, links.source_script_shot_id, links.source_snapshot_json, links.deleted_at AS link_deleted_at
@@ -110,14 +123,13 @@ function listUnlinkedShots(db: Database, episodeId: string): ShotRow[] {
 }
 
 /**
- * The adopted shot's values replace the script's, so only a shot with the very same prompt is taken for the script's
- * own; of several, the one in the same place.
+ * The adopted shot's values replace the script's, so only a shot with the very same id or prompt is taken for the
+ * script's own; of several, the one in the same place.
  */
-function takeLegacyShotRow(candidates: ShotRow[], snapshot: ShotSourceSnapshot): ShotRow | undefined {
+function takeLegacyShotRow(candidates: ShotRow[], scriptShotId: string, snapshot: ShotSourceSnapshot): ShotRow | undefined {
   const prompt = snapshot.prompt.trim()
-  if (prompt === '') return undefined
-  const matches = candidates.filter((row) => row.prompt.trim() === prompt)
-  const match = matches.find((row) => row.shot_index === snapshot.index) ?? matches[0]
+  const matches = candidates.filter((row) => prompt !== '' && row.prompt.trim() === prompt)
+  const match = candidates.find(({ id }) => id === scriptShotId) ?? matches.find((row) => row.shot_index === snapshot.index) ?? matches[0]
   if (match) candidates.splice(candidates.indexOf(match), 1)
   return match
 }

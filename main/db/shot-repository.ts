@@ -16,7 +16,7 @@ import type {
 import { createShowFormat } from '#schema/production/show-format'
 import { newEntityId } from './entity-id'
 import { toJsonText } from './json-column'
-import { reconcileEpisodeShots } from './script-shot-reconciliation'
+import { isLaidOutScript, mapScriptShotIds, reconcileEpisodeShots } from './script-shot-reconciliation'
 import {
   deleteShotRow,
   type EpisodeRow,
@@ -173,13 +173,7 @@ export class ShotRepository {
   upsertEpisode(input: EpisodeInput): EpisodeRecord {
     const { projectId, sourceScriptWindowId } = input
     if (input.showId) this.#requireShowOfProject(input.showId, projectId)
-    const existing = sourceScriptWindowId
-      ? this.#db
-          .prepare<[string, string], EpisodeRow>(
-            'SELECT * FROM episodes WHERE project_id = ? AND source_script_window_id = ? AND deleted_at IS NULL',
-          )
-          .get(projectId, sourceScriptWindowId)
-      : undefined
+    const existing = sourceScriptWindowId ? this.#findEpisodeOfScript(projectId, sourceScriptWindowId) : undefined
     if (existing) {
       return this.#writeEpisode(existing, { ...input, targetDurationSeconds: input.targetDurationSeconds ?? undefined })
     }
@@ -254,6 +248,10 @@ export class ShotRepository {
     return reconcileEpisodeShots(this.#db, input)
   }
 
+  mapScriptShotIds(episodeId: string, sourceScriptWindowId: string): Map<string, string> {
+    return mapScriptShotIds(this.#db, episodeId, sourceScriptWindowId)
+  }
+
   createShot(episodeId: string, input: ShotInput): ShotRecord {
     requireEpisodeRow(this.#db, episodeId)
     return toShotRecord(this.#requireShotRow(this.#insertShot(episodeId, input, timestamp())))
@@ -298,6 +296,15 @@ export class ShotRepository {
         .prepare('UPDATE script_shot_links SET deleted_at = @time, updated_at = @time WHERE shot_id = @shotId AND deleted_at IS NULL')
         .run({ shotId, time })
     })()
+  }
+
+  #findEpisodeOfScript(projectId: string, windowId: string): EpisodeRow | undefined {
+    const episodes = this.#db
+      .prepare<[string], EpisodeRow>('SELECT * FROM episodes WHERE project_id = ? AND deleted_at IS NULL')
+      .all(projectId)
+    return (
+      episodes.find((row) => row.source_script_window_id === windowId) ?? episodes.find(({ id }) => isLaidOutScript(this.#db, id, windowId))
+    )
   }
 
   #requireShowOfProject(showId: string, projectId: string): void {

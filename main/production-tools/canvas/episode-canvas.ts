@@ -1,5 +1,6 @@
-import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import type { CanvasConnection, CanvasDocument } from '#schema/canvas/canvas-document'
 import { readCompositionClips } from '#schema/canvas/composition/composition-clip'
+import { EPISODE_SOURCE, type EpisodeIds, episodeIds, shotVideoWindowId } from '#schema/canvas/episode-ids'
 import { isGenerationRunning } from '#schema/canvas/generation-state/run-ownership'
 import { settleCanvasDocument } from '#schema/canvas/settle-canvas-document'
 import { defaultGenerationMode } from '#schema/generation/generation-mode'
@@ -11,7 +12,6 @@ import { createWorldAssetNodeData, listWorldEntities } from '#schema/workflows/w
 import type { LocalStore } from '../../store'
 import { normalizeShotPolicy } from '../generation/shot-policy'
 import { found, requireWorld, showOf } from '../lookups'
-import { EPISODE_SOURCE, type EpisodeIds, episodeIds } from './episode-ids'
 import { buildEpisodeConnections, buildEpisodeWindows, type EpisodeLayout } from './episode-nodes'
 import type { EpisodeAsset, EpisodeContents } from './episode-script'
 import { findCanvas, findWindow, patchWindow, requireCanvas, saveCanvas, withWindow } from './project-canvas'
@@ -35,12 +35,18 @@ export function syncEpisodeToCanvas(store: LocalStore, { projectId, episodeId, .
   const show = showOf(store, episode)
   const worldId = input.worldId ?? show?.worldId ?? canvas.project.activeWorldId
   const bundle = worldId ? requireWorld(store, worldId) : null
+  const scriptShotIds = store.repositories.shots.mapScriptShotIds(episodeId, ids.script)
   const contents: EpisodeContents = {
     episode,
     bundle,
     shots: shots
       .toSorted((first, second) => first.index - second.index)
-      .map((shot) => ({ shot, policy: normalizeShotPolicy(shot, bundle) })),
+      .map((shot) => ({
+        shot,
+        policy: normalizeShotPolicy(shot, bundle),
+        scriptShotId: scriptShotIds.get(shot.id) ?? shot.id,
+        videoWindowId: shotVideoWindowId(canvas.document.windows, episodeId, shot.id),
+      })),
     assets: bundle ? listAssets(bundle, ids) : [],
   }
   const aspectRatioId = readShowVideoAspectRatio(show?.format)
@@ -60,10 +66,12 @@ export function syncEpisodeToCanvas(store: LocalStore, { projectId, episodeId, .
   const managedConnections = buildEpisodeConnections(contents, before)
   const rebuilt = new Set(managed.map(({ id }) => id))
   // The node of a shot that is gone stays for as long as a paid run needs it.
-  const others = before.windows.filter(({ id, data }) => !ids.ownsWindow(id) || (!rebuilt.has(id) && isGenerationRunning(data)))
+  const others = before.windows.filter(({ id, data }) => !rebuilt.has(id) && (!ids.ownsWindow(id) || isGenerationRunning(data)))
   const present = new Set([...rebuilt, ...others.map(({ id }) => id)])
+  const endsOf = ({ fromWindowId, toWindowId }: CanvasConnection) => `${fromWindowId} ${toWindowId}`
+  const joined = new Set(managedConnections.map(endsOf))
   const drawn = before.connections.filter(
-    ({ id, fromWindowId, toWindowId }) => !ids.ownsConnection(id) && present.has(fromWindowId) && present.has(toWindowId),
+    (line) => !ids.ownsConnection(line.id) && !joined.has(endsOf(line)) && present.has(line.fromWindowId) && present.has(line.toWindowId),
   )
   const document = settleAgentEdit(before, {
     ...before,
@@ -80,7 +88,7 @@ export function syncEpisodeToCanvas(store: LocalStore, { projectId, episodeId, .
     storyWindowId: ids.story,
     scriptWindowId: ids.script,
     worldAssetWindowIds: contents.assets.map(({ windowId }) => windowId),
-    videoWindowIds: contents.shots.map(({ shot }) => ids.video(shot.id)),
+    videoWindowIds: contents.shots.map(({ videoWindowId }) => videoWindowId),
     compositionWindowId: ids.composition,
     connectionIds: managedConnections.map(({ id }) => id),
     windowCount: document.windows.length,

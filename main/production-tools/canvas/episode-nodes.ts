@@ -1,4 +1,5 @@
 import type { CanvasConnection, CanvasDocument, CanvasNodeType, CanvasWindow } from '#schema/canvas/canvas-document'
+import { EPISODE_SOURCE, episodeIds } from '#schema/canvas/episode-ids'
 import { asNode } from '#schema/canvas/node-data'
 import {
   getDefaultMediaNodeSize,
@@ -10,7 +11,6 @@ import { normalizeWorkbenchWindow } from '#schema/canvas/normalize-canvas-window
 import { setFields } from '#schema/production/set-fields'
 import type { VideoAspectRatioId } from '#schema/production/shot-generation-contract'
 import { type JsonRecord, readString, toText } from '#schema/record-reading'
-import { EPISODE_SOURCE, episodeIds } from './episode-ids'
 import { assetsOfShot, buildEpisodeScript, type EpisodeContents, type PlannedShot, resolveEpisodeStoryText } from './episode-script'
 import { NODE_GAP } from './project-canvas'
 
@@ -65,15 +65,8 @@ export function buildEpisodeWindows(contents: EpisodeContents, layout: EpisodeLa
       }),
     ),
     ...shots.map((planned, row) => {
-      const { id, index } = planned.shot
-      return node(
-        ids.video(id),
-        'video-generation',
-        row,
-        100 + index,
-        `Shot ${index} 视频`,
-        layout.videoData(planned, dataOf(ids.video(id))),
-      )
+      const { shot, videoWindowId: id } = planned
+      return node(id, 'video-generation', row, 100 + shot.index, `Shot ${shot.index} 视频`, layout.videoData(planned, dataOf(id)))
     }),
     node(ids.composition, 'composition', 0, 300, `剪辑 · ${episode.title}`, {
       ...(!stored.has(ids.composition) && { clips: [], clipOrderMode: 'automatic', aspectRatioId: layout.aspectRatioId, status: 'idle' }),
@@ -93,9 +86,9 @@ export function buildEpisodeConnections({ episode, shots, assets }: EpisodeConte
   }
   return [
     connect(ids.story, ids.script),
-    ...shots.map(({ shot }) => connect(ids.script, ids.video(shot.id))),
-    ...shots.flatMap(({ shot, policy }) => assetsOfShot(assets, policy).map(({ windowId }) => connect(windowId, ids.video(shot.id)))),
-    ...shots.map(({ shot }) => connect(ids.video(shot.id), ids.composition)),
+    ...shots.map(({ videoWindowId }) => connect(ids.script, videoWindowId)),
+    ...shots.flatMap(({ videoWindowId, policy }) => assetsOfShot(assets, policy).map(({ windowId }) => connect(windowId, videoWindowId))),
+    ...shots.map(({ videoWindowId }) => connect(videoWindowId, ids.composition)),
   ]
 }
 

@@ -13,6 +13,9 @@ import { type ShotAssemblyPolicy, shotContract } from '../generation/shot-policy
 export interface PlannedShot {
   shot: ShotRecord
   policy: ShotAssemblyPolicy
+  /** The shot's own id, unless the user added it to the storyboard. */
+  scriptShotId: string
+  videoWindowId: string
 }
 
 /** A character, scene or prop of the World, and the node that shows it. */
@@ -98,10 +101,10 @@ function toScriptAsset({ kind, entityId, windowId, data }: EpisodeAsset, bundle:
   })
 }
 
-function toScriptShot({ shot, policy }: PlannedShot, assets: readonly EpisodeAsset[]): GeneratedScriptShot {
+function toScriptShot({ shot, policy, scriptShotId }: PlannedShot, assets: readonly EpisodeAsset[]): GeneratedScriptShot {
   const used = assetsOfShot(assets, policy)
   return setFields({
-    id: shot.id,
+    id: scriptShotId,
     productionShotId: shot.id,
     index: shot.index,
     durationSeconds: normalizeVideoDurationSeconds(shot.durationSeconds),

@@ -1,6 +1,8 @@
+import { EPISODE_SOURCE, episodeIds } from '#schema/canvas/episode-ids'
 import { isGenerationRunning } from '#schema/canvas/generation-state/run-ownership'
 import type { VideoGenerationData } from '#schema/canvas/node-data'
 import { resolveScriptLinkedVideoPrompt } from '#schema/canvas/script-linked-prompt'
+import { applyScriptVideoInputPatch } from '#schema/canvas/script-video-signature'
 import { GENERATION_MODES, type GenerationMode } from '#schema/generation/media-requests'
 import {
   DEFAULT_KIE_VIDEO_GENERATE_AUDIO,
@@ -13,7 +15,6 @@ import type { AssembledReferences } from '#schema/production/shot-reference-asse
 import { readEnum } from '#schema/record-reading'
 import { shotContract, toShotReferencePolicy } from '../generation/shot-policy'
 import { buildVideoPromptContextFromShot } from '../generation/video-context'
-import { EPISODE_SOURCE, episodeIds } from './episode-ids'
 import type { EpisodeContents, PlannedShot } from './episode-script'
 
 export interface ShotVideoDefaults {
@@ -25,7 +26,7 @@ export interface ShotVideoDefaults {
 /** The data of a shot's video node: what the shot says, over what the node has gathered. */
 export function buildVideoData(
   { episode, bundle }: EpisodeContents,
-  { shot, policy }: PlannedShot,
+  { shot, policy, scriptShotId }: PlannedShot,
   stored: VideoGenerationData,
   defaults: ShotVideoDefaults,
 ): VideoGenerationData {
@@ -41,19 +42,22 @@ export function buildVideoData(
     generateAudio: DEFAULT_KIE_VIDEO_GENERATE_AUDIO,
     generationSource: { source: EPISODE_SOURCE, episodeId: episode.id, shotId: shot.id, shotIndex: shot.index },
   }
+  const linked = resolveScriptLinkedVideoPrompt({
+    currentPrompt: stored.prompt ?? '',
+    sourceScriptPrompt: shot.prompt,
+    siblingScriptPrompts: [],
+    promptSource: stored.promptSource,
+  })
+  // A finished video keeps the record of how it was made, and turns out of date with another prompt.
+  const finished = linked.prompt === stored.prompt ? stored : applyScriptVideoInputPatch(stored, { ...linked })
   return {
-    // A finished video keeps the record of how it was made.
-    ...(hasVideo ? { ...settings, ...stored } : { ...stored, ...settings }),
-    ...resolveScriptLinkedVideoPrompt({
-      currentPrompt: stored.prompt ?? '',
-      sourceScriptPrompt: shot.prompt,
-      siblingScriptPrompts: [],
-      promptSource: stored.promptSource,
-    }),
+    ...(hasVideo ? { ...settings, ...finished } : { ...stored, ...settings }),
+    ...linked,
+    hasLaidOutInputs: true,
     status,
     promptContext: { ...buildVideoPromptContextFromShot(shot, episode.title) },
     shotId: shot.id,
-    sourceScriptShotId: shot.id,
+    sourceScriptShotId: scriptShotId,
     sourceScriptWindowId: episodeIds(episode.id).script,
     sourceScriptShotIndex: shot.index,
     worldId: bundle?.world.id,

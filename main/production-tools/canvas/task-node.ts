@@ -1,6 +1,6 @@
 import { createTovanAssetUrl } from '#schema/blob-hash'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
-import { isGenerationRunning } from '#schema/canvas/generation-state/run-ownership'
+import { isDesktopMcpGeneration, isGenerationRunning } from '#schema/canvas/generation-state/run-ownership'
 import type { GenerationProgressEvent } from '#schema/generation/progress'
 import { type JsonRecord, readString, toRecord } from '#schema/record-reading'
 import type { CanvasMediaVersionInput } from '#schema/records/canvas-media-version'
@@ -18,7 +18,12 @@ export interface NodeRun extends NodeTarget {
 const NO_FAILURE = { generationError: undefined, generationErrorCode: undefined, generationRetryable: undefined }
 const NO_PROGRESS = { generationStage: undefined, generationProviderStatus: undefined, generationPollAttempt: undefined }
 
-/** The run takes the node over, whatever was running there. What the node shows stays, and is kept in its history. */
+/** An agent's run may overtake another of an agent, whose result stays in the history. What the user is paying for would be lost. */
+export function isBusyForTheUser(node: CanvasWindow | undefined): boolean {
+  return node !== undefined && isGenerationRunning(node.data) && !isDesktopMcpGeneration(node.data)
+}
+
+/** The run takes the node over. What the node shows stays, and is kept in its history. */
 export function queueOnNode(store: LocalStore, canvas: LoadedCanvas, node: CanvasWindow, taskId: string, request: JsonRecord): void {
   store.write(() => {
     store.settings.noteAgentWork(canvas.project.id)
@@ -31,6 +36,7 @@ export function queueOnNode(store: LocalStore, canvas: LoadedCanvas, node: Canva
       status: 'queued',
       generationRunId: taskId,
       generationTaskId: taskId,
+      generationProviderTaskId: undefined,
       queuedAt: new Date().toISOString(),
       startedAt: undefined,
       completedAt: undefined,
@@ -114,9 +120,10 @@ function writeStep(store: LocalStore, run: NodeRun, patchOf: (data: JsonRecord) 
   return true
 }
 
-function progressFields({ stage, providerStatus, pollAttempt, errorCode, retryable }: GenerationProgressEvent): JsonRecord {
+function progressFields({ stage, taskId, providerStatus, pollAttempt, errorCode, retryable }: GenerationProgressEvent): JsonRecord {
   return {
     generationStage: stage,
+    ...(taskId && { generationProviderTaskId: taskId }),
     generationProviderStatus: providerStatus,
     generationPollAttempt: pollAttempt,
     generationErrorCode: errorCode,

@@ -1,11 +1,11 @@
+import { shotVideoWindowId } from '#schema/canvas/episode-ids'
 import { isGenerationRunning } from '#schema/canvas/generation-state/run-ownership'
 import type { JsonRecord } from '#schema/record-reading'
 import type { LocalStore } from '../../store'
 import { findMedia, findShot } from '../lookups'
 import { settleAgentEdit, syncEpisodeToCanvas } from './episode-canvas'
-import { episodeIds } from './episode-ids'
 import { findCanvas, findWindow, type NodeTarget, patchWindow, requireCanvas, withWindow } from './project-canvas'
-import { queueOnNode, videoFileFields } from './task-node'
+import { isBusyForTheUser, queueOnNode, videoFileFields } from './task-node'
 
 export interface VideoDestination {
   projectId?: string
@@ -13,11 +13,12 @@ export interface VideoDestination {
   shotId?: string
 }
 
+const BUSY = 'Video canvas target already has an active generation.'
 const NOT_A_VIDEO_NODE = 'Video canvas target was not found or is not a video node.'
 
 /** Fails unless the node that the request names can take a new run. */
 export function assertVideoCanvasTarget(store: LocalStore, { projectId, canvasWindowId, shotId }: VideoDestination): void {
-  if (!canvasWindowId) return
+  if (!canvasWindowId) return assertShotIsNotTheUsers(store, shotId)
   if (!projectId) throw new Error('canvasWindowId requires an explicit projectId.')
   const canvas = findCanvas(store, projectId)
   const node = canvas && findWindow(canvas.document, canvasWindowId)
@@ -25,7 +26,12 @@ export function assertVideoCanvasTarget(store: LocalStore, { projectId, canvasWi
   if (shotId && (findShot(store, shotId)?.episode.projectId !== projectId || node.data.shotId !== shotId)) {
     throw new Error('Video canvas target does not match the canonical Shot.')
   }
-  if (isGenerationRunning(node.data)) throw new Error('Video canvas target already has an active generation.')
+  if (isGenerationRunning(node.data)) throw new Error(BUSY)
+}
+
+function assertShotIsNotTheUsers(store: LocalStore, shotId: string | undefined): void {
+  const target = resolveVideoCanvasTarget(store, { shotId })
+  if (target && isBusyForTheUser(findWindow(requireCanvas(store, target.projectId).document, target.windowId))) throw new Error(BUSY)
 }
 
 /** The node that is named, else the shot's own, which may not exist yet. */
@@ -35,7 +41,9 @@ export function resolveVideoCanvasTarget(
 ): NodeTarget | undefined {
   if (projectId && canvasWindowId) return { projectId, windowId: canvasWindowId }
   const { shot, episode } = findShot(store, shotId) ?? {}
-  return shot && episode && { projectId: episode.projectId, windowId: episodeIds(episode.id).video(shot.id) }
+  if (!shot || !episode) return undefined
+  const { windows } = requireCanvas(store, episode.projectId).document
+  return { projectId: episode.projectId, windowId: shotVideoWindowId(windows, episode.id, shot.id) }
 }
 
 /** Lays the shot's episode out when its node is missing. */
@@ -65,9 +73,9 @@ export function placeShotVideos(
     const file = findMedia(store, blobHash, 'video')
     if (!file) throw new Error(`Video ${blobHash} of Shot ${shotId} is not an accessible video.`)
     const canvas = requireCanvas(store, projectId)
-    const node = findWindow(canvas.document, episodeIds(episodeId).video(shotId))
+    const node = findWindow(canvas.document, shotVideoWindowId(canvas.document.windows, episodeId, shotId))
     if (!node) throw new Error(`Shot ${shotId} does not belong to Episode ${episodeId}.`)
-    if (isGenerationRunning(node.data)) throw new Error('Video canvas target already has an active generation.')
+    if (isGenerationRunning(node.data)) throw new Error(BUSY)
     if (node.data.videoBlobHash === blobHash && node.data.status === 'complete') continue
     const completedAt = new Date().toISOString()
     const shown = patchWindow(node, {
@@ -76,6 +84,7 @@ export function placeShotVideos(
       completedAt,
       generationTaskId: taskId,
       generationError: undefined,
+      generatedInputSignature: undefined,
     })
     const { mimeType, sizeBytes, width = null, height = null, durationSeconds = null } = file
     store.mediaVersions.commitCanvasMediaVersion(

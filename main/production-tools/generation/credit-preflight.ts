@@ -17,7 +17,7 @@ export interface CloudBatchPreflight {
 
 type PriceOf = (account: CloudGenerationAccount) => unknown
 
-const providerCreditFailurePattern = /pre-?authori[sz]|预扣|预授权/i
+const providerCreditFailurePattern = /\[PROVIDER_QUOTA_EXHAUSTED]|pre-?authori[sz]|预扣|预授权/i
 
 /** Null when no item runs in the cloud. Fails unless the balance covers them all. */
 export function preflightImageGenerationBatch(services: ProductionServices, items: readonly PreparedImageGeneration[]) {

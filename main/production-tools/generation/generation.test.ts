@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
+import { episodeIds } from '#schema/canvas/episode-ids'
 import { settle } from '../../capabilities/test-capabilities'
 import { currentDesktopExecutionScope, LocalStore, withDesktopExecutionScope, withGenerationOperation } from '../../store'
 import { addTestBlob, openTestStore } from '../../store/test-store'
-import { episodeIds } from '../canvas/episode-ids'
 import { openTestTools } from '../test-tools'
 import { type GenerationSubmission, McpGenerationTaskManager } from './task-manager'
 
@@ -61,6 +61,7 @@ test('a batch with one item that cannot run queues nothing', async () => {
     [{ generationContract: { ...contract, dependency: 'sequential' } }, 'sequential Shot'],
     [{ shotId: 'mistyped' }, 'Shot mistyped was not found.'],
     [{ modelId: 'a', model: 'b' }, 'MCP_MODEL_CONFLICT'],
+    [{ resolution: '8K' }, 'MCP_MODEL_OPTIONS_UNSUPPORTED'],
     [{ cloudModelId: 'a' }, 'MCP_MODEL_ROUTE_MISMATCH'],
     [{ canvasWindowId: 'node' }, 'requires an explicit projectId'],
   ] as const

@@ -11,7 +11,7 @@ import { findCanvas, requireCanvas, saveCanvas, withWindow } from '../canvas/pro
 import { type NodeRun, showCancellation, showFailure, showResult } from '../canvas/task-node'
 import { resolveVideoCanvasTarget } from '../canvas/video-target'
 import { messageOf } from '../lookups'
-import { followOnNode, liveAgentWork, onCanvas } from './shown-run'
+import { abandonedNodes, followOnNode, liveAgentWork, onCanvas } from './shown-run'
 import { McpGenerationTaskManager, type ReportProviderTask } from './task-manager'
 
 const UNRECOVERABLE_CODES = [
@@ -29,8 +29,9 @@ export function createGenerationQueue(store: LocalStore, capabilities: Capabilit
   return new McpGenerationTaskManager(store, concurrency, {
     recover: (task, report) => recoverCloudVideo(store, capabilities, task, report),
     tidy() {
-      if (isTidy) return
+      if (isTidy && !abandonedNodes.mayExist) return
       isTidy = true
+      abandonedNodes.mayExist = false
       for (const projectId of store.settings.listProjectsWithAgentWork()) onCanvas(() => settleAbandonedNodes(store, projectId))
     },
   })

@@ -1,5 +1,6 @@
 import { cloudVideoTaskCredits } from '#schema/generation/credit-pricing'
 import type { GenerationMode } from '#schema/generation/media-requests'
+import { VIDEO_RESOLUTION_IDS } from '#schema/generation/resolutions'
 import { readVideoCreditInput } from '#schema/generation/video-billing'
 import {
   assertLocalVideoModelProviderCompatibility,
@@ -12,7 +13,7 @@ import {
 import { assertDependentShotContinuityReference, assertSharedAnchorMediaConsistency } from '#schema/production/shot-dependency-check'
 import type { VideoAspectRatioId } from '#schema/production/shot-generation-contract'
 import { readShowVideoAspectRatio } from '#schema/production/show-format'
-import { clamp } from '#schema/record-reading'
+import { clamp, isOneOf } from '#schema/record-reading'
 import type { LocalStore } from '../../store'
 import { assertVideoCanvasTarget } from '../canvas/video-target'
 import { findProject, findShot, found, showOf } from '../lookups'
@@ -46,6 +47,9 @@ export async function prepareVideoGeneration(services: ProductionServices, given
     const durationSeconds =
       given.durationSeconds ?? clamp(shotSeconds ?? request.durationSeconds, MIN_VIDEO_DURATION_SECONDS, MAX_CLOUD_DURATION_SECONDS)
     return priceInCloud(services, { ...request, durationSeconds }, selector)
+  }
+  if (given.resolution && !isOneOf(VIDEO_RESOLUTION_IDS, given.resolution)) {
+    throw optionsUnsupported(`Own-key videos are made in ${VIDEO_RESOLUTION_IDS.join(', ')}.`)
   }
   await assertOwnModel(services, selector, given.durationSeconds)
   if (!selector) return request

@@ -24,6 +24,9 @@ export interface ShownGeneration {
 /** The runs and exports of this process that have no stored task. A node that names any other was left behind by an earlier one. */
 export const liveAgentWork = new Set<string>()
 
+/** Set when a node could not be written: the next sweep mends it from its task. */
+export const abandonedNodes = { mayExist: false }
+
 /** Answers the stored tasks, in the same order. */
 export function enqueue(
   { localStore, generationTasks }: ProductionServices,
@@ -90,6 +93,7 @@ export function onCanvas(write: () => void): void {
   try {
     write()
   } catch (error) {
+    abandonedNodes.mayExist = true
     console.warn('[MCP recovery] Canvas update deferred; original task receipt retained.', error)
   }
 }

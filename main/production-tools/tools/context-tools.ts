@@ -100,7 +100,7 @@ export const contextTools = [
       const episodes = project ? store.production.listEpisodes({ projectId: project.id }) : []
       return {
         productionGuide: { tool: 'read_production_guide', entrypoint: GUIDE_ENTRY },
-        activeProjectId: store.settings.getActiveProjectId(),
+        activeProjectId: project?.id ?? null,
         project: project ?? null,
         activeWorld: world && summarizeWorld(world),
         episodes: episodes.map(({ id, index, title, status, updatedAt }) => {

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { syncEpisodeToCanvas } from '../canvas/episode-canvas'
+import { refreshMaterializedEpisodeCanvas, syncEpisodeToCanvas } from '../canvas/episode-canvas'
 import { placeShotVideos } from '../canvas/video-target'
 import { blobHash, entityStatus, generationContract, id, jsonObject, text } from '../input-fragments'
 import { found } from '../lookups'
@@ -62,14 +62,19 @@ export const episodeTools = [
   defineTool({
     name: 'replace_episode_shots',
     description:
-      "Replace ALL shots of an episode. The new shots get new ids; the old shots' plans and reviews are deleted, and the next sync_episode_to_canvas removes their video nodes. Once clips exist, change shots with update_shot instead.",
+      "Replace ALL shots of an episode. The new shots get new ids; the old shots' plans and reviews are deleted, and so are their video nodes. Once clips exist, change shots with update_shot instead.",
     input: {
       episodeId: id,
       shots: z
         .array(z.object({ index: z.int().positive(), prompt: text.describe('What the clip shows; World assets as @Name.'), ...shotFields }))
         .max(500),
     },
-    run: (input, { localStore }) => localStore.production.replaceEpisodeShots(input),
+    run(input, { localStore: store }) {
+      const shots = store.production.replaceEpisodeShots(input)
+      // The interface would bring the old shots back from a storyboard that still has them.
+      refreshMaterializedEpisodeCanvas(store, input.episodeId)
+      return shots
+    },
   }),
   defineTool({
     name: 'sync_episode_to_canvas',

@@ -10,8 +10,8 @@ import type { LocalStore } from '../../store'
 import { settleAgentEdit } from '../canvas/episode-canvas'
 import { findWindow, type LoadedCanvas, requireCanvas } from '../canvas/project-canvas'
 import { destinationPath, prepareExport, resolveDestination } from '../export-destination'
-import { blobHash, expectedRevision, id } from '../input-fragments'
-import { findMedia, found } from '../lookups'
+import { blobHash, expectedRevision, id, text } from '../input-fragments'
+import { findMedia, findProject, found } from '../lookups'
 import { defineTool } from '../tool'
 import { composeClip, MAX_CLIPS } from './composition-tools'
 
@@ -28,13 +28,14 @@ export const mediaTools = [
     name: 'list_canvas_media_versions',
     description: 'List every picture or video that a node has had, newest first, with how each was made and which one is current.',
     input: node,
-    run: ({ projectId, windowId }, { localStore }) => localStore.mediaVersions.listCanvasMediaVersions(projectId, windowId),
+    run: ({ projectId, windowId }, { localStore }) =>
+      findProject(localStore, projectId) ? localStore.mediaVersions.listCanvasMediaVersions(projectId, windowId) : [],
   }),
   defineTool({
     name: 'activate_canvas_media_version',
     description:
       'Show an earlier version on its node. Guide boards and compositions follow, and videos that were made from the node turn out of date. The history stays.',
-    input: { ...node, versionId: id, expectedRevision },
+    input: { ...node, versionId: text, expectedRevision },
     run({ projectId, windowId, versionId, expectedRevision }, { localStore: store }) {
       const versions = store.mediaVersions.listCanvasMediaVersions(projectId, windowId)
       const version = found(

@@ -155,6 +155,8 @@ interface MediaFields extends PromptFields, RunFields {
   restoredHistory: JsonRecord
   promptOptimizationCandidate: string
   sourceScriptPrompt: string
+  /** An agent's lay-out wrote the inputs last, in a form of its own. */
+  hasLaidOutInputs: boolean
   sourceScriptMentionWindowIds: string[]
   sourceScriptReferenceWindowIds: string[]
   generationSource: JsonRecord
@@ -167,6 +169,8 @@ interface MediaFields extends PromptFields, RunFields {
   generationAspectRatioId: string
   generationStage: string
   generationTaskId: string
+  /** On an agent's run, whose `generationTaskId` is that of the studio's own queue. */
+  generationProviderTaskId: string
   generationProvider: string
   generationProgressUpdatedAt: string
   generationError: string

@@ -1,5 +1,7 @@
+import { episodeIds } from '#schema/canvas/episode-ids'
 import { asNode } from '#schema/canvas/node-data'
 import type { GeneratedScript } from '#schema/production/generated-script'
+import type { EpisodeRecord } from '#schema/production/shot'
 import { syncScriptShotAssetReferences } from '#schema/scripts/script-asset-mentions'
 import { canRepairGeneratedEpisodePrompt } from '#schema/workflows/script-assets/episode-prompt-repair'
 import { generatedScriptToShotInputs } from '#schema/workflows/script-videos/index'
@@ -10,6 +12,12 @@ import { perEditor } from '../../workbench/features/per-editor'
 export const syncEpisodeShots = perEditor((editor) => {
   /** By script node: the script record and the shot inputs that were last sent. */
   const sent = new Map<string, { stored: GeneratedScript; signature: string }>()
+
+  /** An agent's episode names a key of the agent's choice as its source. Its script is the one that was laid out for it. */
+  function isScriptOf({ id, sourceScriptWindowId: source }: EpisodeRecord, windowId: string): boolean {
+    if ((source ?? windowId) === windowId) return true
+    return windowId === episodeIds(id).script && !editor.documentRef.current.windows.some((window) => window.id === source)
+  }
 
   async function sync(episodeId: string, sourceScriptWindowId: string, stored: GeneratedScript) {
     const { script } = syncScriptShotAssetReferences(stored)
@@ -23,7 +31,7 @@ export const syncEpisodeShots = perEditor((editor) => {
     const store = localStore()
     if (isKnown || !store) return
     const episode = (await store.getEpisode(episodeId))?.episode
-    if (!episode || (episode.sourceScriptWindowId ?? sourceScriptWindowId) !== sourceScriptWindowId) return
+    if (!episode || !isScriptOf(episode, sourceScriptWindowId)) return
     const { items } = await store.reconcileEpisodeShots({ episodeId, sourceScriptWindowId, shots })
     const prompts = new Map(shots.map(({ sourceScriptShotId, prompt }) => [sourceScriptShotId, prompt]))
     for (const { sourceScriptShotId, shot } of items) {

@@ -1,5 +1,6 @@
 import { isCloudAssetRecoveryExhausted } from '../../generation/cloud-asset-delivery'
 import { type JsonRecord, toText } from '../../record-reading'
+import { readProviderTaskId } from './run-ownership'
 
 /** A cloud task whose result can be fetched, is on its way, or may still come. */
 export type CloudTaskRecoveryPhase = 'available' | 'delivering' | 'confirming'
@@ -54,7 +55,7 @@ const readTask = (data: JsonRecord) => ({
   providerStatus: toText(data.generationProviderStatus).toLowerCase(),
 })
 
-const hasCloudTask = (data: JsonRecord) => data.generationMode === 'cloud' && toText(data.generationTaskId) !== ''
+const hasCloudTask = (data: JsonRecord) => data.generationMode === 'cloud' && readProviderTaskId(data) !== ''
 
 function isOver(data: JsonRecord): boolean {
   const { code, providerStatus } = readTask(data)

@@ -16,6 +16,11 @@ export function canDesktopUiExecuteGeneration(state: JsonRecord): boolean {
   return !isDesktopMcpGeneration(state)
 }
 
+/** The id by which the provider knows the run. */
+export function readProviderTaskId(state: JsonRecord): string {
+  return toText(isDesktopMcpGeneration(state) ? state.generationProviderTaskId : state.generationTaskId)
+}
+
 export function isGenerationRunning({ status }: JsonRecord): boolean {
   return status === 'queued' || status === 'generating'
 }

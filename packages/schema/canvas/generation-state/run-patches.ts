@@ -1,7 +1,7 @@
 import { type JsonRecord, toRecord, toText } from '../../record-reading'
 import { hasGeneratedMediaResult } from '../media-node'
 import type { ImageGenerationData, MediaGenerationState, VideoGenerationData } from '../node-data'
-import { RECOVERING_PROVIDER_STATUS } from './run-ownership'
+import { isDesktopMcpGeneration, readProviderTaskId, RECOVERING_PROVIDER_STATUS } from './run-ownership'
 
 // Each is laid over a node's generation state. A field that is named without a value is removed.
 
@@ -91,6 +91,8 @@ export function createResumeRunPatch(windowId: string, state: JsonRecord, now = 
     generationRunId: toText(state.generationRunId) || createGenerationRunId(windowId, queuedAt),
     generationStage: 'submitted',
     generationProviderStatus: RECOVERING_PROVIDER_STATUS,
+    // An agent's run becomes the interface's, or nobody would take it from the queue.
+    ...(isDesktopMcpGeneration(state) && { generationOwner: 'desktop_ui', generationTaskId: readProviderTaskId(state) }),
   }
 }
 

@@ -3,6 +3,7 @@ import type { CanvasBox, CanvasSize } from '../canvas-bounds'
 import type { CanvasGroup, CanvasWindow } from '../canvas-document'
 import { getScriptBatchGroupId } from '../canvas-group-rules'
 import { createWindowFromModule, type WindowModule } from '../create-window-from-module'
+import { episodeIds } from '../episode-ids'
 import { normalizeWorkbenchWindow } from '../normalize-canvas-window'
 import type { CanvasPosition } from './arrange-boxes'
 import { rectsIntersect } from './canvas-selection'
@@ -37,10 +38,15 @@ export function ensureAutomaticScriptComposition({
   const videoGroup = groups.find(({ id }) => id === videoGroupId)
   if (!videoGroup) return { windows, created: false }
 
-  const existing = windows.find(({ type, data }) => type === 'composition' && toList(data.sourceGroupIds).includes(videoGroupId))
+  const following = windows.find(({ type, data }) => type === 'composition' && toList(data.sourceGroupIds).includes(videoGroupId))
+  // An episode that an agent laid out has its cut already.
+  const laidOut = episodeIds(toText(scriptWindow.data.episodeId))
+  const existing = following ?? windows.find(({ id }) => id === laidOut.composition && scriptWindow.id === laidOut.script)
   if (existing) {
-    const data = { ...existing.data, aspectRatioId: toText(existing.data.aspectRatioId) || aspectRatioId, expectedShotCount }
-    const isCurrent = data.aspectRatioId === existing.data.aspectRatioId && expectedShotCount === existing.data.expectedShotCount
+    const groups = following ? undefined : { sourceGroupIds: [...toList(existing.data.sourceGroupIds), videoGroupId] }
+    const data = { ...existing.data, ...groups, aspectRatioId: toText(existing.data.aspectRatioId) || aspectRatioId, expectedShotCount }
+    const isCurrent =
+      following && data.aspectRatioId === existing.data.aspectRatioId && expectedShotCount === existing.data.expectedShotCount
     const updated = windows.map((window) => (window === existing ? { ...window, data, updatedAt: now } : window))
     return { windows: isCurrent ? windows : updated, compositionWindowId: existing.id, created: false }
   }

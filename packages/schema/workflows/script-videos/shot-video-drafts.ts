@@ -99,6 +99,7 @@ function draftData(batch: ShotVideoBatch, pass: Pass, video: ShotVideo): VideoGe
     sourceScriptShotId: shot.id,
     sourceScriptShotIndex: production.index,
     sourceScriptShotMissing: undefined,
+    hasLaidOutInputs: undefined,
     editorialDurationSeconds: shot.editorialDurationSeconds,
     generationContract: { ...contract },
     speakingCharacterIds: speakers.speakingCharacters.map(({ entityId }) => entityId),

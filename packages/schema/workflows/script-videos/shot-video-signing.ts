@@ -48,12 +48,22 @@ function isDue(shotId: string, data: VideoGenerationData, options: ScriptVideoOp
 function sign(draft: VideoGenerationData, existing: VideoGenerationData | undefined, document: CanvasDocument): VideoGenerationData {
   if (!existing) return setFields({ ...draft, inputSignature: createScriptVideoInputSignature(draft) })
   const isFinished = existing.status === 'complete'
+  if (isFinished && existing.hasLaidOutInputs && !isStaleVideo(existing)) return signLaidOutVideo(draft, existing)
   const data = isFinished ? keepWhatTheRunFilledIn(draft, existing, document) : draft
   const madeFrom = isFinished ? existing.inputSignature || createScriptVideoInputSignature(existing) : undefined
   return setFields({
     ...data,
     inputSignature: resolveScriptVideoInputSignature(existing, data),
     generatedInputSignature: existing.generatedInputSignature || madeFrom,
+  })
+}
+
+/** The same shot in the interface's form is no reason to buy an agent's video again. Another format is. */
+function signLaidOutVideo(draft: VideoGenerationData, { aspectRatioId, videoResolution }: VideoGenerationData): VideoGenerationData {
+  return setFields({
+    ...draft,
+    inputSignature: createScriptVideoInputSignature(draft),
+    generatedInputSignature: createScriptVideoInputSignature({ ...draft, aspectRatioId, videoResolution }),
   })
 }
 

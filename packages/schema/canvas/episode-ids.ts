@@ -1,3 +1,5 @@
+import type { CanvasWindow } from './canvas-document'
+
 const mcpCanvasId = (...parts: string[]) => parts.join('__')
 
 /** The ids of what stands on the canvas for an episode. By their beginning, each lay-out finds the nodes of the one before. */
@@ -11,10 +13,20 @@ export function episodeIds(episodeId: string) {
     asset: (kind: string, entityId: string) => windowId('asset', kind, entityId),
     video: (shotId: string) => windowId('video', shotId),
     clip: (shotId: string) => mcpCanvasId('clip', 'episode', episodeId, 'shot', shotId),
-    connection: (fromId: string, toId: string) => connectionId(...[fromId, toId].map((id) => id.slice(windowId('').length))),
+    connection: (fromId: string, toId: string) => connectionId(...[fromId, toId].map((id) => id.replace(windowId(''), ''))),
     ownsWindow: (id: string) => id.startsWith(windowId('')),
     ownsConnection: (id: string) => id.startsWith(connectionId('')),
   }
+}
+
+/** The node of a laid-out shot: the lay-out's own, unless only the interface has made one, for a shot that the user added. */
+export function shotVideoWindowId(windows: readonly CanvasWindow[], episodeId: string, shotId: string): string {
+  const { script, video } = episodeIds(episodeId)
+  const nodes = windows.filter(
+    ({ type, data }) => type === 'video-generation' && data.shotId === shotId && data.sourceScriptWindowId === script,
+  )
+  const ownId = video(shotId)
+  return nodes.some(({ id }) => id === ownId) ? ownId : (nodes.at(-1)?.id ?? ownId)
 }
 
 export type EpisodeIds = ReturnType<typeof episodeIds>

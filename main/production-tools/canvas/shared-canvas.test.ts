@@ -1,0 +1,109 @@
+import { expect, test, vi } from 'vitest'
+import { episodeIds } from '#schema/canvas/episode-ids'
+import { asNode } from '#schema/canvas/node-data'
+import { isStaleVideo } from '#schema/canvas/script-video-signature'
+import { settleCanvasDocument } from '#schema/canvas/settle-canvas-document'
+import type { GeneratedScriptShot } from '#schema/production/generated-script'
+import { planScriptVideoNodes, queueShotVideos, reconcileScriptWithEpisode } from '#schema/workflows/script-videos/index'
+import { settle } from '../../capabilities/test-capabilities'
+import { openTestTools } from '../test-tools'
+
+/** An agent's episode of two shots, of which the first has its video. */
+async function openSharedFilm() {
+  const tools = await openTestTools()
+  const { store, call, calls, createFilm, storeClip } = tools
+  const film = await createFilm()
+  const { projectId, worldId, shotIds, canvas, node } = film
+  store.db.prepare(`UPDATE episodes SET source_script_window_id = 'a key of the agent'`).run()
+  const ids = episodeIds(film.episodeId)
+  const task = await call('submit_video_generation', { shotId: shotIds[0], prompt: 'Up the stairs' })
+  await settle()
+  calls[0]!.succeed(await storeClip('red'))
+  await expect.poll(() => node(ids.video(shotIds[0])).data.status).toBe('complete')
+
+  /** What "Generate videos" on the script does. Answers the nodes that it would buy a video for. */
+  async function generateVideos(edit = (shots: GeneratedScriptShot[]) => shots) {
+    const document = settleCanvasDocument(canvas())
+    const scriptWindow = asNode(node(ids.script), 'script')!
+    const stored = scriptWindow.data.script!
+    const source = { projectId, sourceScriptWindowId: ids.script }
+    const episodeId = store.production.upsertEpisode(source).id
+    const { script, productionShots, archivedShotIds } = await reconcileScriptWithEpisode(
+      { reconcileEpisodeShots: async (input) => store.production.reconcileEpisodeShots(input) },
+      { ...source, episodeId },
+      { ...stored, shots: edit(stored.shots) },
+    )
+    const moduleOf = (type: string) => ({ type, title: type, defaultSize: { width: 569, height: 320 }, createInitialData: () => ({}) })
+    const plan = planScriptVideoNodes(
+      {
+        ...{ document, scriptWindow, script, productionShots, worldId, world: store.worlds.getWorld(worldId), now: document.updatedAt },
+        options: { autoGenerate: true, ensureComposition: true },
+        defaultMode: 'local_byok',
+        videoModule: moduleOf('video-generation'),
+        formatTitle: String,
+      },
+      { episodeId, archivedShotIds, compositionModule: moduleOf('composition'), formatGroupTitle: String },
+    )
+    store.canvas.saveCanvasDocument(projectId, settleCanvasDocument(plan.document))
+    return plan.dueWindowIds
+  }
+  const count = (type: string) => canvas().windows.filter((window) => window.type === type).length
+  return { ...tools, ...film, ids, task, generateVideos, count }
+}
+
+test("the user goes on with an agent's episode, and pays only for what is missing or out of date", async () => {
+  const { call, projectId, episodeId, shotIds, sceneId, ids, node, generateVideos, count } = await openSharedFilm()
+  const [first, second] = shotIds.map(ids.video)
+  expect(await generateVideos()).toEqual([second])
+  expect(await call('list_episodes', { projectId })).toHaveLength(1)
+  expect(await call('list_shots', { episodeId })).toMatchObject(shotIds.map((id) => ({ id })))
+  expect([count('video-generation'), count('composition')]).toEqual([2, 1])
+
+  await call('update_scene', { sceneId, description: 'Cracked glass' })
+  expect(isStaleVideo(node(first!).data)).toBe(false)
+  expect(await generateVideos()).toEqual([second])
+  await call('update_shot', { shotId: shotIds[0], prompt: '@Ann falls' })
+  expect(await generateVideos()).toEqual([first, second])
+})
+
+test('an agent goes on with a shot that the user added, but never takes over a run that the user pays for', async () => {
+  const { store, call, projectId, episodeId, sceneId, canvas, node, ids, generateVideos, count } = await openSharedFilm()
+  const due = await generateVideos((shots) => [
+    ...shots,
+    { ...shots[1]!, id: 'added', productionShotId: undefined, index: 3, finalPrompt: 'The lamp burns' },
+  ])
+  const windowId = due.at(-1)!
+  const { shotId } = node(windowId).data
+  await call('update_scene', { sceneId, description: 'Cracked glass' })
+  expect(await generateVideos()).toEqual(due)
+  expect([count('video-generation'), (await call('list_shots', { episodeId })).at(-1).id]).toEqual([3, shotId])
+  expect(canvas().connections.filter(({ toWindowId }) => toWindowId === ids.composition)).toHaveLength(3)
+
+  const task = await call('submit_video_generation', { shotId, prompt: 'Flame' })
+  expect(node(windowId).data.generationTaskId).toBe(task.id)
+  await call('cancel_generation_task', { taskId: task.id })
+  store.canvas.saveCanvasDocument(projectId, queueShotVideos(canvas(), [windowId], undefined))
+  await expect(call('submit_video_generation', { shotId, prompt: 'Flame' })).rejects.toThrow('already has an active generation')
+})
+
+test('a node that could not be written is mended from its task, and an earlier take can be put back', async () => {
+  const { store, call, calls, storeClip, projectId, episodeId, shotIds, ids, node, task } = await openSharedFilm()
+  const [shotId] = shotIds
+  const { videoBlobHash: blobHash } = node(ids.video(shotId)).data
+  const { id: taskId } = await call('submit_video_generation', { shotId, prompt: 'Again' })
+  await call('get_generation_task', { taskId })
+  await settle()
+  const blue = await storeClip('blue')
+  vi.spyOn(console, 'warn').mockImplementationOnce(() => {})
+  const save = vi.spyOn(store.canvas, 'saveCanvasDocumentIfRevision').mockImplementation(() => {
+    throw new Error('The disk is full.')
+  })
+  calls[1]!.succeed(blue)
+  await expect.poll(() => store.tasks.getGenerationTask(taskId)?.status).toBe('completed')
+  save.mockRestore()
+  await call('get_generation_task', { taskId })
+  expect(node(ids.video(shotId)).data).toMatchObject({ status: 'complete', videoBlobHash: blue.blobHash })
+
+  await call('sync_episode_to_canvas', { projectId, episodeId, shotVideos: [{ shotId, blobHash, taskId: task.id }] })
+  expect(await call('list_canvas_media_versions', { projectId, windowId: ids.video(shotId) })).toHaveLength(2)
+})
