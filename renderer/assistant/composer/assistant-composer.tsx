@@ -23,6 +23,7 @@ import type { AssistantSettings } from '../panel/use-assistant-settings'
 import { AssistantSkillChips } from '../skills/skill-chips'
 import { AssistantSkillPicker, type AssistantSkillView } from '../skills/skill-picker'
 import { ConnectionInfo } from './connection-info'
+import { focusPrompt } from './focus-prompt'
 import { PromptEditor } from './prompt-editor'
 
 export function AssistantComposer({ settings, requests }: { settings: AssistantSettings; requests: AssistantRequests }) {
@@ -59,12 +60,22 @@ export function AssistantComposer({ settings, requests }: { settings: AssistantS
         submit()
       }}
     >
-      <AssistantSkillChips {...skillProps} onInspect={(id) => setSkillView({ id })} />
+      <AssistantSkillChips
+        {...skillProps}
+        onChange={(skills) => {
+          focusPrompt()
+          dock.setState({ skills })
+        }}
+        onInspect={(id) => setSkillView({ id })}
+      />
       <SelectionLine />
       <AssistantAttachments
         attachments={inputDraft.attachments}
         disabled={sending || importing}
-        onChange={(attachments) => dock.setState({ inputDraft: { ...inputDraft, attachments } })}
+        onChange={(attachments) => {
+          if (attachments.length < inputDraft.attachments.length) focusPrompt()
+          dock.setState({ inputDraft: { ...inputDraft, attachments } })
+        }}
       />
       <PromptEditor sending={sending} onSubmit={submit} />
       <AssistantNotice requests={requests} routeProblem={settings.routeProblem} />
@@ -151,8 +162,6 @@ function SendButton({ requests: { running, sending, stopping, canSend, stop } }:
         aria-label={t('assistantRuntime.stop')}
         loading={stopping}
         iconLeft={<Square size={12} fill="currentColor" />}
-        // The prompt keeps the focus, which would otherwise fall to the canvas when this button goes.
-        onMouseDown={(event) => event.preventDefault()}
         onClick={stop}
       />
     </WithTooltip>

@@ -15,6 +15,8 @@ import { createTestEditor } from '../../workbench/editor/test-editor'
 import { productionFocus, productionFocusActions } from '../../workbench/production-focus/production-focus'
 import type { AgentRuntime } from '../agent-runtime'
 import { assistantFeature } from '../feature'
+// Loaded before the clock of the first test runs.
+import '../panel/assistant-panel'
 import { conversation } from '../test-conversation'
 import { AssistantDock } from './assistant-dock'
 import { dockOf } from './dock-state'
@@ -56,6 +58,9 @@ async function openDock(state: AssistantConversation | null) {
     skills: async () => ({ modules: [], styles: [] }),
     mentions: vi.fn(async () => [FERRY]),
     send: vi.fn<AgentRuntime['send']>(async () => conversation({ status: 'running' })),
+    configurations: async () => [],
+    probe: vi.fn<AgentRuntime['probe']>(async () => ({ ok: false, error: 'AGENT_NOT_INSTALLED' })),
+    saveConfiguration: vi.fn<AgentRuntime['saveConfiguration']>(async () => {}),
     importFiles: vi.fn<AgentRuntime['importFiles']>(),
   }
   vi.stubGlobal('tovan', { agentRuntime: runtime, localStore: { onDidChange: () => () => {} }, files: { getPathForFile: async () => '' } })
@@ -114,6 +119,7 @@ test('a refused send keeps the draft, and offers no retry of the request before 
   await button('Check again').click()
   await expect.element(page.getByRole('alert')).not.toBeInTheDocument()
   await expect.element(composer).toHaveTextContent('Nine pages')
+  await expect.element(composer).toHaveFocus()
   expect(runtime.send).toHaveBeenCalledOnce()
 })
 
@@ -192,4 +198,39 @@ test('the canvas follows a receipt that came before its node, until the user pre
   runtime.state.mockResolvedValue({ ...running, startedAt: 9 })
   await expect.poll(() => dockOf(editor).getState()).toMatchObject({ following: true, open: true })
   stop()
+})
+
+test('an agent of the user’s own is tested and saved, and the engines are looked for again', async () => {
+  const { runtime } = await openDock(null)
+  await button('Connection and costs').click()
+  await button('Local agents').click()
+  await page.getByRole('combobox', { name: 'Choose an agent' }).click()
+  await page.getByRole('option', { name: /^Another agent/ }).click()
+  await page.getByRole('textbox', { name: 'Name' }).fill(' Mine ')
+  await expect.element(button('Save')).toBeDisabled()
+  await page.getByRole('textbox', { name: 'Command' }).fill('mine')
+  await button('Test').click()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('not found')
+  await page.getByRole('textbox', { name: 'Arguments' }).fill('--acp\n\ntwo words')
+  await expect.element(page.getByRole('alert')).not.toBeInTheDocument()
+  runtime.discover.mockClear()
+  await button('Save').click()
+  await expect.element(page.getByText('Saved.')).toBeVisible()
+  expect(runtime.saveConfiguration).toHaveBeenCalledWith(expect.objectContaining({ name: 'Mine', args: ['--acp', 'two words'] }))
+  expect(runtime.discover).toHaveBeenCalledOnce()
+})
+
+test('a budget outside its range holds the request back, and a credit cap stays in sight on any model', async () => {
+  const { runtime } = await openDock(conversation({ source: 'cloud', cloudModelId: 'sky' }))
+  const cap = page.getByRole('spinbutton', { name: /credits/ })
+  await composer.fill('Go on')
+  await button('Budget and follow-up').click()
+  await cap.fill('-1')
+  await expect.element(button('Send')).toBeDisabled()
+  await page.getByRole('combobox', { name: 'Model' }).click()
+  await page.getByRole('option', { name: 'own' }).click()
+  await button('Budget and follow-up').click()
+  await cap.fill('12.5')
+  await button('Send').click()
+  await expect.poll(() => runtime.send.mock.lastCall?.[0]).toMatchObject({ source: 'local_byok', budget: { cloudCredits: 12.5 } })
 })

@@ -1,7 +1,9 @@
 import { Check } from 'lucide-react'
+import { Lexer } from 'marked'
 import { memo } from 'react'
 import Markdown, { type Components } from 'react-markdown'
 import remarkGfm from 'remark-gfm'
+import remend from 'remend'
 import './assistant-markdown.css'
 
 const PLUGINS = [remarkGfm]
@@ -34,12 +36,26 @@ const components: Components = {
 }
 
 /** A model's words, which nobody has checked: no HTML is drawn, and nothing is loaded. */
-export const AssistantMarkdown = memo(function AssistantMarkdown({ text }: { text: string }) {
+export function AssistantMarkdown({ text, isGrowing = false }: { text: string; isGrowing?: boolean }) {
   return (
     <div data-assistant-markdown>
-      <Markdown skipHtml remarkPlugins={PLUGINS} components={components}>
-        {text}
-      </Markdown>
+      {(isGrowing ? splitBlocks(text) : [text]).map((part, place) => (
+        <Part key={place} text={part} />
+      ))}
     </div>
   )
+}
+
+const Part = memo(function Part({ text }: { text: string }) {
+  return (
+    <Markdown skipHtml remarkPlugins={PLUGINS} components={components}>
+      {text}
+    </Markdown>
+  )
 })
+
+/** So that only the last block of a growing reply is parsed again. What is still open in it, such as an emphasis, is closed. */
+function splitBlocks(text: string): string[] {
+  const blocks = new Lexer().blockTokens(text.replace(/\r\n?/g, '\n')).filter(({ type }) => type !== 'space')
+  return blocks.map(({ raw }, place) => (place === blocks.length - 1 ? remend(raw) : raw))
+}

@@ -1,7 +1,6 @@
 import { memo, useLayoutEffect, useRef } from 'react'
-import remend from 'remend'
 import type { AssistantMessage } from '#schema/records/assistant-conversation'
-import { Spinner } from '../../foundation/controls'
+import { StatusDot } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
 import { useConversation } from '../dock/assistant-queries'
 import { statusLineKey } from '../dock/status-line'
@@ -33,7 +32,7 @@ export function MessageList() {
         ))}
         {status && (
           <p role="status" className="flex items-center gap-2 text-xs text-fg-secondary">
-            <Spinner size={14} className="text-brand" />
+            <StatusDot status="online" />
             {t(status)}
           </p>
         )}
@@ -56,7 +55,7 @@ const Message = memo(function Message({ message, isGrowing }: { message: Assista
         </div>
       ) : (
         <>
-          {text && <AssistantMarkdown text={isGrowing ? remend(text) : text} />}
+          {text && <AssistantMarkdown text={text} isGrowing={isGrowing} />}
           <AssistantMessageEvidence message={message} />
         </>
       )}

@@ -4,6 +4,7 @@ import { ASSISTANT_INPUT_MAX_CHARS } from '#schema/records/assistant-limits'
 import { useCanvasEditor } from '../../workbench/editor/editor-context'
 import { agentRuntime } from '../agent-runtime'
 import { goalOf, validProductionDraft } from '../budget/production-draft'
+import { focusPrompt } from '../composer/focus-prompt'
 import {
   conversationQuery,
   enginesQuery,
@@ -66,6 +67,7 @@ export function useAssistantRequests({ route, engines, skills, isLoading, routeP
   /** The failure of one request is over when the next begins. */
   function begin(request: () => void) {
     for (const earlier of requests) if (earlier.isError) earlier.reset()
+    focusPrompt()
     request()
   }
 

@@ -93,7 +93,7 @@ function SkillRow({
       <Button
         variant="none"
         aria-label={aboutSkill('inspect', id, t)}
-        className="flex min-w-0 flex-1 items-center gap-3 rounded-lg p-1.5 text-left -outline-offset-2"
+        className="flex min-w-0 flex-1 items-center justify-start gap-3 rounded-lg p-1.5 text-left -outline-offset-2"
         onClick={() => onInspect(id)}
       >
         <AssistantSkillCover id={id} />
