@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { currentDesktopExecutionScope, withDesktopExecutionScope } from '../store'
 import { AccountSwitch } from './account-switch'
 import type { PullProgress, SignInState, WorkspaceFolderState } from './services'
 
@@ -117,6 +118,15 @@ test('signing in moves the store, the folder and the sync to the account, and te
     'announce nobody',
     ...AFTER,
   ])
+})
+
+test("a session that a remote command lost is left outside that command's one workspace", async () => {
+  const { services, account, accountSwitch } = prepareSwitch({ state: mei })
+  const scopes: unknown[] = []
+  services.workspaceFolder.start = async () => void scopes.push(currentDesktopExecutionScope('mei'))
+  account.state = nobody
+  await withDesktopExecutionScope({ ownerId: 'mei', workspaceId: 'personal', confined: true }, () => accountSwitch.resolveAuthState())
+  expect(scopes).toEqual([undefined])
 })
 
 test('changes that overtake each other end on the last account, and only that one is announced', async () => {

@@ -1,5 +1,5 @@
 import type { WorkspaceInitializationProgress as InitializationProgress } from '#bridge/local-store/workspace-folder'
-import type { AccountLocalStoreManager } from '../store'
+import { type AccountLocalStoreManager, outsideDesktopExecutionScope } from '../store'
 import type { AccountDesktop, AutoSync, PersonalSync, PullProgress, SignInState, WorkspaceFolder } from './services'
 
 type StoreOwner = Pick<AccountLocalStoreManager, 'getActiveUserId' | 'activate' | 'deactivate' | 'store'>
@@ -74,7 +74,8 @@ export class AccountSwitch {
 
   /** Runs after everything that may have changed who is signed in. One at a time, each with the account that is right by then. */
   resolveAuthState(): Promise<void> {
-    const run = this.#last.then(() => this.#resolve(() => this.#services.cloudAccount.getState()))
+    // An agent's work can lose the session. The folder's watchers and the sync's timers must not go on in its scope.
+    const run = outsideDesktopExecutionScope(() => this.#last.then(() => this.#resolve(() => this.#services.cloudAccount.getState())))
     this.#last = run.catch(() => {})
     return run
   }
