@@ -1,5 +1,6 @@
 import type { CallToolResult } from '@modelcontextprotocol/server'
-import { isRecord } from '#schema/record-reading'
+import { parseWorldStyle, serializeWorldStyle } from '#schema/production/world-style'
+import { isRecord, type JsonRecord } from '#schema/record-reading'
 
 /** They cross to the cloud in neither direction. */
 const PRIVATE_KEYS = new Set([
@@ -30,6 +31,15 @@ export function assertRemoteArguments(value: unknown, tool: string, workspaceId:
     if (isLocal) throw new Error('REMOTE_LOCAL_RESOURCE_DENIED')
     assertRemoteArguments(member, tool, workspaceId)
   }
+}
+
+/** A style is replaced whole, and its references can neither be seen nor sent from the cloud: each profile keeps those it has. */
+export function keepStyleReferences(style: JsonRecord, stored: unknown): JsonRecord {
+  const references = new Map(parseWorldStyle(stored).profiles.map(({ id, styleRefBlobs }) => [id, styleRefBlobs]))
+  const { defaultProfileId, profiles } = parseWorldStyle(style)
+  const kept = profiles.map((profile) => ({ ...profile, styleRefBlobs: references.get(profile.id) ?? [] }))
+  if (kept.every(({ styleRefBlobs }) => styleRefBlobs.length === 0)) return style
+  return serializeWorldStyle({ defaultProfileId, profiles: kept })
 }
 
 /** A result without paths, secrets and style references. Of a failure nothing crosses but the fact. */

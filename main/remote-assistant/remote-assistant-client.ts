@@ -235,7 +235,12 @@ export class RemoteAssistantClient {
       if (!registration?.input.shareOutputs) throw new Error('REMOTE_SHARING_DISABLED')
       return shareRemoteArtifact({ ...this.#contextOf(registration), account: this.#deps.account }, blobHash)
     }
-    this.#tools ??= createRemoteTools(this.#deps.services, { ownerId, workspaceId, route, ...(shareOutputs && { shareAsset }) })
+    const grant = { ownerId, workspaceId, route, ...(shareOutputs && { shareAsset }) }
+    this.#tools ??= createRemoteTools(this.#deps.services, grant).catch((error) => {
+      // The next attempt builds them anew.
+      this.#tools = undefined
+      throw error
+    })
     return this.#tools
   }
 

@@ -1,12 +1,12 @@
 import type { CallToolResult } from '@modelcontextprotocol/server'
 import type { GenerationMode } from '#schema/generation/media-requests'
-import { isRecord, type JsonRecord, readString, toRecord } from '#schema/record-reading'
+import { isRecord, type JsonRecord, readString, toRecord, toText } from '#schema/record-reading'
 import { type ProductionToolName, TOOL_CALL_LIMIT_MS } from '#schema/records/production-tools'
 import { parseEmbeddedJson } from '../db'
 import { requiredScopesForMcpRequest } from '../mcp-endpoint'
 import { loadToolServer, type ProductionServices } from '../production-tools'
 import { currentDesktopExecutionScope, withDesktopExecutionScope } from '../store'
-import { assertRemoteArguments, sanitizeResult } from './desktop-boundary'
+import { assertRemoteArguments, keepStyleReferences, sanitizeResult } from './desktop-boundary'
 
 export interface RemoteToolCatalogEntry {
   name: string
@@ -66,6 +66,9 @@ export async function createRemoteTools(
   { ownerId, workspaceId, route, shareAsset }: RemoteGrant,
 ): Promise<RemoteToolSet> {
   const { blobHash, connectInProcess, createMcpServer, defineTool, registerTools } = await loadToolServer()
+  const confinement = { ownerId, workspaceId, confined: true }
+  // A shot with dialogue needs its speakers' built-in voices, which another workspace may hold.
+  withDesktopExecutionScope(confinement, () => services.localStore.defaultVoices.share())
   const server = createMcpServer(services)
   if (shareAsset) {
     const share = defineTool({
@@ -87,8 +90,17 @@ export async function createRemoteTools(
 
   function run(name: string, args: JsonRecord): Promise<CallToolResult> {
     if (services.localStore.getAccessContext().userId !== ownerId) throw new Error('REMOTE_ACCOUNT_CHANGED')
-    const scope = { ...currentDesktopExecutionScope(ownerId), ownerId, workspaceId, confined: true }
-    return withDesktopExecutionScope(scope, () => client.callTool({ name, arguments: args }, { timeout: TOOL_CALL_LIMIT_MS }))
+    const scope = { ...currentDesktopExecutionScope(ownerId), ...confinement }
+    return withDesktopExecutionScope(scope, () => {
+      const complete = name === 'update_world' ? withStoredStyleReferences(args) : args
+      return client.callTool({ name, arguments: complete }, { timeout: TOOL_CALL_LIMIT_MS })
+    })
+  }
+
+  function withStoredStyleReferences(args: JsonRecord): JsonRecord {
+    if (!isRecord(args.style)) return args
+    const stored = services.localStore.worlds.getWorld(toText(args.worldId))?.world.style
+    return { ...args, style: keepStyleReferences(args.style, stored) }
   }
 
   function onRoute(request: unknown): JsonRecord {

@@ -16,7 +16,7 @@ export class DefaultVoices {
     this.#core = core
     this.#blobs = blobs
     this.#characters = characters
-    core.onAccessChange(() => this.#share())
+    core.onAccessChange(() => this.share())
   }
 
   /** A recording that is missing or damaged costs only its own voice. */
@@ -29,7 +29,7 @@ export class DefaultVoices {
         else console.error(`[TovanStudio][default-voices] ${voice.id} is not available.`, sample.reason)
       }
     }, 'none')
-    this.#share()
+    this.share()
     this.#characters.repairAutomaticVoiceProfiles()
   }
 
@@ -52,8 +52,8 @@ export class DefaultVoices {
     this.#blobs.registerAssetFilePath(blobHash, filePath)
   }
 
-  /** The workspace of the folder comes first, then the account's own. */
-  #share(): void {
+  /** With the first workspace in reach: that of the folder, else the account's own, or the only one that a remote assistant sees. */
+  share(): void {
     const [workspaceId] = this.#core.accessibleWorkspaceIds()
     if (workspaceId === undefined) return
     const stored = this.#blobs.getAssetBlobRows(DEFAULT_VOICE_CATALOG.map(({ sampleBlobHash }) => sampleBlobHash))
