@@ -1,3 +1,4 @@
+import { createElement } from 'react'
 import type { CanvasFeature } from '../workbench/features/canvas-feature'
 import { assistantTriggerSlot } from '../workbench/features/assistant-slots'
 import { pauseAssistantFollowSlot } from '../workbench/production-focus/production-focus'
@@ -8,7 +9,7 @@ import { dockOf } from './dock/dock-state'
 export const assistantFeature: CanvasFeature = {
   Layer: AssistantDock,
   fills: [
-    assistantTriggerSlot.fill(() => AssistantDockTrigger),
+    assistantTriggerSlot.fill(() => createElement(AssistantDockTrigger)),
     pauseAssistantFollowSlot.fill((editor) => () => dockOf(editor).setState({ following: false })),
   ],
 }

@@ -33,10 +33,9 @@ function Toolbar() {
     // A group moves as a whole.
     isOneGroup: all.document.groups.some(({ windowIds }) => windowIds.length === all.document.windows.length),
   }))
-  const AssistantTrigger = assistantTriggerSlot.of(editor)
   return (
     <WorkbenchToolbar
-      assistantTrigger={AssistantTrigger && <AssistantTrigger />}
+      assistantTrigger={assistantTriggerSlot.of(editor)}
       modules={modules}
       modulePickerOpen={state.modulePickerOpen}
       onModulePickerOpenChange={(modulePickerOpen) => editor.set({ modulePickerOpen })}
