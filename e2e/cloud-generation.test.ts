@@ -41,6 +41,9 @@ test('cloud runs survive the death of the program, submitted or only prepared, a
   expect(cloud.tasks.all).toHaveLength(3)
   expect(cloud.credits.balance(account.id)).toBe(WELCOME_CREDITS - 3 - 20 - 20)
 
+  // A push that is still under way would upload the picture that the cloud loses below.
+  const readSyncStatus = async () => window.tovan!.sync.getEntityStatus('project', (await window.tovan!.localStore.listProjects())[0]!.id)
+  await expect.poll(() => restarted.evaluate(readSyncStatus), WAITING).toBe('synced')
   // A signed upload needs a trusted certificate, which only a program of its own can be given.
   Object.assign(cloud.assets, { uploadWay: 'signed', storageOrigin: storage.origin })
   const [picture] = cloud.assets.all.splice(

@@ -61,7 +61,7 @@ export async function* download(send: typeof fetch, { baseUrl, token }: CloudTar
   }
 }
 
-function encodeBody(body: unknown, onProgress: () => void): RequestInit & { headers?: Record<string, string> } {
+function encodeBody(body: unknown, onProgress: () => void): Omit<RequestInit, 'headers'> & { headers?: Record<string, string> } {
   if (body === undefined || body instanceof FormData) return { body }
   if (!(body instanceof FileForm)) return { body: JSON.stringify(body), headers: { 'Content-Type': 'application/json' } }
   // A request that may be redirected keeps all that it has sent.

@@ -3,7 +3,7 @@ import type { PersonalSyncConflict } from '#schema/records/sync-operation'
 import type { PullProgress } from '../shell/services'
 import { resolveConflict } from './conflicts'
 import { pullChanges } from './pull'
-import { pushQueue, type ReportActivity } from './push'
+import { pushPendingPersonalWorkspace, type ReportActivity } from './push'
 import { fetchRemoteEntities } from './sync-cloud'
 import { SyncError } from './sync-error'
 import { type SyncDeps, SyncRun } from './sync-run'
@@ -29,7 +29,7 @@ export class PersonalSyncService {
       if (!(error instanceof SyncError && error.code === 'pull-incomplete')) throw error
       incomplete = error
     }
-    await pushQueue(run, onActivity)
+    await pushPendingPersonalWorkspace(run, onActivity)
     if (incomplete) throw incomplete
   }
 

@@ -12,7 +12,7 @@ export type ReportActivity = (activity: { entityType: string; entityId: string; 
 const ENTITY_SCOPED_CODES = ['WORLD_SYNC_MEDIA_UNAVAILABLE', 'WORLD_SYNC_SNAPSHOT_INVALID', 'USER_ASSET_TOO_LARGE']
 
 /** Tries each queued change once, also those that are queued meanwhile. */
-export async function pushQueue(run: SyncRun, report: ReportActivity): Promise<void> {
+export async function pushPendingPersonalWorkspace(run: SyncRun, report: ReportActivity): Promise<void> {
   const attempted = new Set<string>()
   const isOpen = ({ id, entityType }: SyncOperation) => !attempted.has(id) && isOneOf(SYNC_ENTITY_TYPES, entityType)
   // A device that pulls between two pushes must find the world of a project.

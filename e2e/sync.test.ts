@@ -1,0 +1,73 @@
+import type { Page } from 'playwright'
+import { expect, onTestFinished, test } from 'vitest'
+import { startCloudStandIn } from '../stand-ins/cloud'
+import { button, generate, openProject, readNode } from './generation-steps'
+import { startKeychain } from './keychain'
+import { answerSignIn, signIn } from './sign-in'
+import { startStudio } from './studio'
+
+const WAITING = { timeout: 60_000 }
+
+const listProjects = (page: Page) => page.evaluate(() => window.tovan!.localStore.listProjects())
+
+/** The program pulls when its window comes to the front. */
+async function pullAndList(page: Page) {
+  await page.evaluate(() => {
+    for (const type of ['blur', 'focus']) {
+      document.hasFocus = () => type === 'focus'
+      window.dispatchEvent(new Event(type))
+    }
+  })
+  return listProjects(page)
+}
+
+test('a world and a project with its media arrive on a second device, which neither pays for the first nor sends them back', async () => {
+  const cloud = await startCloudStandIn()
+  onTestFinished(() => cloud.close())
+  const start = async () => startStudio({ environment: { ...cloud.env, ...(await startKeychain()) } })
+  const [{ page: home }, { page: studio }] = await Promise.all([start(), start()])
+
+  // The badge asks for the account by itself.
+  await home.evaluate(() => window.tovan!.localStore.createWorld({ name: 'Harbour' }))
+  await button(home, 'Harbour').click({ position: { x: 60, y: 40 } })
+  await button(home, 'Only on this device').click()
+  await button(home, 'Create personal copy').click()
+  await answerSignIn(home, cloud)
+  await expect.poll(() => cloud.synced.history, WAITING).toMatchObject([{ payload: { bundle: { world: { name: 'Harbour' } } } }])
+
+  await button(home, 'Home').click()
+  await button(home, 'New project').click()
+  await generate(home, 'Image', 'A quay at dawn')
+  await expect.poll(() => readNode(home, 'A quay at dawn'), WAITING).toMatchObject({ status: 'complete' })
+  await generate(home, 'Video', 'Gulls rise')
+  await expect.poll(() => readNode(home, 'Gulls rise'), WAITING).toMatchObject({ status: 'complete' })
+  cloud.tasks.runningPolls = Infinity
+  await generate(home, 'Video', 'The ferry leaves')
+  const { id } = (await listProjects(home))[0]!
+  await expect.poll(() => cloud.tasks.all, WAITING).toHaveLength(3)
+  await expect.poll(() => JSON.stringify(cloud.synced.latest(id)), WAITING).toContain(cloud.tasks.all[2]!.id)
+
+  await signIn(studio, cloud)
+  await button(studio, 'Harbour').click({ position: { x: 60, y: 40 } })
+  await studio.getByRole('status').filter({ hasText: 'Synced' }).waitFor()
+  await button(studio, 'Home').click()
+  await openProject(studio)
+  // The newest card lies over it.
+  await button(studio, 'Play').first().dispatchEvent('click')
+  await expect.poll(() => studio.locator('video').evaluate((video: HTMLVideoElement) => video.currentTime), WAITING).toBeGreaterThan(0)
+  expect(await readNode(studio, 'The ferry leaves')).toMatchObject({ status: 'idle' })
+
+  // The clip that the first device paid for arrives in the open canvas.
+  cloud.tasks.runningPolls = 0
+  const readFerry = () => pullAndList(studio).then(() => readNode(studio, 'The ferry leaves'))
+  await expect.poll(readFerry, { ...WAITING, interval: 1000 }).toMatchObject({ status: 'complete' })
+
+  // The project's folder on the second device doesn't bring it back.
+  await button(home, 'Home').click()
+  await home.evaluate((projectId) => window.tovan!.localStore.deleteProject(projectId), id)
+  await expect.poll(() => pullAndList(studio), { ...WAITING, interval: 1000 }).not.toContainEqual(expect.objectContaining({ id }))
+  await expect.poll(() => studio.evaluate(() => window.tovan!.localStore.listLocalRecycleBinItems()), WAITING).toHaveLength(1)
+
+  const senders = cloud.requests.filter(({ step }) => step === 'sync-push').map(({ json }) => json.client_id)
+  expect([new Set(senders).size, cloud.tasks.all.length]).toEqual([1, 3])
+}, 240_000)
