@@ -39,6 +39,31 @@ test('a long history is told in short, and can be read whole as evidence', async
   expect((await turn.call('read_studio_evidence', { evidenceId, pointer: '/1/text' })).text).toMatch(/^Long/)
 })
 
+test('the receipts of a busy turn do not fill the window of its retry', async () => {
+  const { send, retry, runtime, projectId } = await openTestRuntime()
+  const turn = await send()
+  for (let call = 0; call < 30; call++) await turn.call('get_project_context')
+  await runtime.stop(projectId)
+  const { prompt } = await retry()
+  const { operations, omittedOperations } = JSON.parse(prompt.split('\n')[2]!)
+  expect(prompt.length).toBeLessThan(10_000)
+  expect(operations.length + omittedOperations).toBe(30)
+})
+
+test('an answer that could not be saved when its turn was stopped is saved at the next reading', async () => {
+  const { send, runtime, store, projectId, state, start } = await openTestRuntime()
+  const turn = await send()
+  const save = vi.spyOn(store.assistant, 'saveAssistantConversation').mockImplementation(() => {
+    throw new Error('The disk is full.')
+  })
+  turn.options.onEvent({ type: 'text', text: 'Half' })
+  await runtime.stop(projectId)
+  await expect(runtime.reset(projectId)).rejects.toThrow('AGENT_HISTORY_SAVE_FAILED')
+  save.mockRestore()
+  expect(state().persistenceError).toBeUndefined()
+  expect(start().state().messages.at(-1)?.text).toBe('Half')
+})
+
 test('a refused request adds nothing to the conversation', async () => {
   const { send, request, ended, state, select, shotNode, rename, store } = await openTestRuntime()
   const selection = select(shotNode(0))

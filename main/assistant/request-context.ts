@@ -60,11 +60,13 @@ export function assertTargetsUnchanged(store: LocalStore, projectId: string, tar
 
 /** Those nodes as they are now, by id. */
 export function readTargets(store: LocalStore, projectId: string, windowIds: readonly string[]): Map<string, AssistantRequestTarget> {
-  if (windowIds.length === 0) return new Map()
+  return new Map(readNodes(store, projectId, windowIds).map((node) => [String(node.id), describeTarget(store, projectId, node)]))
+}
+
+export function readNodes(store: LocalStore, projectId: string, windowIds: readonly string[]): JsonRecord[] {
+  if (windowIds.length === 0) return []
   const nodes = toList(store.canvas.peekCanvasDocument(projectId)?.windows).map(toRecord)
-  return new Map(
-    nodes.filter(({ id }) => windowIds.includes(String(id))).map((node) => [String(node.id), describeTarget(store, projectId, node)]),
-  )
+  return nodes.filter(({ id }) => windowIds.includes(String(id)))
 }
 
 export function requestContextPrompt(context: AssistantRequestContext | undefined, prompt: string): string {

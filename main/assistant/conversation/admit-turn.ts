@@ -12,6 +12,7 @@ import type { AssistantInputManifest } from '#schema/records/assistant-inputs'
 import type { AssistantRequestContext } from '#schema/records/assistant-request-context'
 import { normalizeAssistantSkills } from '#schema/records/assistant-schemas'
 import type { LocalStore } from '../../store'
+import { followOwnGenerations } from '../harness/own-generations'
 import { selectedShotIds } from '../harness/repair-scope'
 import { captureAssistantInput, recoverAssistantInputs } from '../inputs'
 import { assertTargetsUnchanged, captureRequestContext, requestContextPrompt } from '../request-context'
@@ -111,6 +112,7 @@ function retriedRequest(store: LocalStore, state: AssistantConversation, turn: A
     throw new Error('AGENT_CONTEXT_INVALID')
   const run = state.run ?? newRun(requestId, turn, retried.context)
   assertRepairable(run, turn)
+  followOwnGenerations(store, run)
   assertTargetsUnchanged(store, state.projectId, run.targetBaseline?.targets ?? [])
   return { message: { ...retried, id: randomUUID(), requestId }, run }
 }

@@ -44,9 +44,7 @@ export async function runTurn(deps: Deps, turn: AdmittedTurn): Promise<void> {
   entry.resolvePermission(false)
   state.updatedAt = Date.now()
   entry.persist()
-  if (!signal.aborted) return
-  entry.retire()
-  await entry.release()
+  if (signal.aborted) await entry.release()
 }
 
 async function converse(deps: Deps, { entry, prompt, input }: AdmittedTurn): Promise<void> {

@@ -5,6 +5,7 @@ import type { AssistantJournal } from '../../db'
 import type { LocalStore } from '../../store'
 import { listUnchangedTargets, readTargets } from '../request-context'
 import { immediateTools } from '../tools/tool-kinds'
+import { noteOwnGenerations } from './own-generations'
 import { journalMutation, localMutations } from './store-mutations'
 import type { OperationPlan } from './tool-plan'
 
@@ -40,13 +41,13 @@ export class OperationWrites {
 
   #change<Result>(plan: OperationPlan, action: () => Result): Result {
     const { run, operation } = plan
-    const [{ targetBaseline }, { resultId }] = [run, operation]
     if (!this.#hasWorkUnderWay(operation)) this.#deps.assertMayAct(plan)
+    const [{ targetBaseline, generatingTargets }, { resultId }] = [run, operation]
     this.#isChanging = true
     try {
       return this.#deps.journal.atomic(() => this.#keepingBaseline(run, action))
     } catch (error) {
-      run.targetBaseline = targetBaseline
+      Object.assign(run, { targetBaseline, generatingTargets })
       operation.resultId = resultId
       throw error
     } finally {
@@ -63,8 +64,10 @@ export class OperationWrites {
     const answer = action()
     const current = readTargets(this.#deps.store, projectId, unchangedIds)
     const targets = baseline.targets.map((target) => current.get(target.windowId) ?? target)
-    if (!isEqual(targets, baseline.targets)) {
+    const changedIds = targets.filter((target, index) => !isEqual(target, baseline.targets[index])).map(({ windowId }) => windowId)
+    if (changedIds.length > 0) {
       run.targetBaseline = { ...baseline, targets }
+      noteOwnGenerations(this.#deps.store, run, projectId, changedIds)
       this.#deps.checkpoint()
     }
     return answer

@@ -127,6 +127,26 @@ test.each(['submit_video_generation', 'generate_video'])(
   },
 )
 
+test.each(['before', 'after'])("a request's own video that lands %s its retry begins is nobody's change, but an edit is", async (when) => {
+  const { send, start, runtime, select, shotNode, rename, projectId, shotIds, ordered, storeClip, calls } = await openTestRuntime()
+  const video = { projectId, shotId: shotIds[0], prompt: 'She climbs' }
+  const task = await (await send({ selection: select(shotNode(0)) })).call('submit_video_generation', video)
+  const order = await ordered(0)
+  await runtime.close()
+  const { retry } = start()
+  const early = when === 'after' ? await retry() : undefined
+  order.succeed(await storeClip('red'))
+  await expect.poll(() => shotNode(0).data.status, WAIT).toBe('complete')
+
+  const again = early ?? (await retry())
+  expect(await again.call('submit_video_generation', video)).toMatchObject({ id: task.id })
+  await again.call('submit_video_generation', { ...video, prompt: 'She runs' })
+  await ordered(1)
+  rename(shotNode(0).id, 'Mine')
+  await expect(again.call('submit_video_generation', { ...video, prompt: 'She falls' })).rejects.toThrow('AGENT_CONTEXT_CHANGED')
+  expect(calls).toHaveLength(2)
+})
+
 test('a journaled change still asks the workspace folder, and leaves no record when it is refused', async () => {
   const { send, store, worldId } = await openTestRuntime()
   const turn = await send()

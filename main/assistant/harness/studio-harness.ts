@@ -12,6 +12,7 @@ import { ASSISTANT_READ_TOOLS, immediateTools, mediaTools, repeatableTools, subm
 import { response } from '../tools/tool-results'
 import { affectedTargets } from './affected-targets'
 import { OperationWrites } from './operation-writes'
+import { followOwnGenerations } from './own-generations'
 import { assertRepairScope, noteRepairInputs } from './repair-scope'
 import { type Preview, toolCost } from './tool-cost'
 import type { OperationPlan, ToolPlan } from './tool-plan'
@@ -281,6 +282,7 @@ export class StudioHarness {
   }
 
   #assertTargets({ run, tool, args }: ToolPlan): void {
+    followOwnGenerations(this.#store, run)
     assertTargetsUnchanged(this.#store, this.state.projectId, affectedTargets(run.targetBaseline, tool, args))
   }
 }
