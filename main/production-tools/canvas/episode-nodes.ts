@@ -44,6 +44,12 @@ export function buildEpisodeWindows(contents: EpisodeContents, layout: EpisodeLa
     return existing ? { ...existing, ...fields } : normalizeWorkbenchWindow({ ...fields, ...placeInColumn(origin, type, row), zIndex })
   }
 
+  /** The given title, unless the user has renamed the node. */
+  const titleOf = (id: string, form: RegExp, given: string) => {
+    const title = stored.get(id)?.title
+    return title && !form.test(title) ? title : given
+  }
+
   const marks = { episodeId: episode.id, source: EPISODE_SOURCE }
   const sourceTitle = episode.sourceRefs.map((source) => readString(source, 'title')).find(Boolean)
   const title = toText(layout.story.title) || stored.get(ids.story)?.title || sourceTitle || `故事 · ${episode.title}`
@@ -66,9 +72,10 @@ export function buildEpisodeWindows(contents: EpisodeContents, layout: EpisodeLa
     ),
     ...shots.map((planned, row) => {
       const { shot, videoWindowId: id } = planned
-      return node(id, 'video-generation', row, 100 + shot.index, `Shot ${shot.index} 视频`, layout.videoData(planned, dataOf(id)))
+      const shotTitle = titleOf(id, /^Shot \d+( 视频)?$/, `Shot ${shot.index} 视频`)
+      return node(id, 'video-generation', row, 100 + shot.index, shotTitle, layout.videoData(planned, dataOf(id)))
     }),
-    node(ids.composition, 'composition', 0, 300, `剪辑 · ${episode.title}`, {
+    node(ids.composition, 'composition', 0, 300, titleOf(ids.composition, /^剪辑 · /, `剪辑 · ${episode.title}`), {
       ...(!stored.has(ids.composition) && { clips: [], clipOrderMode: 'automatic', aspectRatioId: layout.aspectRatioId, status: 'idle' }),
       expectedShotCount: shots.length,
       ...marks,

@@ -107,3 +107,12 @@ test('a node that could not be written is mended from its task, and an earlier t
   await call('sync_episode_to_canvas', { projectId, episodeId, shotVideos: [{ shotId, blobHash, taskId: task.id }] })
   expect(await call('list_canvas_media_versions', { projectId, windowId: ids.video(shotId) })).toHaveLength(2)
 })
+
+test("a node that the user has renamed keeps its name through an agent's changes", async () => {
+  const { store, call, projectId, shotIds, canvas, node, ids } = await openSharedFilm()
+  const id = ids.video(shotIds[1])
+  const windows = canvas().windows.map((window) => (window.id === id ? { ...window, title: 'The fall' } : window))
+  store.canvas.saveCanvasDocument(projectId, { ...canvas(), windows })
+  await call('update_shot', { shotId: shotIds[1], prompt: '@Ann falls' })
+  expect(node(id).title).toBe('The fall')
+})
