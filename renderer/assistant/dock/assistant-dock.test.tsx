@@ -20,6 +20,7 @@ import '../panel/assistant-panel'
 import { conversation } from '../test-conversation'
 import { AssistantDock } from './assistant-dock'
 import { dockOf } from './dock-state'
+import { AssistantDockTrigger } from './dock-trigger'
 
 const MODEL = {
   model_id: 'sky',
@@ -64,7 +65,7 @@ async function openDock(state: AssistantConversation | null) {
     importFiles: vi.fn<AgentRuntime['importFiles']>(),
   }
   vi.stubGlobal('tovan', { agentRuntime: runtime, localStore: { onDidChange: () => () => {} }, files: { getPathForFile: async () => '' } })
-  const editor = createTestEditor({}, { projectView: 'folder' }, [assistantFeature])
+  const editor = createTestEditor({}, {}, [assistantFeature])
   await page.viewport(1280, 860)
   await render(
     <I18nProvider>
@@ -72,6 +73,7 @@ async function openDock(state: AssistantConversation | null) {
         <AuthContext value={ANONYMOUS}>
           <TooltipProvider>
             <EditorContext value={editor}>
+              <AssistantDockTrigger />
               <AssistantDock />
             </EditorContext>
           </TooltipProvider>

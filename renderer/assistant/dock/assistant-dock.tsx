@@ -2,11 +2,10 @@ import { lazy, memo, Suspense, useEffect } from 'react'
 import { classNames, Skeleton } from '../../foundation/controls'
 import { Popover, PopoverAnchor, PopoverContent } from '../../foundation/overlays'
 import { useI18n } from '../../foundation/texts/i18n'
-import { CanvasChromeBar } from '../../workbench/chrome/canvas-chrome-bar'
-import { useCanvasEditor, useEditorState } from '../../workbench/editor/editor-context'
+import { useCanvasEditor } from '../../workbench/editor/editor-context'
 import { assistantComposerOpen } from '../../workbench/features/assistant-slots'
 import { CLOSED, PANEL_ID, PANEL_MARKS, useAssistantDockState, useDock } from './dock-state'
-import { AssistantDockTrigger, focusDockTrigger } from './dock-trigger'
+import { focusDockTrigger } from './dock-trigger'
 import { useAssistantCanvasFollow } from './use-canvas-follow'
 import { useDockPolling } from './use-dock-polling'
 
@@ -15,19 +14,7 @@ const AssistantPanel = lazy(async () => ({ default: (await import('../panel/assi
 /** The assistant of the open project. */
 export function AssistantDock() {
   useAssistantCanvasFollow(useDockPolling())
-  const { visible, open } = useAssistantDockState(({ visible, open }) => ({ visible, open }))
-  const hasToolbar = useEditorState(({ projectView }) => projectView === 'canvas')
-  if (!visible) return null
-  return (
-    <>
-      {!hasToolbar && (
-        <CanvasChromeBar className="fixed bottom-5 left-1/2 z-(--z-canvas-chrome) -translate-x-1/2">
-          <AssistantDockTrigger />
-        </CanvasChromeBar>
-      )}
-      {open && <DockPopover />}
-    </>
-  )
+  return useAssistantDockState(({ visible, open }) => visible && open) && <DockPopover />
 }
 
 const keep = (event: Event) => event.preventDefault()

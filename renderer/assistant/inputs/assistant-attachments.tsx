@@ -2,7 +2,6 @@ import { FileText, Film, Image, Music, X } from 'lucide-react'
 import { useState } from 'react'
 import { createTovanAssetUrl } from '#schema/blob-hash'
 import { Button, Input } from '../../foundation/controls'
-import { MediaPlayer, mediaPlayerLabels } from '../../foundation/media'
 import { Dialog, DialogContent, DialogHeader, DialogTitle } from '../../foundation/overlays'
 import { CutText } from '../../foundation/page-chrome/cut-text'
 import { useI18n } from '../../foundation/texts/i18n'
@@ -134,7 +133,7 @@ function Range({ attachment, disabled, onChange }: RangeProps) {
 }
 
 function Preview({ attachment: { name, kind, blobHash, previewUrl }, onClose }: { attachment: DraftAttachment; onClose: () => void }) {
-  const { t } = useI18n()
+  const Player = kind === 'video' ? 'video' : 'audio'
   return (
     <Dialog open onOpenChange={onClose}>
       <DialogContent {...PANEL_MARKS} aria-describedby={undefined} className="w-200 max-w-[calc(100vw-32px)]">
@@ -142,14 +141,7 @@ function Preview({ attachment: { name, kind, blobHash, previewUrl }, onClose }: 
           <DialogTitle className="truncate">{name}</DialogTitle>
         </DialogHeader>
         {kind === 'video' || kind === 'audio' ? (
-          <div className={kind === 'video' ? 'aspect-video' : 'h-40'}>
-            <MediaPlayer
-              kind={kind}
-              src={createTovanAssetUrl(blobHash)}
-              labels={mediaPlayerLabels(t, kind)}
-              className="size-full rounded-md"
-            />
-          </div>
+          <Player controls preload="metadata" src={createTovanAssetUrl(blobHash)} className="max-h-[70vh] w-full rounded-md" />
         ) : (
           <img src={previewUrl} alt={name} className="max-h-[70vh] w-full rounded-md bg-well object-contain" />
         )}

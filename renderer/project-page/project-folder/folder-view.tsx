@@ -2,6 +2,7 @@ import { useMemo } from 'react'
 import { useCreatableModules } from '../../workbench/add-node/use-creatable-modules'
 import { WorldControls } from '../../workbench/chrome/world-controls'
 import { useCanvasEditor, useEditorState } from '../../workbench/editor/editor-context'
+import { assistantTriggerSlot } from '../../workbench/features/assistant-slots'
 import { getSelectedWindow, getSelectedWindowIds } from '../../workbench/editor/editor-selectors'
 import { resolveCanvasNodeMediaPreviewDetails } from '../../workbench/media-preview/media-preview-details'
 import { getFolderNodePosition } from '../../workbench/node-actions/folder-node-position'
@@ -41,7 +42,12 @@ export function FolderView() {
       canUndo={canUndo}
       canRedo={canRedo}
       onDrop={(event) => editor.handleCanvasDrop(event, getPosition())}
-      footerActions={worldAccessSlot.of(editor) && <WorldControls />}
+      footerActions={
+        <>
+          {assistantTriggerSlot.of(editor)}
+          {worldAccessSlot.of(editor) && <WorldControls />}
+        </>
+      }
     />
   )
 }
