@@ -35,6 +35,7 @@ import { restartDevelopmentDesktop } from './shell/development-restart'
 import { DiagnosticLogService, diagnosticsRequests } from './shell/diagnostics'
 import { loadDesktopEnvFiles } from './shell/environment-files'
 import { RuntimeDiagnostics, StartupDiagnostics, withTimeout } from './shell/logs'
+import { folderDialogTitle } from './shell/folder-dialog-title'
 import { MainWindow } from './shell/main-window'
 import { starterPackagePath } from './shell/open-data'
 import { ownKeyServices } from './shell/own-key-services'
@@ -224,6 +225,7 @@ async function start(logs: Logs) {
           dialogs,
           findDialogOwner: (opened) => opened,
           starterPackagePath: starterPackagePath(info),
+          folderDialogTitle: folderDialogTitle(info.locale),
           styleImageFolder: join(rootFolder, 'dist/page'),
           shareLinks: {
             fetch: (...request) => network.default.fetch(...request),

@@ -20,6 +20,8 @@ export interface StoreRequestOptions extends FileDialogOptions, FileServices, Pa
   /** Holds the pictures of the style presets. */
   styleImageFolder: string
   workspaceFolder: LocalWorkspaceService
+  /** Of the dialog that asks for the workspace folder. */
+  folderDialogTitle: string
   media: MediaTools
 }
 
@@ -40,7 +42,7 @@ export function registerLocalStoreIpc(bridge: Pick<ScriptBridge, 'handle' | 'bro
     packageRequests(store, dialogs, options),
     fileRequests(store, dialogs, options),
     styleImageRequests(new StylePresetImages(store, options.styleImageFolder)),
-    workspaceFolderRequests(store, workspaceFolder, dialogs),
+    workspaceFolderRequests(store, workspaceFolder, dialogs, options.folderDialogTitle),
     mediaRequests(store.blobs, dialogs, media),
   ]
   for (const group of groups) bridge.handle('localStore', group)

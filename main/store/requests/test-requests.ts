@@ -38,6 +38,7 @@ export function openTestRequests({ userId = 'mei', ...options }: Options = {}) {
       parseNovelDocument: unasked,
       fetchWebImage: unasked,
       styleImageFolder: '',
+      folderDialogTitle: '',
       starterPackagePath: '',
       shareLinks: { fetch, policy: { shareDomain: null, allowDevelopmentHosts: false }, temporaryFolder: store.userDataFolder },
       ...options,

@@ -13,7 +13,12 @@ import type { FileDialogs } from './file-dialogs'
 import { byId, byInput } from './request-forms'
 import type { FolderOperation, LocalWorkspaceService } from '../../workspace-folder'
 
-export function workspaceFolderRequests(store: StoreCore, folder: LocalWorkspaceService, dialogs: FileDialogs): Handlers<'localStore'> {
+export function workspaceFolderRequests(
+  store: StoreCore,
+  folder: LocalWorkspaceService,
+  dialogs: FileDialogs,
+  dialogTitle: string,
+): Handlers<'localStore'> {
   /** A failure reaches the interface as a code, for which it has words. */
   const runLocalWorkspaceOperation = async <Result extends LocalWorkspaceState | null>(
     operation: FolderOperation,
@@ -34,7 +39,7 @@ export function workspaceFolderRequests(store: StoreCore, folder: LocalWorkspace
     chooseLocalWorkspaceFolder: (sender) =>
       runLocalWorkspaceOperation('select', async () => {
         const { userId } = store.getAccessContext()
-        const folderPath = await dialogs.chooseFolder(sender, '选择 TovanStudio Workspace 文件夹')
+        const folderPath = await dialogs.chooseFolder(sender, dialogTitle)
         if (folderPath === null) return null
         if (store.getAccessContext().userId !== userId) throw new Error('Account changed while choosing Workspace.')
         return folder.selectRoot(folderPath)
@@ -61,7 +66,6 @@ export function workspaceFolderRequests(store: StoreCore, folder: LocalWorkspace
     ),
     revealLocalRecycleBinItem: byId('Recycle-bin item id', (itemId) => folder.recycleBin.revealRecycleBinItem(itemId)),
     revealLocalWorkspacePath: byInput(revealWorkspacePathInput, (target) => folder.recycleBin.revealWorkspacePath(target)),
-    revealLocalWorkspaceRecovery: () => folder.revealRecoveryDirectory(),
   }
 }
 
