@@ -6,11 +6,13 @@ import { WithTooltip } from '../../foundation/overlays'
 import { CutText } from '../../foundation/page-chrome'
 import { useI18n } from '../../foundation/texts/i18n'
 import { useVoicePreview, type VoicePreview } from './use-voice-preview'
+import { voiceDisplayName } from './voice-presentation'
 
 const keepHere = (event: SyntheticEvent) => event.stopPropagation()
 
 /** A voice's name and its sample. What lies around it, such as a node's title, hears of no press. */
 export function CharacterVoiceSummary({ value, compact = false }: { value: unknown; compact?: boolean }) {
+  const { locale } = useI18n()
   const preview = useVoicePreview()
   const voice = readCharacterVoiceProfile(value)
   if (!voice) return null
@@ -22,7 +24,7 @@ export function CharacterVoiceSummary({ value, compact = false }: { value: unkno
       onPointerDown={keepHere}
     >
       <Mic size={14} className="flex-none" />
-      <CutText>{voice.name}</CutText>
+      <CutText>{voiceDisplayName(voice, locale)}</CutText>
       <VoicePreviewButton voice={voice} preview={preview} className={compact ? 'size-5' : undefined} />
     </span>
   )

@@ -3,7 +3,7 @@ import { useId, useMemo, useState } from 'react'
 import { type CharacterVoiceMatchInput, createAutomaticCharacterVoiceProfile } from '#schema/production/voice-choice'
 import { readCharacterVoiceProfile } from '#schema/production/voice-profile'
 import type { JsonRecord } from '#schema/record-reading'
-import { useVoicePreview, VoicePreviewButton } from '../../asset-controls'
+import { useVoicePreview, voiceDisplayName, VoicePreviewButton } from '../../asset-controls'
 import { Button, Segment, Segments } from '../../foundation/controls'
 import { Popover, PopoverContent, PopoverTrigger } from '../../foundation/overlays'
 import { useI18n } from '../../foundation/texts/i18n'
@@ -19,7 +19,7 @@ export interface CharacterVoiceSelectorProps extends UploadedVoices {
 }
 
 export function CharacterVoiceSelector({ value, defaultMatch, disabled = false, onChange, ...uploaded }: CharacterVoiceSelectorProps) {
-  const { t } = useI18n()
+  const { t, locale } = useI18n()
   const id = useId()
   const [open, setOpen] = useState(false)
   const preview = useVoicePreview()
@@ -47,7 +47,9 @@ export function CharacterVoiceSelector({ value, defaultMatch, disabled = false, 
               disabled={disabled}
               className="min-w-0 flex-1"
             >
-              <span className="flex-1 truncate text-left">{selection?.name ?? t('worlds.voices.selectionRequired')}</span>
+              <span className="flex-1 truncate text-left">
+                {selection ? voiceDisplayName(selection, locale) : t('worlds.voices.selectionRequired')}
+              </span>
             </Button>
           </PopoverTrigger>
           <PopoverContent

@@ -1,7 +1,7 @@
 import { Check, FileAudio, Mars, Upload, Venus } from 'lucide-react'
 import { DEFAULT_VOICE_CATALOG } from '#schema/production/voice-catalogue'
 import { type CharacterVoiceProfile, createCharacterVoiceProfile } from '#schema/production/voice-profile'
-import { type VoicePreview, VoicePreviewButton } from '../../asset-controls'
+import { voiceDescription, voiceDisplayName, type VoicePreview, VoicePreviewButton } from '../../asset-controls'
 import { Button, classNames, Tabs, TabsContent, TabsList, TabsTrigger } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
 
@@ -28,7 +28,7 @@ const LIST = 'grid min-h-0 auto-rows-max grid-cols-2 gap-2 overflow-y-auto p-3 -
 
 /** The built-in voices by gender, and those that were uploaded to the world. */
 export function VoicePicker(props: VoicePickerProps) {
-  const { t } = useI18n()
+  const { t, locale } = useI18n()
   const { selection, preview, onChoose } = props
   return (
     <Tabs defaultValue={props.firstTab} className="flex min-h-0 flex-col">
@@ -46,7 +46,7 @@ export function VoicePicker(props: VoicePickerProps) {
             <VoiceCard
               key={voice.id}
               {...{ voice, preview }}
-              description={voice.description}
+              description={voiceDescription(voice, locale)}
               previewText={voice.previewText}
               selected={selection?.id === voice.id}
               onChoose={() => onChoose(createCharacterVoiceProfile(voice))}
@@ -104,7 +104,7 @@ function UploadedVoiceList({
 }
 
 interface VoiceCardProps {
-  voice: { name: string; sampleBlobHash: string }
+  voice: { id?: string; name: string; sampleBlobHash: string }
   description: string
   /** What the sample says. */
   previewText?: string
@@ -114,6 +114,7 @@ interface VoiceCardProps {
 }
 
 function VoiceCard({ voice, description, previewText, selected, preview, onChoose }: VoiceCardProps) {
+  const { locale } = useI18n()
   return (
     <div className="relative">
       <Button
@@ -127,7 +128,7 @@ function VoiceCard({ voice, description, previewText, selected, preview, onChoos
         onClick={onChoose}
       >
         <span className="flex items-center gap-1.5 pr-7 font-medium">
-          <span className="truncate">{voice.name}</span>
+          <span className="truncate">{voiceDisplayName(voice, locale)}</span>
           {selected && <Check size={14} className="flex-none text-accent" />}
         </span>
         <span className="truncate pr-7 text-xs text-fg-secondary">{description}</span>

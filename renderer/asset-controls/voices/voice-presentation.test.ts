@@ -1,0 +1,14 @@
+import { expect, test } from 'vitest'
+import { DEFAULT_VOICE_CATALOG } from '#schema/production/voice-catalogue'
+import { voiceDescription, voiceDisplayName } from './voice-presentation'
+
+test('every built-in voice has an English name of its own and an English description', () => {
+  const names = DEFAULT_VOICE_CATALOG.map((voice) => voiceDisplayName(voice, 'en'))
+  const descriptions = DEFAULT_VOICE_CATALOG.map((voice) => voiceDescription(voice, 'en'))
+  expect([...names, ...descriptions].filter((text) => /\p{Script=Han}/u.test(text))).toEqual([])
+  expect(new Set(names).size).toBe(names.length)
+})
+
+test('an uploaded voice keeps its name, also one that a built-in voice has', () => {
+  expect(voiceDisplayName({ id: 'upload', name: '少女-2' }, 'en')).toBe('少女-2')
+})

@@ -1,0 +1,15 @@
+import { type CatalogueVoice, findCatalogueVoice } from '#schema/production/voice-catalogue'
+import type { Locale } from '../../foundation/texts/text-tree'
+import { VOICE_NAMES, VOICE_TONES } from './voice-words'
+
+/** A built-in voice is stored under its Chinese name, and shown in the user's language. Any other keeps the name it was given. */
+export function voiceDisplayName({ id, name }: { id?: string; name: string }, locale: Locale): string {
+  if (locale === 'zh' || findCatalogueVoice(id)?.name !== name) return name
+  return name.replace(/^[^-]+/, (kind) => VOICE_NAMES[kind]?.[locale] ?? kind).replace(/-(?=\d+$)/, ' ')
+}
+
+export function voiceDescription({ description }: CatalogueVoice, locale: Locale): string {
+  if (locale === 'zh') return description
+  const tones = description.split('、').map((tone) => VOICE_TONES[tone]?.[locale] ?? tone)
+  return tones.join(locale === 'en' ? ', ' : '、')
+}
