@@ -3,7 +3,7 @@ import { Button } from '../../foundation/controls'
 import { WithTooltip } from '../../foundation/overlays'
 import { useI18n } from '../../foundation/texts/i18n'
 import { requestCreditRecharge } from '../../library/account/credit-recharge-request'
-import { useBillingBalanceQuery } from '../../library/account/use-billing-balance'
+import { useBalanceAfterRuns, useBillingBalanceQuery } from '../../library/account/use-billing-balance'
 import './app-rail.css'
 import { creditLevel, formatCredits } from './credit-balance'
 
@@ -15,6 +15,7 @@ export interface CreditBalanceIndicatorProps {
 export function CreditBalanceIndicator({ userId, onOpenProfile }: CreditBalanceIndicatorProps) {
   const { t, locale } = useI18n()
   const { data, isError } = useBillingBalanceQuery(userId)
+  useBalanceAfterRuns(userId)
   const balance = isError ? undefined : data
   const level = creditLevel(balance)
   const { exact, short } = formatCredits(balance, locale)

@@ -25,8 +25,17 @@ function follow(answers: Partial<AccountService> = {}) {
     ...answers,
   } as unknown as AccountService
   const session = new AccountSession({ service, forgetContent })
-  const stop = session.start()
-  return { session, stop, forgetContent, cancelRequiredLogin, push: (state: AuthState) => push(state), require: () => require() }
+  const sessionEnded = vi.fn()
+  const stop = session.start(sessionEnded)
+  return {
+    session,
+    stop,
+    sessionEnded,
+    forgetContent,
+    cancelRequiredLogin,
+    push: (state: AuthState) => push(state),
+    require: () => require(),
+  }
 }
 
 /** An answer that arrives when the test says so. */
@@ -92,6 +101,21 @@ test('what waits for a sign-in goes on after it, and fails when the user closes 
   session.actions.closeDialog()
   expect(session.getView().dialogOpen).toBe(false)
   expect(cancelRequiredLogin).toHaveBeenCalledOnce()
+})
+
+test('a session that ends by itself is told, and a sign-out is not', async () => {
+  const { ask, resolve } = later<AuthState>()
+  const { session, push, sessionEnded } = follow({ logout: ask })
+  push(anonymous)
+  push(signedIn('lan'))
+  const signingOut = session.actions.logout({ forgetRememberedLogin: false })
+  push(anonymous)
+  resolve(anonymous)
+  await signingOut
+  expect(sessionEnded).not.toHaveBeenCalled()
+  push(signedIn('lan'))
+  push(anonymous)
+  expect(sessionEnded).toHaveBeenCalledOnce()
 })
 
 test('without a cloud account nobody is signed in, and nobody can sign in', async () => {

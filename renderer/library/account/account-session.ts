@@ -62,6 +62,8 @@ export class AccountSession {
   #lastSignedIn: SignedInState | null = null
   /** Grows with every sign-in and sign-out. What was asked before says nothing about the account any more. */
   #era = 0
+  #signingOut = false
+  #onSessionEnded: (() => void) | undefined
 
   constructor(deps: Deps) {
     this.#deps = deps
@@ -75,8 +77,9 @@ export class AccountSession {
     return () => void this.#listeners.delete(listener)
   }
 
-  /** Follows the main process until the returned function is called. */
-  start(): () => void {
+  /** Follows the main process until the returned function is called. `onSessionEnded` hears of a sign-out that the user didn't ask for. */
+  start(onSessionEnded?: () => void): () => void {
+    this.#onSessionEnded = onSessionEnded
     const { service } = this.#deps
     if (!service) {
       this.#apply({ status: 'anonymous' })
@@ -115,6 +118,7 @@ export class AccountSession {
     if (accountId !== this.#accountId) {
       this.#deps.forgetContent()
       this.#era += 1
+      if (state.status === 'anonymous' && !this.#signingOut) this.#onSessionEnded?.()
     }
     this.#accountId = accountId
     if (state.status === 'authenticated') this.#lastSignedIn = state
@@ -158,7 +162,10 @@ export class AccountSession {
       register: change('register'),
       registerWithEmail: change('registerWithEmail'),
       registerWithPhone: change('registerWithPhone'),
-      logout: change('logout'),
+      logout: (...input) => {
+        this.#signingOut = true
+        return change('logout')(...input).finally(() => (this.#signingOut = false))
+      },
       updateProfile: change('updateProfile'),
       bindEmail: change('bindEmail'),
       bindPhone: change('bindPhone'),

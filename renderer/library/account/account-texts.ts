@@ -33,6 +33,12 @@ export const accountTexts = {
 
 export const authTexts = {
   checking: { en: 'Just a moment…', zh: '请稍候…', ja: '少しお待ちください…' },
+  sessionEnded: {
+    en: 'Your session has ended. Sign in again to get back to your account’s projects.',
+    zh: '登录已失效。重新登录后即可回到账号下的项目。',
+    ja: 'セッションが終了しました。もう一度ログインすると、アカウントのプロジェクトに戻れます。',
+  },
+  signInAgain: { en: 'Sign in again', zh: '重新登录', ja: '再ログイン' },
   noCloud: {
     badge: { en: 'Not set up', zh: '未设置', ja: '未設定' },
     title: { en: 'No cloud service is set up', zh: '尚未设置云服务', ja: 'クラウドサービスが設定されていません' },
