@@ -1,0 +1,30 @@
+import { isRecord } from '../record-reading'
+
+/** What changes in a node while nobody edits it: a run's progress, and what the page finds out about its media. */
+export const TRANSIENT_FIELDS: ReadonlySet<string> = new Set([
+  'updatedAt',
+  'generationStage',
+  'generationProviderStatus',
+  'generationPollAttempt',
+  'generationProgressUpdatedAt',
+  'scriptOpenedAt',
+  'previewUrl',
+  'imageAssetFilePath',
+  'videoAssetFilePath',
+  'audioAssetFilePath',
+  'videoPosterBlobHash',
+  'videoPosterSourceBlobHash',
+  'videoPosterMimeType',
+])
+
+/** Whether two stored values differ in more than those fields, at any depth. */
+export function hasLastingChange(before: unknown, after: unknown): boolean {
+  if (before === after) return false
+  if (Array.isArray(before) && Array.isArray(after)) {
+    return before.length !== after.length || before.some((item, index) => hasLastingChange(item, after[index]))
+  }
+  if (!isRecord(before) || !isRecord(after)) return true
+  for (const field in before) if (!TRANSIENT_FIELDS.has(field) && hasLastingChange(before[field], after[field])) return true
+  for (const field in after) if (before[field] === undefined && after[field] !== undefined && !TRANSIENT_FIELDS.has(field)) return true
+  return false
+}
