@@ -26,8 +26,8 @@ async function takeTurn({ params: { prompt }, client }) {
     const { outcome } = await client.request('session/request_permission', { sessionId, toolCall, options })
     await say(outcome.optionId ?? outcome.outcome)
   } else {
-    const { TOVAN_MCP_TOKEN, NO_PROXY } = process.env
-    await say(JSON.stringify({ prompt, server, env: { TOVAN_MCP_TOKEN, NO_PROXY } }))
+    const { TOVAN_MCP_TOKEN, KIE_API_KEY, NO_PROXY } = process.env
+    await say(JSON.stringify({ prompt, server, env: { TOVAN_MCP_TOKEN, KIE_API_KEY, NO_PROXY } }))
   }
   return { stopReason: 'end_turn' }
 }

@@ -18,6 +18,9 @@ interface Offer {
   toolTokens: number
 }
 
+/** The tools are described in English and JSON, of which a token holds three bytes or more. */
+const TOOL_BYTES_PER_TOKEN = 2
+
 /** No step of a model is sent before it fits the window, is reserved in the run's budget and stands in the journal. */
 export class StepAccounts {
   readonly #tools: AssistantToolSet
@@ -94,7 +97,8 @@ export class StepAccounts {
   #anchor(model: string, { toolTokens }: Offer): ContextObservation | undefined {
     const observed = this.#observed
     if (observed?.model !== model) return undefined
-    return { messages: observed.messages, inputTokens: observed.inputTokens + Math.max(0, toolTokens - observed.toolTokens) }
+    const addedTokens = Math.ceil(Math.max(0, toolTokens - observed.toolTokens) / TOOL_BYTES_PER_TOKEN)
+    return { messages: observed.messages, inputTokens: observed.inputTokens + addedTokens }
   }
 
   #offer(names: string[]): Offer {

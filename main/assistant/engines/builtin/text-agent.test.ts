@@ -6,11 +6,11 @@ import { startTextModelStandIn } from '../../../../stand-ins/text-model'
 import { openTestRuntime, WAIT } from '../../test-runtime'
 import { connectBuiltin } from './own-key-model'
 
-async function open(provider: TextProviderConfig['provider'] = 'gemini', changes?: Partial<TextProviderConfig>) {
+async function open(provider: TextProviderConfig['provider'] = 'gemini', changes?: Partial<TextProviderConfig>, send = fetch) {
   const model = await startTextModelStandIn()
   onTestFinished(() => model.close())
   const keys = { getTextProviderConfig: async () => ({ ...model.configFor(provider), ...changes }) }
-  const studio = await openTestRuntime({ engines: { connectBuiltin: (tools, options) => connectBuiltin(keys, tools, options, fetch) } })
+  const studio = await openTestRuntime({ engines: { connectBuiltin: (tools, options) => connectBuiltin(keys, tools, options, send) } })
   const ask = (input?: Parameters<typeof studio.request>[0]) => studio.request(input).then(() => studio.ended())
   return { ...studio, model, assistant: model.assistant, ask }
 }
@@ -65,6 +65,19 @@ test.each([
   expect(model.requests).toHaveLength(1)
 })
 
+test.each(['native', 'openai-compatible'] as const)(
+  'an answer (%s) that a relay ends early, without an error, is no success',
+  async (apiMode) => {
+    const relay: typeof fetch = async (...request) => {
+      const response = await fetch(...request)
+      return new Response(`${(await response.text()).split('\n\n')[0]}\n\n`, response)
+    }
+    const { ask, assistant } = await open('gemini', { apiMode }, relay)
+    assistant.script({ text: 'Word. '.repeat(200) })
+    expect((await ask()).status).toBe('failed')
+  },
+)
+
 test('a cut-off answer fails the turn, and a spent budget sends nothing more', async () => {
   const { ask, assistant, model } = await open('custom')
   assistant.script({ text: 'Once upon', cutOff: true })
@@ -89,6 +102,16 @@ test('a history that the provider has counted still fits at the next request, an
   const look = { text: words, calls: [{ name: 'get_project_context' }] }
   assistant.script(look, look, look, { text: 'Seen.' }, { calls: [{ name: 'list_worlds' }] }, { text: 'One world.' })
   expect([(await ask()).error, (await ask()).error]).toEqual([undefined, undefined])
+})
+
+test("a model of the user's own server can be given the tools of generation after it has read a document", async () => {
+  const { ask, assistant } = await open('custom')
+  assistant.script(
+    { text: 'Word. '.repeat(5000), calls: [{ name: 'get_project_context' }] },
+    { calls: [{ name: 'discover_studio_tools', args: { groups: ['generation'] } }] },
+    { text: 'Ready.' },
+  )
+  expect((await ask()).error).toBeUndefined()
 })
 
 test('a long conversation gives up old answers, keeps every request, and fails only when the last turns are too long', async () => {

@@ -83,10 +83,12 @@ export function connectTextAgent(tools: AssistantToolSet, options: TextAgentOpti
     }
     turn.signal.throwIfAborted()
     harness.recordTiming('model.step_finished', { step, milliseconds: Date.now() - startedAt })
-    const [response, finishReason] = await Promise.all([result.response, result.finishReason])
+    const [response, finishReason, toldReason] = await Promise.all([result.response, result.finishReason, result.rawFinishReason])
     history = [...messages, ...response.messages]
     if (finishReason === 'length') throw new Error('AGENT_OUTPUT_LIMIT')
     if (finishReason === 'content-filter' || finishReason === 'error') throw new Error('AGENT_MODEL_FAILED')
+    // A relay that loses the provider can end the stream as if all had been said.
+    if (toldReason === undefined) throw new Error('AGENT_MODEL_NETWORK_FAILED')
     return response.messages.at(-1)?.role === 'tool'
   }
 

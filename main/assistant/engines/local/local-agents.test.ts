@@ -65,8 +65,9 @@ describe.each([
 })
 
 describe('the client protocol', () => {
-  test("gives the instructions until a turn has ended well, and never the endpoint's token", async () => {
+  test('gives the instructions until a turn has ended well, and never a secret that spends outside the budget', async () => {
     vi.stubEnv('TOVAN_MCP_TOKEN', 'opens-everything')
+    vi.stubEnv('KIE_API_KEY', 'pays-for-videos')
     onTestFinished(() => void vi.unstubAllEnvs())
     const stdio = { command: 'node', args: ['bridge.js'], env: [] }
     const { ask } = await connect(scriptedAcpAgent('--stdio'), {
