@@ -1,17 +1,8 @@
-import { existsSync, mkdirSync, readFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { DesktopAccount } from './account'
-import { connectCapabilities } from './capabilities'
-import { readCloudGenerationConfig } from './cloud'
-import { DatabaseMigrationRecoveryService, databaseRecoveryRequests, type RecoveryHooks } from './database-safety'
-import { earlierStores } from './earlier-stores'
-import { createMediaTools, probeCanvasExternalMedia, WebImages } from './media'
-import { createProviderNetwork } from './media-providers'
 import { AppLife, appDataFolder, makePrivateFolder, readAppInfo } from './platform/app-life'
 import { ScriptBridge } from './platform/bridge'
 import { cloudAddressSetting } from './platform/build-settings'
-import { PageClipboard } from './platform/clipboard'
 import { NativeDialogs } from './platform/dialogs'
 import { NetworkSessions } from './platform/network'
 import { InterfaceServer } from './platform/page-server/interface-server'
@@ -19,58 +10,20 @@ import { INTERFACE_ORIGIN } from './platform/page-server/own-addresses'
 import { passToServer } from './platform/page-server/pass-to-server'
 import { DEVELOPMENT_SCRIPTS, withScriptPolicy } from './platform/page-server/script-policy'
 import { serveFolder } from './platform/page-server/serve-folder'
-import { SecureStrings, SystemKeychain } from './platform/secure-strings'
-import { openExternal, openPath, showItemInFolder, trashItem } from './platform/system-links'
 import type { AppWindow } from './platform/windows/app-window'
 import { AppWindows } from './platform/windows/app-windows'
-import { ProductionGuide } from './production-guide'
-import { RenderWorker } from './render-worker'
-import { parseNovelDocument } from './scripts'
-import { agentServices } from './shell/agent-services'
-import { startAssistant } from './shell/assistant-service'
-import { canvasWebpCopies } from './shell/canvas-webp-copies'
 import { CLOUD_PATH, passCloudRequests } from './shell/cloud-pass/pass-cloud-requests'
-import { createRecoveryDevelopmentUserDataDirectory, resolveDevelopmentUserDataDirectory } from './shell/development-folders'
-import { restartDevelopmentDesktop } from './shell/development-restart'
-import { DiagnosticLogService, diagnosticsRequests } from './shell/diagnostics'
+import { resolveDevelopmentUserDataDirectory } from './shell/development-folders'
 import { loadDesktopEnvFiles } from './shell/environment-files'
-import { RuntimeDiagnostics, StartupDiagnostics, withTimeout } from './shell/logs'
-import { folderDialogTitle } from './shell/folder-dialog-title'
+import { RuntimeDiagnostics, StartupDiagnostics } from './shell/logs'
 import { MainWindow } from './shell/main-window'
-import { starterPackagePath } from './shell/open-data'
-import { ownKeyServices } from './shell/own-key-services'
-import { NetworkProxy, proxyRequests } from './shell/proxy'
+import { NetworkProxy } from './shell/proxy'
 import { SaveHandshake } from './shell/save-handshake'
-import type { Desktop, DesktopServices } from './shell/services'
 import { completePackagedStartupSmoke } from './shell/smoke-check'
-import { startDesktop } from './shell/start-desktop'
 import { startupFailureDialog } from './shell/startup-page'
-import { connectSync } from './shell/sync-services'
-import { registerSystemIpc } from './shell/system'
-import { connectDesktopUpdates, type DesktopUpdateService } from './shell/updates'
-import { type MediaTools, registerLocalStoreIpc, registerTovanAssetProtocol } from './store'
-import { LocalWorkspaceService } from './workspace-folder'
-
-/** The services that keep the user's data. */
-const dataServices: Pick<DesktopServices, 'databaseRecovery' | 'earlierStores' | 'workspaceFolder'> = {
-  databaseRecovery({ info: { userDataFolder: userDataDir, version }, bridge }, hooks) {
-    const service = new DatabaseMigrationRecoveryService({ userDataDir, appVersion: version, canUseIsolatedDevelopmentData: !packaged })
-    bridge.handle('databaseRecovery', databaseRecoveryRequests(service, hooks))
-    return service
-  },
-  earlierStores,
-  workspaceFolder: ({ store }, { forbiddenFolders }) =>
-    new LocalWorkspaceService({
-      store,
-      forbiddenFolders,
-      platform: { openPath, showItemInFolder, trashItem },
-      probeMedia: probeCanvasExternalMedia,
-    }),
-}
 
 /** How long the page may take to save its last edits when the program ends or another account takes over. */
 const LAST_SAVE_LIMIT_MS = 4000
-const PROXY_LIMIT_MS = 10_000
 
 // A terminal that was closed must not end the program.
 for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
@@ -79,10 +32,13 @@ const rootFolder = join(import.meta.dirname, '../..')
 const packaged = !existsSync(join(rootFolder, 'package-lock.json'))
 loadDesktopEnvFiles({ rootFolder, packaged })
 const env = process.env
-const developmentFolders = { appDataDir: appDataFolder(), workspaceDirectory: process.cwd() }
 const userDataFolder = packaged
   ? undefined
-  : resolveDevelopmentUserDataDirectory({ ...developmentFolders, explicitDirectory: env.TOVAN_DESKTOP_USER_DATA_DIR })
+  : resolveDevelopmentUserDataDirectory({
+      appDataDir: appDataFolder(),
+      workspaceDirectory: process.cwd(),
+      explicitDirectory: env.TOVAN_DESKTOP_USER_DATA_DIR,
+    })
 const info = readAppInfo({ rootFolder, packaged, userDataFolder })
 
 const dialogs = new NativeDialogs()
@@ -92,7 +48,8 @@ const life = new AppLife()
 life.start()
 if (await takeUserDataFolder()) {
   const logs = { runtime: new RuntimeDiagnostics(info.userDataFolder), startup: new StartupDiagnostics(info.userDataFolder) }
-  await start(logs).catch((failure) => endWithoutWindow(logs, failure))
+  // Not awaited: the code that it loads may import from this module, which has to be complete by then.
+  void start(logs).catch((failure) => endWithoutWindow(logs, failure))
 } else process.exit()
 
 /** False when the program already runs on the folder. Where nothing can be written there, the user learns it and the program ends. */
@@ -119,8 +76,6 @@ async function start(logs: Logs) {
 
   const network = new NetworkSessions()
   const proxy = new NetworkProxy({ sessions: network, userDataFolder: info.userDataFolder })
-  const providerNetwork = createProviderNetwork(network.default, proxy)
-  const secureStrings = new SecureStrings(new SystemKeychain(info.name))
   const developmentUrl = packaged ? undefined : env.TOVAN_INTERFACE_URL
   const pages = developmentUrl
     ? withScriptPolicy(passToServer(developmentUrl), DEVELOPMENT_SCRIPTS)
@@ -171,75 +126,24 @@ async function start(logs: Logs) {
   windows.on('all-closed', () => life.announce('window-all-closed'))
   windows.on('lost', () => window.recover())
 
-  const productionGuide = new ProductionGuide(join(import.meta.dirname, 'agent-skill/guide.json'))
-  let media: MediaTools | undefined
-  const mediaTools = ({ store }: Pick<Desktop, 'store'>) => (media ??= createMediaTools(store))
-  let updates: DesktopUpdateService | undefined
   try {
-    await startDesktop({
+    // The services' code is read while the browser starts, which takes longer.
+    const [, { startStudio }] = await Promise.all([window.open(), import('./studio')])
+    await startStudio({
+      rootFolder,
       info,
       life,
+      logs,
+      dialogs,
+      network,
+      proxy,
+      server,
       bridge,
       windows,
       window,
-      logs,
-      services: {
-        ...dataServices,
-        sync: connectSync,
-        ...ownKeyServices({ secureStrings, fetch: providerNetwork.fetch }),
-        cloudAccount: () =>
-          new DesktopAccount({
-            userDataFolder: info.userDataFolder,
-            cloudAddress: () => readCloudGenerationConfig().baseUrl,
-            fetch: network.default.fetch,
-            secureStrings,
-            bridge,
-            windows,
-            dialogs,
-          }),
-        capabilities: (desktop) => connectCapabilities(desktop, providerNetwork, { defaultSession: network.default, proxy }),
-        ...agentServices({ secureStrings, dialogs, network: network.default, productionGuide, mediaTools }),
-        agentRuntime: (desktop) => startAssistant(desktop, { dialogs, network: network.default, proxy, productionGuide }),
-        renderWorker: ({ store }) => new RenderWorker({ windows, findAssetFile: (blobHash) => store.blobs.getAssetFile(blobHash) }),
-      },
-      recoveryHooks: recoveryHooks(),
-      configureProxy: () => withTimeout(proxy.configureDefaultSessionProxy(), PROXY_LIMIT_MS, 'Default session proxy configuration'),
+      saveHandshake,
       saveLastEdits,
-      connectReports: (cloudAccount) => {
-        const account = cloudAccount.isCloudConfigured() ? cloudAccount : undefined
-        const reports = new DiagnosticLogService({ info, account, runtimeLog: logs.runtime, session: network.default })
-        bridge.handle('diagnostics', diagnosticsRequests(reports))
-      },
-      connectStore: ({ store, workspaceFolder }) => {
-        const clipboard = new PageClipboard(() => window.current!)
-        registerSystemIpc(bridge, { info, windows, clipboard, dialogs, openExternal })
-        registerTovanAssetProtocol(store, server)
-        const webImages = new WebImages(network.default)
-        registerLocalStoreIpc(bridge, {
-          store,
-          workspaceFolder,
-          media: mediaTools({ store }),
-          acquireWebpCopy: canvasWebpCopies(store),
-          parseNovelDocument,
-          fetchWebImage: (url) => webImages.fetch(url),
-          dialogs,
-          findDialogOwner: (opened) => opened,
-          starterPackagePath: starterPackagePath(info),
-          folderDialogTitle: folderDialogTitle(info.locale),
-          styleImageFolder: join(rootFolder, 'dist/page'),
-          shareLinks: {
-            fetch: (...request) => network.default.fetch(...request),
-            temporaryFolder: tmpdir(),
-            policy: { shareDomain: env.TOVAN_SHARE_DOMAIN ?? null, allowDevelopmentHosts: !packaged },
-          },
-        })
-        bridge.handle('settings', proxyRequests(proxy))
-      },
-      connectUpdates: ({ store }, hooks) => {
-        updates = connectDesktopUpdates({ info, life, bridge, store, window, saveHandshake, hooks, session: network.default })
-      },
     })
-    updates?.start()
     // First of all steps from now on: nothing can be edited any more while the services end.
     closeWindowsLast()
     life.beforeQuit('windows', closeWindows)
@@ -259,22 +163,4 @@ async function endWithoutWindow(logs: Logs | undefined, failure: unknown) {
   console.error('[TovanStudio][app] The program has no window.', failure)
   await dialogs.showMessageDialog(startupFailureDialog(info.locale, { error: failure, logPath: logs?.startup.logPath })).catch(() => {})
   await life.quit()
-}
-
-function recoveryHooks(): RecoveryHooks {
-  const always = { openPath, quit: () => life.quit() }
-  if (packaged) return { ...always, restartAfterRepair: () => life.quit({ relaunch: true }) }
-  return {
-    ...always,
-    restartAfterRepair: () => restartDevelopmentDesktop(info.userDataFolder),
-    async restartWithIsolatedDevelopmentData({ incidentId, currentTargetMigrationVersion }) {
-      const folder = createRecoveryDevelopmentUserDataDirectory({
-        ...developmentFolders,
-        incidentId,
-        migrationVersion: currentTargetMigrationVersion,
-      })
-      mkdirSync(folder, { recursive: true })
-      await restartDevelopmentDesktop(folder)
-    },
-  }
 }

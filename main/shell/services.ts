@@ -35,7 +35,7 @@ export interface Desktop extends AccountDesktop {
   readonly production: ProductionServices
 }
 
-/** The services that start-up builds, in its order; `main.ts` gives the entries. Each also registers the requests that it answers. */
+/** The services that start-up builds, in its order; `studio.ts` gives the entries. Each also registers the requests that it answers. */
 export interface DesktopServices {
   databaseRecovery(desktop: Pick<Desktop, 'info' | 'bridge'>, hooks: RecoveryHooks): DatabaseRecovery
   earlierStores: EarlierStores

@@ -1,4 +1,3 @@
-import { openApp } from 'open'
 import { findProgram, runProgram } from '../programs'
 import { openPath } from '../system-links'
 
@@ -34,6 +33,7 @@ export class SystemInstaller implements UpdateInstaller {
 
 /** The installer works without questions, waits for the end of the running program and starts the new one. */
 async function startWindowsInstaller(file: string): Promise<void> {
+  const { openApp } = await import('open')
   const starter = await openApp(file, { arguments: ['/S'] })
   if (starter.exitCode) throw new Error('The installer could not be started.')
 }

@@ -2,7 +2,6 @@ import { once } from 'node:events'
 import { lstat } from 'node:fs/promises'
 import { resolve } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
-import open from 'open'
 
 /** Failures show within this time; a program that stays open itself runs longer. */
 const FAILURE_MS = 2_000
@@ -22,6 +21,7 @@ export async function openPath(path: string): Promise<void> {
 }
 
 async function openWithDefault(target: string): Promise<void> {
+  const { default: open } = await import('open')
   const opener = await open(target)
   const ended = opener.exitCode === null ? once(opener, 'exit').then(([code]) => code) : opener.exitCode
   const code = await Promise.race([ended, delay(FAILURE_MS, 0, { ref: false })])

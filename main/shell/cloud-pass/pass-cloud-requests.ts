@@ -1,4 +1,4 @@
-import { readCloudAddress } from '../../cloud'
+import { readCloudAddress } from '../../cloud/cloud-config'
 import type { PageHandler, PageResponse } from '../../platform/page-server/page-handler'
 
 /** The paths of the interface's origin that begin like this lead to the cloud service. */
