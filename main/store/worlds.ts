@@ -1,3 +1,4 @@
+import { hasLastingChange } from '#schema/canvas/transient-fields'
 import { DEFAULT_VOICE_CATALOG } from '#schema/production/voice-catalogue'
 import type {
   AssetAttachmentRecord,
@@ -156,8 +157,11 @@ export class Worlds {
       const states = this.#core.repositories.worldAssetGenerationStates
       const stored = states.get(worldId, entityType, entityId)
       if (stored && toStateText(stored) === toStateText(input)) return stored
-      announceWorldChange(this.#core, worldId, entityId)
-      return states.upsert(input)
+      const written = states.upsert(input)
+      // Queued for the cloud, a run's progress would overwrite another device's work on this world with every poll.
+      if (hasLastingChange(stored, written)) announceWorldChange(this.#core, worldId, entityId)
+      else this.#core.emitChange('worlds', { worldId, entityId })
+      return written
     }, 'media')
   }
 
