@@ -26,6 +26,8 @@ test('a world and a project with its media arrive on a second device, which neit
   onTestFinished(() => cloud.close())
   const start = async () => startStudio({ environment: { ...cloud.env, ...(await startKeychain()) } })
   const [{ page: home }, { page: studio }] = await Promise.all([start(), start()])
+  // Without a graphics card, what moves on a generating node takes a whole processor.
+  for (const page of [home, studio]) await page.emulateMedia({ reducedMotion: 'reduce' })
 
   // The badge asks for the account by itself.
   await home.evaluate(() => window.tovan!.localStore.createWorld({ name: 'Harbour' }))

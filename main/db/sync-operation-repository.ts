@@ -283,8 +283,10 @@ export class SyncOperationRepository {
     return this.#db.prepare<[object], SyncOperationRow>(`${OPERATIONS} WHERE ${OF_ENTITY} AND ${condition}`).all(entity).map(toOperation)
   }
 
-  /** A settled operation has no payload any more, so a late answer to its push must not put it back into the queue. */
-  /** Once a push may have arrived, no later attempt that fails can rule that out. */
+  /**
+   * A settled operation has no payload any more, so a late answer to its push must not put it back into the queue. Once a push
+   * may have arrived, no later attempt that fails can rule that out.
+   */
   #markUnsettled(operationIds: readonly string[], status: 'pushing' | 'failed', failure: SyncFailure | null): void {
     this.#db
       .prepare(

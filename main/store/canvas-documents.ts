@@ -4,8 +4,14 @@ import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { isEqual } from '#schema/is-equal'
 import { mergeCanvasDocuments } from '#schema/canvas/merge-canvas-documents'
 import { readCanvasDocument } from '#schema/canvas/read-canvas-document'
+import { hasLastingChange } from '#schema/canvas/transient-fields'
 import type { JsonRecord } from '#schema/record-reading'
-import { type CanvasSaveResult, hasCanvasProjectContentChanged, type VersionedCanvasDocument } from '#schema/records/canvas-document'
+import {
+  canvasProjectContent,
+  type CanvasSaveResult,
+  hasCanvasProjectContentChanged,
+  type VersionedCanvasDocument,
+} from '#schema/records/canvas-document'
 import type { StoreCore } from './store-core'
 
 type SaveIfRevision = CanvasDocuments['saveCanvasDocumentIfRevision']
@@ -121,11 +127,11 @@ export class CanvasDocuments {
   ): CanvasSaveResult {
     const result = this.#core.repositories.canvasDocuments.saveIfRevision(projectId, document, expectedRevision)
     if (!result.saved) return result
-    const hasChanged = hasCanvasProjectContentChanged(stored, document)
-    // Local content wins a conflict, so merely panning an outdated canvas would overwrite another device's work.
-    if (hasChanged) this.#core.enqueueProjectSync(projectId)
+    // Local content wins a conflict, so merely panning an outdated canvas, or a run's progress, would overwrite another device's work.
+    const isEdited = hasLastingChange(stored && canvasProjectContent(stored), canvasProjectContent(document))
+    if (isEdited) this.#core.enqueueProjectSync(projectId)
     this.#core.emitChange('canvas', { projectId })
-    if (updateProjectModifiedAt && hasChanged) {
+    if (updateProjectModifiedAt && (isEdited || hasCanvasProjectContentChanged(stored, document))) {
       this.#core.repositories.projects.touch(projectId)
       this.#core.emitChange('projects', { projectId })
     }

@@ -1,6 +1,9 @@
 import { readFileSync, rmSync } from 'node:fs'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import type { JsonRecord } from '#schema/record-reading'
+import { LocalStore } from '../store'
 import { addTestBlob, recordChanges } from '../store/test-store'
+import { PersonalSyncService } from './personal-sync-service'
 import { openTestDevices, type TestDevice } from './test-devices'
 
 /** A project in a world, with a shot in a scene, on both devices. */
@@ -64,6 +67,28 @@ test('panning an outdated canvas overwrites nothing', async () => {
   expect(read(studio)).toBe('newer')
 })
 
+test('the progress of a run overwrites nothing, and its result is sent', async () => {
+  const { home, studio, id, worldId, sceneId, read } = await shareProject()
+  function report(state: JsonRecord) {
+    const data = { generationRunId: 'run', ...state }
+    const source = { sourceProjectId: null, sourceWindowId: null }
+    home.store.canvas.saveCanvasDocument(id, { text: read(home), windows: [{ id: 'node', data }] })
+    home.store.worlds.upsertWorldAssetGenerationState({ worldId, entityType: 'scene', entityId: sceneId, ...source, state: data })
+    return home.sync()
+  }
+  await report({ status: 'generating', generationPollAttempt: 1 })
+  await studio.sync()
+  studio.store.canvas.saveCanvasDocument(id, { ...studio.store.canvas.getCanvasDocument(id), text: 'edited' })
+  studio.store.worlds.updateWorld(worldId, { name: 'Old harbour' })
+  await studio.sync()
+  await report({ status: 'generating', generationPollAttempt: 2, generationStage: 'processing' })
+  await report({ status: 'complete' })
+  await studio.sync()
+  expect(studio.store.canvas.getCanvasDocument(id)).toMatchObject({ text: 'edited', windows: [{ data: { status: 'complete' } }] })
+  expect(studio.store.worlds.getWorld(worldId)?.world.name).toBe('Old harbour')
+  expect(studio.store.worlds.listWorldAssetGenerationStates(worldId)[0]?.state.status).toBe('complete')
+})
+
 const interruptedPushes = [
   { name: 'is accepted', fault: undefined },
   { name: 'is refused', fault: { kind: 'fail', status: 409 } },
@@ -109,6 +134,30 @@ test('a push whose answer was lost is not stored twice, nor over what the other 
   await home.sync()
   expect(read(home)).toBe('two and three')
 })
+
+for (const hasArrived of [true, false]) {
+  test(`a push that the program's end cut off ${hasArrived ? 'after' : 'before'} it arrived is stored once, and the next edit after it`, async () => {
+    const { cloud, home, id, write } = await shareProject()
+    const { account } = home
+    const stored = cloud.synced.history.length
+    write(home, 'one')
+    await new Promise((end) => {
+      vi.spyOn(account, 'requestCloudApi').mockImplementationOnce(async (...asked) => {
+        if (hasArrived) await account.requestCloudApi(...asked)
+        return new Promise(end)
+      })
+      void home.sync(false)
+    })
+
+    const store = new LocalStore(home.store)
+    onTestFinished(() => store.close())
+    store.setAccessContext(home.store.getAccessContext().userId)
+    store.canvas.saveCanvasDocument(id, { text: 'two' })
+    await new PersonalSyncService({ store, account }).synchronizePersonalWorkspace()
+    expect(cloud.synced.history.slice(stored).map(({ payload }) => payload.canvas)).toEqual([{ text: 'one' }, { text: 'two' }])
+    expect(store.sync.getPersonalSyncStatus('project', id)).toBe('synced')
+  })
+}
 
 test('an answer that names the operation nowhere fails it at once', async () => {
   const { cloud, home, write, status } = await shareProject()

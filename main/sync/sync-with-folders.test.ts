@@ -1,0 +1,63 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { basename } from 'node:path'
+import { expect, test } from 'vitest'
+import { generate, imageNode, newFolder, picture, startService, textNode } from '../workspace-folder/test-folder'
+import { openTestDevices, type TestDevice } from './test-devices'
+
+async function withFolder(device: TestDevice) {
+  const root = newFolder()
+  const folder = await startService(device.store)
+  await folder.selectRoot(root)
+  const scan = async () => {
+    await folder.flushPendingChanges()
+    expect(await folder.rescan()).toMatchObject({ status: 'ready' })
+  }
+  /** The second run would send what the folder made of the first. */
+  async function settle() {
+    for (let run = 0; run < 2; run++) await scan().then(() => device.sync())
+  }
+  const listFiles = () =>
+    readdirSync(root, { recursive: true, encoding: 'utf8' })
+      .filter((path) => /\.(md|png)$/.test(path) && !/(^|[\\/])\./.test(path))
+      .map((path) => basename(path))
+      .sort()
+  return { ...device, folder, settle, listFiles }
+}
+
+test('the workspace folder follows what is pulled, and takes none of it for an edit of its own', async () => {
+  const devices = await openTestDevices()
+  const [home, studio] = [await withFolder(devices.home), await withFolder(devices.studio)]
+  async function carryOver() {
+    await home.settle()
+    const pushes = devices.count('sync-push')
+    await studio.settle()
+    expect(devices.count('sync-push')).toBe(pushes)
+    return studio.listFiles()
+  }
+  const { store, folder } = home
+  const [red, blue] = [await picture('red'), await picture('blue')]
+  const [first, second] = [await generate(store, red), await generate(store, blue)]
+  const worldId = store.worlds.createWorld({ name: 'Harbour' }).id
+  const sceneId = store.worlds.createScene(worldId, { name: 'Quay' }).id
+  store.worlds.attachSceneAsset(sceneId, { blobHash: first, role: 'reference' })
+  const { id } = store.projects.createProjectFromWorld('Dawn', worldId)
+  await folder.saveCanvasDocument(id, { windows: [textNode('Notes', 'one'), imageNode('Poster', first)], connections: [] })
+  expect(await carryOver()).toEqual(['Notes.md', 'Poster.png', 'Quay.png'])
+
+  await folder.saveCanvasDocument(id, { windows: [textNode('Notes', 'two', 'Plan'), imageNode('Poster', second)], connections: [] })
+  await folder.renameProject(id, 'Dusk')
+  store.worlds.updateScene(sceneId, { name: 'Pier' })
+  expect(await carryOver()).toEqual(['Pier.png', 'Plan.md', 'Poster.png'])
+
+  const deleted = await folder.recycleBin.moveProjectToRecycleBin(id)
+  expect(await carryOver()).toEqual(['Pier.png'])
+  await folder.recycleBin.restoreRecycleBinItems([deleted.id])
+  await carryOver()
+
+  // The second device's recycle bin still holds the folder of the project that is back.
+  const { recycleBin } = studio.folder
+  const leftOver = (await recycleBin.listRecycleBinItems()).map((item) => item.id)
+  await recycleBin.removeRecycleBinItems(leftOver, true)
+  expect(await carryOver()).toEqual(['Pier.png', 'Plan.md', 'Poster.png'])
+  expect(readFileSync(studio.store.blobs.getAssetFile(second)!.filePath)).toEqual(blue)
+}, 60_000)
