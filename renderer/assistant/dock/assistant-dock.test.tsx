@@ -51,7 +51,7 @@ afterEach(() => {
   queryClient.clear()
 })
 
-async function openDock(state: AssistantConversation | null) {
+async function openDock(state: AssistantConversation | null, projectId: string = crypto.randomUUID()) {
   const runtime = {
     access: vi.fn<AgentRuntime['access']>(async () => ({ allowed: true, reason: 'open' })),
     state: vi.fn<AgentRuntime['state']>(async () => state),
@@ -66,8 +66,9 @@ async function openDock(state: AssistantConversation | null) {
   }
   vi.stubGlobal('tovan', { agentRuntime: runtime, localStore: { onDidChange: () => () => {} }, files: { getPathForFile: async () => '' } })
   const editor = createTestEditor({}, {}, [assistantFeature])
+  editor.set({ project: { ...editor.get().project, id: projectId } })
   await page.viewport(1280, 860)
-  await render(
+  const { unmount } = await render(
     <I18nProvider>
       <QueryCacheProvider>
         <AuthContext value={ANONYMOUS}>
@@ -83,7 +84,7 @@ async function openDock(state: AssistantConversation | null) {
   )
   await button('Assistant').click()
   await page.getByRole('combobox', { name: 'Model' }).findElement()
-  return { runtime, editor }
+  return { runtime, editor, leave: unmount }
 }
 
 const reread = (name: string) => queryClient.refetchQueries({ queryKey: [name] })
@@ -123,6 +124,17 @@ test('a refused send keeps the draft, and offers no retry of the request before 
   await expect.element(composer).toHaveTextContent('Nine pages')
   await expect.element(composer).toHaveFocus()
   expect(runtime.send).toHaveBeenCalledOnce()
+})
+
+test('the draft waits for whoever comes back to its project, and never goes to another', async () => {
+  const first = await openDock(null, 'harbour')
+  await composer.fill('The last ferry')
+  await first.leave()
+  const again = await openDock(null, 'harbour')
+  await expect.element(composer).toHaveTextContent('The last ferry')
+  await again.leave()
+  await openDock(null, 'lighthouse')
+  await expect.element(composer).toHaveTextContent(/^$/)
 })
 
 test('a changed price is read before the turn is tried again, and a spent budget is never retried', async () => {

@@ -31,24 +31,31 @@ export interface AssistantDockState {
 
 export type DockStore = StoreApi<AssistantDockState>
 
-export const dockOf = perEditor(
-  (): DockStore =>
-    createStore<AssistantDockState>(() => ({
-      allowed: false,
-      visible: false,
-      open: false,
-      expanded: false,
-      following: true,
-      prompt: '',
-      inputDraft: EMPTY_ASSISTANT_INPUT,
-      importing: false,
-      importError: '',
-      route: {},
-      skills: DEFAULT_ASSISTANT_SKILLS,
-      production: DEFAULT_PRODUCTION_DRAFT,
-      sentCount: 0,
-    })),
-)
+const createDock = (): DockStore =>
+  createStore<AssistantDockState>(() => ({
+    allowed: false,
+    visible: false,
+    open: false,
+    expanded: false,
+    following: true,
+    prompt: '',
+    inputDraft: EMPTY_ASSISTANT_INPUT,
+    importing: false,
+    importError: '',
+    route: {},
+    skills: DEFAULT_ASSISTANT_SKILLS,
+    production: DEFAULT_PRODUCTION_DRAFT,
+    sentCount: 0,
+  }))
+
+let latest: { projectId: string; dock: DockStore } | undefined
+
+/** The drafts outlast a visit to the settings or the library. Another project begins without them. */
+export const dockOf = perEditor((editor): DockStore => {
+  const projectId = editor.get().project.id
+  if (latest?.projectId !== projectId) latest = { projectId, dock: createDock() }
+  return latest.dock
+})
 
 export const useDock = (): DockStore => dockOf(useCanvasEditor())
 

@@ -24,6 +24,8 @@ export function useDockPolling(): AssistantConversation | null | undefined {
     const visible = allowed || (isUnavailable && dock.getState().visible)
     dock.setState({ allowed, visible, ...(!visible && CLOSED) })
   }, [dock, allowed, isUnavailable])
+  // Whoever comes back to the project is checked anew.
+  useEffect(() => () => dock.setState({ allowed: false, visible: false }), [dock])
 
   const { data: state } = useQuery({
     ...conversationQuery(scope),
