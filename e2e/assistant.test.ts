@@ -1,21 +1,13 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Page } from 'playwright'
 import { expect, onTestFinished, test } from 'vitest'
 import { createSamplePdf } from '../main/scripts/novel-documents/sample-pdf'
 import { startStandIns } from '../stand-ins'
+import { ask, chooseCreateMode, panelOf } from './assistant-dock'
 import { button, openProject } from './generation-steps'
 import { startKeychain } from './keychain'
 import { WAITING } from './main-road'
 import { newUserDataFolder, startStudio } from './studio'
-
-const panelOf = (page: Page) => page.getByRole('dialog', { name: 'Assistant', exact: true })
-
-async function ask(page: Page, request: string) {
-  await panelOf(page).getByRole('textbox', { name: 'Message to the assistant' }).click()
-  await page.keyboard.insertText(request)
-  await button(page, 'Send').click()
-}
 
 test('the assistant draws from a document, asks before it reads the disk, can be stopped, and goes on after a restart', async () => {
   const standIns = await startStandIns()
@@ -32,8 +24,7 @@ test('the assistant draws from a document, asks before it reads the disk, can be
   writeFileSync(story, createSamplePdf(Array.from({ length: 10 }, (_, place) => `Ferry chapter ${place + 1}`)))
   studio.chooseInDialogs(story)
   await button(page, 'Attach files').click()
-  await panel.getByRole('combobox', { name: 'Mode', exact: true }).click()
-  await page.getByRole('option', { name: /^Create/ }).click()
+  await chooseCreateMode(page)
   const lastPage = panel.getByRole('spinbutton', { name: 'ferry.pdf to' })
   await lastPage.fill('9')
   await ask(page, 'Draw the last ferry')
