@@ -127,6 +127,19 @@ test.each(lost)('%s whose answer is lost ends, and is not bought again', async (
   expect(model.calls).toEqual([])
 })
 
+test.each([
+  { change: {}, isSameRun: true },
+  { change: { prompt: 'Another story' }, isSameRun: false },
+])('a cloud run cut off before its task was known is ordered again under its id: $isSameRun', async ({ change, isSameRun }) => {
+  const model = startModel()
+  const { editor, data } = open(withNode({ status: 'processing', generationRunId: 'run', generationMode: 'cloud' }), 'cloud')
+  await expect.poll(() => data().status).toBe('failed')
+  editor.updateWindowData('s', change)
+  scriptGeneration(editor).requestScriptGeneration('s')
+  expect((await model.call(0)).request.runId === 'run').toBe(isSameRun)
+  expect(data().interruptedCloudRun).toBeUndefined()
+})
+
 test('a grouping keeps what the user wrote while it ran', async () => {
   const model = startModel()
   const { editor, data } = open(withNode({ script }))

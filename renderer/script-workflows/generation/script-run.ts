@@ -33,7 +33,8 @@ type ScriptNode = CanvasNode<'script'>
 /** Has the node's story written as a script. Tells the user itself how it went. */
 export async function runScriptGeneration(editor: CanvasEditor, node: ScriptNode): Promise<void> {
   const generationStartedAt = new Date().toISOString()
-  const generationRunId = `${node.id}:${generationStartedAt}`
+  const { interruptedCloudRun: earlier } = node.data
+  const generationRunId = earlier?.orderSignature === signOrder(editor, node) ? earlier.runId : `${node.id}:${generationStartedAt}`
   const start: ScriptData = {
     ...NO_SCRIPT_RUN,
     status: 'processing',
@@ -66,8 +67,9 @@ export function recoverScriptGeneration(editor: CanvasEditor, node: ScriptNode):
       const canResume = await canResumeScriptRun(runId, readCloudTaskId(data))
       const current = run.read()
       if (!current) return
-      if (canResume) await generate(editor, { ...node, data: current }, runId)
-      else run.write(interrupted(current))
+      if (canResume) return generate(editor, { ...node, data: current }, runId)
+      const interruptedCloudRun = current.generationMode === 'cloud' ? { runId, orderSignature: signOrder(editor, node) } : undefined
+      run.write({ ...interrupted(current), interruptedCloudRun })
     })
   }
 }
@@ -120,6 +122,14 @@ async function generate(editor: CanvasEditor, node: ScriptNode, runId: string) {
   const result = await requestScript(editor, request, (event) => run.write(describeScriptProgress(event)))
   const story = { assetSourceSignature, isSameStory, scope }
   await completeScriptGenerationRun(editor, { windowId, runId, run, ...story, worldBundle, model, limits, request, result })
+}
+
+/** All that the user says about a script before it is written. */
+function signOrder(editor: CanvasEditor, node: ScriptNode): string {
+  const { prompt = '', shotPlanningMode, targetDurationSeconds, minimumShotCount, maximumShotCount, targetShotCount } = node.data
+  const plan = [shotPlanningMode, targetDurationSeconds, minimumShotCount, maximumShotCount, targetShotCount]
+  const sourceText = renderScriptSourceText(getScriptSourceRefs(node, editor.documentRef.current))
+  return [createScriptAssetSourceSignature(sourceText, prompt), node.data.cloudScriptModelId, ...plan].join()
 }
 
 const readCloudTaskId = ({ generationMode, taskId }: ScriptData) => (generationMode === 'cloud' && toText(taskId)) || undefined

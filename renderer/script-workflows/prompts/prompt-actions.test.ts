@@ -4,8 +4,9 @@ import { asNode, type ScriptData } from '#schema/canvas/node-data'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
 import type { VideoPromptOptimizationRequest } from '#schema/generation/text-requests'
 import type { GeneratedScriptShot } from '#schema/production/generated-script'
+import { PROMPT_GENERATION_INTERRUPTED } from '#schema/records/generation-task'
 import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
-import { patchScriptShot, planPromptStart, recordPromptStart } from '#schema/workflows/script-prompts/index'
+import { patchScriptShot, planPromptStart, recordPromptFailure, recordPromptStart } from '#schema/workflows/script-prompts/index'
 import { createTestEditor } from '../../workbench/editor/test-editor'
 import { followPromptTasks } from './follow-prompt-tasks'
 import { scriptPromptActions } from './prompt-actions'
@@ -61,6 +62,22 @@ test('twelve answers that arrive together are all stored, also when the user has
   await composed
   expect(read(store.document)).toMatchObject({ promptCompositionStatus: 'succeeded', promptCompositionTasks: {} })
   expect(requests.map(({ billingBatch }) => billingBatch?.itemCount)).toEqual(Array(12).fill(12))
+})
+
+test('a cut-off batch is composed again as the batch that was paid, but for a shot that has changed', async () => {
+  const before = { script: createSampleScript(shotsOf(2)) }
+  const start = planPromptStart(before, before.script.shots, true)
+  const failure = { message: PROMPT_GENERATION_INTERRUPTED, saveFailed: false }
+  const cutOff = start.targets.reduce(
+    (data, { shotId, task }) => recordPromptFailure(data, shotId, task, failure)!,
+    recordPromptStart(before, start),
+  )
+  const { actions, requests, answer, read, edit } = openScript([], cutOff)
+  edit({ lightingMood: '暖黄' })
+  answer('林夏推门。')
+  await actions.composeAllScriptPromptsById('script')
+  expect(requests.map(({ billingBatch }) => billingBatch)).toMatchObject([{ itemCount: 1 }, start.targets[1]!.task.billingBatch!])
+  expect(read().interruptedPromptTasks).toBeUndefined()
 })
 
 test('an answer that could not be stored is fetched again, not bought again', async () => {

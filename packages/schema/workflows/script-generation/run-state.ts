@@ -11,6 +11,7 @@ export interface ScriptGenerationFailure {
 export const NO_SCRIPT_RUN = {
   generationRunId: undefined,
   generationStartedAt: undefined,
+  interruptedCloudRun: undefined,
   taskId: undefined,
   generationProviderStatus: undefined,
   generationPollAttempt: undefined,

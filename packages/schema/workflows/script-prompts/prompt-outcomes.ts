@@ -13,6 +13,8 @@ import {
   withShotPromptError,
 } from './prompt-tasks'
 
+const PROMPT_INTERRUPTED = '[PROMPT_GENERATION_INTERRUPTED]'
+
 // Each computes a script node's new data from the stored data, and answers nothing when there is nothing to write.
 
 /** The shot is no longer the one that the work began with, or is being composed. */
@@ -40,7 +42,9 @@ export function recordPromptFailure(
   { message, saveFailed }: { message: string; saveFailed: boolean },
 ) {
   if (!holdsTask(data, shotId, task)) return undefined
-  const failed = withShotPromptError(data, shotId, message)
+  const failed = { ...withShotPromptError(data, shotId, message) }
+  if (task.billingBatch && message.includes(PROMPT_INTERRUPTED))
+    failed.interruptedPromptTasks = { ...data.interruptedPromptTasks, [shotId]: task }
   return saveFailed
     ? withScriptPromptTasks(failed, { ...data.promptCompositionTasks, [shotId]: { ...task, saveFailed } })
     : withoutScriptPromptTask(failed, shotId)
@@ -66,7 +70,7 @@ export function isComposingWithoutTasks({ promptCompositionStatus, promptComposi
 export function recordInterruptedComposition(data: ScriptData) {
   if (!isComposingWithoutTasks(data)) return undefined
   const shotIds = data.promptCompositionShotIds ?? []
-  const failed = shotIds.reduce((next, id) => withShotPromptError(next, id, '[PROMPT_GENERATION_INTERRUPTED]'), data)
+  const failed = shotIds.reduce((next, id) => withShotPromptError(next, id, PROMPT_INTERRUPTED), data)
   return withScriptPromptTasks(failed, {})
 }
 

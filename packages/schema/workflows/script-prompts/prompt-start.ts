@@ -75,13 +75,18 @@ export function planPromptStart(
     }
   })
   const script = usable.reduce((next, { prepared }) => replaceScriptShot(next, prepared), data.script)
-  const batch = billsAsBatch && { id: createId('script-prompt-batch'), itemCount: usable.filter(({ held }) => !held).length }
+  const findPaidItem = (shotId: string) => {
+    const task = data.interruptedPromptTasks?.[shotId]
+    return task && fitsPromptTask(script, shotId, task) ? task.billingBatch : undefined
+  }
+  const itemCount = usable.filter(({ held, seen }) => !held && !findPaidItem(seen.shotId)).length
+  const batch = billsAsBatch && { id: createId('script-prompt-batch'), itemCount }
   const targets = usable.map(({ seen, held, prepared }): PromptTarget => {
     if (held) return { ...seen, shot: undefined, task: { ...held, saveFailed: false } }
     const task = {
       runId: createId('script-prompt'),
       sourceSignature: createScriptShotStoryboardSignature(prepared, script),
-      ...(batch && { billingBatch: { ...batch, itemId: prepared.id } }),
+      ...(batch && { billingBatch: findPaidItem(prepared.id) ?? { ...batch, itemId: prepared.id } }),
     }
     return { ...seen, shot: prepared, task }
   })
@@ -102,5 +107,6 @@ export function recordPromptStart(stored: ScriptData, { targets, timelineErrors 
     if (target.shot) data = patchScriptShot(data, shotId, prepareVideoPromptSourceShot(shot))
     tasks[shotId] = task
   }
-  return withScriptPromptTasks(data, tasks)
+  const waiting = Object.entries(stored.interruptedPromptTasks ?? {}).filter(([shotId]) => !tasks[shotId])
+  return withScriptPromptTasks({ ...data, interruptedPromptTasks: waiting.length > 0 ? Object.fromEntries(waiting) : undefined }, tasks)
 }

@@ -33,4 +33,4 @@ export const SCRIPT_RUN_FIELDS = [
 ]
 
 /** The work on a script's spreadsheet, its shots and its prompts, with all that each keeps. */
-export const SCRIPT_WORK = /^(spreadsheet|shotGrouping|promptComposition)/
+export const SCRIPT_WORK = /^(spreadsheet|shotGrouping|promptComposition|interrupted)/
