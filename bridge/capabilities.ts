@@ -37,6 +37,8 @@ export const capabilities = {
   /** For a run whose answer went to a page that is gone. Null unless it has succeeded; nothing is ever bought. */
   getImageGenerationResult: request<(runId: string) => Promise<GeneratedImageAsset | null>>(),
   getVideoGenerationResult: request<(runId: string) => Promise<GeneratedVideoAsset | null>>(),
+  /** The task under which a run can be resumed, for a canvas that the end of the program kept from storing it. */
+  getGenerationRunTaskId: request<(runId: string) => Promise<string | null>>(),
   /** Also for a minute after the run has succeeded: asking again then gives its result. */
   hasScriptGenerationRun: request<(runId: string) => Promise<boolean>>(),
 

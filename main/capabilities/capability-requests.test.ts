@@ -18,6 +18,7 @@ describe('a run', () => {
     const second = ask('generateVideo', { ...video, runId: ' run ' })
     await settle()
     expect(events).toMatchObject([{ stage: 'polling', provider: 'kie' }, { stage: 'polling' }])
+    expect([await ask('getGenerationRunTaskId', 'run'), await ask('getGenerationRunTaskId', 'other')]).toEqual(['task', null])
     calls[0]!.succeed()
     expect(await second).toBe(await first)
     expect(await ask('hasVideoGenerationRun', 'run')).toBe(false)

@@ -68,6 +68,7 @@ export function capabilityRequests({
     hasVideoGenerationRun: answer(text('Video generation run id'), (runId) => service.hasVideoGenerationRun(runId)),
     getImageGenerationResult: answer(text('Image generation run id'), (runId) => audit.findResult('image', runId)),
     getVideoGenerationResult: answer(text('Video generation run id'), (runId) => audit.findResult('video', runId)),
+    getGenerationRunTaskId: answer(text('Generation run id'), (runId) => audit.findResumableTaskId(runId)),
     hasScriptGenerationRun: answer(text('Script generation run id'), (runId) => service.hasScriptGenerationRun(runId)),
 
     extractNovelAssets: answer(one(extractNovelAssetsInput), (request) => service.extractNovelAssets(request)),

@@ -4,6 +4,7 @@ import type { GenerationRun } from '#schema/generation/media-requests'
 import type { GeneratedImageAsset, GeneratedVideoAsset } from '#schema/generation/results'
 import { toText } from '#schema/record-reading'
 import type { GenerationOutcome, LocalGenerationTask } from '#schema/records/generation-task'
+import { isMediaTaskId } from '../provider-keys'
 import type { LocalStore } from '../store'
 import { SETTLED_RUN_RETENTION_MS } from './generation-run-registry'
 import { toStoredJson, toTaskInput } from './stored-json'
@@ -37,6 +38,13 @@ export class DesktopGenerationTaskAudit {
   findResult<Kind extends keyof Results>(kind: Kind, runId: string): Results[Kind] | null {
     const result = this.#tasks.getCompletedGenerationTaskOfRun(kind, runId)?.result
     return result && this.#blobs.getAssetFile(toText(result.blobHash)) ? (result as unknown as Results[Kind]) : null
+  }
+
+  /** What an image provider that answers at once reports as its task leads to nothing. */
+  findResumableTaskId(runId: string): string | null {
+    const task = this.#tasks.getSubmittedGenerationTaskOfRun(runId)
+    if (!task) return null
+    return task.kind === 'video' || task.input.generationMode === 'cloud' || isMediaTaskId(task.providerTaskId) ? task.providerTaskId : null
   }
 
   async run<Result extends object>(

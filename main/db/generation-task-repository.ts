@@ -29,6 +29,7 @@ const TASKS = `SELECT id, workspace_id AS workspaceId, actor_type AS actorType, 
 FROM local_generation_tasks`
 
 const IS_ACCESSIBLE = `workspace_id IN ${ACCESSIBLE_WORKSPACES}`
+const IS_OF_RUN = `CASE WHEN json_valid(input_json) THEN json_extract(input_json, '$.runId') = @runId END`
 
 /** A cloud video of the main process whose result can still be collected. The interface recovers its own tasks. */
 const IS_COLLECTABLE = `(kind = 'video' AND cancel_requested = 0 AND provider_task_id GLOB 'gentask_*'
@@ -83,10 +84,11 @@ export class GenerationTaskRepository {
   }
 
   getCompletedByRunId(kind: GenerationTaskKind, runId: string): LocalGenerationTask | null {
-    return this.#find(
-      `kind = @kind AND status = 'completed' AND CASE WHEN json_valid(input_json) THEN json_extract(input_json, '$.runId') = @runId END`,
-      { kind, runId },
-    )
+    return this.#find(`kind = @kind AND status = 'completed' AND ${IS_OF_RUN}`, { kind, runId })
+  }
+
+  getSubmittedByRunId(runId: string): LocalGenerationTask | null {
+    return this.#find(`provider_task_id IS NOT NULL AND cancel_requested = 0 AND ${IS_OF_RUN}`, { runId })
   }
 
   list({ status, kind, limit = 50 }: GenerationTaskFilter = {}): LocalGenerationTask[] {

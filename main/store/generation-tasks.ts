@@ -63,6 +63,10 @@ export class GenerationTasks {
     return this.#tasks.getCompletedByRunId(kind, runId)
   }
 
+  getSubmittedGenerationTaskOfRun(runId: string): LocalGenerationTask | null {
+    return this.#tasks.getSubmittedByRunId(runId)
+  }
+
   listGenerationTasks(filter?: GenerationTaskFilter): LocalGenerationTask[] {
     return this.#tasks.list(filter)
   }

@@ -87,12 +87,14 @@ export function createGenerationRecovery(editor: CanvasEditor, { review, execute
     beingAsked.add(asked.key)
     const isAlive = await askIsAlive(asked)
     const complete = isAlive ? undefined : await findCompletion(asked)
+    const unstoredTaskId = isAlive || complete ? undefined : await findUnstoredTaskId(asked)
     const run = editor.isOpen() ? findSameRun(editor.documentRef.current, asked) : undefined
     // What was reported meanwhile may have changed the case.
     if (run && run.state.status === asked.state.status && run.state.generationStage === asked.state.generationStage) {
       if (complete) execute(run, complete)
       // Asking for a live run joins it, which brings its whole result here.
       else if (canResumeWithoutPaying(run)) patchRun(editor, run, createRecoveryPatch(run))
+      else if (unstoredTaskId) patchRun(editor, run, { ...createRecoveryPatch(run), generationTaskId: unstoredTaskId })
       else if (isAlive) await new Promise((resolve) => setTimeout(resolve, LIVE_RUN_PAUSE_MS))
       else if (run.state.status === 'generating') refuseRun(editor, run, interruptedText())
     }
@@ -116,6 +118,11 @@ export function createGenerationRecovery(editor: CanvasEditor, { review, execute
     }
     const image = await capabilities?.getImageGenerationResult(run.runId).catch(() => null)
     return image ? () => finishImageRun(editor, run, image) : undefined
+  }
+
+  /** The main process records a task at once; the canvas hears of it and saves it some moments later. */
+  async function findUnstoredTaskId({ runId, state }: MediaRun) {
+    return state.generationTaskId ? undefined : window.tovan?.capabilities?.getGenerationRunTaskId(runId).catch(() => null)
   }
 
   async function findVersion({ node, runId }: MediaRun) {

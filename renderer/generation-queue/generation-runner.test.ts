@@ -108,6 +108,13 @@ test.for(KINDS)('a %s that gets its task after the project was left is resumed a
   expect((await call(1)).request).toMatchObject({ resumeTaskId: 'task' })
 })
 
+test.for(KINDS)('a %s whose task only the main process had recorded when it was killed is resumed', async (kind) => {
+  const { call, capabilities } = installTestBridge()
+  capabilities.getGenerationRunTaskId.mockResolvedValue('task')
+  openTestQueue([mediaNode(kind, 'a', queuedRun({ status: 'generating', generationStage: 'submitting', generationMode: 'local_byok' }))])
+  expect((await call(0)).request).toMatchObject({ resumeTaskId: 'task' })
+})
+
 test('a node that comes back as it was queued gets the image that was bought for it', async () => {
   const { call, calls } = installTestBridge()
   const { editor, dataOf } = openTestQueue([])

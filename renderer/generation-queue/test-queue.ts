@@ -49,6 +49,7 @@ export function installTestBridge() {
     hasVideoGenerationRun: async () => false,
     getImageGenerationResult: vi.fn<() => Promise<unknown>>(async () => null),
     getVideoGenerationResult: vi.fn<() => Promise<unknown>>(async () => null),
+    getGenerationRunTaskId: vi.fn<() => Promise<string | null>>(async () => null),
     getVideoPromptComposerVersion: async () => VIDEO_PROMPT_COMPOSER_VERSION,
     cancelCloudGenerationTask: vi.fn<(taskId: string) => Promise<unknown>>(),
   }
