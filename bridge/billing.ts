@@ -77,7 +77,6 @@ export type BillingSelection = string | { customAmountCents: number }
 /** A balance is in credits, and null when the service names none. */
 export const billing = {
   getBillingBalance: request<() => Promise<number | null>>(),
-  getBillingOverview: request<(limit?: number, offset?: number) => Promise<CreditTransactionPage & { balanceCredits: number | null }>>(),
   getBillingTransactions: request<(limit?: number, offset?: number) => Promise<CreditTransactionPage>>(),
   getBillingProducts: request<() => Promise<BillingProducts>>(),
   createBillingCheckout: request<(selection: BillingSelection, provider?: PaymentProvider) => Promise<BillingCheckout>>(),

@@ -22,6 +22,4 @@ export const byok = {
   setRoute: request<(capability: ByokCapability, provider: LocalByokProviderId) => Promise<ProviderRouting>>(),
   listTextModels: request<(input: TextModelListInput) => Promise<string[]>>(),
   listMediaModels: request<(input: MediaModelListInput) => Promise<MediaModelInfo[]>>(),
-  /** Base64; null without a keychain. */
-  encrypt: request<(plain: string) => Promise<string | null>>(),
 }

@@ -2,7 +2,6 @@ import type { CloudGenerationAccount } from '#schema/generation/cloud-account'
 import type { ImageGenerationRequest, VideoGenerationRequest } from '#schema/generation/media-requests'
 import type { GenerationProgressEvent } from '#schema/generation/progress'
 import type {
-  AssetDescriptionResult,
   CloudTaskCancellation,
   GeneratedImageAsset,
   GeneratedVideoAsset,
@@ -14,7 +13,6 @@ import type {
   VideoPromptOptimizationResult,
 } from '#schema/generation/results'
 import type {
-  AssetDescriptionRequest,
   NovelAssetExtractionRequest,
   ScriptGenerationRequest,
   SpreadsheetColumnAnalysisRequest,
@@ -43,7 +41,6 @@ export const capabilities = {
   hasScriptGenerationRun: request<(runId: string) => Promise<boolean>>(),
 
   extractNovelAssets: request<(input: NovelAssetExtractionRequest) => Promise<NovelAssetExtractionResult>>(),
-  organizeAssetDescription: request<(input: AssetDescriptionRequest) => Promise<AssetDescriptionResult>>(),
   analyzeScriptSpreadsheetColumns: request<(input: SpreadsheetColumnAnalysisRequest) => Promise<SpreadsheetColumnAnalysisResult>>(),
   runScriptSpreadsheetImport: request<(input: ScriptSpreadsheetImportRunInput) => Promise<void>>(),
   /** Fails at once when it needs a sign-in. */

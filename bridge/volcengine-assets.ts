@@ -75,7 +75,6 @@ export const volcengineAssets = {
   testLibrary: request<() => Promise<VolcengineAssetLibraryTestResult>>(),
   getCharacterBinding: request<(characterId: string) => Promise<ShownCharacterBinding | null>>(),
   bindExistingCharacterAsset: request<(binding: ManualCharacterBinding) => Promise<VolcengineCharacterBinding>>(),
-  registerCharacterAsset: request<(registration: CharacterRegistration) => Promise<VolcengineCharacterBinding>>(),
   ensureCharacterAsset: request<(worldId: string, characterId: string) => Promise<ShownCharacterBinding | null>>(),
   unlinkCharacter: request<(characterId: string) => Promise<void>>(),
 }

@@ -32,17 +32,14 @@ export interface ImportedCanvasMedia extends Omit<StoredAsset, 'previewUrl' | 'w
   originalImage?: StoredAsset
 }
 
-export type ImportedCanvasImage = Omit<ImportedCanvasMedia, 'durationSeconds'>
-
-interface FailedCanvasFile<ErrorCode> {
+interface FailedCanvasFile {
   status: 'failed'
   windowId: string
   fileName: string
-  errorCode: 'unsupported_format' | 'file_too_large' | 'read_failed' | ErrorCode
+  errorCode: 'unsupported_format' | 'file_too_large' | 'read_failed' | 'invalid_media'
 }
 
-export type CanvasImageItem = { status: 'imported'; windowId: string; image: ImportedCanvasImage } | FailedCanvasFile<'invalid_image'>
-export type CanvasMediaItem = { status: 'imported'; windowId: string; media: ImportedCanvasMedia } | FailedCanvasFile<'invalid_media'>
+export type CanvasMediaItem = { status: 'imported'; windowId: string; media: ImportedCanvasMedia } | FailedCanvasFile
 
 export interface GeneratedAssetInput {
   /** This or `base64Data`. */
@@ -94,7 +91,6 @@ export const fileImports = {
   /** Null when the user cancels. */
   importAssetFile: request<(options?: AssetImport | null) => Promise<StoredAsset | null>>(),
   importAssetFilePaths: request<(filePaths: string[], options?: AssetImport | null) => Promise<ImportedAssets>>(),
-  importCanvasExternalImages: request<(images: CanvasFileImport) => Promise<{ items: CanvasImageItem[] }>>(),
   importCanvasExternalMedia: request<(media: CanvasFileImport) => Promise<{ items: CanvasMediaItem[] }>>(),
   /** A picture of a web page, which the interface can't read itself. Rejects for everything else, and for local addresses. */
   fetchWebImage: request<(url: string) => Promise<WebImage>>(),

@@ -88,7 +88,6 @@ export const workspaceFolder = {
   removeLocalRecycleBinItems: request<(removal: { itemIds: string[]; skipSystemTrash: boolean }) => Promise<RecycleBinBatchResult>>(),
   revealLocalRecycleBinItem: request<(itemId: string) => Promise<void>>(),
   revealLocalWorkspacePath: request<(target: WorkspaceRevealTarget) => Promise<void>>(),
-  revealLocalWorkspaceRecovery: request<() => Promise<void>>(),
   onLocalWorkspaceFolderDidChange: event<LocalWorkspaceState>(),
   /** A change was refused because no folder takes it. */
   onWorkspaceWriteRequired: event(),

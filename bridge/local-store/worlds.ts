@@ -67,20 +67,15 @@ export const worlds = {
   listWorldAssetGenerationStates: request<(worldId: string) => Promise<WorldAssetGenerationState[]>>(),
   /** Answers the stored state, which stays when it is newer. */
   upsertWorldAssetGenerationState: request<(state: NewWorldAssetGenerationState) => Promise<WorldAssetGenerationState>>(),
-  /** Stores a whole world, new or in place of what it held. */
-  replaceWorldBundle: request<(bundle: WorldBundle) => Promise<WorldBundle>>(),
   updateWorld: request<(worldId: string, patch: WorldPatch) => Promise<WorldRecord>>(),
   archiveWorld: request<(worldId: string) => Promise<RecycleBinItem>>(),
 
   createCharacter: request<(worldId: string, character: NewCharacter) => Promise<CharacterRecord>>(),
   updateCharacter: request<(characterId: string, patch: Partial<NewCharacter>) => Promise<CharacterRecord>>(),
-  deleteCharacter: request<(characterId: string) => Promise<void>>(),
   createScene: request<(worldId: string, scene: NewSceneOrProp) => Promise<SceneRecord>>(),
   updateScene: request<(sceneId: string, patch: Partial<NewSceneOrProp>) => Promise<SceneRecord>>(),
-  deleteScene: request<(sceneId: string) => Promise<void>>(),
   createProp: request<(worldId: string, prop: NewSceneOrProp) => Promise<PropRecord>>(),
   updateProp: request<(propId: string, patch: Partial<NewSceneOrProp>) => Promise<PropRecord>>(),
-  deleteProp: request<(propId: string) => Promise<void>>(),
 
   deleteWorldAssets: request<(deletion: { worldId: string; assets: WorldAssetSelection[] }) => Promise<WorldAssetDeletionResult>>(),
   undoWorldAssetDeletion: request<(undoToken: string) => Promise<WorldBundle>>(),

@@ -9,7 +9,6 @@ export function billingRequests(session: AuthSessionService, changes: AccountCha
   const billing = new Billing(session)
   return {
     getBillingBalance: () => changes.recover(billing.getBillingBalance()),
-    getBillingOverview: answer(pageArguments, (limit, offset) => changes.recover(billing.getBillingOverview(limit, offset))),
     getBillingTransactions: answer(pageArguments, (limit, offset) => changes.recover(billing.getBillingTransactions(limit, offset))),
     getBillingProducts: () => changes.recover(billing.getBillingProducts()),
     createBillingCheckout: answer(checkoutArguments, (selection, provider) =>

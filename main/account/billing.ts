@@ -27,11 +27,6 @@ export class Billing {
     return { transactions: toList(page.items).map(parseCreditTransaction), total: numberOr(page.total, 0) }
   }
 
-  async getBillingOverview(limit?: number, offset?: number) {
-    const [balanceCredits, page] = await Promise.all([this.getBillingBalance(), this.getBillingTransactions(limit, offset)])
-    return { balanceCredits, ...page }
-  }
-
   async getBillingProducts() {
     return parseBillingProducts(await this.#session.requestCloudApi('GET', '/v1/billing/products'))
   }

@@ -65,7 +65,8 @@ test('only a pending card order at Stripe gets a window, which goes when the ord
   await ask('openBillingCheckout', 'order-4')
   cloud.orders.pay('order-4')
   expect(await ask('getBillingOrder', 'order-4')).toMatchObject({ status: 'paid', currency: 'USD', amountCents: 300 })
-  expect(await ask('getBillingOverview', 0, -1)).toMatchObject({ balanceCredits: 1200, total: 2, transactions: [{ amountCredits: 200 }] })
+  expect(await ask('getBillingBalance')).toBe(1200)
+  expect(await ask('getBillingTransactions', 0, -1)).toMatchObject({ total: 2, transactions: [{ amountCredits: 200 }] })
   expect(events.at(-1)).toBe('close')
 })
 

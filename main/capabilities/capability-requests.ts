@@ -8,12 +8,7 @@ import { type CloudSignInServices, createSameAccountCheck, ensureCloudAuthentica
 import type { DesktopGenerationTaskAudit } from './generation-task-audit'
 import { generateImageInput, generateVideoInput } from './inputs/media-inputs'
 import { optimizeVideoPromptInput } from './inputs/prompt-inputs'
-import {
-  analyzeScriptSpreadsheetColumnsInput,
-  extractNovelAssetsInput,
-  generateScriptInput,
-  organizeAssetDescriptionInput,
-} from './inputs/script-inputs'
+import { analyzeScriptSpreadsheetColumnsInput, extractNovelAssetsInput, generateScriptInput } from './inputs/script-inputs'
 
 interface Services {
   service: CapabilityService
@@ -72,7 +67,6 @@ export function capabilityRequests({
     hasScriptGenerationRun: answer(text('Script generation run id'), (runId) => service.hasScriptGenerationRun(runId)),
 
     extractNovelAssets: answer(one(extractNovelAssetsInput), (request) => service.extractNovelAssets(request)),
-    organizeAssetDescription: answer(one(organizeAssetDescriptionInput), (request) => service.organizeAssetDescription(request)),
     analyzeScriptSpreadsheetColumns: answer(one(analyzeScriptSpreadsheetColumnsInput), async (request, sender) => {
       await readyToPay(request, sender)
       return service.analyzeScriptSpreadsheetColumns(request)

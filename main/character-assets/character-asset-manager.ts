@@ -54,10 +54,6 @@ export class VolcengineCharacterAssetManager {
     return scopeId && accessStatus === 'available' ? this.#ensure(scopeId, image) : this.currentOrForeignBinding(scopeId, characterId)
   }
 
-  registerCharacterAsset(image: CharacterImage): Promise<VolcengineCharacterBinding> {
-    return this.#registrar.register(image)
-  }
-
   currentOrForeignBinding(scopeId: string | null, characterId: string): ShownCharacterBinding | null {
     const bindings = this.#deps.store.providerAssetBindings
     const current = scopeId && bindings.getVolcengineCharacterBinding(scopeId, characterId)

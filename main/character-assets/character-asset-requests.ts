@@ -1,9 +1,4 @@
-import type {
-  CharacterImage,
-  CharacterRegistration,
-  ManualCharacterBinding,
-  VolcengineAssetLibraryCredentials,
-} from '#bridge/volcengine-assets'
+import type { CharacterImage, ManualCharacterBinding, VolcengineAssetLibraryCredentials } from '#bridge/volcengine-assets'
 import type { JsonRecord } from '#schema/record-reading'
 import { answer, type Handlers } from '../platform/bridge'
 import { sameAssetLibraryProject } from '../provider-keys'
@@ -42,7 +37,6 @@ export function volcengineAssetRequests(deps: CharacterAssetDeps, manager: Volce
       requireCurrentCharacterAsset(store.worlds.getWorld(image.worldId), image)
       return bindByHand(store.providerAssetBindings, scopeId, image, { groupId, assetId })
     }),
-    registerCharacterAsset: answer(registerInput, (registration) => manager.registerCharacterAsset(registration)),
     ensureCharacterAsset: answer(
       (worldId, characterId) => [requireString(worldId, 'World id'), ...readCharacterId(characterId)],
       (worldId, characterId) => manager.ensureCharacter(worldId, characterId),
@@ -91,11 +85,6 @@ function bindExistingInput(value: unknown): [ManualCharacterBinding] {
   const image = readCharacterImage(given)
   const assetId = normalizeAssetId(requireString(given.assetId, 'Volcengine Asset ID'))
   return [{ ...image, assetId, groupId: optionalPlainString(given.groupId, 'Group id')?.trim() || undefined }]
-}
-
-function registerInput(value: unknown): [CharacterRegistration] {
-  const given = requireRecord(value, 'Volcengine character registration')
-  return [{ ...readCharacterImage(given), characterName: requireString(given.characterName, 'Character name') }]
 }
 
 function readCharacterImage(given: JsonRecord): CharacterImage {

@@ -1,5 +1,6 @@
 import type { Database } from 'better-sqlite3'
 import { cutText, type JsonRecord } from '#schema/record-reading'
+import type { AssistantAttachment } from '#schema/records/assistant-attachment'
 import type { AssistantHistoryItem, AssistantHistoryPage } from '#schema/records/assistant-history'
 import { AssistantJournal } from './assistant-journal'
 import { parseJsonObject } from './json-column'
@@ -30,7 +31,7 @@ export interface AssistantConversationState {
   }[]
 }
 
-/** The assistant's conversations of each project and account, and which of them is selected. */
+/** The assistant's conversations of each project and account, which of them is selected, and the files that it was given. */
 export class AssistantHistoryRepository {
   readonly #db: Database
 
@@ -47,6 +48,27 @@ export class AssistantHistoryRepository {
       .all(projectId, toOwnerKey(owner), PAGE_SIZE + 1, offset)
     if (items.length <= PAGE_SIZE) return { items }
     return { items: items.slice(0, PAGE_SIZE), nextOffset: offset + PAGE_SIZE }
+  }
+
+  findProjectId(conversationId: string, owner: string | null): string | undefined {
+    return this.#db
+      .prepare<string[], string>('SELECT project_id FROM local_assistant_conversations WHERE id = ? AND owner_key = ?')
+      .pluck()
+      .get(conversationId, toOwnerKey(owner))
+  }
+
+  saveInput(projectId: string, owner: string | null, attachment: AssistantAttachment): void {
+    this.#db
+      .prepare('INSERT INTO local_assistant_inputs (id, project_id, owner_key, manifest_json, created_at) VALUES (?, ?, ?, ?, ?)')
+      .run(attachment.id, projectId, toOwnerKey(owner), JSON.stringify(attachment), Date.now())
+  }
+
+  getInput(projectId: string, owner: string | null, inputId: string): AssistantAttachment | null {
+    const manifest = this.#db
+      .prepare<string[], string>('SELECT manifest_json FROM local_assistant_inputs WHERE id = ? AND project_id = ? AND owner_key = ?')
+      .pluck()
+      .get(inputId, projectId, toOwnerKey(owner))
+    return manifest === undefined ? null : (JSON.parse(manifest) as AssistantAttachment)
   }
 
   /** The saved state of a conversation; of the selected one when no id is given. */

@@ -1,7 +1,7 @@
 import type { Database } from 'better-sqlite3'
 import { isRecord, type JsonRecord } from '#schema/record-reading'
 import type { CanvasSaveResult, VersionedCanvasDocument } from '#schema/records/canvas-document'
-import { parseJsonObject } from './json-column'
+import { parseJsonObject, readJsonObject } from './json-column'
 import { timestamp } from './timestamp'
 
 /** Knows no workspaces: callers check that the project is accessible first. */
@@ -41,6 +41,30 @@ export class CanvasDocumentRepository {
         )
         .get(projectId) ?? null
     )
+  }
+
+  /** Whether the document can be read and has the text as a key or a value, told without reading it. */
+  holdsText(projectId: string, text: string): boolean {
+    const select = this.#db.prepare(
+      'SELECT 1 FROM canvas_documents WHERE project_id = ? AND instr(document_json, ?) AND json_valid(document_json)',
+    )
+    return select.get(projectId, JSON.stringify(text)) !== undefined
+  }
+
+  /**
+   * The documents of these projects that may name one of the ids. Reading a large one takes about as long as searching its
+   * text for ten ids, so more of them aren't searched for.
+   */
+  listNaming(projectIds: readonly string[], ids: readonly string[]): { projectId: string; document: JsonRecord }[] {
+    const isSearched = ids.length <= 10
+    return this.#db
+      .prepare<[object], { projectId: string; text: string }>(
+        `SELECT project_id AS projectId, document_json AS text FROM canvas_documents
+         WHERE project_id IN (SELECT value FROM json_each(@projectIds))
+           ${isSearched ? 'AND EXISTS (SELECT 1 FROM json_each(@jsonTexts) WHERE instr(document_json, value))' : ''}`,
+      )
+      .all({ projectIds: JSON.stringify(projectIds), jsonTexts: JSON.stringify(ids.map((id) => JSON.stringify(id))) })
+      .map(({ projectId, text }) => ({ projectId, document: readJsonObject(text) }))
   }
 
   /** Overwrites whatever revision is stored, but never a text that can't be read. */

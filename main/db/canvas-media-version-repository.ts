@@ -99,6 +99,20 @@ export class CanvasMediaVersionRepository {
     return { ...version, isCurrent: true }
   }
 
+  /** The nodes that have versions, deleted ones included. */
+  listWindowIds(projectId: string): string[] {
+    this.#requireProject(projectId)
+    return this.#db
+      .prepare<[string], string>('SELECT DISTINCT window_id FROM canvas_media_versions WHERE project_id = ?')
+      .pluck()
+      .all(projectId)
+  }
+
+  /** The caller has checked that the project is accessible. */
+  deleteOfProject(projectId: string): void {
+    this.#db.prepare('DELETE FROM canvas_media_versions WHERE project_id = ?').run(projectId)
+  }
+
   #requireProject(projectId: string): void {
     if (this.#accessibleWorkspaceIds().length === 0) throw new Error('No accessible workspace is available.')
     const project = this.#scope.get(

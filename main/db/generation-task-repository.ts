@@ -44,6 +44,11 @@ const RECOVERY = {
 }
 const HAS_RECOVERY_ERROR = '(error = @legacy OR instr(error, @markerCode) = 1)'
 
+export interface OperationTask {
+  taskId: string
+  inputHash: string
+}
+
 /** The durable receipts of all generations. A cancel request is honoured by the very statement that settles its task. */
 export class GenerationTaskRepository {
   readonly #db: Database
@@ -209,6 +214,27 @@ export class GenerationTaskRepository {
       RECOVERY,
       `status IN ('queued', 'running', 'failed') AND cancel_requested = 0 AND ${HAS_RECOVERY_ERROR}`,
     )
+  }
+
+  /** Notes that the task is a step of an agent's operation. */
+  addOperationTask(step: OperationTask & { ownerKey: string; operationId: string; ordinal: number }): void {
+    this.#db
+      .prepare(
+        `INSERT INTO local_generation_operation_tasks (owner_key, operation_id, ordinal, input_hash, task_id)
+        VALUES (@ownerKey, @operationId, @ordinal, @inputHash, @taskId)`,
+      )
+      .run(step)
+  }
+
+  /** In their order; all of them when no ordinal is given. */
+  listOperationTasks(ownerKey: string, operationId: string, ordinal: number | null): OperationTask[] {
+    return this.#db
+      .prepare<[object], OperationTask>(
+        `SELECT task_id AS taskId, input_hash AS inputHash FROM local_generation_operation_tasks
+        WHERE owner_key = @ownerKey AND operation_id = @operationId AND (@ordinal IS NULL OR ordinal = @ordinal)
+        ORDER BY ordinal`,
+      )
+      .all({ ownerKey, operationId, ordinal })
   }
 
   #update(id: string, change: string, parameters: Record<string, unknown>, condition = 'TRUE'): LocalGenerationTask {

@@ -27,6 +27,17 @@ export class LocalSettingsRepository {
     return text === undefined ? null : JSON.parse(text)
   }
 
+  /** The settings whose key begins so; values that can't be read are left out. */
+  readByPrefix(prefix: string): { key: string; value: unknown }[] {
+    return this.#db
+      .prepare<[object], { key: string; text: string }>(
+        `SELECT key, value_json AS text FROM local_settings
+        WHERE substr(key, 1, length(@prefix)) = @prefix AND json_valid(value_json) ORDER BY key`,
+      )
+      .all({ prefix })
+      .map(({ key, text }) => ({ key, value: JSON.parse(text) }))
+  }
+
   setJson(key: string, value: unknown): void {
     this.#db
       .prepare(

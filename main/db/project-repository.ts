@@ -13,6 +13,18 @@ const CLEAR_ACTIVE_WORLD = `UPDATE projects
 
 type StoredProject = LocalProject & { deletedAt: string | null }
 
+/** What a project had open of a world. The recycle bin keeps these records, so their names stay as they are. */
+export interface WorldProjectBinding {
+  id: string
+  active_show_id: string | null
+  active_episode_id: string | null
+}
+
+interface BoundWorld {
+  id: string
+  workspaceId: string
+}
+
 export class ProjectRepository {
   readonly #db: Database
   readonly #scope: WorkspaceScope
@@ -51,6 +63,11 @@ export class ProjectRepository {
     return select.get(projectId) ?? null
   }
 
+  /** In any workspace, or in the recycle bin. */
+  hasAny(): boolean {
+    return this.#db.prepare('SELECT 1 FROM projects').get() !== undefined
+  }
+
   requireAccessible(projectId: string): LocalProject {
     const project = this.get(projectId)
     if (!project) throw new Error(`Project ${projectId} was not found.`)
@@ -87,6 +104,31 @@ export class ProjectRepository {
 
   setActiveWorldId(projectId: string, worldId: string | null): LocalProject {
     return this.#update(projectId, 'active_world_id = @worldId', { worldId })
+  }
+
+  listWorldBindings({ id, workspaceId }: BoundWorld, { includeArchived }: { includeArchived: boolean }): WorldProjectBinding[] {
+    return this.#db
+      .prepare<[object], WorldProjectBinding>(
+        `SELECT id, active_show_id, active_episode_id FROM projects
+         WHERE active_world_id = @id AND workspace_id = @workspaceId AND (deleted_at IS NULL OR @includeArchived)`,
+      )
+      .all({ id, workspaceId, includeArchived: Number(includeArchived) })
+  }
+
+  /** Projects that have turned to another world meanwhile keep it; returns the ids of the others. */
+  restoreWorldBindings(
+    world: BoundWorld,
+    bindings: readonly WorldProjectBinding[],
+    { includeArchived }: { includeArchived: boolean },
+  ): string[] {
+    const bind = this.#db.prepare(
+      `UPDATE projects SET active_world_id = @worldId, active_show_id = @showId, active_episode_id = @episodeId, updated_at = @now
+       WHERE id = @id AND workspace_id = @workspaceId AND active_world_id IS NULL AND (deleted_at IS NULL OR @includeArchived)`,
+    )
+    const shared = { worldId: world.id, workspaceId: world.workspaceId, now: timestamp(), includeArchived: Number(includeArchived) }
+    return bindings.flatMap(({ id, active_show_id: showId, active_episode_id: episodeId }) =>
+      bind.run({ ...shared, id, showId, episodeId }).changes > 0 ? [id] : [],
+    )
   }
 
   /** Unbinds a world from every accessible project, those in the recycle bin included; returns the projects' ids. */
@@ -131,6 +173,11 @@ export class ProjectRepository {
 
   delete(projectId: string): void {
     this.requireAccessible(projectId)
+    this.deleteIncludingArchived(projectId)
+  }
+
+  /** The caller has checked that its workspace is accessible. */
+  deleteIncludingArchived(projectId: string): void {
     this.#db.prepare('DELETE FROM projects WHERE id = ?').run(projectId)
   }
 

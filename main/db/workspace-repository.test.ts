@@ -17,7 +17,6 @@ test('anonymous users see the given local scope and nothing else', () => {
   expect(ids('workspace_personal_ada')).toEqual([])
   db.prepare(`UPDATE workspaces SET deleted_at = 'x' WHERE id = 'workspace_local_shared'`).run()
   expect(ids()).toEqual([])
-  expect(() => workspaces.getCreationWorkspace(null)).toThrow('Workspace workspace_local_shared is not accessible.')
 })
 
 test('signed-in users see the local scope, their own workspace and active memberships, in that order', () => {
@@ -49,7 +48,7 @@ test('signed-in users see the local scope, their own workspace and active member
 
 test('a personal workspace is made once, with its owner as member', () => {
   const { db, workspaces } = openWorkspaces()
-  const created = workspaces.getCreationWorkspace('ada')
+  const created = workspaces.ensurePersonal('ada')
   expect(created).toMatchObject({ id: 'workspace_personal_ada', kind: 'personal', ownerId: 'ada', name: 'Personal', localRevision: 1 })
   expect(workspaces.ensurePersonal('ada')).toEqual(created)
   const members = db.prepare('SELECT principal_id AS user, role, status, permissions_json AS permissions FROM workspace_memberships').all()

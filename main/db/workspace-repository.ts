@@ -70,11 +70,6 @@ export class WorkspaceRepository {
     return this.#insert({ id: workspaceId, kind: 'local_shared', ownerId: null, name: 'Local', syncMode: 'local_only', now: timestamp() })
   }
 
-  /** Where new content goes when the caller names no workspace. */
-  getCreationWorkspace(userId: string | null): Workspace {
-    return userId ? this.ensurePersonal(userId) : this.requireAccessible(LOCAL_SHARED_WORKSPACE_ID, null)
-  }
-
   ensurePersonal(userId: string): Workspace {
     const existing = this.#db
       .prepare<unknown[], Workspace>(`SELECT ${COLUMNS} FROM workspaces WHERE kind = 'personal' AND owner_id = ? AND deleted_at IS NULL`)

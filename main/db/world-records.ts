@@ -1,7 +1,7 @@
 import { createDuplicateNameErrorMessage, findDuplicateName, requireEntityName, trimEntityName } from '#schema/entity-names'
 import type { JsonRecord } from '#schema/record-reading'
 import type { WorldPatch } from '#schema/records/new-world-records'
-import type { WorldRecord, WorldSummary } from '#schema/records/world'
+import type { WorldAssetKind, WorldRecord, WorldSummary } from '#schema/records/world'
 import { newEntityId } from './entity-id'
 import { readJsonObject, toJsonText } from './json-column'
 import { timestamp } from './timestamp'
@@ -119,4 +119,31 @@ export function assertWorldNameAvailable(connection: WorldConnection, workspaceI
   requireEntityName('world', name)
   const worlds = listWorlds(connection).filter((world) => world.workspaceId === workspaceId)
   if (findDuplicateName(worlds, name, excludedId)) throw new Error(createDuplicateNameErrorMessage('world', name))
+}
+
+interface WorldStanding {
+  workspaceId: string
+  name: string
+  status: string
+  deletedAt: string | null
+}
+
+/** Whatever workspace it is in, and also when it is archived. */
+export function findWorldStanding(connection: WorldConnection, worldId: string): WorldStanding | undefined {
+  return connection
+    .prepare<WorldStanding>('SELECT workspace_id AS workspaceId, name, status, deleted_at AS deletedAt FROM worlds WHERE id = @worldId')
+    .get({ worldId })
+}
+
+export function reviveWorld(connection: WorldConnection, worldId: string, name: string, status: string): void {
+  connection
+    .prepare('UPDATE worlds SET name = @name, status = @status, updated_at = @now, deleted_at = NULL WHERE id = @worldId')
+    .run({ worldId, name, status, now: timestamp() })
+}
+
+/** Also for an entity that is deleted, while its world is accessible. */
+export function worldIdForEntity(connection: WorldConnection, kind: WorldAssetKind, entityId: string): string {
+  const row = connection.prepare<{ worldId: string }>(`SELECT world_id AS worldId FROM ${kind}s WHERE id = @entityId`).get({ entityId })
+  if (!row || !getWorldRecordByDeletedState(connection, row.worldId, false)) throw new Error(`${kind}s entity ${entityId} was not found.`)
+  return row.worldId
 }

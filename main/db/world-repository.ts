@@ -23,12 +23,15 @@ import {
   archiveWorld,
   assertWorldNameAvailable,
   createWorld,
+  findWorldStanding,
   getWorldRecordByDeletedState,
   listWorlds,
   type NewWorld,
   requireWorld,
+  reviveWorld,
   touchWorld,
   updateWorld,
+  worldIdForEntity,
 } from './world-records'
 import { listAssetRevisionSnapshots } from './world-revision-snapshots'
 import { createSceneOrProp, listScenesOrProps, requireSceneOrProp, updateSceneOrProp } from './world-scenes-and-props'
@@ -50,6 +53,9 @@ export class WorldRepository {
   createWorld = (input: NewWorld) => createWorld(this.#connection, input)
   updateWorld = (worldId: string, patch: WorldPatch) => updateWorld(this.#connection, worldId, patch)
   archiveWorld = (worldId: string) => archiveWorld(this.#connection, worldId)
+  findWorldStanding = (worldId: string) => findWorldStanding(this.#connection, worldId)
+  reviveWorld = (worldId: string, name: string, status: string) => reviveWorld(this.#connection, worldId, name, status)
+  worldIdForEntity = (kind: WorldAssetKind, entityId: string) => worldIdForEntity(this.#connection, kind, entityId)
   touchWorld = (worldId: string) => touchWorld(this.#connection, worldId)
   replaceWorldBundle = (bundle: ArrivingWorldBundle, creationWorkspaceId?: string) =>
     replaceWorldBundle(this.#connection, bundle, creationWorkspaceId)

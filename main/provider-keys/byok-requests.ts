@@ -40,10 +40,6 @@ export function byokRequests(keys: ByokKeyStore): Handlers<'byok'> {
     ),
     listTextModels: answer(readTextModelListInput, (input) => keys.listTextModels(input)),
     listMediaModels: answer(readMediaModelListInput, (input) => keys.listMediaModels(input)),
-    encrypt: answer(
-      (plain) => [plainString(plain, 'Plain BYOK value')],
-      async (plain) => ((await keys.secrets.isAvailable()) ? keys.secrets.encrypt(plain) : null),
-    ),
   }
 }
 

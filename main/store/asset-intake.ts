@@ -110,15 +110,6 @@ export class AssetIntake {
     })
   }
 
-  async importCanvasExternalImage(
-    filePath: string,
-    image: Omit<CanvasMediaImport, 'kind' | 'durationSeconds' | 'preserveSourcePath'>,
-  ): Promise<Omit<ImportedCanvasMedia, 'durationSeconds'>> {
-    const media = await this.importCanvasExternalMedia(filePath, { ...image, kind: 'image', durationSeconds: null })
-    const { durationSeconds: _durationSeconds, ...imported } = media
-    return imported
-  }
-
   async storeGeneratedAsset({ generationSource = {}, ...input }: GeneratedAsset): Promise<StoredAsset> {
     const { data, mimeType } = decodeGeneratedAssetInput(input)
     const extension = plainExtension(input.fileName ?? '') ?? extensionFromMimeType(mimeType)

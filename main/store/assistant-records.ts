@@ -1,7 +1,7 @@
 import type { JsonRecord } from '#schema/record-reading'
 import type { AssistantAttachment } from '#schema/records/assistant-attachment'
 import type { AssistantHistoryPage } from '#schema/records/assistant-history'
-import { type AssistantConversationState, AssistantHistoryRepository, AssistantJournal, toOwnerKey } from '../db'
+import { type AssistantConversationState, AssistantHistoryRepository, AssistantJournal } from '../db'
 import type { StoreCore } from './store-core'
 
 /** What the assistant keeps of each project and account: its conversations, their journals, and the files it was given. */
@@ -19,14 +19,14 @@ export class AssistantRecords {
     const checkAccess = () => {
       this.#core.requireProject(projectId)
       const isSameUser = this.#core.getAccessContext().userId === userId
-      if (!isSameUser || this.#findProjectId(conversationId) !== projectId) throw new Error('AGENT_ACCESS_CHANGED')
+      if (!isSameUser || this.#history.findProjectId(conversationId, this.#userId) !== projectId) throw new Error('AGENT_ACCESS_CHANGED')
     }
     checkAccess()
     return new AssistantJournal(this.#core.db, conversationId, { checkAccess, write: (work) => this.#core.writeTogether(work) })
   }
 
   assistantConversationProject(conversationId: string): string {
-    const projectId = this.#findProjectId(conversationId)
+    const projectId = this.#history.findProjectId(conversationId, this.#userId)
     if (projectId === undefined) throw new Error('AGENT_EVIDENCE_UNAVAILABLE')
     return this.#core.requireProject(projectId).id
   }
@@ -58,29 +58,16 @@ export class AssistantRecords {
         this.#core.blobReferences.requireAccessibleBlob(hash)
         this.#core.blobReferences.bindBlobToWorkspace(hash, workspaceId, 'assistant_input', id)
       }
-      this.#core.db
-        .prepare('INSERT INTO local_assistant_inputs (id, project_id, owner_key, manifest_json, created_at) VALUES (?, ?, ?, ?, ?)')
-        .run(id, projectId, toOwnerKey(this.#userId), JSON.stringify(attachment), Date.now())
+      this.#history.saveInput(projectId, this.#userId, attachment)
     }, 'none')
   }
 
   getAssistantInput(projectId: string, inputId: string): AssistantAttachment | null {
     this.#core.requireProject(projectId)
-    const manifest = this.#core.db
-      .prepare<string[], string>('SELECT manifest_json FROM local_assistant_inputs WHERE id = ? AND project_id = ? AND owner_key = ?')
-      .pluck()
-      .get(inputId, projectId, toOwnerKey(this.#userId))
-    return manifest === undefined ? null : (JSON.parse(manifest) as AssistantAttachment)
+    return this.#history.getInput(projectId, this.#userId, inputId)
   }
 
   get #userId(): string | null {
     return this.#core.getAccessContext().userId
-  }
-
-  #findProjectId(conversationId: string): string | undefined {
-    return this.#core.db
-      .prepare<string[], string>('SELECT project_id FROM local_assistant_conversations WHERE id = ? AND owner_key = ?')
-      .pluck()
-      .get(conversationId, toOwnerKey(this.#userId))
   }
 }

@@ -1,29 +1,9 @@
 import { rmSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { isRecord, toList } from '#schema/record-reading'
+import { iterateLiveRows, iterateMediaVersionRows, listLiveProjectIds } from '../db'
 import { collectSyncBlobHashes } from './collect-blob-hashes'
 import type { StoreCore } from './store-core'
-
-const LIVE_WORLDS = 'SELECT id FROM worlds WHERE deleted_at IS NULL'
-const LIVE_PROJECTS = 'SELECT id FROM projects WHERE deleted_at IS NULL'
-
-/** The rows, of all accounts, whose blobs live content shows or may show again. */
-const LIVE_ROWS = [
-  'SELECT * FROM worlds WHERE deleted_at IS NULL',
-  ...['character', 'scene', 'prop'].flatMap((kind) => {
-    const entities = `FROM ${kind}s WHERE deleted_at IS NULL AND world_id IN (${LIVE_WORLDS})`
-    return [`SELECT * ${entities}`, `SELECT * FROM ${kind}_assets WHERE deleted_at IS NULL AND ${kind}_id IN (SELECT id ${entities})`]
-  }),
-  `SELECT * FROM world_shared_assets WHERE deleted_at IS NULL AND world_id IN (${LIVE_WORLDS})`,
-  `SELECT * FROM world_asset_image_versions WHERE world_id IN (${LIVE_WORLDS})`,
-  // A deleted asset that comes back gets its revisions back.
-  'SELECT * FROM world_asset_revision_snapshots',
-  `SELECT * FROM world_draft_assets WHERE status = 'draft' AND (world_id IN (${LIVE_WORLDS}) OR project_id IN (${LIVE_PROJECTS}))`,
-  `SELECT * FROM local_assistant_inputs WHERE project_id IN (${LIVE_PROJECTS})`,
-  `SELECT * FROM shots WHERE deleted_at IS NULL
-    AND episode_id IN (SELECT id FROM episodes WHERE deleted_at IS NULL AND project_id IN (${LIVE_PROJECTS}))`,
-  `SELECT * FROM local_generation_tasks WHERE status IN ('queued', 'running')`,
-]
 
 /** Tells which blobs are still wanted, and deletes those that nothing refers to. */
 export class BlobReclamation {
@@ -40,8 +20,8 @@ export class BlobReclamation {
   listActiveMediaBlobHashes(): string[] {
     const { db } = this.#core
     const found = new Set<string>()
-    for (const projectId of db.prepare<[], string>(LIVE_PROJECTS).pluck().all()) this.#collectCanvas(projectId, found)
-    for (const sql of LIVE_ROWS) collectFromRows(db.prepare<[], Row>(sql).iterate(), found)
+    for (const projectId of listLiveProjectIds(db)) this.#collectCanvas(projectId, found)
+    collectFromRows(iterateLiveRows(db), found)
     // What other accounts keep can't be judged from here.
     const foreign = db
       .prepare<[string], string>(
@@ -74,11 +54,7 @@ export class BlobReclamation {
     if (!document) return
     collectSyncBlobHashes(document, found)
     const windowIds = toList(document.windows).flatMap((node) => (isRecord(node) ? [node.id] : []))
-    const versions = this.#core.db.prepare<[string, string], Row>(
-      `SELECT blob_hash, generation_snapshot_json FROM canvas_media_versions
-      WHERE project_id = ? AND window_id IN (SELECT value FROM json_each(?))`,
-    )
-    collectFromRows(versions.iterate(projectId, JSON.stringify(windowIds)), found)
+    collectFromRows(iterateMediaVersionRows(this.#core.db, projectId, windowIds), found)
   }
 
   #deleteRow(blobHash: string): boolean {

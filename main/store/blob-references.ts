@@ -22,8 +22,6 @@ export type BlobReferenceType =
   | 'silent_repair_production'
   | 'generated_asset'
 
-export type WorldEntityTable = 'characters' | 'scenes' | 'props'
-
 /**
  * Which stored content refers to which blob. The references decide who may read a blob and whether it may be deleted, so
  * everything that stores a blob's hash records one, in the workspace that the content belongs to.
@@ -70,18 +68,6 @@ export class BlobReferences {
     const world = this.#core.repositories.worlds.getWorldRecord(worldId)
     if (!world) throw new Error(`World ${worldId} was not found.`)
     this.bindBlobToWorkspace(blobHash, world.workspaceId, type, referenceId, createdAt)
-  }
-
-  bindWorldEntityBlob(table: WorldEntityTable, entityId: string, blobHash: string, type: BlobReferenceType, referenceId: string): void {
-    this.bindWorldBlob(this.worldIdForEntity(table, entityId), blobHash, type, referenceId)
-  }
-
-  worldIdForEntity(table: WorldEntityTable, entityId: string): string {
-    const worldId = this.#core.db.prepare<[string], string>(`SELECT world_id FROM ${table} WHERE id = ?`).pluck().get(entityId)
-    if (worldId === undefined || !this.#core.repositories.worlds.getWorldRecord(worldId)) {
-      throw new Error(`${table} entity ${entityId} was not found.`)
-    }
-    return worldId
   }
 
   /** For a project whose canvas goes or is replaced. */

@@ -27,11 +27,7 @@ export class CanvasMediaVersions {
   /** Of all nodes, also of those that have been deleted. */
   listProjectCanvasMediaVersions(projectId: string): LocalCanvasMediaVersion[] {
     this.#core.requireProject(projectId)
-    const windowIds = this.#core.db
-      .prepare<[string], string>('SELECT DISTINCT window_id FROM canvas_media_versions WHERE project_id = ?')
-      .pluck()
-      .all(projectId)
-    return windowIds.flatMap((windowId) => this.#versions.list(projectId, windowId))
+    return this.#versions.listWindowIds(projectId).flatMap((windowId) => this.#versions.list(projectId, windowId))
   }
 
   /** The history of each video node, which begins with what the given document shows. */

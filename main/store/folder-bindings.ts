@@ -13,11 +13,9 @@ const LEGACY_FOLDER_PATH_KEY = 'local_workspace.folder_path'
 
 /** Which workspace folder each account uses, and which folder each local shared workspace belongs to. */
 export class FolderBindings {
-  readonly #db: Database
   readonly #settings: LocalSettingsRepository
 
   constructor(db: Database) {
-    this.#db = db
     this.#settings = new LocalSettingsRepository(db)
   }
 
@@ -49,7 +47,7 @@ export class FolderBindings {
   }
 
   listFolderPaths(): { userId: string | null; folderPath: string }[] {
-    return this.readByPrefix(FOLDER_PATH_PREFIX).flatMap(({ key, value }) => {
+    return this.#settings.readByPrefix(FOLDER_PATH_PREFIX).flatMap(({ key, value }) => {
       const owner = key.slice(FOLDER_PATH_PREFIX.length)
       return typeof value === 'string' ? [{ userId: owner === ANONYMOUS ? null : owner, folderPath: value }] : []
     })
@@ -85,17 +83,6 @@ export class FolderBindings {
     if (Object.keys(this.getScopeRoots()).length === 0) return LOCAL_SHARED_WORKSPACE_ID
     const folderPath = this.getFolderPath(userId)
     return folderPath && this.findScope(folderPath)
-  }
-
-  /** The settings whose key begins so; values that can't be read are left out. */
-  readByPrefix(prefix: string): { key: string; value: unknown }[] {
-    return this.#db
-      .prepare<[object], { key: string; text: string }>(
-        `SELECT key, value_json AS text FROM local_settings
-        WHERE substr(key, 1, length(@prefix)) = @prefix AND json_valid(value_json) ORDER BY key`,
-      )
-      .all({ prefix })
-      .map(({ key, text }) => ({ key, value: JSON.parse(text) }))
   }
 }
 

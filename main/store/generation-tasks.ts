@@ -7,14 +7,9 @@ import type {
   GenerationTaskStatus,
   LocalGenerationTask,
 } from '#schema/records/generation-task'
-import { type GenerationTaskRepository, toOwnerKey } from '../db'
+import { type GenerationTaskRepository, type OperationTask, toOwnerKey } from '../db'
 import { generationOperation } from './generation-operation'
 import type { StoreCore } from './store-core'
-
-interface OperationTask {
-  taskId: string
-  inputHash: string
-}
 
 /** The receipts of all generations: who asked for what, who pays, and how it ended. They are kept whatever the workspace folder says. */
 export class GenerationTasks {
@@ -36,14 +31,7 @@ export class GenerationTasks {
     const ownership = this.#core.resolveGenerationOwnership(workspaceId, input.generationMode === 'cloud' ? 'cloud_account' : 'local_byok')
     return this.#change(taskId, () => {
       const task = this.#tasks.create(taskId, kind, input, ownership)
-      if (step) {
-        this.#core.db
-          .prepare(
-            `INSERT INTO local_generation_operation_tasks (owner_key, operation_id, ordinal, input_hash, task_id)
-            VALUES (@ownerKey, @operationId, @ordinal, @inputHash, @taskId)`,
-          )
-          .run({ ...step, taskId, ownerKey: this.#ownerKey })
-      }
+      if (step) this.#tasks.addOperationTask({ ...step, taskId, ownerKey: this.#ownerKey })
       return task
     })
   }
@@ -115,13 +103,7 @@ export class GenerationTasks {
   }
 
   #listOperationTasks(operationId: string, ordinal: number | null = null): OperationTask[] {
-    return this.#core.db
-      .prepare<[object], OperationTask>(
-        `SELECT task_id AS taskId, input_hash AS inputHash FROM local_generation_operation_tasks
-        WHERE owner_key = @ownerKey AND operation_id = @operationId AND (@ordinal IS NULL OR ordinal = @ordinal)
-        ORDER BY ordinal`,
-      )
-      .all({ ownerKey: this.#ownerKey, operationId, ordinal })
+    return this.#tasks.listOperationTasks(this.#ownerKey, operationId, ordinal)
   }
 
   #requireOperationTask({ taskId, inputHash }: OperationTask, expectedHash: string): LocalGenerationTask {

@@ -98,7 +98,7 @@ export class Projects {
       this.#core.blobReferences.removeAssistantInputReferences(projectId)
       this.#core.blobReferences.removeCanvasReferences(projectId, workspaceId, ['canvas_node', 'canvas_media_history'])
       dismissDraftsInTheWayOf(this.#core, projectId)
-      this.#core.db.prepare('DELETE FROM projects WHERE id = ?').run(projectId)
+      this.#core.repositories.projects.deleteIncludingArchived(projectId)
       this.#announceRemoval(projectId, workspaceId)
     })
   }

@@ -48,11 +48,6 @@ export class ShotCreative {
     })
   }
 
-  getShotModulePlan(planId: string): ShotModulePlan | null {
-    const plan = this.#creative.getModulePlan(planId)
-    return plan && this.#production.getShot(plan.shotId) ? plan : null
-  }
-
   /** The latest change first. */
   listShotModulePlans(shotId: string): ShotModulePlan[] {
     return this.#production.getShot(shotId) ? this.#creative.listModulePlans(shotId) : []

@@ -189,10 +189,6 @@ export class StoreCore {
     this.#assertMayWrite('content')
   }
 
-  assertWorkspaceMediaWritable(): void {
-    this.#assertMayWrite('media')
-  }
-
   /**
    * The way of every write. The workspace folder is asked first; then all that `work` does is one transaction, together with
    * what it queues for the cloud; the changes it announces are told after the commit, one a scope. A write inside another's

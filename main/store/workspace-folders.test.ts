@@ -42,7 +42,7 @@ test('independent folders of one machine keep their shared content apart', () =>
   expect(store.projects.listProjects()).toEqual([inSecond])
   // Two folders to choose from, and none of them is the signed-out user's.
   store.setAccessContext(null)
-  expect(store.workspaces.getSoleLocalWorkspaceFolderPath()).toBeNull()
+  expect(store.folderBindings.getSoleFolderPath()).toBeNull()
   expect(store.listWorkspaces()).toEqual([])
   expect(() => store.projects.createProject('Nowhere')).toThrow(`Workspace ${SHARED} is not accessible.`)
 })
@@ -70,7 +70,7 @@ test('knows a folder again through a link, and takes a scope from another folder
   mount(store, folder)
   store.setAccessContext('lan')
   store.workspaces.setLocalWorkspaceFolderPath(link)
-  expect(store.workspaces.getSoleLocalWorkspaceFolderPath()).toBe(link)
+  expect(store.folderBindings.getSoleFolderPath()).toBe(link)
   expect(store.workspaces.getRegisteredLocalWorkspaceScope(link)).toBe(SHARED)
   expect(store.workspaces.bindLocalWorkspaceScope(link, 'workspace_local_other')).toBe(SHARED)
 

@@ -41,10 +41,6 @@ export class WorkspaceFolders {
     this.#core.folderBindings.setFolderPath(this.#userId, folderPath)
   }
 
-  getSoleLocalWorkspaceFolderPath(): string | null {
-    return this.#core.folderBindings.getSoleFolderPath()
-  }
-
   /** Keeps a folder that the account took over from the machine's other accounts, once it could be used. */
   claimInheritedLocalWorkspaceFolderPath(folderPath: string): void {
     const { folderBindings } = this.#core
@@ -96,7 +92,7 @@ export class WorkspaceFolders {
 
   rewriteWorkspaceFolderSnapshots(folderPath: string, rewrite: (snapshot: JsonRecord) => JsonRecord): void {
     this.#core.write(() => {
-      for (const { key, value } of this.#core.folderBindings.readByPrefix(FOLDER_SNAPSHOT_PREFIX)) {
+      for (const { key, value } of this.#core.repositories.settings.readByPrefix(FOLDER_SNAPSHOT_PREFIX)) {
         if (isRecord(value) && value.rootPath === folderPath) this.#settings.setJson(key, rewrite(value))
       }
     }, 'none')

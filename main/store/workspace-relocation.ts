@@ -60,7 +60,7 @@ function realPathOf(folderPath: string): string[] {
 }
 
 function moveFolderSnapshots(core: StoreCore, isSource: (path: unknown) => path is string, targetRoot: string): string[] {
-  return core.folderBindings.readByPrefix(FOLDER_SNAPSHOT_PREFIX).flatMap(({ key, value }) => {
+  return core.repositories.settings.readByPrefix(FOLDER_SNAPSHOT_PREFIX).flatMap(({ key, value }) => {
     if (!isRecord(value) || !isSource(value.rootPath)) return []
     core.repositories.settings.setJson(key, { ...value, rootPath: targetRoot })
     return [value.rootPath]
@@ -68,7 +68,7 @@ function moveFolderSnapshots(core: StoreCore, isSource: (path: unknown) => path 
 }
 
 function copySettings(core: StoreCore, fromPrefix: string, toPrefix: string): void {
-  for (const { key, value } of core.folderBindings.readByPrefix(fromPrefix)) {
+  for (const { key, value } of core.repositories.settings.readByPrefix(fromPrefix)) {
     core.repositories.settings.setJson(toPrefix + key.slice(fromPrefix.length), value)
   }
 }

@@ -1,16 +1,10 @@
 import { createDuplicateNameErrorMessage, findDuplicateName } from '#schema/entity-names'
 import { isRecord, readString } from '#schema/record-reading'
 import type { WorldBundle, WorldRecord } from '#schema/records/world'
+import type { WorldProjectBinding } from '../db'
 import type { StoreCore } from './store-core'
 import type { Worlds } from './worlds'
 import { announceWorldChange } from './world-writes'
-
-/** What a project had open of a world. The recycle bin keeps these records, so their names stay as they are. */
-export interface WorldProjectBinding {
-  id: string
-  active_show_id: string | null
-  active_episode_id: string | null
-}
 
 /** Followed by a colon and the world's id. */
 export const externallyDeletedWorldBindingsSettingKey = 'local_workspace.externally_deleted_world_bindings'
@@ -34,14 +28,18 @@ export class WorldArchive {
     this.#core.write(() => {
       const world = this.#core.repositories.worlds.requireWorld(worldId)
       // A folder that vanishes as a whole may have taken the projects along before.
-      const saved = { worldId, workspaceId: world.workspaceId, bindings: this.#listBindings(world, { includeArchived: true }) }
+      const saved = {
+        worldId,
+        workspaceId: world.workspaceId,
+        bindings: this.#core.repositories.projects.listWorldBindings(world, { includeArchived: true }),
+      }
       this.#core.repositories.settings.setJson(savedBindingsKey(worldId), saved)
       this.#archive(world)
     })
   }
 
   getWorldProjectBindings(worldId: string): WorldProjectBinding[] {
-    return this.#listBindings(this.#requireWorld(worldId), { includeArchived: false })
+    return this.#core.repositories.projects.listWorldBindings(this.#requireWorld(worldId), { includeArchived: false })
   }
 
   restoreWorldProjectBindings(worldId: string, bindings: readonly WorldProjectBinding[]): void {
@@ -53,7 +51,7 @@ export class WorldArchive {
     const { id, workspaceId, name, status } = bundle.world
     return this.#core.write(() => {
       this.#core.requireExecutionWorkspace(workspaceId)
-      const row = this.#findRow(id)
+      const row = this.#core.repositories.worlds.findWorldStanding(id)
       if (!row) return this.#worlds.replaceWorldBundle(bundle)
       if (row.workspaceId !== workspaceId || !row.deletedAt) throw new Error('World is already active or belongs to another Workspace.')
       this.#revive(id, name, status)
@@ -67,7 +65,7 @@ export class WorldArchive {
   restoreExternallyDeletedWorld(worldId: string, workspaceId: string, newName?: string): WorldRecord | null {
     return this.#core.write(() => {
       this.#core.requireExecutionWorkspace(workspaceId)
-      const row = this.#findRow(worldId)
+      const row = this.#core.repositories.worlds.findWorldStanding(worldId)
       if (row && row.workspaceId !== workspaceId) throw new Error('World belongs to another Workspace.')
       if (!row?.deletedAt) return null
       const { worlds, settings } = this.#core.repositories
@@ -85,7 +83,7 @@ export class WorldArchive {
 
   /** Does nothing for a world that is not archived. */
   restoreArchivedWorld(worldId: string, newName?: string): void {
-    const row = this.#findRow(worldId)
+    const row = this.#core.repositories.worlds.findWorldStanding(worldId)
     if (row?.deletedAt && this.#core.accessibleWorkspaceIds().includes(row.workspaceId)) {
       this.restoreExternallyDeletedWorld(worldId, row.workspaceId, newName)
     }
@@ -99,21 +97,8 @@ export class WorldArchive {
     this.#announceProjects(id, projects.clearActiveWorldReferences(id))
   }
 
-  /** Projects that have turned to another world meanwhile keep it. */
-  #bindProjects(world: WorldRecord, bindings: readonly WorldProjectBinding[], { includeArchived }: { includeArchived: boolean }): void {
-    const bind = this.#core.db.prepare(
-      `UPDATE projects SET active_world_id = @worldId, active_show_id = @showId, active_episode_id = @episodeId, updated_at = @now
-      WHERE id = @projectId AND workspace_id = @workspaceId AND active_world_id IS NULL AND (deleted_at IS NULL OR @includeArchived)`,
-    )
-    const bound = bindings.filter(({ id: projectId, active_show_id: showId, active_episode_id: episodeId }) => {
-      const { id: worldId, workspaceId } = world
-      const now = new Date().toISOString()
-      return bind.run({ worldId, workspaceId, projectId, showId, episodeId, now, includeArchived: Number(includeArchived) }).changes > 0
-    })
-    this.#announceProjects(
-      world.id,
-      bound.map(({ id }) => id),
-    )
+  #bindProjects(world: WorldRecord, bindings: readonly WorldProjectBinding[], options: { includeArchived: boolean }): void {
+    this.#announceProjects(world.id, this.#core.repositories.projects.restoreWorldBindings(world, bindings, options))
   }
 
   #announceProjects(worldId: string, projectIds: readonly string[]): void {
@@ -121,15 +106,6 @@ export class WorldArchive {
     const live = projectIds.filter((id) => this.#core.repositories.projects.get(id))
     for (const id of live) this.#core.enqueueProjectSync(id)
     this.#core.emitChange('projects', { worldId })
-  }
-
-  #listBindings({ id, workspaceId }: WorldRecord, { includeArchived }: { includeArchived: boolean }): WorldProjectBinding[] {
-    return this.#core.db
-      .prepare<[object], WorldProjectBinding>(
-        `SELECT id, active_show_id, active_episode_id FROM projects
-        WHERE active_world_id = @id AND workspace_id = @workspaceId AND (deleted_at IS NULL OR @includeArchived)`,
-      )
-      .all({ id, workspaceId, includeArchived: Number(includeArchived) })
   }
 
   #readSavedBindings(worldId: string, workspaceId: string): WorldProjectBinding[] {
@@ -148,19 +124,8 @@ export class WorldArchive {
   }
 
   #revive(worldId: string, name: string, status: string): void {
-    this.#core.db
-      .prepare('UPDATE worlds SET name = ?, status = ?, updated_at = ?, deleted_at = NULL WHERE id = ?')
-      .run(name, status, new Date().toISOString(), worldId)
+    this.#core.repositories.worlds.reviveWorld(worldId, name, status)
     announceWorldChange(this.#core, worldId)
-  }
-
-  /** Whatever workspace it is in, and also when it is archived. */
-  #findRow(worldId: string): { workspaceId: string; name: string; status: string; deletedAt: string | null } | undefined {
-    return this.#core.db
-      .prepare<[string], { workspaceId: string; name: string; status: string; deletedAt: string | null }>(
-        'SELECT workspace_id AS workspaceId, name, status, deleted_at AS deletedAt FROM worlds WHERE id = ?',
-      )
-      .get(worldId)
   }
 }
 

@@ -4,7 +4,7 @@ import { auditWorldAssetReferences, type WorldAssetReferenceAudit } from '#schem
 import type { JsonRecord } from '#schema/record-reading'
 import type { WorldAssetSelection } from '#schema/records/new-world-records'
 import type { WorldBundle } from '#schema/records/world'
-import { readJsonObject, type WorldAssetDeletionEntry, type WorldAssetDeletionSnapshot } from '../db'
+import { type WorldAssetDeletionEntry, type WorldAssetDeletionSnapshot } from '../db'
 import type { StoreCore } from './store-core'
 import { announceWorldChange, bindArrivedBlobs, findOwnVoiceSample } from './world-writes'
 
@@ -67,21 +67,10 @@ export class WorldAssetDeletion {
     return auditWorldAssetReferences(selections, this.#listCanvasesNaming(selections.map(({ entityId }) => entityId)))
   }
 
-  /** Reading a large canvas takes about as long as searching its text for ten ids, so more of them aren't searched for. */
   #listCanvasesNaming(entityIds: readonly string[]): { projectId: string; document: JsonRecord }[] {
-    const { db, repositories } = this.#core
-    const isSearched = entityIds.length <= 10
-    return db
-      .prepare<[object], { projectId: string; text: string }>(
-        `SELECT project_id AS projectId, document_json AS text FROM canvas_documents
-        WHERE project_id IN (SELECT value FROM json_each(@projectIds))
-          ${isSearched ? 'AND EXISTS (SELECT 1 FROM json_each(@jsonTexts) WHERE instr(document_json, value))' : ''}`,
-      )
-      .all({
-        projectIds: JSON.stringify(repositories.projects.list().map(({ id }) => id)),
-        jsonTexts: JSON.stringify(entityIds.map((id) => JSON.stringify(id))),
-      })
-      .map(({ projectId, text }) => ({ projectId, document: readJsonObject(text) }))
+    const { canvasDocuments, projects } = this.#core.repositories
+    const projectIds = projects.list().map(({ id }) => id)
+    return canvasDocuments.listNaming(projectIds, entityIds)
   }
 
   #restore(snapshot: WorldAssetDeletionSnapshot, name?: string): WorldBundle {

@@ -15,7 +15,6 @@ import type {
 import { withCharacterGenderAndVoiceForUpdate, withDefaultCharacterVoice } from '#schema/worlds/character-voices'
 import { collectBundleBlobHashes } from '#schema/worlds/world-bundle-contents'
 import type { WorldRepository } from '../db'
-import type { WorldEntityTable } from './blob-references'
 import type { Projects } from './projects'
 import type { StoreCore } from './store-core'
 import { storeWorldBundle } from './world-bundles'
@@ -81,7 +80,7 @@ export class Worlds {
 
   updateCharacter(characterId: string, patch: CharacterPatch): CharacterRecord {
     return this.#changeAsset(() => {
-      const worldId = this.#core.blobReferences.worldIdForEntity('characters', characterId)
+      const worldId = this.#core.repositories.worlds.worldIdForEntity('character', characterId)
       const others = this.#worlds.listCharacters(worldId).filter(({ id }) => id !== characterId)
       const complete = withCharacterGenderAndVoiceForUpdate(this.#worlds.requireCharacter(characterId), patch, others)
       this.#requireCharacterBlobs(complete)
@@ -183,7 +182,7 @@ export class Worlds {
 
   #changeStoredAsset(kind: WorldAssetKind, entityId: string, write: () => void): void {
     this.#core.write(() => {
-      const worldId = this.#core.blobReferences.worldIdForEntity(tableOf(kind), entityId)
+      const worldId = this.#core.repositories.worlds.worldIdForEntity(kind, entityId)
       write()
       announceWorldChange(this.#core, worldId, entityId)
     })
@@ -194,7 +193,7 @@ export class Worlds {
       const { blobReferences } = this.#core
       blobReferences.requireAccessibleBlob(input.blobHash)
       const attachment = operationsOf(this.#worlds, kind).attach(entityId, input)
-      const worldId = blobReferences.worldIdForEntity(tableOf(kind), entityId)
+      const worldId = this.#core.repositories.worlds.worldIdForEntity(kind, entityId)
       blobReferences.bindWorldBlob(worldId, attachment.blobHash, `${kind}_asset`, attachment.id)
       this.#core.enqueueWorldSync(worldId)
       this.#core.emitChange('worlds', { entityId })
@@ -219,8 +218,4 @@ export class Worlds {
 
 function toStateText({ sourceProjectId, sourceWindowId, state }: Omit<WorldAssetGenerationState, 'updatedAt'>): string {
   return JSON.stringify([sourceProjectId, sourceWindowId, state])
-}
-
-function tableOf(kind: WorldAssetKind): WorldEntityTable {
-  return `${kind}s`
 }

@@ -1,4 +1,3 @@
-import { mkdir } from 'node:fs/promises'
 import type { CanvasSaveOptions } from '#bridge/local-store/projects'
 import type {
   LocalWorkspaceState,
@@ -153,13 +152,6 @@ export class LocalWorkspaceService {
   /** What the interface is told of a failure: an error whose whole message is a code in square brackets. */
   toPublicError(error: unknown, operation: FolderOperation): Error {
     return new Error(`[${classifyLocalWorkspaceError(error, operation)}]`)
-  }
-
-  async revealRecoveryDirectory(): Promise<void> {
-    const { store, platform } = this.#context.deps
-    const directory = store.workspaces.getWorkspaceRecoveryDirectory()
-    await mkdir(directory, { recursive: true })
-    await platform.openPath(directory)
   }
 
   renameProject(projectId: string, name: string): Promise<LocalProject> {

@@ -1,18 +1,15 @@
 import {
-  type AssetDescriptionRequest,
   type NovelAssetExtractionRequest,
   SCRIPT_RESPONSE_MODES,
   type ScriptGenerationRequest,
   type SpreadsheetColumnAnalysisRequest,
 } from '#schema/generation/text-requests'
 import { MAX_VIDEO_DURATION_SECONDS, MIN_VIDEO_DURATION_SECONDS } from '#schema/generation/video-models'
-import { WORLD_ASSET_KINDS } from '#schema/records/world'
 import type { ScriptSpreadsheetColumn } from '#schema/scripts/storyboard-spreadsheet'
-import { optionalOneOf, requireArray, requireNonEmptyArray, requireOneOf, requireRecord, requireString } from '../../store'
+import { optionalOneOf, requireArray, requireNonEmptyArray, requireRecord, requireString } from '../../store'
 import {
   generationRunFields,
   lenientText,
-  notOneOf,
   optional,
   optionalChoice,
   optionalFinite,
@@ -37,16 +34,6 @@ export function extractNovelAssetsInput(value: unknown): NovelAssetExtractionReq
     text: requireString(input.text, 'Novel text'),
     locale: optionalLocale(input.locale),
     worldContext: optionalRecord(input.worldContext, 'World context'),
-  }
-}
-
-export function organizeAssetDescriptionInput(value: unknown): AssetDescriptionRequest {
-  const input = requireRecord(value, 'Organize asset description input')
-  return {
-    kind: requireOneOf(WORLD_ASSET_KINDS, input.kind, notOneOf(WORLD_ASSET_KINDS, 'Asset kind')),
-    name: requireString(input.name, 'Asset name'),
-    description: requireString(input.description, 'Asset description'),
-    locale: optionalLocale(input.locale),
   }
 }
 

@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs'
-import { homedir, tmpdir } from 'node:os'
+import { homedir } from 'node:os'
 import { isAbsolute, join } from 'node:path'
 
 /** Where programs keep their data of the current user; each program has a folder of its own in it. */
@@ -7,10 +7,6 @@ export function appDataFolder(): string {
   if (process.platform === 'darwin') return join(homedir(), 'Library', 'Application Support')
   if (process.platform === 'win32') return process.env.APPDATA ?? join(homedir(), 'AppData', 'Roaming')
   return configFolder()
-}
-
-export function temporaryFolder(): string {
-  return tmpdir()
 }
 
 export function downloadsFolder(): string {

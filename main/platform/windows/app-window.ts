@@ -57,8 +57,6 @@ export interface AppWindow {
   /** False when there is nothing to go back to. */
   goBack(): Promise<boolean>
 
-  setTitle(title: string): Promise<void>
-  setSize(width: number, height: number): Promise<void>
   /** Brings the window to the front, also a minimised one. */
   show(): Promise<void>
   focus(): Promise<void>

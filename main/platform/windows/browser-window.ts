@@ -146,10 +146,6 @@ export class BrowserWindow implements AppWindow {
     return former !== undefined
   }
 
-  async setTitle(title: string) {
-    await this.evaluate(`void (document.title = ${JSON.stringify(title)})`)
-  }
-
   async show() {
     if ((await this.#state()) === 'minimized') await this.restore()
     await this.focus()
@@ -173,10 +169,6 @@ export class BrowserWindow implements AppWindow {
 
   setFullScreen(fullScreen: boolean) {
     return this.#setBounds({ windowState: fullScreen ? 'fullscreen' : 'normal' })
-  }
-
-  async setSize(width: number, height: number) {
-    await this.#setBounds({ width, height })
   }
 
   async close() {

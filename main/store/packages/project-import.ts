@@ -84,7 +84,7 @@ function storeCanvas(
   const { blobReferences, repositories } = core
   const document = rewriteJsonValue(canvas, replacements)
   repositories.canvasDocuments.save(projectId, document)
-  core.db.prepare('DELETE FROM canvas_media_versions WHERE project_id = ?').run(projectId)
+  repositories.canvasMediaVersions.deleteOfProject(projectId)
   blobReferences.removeCanvasReferences(projectId, workspaceId, ['canvas_media_history'])
   for (const version of readMediaVersions(mediaVersions)) {
     const { blobHash, createdAt } = version

@@ -27,7 +27,7 @@ export class StarterProject {
   async initializeStarterProject(packagePath: string): Promise<void> {
     const { settings } = this.#core.repositories
     if (settings.getBoolean(INITIALIZED_KEY)) return
-    if (!this.#core.db.prepare('SELECT 1 FROM projects').get()) {
+    if (!this.#core.repositories.projects.hasAny()) {
       await this.createStarterProject(packagePath)
       this.#settings.setActiveProjectId(null)
     }
@@ -64,12 +64,7 @@ export class StarterProject {
     const { canvasDocuments } = this.#core.repositories
     const version = JSON.stringify(canvasDocuments.getVersion(projectId))
     if (this.#otherCanvases.get(projectId) === version) return false
-    const mayBe = this.#core.db
-      .prepare(
-        `SELECT 1 FROM canvas_documents
-        WHERE project_id = ? AND instr(document_json, '"starterRole"') AND json_valid(document_json)`,
-      )
-      .get(projectId)
+    const mayBe = canvasDocuments.holdsText(projectId, 'starterRole')
     if (mayBe && isStarterProjectDocument(canvasDocuments.get(projectId))) return true
     this.#otherCanvases.set(projectId, version)
     return false

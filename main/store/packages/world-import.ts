@@ -22,7 +22,8 @@ export function resolvePackageImportMode(
   id: string,
   requested: PackageImportMode = 'replace',
 ): PackageImportMode {
-  const workspaceId = core.db.prepare<[string], string>(`SELECT workspace_id FROM ${table} WHERE id = ?`).pluck().get(id)
+  const { worlds, projects } = core.repositories
+  const workspaceId = (table === 'worlds' ? worlds.findWorldStanding(id) : projects.getIncludingDeleted(id))?.workspaceId
   return workspaceId === undefined || core.accessibleWorkspaceIds().includes(workspaceId) ? requested : 'duplicate'
 }
 

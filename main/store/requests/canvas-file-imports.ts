@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises'
 import { basename } from 'node:path'
-import type { CanvasFileImport, CanvasImageItem, CanvasMediaItem } from '#bridge/local-store/files'
+import type { CanvasFileImport, CanvasMediaItem } from '#bridge/local-store/files'
 import type { CanvasMediaImport } from '../asset-intake'
 import { getCanvasExternalMediaDescriptor } from '../canvas-external-media'
 import { type AcquireWebpCopy, type ImportedImage, optimizeCanvasImportedImage } from '../canvas-image-optimization'
@@ -15,7 +15,7 @@ export interface CanvasFileServices {
 type CanvasFile = CanvasFileImport['files'][number]
 
 class CanvasFileError extends Error {
-  readonly code: 'unsupported_format' | 'file_too_large' | 'invalid'
+  readonly code: 'unsupported_format' | 'file_too_large' | 'invalid_media'
   constructor(code: CanvasFileError['code'], filePath: string) {
     super(`${basename(filePath)} can't be imported: ${code}`)
     this.code = code
@@ -35,23 +35,8 @@ export class CanvasFileImports {
     this.#services = services
   }
 
-  async importImages({ projectId, files }: CanvasFileImport): Promise<{ items: CanvasImageItem[] }> {
-    const items = await importEach(files, 'invalid_image', async ({ windowId, filePath }): Promise<CanvasImageItem> => {
-      const { kind, maxBytes } = describe(filePath)
-      if (kind !== 'image') throw new CanvasFileError('unsupported_format', filePath)
-      await requireSize(filePath, maxBytes)
-      const place = { projectId, windowId, ...(await readImage(filePath)) }
-      return {
-        status: 'imported',
-        windowId,
-        image: await this.optimize(await this.#store.assets.importCanvasExternalImage(filePath, place)),
-      }
-    })
-    return { items }
-  }
-
   async importMedia({ projectId, files }: CanvasFileImport): Promise<{ items: CanvasMediaItem[] }> {
-    const items = await importEach(files, 'invalid_media', async ({ windowId, filePath }): Promise<CanvasMediaItem> => {
+    const items = await importEach(files, async ({ windowId, filePath }): Promise<CanvasMediaItem> => {
       const { kind, mimeType, maxBytes } = describe(filePath)
       await requireSize(filePath, maxBytes)
       const facts = kind === 'image' ? await readImage(filePath) : { mimeType, ...(await this.#probe(filePath, kind)) }
@@ -73,22 +58,17 @@ export class CanvasFileImports {
 
   async #probe(filePath: string, kind: 'video' | 'audio'): Promise<Pick<CanvasMediaImport, 'width' | 'height' | 'durationSeconds'>> {
     const found = await this.#services.media.probeCanvasExternalMedia(filePath, kind, { timeoutMs: PROBE_TIMEOUT_MS })
-    if (!found) throw new CanvasFileError('invalid', filePath)
+    if (!found) throw new CanvasFileError('invalid_media', filePath)
     const { width, height, durationSeconds } = found
     return { width, height, durationSeconds }
   }
 }
 
-async function importEach<Item, Invalid extends string>(
-  files: readonly CanvasFile[],
-  invalid: Invalid,
-  importFile: (file: CanvasFile) => Promise<Item>,
-) {
+async function importEach(files: readonly CanvasFile[], importFile: (file: CanvasFile) => Promise<CanvasMediaItem>) {
   const items = []
   for (const file of files) {
     const item = await importFile(file).catch((error: unknown) => {
-      const { code } = error instanceof CanvasFileError ? error : { code: 'read_failed' as const }
-      const errorCode = code === 'invalid' ? invalid : code
+      const { code: errorCode } = error instanceof CanvasFileError ? error : { code: 'read_failed' as const }
       return { status: 'failed' as const, windowId: file.windowId, fileName: basename(file.filePath), errorCode }
     })
     items.push(item)
@@ -117,7 +97,7 @@ export async function readImage(filePath: string): Promise<{ mimeType: string; w
     .metadata()
     .catch(() => null)
   const mimeType = IMAGE_TYPES[found?.format ?? '']
-  if (!found || !mimeType) throw new CanvasFileError('invalid', filePath)
+  if (!found || !mimeType) throw new CanvasFileError('invalid_media', filePath)
   // Browsers turn every image as its EXIF data asks, except a WebP.
   const { width, height } = found.format === 'webp' ? found : found.autoOrient
   return { mimeType, width, height }

@@ -31,10 +31,8 @@ export function importAssetFilePathsInput(paths: unknown, options: unknown): [fi
   return [paths.map((path) => requireString(path, 'Asset file path')), importAssetFileInput(options)]
 }
 
-export const canvasExternalImageImportInput = (value: unknown) => canvasFileImport(value, 'Canvas external image')
-export const canvasExternalMediaImportInput = (value: unknown) => canvasFileImport(value, 'Canvas external media')
-
-function canvasFileImport(value: unknown, label: string): CanvasFileImport {
+export function canvasExternalMediaImportInput(value: unknown): CanvasFileImport {
+  const label = 'Canvas external media'
   if (!isRecord(value)) throw new Error(`${label} import input must be an object.`)
   const files = requireNonEmptyArray(value.files, `${label} import requires at least one file.`)
   if (files.length > CANVAS_EXTERNAL_BATCH_MAXIMUM) {

@@ -60,19 +60,17 @@ test('images on a canvas are what their bytes say, and stand upright', async () 
     { windowId: 'text', filePath: write('text.png') },
     { windowId: 'folder', filePath: join(store.userDataFolder, 'folder.png') },
     { windowId: 'page', filePath: write('page.svg') },
-    { windowId: 'video', filePath: write('clip.mp4') },
   ]
   await give(...files.map(({ filePath }) => filePath))
   const failed = (windowId: string, fileName: string, errorCode: string) => ({ status: 'failed', windowId, fileName, errorCode })
-  const { items } = await localStore.importCanvasExternalImages({ projectId, files })
+  const { items } = await localStore.importCanvasExternalMedia({ projectId, files })
   expect(items).toEqual([
-    { status: 'imported', windowId: 'renamed', image: expect.objectContaining({ mimeType: 'image/png', width: 30, height: 20 }) },
-    { status: 'imported', windowId: 'turned', image: expect.objectContaining({ mimeType: 'image/jpeg', width: 20, height: 30 }) },
-    { status: 'imported', windowId: 'unturned', image: expect.objectContaining({ width: 30, height: 20 }) },
-    failed('text', 'text.png', 'invalid_image'),
+    { status: 'imported', windowId: 'renamed', media: expect.objectContaining({ mimeType: 'image/png', width: 30, height: 20 }) },
+    { status: 'imported', windowId: 'turned', media: expect.objectContaining({ mimeType: 'image/jpeg', width: 20, height: 30 }) },
+    { status: 'imported', windowId: 'unturned', media: expect.objectContaining({ width: 30, height: 20 }) },
+    failed('text', 'text.png', 'invalid_media'),
     failed('folder', 'folder.png', 'read_failed'),
     failed('page', 'page.svg', 'unsupported_format'),
-    failed('video', 'clip.mp4', 'unsupported_format'),
   ])
 })
 

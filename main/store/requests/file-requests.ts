@@ -7,13 +7,7 @@ import type { LocalStore } from '../local-store'
 import { requireString } from './argument-readers'
 import { CanvasFileImports, type CanvasFileServices } from './canvas-file-imports'
 import type { FileDialogs } from './file-dialogs'
-import {
-  canvasExternalImageImportInput,
-  canvasExternalMediaImportInput,
-  importAssetFileInput,
-  importAssetFilePathsInput,
-  storeGeneratedAssetInput,
-} from './file-inputs'
+import { canvasExternalMediaImportInput, importAssetFileInput, importAssetFilePathsInput, storeGeneratedAssetInput } from './file-inputs'
 import { importNovelDocument, NOVEL_EXTENSIONS } from './novel-documents'
 import { byId, byInput } from './request-forms'
 import type { ParseNovelDocument } from './services'
@@ -42,10 +36,6 @@ export function fileRequests(store: LocalStore, dialogs: FileDialogs, services: 
     importAssetFilePaths: answer(importAssetFilePathsInput, (filePaths, options, sender) => {
       requireGivenFiles(sender, filePaths)
       return importAssetFiles(store, filePaths, options)
-    }),
-    importCanvasExternalImages: byInput(canvasExternalImageImportInput, (images, sender) => {
-      requireGivenFiles(sender, filePathsOf(images))
-      return canvasFiles.importImages(images)
     }),
     importCanvasExternalMedia: byInput(canvasExternalMediaImportInput, (media, sender) => {
       requireGivenFiles(sender, filePathsOf(media))

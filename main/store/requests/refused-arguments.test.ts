@@ -5,7 +5,6 @@ import { openTestRequests } from './test-requests'
 
 const missingBlob = `sha256:${'0'.repeat(64)}`
 const shot = { index: 0, prompt: '' }
-const emptyLists = { characters: [], characterAssets: [], scenes: [], sceneAssets: [], props: [], propAssets: [], sharedAssets: [] }
 const image = { windowId: 'node', filePath: '/etc/passwd' }
 
 /** What is wrong stands first where the order of the checks matters. */
@@ -13,11 +12,6 @@ const refused: [method: string, args: unknown[], message: string][] = [
   ['createProject', [' '], 'Project name must be a non-empty string.'],
   ['createProject', ['x'.repeat(1001)], 'Project name must have at most 1000 characters.'],
   ['saveCanvasDocument', ['p', { x: JSON.parse('['.repeat(300) + ']'.repeat(300)) }], 'Canvas document is nested too deeply.'],
-  [
-    'replaceWorldBundle',
-    [{ ...emptyLists, world: { id: 'w', name: 'W', revision: true } }],
-    'World bundle field world.revision is invalid.',
-  ],
   ['importLegacyProjects', [{}], 'Projects must be an array.'],
   ['saveCanvasDocument', [7, []], 'Canvas document must be an object.'],
   ['saveCanvasDocument', ['p', new Uint8Array(2)], 'Canvas document must be an object.'],
@@ -35,7 +29,6 @@ const refused: [method: string, args: unknown[], message: string][] = [
   ['revealLocalWorkspacePath', [{ kind: 'root', entityId: 7 }], 'Workspace reveal entity id is invalid.'],
   ['revealLocalWorkspacePath', [{ kind: '../..' }], 'Workspace reveal kind is invalid.'],
   ['inspectWorldAssetReferences', [[]], 'World asset batch deletion requires at least one asset.'],
-  ['replaceWorldBundle', [{ world: { id: 'w', name: 'W' }, characters: [] }], 'World bundle characterAssets must be an array.'],
   ['createCharacter', ['w', { name: 'Lin', gender: 'other' }], 'Character gender must be'],
   ['createCharacter', ['w', { name: 'Lin', status: 'deleted' }], 'Status must not be deleted.'],
   ['createDraftAsset', [{ targetKind: 'poster' }], 'Draft target kind is invalid.'],
@@ -56,7 +49,7 @@ const refused: [method: string, args: unknown[], message: string][] = [
   ['reconcileEpisodeShots', [{ episodeId: 'e', sourceScriptWindowId: 'n', shots: [shot] }], 'Source script shot id must be'],
   ['importAssetFilePaths', [[]], 'Asset file batch must contain between 1 and 50 files.'],
   ['importAssetFilePaths', [Array(51).fill('/a')], 'Asset file batch must contain between 1 and 50 files.'],
-  ['importCanvasExternalImages', [{ files: [] }], 'Canvas external image import requires at least one file.'],
+  ['importCanvasExternalMedia', [{ files: [] }], 'Canvas external media import requires at least one file.'],
   ['importCanvasExternalMedia', [{ files: Array(51).fill(image) }], 'Canvas external media import supports at most 50 files.'],
   ['importCanvasExternalMedia', [{ projectId: 'p', files: [image, { windowId: 'n' }] }], 'Canvas external media 2 file path must be'],
   ['storeGeneratedAsset', [{ kind: 'image' }], 'Generated asset input must include dataUrl or base64Data.'],
@@ -71,7 +64,6 @@ const refused: [method: string, args: unknown[], message: string][] = [
   ['composeVideo', [{ clips: [] }], 'Compose video requires a non-empty clips array.'],
   // A page that was taken over can name every file of the machine.
   ['importAssetFilePaths', [['/etc/passwd']], 'passwd was neither dropped on this window nor chosen in it.'],
-  ['importCanvasExternalImages', [{ projectId: 'p', files: [image] }], 'passwd was neither dropped on this window nor chosen in it.'],
   ['importCanvasExternalMedia', [{ projectId: 'p', files: [image] }], 'passwd was neither dropped on this window nor chosen in it.'],
   ['importNovelDocumentFile', [{ filePath: '/etc/passwd' }], 'passwd was neither dropped on this window nor chosen in it.'],
   ['importNovelDocumentFile', ['/etc/passwd'], 'Novel document file path must be'],

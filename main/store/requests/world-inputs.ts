@@ -1,14 +1,12 @@
 import type { NewAttachment, NewWorldSharedAsset } from '#bridge/local-store/worlds'
 import type { JsonRecord } from '#schema/record-reading'
 import type { NewCharacter, NewSceneOrProp, WorldAssetSelection, WorldPatch } from '#schema/records/new-world-records'
-import { WORLD_ASSET_KINDS, type WorldAssetGenerationState, type WorldAssetKind, type WorldBundle } from '#schema/records/world'
-import { findMistypedWorldField } from '#schema/worlds/read-world-bundle'
+import { WORLD_ASSET_KINDS, type WorldAssetGenerationState, type WorldAssetKind } from '#schema/records/world'
 import {
   optionalJsonObject,
   optionalNumber,
   optionalRequiredString,
   optionalString,
-  requireArray,
   requireNonEmptyArray,
   requireOneOf,
   requireRecord,
@@ -16,8 +14,6 @@ import {
 } from './argument-readers'
 
 type Gender = 'male' | 'female' | null
-
-const BUNDLE_LISTS = ['characters', 'characterAssets', 'scenes', 'sceneAssets', 'props', 'propAssets', 'sharedAssets'] as const
 
 export function worldAssetEntityType(value: unknown): WorldAssetKind {
   return requireOneOf(WORLD_ASSET_KINDS, value, 'World asset kind must be character, scene, or prop.')
@@ -159,20 +155,4 @@ export function upsertWorldAssetGenerationStateInput(value: unknown): Omit<World
     sourceWindowId: optionalString(input.sourceWindowId, 'Source window id') ?? null,
     state: optionalJsonObject(input.state, 'World asset generation state data') ?? {},
   }
-}
-
-/** The bundle stays as it came, since the records of newer pages may know more fields. */
-export function worldBundleInput(value: unknown): WorldBundle {
-  const bundle = requireRecord(value, 'World bundle')
-  const world = requireRecord(bundle.world, 'World bundle world')
-  requireString(world.id, 'World id')
-  requireString(world.name, 'World name')
-  for (const key of BUNDLE_LISTS) requireArray(bundle[key], `World bundle ${key} must be an array.`)
-  const characters = (bundle.characters as unknown[]).map((item) => {
-    const character = requireRecord(item, 'World character')
-    return { ...character, gender: optionalCharacterGender(character.gender) ?? null }
-  })
-  const mistyped = findMistypedWorldField(bundle)
-  if (mistyped) throw new Error(`World bundle field ${mistyped} is invalid.`)
-  return { ...bundle, characters } as unknown as WorldBundle
 }

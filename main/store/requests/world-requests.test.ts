@@ -21,16 +21,6 @@ test('a world is filled, changed and read through the requests', async () => {
   await expect(localStore.assembleShotReferences({ worldId: 'w', shotId: 's' })).rejects.toThrow('World w was not found.')
 })
 
-test('a stored world takes its whole bundle back', async () => {
-  const { localStore } = openTestRequests()
-  const { id } = await localStore.createWorld({ name: 'Moon harbour' })
-  await localStore.createCharacter(id, { name: 'Lin', gender: 'female' })
-  const bundle = (await localStore.getWorld(id))!
-  const [lin] = bundle.characters
-  const changed = { ...bundle, characters: [{ ...lin!, name: 'Mo', gender: 'unknown' as never }] }
-  expect(await localStore.replaceWorldBundle(changed)).toMatchObject({ world: { id }, characters: [{ id: lin!.id, name: 'Mo' }] })
-})
-
 test('drafts keep their prompt as it was typed, and are found with and without a world', async () => {
   const { localStore, store, mountFolder } = openTestRequests()
   await mountFolder()

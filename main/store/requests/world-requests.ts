@@ -18,7 +18,6 @@ import {
   upsertWorldAssetGenerationStateInput,
   worldAssetEntityType,
   worldAssetSelections,
-  worldBundleInput,
   worldSharedAssetInput,
 } from './world-inputs'
 
@@ -32,7 +31,6 @@ export function worldRequests(store: LocalStore, folder: LocalWorkspaceService):
     upsertWorldAssetGenerationState: byInput(upsertWorldAssetGenerationStateInput, (state) =>
       worlds.upsertWorldAssetGenerationState(state),
     ),
-    replaceWorldBundle: byInput(worldBundleInput, (bundle) => worlds.replaceWorldBundle(bundle)),
     updateWorld: byIdAndInput('World id', updateWorldInput, (worldId, patch) =>
       (folder.hasActiveFolder() ? folder : worlds).updateWorld(worldId, patch),
     ),
@@ -55,9 +53,6 @@ export function worldRequests(store: LocalStore, folder: LocalWorkspaceService):
     ),
 
     archiveWorld: byId('World id', (worldId) => folder.recycleBin.moveWorldToRecycleBin(worldId)),
-    deleteCharacter: byId('Character id', (characterId) => folder.recycleBin.deleteWorldAsset('character', characterId)),
-    deleteScene: byId('Scene id', (sceneId) => folder.recycleBin.deleteWorldAsset('scene', sceneId)),
-    deleteProp: byId('Prop id', (propId) => folder.recycleBin.deleteWorldAsset('prop', propId)),
     deleteWorldAssets: byInput(deleteWorldAssetsInput, (deletion) => folder.recycleBin.deleteWorldAssets(deletion)),
     undoWorldAssetDeletion: byId('World asset undo token', (undoToken) => folder.recycleBin.undoWorldAssetDeletion(undoToken)),
   }

@@ -1,14 +1,14 @@
 import type { RecycleBinBatchResult, RecycleBinItem, WorkspaceRevealTarget } from '#bridge/local-store/workspace-folder'
 import type { WorldAssetDeletionResult } from '#bridge/local-store/worlds'
 import type { DraftAsset } from '#schema/records/draft-asset'
-import type { WorldAssetKind, WorldBundle } from '#schema/records/world'
+import type { WorldBundle } from '#schema/records/world'
 import { archiveEntity } from './entity-deletion'
 import type { RecycleBinHost } from './recycle-bin-host'
 import { findRecycleBinPayload, findWorkspacePath, requireOpenableRoot } from './reveal'
 import { listRecycleBinItems } from './trash-listing'
 import { removeTrashItems } from './trash-removal'
 import { restoreTrashItems } from './trash-restore'
-import { archiveWorldAssets, type DraftPatch, findWorldOfAsset, updateDraftAsset, type WorldAssetDeletion } from './world-asset-deletion'
+import { archiveWorldAssets, type DraftPatch, updateDraftAsset, type WorldAssetDeletion } from './world-asset-deletion'
 
 export interface RecycleBinDeps extends RecycleBinHost {
   platform: Record<'trashItem' | 'showItemInFolder' | 'openPath', (path: string) => Promise<void>>
@@ -36,10 +36,6 @@ export class RecycleBin {
 
   moveWorldToRecycleBin(worldId: string): Promise<RecycleBinItem> {
     return this.#deps.mutateWorkspace(() => archiveEntity(this.#deps, 'world', worldId))
-  }
-
-  async deleteWorldAsset(kind: WorldAssetKind, entityId: string): Promise<void> {
-    await this.deleteWorldAssets({ worldId: findWorldOfAsset(this.#deps.store, kind, entityId), assets: [{ kind, entityId }] })
   }
 
   async deleteWorldAssets(deletion: WorldAssetDeletion): Promise<WorldAssetDeletionResult> {

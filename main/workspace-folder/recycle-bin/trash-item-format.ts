@@ -4,7 +4,7 @@ import type { DraftAsset } from '#schema/records/draft-asset'
 import { isLocalProject, type LocalProject } from '#schema/records/project'
 import type { WorldBundle } from '#schema/records/world'
 import type { WorldAssetDeletionSnapshot } from '../../db'
-import type { WorldProjectBinding } from '../../store/world-archive'
+import type { WorldProjectBinding } from '../../db'
 import { hasFormat, hasTexts, pickTexts, type ProjectAsset, readJson, type WorkspaceScope, type WorldAsset } from '../formats'
 import { isManifestRelativePath, isPlainName } from '../paths'
 

@@ -3,9 +3,8 @@ import { join } from 'node:path'
 import type { WorldAssetDeletionResult } from '#bridge/local-store/worlds'
 import type { DraftAsset, DraftStatus } from '#schema/records/draft-asset'
 import type { WorldAssetSelection } from '#schema/records/new-world-records'
-import type { WorldAssetKind } from '#schema/records/world'
 import type { LocalStore } from '../../store'
-import { atomicWriteJson, readWorldManifest, worldAssetDirectoryNames, worldManifestName } from '../formats'
+import { atomicWriteJson, readWorldManifest, worldManifestName } from '../formats'
 import { pathExists, safeSegment } from '../paths'
 import { moveWithoutOverwrite } from '../paths/safe-move'
 import { findLiveEntity, type RecycleBinHost, requireEntityPlace } from './recycle-bin-host'
@@ -21,13 +20,6 @@ export interface WorldAssetDeletion {
 }
 
 export type DraftPatch = { label?: string | null; status?: DraftStatus }
-
-export function findWorldOfAsset(store: LocalStore, kind: WorldAssetKind, entityId: string): string {
-  const holds = (worldId: string) => store.worlds.getWorld(worldId)?.[worldAssetDirectoryNames[kind]].some(({ id }) => id === entityId)
-  const world = store.worlds.listWorlds().find(({ id }) => holds(id))
-  if (!world) throw new Error('World asset was not found.')
-  return world.id
-}
 
 /** Each character, scene and prop becomes an item of its own, with its image or with a placeholder. */
 export async function archiveWorldAssets(

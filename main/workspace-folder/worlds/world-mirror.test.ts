@@ -63,7 +63,7 @@ test('an image that was replaced on both sides is kept twice', async () => {
 test('an edited world file is taken in, also when the studio writes first', async () => {
   const { service, path, id, world } = await openCastle()
   writeFileSync(path('world.json'), JSON.stringify({ ...world(), world: { ...world().world, lore: { era: 'Iron' } } }))
-  await service.recycleBin.deleteWorldAsset('prop', world().props[0]!.id)
+  await service.recycleBin.deleteWorldAssets({ worldId: world().world.id, assets: [{ kind: 'prop', entityId: world().props[0]!.id }] })
   expect(await service.rescan()).toMatchObject({ status: 'ready' })
   expect(world().world.lore).toEqual({ era: 'Iron' })
   await service.updateWorld(id, { name: 'Keep' })

@@ -9,23 +9,9 @@ export interface ScriptVideoReferences {
 }
 
 /**
- * Joins the desired nodes to a video node. Of the other connections into it only those from managed nodes go: what the user
- * connected by hand stays.
- */
-export function syncScriptVideoReferenceConnections(input: {
-  connections: CanvasConnection[]
-  videoWindowId: string
-  connectedReferenceWindowIds: ReadonlySet<string>
-  desiredReferenceWindowIds: ReadonlySet<string>
-  now: string
-}): CanvasConnection[] {
-  const references = { managed: input.connectedReferenceWindowIds, desired: input.desiredReferenceWindowIds }
-  return syncReferenceConnections(input.connections, new Map([[input.videoWindowId, references]]), input.now)
-}
-
-/**
- * The same for many video nodes, whose ids are the keys. A character that every script of a large canvas has a node for gives
- * tens of thousands of these connections, so that each is looked up once.
+ * Joins the desired nodes to the video nodes whose ids are the keys. Of the other connections into them only those from managed
+ * nodes go: what the user connected by hand stays. A character that every script of a large canvas has a node for gives tens of
+ * thousands of these connections, so that each is looked up once.
  */
 export function syncReferenceConnections(
   connections: CanvasConnection[],

@@ -89,12 +89,6 @@ export function rebindGeneratedScriptGenerationUnitAssets(
   return reconcileGeneratedScriptShotLinks({ ...script, editorialShots, shots })
 }
 
-/** Shows a script's editorial shots to readers that walk `shots`. */
-export function createGeneratedScriptEditorialAuditView(script: GeneratedScript): GeneratedScript {
-  const editorialShots = resolveGeneratedScriptEditorialShots(script)
-  return { ...script, editorialShots, shots: editorialShots, shotLinks: undefined }
-}
-
 /** What a unit needs is what its segments need. */
 export function collectSegmentAssets(
   segments: readonly Pick<GeneratedScriptTimelineSegment, 'requiredAssetNames' | 'referencedAssetIds'>[],

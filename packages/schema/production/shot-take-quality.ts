@@ -9,7 +9,6 @@ export const SHOT_TAKE_QUALITY_DIMENSIONS = [
   'audioDialogue',
   'styleCoherence',
 ] as const
-export type ShotTakeQualityDimension = (typeof SHOT_TAKE_QUALITY_DIMENSIONS)[number]
 
 const MAXIMUM_SCORE = 5
 

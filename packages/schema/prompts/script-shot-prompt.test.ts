@@ -7,7 +7,7 @@ import {
   getGeneratedScriptShotVisiblePrompt,
 } from './script-shot-prompt'
 import { composeStructuredTimelineSegment } from './script-shot-timeline'
-import { appendMissingSpreadsheetSourceFacts, composeSpreadsheetSourceFacts } from './spreadsheet-facts'
+import { composeSpreadsheetSourceFacts } from './spreadsheet-facts'
 
 const shot = (fields: Partial<GeneratedScriptShot>) =>
   ({ id: 'a', index: 1, visualDescription: '', shotSize: '', lightingMood: '', cameraMotion: '', ...fields }) as GeneratedScriptShot
@@ -79,7 +79,7 @@ test('shows a final prompt that somebody wrote, even a stale one', () => {
   expect(composeGeneratedScriptShotPrompt({ ...written, finalPrompt: ' ' }, script)).toContain('Primary shot: x')
 })
 
-test('adds the facts of a row that a prompt has lost, each once', () => {
+test('tells each fact of a row once', () => {
   const cell = (header: string, value: string) => ({ columnIndex: 0, header, value })
   const spreadsheetSource = {
     sourceUnitId: 'u',
@@ -88,8 +88,4 @@ test('adds the facts of a row that a prompt has lost, each once', () => {
   }
   const facts = composeSpreadsheetSourceFacts(spreadsheetSource, 'zh')
   expect(facts).toBe('原表事实：机位=低 角度；色调=冷')
-  const unit = shot({ timelineSegments: [segment({ spreadsheetSource }), segment({ spreadsheetSource })], spreadsheetSource: undefined })
-  expect(appendMissingSpreadsheetSourceFacts(`雨夜\n${facts}`, unit)).toBe(`雨夜\n${facts}`)
-  expect(appendMissingSpreadsheetSourceFacts('雨夜，色调=冷', unit)).toBe('雨夜，色调=冷\n原表事实（必须保留）：机位=低 角度')
-  expect(appendMissingSpreadsheetSourceFacts('', unit)).toBe('Source sheet facts (must be preserved): 机位=低 角度; 色调=冷')
 })

@@ -94,11 +94,6 @@ export function joinAssetIdentityFacts(anchor: string, facts: string, locale: st
   return facts === '' ? anchor : `${anchor}${locale === 'zh' ? '；' : '. '}${facts}`
 }
 
-/** The generation targets whose images are reused as references. */
-export function isReusableAssetImageTargetKind(value: unknown): boolean {
-  return value === 'character_sheet' || value === 'scene_ref' || value === 'prop_ref'
-}
-
 /** An asset's image takes its style from texts only: a style image would bring its own subjects along. */
 export function excludeVisualStyleReferencesFromAssetGeneration<T extends { referenceRole?: string }>(references: readonly T[]): T[] {
   return references.filter(({ referenceRole }) => referenceRole !== 'style')

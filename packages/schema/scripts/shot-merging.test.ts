@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { GeneratedScriptShot } from '../production/generated-script'
 import { createLighthouseScript, createRainNightScript, createSampleShot } from './sample-scripts'
 import { formatTimelineSegmentSummary } from '../prompts/segment-summary'
-import { applyScriptShotMergePlan, mergeGeneratedScriptShots, mergeScriptShotsById } from './shot-merging'
+import { mergeGeneratedScriptShots, mergeScriptShotsById } from './shot-merging'
 import { attachSingleShotTimeline, type SegmentAnnotation } from './timeline-segment'
 
 const shotsOf = (...lengths: number[]) =>
@@ -149,12 +149,8 @@ test('merges only neighbours, and goes on after a group that fails', () => {
   const shots = shotsOf(2, 2, 2, 2)
   expect(mergeScriptShotsById(shots, ['shot-1', 'shot-3'])).toBeUndefined()
   expect(mergeScriptShotsById(shots, ['shot-4', 'shot-5'])).toBeUndefined()
-  const result = applyScriptShotMergePlan(shots, [
-    ['shot-1', 'shot-3'],
-    ['shot-3', 'shot-2'],
-  ])
-  expect(result.mergedGroupCount).toBe(1)
-  expect(result.shots.map((shot) => [shot.id, shot.index])).toEqual([
+  const result = mergeScriptShotsById(shots, ['shot-3', 'shot-2'])
+  expect(result?.shots.map((shot) => [shot.id, shot.index])).toEqual([
     ['shot-1', 1],
     ['shot-2', 2],
     ['shot-4', 3],

@@ -117,19 +117,6 @@ export function mergeScriptShotsById(
   return { shots: renumberShots([...shots.slice(0, start), merge.shot, ...shots.slice(start + run.length)]), merge }
 }
 
-/** Merges one group after the other and skips those that can't be merged. The links are left to the caller. */
-export function applyScriptShotMergePlan(
-  shots: readonly GeneratedScriptShot[],
-  groups: readonly (readonly string[])[],
-): { shots: GeneratedScriptShot[]; mergedGroupCount: number } {
-  let result = { shots: [...shots], mergedGroupCount: 0 }
-  for (const shotIds of groups) {
-    const merged = mergeScriptShotsById(result.shots, shotIds)
-    if (merged) result = { shots: merged.shots, mergedGroupCount: result.mergedGroupCount + 1 }
-  }
-  return result
-}
-
 export function renumberShots(shots: readonly GeneratedScriptShot[]): GeneratedScriptShot[] {
   return shots.map((shot, position) => ({ ...shot, index: position + 1 }))
 }

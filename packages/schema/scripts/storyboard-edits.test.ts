@@ -5,7 +5,7 @@ import { createSampleAsset } from './sample-assets'
 import { createRainNightScript, createSampleShot } from './sample-scripts'
 import { createRetainedScriptShotGroupingPlan, createScriptShotGroupingRequest, materializeScriptShotGrouping } from './shot-grouping'
 import { readScriptShotGroupingPlan } from './shot-grouping-plan'
-import { applyScriptShotMergePlan } from './shot-merging'
+import { mergeScriptShotsById } from './shot-merging'
 import { editScript } from './storyboard-edits'
 import { moveGeneratedScriptTimelineSegment, retimeGeneratedScriptTimelineSegment } from './timeline-segments'
 
@@ -63,7 +63,7 @@ test('keeps the lengths of rows through merging, reordering and splitting their 
   const grouped = regroup({ ...source, shots })
   const merged =
     grouped &&
-    editScript(grouped, () => ({ ...grouped, shots: applyScriptShotMergePlan(grouped.shots, [['shot-1', 'shot-2', 'shot-3']]).shots }))
+    editScript(grouped, () => ({ ...grouped, shots: mergeScriptShotsById(grouped.shots, ['shot-1', 'shot-2', 'shot-3'])?.shots ?? [] }))
   const split = merged && editScript(merged, () => ({ ...merged, shots: merged.shots.flatMap(expandGeneratedScriptGenerationUnit) }))
   expect(merged?.shots).toMatchObject([{ durationSeconds: 4, editorialDurationSeconds: 2.8 }])
   expect(merged?.editorialShots).toEqual(grouped?.editorialShots)

@@ -1,12 +1,7 @@
 import { expect, test } from 'vitest'
 import { TECHNICAL_ENGLISH_TERMS } from './film-terms'
 import { createLighthouseScript, createSampleShot } from './sample-scripts'
-import {
-  detectScriptStoryboardLanguage,
-  findEnglishTechnicalTerm,
-  localizeScriptShotLanguageFields,
-  localizeScriptStoryboardProse,
-} from './storyboard-language'
+import { detectScriptStoryboardLanguage, findEnglishTechnicalTerm, localizeScriptShotLanguageFields } from './storyboard-language'
 
 const requests = [
   { input: { locale: 'EN-us', sourceText: '雨夜'.repeat(20) }, expected: 'en' },
@@ -21,6 +16,9 @@ for (const { input, expected } of requests) {
   test(`takes ${JSON.stringify(input).slice(0, 60)} for ${expected}`, () => expect(detectScriptStoryboardLanguage(input)).toBe(expected))
 }
 
+const localize = (visualDescription: string, language: 'zh' | 'en') =>
+  localizeScriptShotLanguageFields(createSampleShot({ index: 1, visualDescription }), language).visualDescription
+
 const texts = [
   { text: 'Locked camera / no special effect', expected: '固定镜头，无特殊效果' },
   { text: '缓慢push-in ，  然后 BACKLIGHT', expected: '缓慢推进，然后 逆光' },
@@ -30,16 +28,16 @@ const texts = [
 ]
 for (const { text, expected } of texts) {
   test(`puts “${text}” into Chinese`, () => {
-    expect(localizeScriptStoryboardProse(text, 'zh')).toBe(expected)
-    expect(localizeScriptStoryboardProse(expected, 'zh')).toBe(expected)
-    expect(localizeScriptStoryboardProse(text, 'en')).toBe(text)
+    expect(localize(text, 'zh')).toBe(expected)
+    expect(localize(expected, 'zh')).toBe(expected)
+    expect(localize(text, 'en')).toBe(text)
   })
 }
 
 test('replaces every term that must not remain', () => {
   const remaining = TECHNICAL_ENGLISH_TERMS.filter((term) => {
     const text = `镜头${term.replace('/', ' / ')}向前`
-    return !findEnglishTechnicalTerm(text) || findEnglishTechnicalTerm(localizeScriptStoryboardProse(text, 'zh'))
+    return !findEnglishTechnicalTerm(text) || findEnglishTechnicalTerm(localize(text, 'zh'))
   })
   expect(remaining).toEqual([])
 })

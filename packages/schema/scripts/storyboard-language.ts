@@ -19,7 +19,7 @@ interface Phrase {
 const PHRASES = EN_TO_ZH_PHRASES.map(([english, chinese]): Phrase => ({ pattern: createTermPattern([english], 'gi'), chinese }))
 
 /** Finds the first English term that a Chinese storyboard must not hold. */
-export const TECHNICAL_ENGLISH_TOKEN = createTermPattern(TECHNICAL_ENGLISH_TERMS, 'i')
+const TECHNICAL_ENGLISH_TOKEN = createTermPattern(TECHNICAL_ENGLISH_TERMS, 'i')
 
 const HAS_LETTER = /[a-z]/i
 
@@ -77,14 +77,6 @@ export function localizeScriptShotLanguageFields<S extends GeneratedScriptShot>(
         }
       : generationContract,
   }
-}
-
-export function localizeScriptStoryboardProse(text: string | undefined, language: TextLanguage): string | undefined {
-  return text && language === 'zh' ? replacePhrases(text, PHRASES) : text
-}
-
-export function hasEnglishStoryboardTechnicalLeak(text: string | null | undefined): boolean {
-  return findEnglishTechnicalTerm(text) !== undefined
 }
 
 /** Quoted passages don't count: a line or a sign may well be English. */

@@ -6,12 +6,6 @@ import { validateAssetImageVersions, validateBundleMembership } from './world-bu
 type Check = (value: unknown) => boolean
 type Checks = Readonly<Record<string, Check>>
 
-interface Field {
-  path: string
-  value: unknown
-  check: Check
-}
-
 const text: Check = (value) => typeof value === 'string'
 const id: Check = (value) => typeof value === 'string' && value !== ''
 const optionalText: Check = (value) => value === undefined || value === null || typeof value === 'string'
@@ -50,7 +44,7 @@ const LISTS: Record<Exclude<keyof WorldBundle, 'world'>, Checks> = {
 export function readWorldBundle(value: unknown): WorldBundle | undefined {
   if (!isRecord(value)) return undefined
   const bundle = { assetImageVersions: [], ...value }
-  if (listFields(bundle).some(({ value: field, check }) => !check(field))) return undefined
+  if (!isWhole(bundle)) return undefined
   try {
     validateBundleMembership(bundle as unknown as WorldBundle)
     validateAssetImageVersions(bundle as unknown as WorldBundle)
@@ -60,21 +54,8 @@ export function readWorldBundle(value: unknown): WorldBundle | undefined {
   return bundle as unknown as WorldBundle
 }
 
-/** The path of the first field that holds something of another type, such as "world.revision". Absent ones don't count. */
-export function findMistypedWorldField(bundle: JsonRecord): string | undefined {
-  return listFields(bundle).find(({ value, check }) => value !== undefined && !check(value))?.path
-}
-
-function listFields(bundle: JsonRecord): Field[] {
-  const fieldsOf = (path: string, value: unknown, checks: Checks): Field[] =>
-    isRecord(value)
-      ? Object.entries(checks).map(([key, check]) => ({ path: `${path}.${key}`, value: value[key], check }))
-      : [{ path, value, check: isRecord }]
-  const lists = Object.entries(LISTS).flatMap(([name, checks]): Field[] => {
-    const items = bundle[name]
-    return Array.isArray(items)
-      ? items.flatMap((item, index) => fieldsOf(`${name}.${index}`, item, checks))
-      : [{ path: name, value: items, check: Array.isArray }]
-  })
-  return [...fieldsOf('world', bundle.world, WORLD), ...lists]
+function isWhole(bundle: JsonRecord): boolean {
+  const fits = (value: unknown, checks: Checks) => isRecord(value) && Object.entries(checks).every(([key, check]) => check(value[key]))
+  const allFit = (items: unknown, checks: Checks) => Array.isArray(items) && items.every((item) => fits(item, checks))
+  return fits(bundle.world, WORLD) && Object.entries(LISTS).every(([name, checks]) => allFit(bundle[name], checks))
 }
