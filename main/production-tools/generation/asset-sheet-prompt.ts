@@ -27,12 +27,15 @@ export function composeCanonicalWorldAssetPrompt(
   const facts = 'dna' in entity ? entity.dna : entity.metadata
   const description = toText('dna' in entity ? facts.profile : entity.description)
   const clean = (prompt = '') => CLEAN_FACTS[kind](normalizeWorldAssetBasePrompt(prompt, name))
+  const visualDescription = readString(facts, 'visualDescription') ?? description
+  // Explicit facts replace the descriptions, so the agent's few words must not stand alone.
+  const canonical = readString(facts, 'imagePrompt', 'sourcePrompt') ?? visualDescription
   return composeWorldAssetImagePrompt({
     kind,
     name,
     description,
-    visualDescription: readString(facts, 'visualDescription') ?? description,
-    explicitPrompt: mergeAssetIdentityFacts(clean(readString(facts, 'imagePrompt', 'sourcePrompt')), clean(requestedPrompt)),
+    visualDescription,
+    explicitPrompt: mergeAssetIdentityFacts(clean(canonical), clean(requestedPrompt)),
     ...('dna' in entity && {
       gender: entity.gender,
       ageGroup: readCharacterVoiceDirection(facts.voiceDirection)?.ageGroup,

@@ -73,7 +73,7 @@ export const generationTools = [
   }),
   defineTool({
     name: 'preview_video_generation_batch',
-    description: `Check 1 to 50 video requests ${PREVIEW}`,
+    description: `Check 1 to 50 video requests ${PREVIEW} referenceCount counts only those that a request names: a shot's pictures and voices are added when it runs.`,
     input: { items: batchOf(videoRequest, BATCH_LIMITS.previewMin) },
     run: ({ items }, services) =>
       preview('video', items, async () => {

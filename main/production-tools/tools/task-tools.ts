@@ -31,8 +31,11 @@ export const taskTools = [
     name: 'get_generation_tasks',
     description:
       'Read up to 200 generation tasks, counted by status. allTerminal is true once every one has completed, failed or been canceled.',
-    input: { taskIds: z.array(id).min(1).max(200) },
-    run({ taskIds }, { generationTasks }) {
+    input: {
+      taskIds: z.array(id).min(1).max(200),
+      statusOnly: z.boolean().optional().describe('Leaves out the requests and results, which are long. Use it while you wait.'),
+    },
+    run({ taskIds, statusOnly }, { generationTasks }) {
       const tasks = generationTasks.getMany(taskIds)
       const count = (status: string) => tasks.filter((task) => task.status === status).length
       return {
@@ -41,7 +44,7 @@ export const taskTools = [
         missingTaskIds: taskIds.filter((taskId) => !tasks.some((task) => task.id === taskId)),
         allTerminal: tasks.length === taskIds.length && count('queued') + count('running') === 0,
         counts: Object.fromEntries(STATUSES.map((status) => [status, count(status)])),
-        tasks,
+        tasks: statusOnly ? tasks.map((task) => ({ id: task.id, status: task.status, error: task.error })) : tasks,
       }
     },
   }),

@@ -22,11 +22,14 @@ const style = jsonObject
     'The look of all its pictures and clips: {"defaultProfileId":"main","profiles":[{"id":"main","name":"…","stylePrompt":"medium, light, palette; no people or places","negativePrompt":"…"}]}. Replaces the stored style whole.',
   )
 const lore = jsonObject.optional().describe('Free facts of the setting, such as {"era":"…","rules":"…"}.')
-const gender = z.enum(['male', 'female']).optional().describe('Also chooses the default voice.')
+const gender = z.enum(['male', 'female']).optional().describe('Also chooses a default voice, which the user can change in the World.')
 const texts = {
   description: z.string().optional().describe('What it is in the story.'),
   visualDescription: z.string().optional().describe('What stays the same in every picture of it.'),
-  imagePrompt: z.string().optional().describe('Further facts for its picture. No style words: the World has the style.'),
+  imagePrompt: z
+    .string()
+    .optional()
+    .describe('The whole subject of its picture, in place of visualDescription. No style words: the World has the style.'),
 }
 const attachment = { blobHash, label: text.optional() }
 
