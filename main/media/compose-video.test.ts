@@ -1,6 +1,6 @@
-import { readdirSync, readFileSync, statSync, truncateSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, renameSync, statSync, truncateSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { type Entry, open } from 'yauzl'
 import { openTestStore } from '../store/test-store'
 import { createMediaTools } from '.'
@@ -49,6 +49,21 @@ function listHeardSeconds(film: string): number[] {
 
 const near = (levels: number[]) =>
   levels.map((level) => expect.toSatisfy((found: number) => Math.abs(found - level) <= 1, `about ${level}`))
+
+test('a film is made although a clip is moved to its place in the project folder meanwhile', async () => {
+  const { store, media, numbered, destination } = openStudio()
+  const blobHash = await numbered(30)
+  const file = store.blobs.getAssetFile(blobHash)!
+  const moved = { ...file, filePath: makeMedia('moved.mp4') }
+  vi.spyOn(store.blobs, 'getAssetFile')
+    .mockReturnValue(moved)
+    .mockImplementationOnce(() => {
+      renameSync(file.filePath, moved.filePath)
+      return file
+    })
+  await media.composeStoredVideo({ clips: [{ blobHash }] }, destination)
+  expect(readLevels(destination)).toHaveLength(60)
+})
 
 test('every frame of a film is the one that its clip shows at that time, across rates, odd trims and stretches', async () => {
   const { media, numbered, destination } = openStudio()

@@ -5,7 +5,7 @@ import type { ComposeVideoRequest } from '#schema/canvas/composition/composition
 import { toEvenDimension } from '#schema/canvas/composition/export-presets'
 import type { StoredAsset } from '#schema/records/stored-asset'
 import type { LocalStore } from '../store'
-import { requireAssetFile } from './current-asset-file'
+import { withCurrentFilePaths } from './current-asset-file'
 import { copyToDestination } from './export-media'
 import { freezeLocalOperationAccess } from './operation-access'
 import { measureDurationSeconds, probeCanvasExternalMedia, probeVideoFrameMetadata } from './probe-media'
@@ -34,13 +34,16 @@ export async function composeStoredVideo(
   exportPath?: string,
 ): Promise<StoredAsset & { exportPath?: string }> {
   const assertAccess = freezeLocalOperationAccess(store)
-  const clips = request.clips.map((clip) => ({ ...clip, filePath: requireAssetFile(store, clip.blobHash).filePath }))
+  const { clips } = request
   const multiTrack = request.width !== undefined || request.height !== undefined || clips.some(isPlaced)
   const { width = 1920, height = 1080, fps = 30, videoBitrate = '8M', audioBitrate = '192k' } = request
   return inTemporaryFolder('tovan-compose-', async (folder) => {
     const filePath = join(folder, 'composed.mp4')
-    if (multiTrack) await composeTimelineClips(clips.map(requireTrims), { width, height, fps, videoBitrate, audioBitrate }, filePath)
-    else await composeVideoClips(clips, filePath)
+    await withCurrentFilePaths(store, clips, (located) =>
+      multiTrack
+        ? composeTimelineClips(located.map(requireTrims), { width, height, fps, videoBitrate, audioBitrate }, filePath)
+        : composeVideoClips(located, filePath),
+    )
     assertAccess()
     const generationSource = { source: 'canvas_composition', clipCount: clips.length, multiTrack }
     const asset = await store.assets.storeGeneratedAssetFromFile(filePath, { generationSource })
