@@ -2,6 +2,8 @@ import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { DEFAULT_VOICE_CATALOG } from '#schema/production/voice-catalogue'
 import { emptyAssetForm } from '#schema/workflows/world-assets/index'
+import { readCharacterVoiceProfile } from '#schema/production/voice-profile'
+import { voiceDisplayName } from '../../asset-controls'
 import { browserStore } from '../../library/browser-store'
 import { useWorldQuery } from '../../library/worlds/world-queries'
 import { button, clickCard, createWorld, readWorld, renderInProgram, renderWorld } from '../test-world'
@@ -27,7 +29,7 @@ test('voices are stored in the order of their choice, and a save waits for them'
   const materializeGeneratedWorldAsset = vi.fn(browserStore.materializeGeneratedWorldAsset)
   await renderWorld(worldId, { store: { updateCharacter, materializeGeneratedWorldAsset } })
   await clickCard('Ben')
-  for (const { name } of voices) await chooseVoice(name)
+  for (const voice of voices) await chooseVoice(voiceDisplayName(voice, 'en'))
   await descriptionField.fill('A grey beard')
   await button('Save').click()
   expect([updateCharacter.mock.calls.length, materializeGeneratedWorldAsset.mock.calls.length]).toEqual([1, 0])
@@ -44,9 +46,9 @@ test('a voice that could not be stored gives way to the stored one', async () =>
   const { voiceProfile } = await browserStore.createCharacter(worldId, { name: 'Ann', gender: 'female' })
   await renderWorld(worldId, { store: { updateCharacter: () => Promise.reject(new Error('Refused')) } })
   await clickCard('Ann')
-  await chooseVoice(voices[0]!.name)
+  await chooseVoice(voiceDisplayName(voices[0]!, 'en'))
   await expect.element(page.getByText('The voice could not be saved')).toBeVisible()
-  await expect.element(button(`Voice ${voiceProfile.name as string}`)).toBeVisible()
+  await expect.element(button(`Voice ${voiceDisplayName(readCharacterVoiceProfile(voiceProfile)!, 'en')}`)).toBeVisible()
   await expect.element(button('Save')).toBeDisabled()
 })
 
