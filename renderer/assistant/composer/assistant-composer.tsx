@@ -85,7 +85,10 @@ export function AssistantComposer({ settings, requests }: { settings: AssistantS
           size="iconSm"
           label={t('assistantRuntime.inputs.add')}
           disabled={sending || importing}
-          onClick={() => void importFiles(dock, projectId, t)}
+          onClick={() => {
+            focusPrompt()
+            void importFiles(dock, projectId, t)
+          }}
         />
         <AssistantModelPicker route={route} engines={engines} loading={settings.isLoading} locked={locked} onChange={choose} />
         <span className="flex-1" />

@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
@@ -10,6 +10,7 @@ import { I18nProvider } from '../../foundation/texts/i18n'
 import { AuthContext, type AuthContextValue } from '../../library/account/account-context'
 import { queryClient } from '../../library/query-cache'
 import { QueryCacheProvider } from '../../library/query-cache-provider'
+import { isCanvasEditableEvent } from '../../workbench/clipboard/is-canvas-editable-event'
 import { EditorContext } from '../../workbench/editor/editor-context'
 import { createTestEditor } from '../../workbench/editor/test-editor'
 import { productionFocus, productionFocusActions } from '../../workbench/production-focus/production-focus'
@@ -232,6 +233,23 @@ test('an agent of the user’s own is tested and saved, and the engines are look
   await expect.element(page.getByText('Saved.')).toBeVisible()
   expect(runtime.saveConfiguration).toHaveBeenCalledWith(expect.objectContaining({ name: 'Mine', args: ['--acp', 'two words'] }))
   expect(runtime.discover).toHaveBeenCalledOnce()
+})
+
+test('keys stay with the panel when the control that had the focus is disabled, until the user presses elsewhere', async () => {
+  const { runtime } = await openDock(null)
+  const reachedCanvas: boolean[] = []
+  const listener = (event: KeyboardEvent) => reachedCanvas.push(!isCanvasEditableEvent(event))
+  window.addEventListener('keydown', listener)
+  onTestFinished(() => window.removeEventListener('keydown', listener))
+  await button('Connection and costs').click()
+  runtime.discover.mockImplementation(() => new Promise(() => {}))
+  await button('Check again').click()
+  await expect.poll(() => document.activeElement).toBe(document.body)
+  await userEvent.keyboard('{Backspace}')
+  await page.elementLocator(document.documentElement).click({ position: { x: 900, y: 5 } })
+  await expect.element(button('Local agents')).not.toBeInTheDocument()
+  await userEvent.keyboard('{Backspace}')
+  expect(reachedCanvas).toEqual([false, true])
 })
 
 test('a budget outside its range holds the request back, and a credit cap stays in sight on any model', async () => {

@@ -6,6 +6,7 @@ import { useCanvasEditor } from '../../workbench/editor/editor-context'
 import { assistantComposerOpen } from '../../workbench/features/assistant-slots'
 import { CLOSED, PANEL_ID, PANEL_MARKS, useAssistantDockState, useDock } from './dock-state'
 import { focusDockTrigger } from './dock-trigger'
+import { keepKeysInPanel } from './keep-keys-in-panel'
 import { useAssistantCanvasFollow } from './use-canvas-follow'
 import { useDockPolling } from './use-dock-polling'
 
@@ -28,6 +29,7 @@ const DockPopover = memo(function DockPopover() {
     assistantComposerOpen.set(editor, true)
     return () => assistantComposerOpen.set(editor, false)
   }, [editor])
+  useEffect(keepKeysInPanel, [])
 
   return (
     <Popover open onOpenChange={() => dock.setState(CLOSED)}>
@@ -40,7 +42,7 @@ const DockPopover = memo(function DockPopover() {
         sideOffset={8}
         collisionPadding={16}
         className={classNames(
-          'flex max-h-[calc(100vh-116px)] w-[min(680px,100vw-32px)] flex-col overflow-hidden rounded-xl p-0',
+          'flex max-h-[calc(100vh-116px)] w-[min(680px,100vw-32px)] flex-col overflow-x-hidden overflow-y-auto rounded-xl p-0',
           expanded && 'h-170',
         )}
         onInteractOutside={keep}

@@ -35,18 +35,23 @@ export function AssistantAgentSettings() {
         align="end"
         collisionPadding={16}
         aria-label={title}
-        className="grid max-h-[min(640px,var(--radix-popover-content-available-height))] w-96 max-w-[calc(100vw-32px)] gap-3 overflow-y-auto"
+        className="grid max-h-[min(640px,var(--radix-popover-content-available-height))] w-96 max-w-[calc(100vw-32px)] gap-3 scroll-pb-3 overflow-y-auto"
       >
-        <header className="flex items-center justify-between">
+        <div className="flex items-center justify-between">
           <h3 className="font-semibold">{title}</h3>
           <PopoverClose asChild>
             <Button variant="ghostSecondary" size="iconSm" aria-label={t('assistantRuntime.close')} iconLeft={<X size={16} />} />
           </PopoverClose>
-        </header>
+        </div>
         <AgentConnectionForm />
       </FloatingPanelContent>
     </FloatingPanel>
   )
+}
+
+/** In a low window the outcome of a test or a save lies below the edge. */
+function bringIntoSight(line: HTMLElement | null) {
+  line?.scrollIntoView({ block: 'nearest' })
 }
 
 function AgentConnectionForm() {
@@ -85,14 +90,16 @@ function AgentConnectionForm() {
       )}
       {draft && <ConnectionFields draft={draft} isSaved={isSaved} connections={connections} />}
       <div role="status" className="grid gap-1 text-xs text-fg-secondary empty:hidden">
-        {probe.isPending && <p>{t('assistantRuntime.connections.testing')}</p>}
+        {probe.isPending && <p ref={bringIntoSight}>{t('assistantRuntime.connections.testing')}</p>}
         {probe.data?.ok && (
-          <p>{[t('assistantRuntime.connections.success'), probe.data.name, probe.data.version].filter(Boolean).join(' ')}</p>
+          <p ref={bringIntoSight}>
+            {[t('assistantRuntime.connections.success'), probe.data.name, probe.data.version].filter(Boolean).join(' ')}
+          </p>
         )}
-        {save.isSuccess && <p>{t('assistantRuntime.connections.saved')}</p>}
+        {save.isSuccess && <p ref={bringIntoSight}>{t('assistantRuntime.connections.saved')}</p>}
       </div>
       {failure !== undefined && (
-        <p role="alert" className="text-xs text-fg-danger">
+        <p ref={bringIntoSight} role="alert" className="text-xs text-fg-danger">
           {t(`assistantRuntime.connections.${connectionErrorWord(failure)}`)}
         </p>
       )}

@@ -42,7 +42,7 @@ export function AssistantPanel() {
     >
       <Header requests={requests} showsHistory={showsHistory} onShowHistory={setShowsHistory} />
       {/* Low enough to leave the canvas in sight, where the work appears. */}
-      <div className={classNames('flex min-h-0 flex-auto flex-col', !expanded && 'max-h-[26vh]')}>
+      <div className={classNames('flex min-h-0 shrink-100 grow flex-col', !expanded && 'max-h-[26vh]')}>
         {showsHistory ? (
           <AssistantHistory
             activeId={conversationId}

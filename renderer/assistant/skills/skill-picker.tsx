@@ -64,7 +64,7 @@ export function AssistantSkillPicker({ catalog, view, onViewChange, ...selection
         // The search field or the heading of a skill takes it.
         onOpenAutoFocus={(event) => event.preventDefault()}
       >
-        <header className="flex h-13 flex-none items-center gap-2 pr-2.5 pl-4">
+        <div className="flex h-13 flex-none items-center gap-2 pr-2.5 pl-4">
           {inspected && (
             <Button
               variant="ghostSecondary"
@@ -92,7 +92,7 @@ export function AssistantSkillPicker({ catalog, view, onViewChange, ...selection
           <PopoverClose asChild>
             <Button variant="ghostSecondary" size="iconSm" aria-label={t('assistantRuntime.skills.close')} iconLeft={<X size={16} />} />
           </PopoverClose>
-        </header>
+        </div>
         {inspected ? (
           <AssistantSkillDetail key={inspected.id} entry={inspected} {...selection} />
         ) : (
