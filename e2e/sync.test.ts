@@ -7,17 +7,25 @@ import { answerSignIn, signIn } from './sign-in'
 import { startStudio } from './studio'
 
 const WAITING = { timeout: 60_000 }
+/** Well under the minute after which the program pulls by itself. */
+const PULLING = { timeout: 40_000, interval: 1000 }
 
 const listProjects = (page: Page) => page.evaluate(() => window.tovan!.localStore.listProjects())
 
-/** The program pulls when its window comes to the front. */
+const COME_TO_FRONT = `for (const type of ['blur', 'focus']) {
+  document.hasFocus = () => type === 'focus'
+  dispatchEvent(new Event(type))
+}`
+
+/** The program pulls when its window comes to the front. It watches for that from a world of its own, apart from the page's scripts. */
 async function pullAndList(page: Page) {
-  await page.evaluate(() => {
-    for (const type of ['blur', 'focus']) {
-      document.hasFocus = () => type === 'focus'
-      window.dispatchEvent(new Event(type))
-    }
-  })
+  const session = await page.context().newCDPSession(page)
+  const worlds = new Map<string, number>()
+  session.on('Runtime.executionContextCreated', ({ context }) => worlds.set(context.name, context.id))
+  await session.send('Runtime.enable')
+  expect([...worlds.keys()]).toContain('tovan-window')
+  await session.send('Runtime.evaluate', { expression: COME_TO_FRONT, contextId: worlds.get('tovan-window') })
+  await session.detach()
   return listProjects(page)
 }
 
@@ -62,12 +70,12 @@ test('a world and a project with its media arrive on a second device, which neit
   // The clip that the first device paid for arrives in the open canvas.
   cloud.tasks.runningPolls = 0
   const readFerry = () => pullAndList(studio).then(() => readNode(studio, 'The ferry leaves'))
-  await expect.poll(readFerry, { ...WAITING, interval: 1000 }).toMatchObject({ status: 'complete' })
+  await expect.poll(readFerry, PULLING).toMatchObject({ status: 'complete' })
 
   // The project's folder on the second device doesn't bring it back.
   await button(home, 'Home').click()
   await home.evaluate((projectId) => window.tovan!.localStore.deleteProject(projectId), id)
-  await expect.poll(() => pullAndList(studio), { ...WAITING, interval: 1000 }).not.toContainEqual(expect.objectContaining({ id }))
+  await expect.poll(() => pullAndList(studio), PULLING).not.toContainEqual(expect.objectContaining({ id }))
   await expect.poll(() => studio.evaluate(() => window.tovan!.localStore.listLocalRecycleBinItems()), WAITING).toHaveLength(1)
 
   const senders = cloud.requests.filter(({ step }) => step === 'sync-push').map(({ json }) => json.client_id)
