@@ -31,11 +31,8 @@ onLinux('a newcomer with own keys gets from a chapter to a film, and pays once f
 
   const paid = (unit: 'images' | 'seconds' | 'tokens') => standIns.ledger.of({ unit })
   expect(paid('images').map(({ amount }) => amount)).toEqual(Array(assetCount).fill(1))
-  expect(
-    paid('seconds')
-      .map(({ amount }) => amount)
-      .toSorted(),
-  ).toEqual(shotSeconds.toSorted())
+  const ascending = (amounts: number[]) => amounts.toSorted((first, second) => first - second)
+  expect(ascending(paid('seconds').map(({ amount }) => amount))).toEqual(ascending(shotSeconds))
   const [keyTest, script, prompts] = ['other', ['storyboard', 'assets', 'asset-audit', 'grouping'], shotSeconds.map(() => 'optimize')]
   expect(
     paid('tokens')

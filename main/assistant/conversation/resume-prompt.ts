@@ -42,13 +42,11 @@ function projectHistory(messages: readonly AssistantMessage[], journal: Assistan
     originalRequests: messages
       .filter(({ role }) => role === 'user')
       .map(({ text, context, input }) => ({ text, context, input: restoredInputManifest(input) })),
-    recent: messages
-      .slice(-RECENT_MESSAGES)
-      .map((message) => ({
-        ...message,
-        input: restoredInputManifest(message.input),
-        operations: omittedOperations ? undefined : message.operations,
-      })),
+    recent: messages.slice(-RECENT_MESSAGES).map((message) => ({
+      ...message,
+      input: restoredInputManifest(message.input),
+      operations: omittedOperations ? undefined : message.operations,
+    })),
     operations,
     omittedOperations,
     source: evidenceUri(journal.conversationId, evidenceId),

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { onTestFinished, vi } from 'vitest'
 import type { TovanApi } from '#bridge/contract'
 import { decode, encode } from '#bridge/message'
-import { createMediaTools } from '../../media'
+import { createMediaTools, probeCanvasExternalMedia } from '../../media'
 import { filePathHandlers } from '../../platform/bridge/file-paths'
 import { Requests } from '../../platform/bridge/requests'
 import { ScriptedDialogs } from '../../platform/dialogs'
@@ -25,7 +25,7 @@ export function openTestRequests({ userId = 'mei', ...options }: Options = {}) {
   const broadcast = vi.fn()
   const media = createMediaTools(store)
   const platform = { openPath: unasked, showItemInFolder: unasked, trashItem: unasked }
-  const workspaceFolder = new LocalWorkspaceService({ store, forbiddenFolders: [], platform, probeMedia: media.probeCanvasExternalMedia })
+  const workspaceFolder = new LocalWorkspaceService({ store, forbiddenFolders: [], platform, probeMedia: probeCanvasExternalMedia })
   requests.add('pageScript', filePathHandlers)
   registerLocalStoreIpc(
     { handle: (namespace, handlers) => requests.add(namespace, handlers), broadcast },
