@@ -81,7 +81,7 @@ try {
     id: 'starter',
     title: project.name,
     mode: 'solo',
-    viewport: { x: 790, y: 110, zoom: 0.48 },
+    // No viewport: the canvas is then fitted into the window that first shows it, and is narrow enough to clear the guide.
     windows: nodes.map((node, index) => ({ ...node, zIndex: index + 1 })),
     connections: [...lamp.connections, ...boat.connections],
     groups: [],
