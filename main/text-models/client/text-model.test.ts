@@ -117,6 +117,12 @@ test('a stream may arrive letter by letter and have CR LF, comments, broken even
   })
 })
 
+test('a script that is longer than the model may write fails as cut off, not as unreadable', async () => {
+  const { client, standIn } = await testTextModel()
+  for (const step of ['script', 'script-repair'] as const) standIn.rewriteNext(step, () => `{"title":"${'long '.repeat(60_000)}"}`)
+  await expect(client.generateScript(story)).rejects.toMatchObject({ code: 'SCRIPT_RESPONSE_TRUNCATED' })
+})
+
 test('a broken script gets exactly one repair', async () => {
   const { client, standIn, paidSteps } = await testTextModel()
   standIn.rewriteNext('script', (text) => text.slice(0, 300))

@@ -30,7 +30,7 @@ export async function askForScript(model: TextModel, call: Omit<ModelCall, 'toke
     try {
       return parseJsonObject(model.textOf(repaired))
     } catch (repair) {
-      throw scriptJsonRepairError(initial, repair, text.length)
+      throw scriptJsonRepairError(initial, repair, text.length, repaired.cutOff)
     }
   }
 }
@@ -50,9 +50,10 @@ function buildScriptJsonRepairPrompt(sourcePrompt: string, invalidText: string):
   ].join('\n')
 }
 
-function scriptJsonRepairError(initial: unknown, repair: unknown, received: number): TextModelError {
+/** A script that is longer than the model may write would fail again, and be paid again: the user is told to shorten the text. */
+function scriptJsonRepairError(initial: unknown, repair: unknown, received: number, cutOff: boolean): TextModelError {
   return new TextModelError(
     `Script JSON was incomplete after an automatic repair attempt (${received} characters received). Initial parse: ${failureMessage(initial)} Repair parse: ${failureMessage(repair)}`,
-    { code: 'SCRIPT_RESPONSE_JSON_INVALID' },
+    { code: cutOff ? 'SCRIPT_RESPONSE_TRUNCATED' : 'SCRIPT_RESPONSE_JSON_INVALID' },
   )
 }
