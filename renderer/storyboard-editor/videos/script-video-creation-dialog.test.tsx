@@ -8,6 +8,7 @@ import { createSampleShot } from '#schema/scripts/sample-scripts'
 import { TooltipProvider } from '../../foundation/overlays'
 import { I18nProvider } from '../../foundation/texts/i18n'
 import {
+  byokQueryKey,
   cloudGenerationAccountQueryKey,
   createDefaultVideoGenerationParameters,
   generationSettingsQueryKey,
@@ -22,12 +23,15 @@ const confirm = page.getByRole('button', { name: /^Generate \(/ })
 const checkbox = (name: string) => page.getByRole('checkbox', { name })
 
 /** Shots of 6 and 20 seconds, at 2 credits a second, with 20 credits to spend. */
-async function openDialog(parameters: Partial<VideoGenerationParameters>) {
+async function openDialog(parameters: Partial<VideoGenerationParameters>, hasKey = true) {
   await page.viewport(1200, 800)
   const client = new QueryClient()
   client.setQueryData(generationSettingsQueryKey, { cloudGenerationAllowed: true, cloudModelDefaults: {} })
   const videoModels = [sampleVideoModel('model', { limits: { maxDurationSeconds: 30 } })]
   client.setQueryData(cloudGenerationAccountQueryKey, { videoModels, balanceCredits: 20 })
+  const summariesKey = [...byokQueryKey, 'provider-summaries']
+  client.setQueryDefaults(summariesKey, { staleTime: Infinity })
+  client.setQueryData(summariesKey, { volcengine: { provider: 'volcengine', configured: hasKey, capabilities: ['video'] } })
   const editor = createTestEditor()
   pendingScriptVideoCreation.set(editor, {
     windowId: 'script',
@@ -79,5 +83,12 @@ test('a shot that is too long for an own-key model is announced while it is chos
 
 test('an automatic model waits for what the shots ask of it', async () => {
   await openDialog({ generationMode: 'local_byok', autoModel: true })
+  await expect.element(confirm).toBeDisabled()
+})
+
+test('without a key for videos the batch does not begin, and the way to the keys is offered', async () => {
+  await openDialog({ generationMode: 'local_byok' }, false)
+  await expect.element(page.getByRole('alert')).toHaveTextContent('No key for videos')
+  await expect.element(page.getByRole('button', { name: 'Add keys' })).toBeVisible()
   await expect.element(confirm).toBeDisabled()
 })

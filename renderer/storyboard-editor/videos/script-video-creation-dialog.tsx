@@ -1,3 +1,4 @@
+import { KeyRound } from 'lucide-react'
 import { MAX_VIDEO_DURATION_SECONDS } from '#schema/generation/video-models'
 import type { VideoParametersPatch } from '#schema/generation/video-parameters'
 import { describeScriptVideoOffer, type PendingScriptVideoCreation } from '#schema/workflows/script-videos/index'
@@ -7,12 +8,16 @@ import { useI18n } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import {
   GenerationCreditCost,
+  isConfiguredFor,
   useCloudGenerationAccountQuery,
   useGenerationSettingsQuery,
+  useProviderSummariesQuery,
   useVideoAutoRoute,
   VideoGenerationParameterBar,
 } from '../../generation-controls'
 import { useAuth } from '../../library/account/account-context'
+import { CardNotice } from '../../library/collections/card-notice'
+import { useOpenProviderSettings } from '../../library/providers/provider-settings-link'
 import {
   changePendingScriptVideoCreation,
   confirmScriptVideoCreation,
@@ -53,6 +58,8 @@ function CreationForm({ pending }: { pending: PendingScriptVideoCreation }) {
   const routing = { parameters, autoRoutingInput, localProvider: pending.localVideoProvider, cloudModels: account?.videoModels }
   const { route } = useVideoAutoRoute(routing)
   const generates = pending.action === 'generate'
+  const ownProvider = Object.values(useProviderSummariesQuery().data ?? {}).find(({ provider }) => provider === pending.localVideoProvider)
+  const lacksKey = generates && parameters.generationMode !== 'cloud' && ownProvider !== undefined && !isConfiguredFor(ownProvider, 'video')
   const texts = generates ? (`${TEXTS}.batchGenerate` as const) : (`${TEXTS}.batchCreate` as const)
   const overCapHint = t(`${TEXTS}.${offer.switchesOverCap ? 'overCapSwitched' : 'overCapShot'}`)
   const change = (patch: Partial<PendingScriptVideoCreation>) => changePendingScriptVideoCreation(editor, () => patch)
@@ -80,6 +87,7 @@ function CreationForm({ pending }: { pending: PendingScriptVideoCreation }) {
         onChange={(selectedShotIds) => change({ selectedShotIds })}
       />
       <CreationNotices offer={offer} onSwitchChange={(switchOverCapToSeedance25) => change({ switchOverCapToSeedance25 })} />
+      {lacksKey && <MissingKeyNotice />}
       <DialogFooter className="flex-wrap items-center justify-between">
         <VideoGenerationParameterBar
           {...routing}
@@ -92,11 +100,25 @@ function CreationForm({ pending }: { pending: PendingScriptVideoCreation }) {
           {generates && parameters.generationMode === 'cloud' && (
             <GenerationCreditCost credits={credits.estimated} model={offer.cloudModel} insufficient={offer.hasInsufficientCredits} />
           )}
-          <Button type="button" disabled={!offer.canConfirm || (parameters.autoModel && !route)} onClick={confirm}>
+          <Button type="button" disabled={!offer.canConfirm || lacksKey || (parameters.autoModel && !route)} onClick={confirm}>
             {interpolateMessage(t(`${texts}Confirm`), { count: pending.selectedShotIds.length })}
           </Button>
         </div>
       </DialogFooter>
     </>
+  )
+}
+
+/** Said before the batch begins, since each of its clips would fail. */
+function MissingKeyNotice() {
+  const { t } = useI18n()
+  const openProviderSettings = useOpenProviderSettings()
+  return (
+    <div className="flex items-center justify-center gap-2">
+      <CardNotice summary={t('canvas.scriptDialog.notices.missingVideoKey')} tone="danger" />
+      <Button type="button" variant="secondary" iconLeft={<KeyRound />} onClick={() => openProviderSettings('video')}>
+        {t('canvas.modelQuickAccess.configureProviders')}
+      </Button>
+    </div>
   )
 }

@@ -88,6 +88,7 @@ export const shotVideoTexts = {
       },
       notices: {
         insufficientCredits: { en: 'Not enough credits', zh: '积分不足', ja: 'クレジットが足りません' },
+        missingVideoKey: { en: 'No key for videos is set up', zh: '尚未设置用于视频的密钥', ja: '動画用のキーが設定されていません' },
         durationRisk: {
           en: 'Some shots are too long for this model',
           zh: '部分镜头超出该模型的时长上限',
