@@ -73,6 +73,8 @@ function WorkspaceTabs({ windowId, workspace, script, workflow }: ScriptDialogHe
           <TabsTrigger
             key={name}
             value={name}
+            // The workspaces lie outside of the tabs, in no panel that could be named here.
+            aria-controls={undefined}
             className="h-11 gap-2.5 ps-2.5 pe-4"
             onPointerDown={({ currentTarget }) => currentTarget.focus()}
           >

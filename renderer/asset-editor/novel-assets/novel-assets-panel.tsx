@@ -53,7 +53,7 @@ export function NovelAssetsPanel({ textWindowId }: { textWindowId: string }) {
               </Button>
             )}
           </section>
-          <ul className="-mx-5 min-h-0 overflow-y-auto px-5">
+          <ul tabIndex={0} className="-mx-5 min-h-0 overflow-y-auto px-5 -outline-offset-2">
             {rows.map((row) => (
               <NovelAssetCandidateRow
                 key={row.candidate.id}

@@ -157,7 +157,7 @@ function ModelIdentity({ option, description }: { option: ModelOption; descripti
           <span className="truncate">{label}</span>
           {discount && <CloudDiscountBadge discount={discount} pricingState={pricingState} />}
         </span>
-        {description && <span className="line-clamp-2 text-2xs whitespace-normal text-fg-muted">{description}</span>}
+        {description && <span className="line-clamp-2 text-2xs whitespace-normal text-fg-secondary">{description}</span>}
       </span>
     </span>
   )

@@ -29,7 +29,7 @@ export function AspectRatioSelector({ compact = false, ...choice }: AspectRatioC
           type="button"
           variant={compact ? 'ghost' : 'secondary'}
           size={compact ? 'sm' : 'md'}
-          aria-label={choice.label}
+          aria-label={current ? `${choice.label}: ${getMediaAspectRatioLabel(current.id, t)}` : choice.label}
           disabled={choice.disabled ?? false}
           iconLeft={compact && current && <AspectRatioIcon ratio={current} />}
           iconRight={<ChevronDown size={14} className="text-fg-muted" />}

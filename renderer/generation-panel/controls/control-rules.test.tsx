@@ -14,7 +14,7 @@ test('each way of planning shots begins where the last one stood', async () => {
     )
   }
   const screen = await renderControl(<Host />)
-  await screen.getByRole('button', { name: 'Shot planning' }).click()
+  await screen.getByRole('button', { name: /^Shot planning/ }).click()
   for (const [mode, preview] of [
     ['A range of shots', 'Shots: 6–10 · about 14–30 s'],
     ['A running time', 'Shots: 20–27 · about 1 min'],

@@ -60,7 +60,7 @@ export function ScriptShotPlanningControl({ data, sourceRefs, disabled, onUpdate
           <Button
             type="button"
             variant="ghost"
-            aria-label={t('canvas.prompt.shotPlanning.title')}
+            aria-label={`${t('canvas.prompt.shotPlanning.title')}: ${count}`}
             disabled={disabled}
             iconLeft={<ListVideo size={16} />}
             className="px-2"
@@ -69,7 +69,13 @@ export function ScriptShotPlanningControl({ data, sourceRefs, disabled, onUpdate
           </Button>
         </PopoverTrigger>
       </ControlTooltip>
-      <PopoverContent side="top" align="start" collisionPadding={12} className="grid w-80 grid-cols-1 gap-3">
+      <PopoverContent
+        side="top"
+        align="start"
+        collisionPadding={12}
+        aria-label={t('canvas.prompt.shotPlanning.title')}
+        className="grid w-80 grid-cols-1 gap-3"
+      >
         <div>
           <h2 className="font-semibold">{t('canvas.prompt.shotPlanning.title')}</h2>
           <p className="mt-1 text-xs text-fg-muted">{t('canvas.prompt.shotPlanning.description')}</p>

@@ -35,7 +35,7 @@ async function openControl(getVideoFrameMetadata: (video: { videoBlobHash: strin
   const screen = await renderControl(<Host />)
   Object.assign(window.tovan!, { localStore: { getVideoFrameMetadata } })
   const press = (name: string) => screen.getByRole('button', { name, exact: true }).click()
-  await press('What to do with the video')
+  await screen.getByRole('button', { name: /^What to do with the video/ }).click()
   return { screen, node, press }
 }
 

@@ -29,7 +29,7 @@ export function VideoOperationControl(props: OperationSourceInput) {
         <Button
           type="button"
           variant="ghost"
-          aria-label={t('videoOperation.settings')}
+          aria-label={`${t('videoOperation.settings')}: ${t(`videoOperation.${current}`)}`}
           disabled={disabled}
           iconRight={<ChevronDown size={14} />}
           className="px-2"
@@ -41,6 +41,7 @@ export function VideoOperationControl(props: OperationSourceInput) {
         side="top"
         align="start"
         collisionPadding={12}
+        aria-label={t('videoOperation.settings')}
         className="grid max-h-(--radix-popover-content-available-height) w-80 grid-cols-1 gap-3 overflow-y-auto"
       >
         <div role="group" aria-label={t('videoOperation.mode')} className="grid grid-cols-2 gap-1.5">

@@ -5,6 +5,7 @@ import { clamp } from '#schema/record-reading'
 import { ExpandableBottomPanel } from '../../foundation/overlays/expandable-bottom-panel'
 import { useI18n } from '../../foundation/texts/i18n'
 import { useCanvasEditor, useEditorState } from '../../workbench/editor/editor-context'
+import { TOOLBAR_HEIGHT } from '../../workbench/viewport/focus-viewport'
 import { useDisplayedViewport } from '../../workbench/viewport/use-displayed-viewport'
 import { useAdaptiveNodePanelWidth, WINDOW_MARGIN } from './use-adaptive-node-panel-width'
 import './panel.css'
@@ -22,9 +23,7 @@ interface PanelFrameProps {
 }
 
 const GAP_BELOW_NODE = 16
-/** The toolbar at the foot of the canvas. */
-const TOOLBAR_HEIGHT = 72
-/** The minimap, which would cover the start of the prompt, ends before this. */
+/** The minimap, which the panel would cover, ends before this. */
 const MINIMAP_END = 288
 
 /** Floats below its node on the canvas, and stands in the inspector of the folder view. */

@@ -27,6 +27,7 @@ export function GenerationTaskMonitor() {
     },
     [editor],
   )
+  const running = active > 0 ? interpolateMessage(t('canvas.generationTasks.runningCount'), { active }) : ''
   return (
     <FloatingPanel open={isOpen} onOpenChange={setOpen}>
       <ToolbarTooltip label={t('canvas.generationTasks.tooltip')} hidden={isOpen}>
@@ -35,11 +36,11 @@ export function GenerationTaskMonitor() {
             type="button"
             variant="ghost"
             size={active > 0 ? 'md' : 'icon'}
-            aria-label={t('canvas.generationTasks.open')}
+            aria-label={t('canvas.generationTasks.open') + (running && `: ${running}`)}
             className="tabular-nums"
           >
             {active > 0 ? <Spinner /> : <ListChecks size={16} />}
-            {active > 0 && interpolateMessage(t('canvas.generationTasks.runningCount'), { active })}
+            {running}
           </Button>
         </FloatingPanelTrigger>
       </ToolbarTooltip>

@@ -44,7 +44,11 @@ export function PromptReviewList({
             <header className="col-span-2 flex items-center gap-3">
               <h3 className="truncate font-semibold">{text('prompts.promptReviewUnitTitle', { order, scene: label })}</h3>
               <span className="me-auto text-xs text-fg-muted tabular-nums">
-                {text('prompts.promptReviewUnitMeta', { from, to, duration: formatScriptDurationSeconds(shot.durationSeconds) })}
+                {text(from === to ? 'overview.sceneSingle' : 'prompts.promptReviewUnitMeta', {
+                  from,
+                  to,
+                  duration: formatScriptDurationSeconds(shot.durationSeconds),
+                })}
               </span>
               {renderVideoButton(shot.id)}
             </header>

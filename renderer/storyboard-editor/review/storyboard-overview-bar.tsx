@@ -109,7 +109,7 @@ const SceneBox = memo(function SceneBox(props: { segment: SceneSegment; isActive
       <span className="truncate font-medium">
         {text('overview.sceneLabel', { scene: order })} {label}
       </span>
-      <span className="flex items-center gap-1 text-2xs text-fg-muted tabular-nums">
+      <span className="flex items-center gap-1 text-2xs text-fg-secondary tabular-nums">
         {risk && <TriangleAlert size={12} role="img" aria-label={risk} className="text-fg-warn" />}
         {describeSceneRange(props.segment, text)}
       </span>

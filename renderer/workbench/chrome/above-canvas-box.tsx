@@ -21,7 +21,7 @@ export function AboveCanvasBox({ box, children }: { box: CanvasBox; children: Re
   const across = `clamp(${MARGIN_PX.left}px, ${Math.round((left + right) / 2)}px - 50%, ${width - MARGIN_PX.right}px - 100%)`
   return (
     <div
-      className="absolute left-0 z-50 w-max"
+      className="absolute left-0 z-[calc(var(--z-canvas-chrome)+1)] w-max"
       style={{
         top: Math.max(LEAST_TOP_PX, top - GAP_PX),
         maxWidth: width - MARGIN_PX.left - MARGIN_PX.right,

@@ -55,7 +55,7 @@ export function CanvasNavigationChrome(props: CanvasNavigationChromeProps) {
     <div
       data-canvas-no-zoom=""
       {...{ [WHEEL_SURFACE]: 'canvas-minimap' }}
-      className="fixed bottom-4 left-20 z-(--z-canvas-chrome) grid w-[198px] grid-cols-1 gap-3"
+      className="fixed bottom-4 left-20 z-(--z-canvas-aid) grid w-[198px] grid-cols-1 gap-3"
       onPointerDown={(event) => event.stopPropagation()}
     >
       {isMinimapShown && (

@@ -51,6 +51,16 @@ describe('new nodes', () => {
     expect(new Set(editor.documentRef.current.windows.map(({ x }) => x)).size).toBe(3)
   })
 
+  test('stand in the middle of the window, with room for their panel above the toolbar', () => {
+    const editor = createTestEditor({ viewport: { x: 0, y: 0, zoom: 1 } })
+    editor.containerRef.current = { getBoundingClientRect: () => ({ left: 0, top: 0, width: 1280, height: 720 }) } as HTMLDivElement
+    editor.createModuleByType('video-generation')
+    const { x, y, width, height } = editor.documentRef.current.windows[0]!
+    expect(x + width / 2).toBeCloseTo(640)
+    expect(y).toBeGreaterThan(96)
+    expect(y + height).toBeLessThan(720 - 72 - 172)
+  })
+
   test('skip numbers that are taken', () => {
     const editor = createTestEditor({ windows: [node({ id: 'a', title: 'Ｔext 2' }), node({ id: 'b', title: 'TEXT3' })] })
     editor.createModuleByType('text-editor')

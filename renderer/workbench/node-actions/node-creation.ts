@@ -10,6 +10,8 @@ import { selectOnlyWindow } from '../editor/editor-state'
 import type { ModuleDefinition, NodeRequest } from '../node-types/module-definition'
 import { createDefaultNodeTitle, createNode, findAvailableDerivedModulePosition, findUncoveringPosition } from './new-node'
 import { worldAccessSlot } from '../features/workbench-slots'
+import { getRoomForNode, NODE_BOTTOM_PANEL_HEIGHT } from '../viewport/focus-viewport'
+import { shouldShowNodeBottomPanel } from '../viewport/should-show-node-bottom-panel'
 import { getFolderNodePosition } from './folder-node-position'
 
 export interface NodeCreation {
@@ -38,8 +40,6 @@ export function createNodeCreation(editor: CanvasEditor): NodeCreation {
     const box = containerRef.current?.getBoundingClientRect()
     return box ? editor.screenToWorld(box.left + box.width / 2, box.top + box.height / 2) : getFolderNodePosition(editor)
   }
-
-  const getNewNodePosition = () => findUncoveringPosition(getCanvasCenter(), documentRef.current.windows)
 
   function addNode(
     kind: RecordedCanvasCommitKind,
@@ -72,6 +72,21 @@ export function createNodeCreation(editor: CanvasEditor): NodeCreation {
     return true
   }
 
+  /** Whole, and with room for its panel: the view draws back from a node that is too tall for that. */
+  function addInMiddle(definition: ModuleDefinition): boolean {
+    const { windows, viewport } = documentRef.current
+    const box = containerRef.current?.getBoundingClientRect()
+    if (!box) return addOrChoose(definition, findUncoveringPosition(getCanvasCenter(), windows))
+    const { width, height } = definition.defaultSize
+    const hasPanel = shouldShowNodeBottomPanel(createNode(definition, { x: 0, y: 0 }, windows))
+    const room = getRoomForNode(box.height, hasPanel ? NODE_BOTTOM_PANEL_HEIGHT : 0)
+    const middle = editor.screenToWorld(box.left + box.width / 2, box.top + room.middle)
+    if (!addOrChoose(definition, findUncoveringPosition({ x: middle.x - width / 2, y: middle.y - height / 2 }, windows))) return false
+    const added = documentRef.current.windows[windows.length]
+    if (added && height * viewport.zoom > room.height) editor.focusWindow(added.id)
+    return true
+  }
+
   function deriveNode(source: CanvasWindow, { type, title, data, position }: NodeRequest): CanvasWindow | undefined {
     const definition = get().moduleDefinitionMap.get(type)
     const { windows } = documentRef.current
@@ -94,11 +109,12 @@ export function createNodeCreation(editor: CanvasEditor): NodeCreation {
 
     createModuleFromMenu(definition, position) {
       const menu = get().contextMenu
-      return addOrChoose(definition, position ?? (menu ? { x: menu.worldX, y: menu.worldY } : getNewNodePosition()))
+      const place = position ?? (menu && { x: menu.worldX, y: menu.worldY })
+      return place ? addOrChoose(definition, place) : addInMiddle(definition)
     },
     createModuleByType(type) {
       const definition = get().moduleDefinitionMap.get(type)
-      if (definition && addOrChoose(definition, getNewNodePosition())) set({ contextMenu: null })
+      if (definition && addInMiddle(definition)) set({ contextMenu: null })
     },
     createModuleWithData(type, data, position = getCanvasCenter(), title) {
       const definition = get().moduleDefinitionMap.get(type)

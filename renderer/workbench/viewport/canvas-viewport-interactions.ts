@@ -4,7 +4,7 @@ import { zoomViewportAt } from '#canvas/canvas-zoom'
 import { NONMODAL_PANEL } from '../clipboard/is-canvas-editable-event'
 import type { CanvasEditor } from '../editor/canvas-editor'
 import { type CanvasDrops, createCanvasDrops } from './canvas-drops'
-import { focusCanvasViewport, revealCanvasViewport } from './focus-viewport'
+import { focusCanvasViewport, NODE_BOTTOM_PANEL_HEIGHT, revealCanvasViewport } from './focus-viewport'
 import { shouldShowNodeBottomPanel } from './should-show-node-bottom-panel'
 import { ViewportTravel } from './viewport-travel'
 
@@ -25,8 +25,6 @@ export interface CanvasViewportInteractions extends CanvasDrops {
 const EMPTY_VIEWPORT = { x: 320, y: 160, zoom: 1 }
 /** So many nodes are drawn before the view sets out to show them all. More would hold it up, and follow when it arrives. */
 const QUICKLY_DRAWN_WINDOW_COUNT = 100
-/** Until the panel is on the screen. */
-const NODE_BOTTOM_PANEL_HEIGHT = 172
 
 export function createCanvasViewportInteractions(editor: CanvasEditor): CanvasViewportInteractions {
   const { documentRef, containerRef, canvasNavigationRef, nodeBottomPanelRef } = editor

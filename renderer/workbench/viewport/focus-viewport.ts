@@ -9,16 +9,26 @@ const TOP = 96
 const BOTTOM = 32
 const SIDES = 160
 const PANEL_GAP = 16
+/** The toolbar at the foot of the canvas, above which a node's panel stays. */
+export const TOOLBAR_HEIGHT = 72
+/** Until the panel is on the screen. */
+export const NODE_BOTTOM_PANEL_HEIGHT = 172
+
+/** The strip of the view in which a node has the header above it, and its panel below. */
+export function getRoomForNode(viewHeight: number, panelHeight: number): { middle: number; height: number } {
+  const below = panelHeight > 0 ? PANEL_GAP + panelHeight + TOOLBAR_HEIGHT : BOTTOM
+  const height = Math.max(260, viewHeight - TOP - below)
+  return { middle: TOP + height / 2, height }
+}
 
 /** Shows one node as large as is good to work with, and leaves room for its panel. */
 export function focusCanvasViewport(window: CanvasBox, view: CanvasSize, panelHeight: number): CanvasViewport {
-  const panel = panelHeight > 0 ? panelHeight + PANEL_GAP : 0
   const width = Math.max(360, view.width - SIDES)
-  const height = Math.max(260, view.height - TOP - panel - BOTTOM)
+  const { middle, height } = getRoomForNode(view.height, panelHeight)
   const zoom = clamp(Math.min(width / window.width, height / window.height), 0.55, 1.45)
   return {
     x: view.width / 2 - (window.x + window.width / 2) * zoom,
-    y: TOP + height / 2 - (window.y + window.height / 2) * zoom,
+    y: middle - (window.y + window.height / 2) * zoom,
     zoom,
   }
 }

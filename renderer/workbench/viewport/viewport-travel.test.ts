@@ -95,7 +95,7 @@ const box = (width: number, height: number) => ({ x: 100, y: 100, width, height 
 test.each([
   { name: 'a small node is enlarged a little', node: box(100, 100), panel: 0, zoom: 1.45, middle: 432 },
   { name: 'a large one stays readable', node: box(4000, 3000), panel: 0, zoom: 0.55, middle: 432 },
-  { name: 'a panel keeps its room', node: box(400, 484), panel: 172, zoom: 1, middle: 338 },
+  { name: 'a panel keeps its room', node: box(400, 444), panel: 172, zoom: 1, middle: 318 },
   { name: 'a low window keeps some for the node', node: box(100, 260), panel: 700, zoom: 1, middle: 226 },
 ])('$name', ({ node, panel, zoom, middle }) => {
   const viewport = focusCanvasViewport(node, { width: 1000, height: 800 }, panel)
