@@ -1,3 +1,4 @@
+import { failureMessage } from '#schema/generation/technical-message'
 import { AuthRequestError, refusalError, timeoutError } from './auth-request-error'
 import { FileForm } from './file-form'
 
@@ -34,7 +35,7 @@ export async function rawRequest(send: typeof fetch, { baseUrl, token }: CloudTa
   } catch (error) {
     if (error instanceof AuthRequestError) throw error
     if (signal.aborted) throw timeoutError('Cloud request timed out.')
-    throw new AuthRequestError(error instanceof Error ? error.message : String(error), { transient: true })
+    throw new AuthRequestError(failureMessage(error), { transient: true })
   } finally {
     end()
   }

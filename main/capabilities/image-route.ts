@@ -7,11 +7,10 @@ import { omitImageStyleReferenceMedia } from '#schema/production/style-media-omi
 import { CLOUD_KIE_IMAGE_PROMPT_MAX_LENGTH, IMAGE_PROMPT_MAX_LENGTH } from '#schema/prompts/image-prompt'
 import { enforceImageGenerationStyleContract } from '#schema/prompts/image-style-enforcement'
 import { isOneOf } from '#schema/record-reading'
+import { NOVEL_ASSET_KINDS } from '#schema/scripts/novel-asset-candidate'
 import { isMediaTaskId } from '../provider-keys'
 import { isCatalogueProtocol, isMediaRoute, type RouteServices, stampOwnKeyOwnership } from './route-services'
 import type { ImageWorker } from './workers'
-
-const REUSABLE_ASSETS = ['character_sheet', 'scene_ref', 'prop_ref']
 
 /** What is settled before the run starts, for a request whose mode is frozen. */
 export function admitImageRequest(request: ImageGenerationRequest): ImageGenerationRequest {
@@ -50,7 +49,7 @@ function applyStyle(request: ImageGenerationRequest): ImageGenerationRequest {
 }
 
 function isWorldAsset({ targetKind, generationSource: source = {}, referenceImages = [] }: ImageGenerationRequest): boolean {
-  if (!isOneOf(REUSABLE_ASSETS, targetKind)) return false
+  if (!isOneOf(NOVEL_ASSET_KINDS, targetKind)) return false
   return typeof source.worldId === 'string' || Boolean(source.worldStyleSnapshot) || referenceImages.some(({ worldId }) => worldId)
 }
 

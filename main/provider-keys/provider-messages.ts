@@ -1,3 +1,4 @@
+import { failureMessage } from '#schema/generation/technical-message'
 import { isRecord, toRecord } from '#schema/record-reading'
 
 const MESSAGE_LIMIT = 240
@@ -9,7 +10,7 @@ export function truncateMessage(text: string): string {
 }
 
 export function readErrorMessage(failure: unknown): string {
-  return truncateMessage(failure instanceof Error ? failure.message : String(failure))
+  return truncateMessage(failureMessage(failure))
 }
 
 /** The reason in the body of a refusal, else the body itself. */

@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import { failureMessage } from '#schema/generation/technical-message'
 import { isRecord, type JsonRecord, toList, toRecord, toText } from '#schema/record-reading'
 import { isGeneratedScript, type GeneratedScript } from '#schema/production/generated-script'
 import { createScriptSpreadsheetAssetAuditRequest, mergeScriptSpreadsheetAssetAudit } from '#schema/scripts/import-asset-audit'
@@ -80,9 +81,9 @@ export class ScriptSpreadsheetImportRunner {
       await this.#analyse(input, job)
     } catch (error) {
       job.status = 'failed'
-      this.#write(input, job, { status: 'succeeded', error: messageOf(error) })
+      this.#write(input, job, { status: 'succeeded', error: failureMessage(error) })
       // The user has to learn why the result is missing.
-      if (messageOf(error) === SCRIPT_SPREADSHEET_SOURCE_CHANGED) throw error
+      if (failureMessage(error) === SCRIPT_SPREADSHEET_SOURCE_CHANGED) throw error
     }
   }
 
@@ -157,7 +158,7 @@ export class ScriptSpreadsheetImportRunner {
     if (step.status === 'succeeded' && step.result) return step.result
     if (step.status === 'failed') throw new Error(step.error ?? 'Spreadsheet analysis failed.')
     const fail = (error: unknown) => {
-      Object.assign(step, { status: 'failed', error: messageOf(error) })
+      Object.assign(step, { status: 'failed', error: failureMessage(error) })
       this.#write(input, job)
       return error
     }
@@ -259,8 +260,4 @@ function scriptHash(script: unknown): string {
 function laterThan(...times: unknown[]): string {
   const stored = times.map((time) => Date.parse(toText(time)) + 1).filter(Number.isFinite)
   return new Date(Math.max(Date.now(), ...stored)).toISOString()
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error)
 }

@@ -1,3 +1,4 @@
+import { failureMessage } from '#schema/generation/technical-message'
 import type { StartupDiagnostics } from './logs'
 
 /** Runs a phase of start-up that the program can do without. */
@@ -5,6 +6,6 @@ export async function degradablePhase(log: StartupDiagnostics, phase: string, ru
   try {
     await log.phase(phase, run)
   } catch (error) {
-    log.warn('phase-degraded', { phase, reason: error instanceof Error ? error.message : String(error) })
+    log.warn('phase-degraded', { phase, reason: failureMessage(error) })
   }
 }

@@ -1,3 +1,4 @@
+import { failureMessage } from '#schema/generation/technical-message'
 import { systemLanguage } from './system-language'
 import { wordmarkSvg } from './wordmark'
 
@@ -71,7 +72,7 @@ export function startupPageHtml({ locale, failure }: { locale: string; failure?:
 <body class="${failure ? 'failed' : ''}">
 <h1 aria-label="Tovan Studio">${wordmarkSvg(failure ? 'plain' : 'colored')}</h1>
 <p role="status"><i aria-hidden="true"></i><span>${escapeHtml(failure ? texts.failure : texts.preparing)}</span></p>
-${failure ? `<pre tabindex="0">${escapeHtml(`${reasonOf(failure.error)}\n\n${texts.log}${failure.logPath}`)}</pre>` : ''}
+${failure ? `<pre tabindex="0">${escapeHtml(`${failureMessage(failure.error)}\n\n${texts.log}${failure.logPath}`)}</pre>` : ''}
 </body>
 </html>`
 }
@@ -79,10 +80,8 @@ ${failure ? `<pre tabindex="0">${escapeHtml(`${reasonOf(failure.error)}\n\n${tex
 /** The same for a dialog of the system, when no window can be opened. There is no log before the data folder can be written. */
 export function startupFailureDialog(locale: string, { error, logPath }: Partial<StartupFailure>) {
   const { failed, log } = TEXTS[systemLanguage(locale)]
-  return { title: failed, message: reasonOf(error), detail: logPath && `${log}${logPath}`, dismiss: 'OK' }
+  return { title: failed, message: failureMessage(error), detail: logPath && `${log}${logPath}`, dismiss: 'OK' }
 }
-
-const reasonOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 
 const ESCAPES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', "'": '&#39;', '"': '&quot;' }
 

@@ -1,9 +1,9 @@
 import type { SyncResolution } from '#bridge/sync'
+import { failureMessage } from '#schema/generation/technical-message'
 import type { LocalStoreScope } from '#schema/records/local-store-change'
 import type { PersonalSyncConflict, SyncEntityStatus, SyncEntityType } from '#schema/records/sync-operation'
 import type { PersonalSyncService } from './personal-sync-service'
 import { entityKey } from './sync-cloud'
-import { messageOf } from './sync-error'
 import { findSyncUser, requireSyncUser, type SyncDeps } from './sync-run'
 
 interface Deps extends SyncDeps {
@@ -132,8 +132,8 @@ export class PersonalAutoSync {
   }
 
   #retryAfter(error: unknown): void {
-    const isOtherAccount = messageOf(error).includes('active account changed')
-    if (!isOtherAccount) console.warn('[personal-sync] Background sync failed:', messageOf(error))
+    const isOtherAccount = failureMessage(error).includes('active account changed')
+    if (!isOtherAccount) console.warn('[personal-sync] Background sync failed:', failureMessage(error))
     this.#backOffEnd = isOtherAccount ? 0 : performance.now() + FAILURE_RETRY_DELAY_MS
     this.schedule({ pull: true })
   }

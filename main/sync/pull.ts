@@ -1,10 +1,11 @@
+import { failureMessage } from '#schema/generation/technical-message'
 import type { PulledSyncEntity, SyncEntityKey, SyncOperation } from '#schema/records/sync-operation'
 import { AuthRequestError } from '../account'
 import type { PullProgress } from '../shell/services'
 import { acceptDeliveredOperation, automaticallyResolveConflict, operationMatchesRemote } from './conflicts'
 import { downloadMissingAssets } from './media-transfer'
 import { fetchRemoteChanges } from './sync-cloud'
-import { logSkipped, messageOf, SyncError } from './sync-error'
+import { logSkipped, SyncError } from './sync-error'
 import type { SyncRun } from './sync-run'
 
 /** "postponed": the next pull must fetch it again. */
@@ -37,7 +38,7 @@ export async function pullChanges(run: SyncRun, report: (progress: PullProgress)
     }
     report({ phase: 'applying', completed: total, total })
     run.assertActiveOwner()
-    if (failures.length > 0) throw new SyncError('pull-incomplete', messageOf(failures[0]), { cause: failures[0] })
+    if (failures.length > 0) throw new SyncError('pull-incomplete', failureMessage(failures[0]), { cause: failures[0] })
     if (!isPostponed) syncState.setSyncCursor(workspace.id, cursor)
     const archived = store.silentRepair.archiveProvablyEmptyRepairWorlds({ emitChanges: false })
     changed.push(...archived.map((entityId) => ({ entityType: 'world' as const, entityId })))

@@ -1,10 +1,11 @@
+import { failureMessage } from '#schema/generation/technical-message'
 import { isOneOf } from '#schema/record-reading'
 import { SYNC_ENTITY_TYPES, type SyncOperation } from '#schema/records/sync-operation'
 import { AuthRequestError } from '../account'
 import { automaticallyResolveConflict } from './conflicts'
 import { ensureRemoteAssets } from './media-transfer'
 import { type PushAnswer, sendOperation } from './sync-cloud'
-import { logSkipped, messageOf, SyncError } from './sync-error'
+import { logSkipped, SyncError } from './sync-error'
 import type { SyncRun } from './sync-run'
 
 export type ReportActivity = (activity: { entityType: string; entityId: string; active: boolean }) => void
@@ -62,7 +63,7 @@ export async function pushOperation(run: SyncRun, operationId: string, unanswere
     return answer
   } catch (error) {
     // The queue would read the words of a time-out as a push that may have arrived.
-    const message = isSent ? messageOf(error) : `Not sent: ${messageOf(error)}`
+    const message = isSent ? failureMessage(error) : `Not sent: ${failureMessage(error)}`
     if (isSent || queue.findSendable(operationId)) {
       queue.markFailed([operationId], { message, deliveryUncertain: isSent && isPushDeliveryUncertain(error) })
     }
@@ -75,7 +76,7 @@ function withSnapshot(run: SyncRun, operation: SyncOperation): SyncOperation {
   try {
     return run.store.sync.withSnapshot(operation)
   } catch (cause) {
-    throw new SyncError('entity-skipped', messageOf(cause), { cause })
+    throw new SyncError('entity-skipped', failureMessage(cause), { cause })
   }
 }
 

@@ -1,3 +1,5 @@
+import { failureMessage } from '#schema/generation/technical-message'
+
 /**
  * "entity-skipped": one project or world can't be pushed as it is, and the others go on. "pull-incomplete": all but some were
  * applied, and the push goes on.
@@ -11,10 +13,6 @@ export class SyncError extends Error {
   }
 }
 
-export function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error)
-}
-
 export function logSkipped({ entityType, entityId }: { entityType: string; entityId: string }, error: unknown): void {
-  console.warn(`[personal-sync] Skipped ${entityType} ${entityId}: ${messageOf(error)}`)
+  console.warn(`[personal-sync] Skipped ${entityType} ${entityId}: ${failureMessage(error)}`)
 }

@@ -21,7 +21,6 @@ export interface CanvasNavigation {
   /** Shows a viewport as a step of a gesture. It is committed when nothing follows for a moment. */
   previewViewport(next: CanvasViewport | ((current: CanvasViewport) => CanvasViewport)): void
   commitViewport(): void
-  subscribeViewportCommit(listener: ViewportListener): () => void
   /** Moves there, animated while the surface's owner has set `focusTransitioning`. */
   navigateViewport(next: CanvasViewport): void
 }
@@ -43,7 +42,6 @@ export class CanvasNavigator implements CanvasNavigation {
   readonly #pan = new PointerPan()
   readonly #travel: FocusTravel
   readonly #previewListeners = new Set<ViewportListener>()
-  readonly #commitListeners = new Set<ViewportListener>()
   #owner: NavigatorOwner
   #layers: ViewportLayers | undefined
   #working: CanvasViewport
@@ -121,11 +119,6 @@ export class CanvasNavigator implements CanvasNavigation {
     return () => void this.#previewListeners.delete(listener)
   }
 
-  subscribeViewportCommit = (listener: ViewportListener) => {
-    this.#commitListeners.add(listener)
-    return () => void this.#commitListeners.delete(listener)
-  }
-
   previewViewport = (next: CanvasViewport | ((current: CanvasViewport) => CanvasViewport)) => {
     this.#beginNavigation()
     this.#foldInZoom()
@@ -141,7 +134,6 @@ export class CanvasNavigator implements CanvasNavigation {
     this.#recordCommit(this.#working)
     this.#setNavigating(false)
     this.#owner.onViewportChange(this.#working)
-    this.#tellCommitted(this.#working)
   }
 
   navigateViewport = (next: CanvasViewport) => {
@@ -242,10 +234,6 @@ export class CanvasNavigator implements CanvasNavigation {
     for (const listener of this.#previewListeners) listener(viewport)
   }
 
-  #tellCommitted(viewport: CanvasViewport) {
-    for (const listener of this.#commitListeners) listener(viewport)
-  }
-
   #recordCommit(viewport: CanvasViewport) {
     this.#pendingCommits = recordPendingViewportCommit(this.#pendingCommits, this.#received ?? viewport, viewport)
   }
@@ -266,7 +254,6 @@ export class CanvasNavigator implements CanvasNavigation {
     if (this.#owner.focusTransitioning && this.#layers) this.#travel.start(this.#displayed, viewport, this.#layers.world)
     else this.#settle()
     this.#setNavigating(false)
-    this.#tellCommitted(viewport)
   }
 
   #stopGestures() {

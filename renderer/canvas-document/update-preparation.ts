@@ -6,7 +6,7 @@ let stopListening: (() => void) | undefined
 /** The main process waits for the save before it closes the window, ends the program or replaces it with a new version. */
 export function registerUpdatePreparationHandler(save: Save): () => void {
   const handler = { save }
-  if (handlers.size === 0) stopListening = window.tovan?.updates?.onPrepareInstall(prepareRendererForDesktopUpdate)
+  if (handlers.size === 0) stopListening = window.tovan?.updates.onPrepareInstall(prepareRendererForDesktopUpdate)
   handlers.add(handler)
   return () => {
     if (handlers.delete(handler) && handlers.size === 0) stopListening?.()

@@ -15,6 +15,7 @@ import { useCanvasDocumentPersistence } from './use-canvas-document-persistence'
 
 const user = { id: 'mei', name: 'Mei', color: 'blue' }
 const empty = createSampleDocument([])
+const worldAssetRules = { resolveWorldAssetWindows: () => [], resolveWorldAssetCanonicalData: () => null }
 const noStates = new Map()
 const noDrafts: never[] = []
 
@@ -27,7 +28,7 @@ function Canvas({ projectId, name }: { projectId: string; name: string }) {
   const canvas = useCanvasDocumentPersistence({
     ...{ adapter, currentUser: user, project, document, documentRef, setSnapshot },
     ...{ activeWorld: null, worldAssetGenerationStateByKey: noStates, projectDraftAssets: noDrafts },
-    ...{ onProjectTouched: () => {}, upsertWorldAssetGenerationState: () => {} },
+    ...{ onProjectTouched: () => {}, upsertWorldAssetGenerationState: () => {}, worldAssetRules },
   })
   function addNode() {
     const { current } = documentRef

@@ -27,7 +27,7 @@ export interface CanvasRepairInputs {
   worldAssetGenerationStateByKey: GenerationStates
   projectDraftAssets: readonly DraftAsset[]
   upsertWorldAssetGenerationState: (state: NewWorldAssetGenerationState) => unknown
-  worldAssetRules?: WorldAssetRules
+  worldAssetRules: WorldAssetRules
 }
 
 interface Options extends CanvasRepairInputs {
@@ -52,14 +52,14 @@ export function useCanvasRepairs({
   const { windows } = document
 
   useEffect(() => {
-    if (!isReady || !activeWorld || !worldAssetRules) return
+    if (!isReady || !activeWorld) return
     repair(session, 'system.world-reference-sync', (current) => worldAssetRules.resolveWorldAssetWindows(current, activeWorld, states))
   }, [session, isReady, document.id, activeWorld, states, worldAssetRules])
 
   const upsert = useEffectEvent(upsertWorldAssetGenerationState)
   useEffect(() => {
     if (!isReady || !canWrite || !activeWorld) return
-    const resolveCanonical = worldAssetRules?.resolveWorldAssetCanonicalData ?? (() => null)
+    const resolveCanonical = worldAssetRules.resolveWorldAssetCanonicalData
     const news = collectNewGenerationStates({ projectId, windows, world: activeWorld, stored: states.values(), resolveCanonical })
     for (const state of news) upsert(state)
   }, [isReady, canWrite, projectId, windows, activeWorld, states, worldAssetRules])

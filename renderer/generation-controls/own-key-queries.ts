@@ -25,7 +25,7 @@ const NO_MODELS: MediaModelInfo[] = []
 
 /** Which of the user's providers serves text, images and videos. */
 export function useByokRoutingQuery({ enabled = true }: QuerySwitch = {}) {
-  return useQuery({ queryKey: [...byokQueryKey, 'routing'], queryFn: () => window.tovan?.byok?.getRouting() ?? null, enabled })
+  return useQuery({ queryKey: [...byokQueryKey, 'routing'], queryFn: () => window.tovan?.byok.getRouting() ?? null, enabled })
 }
 
 /** A provider that can't be read is left out. */

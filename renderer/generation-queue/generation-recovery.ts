@@ -103,7 +103,7 @@ export function createGenerationRecovery(editor: CanvasEditor, { review, execute
   }
 
   async function askIsAlive({ kind, runId }: MediaRun): Promise<boolean> {
-    const answer = window.tovan?.capabilities?.[kind === 'image' ? 'hasImageGenerationRun' : 'hasVideoGenerationRun'](runId)
+    const answer = window.tovan?.capabilities[kind === 'image' ? 'hasImageGenerationRun' : 'hasVideoGenerationRun'](runId)
     return (await answer?.catch(() => false)) ?? false
   }
 
@@ -122,7 +122,7 @@ export function createGenerationRecovery(editor: CanvasEditor, { review, execute
 
   /** The main process records a task at once; the canvas hears of it and saves it some moments later. */
   async function findUnstoredTaskId({ runId, state }: MediaRun) {
-    return state.generationTaskId ? undefined : window.tovan?.capabilities?.getGenerationRunTaskId(runId).catch(() => null)
+    return state.generationTaskId ? undefined : window.tovan?.capabilities.getGenerationRunTaskId(runId).catch(() => null)
   }
 
   async function findVersion({ node, runId }: MediaRun) {

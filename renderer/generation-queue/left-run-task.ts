@@ -14,7 +14,7 @@ import type { CanvasEditor } from '../workbench/editor/canvas-editor'
 export function storeTaskAfterLeaving(editor: CanvasEditor, run: MediaRun): (() => void) | undefined {
   let seenTaskId = run.state.generationTaskId
   const listen = run.kind === 'image' ? 'onImageGenerationProgress' : 'onVideoGenerationProgress'
-  return window.tovan?.capabilities?.[listen]((event) => {
+  return window.tovan?.capabilities[listen]((event) => {
     if (editor.isOpen() || event.runId !== run.runId || !event.taskId || event.taskId === seenTaskId) return
     seenTaskId = event.taskId
     updateStoredProjectCanvasDocumentById(editor.get().project.id, (stored) => withTask(stored, run, event)).catch((error: unknown) =>

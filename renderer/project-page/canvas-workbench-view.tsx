@@ -1,7 +1,6 @@
 import { CanvasLoadFailure } from '../canvas-document'
 import { StarterProjectGuide } from '../library/starter/starter-project-guide'
 import { CanvasContextMenu } from '../workbench/add-node/canvas-context-menu'
-import { useCreatableModules } from '../workbench/add-node/use-creatable-modules'
 import { CanvasEmptyState } from '../workbench/canvas-empty-state'
 import { CanvasSurface } from './canvas-surface'
 import { CanvasControls } from '../workbench/chrome/canvas-controls'
@@ -70,7 +69,7 @@ function StarterGuide() {
 function CanvasMenu() {
   const editor = useCanvasEditor()
   const menu = useEditorState((state) => state.contextMenu)
-  const modules = useCreatableModules()
+  const modules = useEditorState((state) => state.moduleDefinitions)
   if (!menu) return null
   return (
     <CanvasContextMenu

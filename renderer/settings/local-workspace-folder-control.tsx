@@ -28,7 +28,7 @@ export function LocalWorkspaceFolderControl() {
   const { t } = useI18n()
   const { state, busy, chooseFolder, rescanFolder } = useLocalWorkspaceFolder()
   const { rootPath = null, status = 'not_configured', message = null } = state ?? {}
-  // There is no state before the first answer, and never in a build without the folder service.
+  // There is no state before the first answer, and never in a plain browser.
   const pending = busy || !state || status === 'scanning'
   const tellFailure = (key: MessageKey) => (error: unknown) => appToast.errorFrom(error, localWorkspaceErrorMessage(error, t, key))
 

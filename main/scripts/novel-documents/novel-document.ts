@@ -1,6 +1,7 @@
 import { readFile, stat } from 'node:fs/promises'
 import { basename, extname } from 'node:path'
 import type { NovelDocument, NovelDocumentErrorCode } from '#bridge/local-store/files'
+import { failureMessage } from '#schema/generation/technical-message'
 import { decodeText } from '#schema/scripts/decode-text'
 import type { DocumentAnswers, DocumentJob, DocumentNews } from './document-worker'
 import type { PdfPageRange } from './pdf-pictures'
@@ -131,5 +132,5 @@ async function runInWorker<Job extends DocumentJob>(job: Job, signal?: AbortSign
 
 function toImportError(code: NovelDocumentErrorCode, error: unknown): NovelDocumentImportError {
   if (error instanceof NovelDocumentImportError) return error
-  return new NovelDocumentImportError(code, error instanceof Error ? error.message : String(error), { cause: error })
+  return new NovelDocumentImportError(code, failureMessage(error), { cause: error })
 }

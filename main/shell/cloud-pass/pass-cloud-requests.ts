@@ -1,3 +1,4 @@
+import { failureMessage } from '#schema/generation/technical-message'
 import { readCloudAddress } from '../../cloud/cloud-config'
 import type { PageHandler, PageResponse } from '../../platform/page-server/page-handler'
 
@@ -37,7 +38,7 @@ export function passCloudRequests({ address, fetch }: Options): PageHandler {
       const response = await fetch(target, { headers: { Accept: 'application/json' }, signal: AbortSignal.timeout(TIME_LIMIT_MS) })
       return answer(response.status, await response.text())
     } catch (error) {
-      return answer(502, failure('CLOUD_NETWORK_ERROR', error instanceof Error ? error.message : String(error)))
+      return answer(502, failure('CLOUD_NETWORK_ERROR', failureMessage(error)))
     }
   }
 }

@@ -1,4 +1,5 @@
 import type { ProxySettings, ProxySettingsInput } from '#bridge/proxy-settings'
+import { failureMessage } from '#schema/generation/technical-message'
 import type { NetworkSession, NetworkSessions, ProxyConfig } from '../../platform/network'
 import { logNetworkConsole } from '../logs'
 import { mergeProxyBypassRules, providerDirectBypassRules } from './proxy-rules'
@@ -78,7 +79,7 @@ export class NetworkProxy {
     try {
       logNetworkConsole('info', 'proxy-resolved', { origin, proxy: await session.resolveProxy(url) })
     } catch (error) {
-      logNetworkConsole('warn', 'proxy-resolve-failed', { message: error instanceof Error ? error.message : String(error), origin })
+      logNetworkConsole('warn', 'proxy-resolve-failed', { message: failureMessage(error), origin })
     }
   }
 

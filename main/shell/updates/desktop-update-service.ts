@@ -4,6 +4,7 @@ import { release } from 'node:os'
 import { join } from 'node:path'
 import semver from 'semver'
 import type { DesktopUpdateState, UpdateCode } from '#bridge/updates'
+import { failureMessage } from '#schema/generation/technical-message'
 import { clamp } from '#schema/record-reading'
 import type { AppInfo } from '../../platform/app-life'
 import type { UpdateInstaller } from '../../platform/installer'
@@ -259,7 +260,7 @@ export class DesktopUpdateService {
 }
 
 function installCode(error: unknown): UpdateCode {
-  const message = error instanceof Error ? error.message : String(error)
+  const message = failureMessage(error)
   if (/permission|access denied|eacces|eperm/i.test(message)) return 'UPDATE_INSTALL_PERMISSION_DENIED'
   if (/install(ation)? (location|directory)|invalid.*path/is.test(message)) return 'UPDATE_INVALID_INSTALL_LOCATION'
   if (/save handshake|timed out/i.test(message)) return 'UPDATE_SAVE_TIMEOUT'

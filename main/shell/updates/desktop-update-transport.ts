@@ -1,3 +1,4 @@
+import { failureMessage } from '#schema/generation/technical-message'
 import { toRecord } from '#schema/record-reading'
 import type { NetworkSession } from '../../platform/network'
 import { downloadPackage } from './download-package'
@@ -128,7 +129,7 @@ export class DesktopUpdateTransport {
   /** False after the last source. */
   #advance(failure: unknown): boolean {
     if (this.#index + 1 >= this.#sources.length) return false
-    const reason = failure instanceof Error ? failure.message : String(failure)
+    const reason = failureMessage(failure)
     console.warn('[TovanStudio][desktop-update] Trying alternate source', { from: this.#origin, reason })
     this.#index += 1
     return true

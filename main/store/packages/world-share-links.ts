@@ -1,6 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { ImportedWorldPackage } from '#bridge/local-store/packages'
+import { failureMessage } from '#schema/generation/technical-message'
 import type { Packages } from './packages'
 import { type DownloadOptions, downloadWorldSharePackage } from './world-share-download'
 import { parseWorldShareUrl, ShareLinkError } from './world-share-url'
@@ -25,7 +26,7 @@ export async function importWorldFromLink({
     const filePath = join(folder, 'shared.world')
     await downloadWorldSharePackage(url, filePath, options)
     return await packages.importWorldPackage(filePath, { mode: 'duplicate' }).catch((error: unknown) => {
-      throw new ShareLinkError('IMPORT_FAILED', error instanceof Error ? error.message : String(error), { cause: error })
+      throw new ShareLinkError('IMPORT_FAILED', failureMessage(error), { cause: error })
     })
   } finally {
     await rm(folder, { recursive: true, force: true })

@@ -1,5 +1,5 @@
 import type { ImageVersionSelection } from '#bridge/local-store/drafts'
-import type { CharacterSubjectForm } from '#schema/records/character-subject-form'
+import { CHARACTER_SUBJECT_FORMS, type CharacterSubjectForm } from '#schema/records/character-subject-form'
 import {
   DRAFT_STATUSES,
   DRAFT_TARGET_KINDS,
@@ -25,8 +25,6 @@ import {
   requireString,
 } from './argument-readers'
 import { optionalCharacterGender, worldAssetEntityType } from './world-inputs'
-
-const SUBJECT_FORMS: readonly CharacterSubjectForm[] = ['human', 'animal', 'humanoid', 'creature', 'robot', 'unknown']
 
 export function createDraftAssetInput(value: unknown): NewDraftAsset {
   const input = requireRecord(value, 'Draft asset input')
@@ -135,7 +133,7 @@ function imageVersionInput(value: unknown): MaterializationInput['imageVersion']
 }
 
 function optionalCharacterSubjectForm(value: unknown): CharacterSubjectForm | null | undefined {
-  return value === null ? null : optionalOneOf(SUBJECT_FORMS, value, 'Character subject form is invalid.')
+  return value === null ? null : optionalOneOf(CHARACTER_SUBJECT_FORMS, value, 'Character subject form is invalid.')
 }
 
 function draftAssetTargetKind(value: unknown): DraftTargetKind {

@@ -1,5 +1,6 @@
 import { basename } from 'node:path'
 import type { ImportedAssets, WebImage } from '#bridge/local-store/files'
+import { failureMessage } from '#schema/generation/technical-message'
 import { isRecord } from '#schema/record-reading'
 import { answer, type Handlers, isGivenFile, type Sender } from '../../platform/bridge'
 import type { AssetFileImport } from '../asset-intake'
@@ -73,7 +74,7 @@ async function importAssetFiles(store: LocalStore, filePaths: readonly string[],
     try {
       imported.assets.push(await store.assets.importAssetFile(filePath, options))
     } catch (error) {
-      imported.failed.push({ fileName: basename(filePath), message: error instanceof Error ? error.message : String(error) })
+      imported.failed.push({ fileName: basename(filePath), message: failureMessage(error) })
     }
   }
   return imported

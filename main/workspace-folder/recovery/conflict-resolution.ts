@@ -1,6 +1,7 @@
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { WorkspaceConflictResolution } from '#bridge/local-store/workspace-folder'
+import { failureMessage } from '#schema/generation/technical-message'
 import type { LocalStore } from '../../store'
 import {
   accessibleScopes,
@@ -12,7 +13,7 @@ import {
   type WorkspaceSnapshot,
 } from '../formats'
 import { ensureSafeWorkspaceDirectory, isInside } from '../paths'
-import { failureMessage, type MediaFile } from '../recycle-bin'
+import { type MediaFile } from '../recycle-bin'
 import { backUpFilesystemVersion } from './filesystem-version'
 import { completeAndPruneRecoveryArtifacts, keepInWorkspace } from './managed-recoveries'
 import { backUpRecoveryRecord } from './recovery-backup'

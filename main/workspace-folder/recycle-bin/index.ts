@@ -4,7 +4,7 @@ export { moveCanvasNodesToRecycleBin } from './node-deletion'
 export { returnCanvasNodeFiles } from './node-restore'
 export { reconcileExternalTrashMoves } from './outside-moves'
 export { RecycleBin, type RecycleBinDeps } from './recycle-bin'
-export { failureMessage, findLiveEntity, type RecycleBinHost } from './recycle-bin-host'
+export { findLiveEntity, type RecycleBinHost } from './recycle-bin-host'
 export {
   forgetRegisteredFiles,
   holdsBlob,

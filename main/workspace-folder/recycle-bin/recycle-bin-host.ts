@@ -36,7 +36,3 @@ export function requireEntityPlace(host: RecycleBinHost, kind: EntityKind, entit
   if (!scope) throw new Error(`${ENTITY_LABELS[kind]} Workspace is not available in the active folder.`)
   return { rootPath, scope, name: entity.name }
 }
-
-export function failureMessage(error: unknown): string {
-  return error instanceof Error ? error.message : String(error)
-}

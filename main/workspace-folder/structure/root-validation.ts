@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { realpath, rm, stat, writeFile } from 'node:fs/promises'
 import { dirname, isAbsolute, join, resolve } from 'node:path'
+import { failureMessage } from '#schema/generation/technical-message'
 import { writeProbePrefix } from '../formats'
 import { isInside } from '../paths'
-import { failureMessage } from '../recycle-bin'
 
 /** The folder is gone, can't be used, or is no longer the one that was mounted. */
 export class WorkspaceMountError extends Error {}

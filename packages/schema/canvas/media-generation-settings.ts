@@ -1,3 +1,4 @@
+import { LOCAL_IMAGE_PROVIDERS } from '../generation/media-requests'
 import { setFields } from '../production/set-fields'
 import { isOneOf, type JsonRecord, toRecord, toText } from '../record-reading'
 import type { LocalCanvasMediaVersion } from '../records/canvas-media-version'
@@ -29,8 +30,6 @@ const SETTING_KEYS = [
   'manualReferenceImages',
   'manualReferenceMedia',
 ] as const
-
-const LOCAL_IMAGE_PROVIDERS = ['kie', 'openrouter', 'openai', 'seedream'] as const
 
 /** What belongs to another run or to a prompt that is being optimised. */
 const RUN_FIELDS = [

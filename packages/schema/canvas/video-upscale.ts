@@ -1,7 +1,7 @@
 import { videoUpscaleCredits } from '../generation/super-resolution'
 import { RUVUVEDU_VIDEO_MODEL_ID, TOPAZ_VIDEO_MODEL_ID } from '../generation/upscale-models'
 import { setFields } from '../production/set-fields'
-import { type JsonRecord, readString, toRecord, toText } from '../record-reading'
+import { finiteOrNothing, type JsonRecord, readString, toRecord, toText } from '../record-reading'
 import { createGenerationRunId, createNewVideoRunPatch } from './generation-state/run-patches'
 import type { VideoGenerationData } from './node-data'
 
@@ -24,8 +24,6 @@ export interface VideoUpscaleSource {
 export const VIDEO_UPSCALE = { source: 'canvas_media_upscale', operation: 'upscale' }
 const UNKNOWN_DURATION_SECONDS = 5
 
-const finite = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : undefined)
-
 /** Null also for a video that was enhanced in its own node. */
 export function readCanvasVideoUpscaleDerivedSource(data: JsonRecord, windowId?: string): VideoUpscaleSource | null {
   const record = toRecord(data.generationSource)
@@ -39,14 +37,14 @@ export function readCanvasVideoUpscaleDerivedSource(data: JsonRecord, windowId?:
     sourceBlobHash,
     sourceWindowId,
     sourceWindowTitle: readString(record, 'sourceWindowTitle'),
-    sourceWidth: finite(record.sourceWidth),
-    sourceHeight: finite(record.sourceHeight),
-    sourceDuration: finite(record.sourceDuration),
-    sourceFps: finite(record.sourceFps),
+    sourceWidth: finiteOrNothing(record.sourceWidth),
+    sourceHeight: finiteOrNothing(record.sourceHeight),
+    sourceDuration: finiteOrNothing(record.sourceDuration),
+    sourceFps: finiteOrNothing(record.sourceFps),
     upscaleModelId: readString(record, 'upscaleModelId'),
-    upscaleFactor: finite(record.upscaleFactor),
+    upscaleFactor: finiteOrNothing(record.upscaleFactor),
     resolution: readString(record, 'resolution'),
-    maxCredits: finite(record.maxCredits),
+    maxCredits: finiteOrNothing(record.maxCredits),
   })
 }
 
@@ -86,7 +84,7 @@ export function createUpscaleRerunPatch(
 export function readFailedSuperResolution({ superResolution, videoBlobHash }: JsonRecord) {
   const plan = toRecord(superResolution)
   if (plan.phase !== 'failed' || !toText(videoBlobHash)) return undefined
-  return { targetResolution: toText(plan.targetResolution), credits: finite(plan.enhancementCredits) }
+  return { targetResolution: toText(plan.targetResolution), credits: finiteOrNothing(plan.enhancementCredits) }
 }
 
 /** Pays for the enhancement alone: the small video is kept. */

@@ -1,5 +1,6 @@
+import { isPositive } from '../record-reading'
 import type { CloudModel, CloudPricingDetails, CloudVideoModel, CreditMap } from './cloud-account'
-import { isPositive, seedanceVideoInputCredits, videoListPriceCredits } from './video-billing'
+import { seedanceVideoInputCredits, videoListPriceCredits } from './video-billing'
 
 // Undefined always means that the model has no price for the request: nothing is shown, and nothing may be authorised.
 

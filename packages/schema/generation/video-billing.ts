@@ -1,3 +1,4 @@
+import { isPositive } from '../record-reading'
 import type { VideoInputTariff } from './cloud-account'
 import type { VideoOperation } from './video-operation'
 
@@ -95,10 +96,6 @@ export function seedanceVideoInputCredits(
   const estimate = Number(divideRounding(product(centiseconds, row.width, row.height, 24), 102_400n))
   const price = product(Math.max(estimate, minimum), row.yuan_per_million_tokens, tariff.markup_bps, tariff.credits_per_cny)
   return Number(divideUp(price, 10n ** 10n))
-}
-
-export function isPositive(value: Measured): value is number {
-  return typeof value === 'number' && Number.isFinite(value) && value > 0
 }
 
 const product = (...factors: number[]) => factors.reduce((result, factor) => result * BigInt(factor), 1n)

@@ -1,6 +1,6 @@
 import { type DirectorPlan, resolveGeneratedScriptShotDirectorPlan } from './director-plan'
 import { reconcileGeneratedScriptShotLinks } from './shot-links'
-import { toText } from '../record-reading'
+import { isPositive, toText } from '../record-reading'
 import type { GeneratedScript, GeneratedScriptShot, GeneratedScriptTimelineSegment } from './generated-script'
 
 const DEFAULT_EDITORIAL_SECONDS = 4
@@ -101,10 +101,6 @@ export function collectSegmentAssets(
 
 function toEditorialShot(shot: GeneratedScriptShot): GeneratedScriptShot {
   return { ...shot, unitRole: 'editorial_shot' }
-}
-
-function isPositive(seconds: number | undefined): seconds is number {
-  return Number.isFinite(seconds) && Number(seconds) > 0
 }
 
 /** A clip can't be as short as a short cut, so its segments may play slower than the shots that they stand for. */

@@ -69,7 +69,7 @@ const LEGACY_PRESETS = new Map(
   ),
 )
 
-const LEGACY_DEFAULT_NAMES = [builtinDefaultStyleProfileName, 'Cinematic Realism', '电影级写实']
+export const LEGACY_DEFAULT_NAMES = [builtinDefaultStyleProfileName, 'Cinematic Realism', '电影级写实']
 const LEGACY_DEFAULT_STYLE_PROMPT =
   'Cinematic live-action realism, natural skin texture, physically accurate materials and lighting, restrained production design, subtle 35mm film grain, controlled contrast, realistic depth of field, motivated camera movement, premium narrative film finish.'
 

@@ -1,5 +1,5 @@
 import { estimateSpeechSeconds } from '../production/speech-estimate'
-import { toText } from '../record-reading'
+import { isPositive, toText } from '../record-reading'
 import type { GeneratedScript, GeneratedScriptShot } from '../production/generated-script'
 import { roundUpToHalf } from './shot-duration-estimates'
 import { EXTENDED_SHOT_DURATION_MODEL_HINT_SECONDS, MAX_MERGED_SHOT_DURATION_SECONDS } from './shot-merging'
@@ -48,8 +48,4 @@ function makeRoomForSpeech(shot: GeneratedScriptShot, capSeconds: number): Gener
   const actionProgression = stretchTimedActionProgression(directorPlan?.actionProgression ?? '', previousSeconds, durationSeconds)
   if (actionProgression === undefined) return shot
   return { ...shot, durationSeconds, editorialDurationSeconds, directorPlan: { ...directorPlan, actionProgression } }
-}
-
-function isPositive(seconds: number | null | undefined): seconds is number {
-  return Number.isFinite(seconds) && Number(seconds) > 0
 }

@@ -1,7 +1,7 @@
 import { createTovanAssetUrl } from '#schema/blob-hash'
 import {
   builtinDefaultStyleProfileId,
-  builtinDefaultStyleProfileName,
+  LEGACY_DEFAULT_NAMES,
   worldStyleProfileUsesCurrentPresetDefinition,
   worldStyleProfileUsesCurrentPublicPresetDefinition,
 } from '#schema/production/legacy-style-presets'
@@ -17,9 +17,6 @@ import { MESSAGES, type MessageKey } from '../../foundation/texts/messages'
 import { LOCALES, resolveMessage } from '../../foundation/texts/text-tree'
 
 export const worldStylePresetCategoryFilters = ['all', 'live_action', 'premium_animation', 'art'] as const
-
-/** The names under which worlds have stored the profile that they begin with. */
-const BUILT_IN_PROFILE_NAMES = [builtinDefaultStyleProfileName, 'Cinematic Realism', '电影级写实']
 
 /** The catalogue asks for keys that it builds from ids, and knows what to do when there is no text. */
 const byAnyKey = (t: Translate) => (key: string) => t(key as MessageKey)
@@ -73,7 +70,7 @@ function goesByPresetName(profile: WorldStyleProfile, preset: WorldStylePreset):
   const key = `worlds.stylePresets.${preset.id}`
   if (profile.name === key || worldStyleProfileUsesCurrentPublicPresetDefinition(profile)) return true
   const isBuiltIn = profile.id === builtinDefaultStyleProfileId && preset.id === 'cinematic_realism'
-  if (isBuiltIn && BUILT_IN_PROFILE_NAMES.includes(profile.name)) return true
+  if (isBuiltIn && LEGACY_DEFAULT_NAMES.includes(profile.name)) return true
   const names = [preset.id, preset.displayName, ...LOCALES.map((locale) => resolveMessage(MESSAGES[locale], key))]
   return names.includes(profile.name) && worldStyleProfileUsesCurrentPresetDefinition(profile)
 }

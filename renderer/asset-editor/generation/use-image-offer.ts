@@ -24,7 +24,7 @@ export function useImageOffer(editor: AssetEditor): ImageOffer & { options: Mode
   const provider = useByokRoutingQuery({ enabled: open && !isCloud }).data?.image
   const summary = useQuery({
     queryKey: [...byokQueryKey, 'image-provider', provider],
-    queryFn: () => (provider && window.tovan?.byok?.getProvider(provider, 'image')) ?? null,
+    queryFn: () => (provider && window.tovan?.byok.getProvider(provider, 'image')) ?? null,
     enabled: open && !isCloud,
   })
   const offer = isCloud

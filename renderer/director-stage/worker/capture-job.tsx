@@ -1,6 +1,7 @@
 import { Suspense } from 'react'
 import { createRoot } from 'react-dom/client'
 import type { DesktopRenderJob, DesktopRenderResult } from '#bridge/render-jobs'
+import { failureMessage } from '#schema/generation/technical-message'
 import type { DirectorStageCapture } from '#schema/production/director-stage-capture'
 import { evaluateDirectorStageDataAtTime } from '#schema/production/director-stage-evaluation'
 import { createDirectorStageCameraState } from '#schema/production/director-stage-output'
@@ -19,11 +20,7 @@ export async function captureDirectorStage(
   const viewport = await new Promise<DirectorStageViewportHandle>((resolve) => {
     createRoot(root).render(
       <I18nProvider>
-        <DirectorStageRenderBoundary
-          scope="render worker"
-          fallback={() => null}
-          onError={(error) => onViewFailure(error instanceof Error ? error.message : String(error))}
-        >
+        <DirectorStageRenderBoundary scope="render worker" fallback={() => null} onError={(error) => onViewFailure(failureMessage(error))}>
           <Suspense>
             <DirectorStageViewport data={posed} onHandleReady={(handle) => handle && resolve(handle)} />
           </Suspense>

@@ -9,15 +9,12 @@ import { usePortalContentLayerStyle } from './portal-layer'
 
 export const DropdownMenu = Primitive.Root
 export const DropdownMenuTrigger = Primitive.Trigger
-export const DropdownMenuGroup = Primitive.Group
-export const DropdownMenuRadioGroup = Primitive.RadioGroup
 export const DropdownMenuSub = Primitive.Sub
 
 const items = createMenuItems(Primitive, 'dropdown-menu')
 export const DropdownMenuItem = items.Item
 export const DropdownMenuSubTrigger = items.SubTrigger
 export const DropdownMenuCheckboxItem = items.CheckboxItem
-export const DropdownMenuRadioItem = items.RadioItem
 export const DropdownMenuLabel = items.Label
 export const DropdownMenuSeparator = items.Separator
 

@@ -1,5 +1,4 @@
 import { type ComponentProps, createContext, useContext, useRef } from 'react'
-import { classNames } from '../controls/class-names'
 import { FloatingSurfaceBoundaryProvider, useFloatingSurfaceBoundaryRef } from './floating-surface-boundary'
 import { Popover, PopoverAnchor, PopoverContent, type PopoverContentProps, type PopoverProps, PopoverTrigger } from './popover'
 import './surface.css'
@@ -100,16 +99,4 @@ export function FloatingPanelContent({
       }}
     />
   )
-}
-
-export function FloatingPanelHeader({ className, ...props }: ComponentProps<'div'>) {
-  return <div {...props} className={classNames('floating-panel-header', className)} />
-}
-
-export function FloatingPanelBody({ className, ...props }: ComponentProps<'div'>) {
-  return <div {...props} className={classNames('min-h-0 min-w-0', className)} />
-}
-
-export function FloatingPanelFooter({ className, ...props }: ComponentProps<'div'>) {
-  return <div {...props} className={classNames('floating-panel-footer', className)} />
 }

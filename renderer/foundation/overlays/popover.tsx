@@ -124,5 +124,3 @@ export function PopoverAnchor(props: ComponentProps<typeof Primitive.Anchor>) {
 export function PopoverClose(props: ComponentProps<typeof Primitive.Close>) {
   return <Primitive.Close data-slot="popover-close" {...props} />
 }
-
-export const PopoverPortal = Primitive.Portal

@@ -7,7 +7,6 @@ import { useI18n } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { ControlTooltip } from '../../generation-controls'
 import { useCanvasEditor } from '../../workbench/editor/editor-context'
-import { worldAccessSlot } from '../../workbench/features/workbench-slots'
 import { worldAssetChoiceActions } from '../../workbench/node-actions/world-asset-choice'
 import type { NodePrompt } from '../prompt/use-node-prompt'
 import { NodeReferenceStrip } from './node-reference-strip'
@@ -55,7 +54,7 @@ export function NodeReferences(props: NodeReferencesProps) {
 function AddReferenceButtons({ node, items, allowance, speakingCharacterIds = [] }: NodeReferencesProps) {
   const { t } = useI18n()
   const editor = useCanvasEditor()
-  const openWorld = worldAccessSlot.of(editor) && worldAssetChoiceActions(editor).chooseReferences
+  const openWorld = worldAssetChoiceActions(editor).chooseReferences
   const isRunning = isGenerationRunning(node.data)
   const existingCounts = countReferenceItems(items)
   const count = allowance ? countFreeSlots(existingCounts, allowance) : 0
@@ -76,7 +75,7 @@ function AddReferenceButtons({ node, items, allowance, speakingCharacterIds = []
           onClick={() => allowance && void uploadManualReferenceMedia(editor, node, existingCounts, allowance)}
         />
       </ControlTooltip>
-      {openWorld && allowance && (
+      {allowance && (
         <ControlTooltip side="top" className="flex-none" content={t('canvas.references.openWorldDescription')}>
           <Button
             type="button"

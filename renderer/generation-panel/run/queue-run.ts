@@ -49,7 +49,7 @@ export function isWaitingForCloudTask(data: JsonRecord): boolean {
 
 /** Has the task asked for at once. One that nobody follows any more is queued to be fetched, as the same run. */
 export async function checkCloudTaskNow(editor: CanvasEditor, { id, data }: Pick<CanvasWindow, 'id' | 'data'>): Promise<void> {
-  const isFollowed = await window.tovan?.capabilities?.checkCloudGenerationTask(toText(data.generationTaskId)).catch(() => undefined)
+  const isFollowed = await window.tovan?.capabilities.checkCloudGenerationTask(toText(data.generationTaskId)).catch(() => undefined)
   const now = findNode(editor, id)?.data
   if (isFollowed !== false || !editor.isOpen() || !now || now.generationRunId !== data.generationRunId || !isGenerationRunning(now)) return
   const patch = { ...createResumeRunPatch(id, now), queuedAt: new Date().toISOString() }

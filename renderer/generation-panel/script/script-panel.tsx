@@ -52,7 +52,7 @@ export function ScriptPanel({ node }: { node: CanvasNode<'script'> }) {
     const provider = options.find((option) => option.value === value)?.provider
     try {
       if (isLocalByokProviderId(provider) && provider !== access.routing?.text) {
-        await window.tovan?.byok?.setRoute('text', provider)
+        await window.tovan?.byok.setRoute('text', provider)
         await queryClient.invalidateQueries({ queryKey: byokQueryKey })
       }
       if (editor.isOpen()) update({ localTextModel: value, localTextModelSelectionSource: 'manual' })

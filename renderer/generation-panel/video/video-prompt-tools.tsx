@@ -11,7 +11,6 @@ import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { appToast } from '../../foundation/toasts'
 import { ControlTooltip } from '../../generation-controls'
 import { useCanvasEditor } from '../../workbench/editor/editor-context'
-import { videoPromptPolishSlot } from '../../workbench/features/workbench-slots'
 import { syncPromptMentionReferenceConnections } from '../../workbench/graph/prompt-mention-connections'
 import {
   PromptOptimizationReviewDialog,
@@ -76,7 +75,6 @@ export function PromptPolishTool({ node, prompt, mode, access }: ToolProps & { m
   const [dialog, setDialog] = useState<'request' | 'review'>()
   const { id, data } = node
   const isPolishing = polishingWindowIds.useValue().includes(id)
-  if (!videoPromptPolishSlot.of(editor)) return null
 
   const candidate = data.promptOptimizationCandidate
   const cloud = mode === 'cloud'

@@ -7,7 +7,6 @@ import { toText } from '#schema/record-reading'
 import { prepareImageRequest } from '#schema/workflows/image-run/image-request'
 import type { MessageKey } from '../../foundation/texts/messages'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
-import { imageEditResultSlot } from '../../workbench/features/image-edit-slot'
 import { getPromptLocale, getRunMode } from '../queue-state'
 import { beginGenerationAnalytics, clearToSend, failRun, findCurrentRun, patchRun, refuseRun } from '../run-writes'
 import { finishImageRun } from './image-result'
@@ -43,9 +42,7 @@ export async function runQueuedImageGeneration(editor: CanvasEditor, run: ImageR
 }
 
 function findRefusal(editor: CanvasEditor, run: ImageRun): MessageKey | undefined {
-  // Without somebody to finish an edit, it would be paid for in vain.
-  if (readImageEdit(run.state.generationSource))
-    return imageEditResultSlot.of(editor) ? undefined : 'canvas.prompt.errors.capabilityUnavailable'
+  if (readImageEdit(run.state.generationSource)) return undefined
   const lacksAsset = !isResuming(run) && hasUnavailableConnectedWorldAsset(run.node.id, editor.documentRef.current)
   return lacksAsset ? 'canvas.prompt.errors.worldAssetUnavailable' : undefined
 }

@@ -12,16 +12,15 @@ const ICONS = { crop: <Crop />, outpaint: <Scan />, localEdit: <Paintbrush />, e
 type ImageEditingAction = (typeof ACTIONS)[number]
 
 interface ImageEditingPopoverProps {
-  /** Why an action can't be run. */
-  findObstacle: (action: ImageEditingAction) => string | undefined
+  /** Why the image can't be edited now. */
+  obstacle: string | undefined
   onRun: (action: ImageEditingAction) => void
 }
 
 /** One half runs the action that was chosen last; the other offers them all. */
-export function ImageEditingPopover({ findObstacle, onRun }: ImageEditingPopoverProps) {
+export function ImageEditingPopover({ obstacle, onRun }: ImageEditingPopoverProps) {
   const { t } = useI18n()
   const [selected, select] = useRememberedChoice(LAST_IMAGE_EDITING_ACTION_KEY, ACTIONS)
-  const obstacle = findObstacle(selected)
   const nameOf = (action: ImageEditingAction) => t(`canvas.imageEditor.actions.${action}`)
   return (
     <div className="flex flex-none">
@@ -34,7 +33,7 @@ export function ImageEditingPopover({ findObstacle, onRun }: ImageEditingPopover
         onClick={() => onRun(selected)}
       />
       <ActionMenu openOn="hover">
-        <ActionMenuTrigger asChild disabled={ACTIONS.every(findObstacle)}>
+        <ActionMenuTrigger asChild disabled={obstacle !== undefined}>
           <Button
             type="button"
             variant="ghost"
@@ -50,7 +49,7 @@ export function ImageEditingPopover({ findObstacle, onRun }: ImageEditingPopover
             <ActionMenuItem
               key={action}
               selected={action === selected}
-              disabled={findObstacle(action) !== undefined}
+              disabled={obstacle !== undefined}
               onSelect={() => {
                 select(action)
                 onRun(action)

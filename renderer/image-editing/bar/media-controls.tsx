@@ -3,7 +3,6 @@ import { unrecordedUserCanvasCommit } from '#schema/canvas/canvas-history-commit
 import { isGenerationRunning } from '#schema/canvas/generation-state/index'
 import type { ImageGenerationData, MediaGenerationState, VideoGenerationData } from '#schema/canvas/node-data'
 import { visibleImageGenerationUrl } from '#schema/canvas/visible-images'
-import type { ImageEditOperation } from '#schema/generation/image-edits'
 import { createUpscaleRecoveryPatch } from '#schema/workflows/image-editing/edit-runs'
 import { useI18n } from '../../foundation/texts/i18n'
 import { NodeBarButton } from '../../generation-controls'
@@ -21,18 +20,18 @@ export function ImageControls({ windowId, data }: { windowId: string; data: Imag
   const editor = useCanvasEditor()
   const isEditable = visibleImageGenerationUrl(data) !== null && data.targetAsset?.kind !== 'motion_board'
 
-  function findObstacle(operation: ImageEditOperation) {
+  function findObstacle() {
     if (isGenerationRunning(data)) return t('canvas.imageEditor.generationActive')
     if (!data.imageBlobHash) return t('canvas.imageEditor.sourceUnavailable')
-    return localStore() && (operation === 'crop' || window.tovan?.capabilities) ? undefined : t('canvas.mediaHistory.restartRequired')
+    return localStore() ? undefined : t('canvas.mediaHistory.restartRequired')
   }
 
   return (
     <>
       {isEditable && (
         <>
-          <ImageEditingPopover findObstacle={findObstacle} onRun={(kind) => editDialog.set(editor, { windowId, kind })} />
-          <UpscaleButton windowId={windowId} data={data} obstacle={findObstacle('upscale')} />
+          <ImageEditingPopover obstacle={findObstacle()} onRun={(kind) => editDialog.set(editor, { windowId, kind })} />
+          <UpscaleButton windowId={windowId} data={data} obstacle={findObstacle()} />
           <NodeBarButton
             icon={<Globe />}
             label={t('canvas.imageManagement.title')}

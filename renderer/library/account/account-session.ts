@@ -1,4 +1,5 @@
 import type { SignedInState } from '#bridge/auth'
+import { failureMessage } from '#schema/generation/technical-message'
 import type { AccountService, AuthState } from './account-service'
 
 export interface AccountView {
@@ -106,7 +107,7 @@ export class AccountSession {
     try {
       state = await question()
     } catch (error) {
-      state = { status: 'verification_unavailable', message: error instanceof Error ? error.message : String(error) }
+      state = { status: 'verification_unavailable', message: failureMessage(error) }
     }
     if (era === this.#era) this.#apply(state)
     return state

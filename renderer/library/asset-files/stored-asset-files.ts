@@ -1,4 +1,5 @@
 import type { AssetImport, ImportedAssets } from '#bridge/local-store/files'
+import { failureMessage } from '#schema/generation/technical-message'
 import { loadBrowserStore, type LocalStore, localStore, storeRequest } from '../local-store'
 import { pickBrowserFiles } from './pick-files'
 
@@ -51,7 +52,7 @@ async function importFromBrowser(files: File[], input: AssetImport): Promise<Imp
     try {
       imported.assets.push(await importBrowserAssetFromFile(file, input))
     } catch (error) {
-      imported.failed.push({ fileName: file.name, message: error instanceof Error ? error.message : String(error) })
+      imported.failed.push({ fileName: file.name, message: failureMessage(error) })
     }
   }
   return imported

@@ -1,7 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { WorldBundle } from '#schema/records/world'
 import { exportStoredProjectPackage, importStoredProjectPackage, selectStoredProjectPackage } from '../projects/project-packages'
-import { getStoredProjectCanvasDocumentById, saveStoredProjectCanvasDocumentById } from '../projects/stored-canvas-documents'
+import { storeRequest } from '../local-store'
+import { getStoredProjectCanvasDocumentById } from '../projects/stored-canvas-documents'
 import { createStoredProjectFromWorld, deleteStoredProject, loadProjectState } from '../projects/stored-projects'
 import { materializeStoredGeneratedWorldAsset } from '../worlds/stored-draft-assets'
 import { archiveStoredWorld, createStoredProp, createStoredWorld, getStoredWorld } from '../worlds/stored-worlds'
@@ -84,7 +85,7 @@ async function exportProject() {
     title: 'Night ferry',
     windows: [{ data: { entityId: scenes[0]?.id, image: `tovan://blob/${encodeURIComponent(hash('c'))}` } }],
   }
-  await saveStoredProjectCanvasDocumentById(project.id, canvas)
+  await storeRequest('saveCanvasDocument')(project.id, canvas)
   const downloads = watchDownloads()
   const exported = await exportStoredProjectPackage(project, canvas, {})
   expect(exported).toMatchObject({ embeddedWorldId: world.id, missingBlobHashes: [hash('c'), hash('a'), hash('b')] })

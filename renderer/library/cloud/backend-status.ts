@@ -2,8 +2,6 @@ import { useQuery } from '@tanstack/react-query'
 import { ApiError } from './api-error'
 import { apiRuntimeConfig, backendApi } from './cloud-api'
 
-export type CloudState = 'checking' | 'online' | 'degraded' | 'offline'
-
 interface Checked {
   target: string
   baseURL: string

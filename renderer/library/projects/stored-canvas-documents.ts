@@ -11,11 +11,6 @@ export function getStoredProjectCanvasDocument(project: Pick<LocalProject, 'id'>
   return getStoredProjectCanvasDocumentById(project.id)
 }
 
-/** The last save wins. */
-export function saveStoredProjectCanvasDocumentById(projectId: string, document: JsonRecord): Promise<void> {
-  return saveCanvasDocument(projectId, document)
-}
-
 /**
  * Changes the newest document, whoever else is writing, and answers the one that is stored afterwards. The update may run
  * several times, so it must only compute; with null it leaves the document as it is.

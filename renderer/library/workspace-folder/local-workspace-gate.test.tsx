@@ -42,7 +42,7 @@ test('nobody types what can not be kept', async () => {
   await expect.element(story).toHaveValue('It rained.')
 })
 
-test('everything can be written in a build without a workspace folder', async () => {
+test('everything can be written in a plain browser, which has no workspace folder', async () => {
   await renderApp({ projects: ['Rain'], activeProject: 'Rain', parts })
   await story.fill('It rained.')
   await expect.element(story).toHaveValue('It rained.')

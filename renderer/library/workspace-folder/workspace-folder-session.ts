@@ -1,4 +1,5 @@
 import type { LocalWorkspaceState, WorkspaceConflictResolution } from '#bridge/local-store/workspace-folder'
+import { failureMessage } from '#schema/generation/technical-message'
 import type { LocalStore } from '../local-store'
 
 export type FolderStore = Pick<
@@ -165,7 +166,7 @@ function unreadableFolder(error: unknown): LocalWorkspaceState {
     conflict: null,
     writable: false,
     legacyBrowse: false,
-    message: error instanceof Error ? error.message : String(error),
+    message: failureMessage(error),
     recoveryDirectory: '',
   }
 }

@@ -2,7 +2,7 @@ import { createTovanAssetUrl } from '#schema/blob-hash'
 import type { CanvasSize } from '#schema/canvas/canvas-bounds'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { imageAddress } from '#schema/canvas/visible-images'
-import type { JsonRecord } from '#schema/record-reading'
+import { isPositive, type JsonRecord } from '#schema/record-reading'
 
 export interface NodeMedia {
   kind: 'image' | 'video' | undefined
@@ -33,5 +33,3 @@ export const textOf = (value: unknown): string | undefined => (typeof value === 
 function readResolution(width: unknown, height: unknown): CanvasSize | undefined {
   return isPositive(width) && isPositive(height) ? { width: Math.round(width), height: Math.round(height) } : undefined
 }
-
-const isPositive = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value) && value > 0

@@ -1,5 +1,4 @@
 import { useMemo } from 'react'
-import { useCreatableModules } from '../../workbench/add-node/use-creatable-modules'
 import { WorldControls } from '../../workbench/chrome/world-controls'
 import { useCanvasEditor, useEditorState } from '../../workbench/editor/editor-context'
 import { assistantTriggerSlot } from '../../workbench/features/assistant-slots'
@@ -8,7 +7,6 @@ import { resolveCanvasNodeMediaPreviewDetails } from '../../workbench/media-prev
 import { getFolderNodePosition } from '../../workbench/node-actions/folder-node-position'
 import { NodeInspector } from './node-inspector'
 import { ProjectFolderBrowser } from './project-folder-browser'
-import { worldAccessSlot } from '../../workbench/features/workbench-slots'
 
 /** The open project as a folder of nodes. */
 export function FolderView() {
@@ -19,7 +17,7 @@ export function FolderView() {
     document: all.document,
     selectedWindow: getSelectedWindow(all),
   }))
-  const modules = useCreatableModules()
+  const modules = useEditorState((state) => state.moduleDefinitions)
   const selectedIds = useEditorState(getSelectedWindowIds)
   const getPosition = () => getFolderNodePosition(editor)
   const inspector = useMemo(() => <NodeInspector />, [])
@@ -45,7 +43,7 @@ export function FolderView() {
       footerActions={
         <>
           {assistantTriggerSlot.of(editor)}
-          {worldAccessSlot.of(editor) && <WorldControls />}
+          <WorldControls />
         </>
       }
     />

@@ -66,7 +66,7 @@ async function refetchAccount(): Promise<CloudGenerationAccount | undefined> {
     return (
       queryClient.setQueryData<CloudGenerationAccount>(
         cloudGenerationAccountQueryKey,
-        await window.tovan?.capabilities?.getCloudGenerationAccount(),
+        await window.tovan?.capabilities.getCloudGenerationAccount(),
       ) ?? known
     )
   } catch (error) {

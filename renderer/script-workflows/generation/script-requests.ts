@@ -102,7 +102,7 @@ export async function requestScript(
 /** Whether asking again under this run id costs nothing. */
 export async function canResumeScriptRun(runId: string, cloudTaskId: string | undefined): Promise<boolean> {
   if (cloudTaskId || unclaimedAnswers.has(runId)) return true
-  return (await window.tovan?.capabilities?.hasScriptGenerationRun(runId)) ?? false
+  return (await window.tovan?.capabilities.hasScriptGenerationRun(runId)) ?? false
 }
 
 /** At once, so that a crash can't take it. The canvas tells itself when it can't be saved, and tries again. */

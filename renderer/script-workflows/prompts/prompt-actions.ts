@@ -50,7 +50,7 @@ function createScriptPromptActions(editor: CanvasEditor) {
     async cancelAllScriptPromptsById(this: void, windowId: string): Promise<PromptRunCancellation> {
       const tasks = Object.entries(readScriptData(editor, windowId)?.promptCompositionTasks ?? {})
       if (tasks.length === 0) return { canceledBeforeSubmission: 0, stoppedWaiting: 0 }
-      const counts = await window.tovan?.capabilities?.cancelPromptGenerationRuns(tasks.map(([, { runId }]) => runId))
+      const counts = await window.tovan?.capabilities.cancelPromptGenerationRuns(tasks.map(([, { runId }]) => runId))
       // A composition that began meanwhile wasn't cancelled, and keeps its task.
       await persistScriptPromptUpdate(editor, windowId, (data) =>
         tasks

@@ -39,7 +39,7 @@ export function ScriptImportEntry({ windowId, onError, onJobStarted }: ScriptImp
   async function saveTemplate() {
     setSaving(true)
     try {
-      const result = await window.tovan?.system?.saveStoryboardTemplate()
+      const result = await window.tovan?.system.saveStoryboardTemplate()
       if (!result) throw new Error(t('canvas.scriptDialog.spreadsheet.downloadFailed'))
       if (result.status === 'saved') appToast.success(t('canvas.scriptDialog.spreadsheet.downloadSuccess'))
     } catch (error) {

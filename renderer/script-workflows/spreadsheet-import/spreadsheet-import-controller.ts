@@ -1,4 +1,5 @@
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
+import { failureMessage } from '#schema/generation/technical-message'
 import { type JsonRecord, toRecord } from '#schema/record-reading'
 import { type GeneratedScript, isGeneratedScript } from '#schema/production/generated-script'
 import type { ScriptShotGroupingCapabilities } from '#schema/scripts/shot-grouping-capabilities'
@@ -14,8 +15,8 @@ import type { Translate } from '../../foundation/texts/i18n'
 import { appToast } from '../../foundation/toasts'
 
 export interface SpreadsheetImportCapabilities {
-  /** Settles when the job has ended. An older main process doesn't know it. */
-  runScriptSpreadsheetImport?: (input: ScriptSpreadsheetImportRunInput) => Promise<unknown>
+  /** Settles when the job has ended. */
+  runScriptSpreadsheetImport: (input: ScriptSpreadsheetImportRunInput) => Promise<unknown>
 }
 
 export interface SpreadsheetImportSurroundings {
@@ -116,7 +117,7 @@ export class SpreadsheetImportController {
   async #run(input: ScriptSpreadsheetImportRunInput): Promise<void> {
     try {
       const { capabilities } = this.#read()
-      if (!capabilities?.runScriptSpreadsheetImport) throw new Error(RESTART_REQUIRED)
+      if (!capabilities) throw new Error(RESTART_REQUIRED)
       await capabilities.runScriptSpreadsheetImport(input)
     } catch (error) {
       if (isRestartRequired(error)) await this.#askForRestart(input, error)
@@ -135,7 +136,7 @@ export class SpreadsheetImportController {
 
   #showFailure(error: unknown): void {
     const { t } = this.#read()
-    const isSourceChanged = messageOf(error).includes(SCRIPT_SPREADSHEET_SOURCE_CHANGED)
+    const isSourceChanged = failureMessage(error).includes(SCRIPT_SPREADSHEET_SOURCE_CHANGED)
     const text = isSourceChanged
       ? t('canvas.scriptDialog.spreadsheet.background.sourceChanged')
       : localizeUserError(error, t, 'common.errors.requestFailed')
@@ -159,9 +160,7 @@ export class SpreadsheetImportController {
 }
 
 function isRestartRequired(error: unknown): boolean {
-  const message = messageOf(error)
+  const message = failureMessage(error)
   if (message.includes(RESTART_REQUIRED)) return true
   return message.includes('No handler registered') && REQUEST_NAMES.some((name) => message.includes(name))
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))

@@ -193,7 +193,7 @@ describe('the background job', () => {
   const unknownRequest = "Error invoking remote method 'x': Error: No handler registered for 'capabilities.runScriptSpreadsheetImport'"
   const failures = [
     { name: 'an old main process', message: unknownRequest, notice: `${background}.restartRequired`, restartRequired: true },
-    { name: 'a bridge without the request', notice: `${background}.restartRequired`, restartRequired: true },
+    { name: 'a plain browser', notice: `${background}.restartRequired`, restartRequired: true },
     { name: 'an edited script', message: 'SCRIPT_SPREADSHEET_SOURCE_CHANGED', notice: `${background}.sourceChanged` },
     { name: 'any other failure', message: 'Odd', notice: 'common.errors.requestFailed' },
   ]
@@ -201,7 +201,7 @@ describe('the background job', () => {
     test(`is retried and tells of ${name}`, async () => {
       const job = createJob({ status: 'failed' })
       const run = vi.fn(() => Promise.reject(new Error(message)))
-      const bridge = message ? { runScriptSpreadsheetImport: run } : {}
+      const bridge = message ? { runScriptSpreadsheetImport: run } : undefined
       const canvas = await openCanvas({ a: { script, spreadsheetImportJob: job } }, { capabilities: bridge })
       await canvas.retrySpreadsheetImport('a')
       if (message) expect(run).toHaveBeenCalledExactlyOnceWith({ projectId: 'p', windowId: 'a', runId: job.id, retry: true })

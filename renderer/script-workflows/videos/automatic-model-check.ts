@@ -23,7 +23,7 @@ export async function checkAutomaticModels(editor: CanvasEditor, store: RoutingS
   if (nodes.length === 0) return true
 
   const modes = new Set(nodes.map(({ data }) => data.generationMode))
-  const account = modes.has('cloud') ? await window.tovan?.capabilities?.getCloudGenerationAccount() : undefined
+  const account = modes.has('cloud') ? await window.tovan?.capabilities.getCloudGenerationAccount() : undefined
   const ownKeyCatalogue = modes.has('local_byok') ? await readOwnKeyVideoCatalogue() : undefined
   const offered = { cloudModels: account?.videoModels ?? [], ownKeyCatalogue }
   if (!(await validateScriptVideoAutoSelections(nodes, { document, world: batch.world, store }, offered))) return false

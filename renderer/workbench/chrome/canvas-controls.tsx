@@ -1,6 +1,5 @@
 import { useMemo } from 'react'
 import { useI18n } from '../../foundation/texts/i18n'
-import { useCreatableModules } from '../add-node/use-creatable-modules'
 import { useCanvasEditor, useEditorState } from '../editor/editor-context'
 import { assistantTriggerSlot } from '../features/assistant-slots'
 import { CanvasNavigationChrome } from '../navigation/canvas-navigation-chrome'
@@ -22,7 +21,7 @@ export function CanvasControls() {
 function Toolbar() {
   const editor = useCanvasEditor()
   const { t } = useI18n()
-  const modules = useCreatableModules()
+  const modules = useEditorState((state) => state.moduleDefinitions)
   const { canUndo, canRedo } = useEditorState((state) => state.historyState)
   const state = useEditorState((all) => ({
     modulePickerOpen: all.modulePickerOpen,

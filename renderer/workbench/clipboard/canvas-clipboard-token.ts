@@ -7,7 +7,7 @@ import { readCanvasClipboardTokenFromHtml } from '#schema/canvas-clipboard'
 export async function readCurrentCanvasClipboardToken(html = ''): Promise<string | undefined> {
   const token = readCanvasClipboardTokenFromHtml(html)
   if (token) return token
-  const readToken = window.tovan?.system?.readCanvasClipboardToken
+  const readToken = window.tovan?.system.readCanvasClipboardToken
   return (await (readToken ? readToken() : readBrowserCanvasClipboardToken()).catch(() => undefined)) ?? undefined
 }
 

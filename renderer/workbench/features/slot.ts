@@ -3,7 +3,7 @@ import { perEditor } from './per-editor'
 
 /** What a lower floor needs of a higher one: actions, or a component. The caller declares it, and a feature fills it. */
 export interface Slot<Value> {
-  /** Undefined while no feature fills the slot: the way is not offered then. */
+  /** The project page fills every slot. Undefined only in the editor of a test, which has just the features that it names. */
   of: (editor: CanvasEditor) => Value | undefined
   fill: (create: (editor: CanvasEditor) => Value) => SlotFill
 }

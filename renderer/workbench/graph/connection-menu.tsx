@@ -7,7 +7,6 @@ import type { CanvasEditor } from '../editor/canvas-editor'
 import { useCanvasEditor, useEditorState } from '../editor/editor-context'
 import { type EditorState, isConnecting } from '../editor/editor-state'
 import { toDisplayedWorld } from '../viewport/displayed-viewport'
-import { worldAccessSlot } from '../features/workbench-slots'
 import { worldAssetChoiceActions } from '../node-actions/world-asset-choice'
 
 interface ConnectionMenuRecord extends CanvasContextMenuRecord {
@@ -39,7 +38,7 @@ export function useConnectionMenu() {
 
 function ConnectionMenu({ menu, onClose }: { menu: ConnectionMenuRecord; onClose: () => void }) {
   const editor = useCanvasEditor()
-  const modules = useEditorState((state) => listModules(editor, state, menu))
+  const modules = useEditorState((state) => listModules(state, menu))
   return (
     <CanvasContextMenu
       menu={menu}
@@ -59,20 +58,19 @@ function openMenu(editor: CanvasEditor, { clientX, clientY }: PointerEvent): Con
   const state = editor.get()
   const direction = state.connectingFromWindowId ? 'outgoing' : 'incoming'
   const anchorWindowId = state.connectingFromWindowId ?? state.connectingToWindowId
-  if (!anchorWindowId || listModules(editor, state, { direction, anchorWindowId }).length === 0) return undefined
+  if (!anchorWindowId || listModules(state, { direction, anchorWindowId }).length === 0) return undefined
   const { x: worldX, y: worldY } = toDisplayedWorld(editor, clientX, clientY)
   return { direction, anchorWindowId, screenX: clientX, screenY: clientY, worldX, worldY }
 }
 
 /** Assets are chosen in the dialog of the project's world. */
 function listModules(
-  editor: CanvasEditor,
   { document, moduleDefinitions, project }: EditorState,
   { direction, anchorWindowId }: Pick<ConnectionMenuRecord, 'direction' | 'anchorWindowId'>,
 ): ModuleDefinition[] {
   const anchor = document.windows.find(({ id }) => id === anchorWindowId)
   const types = anchor ? getConnectionMenuNodeTypes(anchor.type, direction) : []
-  const hasWorld = project.activeWorldId !== null && worldAccessSlot.of(editor) !== undefined
+  const hasWorld = project.activeWorldId !== null
   return moduleDefinitions.filter(({ type }) => (type !== 'world-asset' || hasWorld) && isOneOf(types, type))
 }
 

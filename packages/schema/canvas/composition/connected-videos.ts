@@ -1,5 +1,5 @@
 import { setFields } from '../../production/set-fields'
-import { toRecord, toText } from '../../record-reading'
+import { finiteOrNothing, toRecord, toText } from '../../record-reading'
 import type { CanvasDocument, CanvasWindow } from '../canvas-document'
 import { indexWindows } from '../canvas-index'
 import { finitePositive } from './clip-ranges'
@@ -79,12 +79,10 @@ function readSource({ id, title, data: stored }: CanvasWindow): ConnectedVideoSo
     blobHash: toText(data.videoBlobHash),
     label: title,
     durationSeconds: finitePositive(data.videoResultDurationSeconds) ?? finitePositive(data.videoDurationSeconds),
-    editorialDurationSeconds: finite(data.editorialDurationSeconds),
+    editorialDurationSeconds: finiteOrNothing(data.editorialDurationSeconds),
     sourceAspectRatioId: toText(data.renderedAspectRatioId) || toText(data.aspectRatioId) || undefined,
     sourceScriptWindowId: toText(data.sourceScriptWindowId),
-    sourceScriptShotIndex: finite(data.sourceScriptShotIndex),
+    sourceScriptShotIndex: finiteOrNothing(data.sourceScriptShotIndex),
     status: data.status,
   }
 }
-
-const finite = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : undefined)

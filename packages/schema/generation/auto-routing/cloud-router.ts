@@ -1,3 +1,4 @@
+import { isPositive } from '../../record-reading'
 import type { CloudVideoModel } from '../cloud-account'
 import {
   cloudVideoResolutions,
@@ -13,7 +14,6 @@ import {
 import { cloudVideoTaskCredits } from '../credit-pricing'
 import { REFERENCE_MEDIA_KINDS } from '../media-requests'
 import { cloudVideoSuperBaseResolution, cloudVideoSuperEnhancementCredits, cloudVideoSuperTarget } from '../super-resolution'
-import { isPositive } from '../video-billing'
 import { MAX_VIDEO_DURATION_SECONDS } from '../video-models'
 import { supportsVideoOperationModel } from '../video-operation'
 import { bestOf, preferring } from './candidates'

@@ -1,3 +1,4 @@
+import { NOVEL_ASSET_KINDS } from '../../scripts/novel-asset-candidate'
 import type { CanvasWindow } from '../../canvas/canvas-document'
 import { asNode, type ImageGenerationData } from '../../canvas/node-data'
 import { setFields } from '../../production/set-fields'
@@ -19,14 +20,13 @@ export interface WorldAssetEditorTarget {
   id: string
 }
 
-const ENTITY_TARGET_KINDS = ['character_sheet', 'scene_ref', 'prop_ref'] as const
-const WORLD_IMAGE_KINDS = [...ENTITY_TARGET_KINDS, 'style_ref'] as const
+const WORLD_IMAGE_KINDS = [...NOVEL_ASSET_KINDS, 'style_ref'] as const
 const MAX_LABEL_LENGTH = 48
 
-export const manageableTargetKinds = ['shot_concept', ...ENTITY_TARGET_KINDS] as const
+export const manageableTargetKinds = ['shot_concept', ...NOVEL_ASSET_KINDS] as const
 
 export const isGeneratedWorldImageTargetKind = (kind: string) => isOneOf(WORLD_IMAGE_KINDS, kind)
-export const needsTargetEntity = (kind: string) => isOneOf(ENTITY_TARGET_KINDS, kind)
+export const needsTargetEntity = (kind: string) => isOneOf(NOVEL_ASSET_KINDS, kind)
 export const getImageDraftWorldId = (kind: string, worldId: string | undefined) =>
   isGeneratedWorldImageTargetKind(kind) ? worldId : undefined
 

@@ -1,3 +1,4 @@
+import { failureMessage } from '../../generation/technical-message'
 import { createId } from '../../canvas/create-id'
 import type { ScriptData, ScriptPromptTask } from '../../canvas/node-data'
 import type { GeneratedScript, GeneratedScriptShot } from '../../production/generated-script'
@@ -70,7 +71,7 @@ export function planPromptStart(
     try {
       return { seen, held, prepared: held ? shot : prepareVideoPromptSourceShot(shot) }
     } catch (error) {
-      timelineErrors.push({ ...seen, message: error instanceof Error ? error.message : String(error) })
+      timelineErrors.push({ ...seen, message: failureMessage(error) })
       return []
     }
   })
