@@ -42,15 +42,13 @@ export interface WorldAssetCardProps {
 }
 
 export function WorldAssetCard(props: WorldAssetCardProps) {
-  const { title, description, metadata, presentation = 'card', selected, onClick, onSelect, onDoubleClick, onToggle } = props
-  const isPressable = Boolean(onClick ?? onSelect ?? onDoubleClick)
+  const { description, metadata, presentation = 'card', selected, onClick, onSelect, onDoubleClick } = props
   return (
     <div
-      {...(isPressable && { role: 'button', tabIndex: 0, 'aria-label': title, 'aria-pressed': selected })}
       data-hover-reveal=""
       data-marquee-item-id={props.selectionId}
       draggable={props.draggable ?? false}
-      className={classNames('-outline-offset-2', presentation === 'card' ? collectionCardClassName(selected === true) : 'w-full')}
+      className={presentation === 'card' ? collectionCardClassName(selected === true) : 'w-full'}
       onDragStart={props.onDragStart}
       onClick={(event) => {
         if (event.detail > 1 || isForInnerControl(event)) return
@@ -58,7 +56,6 @@ export function WorldAssetCard(props: WorldAssetCardProps) {
         else onClick?.()
       }}
       onDoubleClick={(event) => !isForInnerControl(event) && onDoubleClick?.(event)}
-      onKeyDown={(event) => pressByKey(event, { ' ': onToggle ?? onClick, Enter: onClick })}
     >
       <CardMedia {...props} />
       <div className="flex items-center gap-2 py-2 pr-2 pl-2.5">
@@ -73,18 +70,33 @@ export function WorldAssetCard(props: WorldAssetCardProps) {
   )
 }
 
-function CardMedia({ title, imageUrl, imageAlt = title, presentation = 'card', onImageClick, ...slots }: WorldAssetCardProps) {
-  const button = onImageClick && {
+/** The picture is the card's button, since a button can't hold the card's other controls. Its clicks reach the card. */
+function mediaButton({ title, imageAlt = title, selected, onImageClick, onClick, onSelect, onDoubleClick, onToggle }: WorldAssetCardProps) {
+  if (onImageClick) {
+    return {
+      role: 'button',
+      tabIndex: 0,
+      'aria-label': imageAlt,
+      onClick(event: MouseEvent) {
+        if (isForInnerControl(event)) return
+        event.stopPropagation()
+        onImageClick()
+      },
+      onKeyDown: (event: KeyboardEvent) => pressByKey(event, { ' ': onImageClick, Enter: onImageClick }),
+    }
+  }
+  if (!(onClick ?? onSelect ?? onDoubleClick)) return undefined
+  return {
     role: 'button',
     tabIndex: 0,
-    'aria-label': imageAlt,
-    onClick(event: MouseEvent) {
-      if (isForInnerControl(event)) return
-      event.stopPropagation()
-      onImageClick()
-    },
-    onKeyDown: (event: KeyboardEvent) => pressByKey(event, { ' ': onImageClick, Enter: onImageClick }),
+    'aria-label': title,
+    'aria-pressed': selected,
+    onKeyDown: (event: KeyboardEvent) => pressByKey(event, { ' ': onToggle ?? onClick, Enter: onClick }),
   }
+}
+
+function CardMedia(props: WorldAssetCardProps) {
+  const { title, imageUrl, imageAlt = title, presentation = 'card', ...slots } = props
   const image = imageUrl && (
     <MediaThumbnail
       kind="image"
@@ -95,8 +107,10 @@ function CardMedia({ title, imageUrl, imageAlt = title, presentation = 'card', o
     />
   )
   return (
-    <div {...button} className={classNames(collectionMediaClassName, '-outline-offset-2')}>
-      {slots.imageContent ?? (image || slots.imageFallback)}
+    <div className={collectionMediaClassName}>
+      <div {...mediaButton(props)} className="absolute inset-0 grid place-items-center outline-none">
+        {slots.imageContent ?? (image || slots.imageFallback)}
+      </div>
       {slots.imageOverlay}
     </div>
   )

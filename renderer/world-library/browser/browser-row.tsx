@@ -42,23 +42,27 @@ export function BrowserRow({ title, imageUrl, icon: Icon, current, status, onDra
 
   return (
     <div
-      role="button"
-      tabIndex={0}
-      aria-label={title}
-      aria-pressed={item.selected}
-      aria-current={current}
       data-hover-reveal=""
       data-marquee-item-id={item.selectionId}
       draggable={onDragStart !== undefined}
       className={classNames(collectionRowClassName(item.selected), 'flex items-center gap-2.5 px-1.5', current && 'bg-card4 text-accent')}
       onClick={item.onSelect}
-      onKeyDown={press}
       onDragStart={onDragStart}
     >
-      <div className="grid size-8 flex-none place-items-center overflow-hidden rounded-sm bg-muted text-fg-muted">
-        {imageUrl ? <MediaThumbnail kind="image" alt="" src={imageUrl} className="size-8" /> : <Icon size={16} />}
+      <div
+        role="button"
+        tabIndex={0}
+        aria-label={title}
+        aria-pressed={item.selected}
+        aria-current={current}
+        className="flex h-full min-w-0 flex-1 items-center gap-2.5 rounded-lg -outline-offset-2"
+        onKeyDown={press}
+      >
+        <div className="grid size-8 flex-none place-items-center overflow-hidden rounded-sm bg-muted text-fg-muted">
+          {imageUrl ? <MediaThumbnail kind="image" alt="" src={imageUrl} className="size-8" /> : <Icon size={16} />}
+        </div>
+        <CutText className="min-w-0 flex-1 font-medium">{title}</CutText>
       </div>
-      <CutText className="min-w-0 flex-1 font-medium">{title}</CutText>
       {status}
       <CollectionSelectionCheckbox
         selected={item.selected}
