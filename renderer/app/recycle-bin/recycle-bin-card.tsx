@@ -16,6 +16,7 @@ import { toIntlLocale } from '../../foundation/texts/locale'
 import type { LibraryViewMode } from '../../library/collections/library-view-mode'
 import { fileManagerRevealLabel } from '../../library/reveal-local-file'
 import { RecycleCardPreview } from './recycle-card-preview'
+import { scopeName } from './scope-name'
 
 export interface RecycleBinCardProps {
   item: RecycleBinItem
@@ -36,7 +37,7 @@ export interface RecycleBinCardProps {
 export function RecycleBinCard({ item, viewMode, selected, selectionActive, disabled, ...props }: RecycleBinCardProps) {
   const { t, locale } = useI18n()
   const { displayName } = item
-  const marker = item.scope === 'personal' ? item.scopeLabel : t('worlds.sync.localSharedMarker')
+  const marker = scopeName(item, t)
   const origin = item.parentName ?? t(`recycleBin.kinds.${item.kind}`)
   const time = Date.parse(item.deletedAt)
   const deletedAt = Number.isNaN(time)

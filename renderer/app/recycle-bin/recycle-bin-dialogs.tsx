@@ -11,6 +11,7 @@ import {
 import { useI18n } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { useLastPresent } from '../../library/use-last-present'
+import { scopeName } from './scope-name'
 import type { RecycleBin } from './use-recycle-bin'
 
 /** Its outcome closes it, not the press of the button: what could not be removed is asked about again. */
@@ -20,9 +21,8 @@ export function RecycleBinRemoveDialog({ bin }: { bin: RecycleBin }) {
   const request = useLastPresent(bin.removal)
   const removed = useLastPresent(bin.removal && bin.removed) ?? []
   const cascade = Math.max(0, removed.length - (request?.ids.length ?? 0))
-  const counts = [...new Set(removed.map(({ scopeLabel }) => scopeLabel))].map(
-    (label) => `${label}: ${removed.filter(({ scopeLabel }) => scopeLabel === label).length}`,
-  )
+  const scopes = removed.map((item) => scopeName(item, t))
+  const counts = [...new Set(scopes)].map((name) => `${name}: ${scopes.filter((scope) => scope === name).length}`)
   const confirmLabel = bin.skipSystemTrash ? 'permanentRemove' : request?.emptiesBin ? 'empty' : 'remove'
   return (
     <AlertDialog open={bin.removal !== null} onOpenChange={(open) => open || bin.cancelRemoval()}>

@@ -59,7 +59,7 @@ test('what can not be removed is asked about again, and stays selected', async (
   await dialog.getByRole('button', { name: 'Delete for good' }).click()
   expect(removeLocalRecycleBinItems).toHaveBeenCalledWith({ itemIds: ['Film', 'Dawn'], skipSystemTrash: true })
   await expect.element(dialog).toHaveTextContent('Remove from the recycle bin?')
-  await expect.element(dialog).toHaveTextContent('local: 1')
+  await expect.element(dialog).toHaveTextContent('This device: 1')
   await dialog.getByRole('button', { name: 'Cancel' }).click()
   await expect.element(page.getByText('1 selected')).toBeVisible()
   await page.getByText('Details').click()
