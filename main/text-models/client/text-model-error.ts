@@ -9,7 +9,12 @@ const LOCATION_REFUSED =
 
 export class TextModelError extends Error {
   /** Where the message alone would be read as another failure. */
-  readonly code: 'PROVIDER_AUTH_FAILED' | 'PROVIDER_QUOTA_EXHAUSTED' | 'SCRIPT_RESPONSE_JSON_INVALID' | undefined
+  readonly code:
+    | 'PROVIDER_AUTH_FAILED'
+    | 'PROVIDER_QUOTA_EXHAUSTED'
+    | 'SCRIPT_RESPONSE_JSON_INVALID'
+    | 'SCRIPT_RESPONSE_TRUNCATED'
+    | undefined
   readonly httpStatus: number | undefined
 
   constructor(message: string, { code, httpStatus }: Partial<Pick<TextModelError, 'code' | 'httpStatus'>> = {}) {
