@@ -26,7 +26,7 @@ export function ImageUpscaleDialog({ subject, onClose }: EditDialogProps) {
   const { t } = useI18n()
   const editor = useCanvasEditor()
   const { source, failed } = useEditSource(subject.blobHash)
-  const size = usePreviewSize('whole', source?.size)
+  const size = usePreviewSize('upscale', source?.size)
   const [modelId, chooseModel] = useRememberedChoice('image-upscale-model', MODEL_IDS)
   const [resolution, setResolution] = useState<UpscaleResolution>('2K')
   const offer = useEditOffer(subject.windowId, 'upscale', modelId, resolution)

@@ -11,7 +11,8 @@ interface PreviewBounds {
 
 const BOUNDS = {
   whole: { least: [320, 240], share: [0.72, 0.62], empty: [640, 360] },
-  mask: { least: [360, 260], share: [0.7, 0.5], empty: [720, 400], maxScale: 1 },
+  mask: { least: [360, 260], share: [0.7, 0.45], empty: [720, 400], maxScale: 1 },
+  upscale: { least: [320, 240], share: [0.72, 0.54], empty: [640, 360] },
   outpaint: { least: [360, 240], share: [0.7, 0.42], empty: [720, 360] },
   removeBackground: { least: [320, 240], share: [0.72, 0.58], empty: [640, 360] },
 } satisfies Record<string, PreviewBounds>

@@ -42,7 +42,7 @@ export function CanvasZoomSlider({ link, label }: { link: NavigationLink; label:
         onKeyUp={commit}
         onBlur={commit}
       />
-      <span ref={percentage} aria-hidden className="min-w-9 text-end text-2xs text-fg-secondary tabular-nums">
+      <span ref={percentage} aria-hidden className="min-w-9 flex-none pe-1 text-end text-2xs text-fg-secondary tabular-nums">
         {first.percentage}
       </span>
     </>
