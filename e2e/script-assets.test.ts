@@ -26,7 +26,7 @@ test("a script's assets join a World with one paid picture each, and their nodes
   const { page } = await startStudio({ environment: { ...env, ...(await startKeychain()) } })
   const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
   const dialog = page.getByRole('dialog')
-  const card = (name: string) => dialog.locator(`[data-marquee-item-id][aria-label="${name}"]`)
+  const card = (name: string) => dialog.locator(`[data-marquee-item-id] [role=button][aria-label="${name}"]`)
   const ids = await page.evaluate(async (document) => {
     const store = window.tovan!.localStore
     const [project, world] = [await store.createProject('The Keeper'), await store.createWorld({ name: 'Harbour' })]
