@@ -46,5 +46,3 @@ export function found<Value>(value: Value | null | undefined, kind: string, id: 
 
 /** As it will be read back from the database. */
 export const toPlainJson = (value: object): JsonRecord => JSON.parse(JSON.stringify(value))
-
-export const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))

@@ -5,12 +5,12 @@ import { recoverInterruptedComposition } from '#schema/canvas/interrupted-compos
 import { normalizeGenerationError } from '#schema/generation/generation-error'
 import { readString, toText } from '#schema/record-reading'
 import { CLOUD_TASK_RECOVERY_REQUIRED, DESKTOP_GENERATION_INTERRUPTED, type LocalGenerationTask } from '#schema/records/generation-task'
+import { failureMessage } from '#schema/generation/technical-message'
 import type { CapabilityService } from '../../capabilities'
 import type { LocalStore } from '../../store'
 import { findCanvas, requireCanvas, saveCanvas, withWindow } from '../canvas/project-canvas'
 import { type NodeRun, showCancellation, showFailure, showResult } from '../canvas/task-node'
 import { resolveVideoCanvasTarget } from '../canvas/video-target'
-import { messageOf } from '../lookups'
 import { abandonedNodes, followOnNode, liveAgentWork, onCanvas } from './shown-run'
 import { McpGenerationTaskManager, type ReportProviderTask } from './task-manager'
 
@@ -60,7 +60,7 @@ function recoverCloudVideo(store: LocalStore, capabilities: CapabilityService, t
     } catch (cause) {
       // By that text a later sweep knows to try again.
       const isFinal = hasEnded || UNRECOVERABLE_CODES.includes(normalizeGenerationError(cause).code)
-      throw new Error(isFinal ? messageOf(cause) : CLOUD_TASK_RECOVERY_REQUIRED, { cause })
+      throw new Error(isFinal ? failureMessage(cause) : CLOUD_TASK_RECOVERY_REQUIRED, { cause })
     }
   })
 }

@@ -4,10 +4,11 @@ import { normalizeGenerationError } from '#schema/generation/generation-error'
 import type { ProgressListener } from '#schema/generation/progress'
 import type { JsonRecord } from '#schema/record-reading'
 import { CLOUD_TASK_RECOVERY_REQUIRED, type LocalGenerationTask } from '#schema/records/generation-task'
+import { failureMessage } from '#schema/generation/technical-message'
 import type { LocalStore } from '../../store'
 import type { NodeTarget } from '../canvas/project-canvas'
 import { type NodeRun, showFailure, showProgress, showResult } from '../canvas/task-node'
-import { messageOf, toPlainJson } from '../lookups'
+import { toPlainJson } from '../lookups'
 import type { ProductionServices } from '../production-services'
 import type { GenerationSubmission } from './task-manager'
 
@@ -83,7 +84,7 @@ export async function followOnNode(store: LocalStore, run: NodeRun | undefined, 
     show((run) => showResult(store, run, result))
     return result
   } catch (error) {
-    show((run) => showFailure(store, run, messageOf(error)))
+    show((run) => showFailure(store, run, failureMessage(error)))
     throw error
   }
 }

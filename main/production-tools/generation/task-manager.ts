@@ -10,7 +10,7 @@ import {
   outsideDesktopExecutionScope,
   withDesktopExecutionScope,
 } from '../../store'
-import { messageOf } from '../lookups'
+import { failureMessage } from '#schema/generation/technical-message'
 
 /** Tells the queue the provider's own id of the task, and whether the provider has given it up for good. */
 export type ReportProviderTask = (providerTaskId: string, hasFailed?: boolean) => void
@@ -175,7 +175,7 @@ export class McpGenerationTaskManager {
     try {
       outcome = { result: await execute(report, id) }
     } catch (error) {
-      const message = messageOf(error)
+      const message = failureMessage(error)
       outcome = { error: hasProviderFailed && !/\[[A-Z][A-Z0-9_]+\]/.test(message) ? `[PROVIDER_TASK_FAILED] ${message}` : message }
     }
     if (isRecovery) this.#recoveryAttempts.set(id, Date.now() + RECOVERY_PAUSE_MS)

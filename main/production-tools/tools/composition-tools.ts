@@ -15,6 +15,7 @@ import { compactMainTrackClipsInSequence } from '#schema/canvas/composition/main
 import { prepareComposition } from '#schema/canvas/composition/prepare-composition'
 import { recoverInterruptedComposition } from '#schema/canvas/interrupted-composition'
 import { setFields } from '#schema/production/set-fields'
+import { failureMessage } from '#schema/generation/technical-message'
 import type { LocalStore } from '../../store'
 import { settleAgentEdit } from '../canvas/episode-canvas'
 import {
@@ -31,7 +32,6 @@ import {
 import { destinationPath, type ExportServices, prepareExport } from '../export-destination'
 import { liveAgentWork } from '../generation/shown-run'
 import { blobHash, expectedRevision, id, videoAspectRatio } from '../input-fragments'
-import { messageOf } from '../lookups'
 import { defineTool } from '../tool'
 
 export const MAX_CLIPS = 200
@@ -145,7 +145,7 @@ export const compositionTools = [
         )
         return { ...asset, exportPath }
       } catch (failure) {
-        const error = messageOf(failure)
+        const error = failureMessage(failure)
         recordExport(
           store,
           target,

@@ -17,6 +17,7 @@ import { SHOT_GENERATION_DEPENDENCY_MODES, VIDEO_ASPECT_RATIO_IDS } from '#schem
 import { MAX_PROVIDER_IMAGE_REFERENCES } from '#schema/prompts/image-style-contract'
 import { GENERATION_REFERENCE_ROLES } from '#schema/prompts/reference-bindings'
 import type { WorldBundle } from '#schema/records/world'
+import { failureMessage } from '#schema/generation/technical-message'
 import type { CapabilityService } from '../../capabilities'
 import { GUIDE_ENTRY } from '../../production-guide'
 import { summarizeCanvasDocument } from '../canvas/canvas-projection'
@@ -25,7 +26,7 @@ import { MAX_CLOUD_DURATION_SECONDS } from '../generation/prepare-video'
 import { imageEditRequest } from '../generation/request-schemas'
 import { WORLD_IMAGE_TARGET_KINDS } from '../generation/world-image-target'
 import { generationMode } from '../input-fragments'
-import { findActiveProject, messageOf, resolveMcpWorldBundle } from '../lookups'
+import { findActiveProject, resolveMcpWorldBundle } from '../lookups'
 import { defineTool } from '../tool'
 import { BATCH_LIMITS } from './generation-tools'
 import { MAX_STAGE_CAMERAS, MAX_STAGE_OBJECTS } from './stage-tools'
@@ -119,7 +120,7 @@ export const contextTools = [
     async run({ generationMode: requestedMode }, { capabilityService }) {
       const resolvedMode = freezeGenerationMode(capabilityService, requestedMode)
       const route = await readRoute(capabilityService, resolvedMode).catch(
-        (error): Route => ({ routeDetails: { available: false, error: messageOf(error) } }),
+        (error): Route => ({ routeDetails: { available: false, error: failureMessage(error) } }),
       )
       return {
         requestedMode: requestedMode ?? null,

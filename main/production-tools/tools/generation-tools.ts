@@ -7,6 +7,7 @@ import {
   isVideoModelId,
 } from '#schema/generation/video-models'
 import type { LocalGenerationTask } from '#schema/records/generation-task'
+import { failureMessage } from '#schema/generation/technical-message'
 import { isMediaTaskId } from '../../provider-keys'
 import { preflightImageGenerationBatch, preflightVideoGenerationBatch } from '../generation/credit-preflight'
 import { imageGeneration } from '../generation/image-generation'
@@ -23,7 +24,6 @@ import { enqueue, runImmediately } from '../generation/shown-run'
 import { submitIdempotently } from '../generation/submit-idempotently'
 import { resumedVideo, videoGeneration } from '../generation/video-generation'
 import { id, operationId } from '../input-fragments'
-import { messageOf } from '../lookups'
 import type { ProductionServices } from '../production-services'
 import { defineTool } from '../tool'
 
@@ -166,7 +166,7 @@ async function preview(kind: 'image' | 'video', items: unknown[], check: () => P
   try {
     return { valid: true, ...summary, ...(await check()) }
   } catch (error) {
-    const message = messageOf(error)
+    const message = failureMessage(error)
     return { valid: false, ...summary, blockers: [{ code: /^\[(\w+)\]/.exec(message)?.[1], message }] }
   }
 }

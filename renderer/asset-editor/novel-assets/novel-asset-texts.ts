@@ -42,6 +42,11 @@ export const novelAssetTexts = {
           zh: '图片将按世界的风格生成。',
           ja: '画像はワールドのスタイルで生成されます。',
         },
+        styleRequired: {
+          en: 'The World has no style yet. Choose one before images are generated.',
+          zh: '世界还没有风格，请先选择风格再生成图片。',
+          ja: 'ワールドにスタイルがありません。画像を生成する前に選んでください。',
+        },
         worldRequired: {
           en: 'Assets live in a World. Choose one for this project first.',
           zh: '素材保存在世界中，请先为项目选择一个世界。',

@@ -1,6 +1,8 @@
 import { Images, ScanText } from 'lucide-react'
 import { fingerprint } from '#schema/fingerprint'
+import { resolveWorldStyleProfile } from '#schema/production/world-style-resolution'
 import { toRecord } from '#schema/record-reading'
+import type { WorldBundle } from '#schema/records/world'
 import { readExtractedAssets, resolveExtractedAssetStep } from '#schema/workflows/materialization/extracted-assets'
 import { WorldStyleBindingControl } from '../../asset-controls'
 import { Button } from '../../foundation/controls'
@@ -44,7 +46,7 @@ export function NovelAssetsPanel({ textWindowId }: { textWindowId: string }) {
       ) : (
         <>
           <section className="flex flex-none items-center justify-between gap-3 rounded-lg bg-card3 p-3">
-            <p>{t(`canvas.nodeCards.novelAssets.${world ? 'styleTitle' : 'worldRequired'}`)}</p>
+            <p>{t(`canvas.nodeCards.novelAssets.${describeWorld(world)}`)}</p>
             {world ? (
               <WorldStyleBindingControl bundle={world} className="size-12" />
             ) : (
@@ -93,4 +95,9 @@ export function NovelAssetsPanel({ textWindowId }: { textWindowId: string }) {
       </DialogFooter>
     </>
   )
+}
+
+function describeWorld(bundle: WorldBundle | null | undefined) {
+  if (!bundle) return 'worldRequired'
+  return resolveWorldStyleProfile(bundle.world.style).profile ? 'styleTitle' : 'styleRequired'
 }
