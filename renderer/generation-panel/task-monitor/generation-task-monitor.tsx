@@ -6,7 +6,7 @@ import { useI18n } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { ToolbarTooltip } from '../../workbench/chrome/toolbar-tooltip'
 import { useCanvasEditor, useEditorState } from '../../workbench/editor/editor-context'
-import { generationTaskSlot } from '../../workbench/features/generation-task-slot'
+import { generationTaskSlot, leftQueuedVideos } from '../../workbench/features/generation-task-slot'
 import { GenerationTaskRow } from './generation-task-row'
 import { collectGenerationTasks, compareGenerationTasks, countGenerationTasks } from './generation-tasks'
 
@@ -17,7 +17,8 @@ export function GenerationTaskMonitor() {
   const { t } = useI18n()
   const editor = useCanvasEditor()
   const [isOpen, setOpen] = useState(false)
-  const counts = useEditorState(({ document }) => countGenerationTasks(collectGenerationTasks(document.windows)))
+  const leftQueued = leftQueuedVideos.useValue()
+  const counts = useEditorState(({ document }) => countGenerationTasks(collectGenerationTasks(document.windows), leftQueued))
   const { active, failed } = counts
   const focusTask = useCallback(
     (windowId: string) => {

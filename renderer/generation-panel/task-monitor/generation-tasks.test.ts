@@ -43,6 +43,12 @@ test('what can be fetched does not count as failed', () => {
   expect(countGenerationTasks(tasks)).toEqual({ active: 1, failed: 1, total: 3 })
 })
 
+test('a video that was left in the queue counts as running only once it is queued anew', () => {
+  const tasks = tasksOf('video-generation', { status: 'queued', queuedAt: '2026-01-02T00:00:00.000Z' })
+  const countActive = (leftAt: string) => countGenerationTasks(tasks, new Map([[tasks[0]!.windowId, leftAt]])).active
+  expect([countActive('2026-01-02T00:00:00.000Z'), countActive('2026-01-01T00:00:00.000Z')]).toEqual([0, 1])
+})
+
 test.each([
   ['GENERATION_IMAGE_CONTENT_SAFETY_REJECTED', 'reviewContent'],
   ['auth_session_cache_unavailable', 'resolveAccount'],

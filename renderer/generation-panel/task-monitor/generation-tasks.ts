@@ -78,9 +78,12 @@ export const isActiveTask = ({ status }: CanvasGenerationTask) => status === 'qu
 /** The generation itself has failed, not only the saving of its result. */
 export const hasGenerationFailed = ({ status, assetSaveState }: CanvasGenerationTask) => status === 'failed' && !assetSaveState
 
-export function countGenerationTasks(tasks: readonly CanvasGenerationTask[]) {
+/** A video that was left in the queue waits for the user, and is not under way. */
+export function countGenerationTasks(tasks: readonly CanvasGenerationTask[], leftQueued?: ReadonlyMap<string, string | undefined>) {
+  const isLeft = ({ status, windowId, time }: CanvasGenerationTask) =>
+    status === 'queued' && leftQueued?.has(windowId) && leftQueued.get(windowId) === time
   const failed = tasks.filter((task) => hasGenerationFailed(task) && !task.resumesExistingTask)
-  return { active: tasks.filter(isActiveTask).length, failed: failed.length, total: tasks.length }
+  return { active: tasks.filter((task) => isActiveTask(task) && !isLeft(task)).length, failed: failed.length, total: tasks.length }
 }
 
 function toTask(window: CanvasWindow): CanvasGenerationTask | undefined {
