@@ -108,6 +108,8 @@ export async function startLoopbackService(definition: ServiceDefinition): Promi
   }
 
   const server = createServer((incoming, response) => void handle(incoming, response).catch(() => response.destroy()))
+  // On a busy machine, the usual five seconds close a connection just as its client takes it up again.
+  server.keepAliveTimeout = 120_000
   await once(server.listen(0, '127.0.0.1'), 'listening')
   return {
     origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
