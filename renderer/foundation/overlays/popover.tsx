@@ -110,7 +110,9 @@ export function PopoverContent({
         }}
         onCloseAutoFocus={(event) => {
           onCloseAutoFocus?.(event)
-          if (preventCloseAutoFocusRef.current) event.preventDefault()
+          // While it faded out, the user may have begun to type elsewhere.
+          const isTyping = document.activeElement?.matches('input, textarea, [contenteditable="true"]')
+          if (preventCloseAutoFocusRef.current || isTyping) event.preventDefault()
         }}
       />
     </Primitive.Portal>
