@@ -73,7 +73,7 @@ test("a script's assets join a World with one paid picture each, and their nodes
     .getByRole('alertdialog')
     .getByRole('button', { name: /^Delete/ })
     .click()
-  await card('Lamp key').waitFor({ state: 'detached' })
+  await page.getByText('Assets deleted: 1').waitFor()
   expect((await readWorld()).props).toEqual([])
   await button('Undo').last().click()
   await card('Lamp key').locator('img').waitFor()
