@@ -1,5 +1,5 @@
 import '../../renderer/all-texts'
-import '../../renderer/page.css'
+import '../page.css'
 import { createRoot } from 'react-dom/client'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
 import { createInitialDirectorStageData } from '#schema/production/director-stage'

@@ -1,4 +1,4 @@
-import '../../renderer/page.css'
+import '../page.css'
 import { useState } from 'react'
 import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'

@@ -1,5 +1,5 @@
 import '../../renderer/all-texts'
-import '../../renderer/page.css'
+import '../page.css'
 import { type PointerEvent, type ReactNode, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
