@@ -107,7 +107,7 @@ export type ScriptData = Fields<
       localTextModel: string
       localTextModelSelectionSource: 'default' | 'manual'
       generationStartedAt: string
-      /** A cloud run that was cut off before its task was known. The cloud charges a run id once, so the same order goes under it again. */
+      /** A cloud run whose outcome never came. The cloud charges a run id once, so the same order goes under it again. */
       interruptedCloudRun: { runId: string; orderSignature: string }
       taskId: string
       error: string
@@ -118,7 +118,7 @@ export type ScriptData = Fields<
       promptCompositionRunId: string
       promptCompositionShotIds: string[]
       promptCompositionTasks: ScriptPromptTasks
-      /** Items of a paid batch that the end of the program cut off. Composed again as those items, they cost nothing. */
+      /** Items of a paid batch whose outcome never came. Composed again as those items, they cost nothing. */
       interruptedPromptTasks: ScriptPromptTasks
       /** By shot id, the text of the error that the user has hidden. */
       promptDismissedErrors: Record<string, string>

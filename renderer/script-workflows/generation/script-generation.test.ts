@@ -140,6 +140,22 @@ test.each([
   expect(data().interruptedCloudRun).toBeUndefined()
 })
 
+test.each([
+  { message: '[CLOUD_REQUEST_TIMEOUT] The status could not be confirmed.', isSameRun: true },
+  { message: '[GENERATION_TASK_TIMEOUT] The studio stopped waiting.', isSameRun: true },
+  { message: '[GENERATION_FAILED] The model refused.', isSameRun: false },
+])('a cloud script is ordered again under its id only when it may have been paid for: $message', async ({ message, isSameRun }) => {
+  const model = startModel()
+  const { editor, data } = open(withNode({}), 'cloud')
+  scriptGeneration(editor).requestScriptGeneration('s')
+  const lost = await model.call(0, 'task')
+  lost.reject(new Error(message))
+  await expect.poll(() => data().status).toBe('failed')
+  await new Promise((resolve) => setTimeout(resolve, 2))
+  scriptGeneration(editor).requestScriptGeneration('s')
+  expect((await model.call(1)).request.runId === lost.request.runId).toBe(isSameRun)
+})
+
 test('a grouping keeps what the user wrote while it ran', async () => {
   const model = startModel()
   const { editor, data } = open(withNode({ script }))

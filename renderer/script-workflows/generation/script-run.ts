@@ -1,5 +1,6 @@
 import { getScriptSourceRefs } from '#schema/canvas/generation-inputs/index'
 import type { CanvasNode, ScriptData } from '#schema/canvas/node-data'
+import { isUnconfirmedCloudFailure } from '#schema/generation/generation-error'
 import type { ScriptGenerationRequest } from '#schema/generation/text-requests'
 import { toText } from '#schema/record-reading'
 import { SAFE_LOCAL_SCRIPT_SHOT_GROUPING_CAPABILITIES } from '#schema/scripts/shot-grouping-capabilities'
@@ -29,12 +30,14 @@ import {
 } from './script-requests'
 
 type ScriptNode = CanvasNode<'script'>
+type CloudOrder = NonNullable<ScriptData['interruptedCloudRun']>
 
 /** Has the node's story written as a script. Tells the user itself how it went. */
 export async function runScriptGeneration(editor: CanvasEditor, node: ScriptNode): Promise<void> {
   const generationStartedAt = new Date().toISOString()
   const { interruptedCloudRun: earlier } = node.data
-  const generationRunId = earlier?.orderSignature === signOrder(editor, node) ? earlier.runId : `${node.id}:${generationStartedAt}`
+  const orderSignature = signOrder(editor, node)
+  const generationRunId = earlier?.orderSignature === orderSignature ? earlier.runId : `${node.id}:${generationStartedAt}`
   const start: ScriptData = {
     ...NO_SCRIPT_RUN,
     status: 'processing',
@@ -45,7 +48,7 @@ export async function runScriptGeneration(editor: CanvasEditor, node: ScriptNode
     generationStartedAt,
     sourceRefs: getScriptSourceRefs(node, editor.documentRef.current).map(({ text: _text, ...ref }) => ref),
   }
-  await followRun(editor, node.id, generationRunId, async () => {
+  await followRun(editor, node.id, { runId: generationRunId, orderSignature }, async () => {
     if (!editor.updateWindowDataWithoutHistory(node.id, start)) return
     savePaidWork(editor)
     await generate(editor, { ...node, data: { ...node.data, ...start } }, generationRunId)
@@ -62,28 +65,29 @@ export function recoverScriptGeneration(editor: CanvasEditor, node: ScriptNode):
   if ((data.status === 'failed' && data.script) || (isActive && !toText(runId)))
     editor.updateWindowDataWithoutHistory(id, interrupted(data))
   else if (isActive && !liveScriptRuns(editor).has(runId)) {
-    void followRun(editor, id, runId, async () => {
+    const order = { runId, orderSignature: signOrder(editor, node) }
+    void followRun(editor, id, order, async () => {
       const run = guardScriptRun(editor, id, 'generationRunId', runId)
       const canResume = await canResumeScriptRun(runId, readCloudTaskId(data))
       const current = run.read()
       if (!current) return
       if (canResume) return generate(editor, { ...node, data: current }, runId)
-      const interruptedCloudRun = current.generationMode === 'cloud' ? { runId, orderSignature: signOrder(editor, node) } : undefined
-      run.write({ ...interrupted(current), interruptedCloudRun })
+      run.write({ ...interrupted(current), interruptedCloudRun: current.generationMode === 'cloud' ? order : undefined })
     })
   }
 }
 
-async function followRun(editor: CanvasEditor, windowId: string, runId: string, work: () => Promise<void>) {
+async function followRun(editor: CanvasEditor, windowId: string, order: CloudOrder, work: () => Promise<void>) {
   try {
-    await whileRunIsLive(editor, runId, work)
+    await whileRunIsLive(editor, order.runId, work)
   } catch (error) {
     if (!editor.isOpen()) return
     const { t } = editor.get()
-    const run = guardScriptRun(editor, windowId, 'generationRunId', runId)
+    const run = guardScriptRun(editor, windowId, 'generationRunId', order.runId)
     const data = run.read()
     const failure = { error: readTechnicalErrorMessage(error), errorCode: readTechnicalErrorCode(error) ?? undefined }
-    if (data) run.write(getScriptGenerationFailureState(data, failure))
+    const isUnconfirmed = data?.generationMode === 'cloud' && isUnconfirmedCloudFailure(failure.error)
+    if (data) run.write({ ...getScriptGenerationFailureState(data, failure), interruptedCloudRun: isUnconfirmed ? order : undefined })
     if (notifyCloudCreditError(error, data?.generationMode, t)) return
     appToast.errorFrom(error, localizeUserError(error, t, 'common.errors.generationFailed'))
   }

@@ -64,21 +64,24 @@ test('twelve answers that arrive together are all stored, also when the user has
   expect(requests.map(({ billingBatch }) => billingBatch?.itemCount)).toEqual(Array(12).fill(12))
 })
 
-test('a cut-off batch is composed again as the batch that was paid, but for a shot that has changed', async () => {
-  const before = { script: createSampleScript(shotsOf(2)) }
-  const start = planPromptStart(before, before.script.shots, true)
-  const failure = { message: PROMPT_GENERATION_INTERRUPTED, saveFailed: false }
-  const cutOff = start.targets.reduce(
-    (data, { shotId, task }) => recordPromptFailure(data, shotId, task, failure)!,
-    recordPromptStart(before, start),
-  )
-  const { actions, requests, answer, read, edit } = openScript([], cutOff)
-  edit({ lightingMood: '暖黄' })
-  answer('林夏推门。')
-  await actions.composeAllScriptPromptsById('script')
-  expect(requests.map(({ billingBatch }) => billingBatch)).toMatchObject([{ itemCount: 1 }, start.targets[1]!.task.billingBatch!])
-  expect(read().interruptedPromptTasks).toBeUndefined()
-})
+test.each([PROMPT_GENERATION_INTERRUPTED, '[CLOUD_NETWORK_ERROR] The cloud could not be reached.'])(
+  'a batch cut off by %s is composed again as the batch that was paid, but for a shot that has changed',
+  async (message) => {
+    const before = { script: createSampleScript(shotsOf(2)) }
+    const start = planPromptStart(before, before.script.shots, true)
+    const failure = { message, saveFailed: false }
+    const cutOff = start.targets.reduce(
+      (data, { shotId, task }) => recordPromptFailure(data, shotId, task, failure)!,
+      recordPromptStart(before, start),
+    )
+    const { actions, requests, answer, read, edit } = openScript([], cutOff)
+    edit({ lightingMood: '暖黄' })
+    answer('林夏推门。')
+    await actions.composeAllScriptPromptsById('script')
+    expect(requests.map(({ billingBatch }) => billingBatch)).toMatchObject([{ itemCount: 1 }, start.targets[1]!.task.billingBatch!])
+    expect(read().interruptedPromptTasks).toBeUndefined()
+  },
+)
 
 test('an answer that could not be stored is fetched again, not bought again', async () => {
   const { store, actions, requests, answer, read, shot, sent } = openScript(shotsOf(1))

@@ -1,4 +1,5 @@
 import type { ScriptData, ScriptPromptTask } from '../../canvas/node-data'
+import { isUnconfirmedCloudFailure } from '../../generation/generation-error'
 import type { GeneratedScriptShot } from '../../production/generated-script'
 import { setFields } from '../../production/set-fields'
 import { applyOptimizedScriptShotPrompt } from './final-prompt-changes'
@@ -43,7 +44,7 @@ export function recordPromptFailure(
 ) {
   if (!holdsTask(data, shotId, task)) return undefined
   const failed = { ...withShotPromptError(data, shotId, message) }
-  if (task.billingBatch && message.includes(PROMPT_INTERRUPTED))
+  if (task.billingBatch && (message.includes(PROMPT_INTERRUPTED) || isUnconfirmedCloudFailure(message)))
     failed.interruptedPromptTasks = { ...data.interruptedPromptTasks, [shotId]: task }
   return saveFailed
     ? withScriptPromptTasks(failed, { ...data.promptCompositionTasks, [shotId]: { ...task, saveFailed } })
