@@ -42,6 +42,7 @@ export async function planScriptShotGrouping(model: TextModel, request: ScriptGe
     tokenBudget: clamp(model.maxOutputTokens, 8192, 32_768),
     timeoutMs: SCRIPT_GENERATION_TIMEOUT_MS,
     schema: scriptShotGroupingResponseSchema,
+    streamed: true,
   })
   const shotGroupingPlan = normalizeScriptShotGroupingPlan(parseJsonObject(text), sourceText)
   const script = createScriptShotGroupingPlaceholderScript(shotGroupingPlan)

@@ -32,6 +32,7 @@ const OPERATIONS = [
     user: 'Repair the invalid or truncated',
     answer: ({ user }) => answerScript(readBetween(user, 'Original request:\n', '\n\nInvalid JSON:')),
   },
+  { step: 'script-rest', user: 'was cut off at the output limit', answer: ({ user }) => answerScriptRest(user) },
   { step: 'asset-audit', user: 'second-pass semantic omission audit', answer: () => ({ candidates: [] }) },
   { step: 'asset-repair', user: 'This is a quality repair', answer: extractAssets },
   { step: 'assets', system: '资产导演', answer: extractAssets },
@@ -53,6 +54,11 @@ export type TextModelStep = (typeof OPERATIONS)[number]['step'] | typeof SMALL_T
 export function findOperation(conversation: Conversation): Operation & { step: TextModelStep } {
   const fits = ({ system = '', user = '' }: Operation) => conversation.system.includes(system) && conversation.user.includes(user)
   return OPERATIONS.find(fits) ?? SMALL_TALK
+}
+
+function answerScriptRest(user: string) {
+  const { shots, shotLinks } = answerScript(user)
+  return { shots: shots.slice(readNumberAfter(user, /^Your answer .* Its first /mu)), shotLinks }
 }
 
 function organizeDescription({ user }: Conversation) {

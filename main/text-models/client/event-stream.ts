@@ -26,6 +26,7 @@ class StreamedCompletion {
   #plainLines: string[] | undefined = []
   #event = { name: '', data: '' }
   readonly #contents: string[] = []
+  #finishReason: unknown
   #usage: JsonRecord | undefined
 
   readLine(line: string): void {
@@ -39,7 +40,7 @@ class StreamedCompletion {
   end(): JsonRecord {
     if (this.#plainLines) return toRecord(JSON.parse(this.#plainLines.join('\n')))
     this.#endEvent()
-    return { choices: [{ message: { content: this.#contents.join('') } }], usage: this.#usage }
+    return { choices: [{ message: { content: this.#contents.join('') }, finish_reason: this.#finishReason }], usage: this.#usage }
   }
 
   #endEvent(): void {
@@ -51,6 +52,7 @@ class StreamedCompletion {
     // The status went out before the provider broke down, and half a script must not pass for a whole one.
     if (failure || name === 'error') throw streamFailure(failure ?? chunk, data)
     this.#contents.push(readTextContent(toRecord(choice.delta).content) || readTextContent(toRecord(choice.message).content))
+    this.#finishReason = choice.finish_reason ?? this.#finishReason
     if (isRecord(chunk.usage) && Object.keys(chunk.usage).length > 0) this.#usage = chunk.usage
   }
 }

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { normalizeGenerationError } from '#schema/generation/generation-error'
 import { toRecord } from '#schema/record-reading'
+import { readSampleStory } from '../../../stand-ins/sample-stories'
 import { GeminiNovelAssetProvider } from '../gemini-novel-asset-provider'
 import { testTextModel } from '../test-text-model'
 import { joinEventStream } from './event-stream'
@@ -117,10 +118,40 @@ test('a stream may arrive letter by letter and have CR LF, comments, broken even
   })
 })
 
-test('a script that is longer than the model may write fails as cut off, not as unreadable', async () => {
-  const { client, standIn } = await testTextModel()
-  for (const step of ['script', 'script-repair'] as const) standIn.rewriteNext(step, () => `{"title":"${'long '.repeat(60_000)}"}`)
+const chapter = { ...story, sourceText: readSampleStory('zh') }
+/** Within the second shot from the end. */
+const breakOff = (text: string) => text.slice(0, text.lastIndexOf('"index"', text.indexOf('"shotLinks"')) - 200)
+
+test.each(['text_storyboard_table', undefined] as const)(
+  'a script (%s) that breaks off among its shots is written to its end',
+  async (responseMode) => {
+    const { client, standIn, paidSteps } = await testTextModel('openrouter')
+    const step = responseMode ? 'storyboard' : 'script'
+    let written = ''
+    standIn.rewriteNext(step, (text) => (written = text))
+    const { script: whole } = await client.generateScript({ ...chapter, responseMode })
+    standIn.rewriteNext(step, breakOff)
+    expect((await client.generateScript({ ...chapter, responseMode })).script).toEqual(whole)
+
+    // Without its last links it is whole enough, and one that writes everything once more adds nothing twice.
+    standIn.rewriteNext(step, (text) => text.slice(0, -200))
+    expect((await client.generateScript({ ...chapter, responseMode })).script.shots.length).toBe(whole.shots.length)
+    standIn.rewriteNext(step, breakOff)
+    standIn.rewriteNext('script-rest', () => written)
+    expect((await client.generateScript({ ...chapter, responseMode })).script).toEqual(whole)
+    expect(paidSteps()).toEqual([step, step, 'script-rest', step, step, 'script-rest'])
+  },
+)
+
+test('a script that is longer than the model may write fails as cut off, and is not paid for again where that is sure', async () => {
+  const { client, standIn, paidSteps } = await testTextModel('openrouter')
+  const endless = () => `{"title":"${'long '.repeat(60_000)}"}`
+  standIn.rewriteNext('script', endless)
   await expect(client.generateScript(story)).rejects.toMatchObject({ code: 'SCRIPT_RESPONSE_TRUNCATED' })
+  expect(paidSteps()).toEqual(['script'])
+  standIn.rewriteNext('script', breakOff)
+  standIn.rewriteNext('script-rest', endless)
+  await expect(client.generateScript(chapter)).rejects.toMatchObject({ code: 'SCRIPT_RESPONSE_TRUNCATED' })
 })
 
 test('a broken script gets exactly one repair', async () => {

@@ -40,6 +40,9 @@ export interface Transport {
   noTextMessage: string
 }
 
+/** Others may refuse a field that they don't know. */
+const REPORTS_STREAMED_USAGE: readonly TextProviderConfig['provider'][] = ['openai', 'openrouter']
+
 export const nativeGemini: Transport = {
   request: (config, { system, user, temperature, tokenBudget, schema }) => ({
     url: buildGeminiGenerateUrl(config),
@@ -77,7 +80,7 @@ export const chatCompletions: Transport = {
         ...textTokenLimitParam(config, call.tokenBudget),
         response_format: structured ?? { type: 'json_object' },
         ...(call.streamed && { stream: true }),
-        ...(call.streamed && config.provider === 'openrouter' && { stream_options: { include_usage: true } }),
+        ...(call.streamed && REPORTS_STREAMED_USAGE.includes(config.provider) && { stream_options: { include_usage: true } }),
       },
     }
   },

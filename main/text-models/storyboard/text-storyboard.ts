@@ -26,6 +26,7 @@ export async function generateTextStoryboard(model: TextModel, request: ScriptGe
     schema: textStoryboardResponseSchema,
     schemaName: 'editorial_storyboard',
     describesAnswer: true,
+    streamed: true,
   })
   const script = await normalizeScript({ ...answer, characters: [], scenes: [], props: [] }, request)
   return { ...model.receipt, generatedAt: new Date().toISOString(), script }

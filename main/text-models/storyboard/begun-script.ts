@@ -1,0 +1,51 @@
+import { type JsonRecord, numberOr, toList, toRecord } from '#schema/record-reading'
+import { readLine } from '../client/answer-reading'
+import { readBrokenOffObject } from '../client/broken-off-json'
+import { objectOf, type ResponseSchema } from '../client/response-schema'
+import { TextModelError } from '../client/text-model-error'
+import type { ModelCall } from '../client/transports'
+import { MAX_SCRIPT_SOURCE_CHARACTERS } from './script-prompt'
+
+const ASSET_LISTS = ['characters', 'scenes', 'props']
+
+/** A script that broke off behind its first whole shot. `isWhole` when it lacks only links. */
+export function readBegunScript(text: string, schema: ResponseSchema | undefined): { script: JsonRecord; isWhole: boolean } | undefined {
+  const { value: script = {}, openList } = readBrokenOffObject(text) ?? {}
+  const lacksAssets = ASSET_LISTS.some((list) => schema?.properties?.[list] && (list === openList || !(list in script)))
+  return toList(script.shots).length === 0 || lacksAssets ? undefined : { script, isWhole: openList !== 'shots' }
+}
+
+/** Asks for what is missing, under the rules by which the script was begun. */
+export function buildContinuationRequest({ system, user, schema }: Pick<ModelCall, 'system' | 'user' | 'schema'>, begun: JsonRecord) {
+  const { shots, shotLinks } = schema?.properties ?? {}
+  const count = toList(begun.shots).length
+  return {
+    purpose: 'continue script',
+    system,
+    user: [
+      user,
+      '',
+      `Your answer to this request was cut off at the output limit. Its first ${count} shots are whole and stay as they are; they stand below.`,
+      `Write only what is missing: the shots from index ${count + 1} on, up to the ending of the story, and in shotLinks the links between all neighbors, from shot 1 on. Repeat nothing else. Be terser than before, so that the ending fits.`,
+      'Return one JSON object with the members shots and shotLinks, and nothing else.',
+      '',
+      'Script so far:',
+      JSON.stringify(begun).slice(-MAX_SCRIPT_SOURCE_CHARACTERS),
+    ].join('\n'),
+    schema: shots && shotLinks && objectOf({ shots, shotLinks }),
+  }
+}
+
+export function continueScript(begun: JsonRecord, rest: JsonRecord): JsonRecord {
+  const kept = toList(begun.shots)
+  const written = toList(rest.shots).map(toRecord)
+  const isNumberedOn = numberOr(written[0]?.index, 1) > 1
+  // Some models count from 1 again, or even write the whole script once more.
+  const repeats = readAction(written[0]) === readAction(kept[0]) ? kept.length : 0
+  const added = isNumberedOn ? written.filter(({ index }) => numberOr(index, 0) > kept.length) : written.slice(repeats)
+  if (added.length === 0) throw new TextModelError('The rest of the script has no new shots.')
+  const shots = [...kept, ...added.map((shot, position) => ({ ...shot, index: kept.length + position + 1 }))]
+  return { ...begun, shots, shotLinks: isNumberedOn || repeats > 0 ? rest.shotLinks : [] }
+}
+
+const readAction = (shot: unknown) => readLine(shot, 'visualDescription', 1800)
