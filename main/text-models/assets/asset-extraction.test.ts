@@ -43,8 +43,18 @@ test('issues that outlast two repairs are only logged', async () => {
   expect(logged()).toContain('scene_asset_prompt_too_shallow')
 })
 
+test('assets that are found stay when the audit or a repair fails, and so does the whole beginning of a list that breaks off', async () => {
+  const { client, standIn, steps } = await testTextModel()
+  const flawed = prop('马灯', { imagePrompt: '马灯，细节丰富' })
+  standIn.rewriteNext('assets', () => JSON.stringify({ candidates: [flawed, prop('竹篙'), prop('铜铃')] }).slice(0, -9))
+  standIn.faults.at('asset-audit', { kind: 'fail', status: 503, message: 'Busy' })
+  standIn.rewriteNext('asset-repair', () => '{"candidates":[]}')
+  const { candidates } = await client.extractNovelAssets({ text: '林夏在码头等船。' })
+  expect(candidates.map(({ name }) => name)).toEqual(['马灯', '竹篙'])
+  expect(steps()).toEqual(['assets', 'asset-audit', 'asset-repair'])
+})
+
 test.each([
   [[['text']], 'Asset response must contain a candidates array of objects.'],
   [[[{ kind: 'custom', name: '风' }]], 'returned candidates, but none were usable.'],
-  [[[{ kind: 'scene', name: '码头' }], [], []], 'returned no usable asset candidates.'],
 ])('the answers %j fail', (answers, message) => expect(extract(answers)).rejects.toThrow(message))

@@ -1,4 +1,5 @@
 import { setImmediate } from 'node:timers/promises'
+import { failureMessage } from '#schema/generation/generation-error'
 import type { NovelAssetExtractionResult } from '#schema/generation/results'
 import type { NovelAssetExtractionRequest } from '#schema/generation/text-requests'
 import {
@@ -8,8 +9,10 @@ import {
 } from '#schema/prompts/asset-prompt-validators'
 import { isRecord, type JsonRecord, toRecord } from '#schema/record-reading'
 import type { NovelAssetCandidate } from '#schema/scripts/novel-asset-candidate'
+import { SCRIPT_GENERATION_TIMEOUT_MS } from '#schema/scripts/shot-plan'
 import { stripCodeFence } from '../client/answer-reading'
-import { REQUEST_TIMEOUT_MS, type TextModel } from '../client/text-model'
+import { readBrokenOffObject } from '../client/broken-off-json'
+import type { TextModel } from '../client/text-model'
 import { TextModelError } from '../client/text-model-error'
 import { mergeNovelAssetCandidates, replaceNovelAssetCandidates } from './candidate-merging'
 import { normalizeCandidates, normalizeMaxCandidates } from './candidates'
@@ -28,22 +31,29 @@ export async function extractNovelAssets(model: TextModel, request: NovelAssetEx
       system: novelAssetSystemPrompt,
       user,
       tokenBudget: model.maxOutputTokens,
-      timeoutMs: REQUEST_TIMEOUT_MS,
+      // A novel's assets are as long as its script, and a provider that doesn't stream sends nothing before the end.
+      timeoutMs: SCRIPT_GENERATION_TIMEOUT_MS,
       schema: novelAssetResponseSchema,
       describesAnswer: true,
+      streamed: true,
     })
     return normalizeCandidates(parseNovelAssetResponse(text), request, model.receipt)
   }
+  /** What is found is paid for, and good enough without this. */
+  const runLaterPass = (user: string) =>
+    runPass(LATER_PASS, user).catch((failure: unknown) => {
+      console.warn(`Novel assets could not be improved; continuing: ${failureMessage(failure)}`)
+      return []
+    })
   const prompt = buildNovelAssetPrompt(request)
   const found = await runPass(MAIN_PASS, prompt)
-  const missed = await runPass(LATER_PASS, buildNovelAssetSemanticAuditPrompt(prompt, found))
+  const missed = await runLaterPass(buildNovelAssetSemanticAuditPrompt(prompt, found))
   let candidates = mergeNovelAssetCandidates(normalizeMaxCandidates(request.maxCandidates), found, missed)
 
   let issues = await getNovelAssetPromptQualityIssues(candidates)
   for (let pass = 0; pass < MAX_REPAIR_PASSES && issues.length > 0; pass += 1) {
-    const repaired = await runPass(LATER_PASS, buildNovelAssetQualityRepairPrompt(prompt, candidates, issues))
-    if (repaired.length === 0)
-      throw new TextModelError(`${model.receipt.provider} ${model.receipt.model} returned no usable asset candidates.`)
+    const repaired = await runLaterPass(buildNovelAssetQualityRepairPrompt(prompt, candidates, issues))
+    if (repaired.length === 0) break
     candidates = replaceNovelAssetCandidates(candidates, repaired)
     issues = await getNovelAssetPromptQualityIssues(candidates)
   }
@@ -56,10 +66,21 @@ export async function extractNovelAssets(model: TextModel, request: NovelAssetEx
 }
 
 function parseNovelAssetResponse(modelText: string): JsonRecord[] {
-  const payload: unknown = JSON.parse(stripCodeFence(modelText))
+  const payload = parseAnswer(stripCodeFence(modelText))
   const candidates = Array.isArray(payload) ? payload : toRecord(payload).candidates
   if (Array.isArray(candidates) && candidates.every(isRecord)) return candidates
   throw new TextModelError('Asset response must contain a candidates array of objects.')
+}
+
+/** Of a list that broke off the beginning counts, which holds the most important assets. The audit looks for the others. */
+function parseAnswer(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch (failure) {
+    const begun = readBrokenOffObject(text)?.value
+    if (begun?.candidates) return begun
+    throw failure
+  }
 }
 
 async function getNovelAssetPromptQualityIssues(candidates: readonly NovelAssetCandidate[]): Promise<AssetPromptIssue[]> {
