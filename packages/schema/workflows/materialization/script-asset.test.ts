@@ -9,7 +9,7 @@ import {
 import type { GeneratedImageAsset } from '../../generation/results'
 import type { MaterializationResult } from '../../records/generated-world-asset'
 import { sampleAttachment, sampleCharacter, sampleHash, sampleWorld } from '../world-assets/sample-world'
-import { commitMaterializedScriptWorldAsset, commitUploadedScriptAsset } from './script-asset'
+import { commitMaterializedScriptWorldAsset, commitUploadedScriptAsset, createScriptAssetMaterialization } from './script-asset'
 
 const binding = { scriptWindowId: 'script', assetId: 'a' }
 const image = { blobHash: sampleHash('1'), imageUrl: 'tovan://asset/1', generationSource: {} } as GeneratedImageAsset
@@ -80,6 +80,15 @@ for (const { name, windows, links, reference, title, after } of cases) {
 
 test('the result of a run that was restarted changes nothing', () => {
   expect(commit([script(), running], [], 'earlier run')).toBeNull()
+})
+
+test('an image whose asset the script has lost still goes to the entity that it was ordered for', () => {
+  const targetAsset = { kind: 'character_sheet', name: 'Ann', entityId: 'ann' } as const
+  const run = { worldId: 'world', prompt: 'A pilot', scriptAssetBinding: { ...binding, assetId: 'gone' }, targetAsset }
+  const materialize = (windows: CanvasWindow[]) => createScriptAssetMaterialization(createSampleDocument(windows), run, image)
+  const expected = { worldId: 'world', kind: 'character', entityId: 'ann', blobHash: image.blobHash, description: null }
+  expect(materialize([script()])).toMatchObject(expected)
+  expect(materialize([])).toMatchObject(expected)
 })
 
 test('an upload for an asset without a node gets one', () => {

@@ -3,8 +3,11 @@ import type { CanvasDocument, CanvasWindow } from '../../canvas/canvas-document'
 import type { ImageGenerationData } from '../../canvas/node-data'
 import type { GeneratedImageAsset } from '../../generation/results'
 import type { GeneratedScriptAsset } from '../../production/generated-script'
+import { toText } from '../../record-reading'
 import { worldAssetKindToGeneratedImageTargetKind } from '../../records/canonical-image-role'
 import type { MaterializationInput, MaterializationResult } from '../../records/generated-world-asset'
+import { WORLD_ASSET_KINDS } from '../../records/world'
+import { createEmptyScriptAsset } from '../script-assets/asset-edits'
 import { getLinkedEntityId } from '../script-state/script-assets'
 import { createWorldAssetNodeData } from '../world-assets/canonical-data'
 import { completeImageRun, type FinishedImageRun, withGeneratedImage } from './generated-image'
@@ -33,16 +36,23 @@ export function createScriptAssetMaterialization(
 ): MaterializationInput {
   const { scriptAssetBinding: binding, worldId } = generation
   if (!binding || !worldId) throw new Error('Script asset generation requires a bound World.')
-  const found = findScriptAsset(document, binding.scriptWindowId, binding.assetId)
-  if (!found) throw new Error('The source script asset no longer exists.')
-  const { asset } = found
+  const asset = findScriptAsset(document, binding.scriptWindowId, binding.assetId)?.asset ?? recallAsset(generation)
+  if (!asset) throw new Error('The source script asset no longer exists.')
   const facts: MaterializationInput = {
     ...describeScriptAsset(asset),
     worldId,
     entityId: getLinkedEntityId(asset) ?? generation.targetAsset?.entityId,
     imagePrompt: asset.imagePrompt || generation.prompt,
   }
-  return withGeneratedImage(facts, image, generation, createScriptAssetProvenance(source, found.scriptNode.id, asset))
+  return withGeneratedImage(facts, image, generation, createScriptAssetProvenance(source, toText(binding.scriptWindowId), asset))
+}
+
+/** Of an asset that its script has lost meanwhile. The image is paid for, and the asset's entity can still take it. */
+function recallAsset({ scriptAssetBinding, targetAsset }: ImageGenerationData): GeneratedScriptAsset | undefined {
+  const { name, entityId } = targetAsset ?? {}
+  const kind = WORLD_ASSET_KINDS.find((one) => worldAssetKindToGeneratedImageTargetKind(one) === targetAsset?.kind)
+  if (!kind || !name || !entityId) return undefined
+  return { ...createEmptyScriptAsset(kind), id: toText(scriptAssetBinding?.assetId), name, promotedEntityId: entityId }
 }
 
 /** What an entity is made from. */
