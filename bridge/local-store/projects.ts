@@ -64,6 +64,8 @@ export const projects = {
   listCanvasMediaVersions: request<(projectId: string, windowId: string) => Promise<LocalCanvasMediaVersion[]>>(),
   /** The caller saves the canvas that shows the version; of the next one too. */
   upsertCanvasMediaVersion: request<(version: NewCanvasMediaVersion) => Promise<LocalCanvasMediaVersion>>(),
+  /** Adds to a node's history without changing what the node shows. */
+  keepCanvasMediaVersion: request<(version: NewCanvasMediaVersion) => Promise<void>>(),
   activateCanvasMediaVersion:
     request<(selection: { projectId: string; windowId: string; versionId: string }) => Promise<LocalCanvasMediaVersion>>(),
 }

@@ -161,3 +161,16 @@ test('finds the videos of the document that is being saved, with the settings th
   expect(histories.get('node_2')).toMatchObject([{ generationSnapshot: {} }])
   expect(histories.get('upload')).toEqual([])
 })
+
+test('a kept result joins the history of a node that goes on showing another', () => {
+  const { store, input, list } = openProject()
+  const [shown, late] = ['shown', 'late'].map((content) => addTestBlob(store, content)) as [string, string]
+  store.mediaVersions.upsertCanvasMediaVersion(input(shown, { generationRunId: 'new' }))
+  store.mediaVersions.keepCanvasMediaVersion(input(late, { generationRunId: 'old' }))
+  expect(list().map(({ blobHash, isCurrent }) => [blobHash, isCurrent])).toEqual(
+    expect.arrayContaining([
+      [shown, true],
+      [late, false],
+    ]),
+  )
+})

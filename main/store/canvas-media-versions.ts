@@ -58,6 +58,16 @@ export class CanvasMediaVersions {
     }, 'media')
   }
 
+  /** For a paid result that comes when its node has turned to something else, which it goes on showing. */
+  keepCanvasMediaVersion(input: CanvasMediaVersionInput): void {
+    const { projectId, windowId } = input
+    this.#core.write(() => {
+      const current = this.listCanvasMediaVersions(projectId, windowId).find(({ isCurrent }) => isCurrent)
+      this.upsertCanvasMediaVersion(input)
+      if (current) this.activateCanvasMediaVersion({ projectId, windowId, versionId: current.id })
+    }, 'media')
+  }
+
   /** Here too the caller saves the canvas document. */
   activateCanvasMediaVersion(selection: { projectId: string; windowId: string; versionId: string }): LocalCanvasMediaVersion {
     return this.#core.write(() => {

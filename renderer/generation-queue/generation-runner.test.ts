@@ -43,8 +43,8 @@ test.for(KINDS)('a retried %s is bought once, after the canvas is stored, and it
   expect([calls.length, versions.length]).toEqual([1, 1])
 })
 
-test.for(KINDS)('a stopped %s frees its place, is not sent, and takes no late result', async (kind) => {
-  const { call, calls } = installTestBridge()
+test.for(KINDS)('a stopped %s frees its place, is not sent, and keeps a late result in its history', async (kind) => {
+  const { call, calls, kept } = installTestBridge()
   const ids = Array.from({ length: MAX_CONCURRENT_GENERATIONS[kind] + 2 }, (_, index) => `n${index}`)
   const { editor, queue, dataOf } = openTestQueue(ids.map((id) => mediaNode(kind, id, { [`${kind}BlobHash`]: 'old' })))
   const stop = (windowId: string) => generationTaskActions(editor).stopQueuedGenerationTask({ kind, windowId })
@@ -62,6 +62,24 @@ test.for(KINDS)('a stopped %s frees its place, is not sent, and takes no late re
   calls.find(({ request }) => request.windowId === 'n1')?.finish('late')
   await nextTurn()
   expect(dataOf('n1')).toMatchObject({ status: 'complete', [`${kind}BlobHash`]: 'old' })
+  expect(kept).toMatchObject([{ windowId: 'n1', blobHash: 'late' }])
+})
+
+test.for(KINDS)('a paid %s that was given up is shown where there is nothing else, and is not enhanced', async (kind) => {
+  const { call, calls, kept } = installTestBridge()
+  const { editor, queue, dataOf } = openTestQueue([mediaNode(kind, 'a'), mediaNode(kind, 'b')], { cloudAccount })
+  for (const id of ['a', 'b']) queue(id, { generationMode: 'cloud', generationCloudResolution: '1080p-super' })
+  await call(1)
+  for (const windowId of ['a', 'b']) await generationTaskActions(editor).stopQueuedGenerationTask({ kind, windowId })
+  queue('b', { generationMode: 'cloud' })
+  await call(2)
+  calls[0]?.finish('late')
+  calls[1]?.finish('overtaken')
+  await nextTurn()
+  expect(dataOf('a')).toMatchObject({ status: 'complete', [`${kind}BlobHash`]: 'late' })
+  expect(dataOf('b')).toMatchObject({ status: 'generating' })
+  expect(kept).toMatchObject([{ windowId: 'b', blobHash: 'overtaken' }])
+  expect(calls).toHaveLength(3)
 })
 
 test.for(KINDS)('the %s that arrives after the project was left is there on return', async (kind) => {

@@ -1,5 +1,5 @@
 import { type CanvasHistoryCommit, ignoredCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
-import { awaitsOutcome, findSameRun, isResuming, type MediaRun, toMediaVersion } from '#schema/canvas/generation-run/index'
+import { awaitsOutcome, findSameRun, isResuming, isWorldBound, type MediaRun, toMediaVersion } from '#schema/canvas/generation-run/index'
 import type { ImageGenerationData, VideoGenerationData } from '#schema/canvas/node-data'
 import type { GenerationMode } from '#schema/generation/media-requests'
 import { readTechnicalErrorCode, readTechnicalErrorMessage } from '../foundation/errors'
@@ -27,6 +27,13 @@ export function findCurrentRun<Run extends MediaRun>(editor: CanvasEditor, run: 
   return now && awaitsOutcome(now) ? now : undefined
 }
 
+/** The run whose node shows the result. One that was stopped with nothing to show takes it too: it has been paid for all the same. */
+export function findRecipient<Run extends MediaRun>(editor: CanvasEditor, run: Run): Run | undefined {
+  const now = findSameRun(editor.documentRef.current, run)
+  const isEmpty = now?.state.status === 'idle' && !(now.kind === 'image' && isWorldBound(now.state))
+  return now && (isEmpty || awaitsOutcome(now)) ? now : undefined
+}
+
 /**
  * Asked right before a request; false when the run was stopped meanwhile. The stored canvas has to say by then that the run has
  * begun: were the program killed while it still said "queued", the next start would buy it again.
@@ -36,10 +43,11 @@ export async function clearToSend(editor: CanvasEditor, run: MediaRun): Promise<
   return findCurrentRun(editor, run) !== undefined
 }
 
-/** For a run whose state holds its result. Never rejects. */
-export async function recordMediaVersion(editor: CanvasEditor, run: MediaRun): Promise<void> {
+/** For a run whose state holds its result. An unshown one only joins the history. Never rejects. */
+export async function recordMediaVersion(editor: CanvasEditor, run: MediaRun, isShown = true): Promise<void> {
   try {
-    await localStore()?.upsertCanvasMediaVersion(toMediaVersion(editor.get().project.id, run))
+    const version = toMediaVersion(editor.get().project.id, run)
+    await (isShown ? localStore()?.upsertCanvasMediaVersion(version) : localStore()?.keepCanvasMediaVersion(version))
   } catch (error) {
     console.error('[TovanStudio][canvas] media version persistence failed', error)
   }

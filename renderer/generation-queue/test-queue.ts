@@ -23,6 +23,7 @@ export const queuedRun = (data: JsonRecord = {}) => ({ ...createNewRunPatch(cryp
 export function installTestBridge() {
   const listeners = new Set<ProgressListener>()
   const versions: NewCanvasMediaVersion[] = []
+  const kept: NewCanvasMediaVersion[] = []
   const calls: {
     request: VideoGenerationRequest
     report: (event: Omit<GenerationProgressEvent, 'updatedAt'> & { updatedAt?: string }) => void
@@ -55,13 +56,14 @@ export function installTestBridge() {
   }
   const localStore = {
     upsertCanvasMediaVersion: async (version: NewCanvasMediaVersion) => void versions.push(version),
+    keepCanvasMediaVersion: async (version: NewCanvasMediaVersion) => void kept.push(version),
     listCanvasMediaVersions: async () => versions,
     extractVideoLastFrame: async ({ videoBlobHash }: { videoBlobHash: string }) => ({ blobHash: `end-of-${videoBlobHash}`, sizeBytes: 1 }),
     materializeGeneratedWorldAsset: () => Promise.reject(new Error('Disk full')),
   }
   Object.defineProperty(window, 'tovan', { value: { capabilities, localStore }, configurable: true })
   onTestFinished(() => void Reflect.deleteProperty(window, 'tovan'))
-  return { calls, versions, capabilities, localStore, call: (index: number) => vi.waitUntil(() => calls[index]) }
+  return { calls, versions, kept, capabilities, localStore, call: (index: number) => vi.waitUntil(() => calls[index]) }
 }
 
 export function openTestQueue(windows: readonly CanvasWindow[], surroundings: Partial<QueueSurroundings> = {}) {

@@ -82,11 +82,7 @@ export function keepInHistory(store: LocalStore, run: NodeRun, result: JsonRecor
   const { projectId, windowId } = run
   const canvas = findCanvas(store, projectId)
   if (!canvas || !findWindow(canvas.document, windowId)) return
-  store.write(() => {
-    const current = store.mediaVersions.listCanvasMediaVersions(projectId, windowId).find(({ isCurrent }) => isCurrent)
-    store.mediaVersions.upsertCanvasMediaVersion(describeResult(store, run, result))
-    if (current) store.mediaVersions.activateCanvasMediaVersion({ projectId, windowId, versionId: current.id })
-  }, 'media')
+  store.mediaVersions.keepCanvasMediaVersion(describeResult(store, run, result))
 }
 
 /** The fields by which a video node shows a stored file. */

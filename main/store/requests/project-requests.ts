@@ -72,6 +72,9 @@ export function projectRequests(store: LocalStore, folder: LocalWorkspaceService
     upsertCanvasMediaVersion: byInput(upsertCanvasMediaVersionInput, (version) =>
       folder.runContentPersistence(async () => mediaVersions.upsertCanvasMediaVersion(version)),
     ),
+    keepCanvasMediaVersion: byInput(upsertCanvasMediaVersionInput, (version) =>
+      folder.runContentPersistence(async () => mediaVersions.keepCanvasMediaVersion(version)),
+    ),
     activateCanvasMediaVersion: byInput(activateCanvasMediaVersionInput, (selection) =>
       mediaVersions.activateCanvasMediaVersion(selection),
     ),

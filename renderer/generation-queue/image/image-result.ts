@@ -12,7 +12,7 @@ import { createStoredDraftAsset } from '../../library/worlds/stored-draft-assets
 import { bindGuideBoardToShot } from '../../workbench/editing/media-version-actions'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { imageEditResultSlot } from '../../workbench/features/image-edit-slot'
-import { findCurrentRun, patchRun, recordMediaVersion } from '../run-writes'
+import { findRecipient, patchRun, recordMediaVersion } from '../run-writes'
 import { saveImageToWorld } from './world-save'
 
 const MAX_DRAFT_LABEL_LENGTH = 80
@@ -28,11 +28,13 @@ export async function finishImageRun(editor: CanvasEditor, run: ImageRun, image:
 
 /** Where the node can't be reached, the image is kept as a media version, from which recovery completes it later. */
 export async function completeImageRun(editor: CanvasEditor, started: ImageRun, image: GeneratedImageAsset): Promise<void> {
-  const run = findCurrentRun(editor, started)
-  const isGone = !editor.documentRef.current.windows.some(({ id }) => id === started.node.id)
-  if (!run && !isGone) return
+  const run = findRecipient(editor, started)
+  const node = editor.documentRef.current.windows.find(({ id }) => id === started.node.id)
   const done = withImageResult(run ?? started, image)
-  const record = () => recordMediaVersion(editor, { ...started, state: { ...done, generationTaskId: run?.state.generationTaskId } })
+  const isShown = run !== undefined || node === undefined
+  const record = () =>
+    recordMediaVersion(editor, { ...started, state: { ...done, generationTaskId: run?.state.generationTaskId } }, isShown)
+  if (!isShown && node.type === 'world-asset') return
   if (!run || !editor.isOpen()) return record()
 
   const isEdit = readImageEdit(run.state.generationSource) !== null

@@ -14,6 +14,7 @@ import {
   type VideoPlan,
   type VideoResult,
   type VideoRun,
+  withoutEnhancement,
   withVideoResult,
 } from '#schema/canvas/generation-run/index'
 import { canceledVideoGenerationPatch, NO_FAILURE } from '#schema/canvas/generation-state/index'
@@ -23,7 +24,16 @@ import type { TovanApi } from '#bridge/contract'
 import { readTechnicalErrorCode, readTechnicalErrorMessage } from '../../foundation/errors'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { getPromptLocale, getRunMode, queueSurroundings } from '../queue-state'
-import { beginGenerationAnalytics, clearToSend, failRun, findCurrentRun, patchRun, recordMediaVersion, refuseRun } from '../run-writes'
+import {
+  beginGenerationAnalytics,
+  clearToSend,
+  failRun,
+  findCurrentRun,
+  findRecipient,
+  patchRun,
+  recordMediaVersion,
+  refuseRun,
+} from '../run-writes'
 import { prepareSelectiveContinuityReference } from './continuity-frame'
 import { findVideoRefusal, planVideoFrames, warnOfWeakInputs } from './video-checks'
 
@@ -65,14 +75,16 @@ function planNodeVideo(editor: CanvasEditor, run: VideoRun): VideoPlan {
 
 /** Where the node can't be reached, the video is kept as a media version, from which recovery completes it later. */
 export async function completeVideoRun(editor: CanvasEditor, started: VideoRun, video: VideoResult): Promise<void> {
-  const run = findCurrentRun(editor, started)
+  const run = findRecipient(editor, started)
   const isGone = !editor.documentRef.current.windows.some(({ id }) => id === started.node.id)
-  if (!run && !isGone) return
   const done = withVideoResult(run ?? started, video)
   if (run && editor.isOpen()) {
-    editor.updateWindowWithoutHistory(run.node.id, (node) => showResult(node, queueSuperResolutionEnhancement(node.id, done)))
+    const wasStopped = run.state.status === 'idle'
+    editor.updateWindowWithoutHistory(run.node.id, (node) =>
+      showResult(node, wasStopped ? withoutEnhancement(done) : queueSuperResolutionEnhancement(node.id, done)),
+    )
   }
-  await recordMediaVersion(editor, { ...started, state: done })
+  await recordMediaVersion(editor, { ...started, state: done }, run !== undefined || isGone)
 }
 
 async function runUpscale(editor: CanvasEditor, bridge: TovanApi, run: VideoRun) {

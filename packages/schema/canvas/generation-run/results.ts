@@ -90,6 +90,11 @@ export function queueSuperResolutionEnhancement(id: string, done: VideoGeneratio
   }
 }
 
+/** Whoever has stopped waiting for a video doesn't pay for its enhancement. */
+export function withoutEnhancement(done: VideoGenerationData): VideoGenerationData {
+  return done.superResolution ? { ...done, superResolution: { ...done.superResolution, phase: 'stopped' } } : done
+}
+
 /** The node in the size of its result. A world asset keeps its own. */
 export function showResult(node: CanvasWindow, done: JsonRecord): CanvasWindow {
   if (node.type !== 'world-asset') return updateMediaWindow(node, setFields(done))
