@@ -22,7 +22,7 @@ import { planSpreadsheetDurations } from './duration-planning'
 import { optimizeVideoPrompt } from './prompt-optimization'
 import { planScriptShotGrouping } from './shot-grouping'
 import { generateFullScript } from './storyboard/full-script'
-import { generateTextParallelPipeline, generateTextStoryboard } from './storyboard/text-storyboard'
+import { generateTextParallelPipeline, generateTextStoryboard, type LeftHalves } from './storyboard/text-storyboard'
 
 interface Deps {
   keys: { getTextProviderConfig(): TextProviderConfig | Promise<TextProviderConfig> }
@@ -33,6 +33,7 @@ interface Deps {
 /** All that the studio asks of the user's own text model, whichever provider it is with. */
 export class GeminiNovelAssetProvider {
   readonly #deps: Deps
+  readonly #leftHalves: LeftHalves = new Map()
 
   constructor(deps: Deps) {
     this.#deps = deps
@@ -60,7 +61,7 @@ export class GeminiNovelAssetProvider {
       case 'text_storyboard_table':
         return generateTextStoryboard(model, request)
       case 'text_parallel_pipeline':
-        return generateTextParallelPipeline(model, request)
+        return generateTextParallelPipeline(model, request, this.#leftHalves)
       default:
         return generateFullScript(model, request)
     }

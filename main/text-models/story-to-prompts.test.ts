@@ -44,17 +44,25 @@ for (const { provider, locale, cast, line } of journeys) {
   })
 }
 
-test('storyboard and assets are asked for at once, and a failure of either fails the whole', async () => {
+test('storyboard and assets are asked for at once; when one fails, the same order buys only that again', async () => {
   const request = { prompt: '林夏在码头等船。', responseMode: 'text_parallel_pipeline' } as const
   for (const [failing, held] of [
     ['storyboard', 'assets'],
     ['assets', 'storyboard'],
   ] as const) {
-    const { client, standIn, steps } = await testTextModel()
-    standIn.faults.at(held, { kind: 'stall' })
+    const { client, standIn, steps, paidSteps } = await testTextModel()
+    let release = () => {}
+    const until = new Promise<void>((resolve) => (release = resolve))
+    standIn.faults.at(held, { kind: 'stall', until })
     standIn.faults.at(failing, { kind: 'fail', status: 503, message: `No ${failing}.` })
-    await expect(client.generateScript(request)).rejects.toThrow(`No ${failing}.`)
+    await expect(client.generateScript({ ...request, runId: 'first' })).rejects.toThrow(`No ${failing}.`)
     await expect.poll(steps).toContain(held)
+    const script = client.generateScript({ ...request, runId: 'second' })
+    release()
+    expect((await script).script.characters).not.toEqual([])
+    expect(paidSteps().sort()).toEqual(['asset-audit', 'assets', 'storyboard'])
+    await client.generateScript(request)
+    expect(paidSteps().length).toBe(6)
   }
 })
 

@@ -1,4 +1,4 @@
-import type { ScriptGenerationResult } from '#schema/generation/results'
+import type { NovelAssetExtractionResult, ScriptGenerationResult } from '#schema/generation/results'
 import type { ScriptGenerationRequest } from '#schema/generation/text-requests'
 import type { GeneratedScriptAsset } from '#schema/production/generated-script'
 import { joinPresent } from '#schema/prompts/prompt-text'
@@ -16,6 +16,14 @@ import { textStoryboardSystemInstruction } from './system-prompts'
 
 const MAX_SCRIPT_ASSETS = 64
 
+interface Halves {
+  writing: Promise<ScriptGenerationResult>
+  extracting: Promise<NovelAssetExtractionResult>
+}
+
+/** By canvas node, what is paid for of the last order that failed by its other half. */
+export type LeftHalves = Map<string | undefined, { order: string; halves: Partial<Halves> }>
+
 /** The shots alone, which name their assets. */
 export async function generateTextStoryboard(model: TextModel, request: ScriptGenerationRequest): Promise<ScriptGenerationResult> {
   const answer = await askForScript(model, {
@@ -32,17 +40,36 @@ export async function generateTextStoryboard(model: TextModel, request: ScriptGe
   return { ...model.receipt, generatedAt: new Date().toISOString(), script }
 }
 
-/** Has the shots and the assets written at the same time, and binds them by their names. */
-export async function generateTextParallelPipeline(model: TextModel, request: ScriptGenerationRequest): Promise<ScriptGenerationResult> {
-  const { prompt, sourceText, locale, worldContext } = request
+/**
+ * Has the shots and the assets written at the same time, and binds them by their names. When one half fails, the same order sent
+ * again buys only that: the other is finished, or still being written.
+ */
+export async function generateTextParallelPipeline(
+  model: TextModel,
+  request: ScriptGenerationRequest,
+  left: LeftHalves,
+): Promise<ScriptGenerationResult> {
+  const { prompt, sourceText, locale, worldContext, windowId } = request
   const text = joinPresent([prompt.trim(), sourceText?.trim()], '\n\n')
-  const writing = generateTextStoryboard(model, { ...request, responseMode: 'text_storyboard_table', cloudTaskId: undefined })
+  const storyboard = { ...request, responseMode: 'text_storyboard_table', cloudTaskId: undefined } as const
   // Without a text the storyboard fails before its call, and an extraction would be paid for nothing.
-  if (text === '') return writing
-  const [{ script, generatedAt }, { candidates }] = await Promise.all([
-    writing,
-    extractNovelAssets(model, { text, locale, maxCandidates: MAX_SCRIPT_ASSETS, worldContext }),
-  ])
+  if (text === '') return generateTextStoryboard(model, storyboard)
+
+  const order = JSON.stringify([model.receipt, { ...storyboard, runId: undefined }])
+  const earlier = left.get(windowId)
+  const known = earlier?.order === order ? earlier.halves : {}
+  left.delete(windowId)
+  const halves: Halves = {
+    writing: known.writing ?? generateTextStoryboard(model, storyboard),
+    extracting: known.extracting ?? extractNovelAssets(model, { text, locale, maxCandidates: MAX_SCRIPT_ASSETS, worldContext }),
+  }
+  const [{ script, generatedAt }, { candidates }] = await Promise.all([halves.writing, halves.extracting]).catch((failure: unknown) => {
+    const paid: Partial<Halves> = { ...halves }
+    halves.writing.catch(() => delete paid.writing)
+    halves.extracting.catch(() => delete paid.extracting)
+    left.set(windowId, { order, halves: paid })
+    throw failure
+  })
   const assets = candidates.map(toGeneratedScriptAssetCandidate)
   const ofKind = (kind: WorldAssetKind) => assets.filter((asset) => asset.kind === kind)
   const bound = await bindShotsToAssets({ ...script, characters: ofKind('character'), scenes: ofKind('scene'), props: ofKind('prop') })
