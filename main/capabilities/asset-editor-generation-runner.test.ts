@@ -126,6 +126,32 @@ test('after a restart the task is followed once the folder is scanned, and again
 })
 
 test.each([
+  { generationMode: 'cloud', lost: 'polling', resumed: 'cloud.generateImage' },
+  { generationMode: 'local_byok', lost: 'polling', resumed: 'protocol.generateImage' },
+  { generationMode: 'local_byok', lost: 'submitting', resumed: undefined },
+] as const)(
+  'a $generationMode task whose connection is lost while $lost is followed, not bought again',
+  async ({ generationMode, lost, resumed }) => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    const { store, request, state } = queueImage({}, generationMode)
+    store.setAccessContext('ann')
+    const { ask, calls } = openTestCapabilities({ store })
+    const outcome = ask('generateImage', request)
+    await settle()
+    const taskId = 'media-image-0c5d4a52-8f5e-4d0e-9a52-2f6f2f1f7c11'
+    calls[0]!.emit({ stage: lost, taskId, provider: generationMode === 'cloud' ? 'cloud' : 'openrouter' })
+    calls[0]!.fail(Object.assign(new Error('fetch failed'), { code: 'CLOUD_REQUEST_TIMEOUT' }))
+    await outcome
+    expect(state().status).toBe(resumed ? 'generating' : 'failed')
+
+    vi.advanceTimersByTime(30_000)
+    await settle()
+    expect(calls[1]?.name).toBe(resumed)
+    expect(calls[1]?.request ?? {}).toMatchObject(resumed ? { [generationMode === 'cloud' ? 'cloudTaskId' : 'resumeTaskId']: taskId } : {})
+  },
+)
+
+test.each([
   { stored: EARLIER, mode: 'local_byok', expected: { status: 'failed', generationError: expect.stringContaining('before a recoverable') } },
   { stored: { ...POLLING, generationProvider: 'openai' }, mode: 'local_byok', expected: { status: 'failed' } },
   { stored: { ...POLLING, generationProvider: 'cloud' }, mode: 'cloud', expected: { status: 'generating' } },

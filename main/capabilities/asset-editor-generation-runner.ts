@@ -1,3 +1,4 @@
+import { CLOUD_TRANSPORT_CODES } from '#schema/canvas/generation-state/cloud-task-recovery'
 import { failureMessage, isNetworkFault } from '#schema/generation/generation-error'
 import type { ImageGenerationRequest } from '#schema/generation/media-requests'
 import type { ProgressListener } from '#schema/generation/progress'
@@ -11,7 +12,7 @@ import { generateImageInput } from './inputs/media-inputs'
 type Generate = (request: ImageGenerationRequest, onProgress?: ProgressListener) => Promise<GeneratedImageAsset>
 
 const RECOVERY_RETRY_MS = 30_000
-const PASSING_CLOUD_FAILURES = ['CLOUD_NETWORK_ERROR', 'CLOUD_REQUEST_TIMEOUT', 'AUTHENTICATION_REQUIRED', 'UNAUTHORIZED']
+const PASSING_CLOUD_FAILURES = [...CLOUD_TRANSPORT_CODES, 'AUTHENTICATION_REQUIRED', 'UNAUTHORIZED']
 
 /** Makes the images that the asset editor asks for and attaches them to their assets, whatever becomes of the window meanwhile. */
 export class AssetEditorGenerationRunner {
@@ -31,12 +32,14 @@ export class AssetEditorGenerationRunner {
     const state = AssetEditorState.of(this.#store, request)
     if (!state) return this.#generate(request, onProgress)
     if (!request.runId) throw new Error('Asset generation requires a run id.')
-    return this.#once(request.runId, () => this.#execute(state, request, onProgress, (error) => state.fail(failureMessage(error))))
+    return this.#once(request.runId, () => this.#execute(state, request, onProgress))
   }
 
   /** For a request that was refused before it got here, whose asset would otherwise wait for ever. */
   refuse(request: ImageGenerationRequest, error: unknown): void {
-    if (request.runId && !this.#runs.has(request.runId)) AssetEditorState.of(this.#store, request)?.fail(failureMessage(error))
+    if (!request.runId || this.#runs.has(request.runId)) return
+    const state = AssetEditorState.of(this.#store, request)
+    if (state?.isQueued()) state.fail(failureMessage(error))
   }
 
   /** Finishes the runs that a restart cut off. It only follows existing tasks, never submits, and may be called at any time. */
@@ -57,12 +60,7 @@ export class AssetEditorGenerationRunner {
     return run
   }
 
-  async #execute(
-    state: AssetEditorState,
-    request: ImageGenerationRequest,
-    onProgress: ProgressListener | undefined,
-    onFailure: (error: unknown) => void,
-  ): Promise<GeneratedImageAsset> {
+  async #execute(state: AssetEditorState, request: ImageGenerationRequest, onProgress?: ProgressListener): Promise<GeneratedImageAsset> {
     if (!state.findAsset()) throw new Error('Asset generation target was not found.')
     const saved = state.savedResult()
     if (saved) {
@@ -79,13 +77,15 @@ export class AssetEditorGenerationRunner {
       if (state.saveResult(image)) state.attach(image)
       return image
     } catch (error) {
-      onFailure(error)
+      const isFollowed = Boolean(request.cloudTaskId ?? request.resumeTaskId)
+      if (mayPass(error) && (isFollowed || state.isSubmitted())) this.#recoverLater()
+      else state.fail(failureMessage(error))
       throw error
     }
   }
 
   async #recoverRecord(stored: JsonRecord): Promise<void> {
-    const { status, assetEditorRequest, assetEditorResult, generationProvider } = stored
+    const { status, assetEditorRequest, assetEditorResult } = stored
     const isOpen = status === 'queued' || status === 'generating' || (status === 'failed' && isRecord(assetEditorResult))
     const runId = toText(toRecord(assetEditorRequest).runId)
     if (!isOpen || runId === '' || this.#runs.has(runId)) return
@@ -95,23 +95,16 @@ export class AssetEditorGenerationRunner {
 
     const saved = state.savedResult()
     if (saved) return attachOrFail(state, saved)
-    const taskId = toText(stored.generationTaskId)
-    if (taskId === '') {
+    if (toText(stored.generationTaskId) === '') {
       // One that was queued since the start is on its way here, or waits for a sign-in.
       const isFromEarlier = (toText(stored.queuedAt) || toText(stored.startedAt)) < this.#createdAt
       if (isFromEarlier) state.fail('Generation was interrupted before a recoverable provider task was recorded.')
       return
     }
-    const inCloud = request.generationMode === 'cloud' || generationProvider === 'cloud'
-    if (!inCloud && generationProvider !== 'kie') return state.fail('The provider does not support resuming this interrupted generation.')
-    if (inCloud && this.#store.getAccessContext().userId === null) return
-
-    const resumed: ImageGenerationRequest = inCloud
-      ? { ...request, generationMode: 'cloud', cloudTaskId: taskId }
-      : { ...request, generationMode: 'local_byok', resumeTaskId: taskId }
-    await this.#once(runId, () =>
-      this.#execute(state, resumed, undefined, (error) => (mayPass(error) ? this.#recoverLater() : state.fail(failureMessage(error)))),
-    )
+    const resumption = state.findResumption()
+    if (!resumption) return state.fail('The provider does not support resuming this interrupted generation.')
+    if (resumption.generationMode === 'cloud' && this.#store.getAccessContext().userId === null) return
+    await this.#once(runId, () => this.#execute(state, resumption))
   }
 
   #recoverLater(): void {

@@ -1,8 +1,9 @@
 import type { ImageGenerationRequest } from '#schema/generation/media-requests'
 import type { GenerationProgressEvent } from '#schema/generation/progress'
 import type { GeneratedImageAsset } from '#schema/generation/results'
-import { isOneOf, isRecord, type JsonRecord, toRecord } from '#schema/record-reading'
+import { isOneOf, isRecord, type JsonRecord, toRecord, toText } from '#schema/record-reading'
 import { WORLD_ASSET_KINDS, type WorldAssetKind } from '#schema/records/world'
+import { isMediaTaskId } from '../provider-keys'
 import type { LocalStore } from '../store'
 import { toStoredJson } from './stored-json'
 
@@ -48,6 +49,28 @@ export class AssetEditorState {
     const { generationRunId, assetEditorResult } = this.#record()?.state ?? {}
     const isSaved = generationRunId === this.#request.runId && isRecord(assetEditorResult)
     return isSaved ? (assetEditorResult as unknown as GeneratedImageAsset) : undefined
+  }
+
+  /** The request that follows the run's task, when the provider has one that can be followed. */
+  findResumption(): ImageGenerationRequest | undefined {
+    const { generationTaskId, generationProvider } = this.#record()?.state ?? {}
+    const taskId = toText(generationTaskId)
+    if (taskId === '') return undefined
+    const request = this.#request
+    if (request.generationMode === 'cloud' || generationProvider === 'cloud') {
+      return { ...request, generationMode: 'cloud', cloudTaskId: taskId }
+    }
+    const isKept = generationProvider === 'kie' || isMediaTaskId(taskId)
+    return isKept ? { ...request, generationMode: 'local_byok', resumeTaskId: taskId } : undefined
+  }
+
+  /** The user's own providers have the task's receipt written, and its id told, before they are asked for anything. */
+  isSubmitted(): boolean {
+    return this.findResumption() !== undefined && this.#record()?.state.generationStage !== 'submitting'
+  }
+
+  isQueued(): boolean {
+    return this.#record()?.state.status === 'queued'
   }
 
   /** False when the run is superseded or stopped. */

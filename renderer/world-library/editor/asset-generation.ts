@@ -33,9 +33,9 @@ export function createQueuedState(request: ImageGenerationRequest, asset: AssetC
 
 /**
  * A request that the main process refuses leaves its state queued, and the asset would look busy until the next start.
- * Tells whether the user has stopped the run, whose end is then no news.
+ * The end is no news when the user has stopped the run, or when the main process goes on following its task.
  */
-export async function settleRejectedRun(asset: AssetCard, runId: string, error: unknown): Promise<{ stopped: boolean }> {
+export async function settleRejectedRun(asset: AssetCard, runId: string, error: unknown): Promise<{ isNews: boolean }> {
   const records = await listStoredWorldAssetGenerationStates(asset.dragData.worldId)
   const record = records.find(({ entityId, state }) => entityId === asset.id && state.generationRunId === runId)
   if (record?.state.status === 'queued') {
@@ -43,5 +43,5 @@ export async function settleRejectedRun(asset: AssetCard, runId: string, error: 
     const state = { ...record.state, status: 'failed', failedAt: new Date().toISOString(), generationError: failureMessage(error) }
     await upsertStoredWorldAssetGenerationState({ worldId, entityType, entityId, state })
   }
-  return { stopped: record?.state.status === 'idle' || record?.state.status === 'complete' }
+  return { isNews: !record || record.state.status === 'queued' || record.state.status === 'failed' }
 }

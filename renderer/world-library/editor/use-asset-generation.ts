@@ -50,8 +50,8 @@ export function useAssetGeneration(edited: EditedAsset, saveAsset: SaveAsset, ch
       await capabilities?.generateImage(request)
     } catch (error) {
       logFailure('generate asset image', error)
-      const { stopped } = await settleRejectedRun(asset, runId, error).catch(() => ({ stopped: false }))
-      if (!stopped) tellFailure(error, 'worlds.assetDialog.feedback.generateFailed')
+      const { isNews } = await settleRejectedRun(asset, runId, error).catch(() => ({ isNews: true }))
+      if (isNews) tellFailure(error, 'worlds.assetDialog.feedback.generateFailed')
     }
     // The picture first, or the card would be empty for a moment.
     await cache.invalidateQueries({ queryKey: worldQueryKeys.detail(worldId) })
