@@ -27,7 +27,8 @@ export function createScriptShotStoryboardSignature(shot: GeneratedScriptShot, s
   return stableStringify({
     ...Object.fromEntries(STORYBOARD_FIELDS.map((field) => [field, shot[field]])),
     userFinalPrompt: shot.finalPromptSource === 'user' ? { finalPrompt, finalPromptMentionRefs } : undefined,
-    directorBible: script && resolveGeneratedScriptDirectorBible(script),
+    // A bible that is missing is told from the assets, whose descriptions follow the world while prompts are being composed.
+    directorBible: script && resolveGeneratedScriptDirectorBible({ ...script, characters: [], scenes: [], props: [] }),
     incomingShotLink: links?.incoming,
     outgoingShotLink: links?.outgoing,
   })
