@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { sampleVideoModel } from '#schema/generation/sample-cloud-models'
 import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
+import { createSuperResolutionRetryPatch } from '#schema/canvas/video-upscale'
 import type { CloudGenerationAccount } from '#schema/generation/cloud-account'
 import { cancelScriptBatchById, generationTaskActions } from '.'
 import { MAX_CONCURRENT_GENERATIONS } from './generation-runner'
@@ -221,6 +222,22 @@ test('a super-resolution video is enhanced by a second run, whose failure leaves
   enhancement.fail('[PROVIDER_TIMEOUT] Late')
   await expect.poll(() => dataOf('a')).toMatchObject({ status: 'complete', videoBlobHash: 'small', superResolution: { phase: 'failed' } })
   expect(versions).toMatchObject([{ blobHash: 'small', generationRunId: base.request.runId }])
+})
+
+test('an enhancement that was made but could not be fetched is not paid for again', async () => {
+  const { call } = installTestBridge()
+  const { editor, queue, dataOf } = openTestQueue([mediaNode('video', 'a')], { cloudAccount })
+  queue('a', { generationMode: 'cloud', generationCloudResolution: '1080p-super', generationExpectedCredits: 105 })
+  ;(await call(0)).finish('small')
+  const { request, report, fail } = await call(1)
+  report({ stage: 'submitted', taskId: 'paid' })
+  fail('[CLOUD_ASSET_STORE_FAILED] The disk is full')
+  await expect.poll(() => dataOf('a')?.status).toBe('complete')
+  editor.updateWindowData('a', createSuperResolutionRetryPatch({ id: 'a', data: dataOf('a') ?? {} }))
+  const retry = await call(2)
+  expect(retry.request).toMatchObject({ runId: request.runId, cloudTaskId: 'paid', cloudRecoveryOnly: true })
+  retry.finish('large')
+  await expect.poll(() => dataOf('a')).toMatchObject({ videoBlobHash: 'large', superResolution: { phase: 'complete' } })
 })
 
 test.for(['cloud', 'local_byok'])('only the cloud asks for credits: %s', async (generationMode) => {

@@ -1,8 +1,9 @@
 import { videoUpscaleCredits } from '../generation/super-resolution'
-import { RUVUVEDU_VIDEO_MODEL_ID, TOPAZ_VIDEO_MODEL_ID } from '../generation/upscale-models'
+import { isVideoUpscaleSource, RUVUVEDU_VIDEO_MODEL_ID, TOPAZ_VIDEO_MODEL_ID } from '../generation/upscale-models'
 import { setFields } from '../production/set-fields'
 import { finiteOrNothing, type JsonRecord, readString, toRecord, toText } from '../record-reading'
-import { createGenerationRunId, createNewVideoRunPatch } from './generation-state/run-patches'
+import { isRetryableCloudMediaCompletionFailure } from './generation-state/cloud-task-recovery'
+import { createGenerationRunId, createNewVideoRunPatch, createResumeRunPatch } from './generation-state/run-patches'
 import type { VideoGenerationData } from './node-data'
 
 /** The video that a node is an enhanced copy of. */
@@ -81,19 +82,27 @@ export function createUpscaleRerunPatch(
 }
 
 /** The plan of a video that was made, and whose enhancement then failed. */
-export function readFailedSuperResolution({ superResolution, videoBlobHash }: JsonRecord) {
+export function readFailedSuperResolution({ superResolution, videoBlobHash, generationSource }: JsonRecord) {
   const plan = toRecord(superResolution)
   if (plan.phase !== 'failed' || !toText(videoBlobHash)) return undefined
-  return { targetResolution: toText(plan.targetResolution), credits: finiteOrNothing(plan.enhancementCredits) }
+  const { enhancementRunId, enhancementTaskId: generationTaskId, errorCode: generationErrorCode } = plan
+  const task = { status: 'failed', generationMode: 'cloud', generationTaskId, generationErrorCode }
+  return {
+    targetResolution: toText(plan.targetResolution),
+    credits: finiteOrNothing(plan.enhancementCredits),
+    /** The enhancement has been paid for, and only the way to it was cut off. */
+    isFetchable: isVideoUpscaleSource(generationSource, toText(enhancementRunId)) && isRetryableCloudMediaCompletionFailure(task),
+  }
 }
 
-/** Pays for the enhancement alone: the small video is kept. */
+/** Fetches the enhancement, or pays for it alone: the small video is kept. */
 export function createSuperResolutionRetryPatch(
   { id, data }: { id: string; data: VideoGenerationData },
   queuedAt = new Date().toISOString(),
 ): VideoGenerationData {
   const runId = `${createGenerationRunId(id, queuedAt)}:super`
-  const { targetResolution, credits } = readFailedSuperResolution(data) ?? {}
+  const { targetResolution, credits, isFetchable } = readFailedSuperResolution(data) ?? {}
+  if (isFetchable) return fetchEnhancement(id, data, queuedAt)
   const seconds = data.videoResultDurationSeconds ?? data.generationDurationSeconds ?? data.cloudDurationSeconds ?? UNKNOWN_DURATION_SECONDS
   const forgotten = { enhancementTaskId: undefined, error: undefined, errorCode: undefined }
   return {
@@ -110,6 +119,17 @@ export function createSuperResolutionRetryPatch(
       baseTaskId: data.superResolution?.baseTaskId,
     }),
     superResolution: setFields({ ...data.superResolution, ...forgotten, phase: 'enhancing', enhancementRunId: runId }),
+  }
+}
+
+function fetchEnhancement(id: string, data: VideoGenerationData, queuedAt: string): VideoGenerationData {
+  const { enhancementRunId, enhancementTaskId } = toRecord(data.superResolution)
+  return {
+    ...createResumeRunPatch(id, { generationRunId: enhancementRunId, queuedAt }),
+    generationMode: 'cloud',
+    generationTaskId: toText(enhancementTaskId),
+    startedAt: undefined,
+    superResolution: setFields({ ...data.superResolution, phase: 'enhancing', error: undefined, errorCode: undefined }),
   }
 }
 

@@ -28,18 +28,23 @@ interface VideoUpscaleControlsProps {
   /** Without it the action leads to signing in. */
   cloudGenerationAllowed: boolean
   status: string | undefined
+  /** The cloud still has what was paid for, so the action only fetches it. */
+  fetchesResult?: boolean
   onRerun: () => void
 }
 
 /** The panel's content for an enlarged copy of a video, which has no prompt and no settings of its own. */
 export function VideoUpscaleControls(props: VideoUpscaleControlsProps) {
-  const { source, sourceTitle, estimatedCredits, modelAvailable, insufficientCredits, cloudGenerationAllowed, status } = props
+  const { source, sourceTitle, estimatedCredits, modelAvailable, cloudGenerationAllowed, status, fetchesResult = false } = props
   const { t } = useI18n()
   const isGenerating = isGenerationRunning({ status })
-  const isUnavailable = cloudGenerationAllowed && (!modelAvailable || typeof estimatedCredits !== 'number')
+  const isOrder = cloudGenerationAllowed && !fetchesResult
+  const insufficientCredits = props.insufficientCredits && !fetchesResult
+  const isUnavailable = isOrder && (!modelAvailable || typeof estimatedCredits !== 'number')
   const usesFactor = source.upscaleModelId === TOPAZ_VIDEO_MODEL_ID
   const metadata = describeUpscaleSource(source, t)
-  const action = t(status === 'failed' ? 'canvas.prompt.videoUpscale.retry' : 'canvas.prompt.videoUpscale.regenerate')
+  const orderAction = status === 'failed' ? 'canvas.prompt.videoUpscale.retry' : 'canvas.prompt.videoUpscale.regenerate'
+  const action = t(fetchesResult ? 'canvas.generationTasks.resumeOriginal' : orderAction)
   const name = sourceTitle || t('canvas.prompt.videoUpscale.sourceFallback')
 
   function explainAction() {
@@ -69,14 +74,14 @@ export function VideoUpscaleControls(props: VideoUpscaleControlsProps) {
           : (source.resolution ?? '1080p')}
         {metadata && <ControlSeparator />}
         <span className="flex-1 truncate text-xs text-fg-muted">{metadata}</span>
-        {cloudGenerationAllowed && modelAvailable && <GenerationCreditCost credits={estimatedCredits} insufficient={insufficientCredits} />}
+        {isOrder && modelAvailable && <GenerationCreditCost credits={estimatedCredits} insufficient={insufficientCredits} />}
         {insufficientCredits && !isGenerating && <CreditRechargeButton />}
         <ControlTooltip content={explainAction()} className="flex-none">
           <Button
             type="button"
             iconLeft={<Sparkles size={16} />}
             loading={isGenerating}
-            disabled={isUnavailable || (cloudGenerationAllowed && (props.pricingLoading || insufficientCredits))}
+            disabled={isUnavailable || (isOrder && (props.pricingLoading || insufficientCredits))}
             onClick={() => props.onRerun()}
           >
             {action}

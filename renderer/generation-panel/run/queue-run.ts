@@ -27,7 +27,7 @@ export function queueRun(editor: CanvasEditor, windowId: string, patchOf: PatchO
 export function runMediaAction(
   editor: CanvasEditor,
   windowId: string,
-  { kind, disabled }: RunAction,
+  { kind, disabled }: Pick<RunAction, 'kind' | 'disabled'>,
   { requireCloud, generate }: { requireCloud: () => boolean; generate: () => void },
 ): void {
   if (disabled) return

@@ -53,6 +53,7 @@ function chooseAction(node: Node, offer: RunOffer): Pick<RunAction, 'kind' | 'la
   }
   const failed = readFailedSuperResolution(data)
   if (!failed) return { ...offer, kind: 'generate', label: generateLabel(node, offer) }
+  if (failed.isFetchable) return { kind: 'enhance', label: 'canvas.generationTasks.resumeOriginal' }
   const estimate = failed.credits === undefined ? undefined : { credits: failed.credits, originalCredits: undefined }
   return { kind: 'enhance', label: 'canvas.nodeCards.videoStatus.retrySuperResolution', estimate }
 }

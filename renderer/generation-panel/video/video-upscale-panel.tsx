@@ -1,12 +1,12 @@
 import { getNodeInputReferences } from '#schema/canvas/generation-inputs/index'
-import { isGenerationRunning } from '#schema/canvas/generation-state/index'
+import { isGenerationRunning, isRetryableCloudMediaCompletionFailure } from '#schema/canvas/generation-state/index'
 import type { CanvasNode } from '#schema/canvas/node-data'
 import { createUpscaleRerunPatch, getVideoUpscaleEstimatedCredits, type VideoUpscaleSource } from '#schema/canvas/video-upscale'
 import { RUVUVEDU_VIDEO_MODEL_ID } from '#schema/generation/upscale-models'
 import { useCanvasEditor, useEditorState } from '../../workbench/editor/editor-context'
 import { VideoUpscaleControls } from '../controls'
 import { PanelFrame } from '../frame/panel-frame'
-import { queueRun } from '../run/queue-run'
+import { queueRun, runMediaAction } from '../run/queue-run'
 import { useGenerationAccess } from '../use-generation-access'
 
 const WIDTH = 640
@@ -23,6 +23,8 @@ export function VideoUpscalePanel({ node, source }: { node: CanvasNode<'video-ge
   const credits = getVideoUpscaleEstimatedCredits(source)
   const insufficientCredits = (credits ?? 0) > (account?.balanceCredits ?? Infinity)
 
+  const fetchesResult = isRetryableCloudMediaCompletionFailure(node.data)
+
   function rerunVideoUpscale() {
     if (!requireCloud() || !modelAvailable || credits === undefined || insufficientCredits) return
     queueRun(editor, node.id, (latest) => createUpscaleRerunPatch(latest, source, credits))
@@ -36,13 +38,20 @@ export function VideoUpscalePanel({ node, source }: { node: CanvasNode<'video-ge
       minWidth={WIDTH}
       firstRow={
         <VideoUpscaleControls
-          {...{ source, modelAvailable, insufficientCredits }}
+          {...{ source, modelAvailable, insufficientCredits, fetchesResult }}
           sourceTitle={source.sourceWindowTitle ?? inputTitle}
           estimatedCredits={credits}
           pricingLoading={isLoading.cloud}
           cloudGenerationAllowed={isCloudAllowed}
           status={node.data.status}
-          onRerun={rerunVideoUpscale}
+          onRerun={() =>
+            runMediaAction(
+              editor,
+              node.id,
+              { kind: fetchesResult ? 'resume' : 'generate', disabled: false },
+              { requireCloud, generate: rerunVideoUpscale },
+            )
+          }
         />
       }
     />

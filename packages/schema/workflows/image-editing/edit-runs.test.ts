@@ -14,10 +14,13 @@ test('the edit of a node without a title is still read as an edit', () => {
   expect(readImageEdit(upscale)).not.toBeNull()
 })
 
+const lostOnTheWay = { generationTaskId: 'task', generationErrorCode: 'CLOUD_ASSET_DOWNLOAD_FAILED' }
+
 test.each<[string, MediaGenerationState, boolean]>([
   ['in the cloud', { generationMode: 'cloud' }, true],
   ['with a task of its own', { generationTaskId: 'task' }, true],
   ['that would have to be sent anew', {}, false],
+  ['whose result could not be downloaded', { ...lostOnTheWay, generationMode: 'cloud' }, true],
   ['that was refused', { generationMode: 'cloud', generationErrorCode: 'INVALID_INPUT' }, false],
 ])('a failed upscale %s', (_name, fields, isTakenUp) => {
   const failed = { status: 'failed', generationRunId: 'run', generationErrorCode: 'PROVIDER_TIMEOUT', generationSource: upscale } as const

@@ -1,5 +1,6 @@
-import { createNewRunPatch, createResumeRunPatch } from '../../canvas/generation-state/index'
+import { createNewRunPatch, createResumeRunPatch, isRetryableCloudMediaCompletionFailure } from '../../canvas/generation-state/index'
 import type { CanvasNode, ImageGenerationData, MediaGenerationState } from '../../canvas/node-data'
+import { createSuperResolutionRetryPatch, readFailedSuperResolution } from '../../canvas/video-upscale'
 import type { ImageSize } from '../../generation/image-edit-layout'
 import {
   CANVAS_IMAGE_ERASE_PROMPT,
@@ -84,7 +85,8 @@ export function createUpscaleRecoveryPatch(windowId: string, data: MediaGenerati
   const { status, generationSource, generationRunId, generationErrorCode } = data
   const isUpscale = readImageEdit(generationSource)?.operation === 'upscale' || isVideoUpscaleSource(generationSource, generationRunId)
   const canBeFound = data.generationMode === 'cloud' || Boolean(data.generationTaskId)
-  if (status !== 'failed' || !isUpscale || !generationRunId || !canBeFound || !isOneOf(PASSING_FAILURES, generationErrorCode))
-    return undefined
+  if (readFailedSuperResolution(data)?.isFetchable) return createSuperResolutionRetryPatch({ id: windowId, data })
+  if (status !== 'failed' || !isUpscale || !generationRunId || !canBeFound) return undefined
+  if (!isOneOf(PASSING_FAILURES, generationErrorCode) && !isRetryableCloudMediaCompletionFailure(data)) return undefined
   return { ...createResumeRunPatch(windowId, data), queuedAt: new Date().toISOString() }
 }
