@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import type { VideoGenerationRequest } from '#schema/generation/media-requests'
-import { KieVideoProvider, OtherMediaProvider, RunwayVideoProvider, VolcengineVideoProvider } from '.'
+import { KieImageProvider, KieVideoProvider, OtherMediaProvider, RunwayVideoProvider, VolcengineVideoProvider } from '.'
+import { testKeyStore } from '../provider-keys/test-key-store'
 import { failureOf, requestsOf, startTestProviders, type TestProviders } from './test-providers'
 
 const REQUEST: VideoGenerationRequest = { prompt: 'Shot 3: a ferry leaves.', durationSeconds: 4, resolution: '480p', aspectRatio: '16:9' }
@@ -136,6 +137,19 @@ test('an order that never reached Kie may be tried again', async () => {
   await t.kie.close()
   const failure = await failureOf(new KieVideoProvider(t.services).generateVideo(REQUEST))
   expect(failure).toMatchObject({ code: 'KIE_TASK_SUBMISSION_NETWORK_ERROR', retryable: true })
+})
+
+test('a machine without a keychain is told as that, and nothing is ordered', async () => {
+  const t = await startTestProviders()
+  const refuse = () => Promise.reject(new Error('No keychain.'))
+  const secureStrings = { isAvailable: async () => false, encrypt: refuse, decrypt: refuse }
+  const services = { ...t.services, keys: testKeyStore({ env: t.env, secureStrings }) }
+  const failures = [
+    await failureOf(new KieVideoProvider(services).generateVideo(REQUEST)),
+    await failureOf(new KieImageProvider(services).generateImage({ prompt: 'A ferry' })),
+  ]
+  expect(failures.map(({ code }) => code)).toEqual(Array(2).fill('SECURE_CREDENTIAL_STORAGE_UNAVAILABLE'))
+  expect(requestsOf(t.kie, 'submit')).toEqual([])
 })
 
 test('a video that the store refuses is not downloaded again', async () => {

@@ -82,7 +82,8 @@ export class MediaTaskStore {
   }
 
   async #writeFile(receipt: MediaTaskReceipt<unknown, unknown>, file: 'new' | 'existing') {
-    if (!isMediaTaskId(receipt.id) || !(await this.#storage.isAvailable())) throw new Error('Secure media task storage is unavailable.')
+    if (!isMediaTaskId(receipt.id) || !(await this.#storage.isAvailable()))
+      throw new Error('[SECURE_CREDENTIAL_STORAGE_UNAVAILABLE] Secure media task storage is unavailable.')
     await mkdir(this.#folder, { recursive: true, mode: 0o700 })
     const path = join(this.#folder, receipt.id)
     if (file === 'existing' && !existsSync(path)) throw new Error('[PROVIDER_CONFIG_MISSING] Media task credentials were cleared.')

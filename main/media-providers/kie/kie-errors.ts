@@ -36,6 +36,8 @@ const ACCOUNT_CODES = ['PROVIDER_AUTH_FAILED', 'PROVIDER_QUOTA_EXHAUSTED', 'PROV
 const PASSING_WORDS =
   /rate.?limit|too many requests|temporar|try again|maintenance|internal (?:server )?error|service unavailable|bad gateway/i
 const WRAPPED = /^(?:\[\w+\] )?KIE \w+ failed:/
+/** Of a failure in the studio itself, where Kie was not asked. */
+const OWN_CODE = /^\[([A-Z][A-Z\d_]+)\]/
 
 export function isPassingKieFailure(failure: unknown): boolean {
   const text = describeFailure(failure)
@@ -56,7 +58,7 @@ export function wrapKieStageError(medium: KieMedium, stage: KieStage, cause: unk
 }
 
 function classifyKieVideoErrorCode(stage: KieStage, failure: unknown): string {
-  const existing = failure instanceof MediaProviderError ? failure.code : undefined
+  const existing = failure instanceof MediaProviderError ? failure.code : OWN_CODE.exec(describeFailure(failure))?.[1]
   if (existing && existing !== 'PROVIDER_TIMEOUT') return existing
   const prefix = NETWORK_STAGE_CODES[stage]
   if (!prefix) return stage === 'storeAsset' ? 'KIE_ASSET_STORE_FAILED' : 'KIE_RESULT_INVALID'
