@@ -133,3 +133,15 @@ test('an answered image is stored from its receipt without ordering it again', a
   expect(await t.keys.mediaTasks.read(resumeTaskId, 'image')).not.toHaveProperty('imagePayload')
   expect(t.ledger.charges).toHaveLength(1)
 })
+
+test.each([
+  ['Kie', async (t: TestProviders) => new KieImageProvider(t.services), (t: TestProviders) => t.kie],
+  ['a media protocol', throughProtocol('aipai', 'nano-banana-pro'), (t: TestProviders) => t.mediaProtocols],
+] as const)('an image that is being paid for at %s comes although its provider is removed meanwhile', async (_name, open, service) => {
+  const t = await startTestProviders()
+  const provider = await open(t)
+  const until = expect.poll(() => requestsOf(service(t), 'submit').length).toBe(1)
+  service(t).faults.at('submit', { kind: 'stall', until: until.then(() => t.keys.clearProvider('kie', 'image')) })
+  expect(await provider.generateImage({ prompt: 'A' })).toMatchObject({ kind: 'image' })
+  expect(t.ledger.charges).toHaveLength(1)
+})

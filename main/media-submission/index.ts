@@ -1,3 +1,3 @@
 export { downloadWithNetworkSession, type MediaDownloadOptions, type MediaResponse, openMediaDownload } from './media-download'
-export { MediaSubmissionBinding } from './media-submission-binding'
+export { MediaSubmissionBinding, recordPaidTask } from './media-submission-binding'
 export { createProgressEmitter, type ProgressEmitter, type ProgressUpdate } from './progress-emitter'

@@ -1,3 +1,4 @@
+import { failureMessage } from '#schema/generation/technical-message'
 import type { GenerationProgressEvent, ProgressListener } from '#schema/generation/progress'
 
 interface Receipt {
@@ -41,7 +42,16 @@ export class MediaSubmissionBinding<Config, Request, Task extends Receipt> {
     this.#task = task
     if (task && this.#latest) this.progress(this.#latest)
     const remoteId = await operation()
-    if (task) await this.#receipts?.write({ ...task, remoteId })
+    if (task) await recordPaidTask(() => this.#receipts?.write({ ...task, remoteId }))
     return remoteId
+  }
+}
+
+/** The user may remove the provider, and with it the receipts, at any time. That ends no run that is paid for. */
+export async function recordPaidTask(write: () => void | Promise<void>): Promise<void> {
+  try {
+    await write()
+  } catch (error) {
+    console.warn('[generation] A paid task could not be recorded, and is lost if the studio ends now.', failureMessage(error))
   }
 }

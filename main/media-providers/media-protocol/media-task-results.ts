@@ -1,7 +1,7 @@
 import type { ImageGenerationRequest, VideoGenerationRequest } from '#schema/generation/media-requests'
 import type { GeneratedImageAsset, GeneratedVideoAsset } from '#schema/generation/results'
 import { type JsonRecord, readString, toList, toRecord, toText } from '#schema/record-reading'
-import type { ProgressEmitter } from '../../media-submission'
+import { type ProgressEmitter, recordPaidTask } from '../../media-submission'
 import type { MediaTaskReceipt } from '../../provider-keys'
 import { type AdapterServices, pause } from '../adapter-services'
 import { describeResult, storeImageResult } from '../generated-assets'
@@ -33,7 +33,8 @@ export async function finishImageTask(
   if (!payload) {
     if (!remoteId || !resultPath) throw unconfirmedSubmission()
     payload = toRecord((await poll(services, config, resultPath, emit)).response)
-    await services.keys.mediaTasks.write({ ...receipt, imagePayload: payload })
+    const answered = { ...receipt, imagePayload: payload }
+    await recordPaidTask(() => services.keys.mediaTasks.write(answered))
   }
   const data = await readImage(services, toList(payload.data)[0], emit)
   const mimeType = imageMime(data)

@@ -3,7 +3,7 @@ import type { MediaCapability, MediaProviderId } from '#schema/generation/own-ke
 import type { ProgressListener } from '#schema/generation/progress'
 import type { GeneratedImageAsset, GeneratedVideoAsset } from '#schema/generation/results'
 import { readString } from '#schema/record-reading'
-import { createProgressEmitter, type ProgressEmitter, type ProgressUpdate } from '../../media-submission'
+import { createProgressEmitter, type ProgressEmitter, type ProgressUpdate, recordPaidTask } from '../../media-submission'
 import type { MediaTaskReceipt } from '../../provider-keys'
 import type { AdapterServices } from '../adapter-services'
 import { imageCompletion, videoCompletion } from '../generated-assets'
@@ -78,7 +78,7 @@ export class OtherMediaProvider {
       receipt.remoteId = requireTaskId(answer, 'task_id')
       receipt.resultPath = `${path}/${encodeURIComponent(receipt.remoteId)}`
     } else receipt.imagePayload = answer
-    await keys.mediaTasks.write(receipt)
+    await recordPaidTask(() => keys.mediaTasks.write(receipt))
     emit({ stage: 'submitted' })
     return receipt
   }
@@ -92,7 +92,7 @@ export class OtherMediaProvider {
     const emit = createReceiptEmitter(receipt, request, listener)
     emit({ stage: 'submitting' })
     receipt.remoteId = requireTaskId(await submitMediaRequest(network.fetch, config, '/videos', body, VIDEO_SUBMISSION_TIMEOUT_MS), 'id')
-    await keys.mediaTasks.write(receipt)
+    await recordPaidTask(() => keys.mediaTasks.write(receipt))
     emit({ stage: 'submitted' })
     return receipt
   }
@@ -133,7 +133,7 @@ export class OtherMediaProvider {
       result = await finisher.resumeKie(this.#services, { ...receipt, input }, receipt.remoteId, relay)
     } else result = await finisher.finishTask(this.#services, receipt, emit)
     const config = { ...receipt.config, apiKey: '', videoApiKey: '' }
-    await this.#services.keys.mediaTasks.write({ ...receipt, config, imagePayload: undefined, result })
+    await recordPaidTask(() => this.#services.keys.mediaTasks.write({ ...receipt, config, imagePayload: undefined, result }))
     // Kie's adapters have told it themselves.
     if (!isKie) emit(finisher.completion(result))
     return result
