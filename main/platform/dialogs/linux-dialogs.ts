@@ -1,4 +1,5 @@
 import { statSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { findProgram, installCommand, runProgram } from '../programs'
 import {
   DialogError,
@@ -27,7 +28,9 @@ export class LinuxDialogs implements Dialogs {
 
   async showOpenDialog(dialog: OpenDialog, owner?: DialogOwner): Promise<string[]> {
     const { program, kde } = this.#program()
-    const start = dialog.defaultPath ? folderWithSlash(dialog.defaultPath) : ''
+    // Told nothing, the dialog would list recent files, among which there is no folder to choose.
+    const defaultPath = dialog.defaultPath ?? (dialog.pick === 'folder' ? homedir() : undefined)
+    const start = defaultPath ? folderWithSlash(defaultPath) : ''
     const filters = dialog.pick === 'folder' ? [] : (dialog.filters ?? [])
     if (kde) {
       const kind = dialog.pick === 'folder' ? '--getexistingdirectory' : '--getopenfilename'
