@@ -16,8 +16,7 @@ import { createScriptAssetProvenance } from '#schema/workflows/materialization/s
 import { createScriptAssetImageRun, type ScriptAssetImageOptions } from '#schema/workflows/script-assets/asset-image-run'
 import { findScriptAssetRun } from '#schema/workflows/script-assets/asset-state-sync'
 import { findScriptAssetGenerationWindow } from '#schema/workflows/script-assets/asset-windows'
-import { resolveScriptAssetCanonicalSnapshot } from '#schema/workflows/script-assets/canonical-snapshot'
-import { createEntityRequest, linkPreparedAsset } from '#schema/workflows/script-assets/prepare-identities'
+import { createEntityRequest, findAssetEntityId, linkPreparedAsset } from '#schema/workflows/script-assets/prepare-identities'
 import { resolveScriptGenerationSelection } from '#schema/workflows/script-prompts/index'
 import { getScriptAssetGenerationFailurePatch, getUngeneratedScriptAssets, patchScriptAssets } from '#schema/workflows/script-state/index'
 import { buildAssetGroups, findAssetCardById } from '#schema/workflows/world-assets/index'
@@ -61,7 +60,7 @@ async function provideEntities(editor: CanvasEditor, { scriptWindowId, worldId, 
   for (const asset of script ? getUngeneratedScriptAssets(script) : []) {
     if (!assetIds.includes(asset.id) || isCancelled()) continue
     try {
-      let entityId = resolveScriptAssetCanonicalSnapshot(asset, bundle)?.entityId
+      let entityId = findAssetEntityId(asset, bundle)
       if (!entityId) {
         const provenance = createScriptAssetProvenance('script_asset_preparation', scriptWindowId, asset)
         const result = await storeWorldAsset(createEntityRequest(asset, worldId, provenance))

@@ -4,7 +4,12 @@ import type { ScriptData } from '#schema/canvas/node-data'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
 import { createSampleAsset } from '#schema/scripts/sample-assets'
 import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
-import { createStoredWorld, deleteStoredWorldAssets } from '../../library/worlds/stored-worlds'
+import {
+  attachStoredCharacterAsset,
+  createStoredCharacter,
+  createStoredWorld,
+  deleteStoredWorldAssets,
+} from '../../library/worlds/stored-worlds'
 import { createTestEditor } from '../../workbench/editor/test-editor'
 import { assetPasses } from './asset-passes'
 import { readScriptData, requireWorld } from './prepare-assets'
@@ -33,6 +38,16 @@ test("a double click queues each picture once, written from the entity's full lo
   await vi.waitFor(() => expect(runs()).toMatchObject([{ status: 'queued' }, { status: 'queued' }]))
   expect(editor.commits.filter(({ kind }) => kind === 'generation.start')).toHaveLength(1)
   expect(runs()[0]).toMatchObject({ worldId, scriptAssetBinding: { assetId: 'mara' }, prompt: expect.stringContaining('yellow oilskin') })
+  expect((await requireWorld(worldId)).characters).toHaveLength(1)
+})
+
+test('no picture is ordered for an asset that the world has under its name', async () => {
+  const { worldId, nodes, runs, generateAll } = await openScript()
+  const { id } = await createStoredCharacter(worldId, { name: 'MARA' })
+  await attachStoredCharacterAsset(id, { blobHash: `sha256:${'1'.repeat(64)}`, role: 'character_sheet' })
+  await generateAll()
+  expect(runs()).toMatchObject([undefined, { status: 'queued' }])
+  expect(nodes()[0]?.data.entityId).toBe(id)
   expect((await requireWorld(worldId)).characters).toHaveLength(1)
 })
 

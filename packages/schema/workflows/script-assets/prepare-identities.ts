@@ -23,8 +23,8 @@ export async function prepareScriptAssetIdentitiesInWorld({ script, worldBundle,
   let bundle = worldBundle
   const prepared = new Map<string, GeneratedScriptAsset>()
   for (const asset of getAllScriptAssets(script)) {
-    const namesake = findDuplicateName(listWorldEntities(bundle, asset.kind), asset.name)
-    let entityId = resolveScriptAssetCanonicalSnapshot(asset, bundle)?.entityId ?? namesake?.id
+    const namesake = findNamesake(asset, bundle)
+    let entityId = findAssetEntityId(asset, bundle)
     if (!entityId) {
       const input = createEntityRequest(asset, bundle.world.id, store.generationSource(asset))
       ;({ world: bundle, entityId } = await store.materializeGeneratedWorldAsset(input))
@@ -34,6 +34,13 @@ export async function prepareScriptAssetIdentitiesInWorld({ script, worldBundle,
   }
   return { script: patchScriptAssets(script, (asset) => prepared.get(asset.id) ?? asset), worldBundle: bundle }
 }
+
+const findNamesake = (asset: GeneratedScriptAsset, bundle: WorldBundle) =>
+  findDuplicateName(listWorldEntities(bundle, asset.kind), asset.name)
+
+/** The linked entity, or one of the asset's kind and name. */
+export const findAssetEntityId = (asset: GeneratedScriptAsset, bundle: WorldBundle): string | undefined =>
+  resolveScriptAssetCanonicalSnapshot(asset, bundle)?.entityId ?? findNamesake(asset, bundle)?.id
 
 /** Names are unique across kinds, so a prop that is called like a character gets a number. */
 export function createEntityRequest(asset: GeneratedScriptAsset, worldId: string, generationSource: JsonRecord): MaterializationInput {
