@@ -6,7 +6,11 @@ import { sampleVideoModel } from '#schema/generation/sample-cloud-models'
 import type { GeneratedScriptShot } from '#schema/production/generated-script'
 import type { EpisodeShotReconciliationInput } from '#schema/production/shot'
 import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
-import { describeScriptVideoOffer, type PendingScriptVideoCreation } from '#schema/workflows/script-videos/index'
+import {
+  describeScriptVideoOffer,
+  getScriptVideoBatchCompletionState,
+  type PendingScriptVideoCreation,
+} from '#schema/workflows/script-videos/index'
 import { createTestEditor } from '../../workbench/editor/test-editor'
 import { readScriptData } from '../assets/prepare-assets'
 import { confirmScriptVideoCreation, pendingScriptVideoCreation, requestScriptVideoCreation } from './video-creation'
@@ -99,14 +103,20 @@ test('neither redo nor a second run buys a finished video again, and what the us
   expect(videos()[1]!.data).toMatchObject(mine)
 })
 
-test('a shot that was not priced is not bought: its video only turns out of date', async () => {
-  const { videos, generate, finishAll, changeShots, statuses } = openScript()
+test('a shot that was not priced is not bought: its video turns out of date, and the next batch makes it', async () => {
+  const { editor, videos, generate, finishAll, changeShots, statuses } = openScript()
   await generate()
   finishAll()
   changeShots((shots) => shots.map((shot) => (shot.index === 1 ? { ...shot, durationSeconds: 8 } : shot)))
   expect((await generate()).credits.estimated).toBe(0)
   expect(statuses()).toEqual(['complete', 'complete', 'complete'])
   expect(videos().map(({ data }) => isStaleVideo(data))).toEqual([true, false, false])
+
+  const { windows } = editor.documentRef.current
+  const { allVideosGenerated, completedShotIds } = getScriptVideoBatchCompletionState(windows, 'script', ['shot-1', 'shot-2', 'shot-3'])
+  expect([allVideosGenerated, ...completedShotIds]).toEqual([false, 'shot-2', 'shot-3'])
+  await generate()
+  expect(statuses()).toEqual(['queued', 'complete', 'complete'])
 })
 
 test('a video that was made with its guide board stays up to date in the next batch', async () => {

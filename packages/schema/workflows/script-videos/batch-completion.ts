@@ -1,8 +1,10 @@
 import type { CanvasWindow } from '../../canvas/canvas-document'
 import { asNode } from '../../canvas/node-data'
+import { isStaleVideo } from '../../canvas/script-video-signature'
 
 export interface ScriptVideoBatchCompletionState {
   createdShotIds: Set<string>
+  /** Without those whose video is out of date: a batch makes them again. */
   completedShotIds: Set<string>
   /** Without those that are only queued. */
   generatingShotIds: Set<string>
@@ -22,7 +24,7 @@ export function getScriptVideoBatchCompletionState(
     const shotId = data?.sourceScriptShotId
     if (!shotId || data.sourceScriptWindowId !== scriptWindowId || data.sourceScriptShotMissing || !wanted.has(shotId)) continue
     createdShotIds.add(shotId)
-    if (data.status === 'complete') completedShotIds.add(shotId)
+    if (data.status === 'complete' && !isStaleVideo(data)) completedShotIds.add(shotId)
     if (data.status === 'generating') generatingShotIds.add(shotId)
   }
   const hasAll = (ids: Set<string>) => wanted.size > 0 && ids.size === wanted.size
