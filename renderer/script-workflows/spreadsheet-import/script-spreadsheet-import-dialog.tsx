@@ -75,9 +75,9 @@ export function ScriptSpreadsheetImportDialog({
 
   /** The notice would otherwise get the focus and open its tooltip over the figures. */
   function focusCancel(event: Event) {
-    if (busy) return
     event.preventDefault()
-    cancelRef.current?.focus()
+    if (busy) (event.currentTarget as HTMLElement).focus()
+    else cancelRef.current?.focus()
   }
 
   return (

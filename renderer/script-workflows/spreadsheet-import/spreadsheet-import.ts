@@ -116,6 +116,7 @@ export const spreadsheetImport = perEditor((editor) => {
       : editor.createModuleWithData('script', data, sheet.target.position)
     if (!windowId) throw new Error(t('canvas.scriptDialog.spreadsheet.errors.unknown'))
     change(sheet, { createdWindowId: windowId })
+    if (!known && editor.get().projectView !== 'folder') editor.focusWindow(windowId)
     return windowId
   }
 

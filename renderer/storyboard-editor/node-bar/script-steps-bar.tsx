@@ -41,6 +41,7 @@ export function ScriptStepsBar({ windowId }: { windowId: string }) {
   const stopButton = (batch: ScriptBatchKind) => (
     <GenerationCancelButton
       batch
+      className="mx-2"
       labelOverride={t('canvas.generationTasks.cancelAll')}
       onCancel={() => cancelScriptBatchById(editor, windowId, batch)}
     />

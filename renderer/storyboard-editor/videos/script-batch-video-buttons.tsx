@@ -39,7 +39,14 @@ function ScriptBatchVideoActions({ windowId, BatchButton }: { windowId: string; 
   const { isGenerating, obstacles } = useBatchVideoState(windowId)
   if (isGenerating) {
     const label = t('canvas.generationTasks.cancelAll')
-    return <GenerationCancelButton batch labelOverride={label} onCancel={() => cancelScriptBatchById(editor, windowId, 'videos')} />
+    return (
+      <GenerationCancelButton
+        batch
+        className="mx-2"
+        labelOverride={label}
+        onCancel={() => cancelScriptBatchById(editor, windowId, 'videos')}
+      />
+    )
   }
   return ACTIONS.map(({ action, Icon, label }) => {
     const obstacle = obstacles[action]

@@ -2,6 +2,7 @@ import { describe, expect, test, vi } from 'vitest'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { createSampleGroup, createSampleWindow } from '#schema/canvas/sample-canvas'
 import type { JsonRecord } from '#schema/record-reading'
+import { rectsIntersect } from '#schema/canvas/layout/canvas-selection'
 import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
 import { createTestEditor } from '../editor/test-editor'
 import type { CanvasEditor } from '../editor/canvas-editor'
@@ -44,11 +45,19 @@ describe('new nodes', () => {
     expect(editor.documentRef.current.windows).toHaveLength(3)
   })
 
-  test('hide no other that was added at the same place', () => {
-    const editor = createTestEditor()
-    editor.containerRef.current = { getBoundingClientRect: () => ({ left: 0, top: 0, width: 800, height: 600 }) } as HTMLDivElement
-    for (let count = 0; count < 3; count++) editor.createModuleByType('image-generation')
-    expect(new Set(editor.documentRef.current.windows.map(({ x }) => x)).size).toBe(3)
+  test('land free beside what stands where they would', () => {
+    const member = node({ id: 'member', x: -400, y: -300, width: 500, height: 500 })
+    const editor = createTestEditor({ windows: [member], groups: [createSampleGroup('group', [member])] })
+    const menu = { screenX: 0, screenY: 0, worldX: 0.1, worldY: 0.2 }
+    const [definition] = editor.get().moduleDefinitions
+    for (let count = 0; count < 12; count++) {
+      editor.set({ contextMenu: menu })
+      editor.createModuleFromMenu(definition!)
+    }
+    const { windows, groups } = editor.documentRef.current
+    const boxes = [...windows.slice(1), ...groups]
+    expect(boxes.flatMap((box) => boxes.filter((other) => other !== box && rectsIntersect(box, other)))).toEqual([])
+    expect(Math.max(...windows.map(({ x, y }) => Math.abs(x) + Math.abs(y)))).toBeLessThan(5000)
   })
 
   test('stand in the middle of the window, with room for their panel above the toolbar', () => {

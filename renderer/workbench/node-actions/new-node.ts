@@ -45,16 +45,33 @@ export function createDefaultNodeTitle(
   return `${title}${number}`
 }
 
+// World units around a node. The gap is the larger one, so that a node that moved beyond another never touches it again.
+const TITLE_ROOM = 28
+const FREE_GAP = 48
+
 const STEP = 36
 const TRIES = 20
 const TRIES_BELOW_EACH_OTHER = 6
 
-/** Steps aside while a node begins at that very place, which a new one would hide completely. */
-export function findUncoveringPosition(wanted: CanvasPoint, windows: readonly CanvasPoint[]): CanvasPoint {
-  let place = wanted
-  const isTaken = () => windows.some(({ x, y }) => Math.abs(x - place.x) < STEP / 2 && Math.abs(y - place.y) < STEP / 2)
-  while (isTaken()) place = { x: place.x + STEP, y: place.y + STEP }
-  return place
+/** The wanted place, or the nearest one straight to a side of it where the node covers no other. */
+export function findFreePosition(wanted: CanvasPoint, { width, height }: CanvasSize, taken: readonly CanvasBox[]): CanvasPoint {
+  const findCovered = ({ x, y }: CanvasPoint) => {
+    const room = { x: x - TITLE_ROOM, y: y - TITLE_ROOM, width: width + 2 * TITLE_ROOM, height: height + 2 * TITLE_ROOM }
+    return taken.find((box) => rectsIntersect(box, room))
+  }
+  const sides: ((covered: CanvasBox) => Partial<CanvasPoint>)[] = [
+    (covered) => ({ x: covered.x + covered.width + FREE_GAP }),
+    (covered) => ({ y: covered.y + covered.height + FREE_GAP }),
+    (covered) => ({ x: covered.x - width - FREE_GAP }),
+    (covered) => ({ y: covered.y - height - FREE_GAP }),
+  ]
+  const places = sides.map((moveBeyond) => {
+    let place = wanted
+    for (let covered = findCovered(place); covered; covered = findCovered(place)) place = { ...place, ...moveBeyond(covered) }
+    return place
+  })
+  const distanceOf = ({ x, y }: CanvasPoint) => Math.abs(x - wanted.x) + Math.abs(y - wanted.y)
+  return places.reduce((nearest, place) => (distanceOf(place) < distanceOf(nearest) ? place : nearest))
 }
 
 /** A free place for what is made from a node: to its right, else a little lower and further on. */

@@ -8,7 +8,7 @@ import { type JsonRecord, toRecord } from '#schema/record-reading'
 import type { CanvasEditor } from '../editor/canvas-editor'
 import { selectOnlyWindow } from '../editor/editor-state'
 import type { ModuleDefinition, NodeRequest } from '../node-types/module-definition'
-import { createDefaultNodeTitle, createNode, findAvailableDerivedModulePosition, findUncoveringPosition } from './new-node'
+import { createDefaultNodeTitle, createNode, findAvailableDerivedModulePosition, findFreePosition } from './new-node'
 import { worldAccessSlot } from '../features/workbench-slots'
 import { getRoomForNode, NODE_BOTTOM_PANEL_HEIGHT } from '../viewport/focus-viewport'
 import { shouldShowNodeBottomPanel } from '../viewport/should-show-node-bottom-panel'
@@ -64,27 +64,43 @@ export function createNodeCreation(editor: CanvasEditor): NodeCreation {
     return id
   }
 
-  /** World assets are chosen in a dialog of their own. */
-  function addOrChoose(definition: ModuleDefinition, position: CanvasPoint): boolean {
-    if (definition.type !== 'world-asset') return addNode('node.add', definition, position) !== undefined
-    set({ contextMenu: null })
-    worldAccessSlot.of(editor)?.openWorldAssets()
-    return true
+  /** At the wanted place or free beside it. World assets are chosen in a dialog of their own. */
+  function addOrChoose(definition: ModuleDefinition, wanted: CanvasPoint): boolean {
+    if (definition.type === 'world-asset') {
+      set({ contextMenu: null })
+      worldAccessSlot.of(editor)?.openWorldAssets()
+      return true
+    }
+    const { windows, groups } = documentRef.current
+    const place = findFreePosition(wanted, definition.defaultSize, [...windows, ...groups])
+    const id = addNode('node.add', definition, place)
+    if (id && !isWholeInView(definition, place)) editor.focusWindow(id, documentRef.current.viewport.zoom)
+    return id !== undefined
   }
 
-  /** Whole, and with room for its panel: the view draws back from a node that is too tall for that. */
-  function addInMiddle(definition: ModuleDefinition): boolean {
-    const { windows, viewport } = documentRef.current
+  /** Where a new node has the header above it, and its panel below. */
+  function readRoom(definition: ModuleDefinition) {
     const box = containerRef.current?.getBoundingClientRect()
-    if (!box) return addOrChoose(definition, findUncoveringPosition(getCanvasCenter(), windows))
-    const { width, height } = definition.defaultSize
-    const hasPanel = shouldShowNodeBottomPanel(createNode(definition, { x: 0, y: 0 }, windows))
+    if (!box) return undefined
+    const hasPanel = shouldShowNodeBottomPanel(createNode(definition, { x: 0, y: 0 }, []))
     const room = getRoomForNode(box.height, hasPanel ? NODE_BOTTOM_PANEL_HEIGHT : 0)
-    const middle = editor.screenToWorld(box.left + box.width / 2, box.top + room.middle)
-    if (!addOrChoose(definition, findUncoveringPosition({ x: middle.x - width / 2, y: middle.y - height / 2 }, windows))) return false
-    const added = documentRef.current.windows[windows.length]
-    if (added && height * viewport.zoom > room.height) editor.focusWindow(added.id)
-    return true
+    const topLeft = editor.screenToWorld(box.left, box.top + room.middle - room.height / 2)
+    const bottomRight = editor.screenToWorld(box.left + box.width, box.top + room.middle + room.height / 2)
+    return { topLeft, bottomRight, middle: { x: (topLeft.x + bottomRight.x) / 2, y: (topLeft.y + bottomRight.y) / 2 } }
+  }
+
+  function isWholeInView(definition: ModuleDefinition, { x, y }: CanvasPoint): boolean {
+    const room = readRoom(definition)
+    if (!room) return true
+    const { topLeft, bottomRight } = room
+    const { width, height } = definition.defaultSize
+    return x >= topLeft.x && y >= topLeft.y && x + width <= bottomRight.x && y + height <= bottomRight.y
+  }
+
+  function addInMiddle(definition: ModuleDefinition): boolean {
+    const { width, height } = definition.defaultSize
+    const middle = readRoom(definition)?.middle
+    return addOrChoose(definition, middle ? { x: middle.x - width / 2, y: middle.y - height / 2 } : getCanvasCenter())
   }
 
   function deriveNode(source: CanvasWindow, { type, title, data, position }: NodeRequest): CanvasWindow | undefined {

@@ -13,8 +13,8 @@ export interface CanvasViewportInteractions extends CanvasDrops {
   /** About the middle of the canvas. */
   setZoom: (zoom: number) => void
   fitCanvasToContent: () => void
-  /** Once the node and its panel are laid out. */
-  focusWindow: (windowId: string) => void
+  /** Once the node and its panel are laid out. No closer than the zoom, if one is given. */
+  focusWindow: (windowId: string, mostZoom?: number) => void
   /** Brings the nodes into view, unless they are all there. It never zooms in. */
   revealWindows: (windowIds: readonly string[]) => void
   /** Leaves the viewport where it is on its way. */
@@ -36,7 +36,7 @@ export function createCanvasViewportInteractions(editor: CanvasEditor): CanvasVi
     return container && { width: container.clientWidth, height: container.clientHeight }
   }
 
-  function focusWindowNow(windowId: string) {
+  function focusWindowNow(windowId: string, mostZoom?: number) {
     const window = documentRef.current.windows.find(({ id }) => id === windowId)
     const view = readView()
     if (!window || !view) return
@@ -44,7 +44,9 @@ export function createCanvasViewportInteractions(editor: CanvasEditor): CanvasVi
     // The assistant's panel lies in that place while it is open.
     const coveredFrom = document.querySelector(NONMODAL_PANEL)?.getBoundingClientRect().top
     travel.travelTo(
-      coveredFrom ? focusCanvasViewport(window, { ...view, height: coveredFrom }, 0) : focusCanvasViewport(window, view, panelHeight),
+      coveredFrom
+        ? focusCanvasViewport(window, { ...view, height: coveredFrom }, 0, mostZoom)
+        : focusCanvasViewport(window, view, panelHeight, mostZoom),
     )
   }
 
@@ -66,9 +68,9 @@ export function createCanvasViewportInteractions(editor: CanvasEditor): CanvasVi
         travel.travelTo(next, windows.length <= QUICKLY_DRAWN_WINDOW_COUNT ? next : undefined)
       }
     },
-    focusWindow(windowId) {
+    focusWindow(windowId, mostZoom) {
       cancelAnimationFrame(pendingFocus)
-      pendingFocus = requestAnimationFrame(() => focusWindowNow(windowId))
+      pendingFocus = requestAnimationFrame(() => focusWindowNow(windowId, mostZoom))
     },
     revealWindows(windowIds) {
       const { windows, viewport } = documentRef.current

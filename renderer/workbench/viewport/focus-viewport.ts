@@ -5,7 +5,8 @@ import { fitCanvasViewportToWindows } from '#schema/canvas/canvas-viewport'
 import { clamp } from '#schema/record-reading'
 
 // In screen pixels: what lies over the canvas around a focused node.
-const TOP = 96
+/** The header, the node's own bar and its title. */
+const TOP = 144
 const BOTTOM = 32
 const SIDES = 160
 const PANEL_GAP = 16
@@ -22,10 +23,10 @@ export function getRoomForNode(viewHeight: number, panelHeight: number): { middl
 }
 
 /** Shows one node as large as is good to work with, and leaves room for its panel. */
-export function focusCanvasViewport(window: CanvasBox, view: CanvasSize, panelHeight: number): CanvasViewport {
+export function focusCanvasViewport(window: CanvasBox, view: CanvasSize, panelHeight: number, mostZoom = Infinity): CanvasViewport {
   const width = Math.max(360, view.width - SIDES)
   const { middle, height } = getRoomForNode(view.height, panelHeight)
-  const zoom = clamp(Math.min(width / window.width, height / window.height), 0.55, 1.45)
+  const zoom = Math.min(mostZoom, clamp(Math.min(width / window.width, height / window.height), 0.55, 1.45))
   return {
     x: view.width / 2 - (window.x + window.width / 2) * zoom,
     y: middle - (window.y + window.height / 2) * zoom,

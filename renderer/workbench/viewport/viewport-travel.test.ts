@@ -93,10 +93,10 @@ test('an empty canvas is back at its beginning at once', () => {
 
 const box = (width: number, height: number) => ({ x: 100, y: 100, width, height })
 test.each([
-  { name: 'a small node is enlarged a little', node: box(100, 100), panel: 0, zoom: 1.45, middle: 432 },
-  { name: 'a large one stays readable', node: box(4000, 3000), panel: 0, zoom: 0.55, middle: 432 },
-  { name: 'a panel keeps its room', node: box(400, 444), panel: 172, zoom: 1, middle: 318 },
-  { name: 'a low window keeps some for the node', node: box(100, 260), panel: 700, zoom: 1, middle: 226 },
+  { name: 'a small node is enlarged a little', node: box(100, 100), panel: 0, zoom: 1.45, middle: 456 },
+  { name: 'a large one stays readable', node: box(4000, 3000), panel: 0, zoom: 0.55, middle: 456 },
+  { name: 'a panel keeps its room', node: box(400, 396), panel: 172, zoom: 1, middle: 342 },
+  { name: 'a low window keeps some for the node', node: box(100, 260), panel: 700, zoom: 1, middle: 274 },
 ])('$name', ({ node, panel, zoom, middle }) => {
   const viewport = focusCanvasViewport(node, { width: 1000, height: 800 }, panel)
   expect(viewport.zoom).toBe(zoom)
