@@ -130,7 +130,7 @@ test.each([
   { generationMode: 'local_byok', lost: 'polling', resumed: 'protocol.generateImage' },
   { generationMode: 'local_byok', lost: 'submitting', resumed: undefined },
 ] as const)(
-  'a $generationMode task whose connection is lost while $lost is followed, not bought again',
+  'a $generationMode task that is lost sight of while $lost is followed, not bought again',
   async ({ generationMode, lost, resumed }) => {
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
     const { store, request, state } = queueImage({}, generationMode)
@@ -140,7 +140,7 @@ test.each([
     await settle()
     const taskId = 'media-image-0c5d4a52-8f5e-4d0e-9a52-2f6f2f1f7c11'
     calls[0]!.emit({ stage: lost, taskId, provider: generationMode === 'cloud' ? 'cloud' : 'openrouter' })
-    calls[0]!.fail(Object.assign(new Error('fetch failed'), { code: 'CLOUD_REQUEST_TIMEOUT' }))
+    calls[0]!.fail(generationMode === 'cloud' ? { code: 'GENERATION_TASK_TIMEOUT' } : new TypeError('fetch failed'))
     await outcome
     expect(state().status).toBe(resumed ? 'generating' : 'failed')
 

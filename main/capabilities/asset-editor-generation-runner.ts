@@ -12,7 +12,7 @@ import { generateImageInput } from './inputs/media-inputs'
 type Generate = (request: ImageGenerationRequest, onProgress?: ProgressListener) => Promise<GeneratedImageAsset>
 
 const RECOVERY_RETRY_MS = 30_000
-const PASSING_CLOUD_FAILURES = [...CLOUD_TRANSPORT_CODES, 'AUTHENTICATION_REQUIRED', 'UNAUTHORIZED']
+const PASSING_CLOUD_FAILURES = [...CLOUD_TRANSPORT_CODES, 'GENERATION_TASK_TIMEOUT', 'AUTHENTICATION_REQUIRED', 'UNAUTHORIZED']
 
 /** Makes the images that the asset editor asks for and attaches them to their assets, whatever becomes of the window meanwhile. */
 export class AssetEditorGenerationRunner {

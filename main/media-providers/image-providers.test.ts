@@ -135,13 +135,13 @@ test('an answered image is stored from its receipt without ordering it again', a
 })
 
 test.each([
-  ['Kie', async (t: TestProviders) => new KieImageProvider(t.services), (t: TestProviders) => t.kie],
-  ['a media protocol', throughProtocol('aipai', 'nano-banana-pro'), (t: TestProviders) => t.mediaProtocols],
-] as const)('an image that is being paid for at %s comes although its provider is removed meanwhile', async (_name, open, service) => {
+  { name: 'Kie', service: (t: TestProviders) => t.kie, open: async (t: TestProviders) => new KieImageProvider(t.services) },
+  { name: 'a task service', service: (t: TestProviders) => t.mediaProtocols, open: throughProtocol('aipai') },
+])('an image that is being paid for at $name comes although its provider is removed meanwhile', async ({ service, open }) => {
   const t = await startTestProviders()
-  const provider = await open(t)
-  const until = expect.poll(() => requestsOf(service(t), 'submit').length).toBe(1)
-  service(t).faults.at('submit', { kind: 'stall', until: until.then(() => t.keys.clearProvider('kie', 'image')) })
-  expect(await provider.generateImage({ prompt: 'A' })).toMatchObject({ kind: 'image' })
+  const image = (await open(t)).generateImage({ prompt: 'A' })
+  const isAsked = expect.poll(() => requestsOf(service(t), 'submit').length).toBe(1)
+  service(t).faults.at('submit', { kind: 'stall', until: isAsked.then(() => t.keys.clearProvider('kie', 'image')) })
+  expect(await image).toMatchObject({ kind: 'image' })
   expect(t.ledger.charges).toHaveLength(1)
 })
