@@ -210,6 +210,15 @@ test('a cloud video without a resolution keeps the one that it was made with', a
   expect(dataOf('a')).toMatchObject({ cloudResolution: '720p' })
 })
 
+test('a video whose model was withdrawn while it waited is not bought from another', async () => {
+  const { call } = installTestBridge()
+  const { queue } = openTestQueue([mediaNode('video', 'a')], {
+    cloudAccount: { ...cloudAccount, videoModels: [sampleVideoModel('model')] },
+  })
+  queue('a', { generationMode: 'cloud', generationCloudModelId: 'withdrawn' })
+  expect((await call(0)).request).toMatchObject({ cloudModelId: 'withdrawn' })
+})
+
 test('a super-resolution video is enhanced by a second run, whose failure leaves the small one', async () => {
   const { call, versions } = installTestBridge()
   const { queue, dataOf } = openTestQueue([mediaNode('video', 'a')], { cloudAccount })

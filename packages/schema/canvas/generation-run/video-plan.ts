@@ -54,7 +54,11 @@ export function planVideoRun(run: VideoRun, surroundings: VideoPlanSurroundings)
   const chosenCloudModelId = data.cloudModelSelectionSource === 'manual' ? data.cloudModelId : undefined
   const requestedCloudModelId = data.generationCloudModelId || chosenCloudModelId || surroundings.defaultCloudModelId || undefined
   const offered = inCloud && !isResuming(run) ? selectableCloudVideoModels(surroundings.cloudModels) : []
-  const cloudModel = resolveCloudVideoModel(offered, requestedCloudModelId, durationSeconds)
+  const { generationCloudModelId: pricedModelId } = data
+  // What was priced is never made with another model. Without its own, the cloud refuses the order.
+  const cloudModel = pricedModelId
+    ? (offered.find(({ id }) => id === pricedModelId) ?? null)
+    : resolveCloudVideoModel(offered, requestedCloudModelId, durationSeconds)
   // Left open, it would be filled in by the panel afterwards, and put the finished video out of date.
   const usualResolution = (cloudModel && resolveCloudVideoResolution(cloudModel)) ?? undefined
   const cloudResolution = data.generationCloudResolution ?? data.cloudResolution ?? usualResolution
