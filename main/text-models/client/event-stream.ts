@@ -50,7 +50,7 @@ class StreamedCompletion {
     const choice = toRecord(toList(chunk.choices)[0])
     const failure = chunk.error ?? choice.error
     // The status went out before the provider broke down, and half a script must not pass for a whole one.
-    if (failure || name === 'error') throw streamFailure(failure ?? chunk, data)
+    if (failure || name === 'error') throw reportedFailure(failure ?? chunk, data)
     this.#contents.push(readTextContent(toRecord(choice.delta).content) || readTextContent(toRecord(choice.message).content))
     this.#finishReason = choice.finish_reason ?? this.#finishReason
     if (isRecord(chunk.usage) && Object.keys(chunk.usage).length > 0) this.#usage = chunk.usage
@@ -74,7 +74,8 @@ function parseChunk(data: string): JsonRecord {
   }
 }
 
-function streamFailure(failure: unknown, data: string): TextModelError {
+/** What a provider tells under a status of success. */
+export function reportedFailure(failure: unknown, data = ''): TextModelError {
   const { message, code } = toRecord(failure)
   const text = [message, failure, data].find((candidate) => typeof candidate === 'string') ?? ''
   return new TextModelError(text.trim() || 'Text provider stream failed.', { httpStatus: typeof code === 'number' ? code : undefined })

@@ -34,6 +34,12 @@ const failures = [
     message: /^custom generate script HTTP 500$/u,
   },
   {
+    name: 'an error under a status of success',
+    provider: 'openrouter',
+    fault: { status: 200, body: { error: { code: 429, message: 'Slow down' } } },
+    code: 'PROVIDER_RATE_LIMITED',
+  },
+  {
     name: 'an error inside a stream',
     provider: 'openrouter',
     fault: {

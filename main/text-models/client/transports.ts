@@ -2,7 +2,7 @@ import type { TextProviderConfig } from '#schema/generation/provider-configs'
 import type { TextModelUsage } from '#schema/generation/results'
 import { buildGeminiGenerateUrl, buildTextOpenAIChatUrl } from '#schema/generation/text-model-addresses'
 import { isRecord, type JsonRecord, toList, toRecord } from '#schema/record-reading'
-import { readTextContent } from './event-stream'
+import { readTextContent, reportedFailure } from './event-stream'
 import { type ResponseSchema, toTextJsonSchema } from './response-schema'
 
 /** One request to the model, whichever protocol carries it. */
@@ -84,8 +84,9 @@ export const chatCompletions: Transport = {
       },
     }
   },
-  read({ choices, usage }) {
-    const { message, finish_reason } = toRecord(toList(choices)[0])
+  read({ choices, usage, error }) {
+    const { message, finish_reason, error: ownError } = toRecord(toList(choices)[0])
+    if (error || ownError) throw reportedFailure(error || ownError)
     return {
       text: readTextContent(toRecord(message).content).trim(),
       usage: readUsage(usage, 'prompt_tokens', 'completion_tokens', 'total_tokens'),
