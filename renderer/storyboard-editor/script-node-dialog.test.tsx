@@ -121,6 +121,8 @@ test('a merge is refused when it is too long, or when a prompt began to be compo
   await button('Merge').click()
   expect(readScript().shots).toHaveLength(3)
   await expect.element(button('Picture 2')).toBeDisabled()
+  await button('Production details').click()
+  await expect.element(button('Group shots')).toBeDisabled()
 })
 
 test('a dragged number moves its shot, and a dragged unit asks to be merged', async () => {

@@ -59,7 +59,12 @@ export function ScriptPromptsView(props: ScriptPromptsViewProps) {
   const promptShot = question?.kind === 'prompt' ? script.shots.find(({ id }) => id === question.shotId) : undefined
 
   const groupButton = (
-    <GroupShotsButton grouping={grouping} disabled={actionsDisabled || segments.length === 0} onClick={props.onGroupShots} />
+    <GroupShotsButton
+      grouping={grouping}
+      disabled={actionsDisabled || segments.length === 0}
+      isComposing={composingShotIds.size > 0}
+      onClick={props.onGroupShots}
+    />
   )
   const reviewToggle = <ViewToggle of="review" isOn={reviewing} onChange={setReviewing} />
   const detailsToggle = <ViewToggle of="details" isOn={detailed} onChange={setDetailed} />

@@ -1,6 +1,8 @@
 import { Button } from '../../foundation/controls'
 import { WithTooltip } from '../../foundation/overlays'
+import { useI18n } from '../../foundation/texts/i18n'
 import { type DialogTextKey, useDialogText } from '../use-dialog-text'
+import { ScriptBatchActionTooltip } from '../videos/script-batch-action-tooltip'
 import { describeLimits, type ShotGroupingState } from './shot-grouping-state'
 
 const TOGGLES = {
@@ -20,14 +22,33 @@ export function ViewToggle({ of, isOn, onChange }: { of: keyof typeof TOGGLES; i
   )
 }
 
-export function GroupShotsButton({ grouping, disabled, onClick }: { grouping: ShotGroupingState; disabled: boolean; onClick: () => void }) {
+interface GroupShotsButtonProps {
+  grouping: ShotGroupingState
+  disabled: boolean
+  /** A prompt is made for a unit as it is now. */
+  isComposing: boolean
+  onClick: () => void
+}
+
+export function GroupShotsButton({ grouping, disabled, isComposing, onClick }: GroupShotsButtonProps) {
+  const { t } = useI18n()
   const text = useDialogText()
   const isRunning = grouping.status === 'processing'
+  const button = (
+    <Button type="button" variant="ghostSecondary" size="sm" loading={isRunning} disabled={disabled || isComposing} onClick={onClick}>
+      {text(isRunning ? 'prompts.groupShotsRunning' : grouping.status === 'failed' ? 'prompts.groupShotsRetry' : 'prompts.groupShots')}
+    </Button>
+  )
+  if (isComposing) {
+    return (
+      <ScriptBatchActionTooltip disabled reason={t('canvas.nodeTopBar.disabled.promptCompositionActive')}>
+        {button}
+      </ScriptBatchActionTooltip>
+    )
+  }
   return (
     <WithTooltip tooltip={text('prompts.groupShotsHint', describeLimits(grouping, text))} side="bottom">
-      <Button type="button" variant="ghostSecondary" size="sm" loading={isRunning} disabled={disabled} onClick={onClick}>
-        {text(isRunning ? 'prompts.groupShotsRunning' : grouping.status === 'failed' ? 'prompts.groupShotsRetry' : 'prompts.groupShots')}
-      </Button>
+      {button}
     </WithTooltip>
   )
 }
