@@ -40,9 +40,10 @@ function startModel() {
     },
   }
   vi.stubGlobal('tovan', { capabilities })
-  async function call(position: number, taskId?: string) {
+  async function call(position: number, taskId?: string, providerStatus = 'processing') {
     const made = await vi.waitUntil(() => calls[position])
-    for (const listener of taskId ? listeners : []) listener({ runId: made.request.runId, taskId, stage: 'polling', updatedAt: 'now' })
+    const event = { runId: made.request.runId, taskId, stage: 'polling', providerStatus, updatedAt: 'now' } as const
+    for (const listener of taskId ? listeners : []) listener(event)
     return made
   }
   return { calls, call }
@@ -143,12 +144,13 @@ test.each([
 test.each([
   { message: '[CLOUD_REQUEST_TIMEOUT] The status could not be confirmed.', isSameRun: true },
   { message: '[GENERATION_TASK_TIMEOUT] The studio stopped waiting.', isSameRun: true },
+  { message: '[GENERATION_TASK_TIMEOUT] The cloud gave up.', status: 'failed', isSameRun: false },
   { message: '[GENERATION_FAILED] The model refused.', isSameRun: false },
-])('a cloud script is ordered again under its id only when it may have been paid for: $message', async ({ message, isSameRun }) => {
+])('a cloud script is ordered again under its id only when it may have been paid for: $message', async ({ message, status, isSameRun }) => {
   const model = startModel()
   const { editor, data } = open(withNode({}), 'cloud')
   scriptGeneration(editor).requestScriptGeneration('s')
-  const lost = await model.call(0, 'task')
+  const lost = await model.call(0, 'task', status)
   lost.reject(new Error(message))
   await expect.poll(() => data().status).toBe('failed')
   await new Promise((resolve) => setTimeout(resolve, 2))

@@ -86,7 +86,9 @@ async function followRun(editor: CanvasEditor, windowId: string, order: CloudOrd
     const run = guardScriptRun(editor, windowId, 'generationRunId', order.runId)
     const data = run.read()
     const failure = { error: readTechnicalErrorMessage(error), errorCode: readTechnicalErrorCode(error) ?? undefined }
-    const isUnconfirmed = data?.generationMode === 'cloud' && isUnconfirmedCloudFailure(failure.error)
+    // A task that has ended in the cloud would only fail again under its id.
+    const isUnconfirmed =
+      data?.generationMode === 'cloud' && data.generationProviderStatus !== 'failed' && isUnconfirmedCloudFailure(failure.error)
     if (data) run.write({ ...getScriptGenerationFailureState(data, failure), interruptedCloudRun: isUnconfirmed ? order : undefined })
     if (notifyCloudCreditError(error, data?.generationMode, t)) return
     appToast.errorFrom(error, localizeUserError(error, t, 'common.errors.generationFailed'))
