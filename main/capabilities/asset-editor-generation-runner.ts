@@ -1,9 +1,9 @@
-import { CLOUD_TRANSPORT_CODES } from '#schema/canvas/generation-state/cloud-task-recovery'
+import { UNCONFIRMED_CLOUD_CODES } from '#schema/canvas/generation-state/cloud-task-recovery'
 import { failureMessage, isNetworkFault } from '#schema/generation/generation-error'
 import type { ImageGenerationRequest } from '#schema/generation/media-requests'
 import type { ProgressListener } from '#schema/generation/progress'
 import type { GeneratedImageAsset } from '#schema/generation/results'
-import { isOneOf, isRecord, type JsonRecord, toRecord, toText } from '#schema/record-reading'
+import { isRecord, type JsonRecord, toRecord, toText } from '#schema/record-reading'
 import type { LocalStore } from '../store'
 import { AssetEditorState, type AssetStore } from './asset-editor-state'
 import { emitProgress } from './generation-run-registry'
@@ -12,7 +12,6 @@ import { generateImageInput } from './inputs/media-inputs'
 type Generate = (request: ImageGenerationRequest, onProgress?: ProgressListener) => Promise<GeneratedImageAsset>
 
 const RECOVERY_RETRY_MS = 30_000
-const PASSING_CLOUD_FAILURES = [...CLOUD_TRANSPORT_CODES, 'GENERATION_TASK_TIMEOUT', 'AUTHENTICATION_REQUIRED', 'UNAUTHORIZED']
 
 /** Makes the images that the asset editor asks for and attaches them to their assets, whatever becomes of the window meanwhile. */
 export class AssetEditorGenerationRunner {
@@ -124,7 +123,7 @@ function attachOrFail(state: AssetEditorState, image: GeneratedImageAsset): void
 /** The image is paid for and still there: being offline, signed out or without the folder is no reason to give it up. */
 function mayPass(error: unknown): boolean {
   return (
-    isOneOf(PASSING_CLOUD_FAILURES, toRecord(error).code) ||
+    UNCONFIRMED_CLOUD_CODES.has(toText(toRecord(error).code)) ||
     isNetworkFault(error) ||
     failureMessage(error).includes('WORKSPACE_WRITE_REQUIRED')
   )

@@ -74,11 +74,6 @@ export function isCanceledBeforeSubmission(error: unknown): boolean {
   return error instanceof Error && error.message.includes('[GENERATION_CANCELED_BEFORE_SUBMISSION]')
 }
 
-const UNCONFIRMED = /^\[(?:CLOUD_NETWORK_ERROR|CLOUD_REQUEST_TIMEOUT|GENERATION_SUBMISSION_BUSY|GENERATION_TASK_TIMEOUT)\]/
-
-/** Whether a cloud task that failed with this message may exist all the same, and be paid for. */
-export const isUnconfirmedCloudFailure = (message: string): boolean => UNCONFIRMED.test(message)
-
 /** Whether the provider couldn't be reached at all. */
 export function isNetworkFault(error: unknown): boolean {
   return withCauses(error).some((link) => NETWORK_FAULT.test(`${toText(toRecord(link).code)} ${technicalMessage(link)}`))

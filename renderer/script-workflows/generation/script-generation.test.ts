@@ -144,6 +144,7 @@ test.each([
 test.each([
   { message: '[CLOUD_REQUEST_TIMEOUT] The status could not be confirmed.', isSameRun: true },
   { message: '[GENERATION_TASK_TIMEOUT] The studio stopped waiting.', isSameRun: true },
+  { message: '[UNAUTHORIZED] The session has ended.', isSameRun: true },
   { message: '[GENERATION_TASK_TIMEOUT] The cloud gave up.', status: 'failed', isSameRun: false },
   { message: '[GENERATION_FAILED] The model refused.', isSameRun: false },
 ])('a cloud script is ordered again under its id only when it may have been paid for: $message', async ({ message, status, isSameRun }) => {

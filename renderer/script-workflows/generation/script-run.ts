@@ -1,6 +1,6 @@
 import { getScriptSourceRefs } from '#schema/canvas/generation-inputs/index'
+import { isUnconfirmedCloudFailure } from '#schema/canvas/generation-state/cloud-task-recovery'
 import type { CanvasNode, ScriptData } from '#schema/canvas/node-data'
-import { isUnconfirmedCloudFailure } from '#schema/generation/generation-error'
 import type { ScriptGenerationRequest } from '#schema/generation/text-requests'
 import { toText } from '#schema/record-reading'
 import { SAFE_LOCAL_SCRIPT_SHOT_GROUPING_CAPABILITIES } from '#schema/scripts/shot-grouping-capabilities'

@@ -15,6 +15,13 @@ export const CLOUD_TRANSPORT_CODES: ReadonlySet<string> = new Set([
   'CLOUD_ASSET_DOWNLOAD_FAILED',
   'CLOUD_ASSET_STORE_FAILED',
 ])
+/** After these a run is over for the studio, and its task may go on in the cloud and be paid for. */
+export const UNCONFIRMED_CLOUD_CODES: ReadonlySet<string> = new Set([
+  ...CLOUD_TRANSPORT_CODES,
+  'GENERATION_TASK_TIMEOUT',
+  'AUTHENTICATION_REQUIRED',
+  'UNAUTHORIZED',
+])
 const ENDED = ['failed', 'canceled', 'cancelled']
 const DELIVERING = ['succeeded', 'asset_download_retry', 'asset_backup_pending']
 const CONFIRMING = ['recovering', 'task_submission_retry', 'task_status_retry']
@@ -49,6 +56,9 @@ export function claimCloudReconnectRecovery(data: JsonRecord, runKey: string, ep
   claims.set(runKey, epoch)
   return true
 }
+
+/** For a failure of which only the message is known, with its code in front. */
+export const isUnconfirmedCloudFailure = (message: string): boolean => UNCONFIRMED_CLOUD_CODES.has(/^\[(\w+)\]/.exec(message)?.[1] ?? '')
 
 const readTask = (data: JsonRecord) => ({
   code: toText(data.generationErrorCode).toUpperCase(),

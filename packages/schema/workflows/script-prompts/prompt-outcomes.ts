@@ -1,5 +1,5 @@
+import { isUnconfirmedCloudFailure } from '../../canvas/generation-state/cloud-task-recovery'
 import type { ScriptData, ScriptPromptTask } from '../../canvas/node-data'
-import { isUnconfirmedCloudFailure } from '../../generation/generation-error'
 import type { GeneratedScriptShot } from '../../production/generated-script'
 import { setFields } from '../../production/set-fields'
 import { applyOptimizedScriptShotPrompt } from './final-prompt-changes'
