@@ -117,6 +117,11 @@ export const panelControlTexts = {
           zh: '之后每次生成都将用它代替自动组装的提示词。',
           ja: '今後の生成では、自動のプロンプトの代わりにこれを送ります。',
         },
+        isInForce: {
+          en: 'Your own prompt for the provider is sent, not this one.',
+          zh: '将提交你自定义的服务商提示词，而不是这里的内容。',
+          ja: 'ここの内容ではなく、プロバイダー用の独自のプロンプトが送られます。',
+        },
         useNodePrompt: { en: 'Start from the node’s prompt', zh: '使用节点提示词', ja: 'ノードのプロンプトを使う' },
         copyHistory: { en: 'Start from the last sent', zh: '使用上次提交的内容', ja: '前回の送信内容を使う' },
         characters: { en: 'characters', zh: '字', ja: '文字' },

@@ -28,7 +28,7 @@ import { useGenerationAccess } from '../use-generation-access'
 import { createOperationWriter } from './operation-writer'
 import { AUTOMATIC_COMMIT, useVideoCorrections } from './use-video-corrections'
 import { useVideoOffer } from './use-video-offer'
-import { PromptPolishTool, ProviderPromptTool } from './video-prompt-tools'
+import { OwnPromptNote, PromptPolishTool, ProviderPromptTool } from './video-prompt-tools'
 import { createVideoRunPatch, directorStagePatch, parameterChangePatch, providerPromptPatch, resolveVideoSetup } from './video-setup'
 
 export function VideoPanel({ node }: { node: CanvasNode<'video-generation'> }) {
@@ -140,6 +140,7 @@ export function VideoPanel({ node }: { node: CanvasNode<'video-generation'> }) {
     >
       <RestoredHistoryNote data={data} isModelGone={setup.isRestoredModelGone} />
       {rehearsal && <DirectorStagePromptConstraint />}
+      <OwnPromptNote data={data} />
       <PromptField prompt={prompt} kind="video" disabled={isRunning} />
     </PanelFrame>
   )

@@ -69,6 +69,17 @@ export function ProviderPromptTool({ node, prompt, onGenerate }: ToolProps & { o
   )
 }
 
+/** Who edits the node's prompt would otherwise pay for a video that knows nothing of the edit. */
+export function OwnPromptNote({ data }: { data: VideoGenerationData }) {
+  const { t } = useI18n()
+  if (!data.providerPromptOverride?.trim()) return null
+  return (
+    <p role="status" className="flex-none text-xs text-fg-warn">
+      {t('canvas.prompt.submittedPrompt.isInForce')}
+    </p>
+  )
+}
+
 export function PromptPolishTool({ node, prompt, mode, access }: ToolProps & { mode: GenerationMode; access: GenerationAccess }) {
   const { t } = useI18n()
   const editor = useCanvasEditor()
