@@ -136,7 +136,8 @@ test.each(['text_storyboard_table', undefined] as const)(
     let written = ''
     standIn.rewriteNext(step, (text) => (written = text))
     const { script: whole } = await client.generateScript({ ...chapter, responseMode })
-    standIn.rewriteNext(step, breakOff)
+    standIn.rewriteNext(step, (text) => text.slice(0, text.length / 3))
+    standIn.rewriteNext('script-rest', breakOff)
     expect((await client.generateScript({ ...chapter, responseMode })).script).toEqual(whole)
 
     // Without its last links it is whole enough, and one that writes everything once more adds nothing twice.
@@ -145,7 +146,7 @@ test.each(['text_storyboard_table', undefined] as const)(
     standIn.rewriteNext(step, breakOff)
     standIn.rewriteNext('script-rest', () => written)
     expect((await client.generateScript({ ...chapter, responseMode })).script).toEqual(whole)
-    expect(paidSteps()).toEqual([step, step, 'script-rest', step, step, 'script-rest'])
+    expect(paidSteps()).toEqual([step, step, 'script-rest', 'script-rest', step, step, 'script-rest'])
   },
 )
 

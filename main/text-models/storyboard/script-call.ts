@@ -5,41 +5,43 @@ import { parseJsonObject } from '../client/answer-reading'
 import type { TextModel } from '../client/text-model'
 import { TextModelError } from '../client/text-model-error'
 import type { ModelAnswer, ModelCall } from '../client/transports'
-import { buildContinuationRequest, continueScript, readBegunScript } from './begun-script'
+import { buildContinuationRequest, continueScript, readScript, type WrittenScript } from './written-script'
 import { MAX_SCRIPT_SOURCE_CHARACTERS } from './script-prompt'
 
-/** Asked for even when less is configured: a script that is cut off takes a second call. */
+/** Asked for even when less is configured: every further answer costs the whole request once more. */
 const SCRIPT_OUTPUT_TOKENS = 65_536
+/** What a model writes within the hour that a run has. */
+const MAX_ANSWERS = 4
 
-/**
- * The script's JSON. An answer that can't be read gets one more call: for the rest, when it broke off among its shots, and else
- * to repair it.
- */
+/** The script's JSON. One that breaks off among its shots is continued; any other that can't be read gets one call to repair it. */
 export async function askForScript(model: TextModel, call: Omit<ModelCall, 'tokenBudget' | 'timeoutMs'>): Promise<JsonRecord> {
   const limits = { tokenBudget: Math.max(SCRIPT_OUTPUT_TOKENS, model.maxOutputTokens), timeoutMs: SCRIPT_GENERATION_TIMEOUT_MS }
+  const later = { ...limits, temperature: 0.1, schemaName: 'repaired_script', streamed: true }
   const first = await model.answer({ ...call, ...limits })
   const text = model.textOf(first)
+  let written: WrittenScript
   try {
-    return parseJsonObject(text)
+    written = readScript(text, call.schema)
   } catch (initial) {
-    const begun = readBegunScript(text, call.schema)
-    if (begun?.isWhole) return begun.script
-    // Written anew, it would be cut off at the same length, and be paid for twice.
-    if (!begun && first.cutOff) throw unreadableScript(text.length, first, initial)
-    const second = await model.answer({
-      ...limits,
-      ...(begun ? buildContinuationRequest(call, begun.script) : buildRepairRequest(call, text)),
-      temperature: 0.1,
-      schemaName: 'repaired_script',
-      streamed: true,
-    })
+    // Written anew, it would be cut off at the same length.
+    if (first.cutOff) throw cutOffScript(failureMessage(initial))
+    const repaired = await model.answer({ ...later, ...buildRepairRequest(call, text) })
     try {
-      const answer = parseJsonObject(model.textOf(second))
-      return begun ? continueScript(begun.script, answer) : answer
+      return parseJsonObject(model.textOf(repaired))
     } catch (repair) {
-      throw unreadableScript(text.length, second, initial, repair)
+      throw scriptJsonRepairError(initial, repair, text.length, repaired)
     }
   }
+  for (let answers = 1; !written.isWhole; answers += 1) {
+    if (answers === MAX_ANSWERS) throw cutOffScript(`${answers} answers did not reach its end.`)
+    const next = await model.answer({ ...later, ...buildContinuationRequest(call, written.script) })
+    try {
+      written = continueScript(written.script, model.textOf(next))
+    } catch (failure) {
+      throw cutOffScript(failureMessage(failure))
+    }
+  }
+  return written.script
 }
 
 function buildRepairRequest({ user, schema }: Pick<ModelCall, 'user' | 'schema'>, invalidText: string) {
@@ -62,10 +64,14 @@ function buildRepairRequest({ user, schema }: Pick<ModelCall, 'user' | 'schema'>
   }
 }
 
-/** For a script that is longer than the model may write, the user is told to shorten the text. */
-function unreadableScript(received: number, { cutOff }: ModelAnswer, initial: unknown, repair?: unknown): TextModelError {
-  const message = repair
-    ? `Script JSON was incomplete after an automatic repair attempt (${received} characters received). Initial parse: ${failureMessage(initial)} Repair parse: ${failureMessage(repair)}`
-    : `Script JSON was cut off at the model's output limit (${received} characters received). Initial parse: ${failureMessage(initial)}`
-  return new TextModelError(message, { code: cutOff ? 'SCRIPT_RESPONSE_TRUNCATED' : 'SCRIPT_RESPONSE_JSON_INVALID' })
+function scriptJsonRepairError(initial: unknown, repair: unknown, received: number, { cutOff }: ModelAnswer): TextModelError {
+  return new TextModelError(
+    `Script JSON was incomplete after an automatic repair attempt (${received} characters received). Initial parse: ${failureMessage(initial)} Repair parse: ${failureMessage(repair)}`,
+    { code: cutOff ? 'SCRIPT_RESPONSE_TRUNCATED' : 'SCRIPT_RESPONSE_JSON_INVALID' },
+  )
+}
+
+/** The user is told to shorten the text. */
+function cutOffScript(detail: string): TextModelError {
+  return new TextModelError(`The script is longer than the model may write: ${detail}`, { code: 'SCRIPT_RESPONSE_TRUNCATED' })
 }

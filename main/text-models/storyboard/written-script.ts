@@ -1,18 +1,29 @@
 import { type JsonRecord, numberOr, toList, toRecord } from '#schema/record-reading'
-import { readLine } from '../client/answer-reading'
+import { parseJsonObject, readLine } from '../client/answer-reading'
 import { readBrokenOffObject } from '../client/broken-off-json'
 import { objectOf, type ResponseSchema } from '../client/response-schema'
 import { TextModelError } from '../client/text-model-error'
 import type { ModelCall } from '../client/transports'
 import { MAX_SCRIPT_SOURCE_CHARACTERS } from './script-prompt'
 
+export interface WrittenScript {
+  script: JsonRecord
+  /** Otherwise it broke off among its shots, of which the last ones are missing. A script that lacks only links is whole. */
+  isWhole: boolean
+}
+
 const ASSET_LISTS = ['characters', 'scenes', 'props']
 
-/** A script that broke off behind its first whole shot. `isWhole` when it lacks only links. */
-export function readBegunScript(text: string, schema: ResponseSchema | undefined): { script: JsonRecord; isWhole: boolean } | undefined {
-  const { value: script = {}, openList } = readBrokenOffObject(text) ?? {}
-  const lacksAssets = ASSET_LISTS.some((list) => schema?.properties?.[list] && (list === openList || !(list in script)))
-  return toList(script.shots).length === 0 || lacksAssets ? undefined : { script, isWhole: openList !== 'shots' }
+/** Throws the parser's error for a text that holds no whole shot. */
+export function readScript(text: string, schema?: ResponseSchema): WrittenScript {
+  try {
+    return { script: parseJsonObject(text), isWhole: true }
+  } catch (failure) {
+    const { value: script = {}, openList } = readBrokenOffObject(text) ?? {}
+    const lacksAssets = ASSET_LISTS.some((list) => schema?.properties?.[list] && (list === openList || !(list in script)))
+    if (toList(script.shots).length === 0 || lacksAssets) throw failure
+    return { script, isWhole: openList !== 'shots' }
+  }
 }
 
 /** Asks for what is missing, under the rules by which the script was begun. */
@@ -36,7 +47,8 @@ export function buildContinuationRequest({ system, user, schema }: Pick<ModelCal
   }
 }
 
-export function continueScript(begun: JsonRecord, rest: JsonRecord): JsonRecord {
+export function continueScript(begun: JsonRecord, answer: string): WrittenScript {
+  const { script: rest, isWhole } = readScript(answer)
   const kept = toList(begun.shots)
   const written = toList(rest.shots).map(toRecord)
   const isNumberedOn = numberOr(written[0]?.index, 1) > 1
@@ -45,7 +57,7 @@ export function continueScript(begun: JsonRecord, rest: JsonRecord): JsonRecord 
   const added = isNumberedOn ? written.filter(({ index }) => numberOr(index, 0) > kept.length) : written.slice(repeats)
   if (added.length === 0) throw new TextModelError('The rest of the script has no new shots.')
   const shots = [...kept, ...added.map((shot, position) => ({ ...shot, index: kept.length + position + 1 }))]
-  return { ...begun, shots, shotLinks: isNumberedOn || repeats > 0 ? rest.shotLinks : [] }
+  return { script: { ...begun, shots, shotLinks: isNumberedOn || repeats > 0 ? rest.shotLinks : [] }, isWhole }
 }
 
 const readAction = (shot: unknown) => readLine(shot, 'visualDescription', 1800)
