@@ -210,6 +210,16 @@ test('a cloud video without a resolution keeps the one that it was made with', a
   expect(dataOf('a')).toMatchObject({ cloudResolution: '720p' })
 })
 
+test('a retried video is made with the model that its node shows by now', async () => {
+  const { call } = installTestBridge()
+  const shown = { status: 'failed', generationMode: 'cloud', generationCloudModelId: 'old', cloudModelId: 'routed' }
+  const { editor } = openTestQueue([mediaNode('video', 'a', shown)], {
+    cloudAccount: { ...cloudAccount, videoModels: [sampleVideoModel('default'), sampleVideoModel('routed')] },
+  })
+  generationTaskActions(editor).retryGenerationTask({ kind: 'video', windowId: 'a' })
+  expect((await call(0)).request).toMatchObject({ cloudModelId: 'routed' })
+})
+
 test('a video whose model was withdrawn while it waited is not bought from another', async () => {
   const { call } = installTestBridge()
   const { queue } = openTestQueue([mediaNode('video', 'a')], {

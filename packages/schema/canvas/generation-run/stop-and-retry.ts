@@ -61,15 +61,18 @@ function retryVideo(run: VideoRun, runId: string, queuedAt: string): VideoGenera
     const generationSource = { ...state.generationSource, upscaleRunId: runId }
     return { ...createNewRunPatch(runId, queuedAt), generationMode: 'cloud', generationStage: 'enhancing', generationSource }
   }
+  const inCloud = state.generationMode === 'cloud'
   // The last price holds only for the same order.
   const isSameOrder =
-    state.generationMode === 'cloud' &&
+    inCloud &&
     state.generationCloudModelId === state.cloudModelId &&
     state.generationCloudResolution === state.cloudResolution &&
     state.generationDurationSeconds === state.cloudDurationSeconds
   return createNewVideoRunPatch(runId, queuedAt, {
     generationAspectRatioId: state.aspectRatioId,
     generationInputSignature: state.inputSignature,
-    ...(isSameOrder && { generationCloudModelId: state.cloudModelId, generationExpectedCredits: state.generationExpectedCredits }),
+    // The model that the node shows may have been picked automatically; a run of its own accord would take the default one.
+    ...(inCloud && { generationCloudModelId: state.cloudModelId }),
+    ...(isSameOrder && { generationExpectedCredits: state.generationExpectedCredits }),
   })
 }
