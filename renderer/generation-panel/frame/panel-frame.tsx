@@ -1,12 +1,13 @@
-import { type ReactNode, useRef, useState } from 'react'
+import { type ReactNode, type RefObject, useLayoutEffect, useRef, useState } from 'react'
 import { WHEEL_SURFACE } from '#canvas/wheel-routing'
 import type { CanvasBox } from '#schema/canvas/canvas-bounds'
 import { clamp } from '#schema/record-reading'
 import { ExpandableBottomPanel } from '../../foundation/overlays/expandable-bottom-panel'
 import { useI18n } from '../../foundation/texts/i18n'
 import { useCanvasEditor, useEditorState } from '../../workbench/editor/editor-context'
-import { TOOLBAR_HEIGHT } from '../../workbench/viewport/focus-viewport'
+import { NODE_BOTTOM_PANEL_HEIGHT, TOOLBAR_HEIGHT } from '../../workbench/viewport/focus-viewport'
 import { useDisplayedViewport } from '../../workbench/viewport/use-displayed-viewport'
+import { placePanel } from './place-panel'
 import { useAdaptiveNodePanelWidth, WINDOW_MARGIN } from './use-adaptive-node-panel-width'
 import './panel.css'
 
@@ -22,11 +23,10 @@ interface PanelFrameProps {
   actions?: ReactNode
 }
 
-const GAP_BELOW_NODE = 16
 /** The minimap, which the panel would cover, ends before this. */
 const MINIMAP_END = 288
 
-/** Floats below its node on the canvas, and stands in the inspector of the folder view. */
+/** Floats beside its node on the canvas, and stands in the inspector of the folder view. */
 export function PanelFrame({ node, busy, expandable = true, minWidth = 0, firstRow, children, settings, actions }: PanelFrameProps) {
   const { t } = useI18n()
   const { nodeBottomPanelRef } = useCanvasEditor()
@@ -36,14 +36,15 @@ export function PanelFrame({ node, busy, expandable = true, minWidth = 0, firstR
   const controlsRef = useRef<HTMLDivElement>(null)
   const width = useAdaptiveNodePanelWidth(Math.max(node.width, minWidth), controlsRef)
 
-  const { x, y, zoom } = useDisplayedViewport()
-  const middle = x + (node.x + node.width / 2) * zoom
-  const top = y + (node.y + node.height) * zoom + GAP_BELOW_NODE
+  const height = usePanelHeight(nodeBottomPanelRef)
+  const viewport = useDisplayedViewport()
+  const middle = viewport.x + (node.x + node.width / 2) * viewport.zoom
+  const { top, isAbove, mostLift } = placePanel(node, viewport, height, window.innerHeight)
   // It keeps inside the window for as long as it can do so without leaving its node.
   const rightmost = window.innerWidth - WINDOW_MARGIN.right - width / 2
   const inWindow = clamp(middle, Math.max(WINDOW_MARGIN.left + width / 2, Math.min(MINIMAP_END + width / 2, rightmost)), rightmost)
   // A running card shows its progress and the way to stop it at its foot.
-  const lift = busy ? '0px' : `clamp(${-node.height * zoom * 0.8}px, 100vh - ${top + TOOLBAR_HEIGHT}px - 100%, 0px)`
+  const lift = busy ? '0px' : `clamp(${-mostLift}px, 100vh - ${top + TOOLBAR_HEIGHT}px - 100%, 0px)`
 
   return (
     <ExpandableBottomPanel
@@ -54,7 +55,7 @@ export function PanelFrame({ node, busy, expandable = true, minWidth = 0, firstR
       data-inline={isInline && !expanded}
       {...{ [WHEEL_SURFACE]: wheelSurfaceId }}
       className="node-panel"
-      style={isInline || expanded ? undefined : { translate: `-50% ${lift}` }}
+      style={isInline || expanded ? undefined : { translate: `-50% ${isAbove ? '-100%' : lift}` }}
       collapsedLeft={Math.round(clamp(inWindow, middle - width / 2, middle + width / 2))}
       collapsedTop={Math.round(top)}
       collapsedWidth={width}
@@ -75,4 +76,16 @@ export function PanelFrame({ node, busy, expandable = true, minWidth = 0, firstR
       )}
     </ExpandableBottomPanel>
   )
+}
+
+function usePanelHeight(panelRef: RefObject<HTMLElement | null>): number {
+  const [height, setHeight] = useState(NODE_BOTTOM_PANEL_HEIGHT)
+  useLayoutEffect(() => {
+    const panel = panelRef.current
+    if (!panel) return undefined
+    const observer = new ResizeObserver(() => setHeight(panel.offsetHeight))
+    observer.observe(panel)
+    return () => observer.disconnect()
+  }, [panelRef])
+  return height
 }
