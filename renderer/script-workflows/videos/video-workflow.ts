@@ -63,14 +63,14 @@ async function createNodes(editor: CanvasEditor, windowId: string, options: Scri
   const first = placeMissingAssets(editor, found, shotIds) && readShotVideoSource(editor, windowId)
   if (!first) return undefined
 
-  // An edit of the script meanwhile ends the run, and stays.
+  // An edit of the storyboard meanwhile ends the run, and stays. The assets' pictures come in at any time.
   const readUnchanged = () => {
     const source = readShotVideoSource(editor, windowId)
-    return source && isEqual(source.script, first.script) ? source : undefined
+    return source && isEqual({ ...source.script, ...assetsOf(first.script) }, first.script) ? source : undefined
   }
   const [episodeId, route] = await Promise.all([ensureEpisode(editor, store, first, options), readOwnKeyVideoRoute()])
   if (!readUnchanged()) return undefined
-  const { script, archivedShotIds, downgradedSeams, ...episode } = await reconcileScriptWithEpisode(
+  const { archivedShotIds, downgradedSeams, ...episode } = await reconcileScriptWithEpisode(
     store,
     { episodeId, sourceScriptWindowId: windowId },
     first.script,
@@ -84,6 +84,7 @@ async function createNodes(editor: CanvasEditor, windowId: string, options: Scri
   }
 
   const productionShots = new Map([...episode.productionShots].filter(([id]) => shotIds.includes(id)))
+  const script = { ...episode.script, ...assetsOf(source.script) }
   const batch = { ...source, script, productionShots, options, routedVideoModel: route.model }
   const plan = planScriptVideoNodes(batch, {
     ...{ episodeId, archivedShotIds },
@@ -114,6 +115,8 @@ async function createNodes(editor: CanvasEditor, windowId: string, options: Scri
   else if (editor.get().projectView !== 'folder') editor.focusWindow(focusId)
   return focusId
 }
+
+const assetsOf = ({ characters, scenes, props }: GeneratedScript) => ({ characters, scenes, props })
 
 /** Brings back the nodes of the shots' assets that the user has deleted. False when the canvas takes no changes. */
 function placeMissingAssets(editor: CanvasEditor, { document, scriptWindow, script, world }: ShotVideoSource, shotIds: readonly string[]) {
