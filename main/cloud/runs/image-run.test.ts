@@ -65,6 +65,15 @@ test('an image gets through faults that pass', async () => {
   expect(events.find(({ stage }) => stage === 'waiting_for_service')).toMatchObject({ providerStatus: 'http_503', pollAttempt: 5 })
 })
 
+test('a service that refuses to look for a task again costs the user no picture', async () => {
+  const { ask, cloud, sent } = await openTestCloud()
+  const lost = { status: 'submitted', stage: 'provider_status_unknown' }
+  cloud.faults.at('poll', { kind: 'fail', status: 200, body: lost }, { times: 30 })
+  cloud.faults.at('resume', { kind: 'fail', status: 409, body: { code: 'RESOURCE_CONFLICT' } }, { times: 99 })
+  expect(await ask('generateImage', REQUEST)).toHaveProperty('imageUrl')
+  expect(sent('resume')).toHaveLength(1)
+})
+
 test('bytes that are not the announced ones are never stored', async () => {
   const { ask, cloud, store, sent } = await openTestCloud()
   const spoil = vi.waitUntil(() => cloud.assets.all[0]).then(({ bytes }) => bytes!.fill(0, 100, 200))

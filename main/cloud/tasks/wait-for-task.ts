@@ -2,7 +2,7 @@ import { normalizeGenerationError } from '#schema/generation/generation-error'
 import type { GenerationStage } from '#schema/generation/progress'
 import { type JsonRecord, readBoolean, readString, toRecord } from '#schema/record-reading'
 import type { CloudGenerationClient } from '../api/cloud-generation-client'
-import { CloudGenerationError, hasStatus, isTransientCloudHttpError, unconfirmed } from '../api/cloud-generation-error'
+import { CloudGenerationError, isTransientCloudHttpError, unconfirmed } from '../api/cloud-generation-error'
 import { readApiErrorMessage } from '../api/error-answers'
 import { getTask, readCancellationMode, resumeTask } from '../api/task-endpoints'
 import type { CloudProgress } from './cloud-progress'
@@ -105,8 +105,8 @@ function createResumer(client: CloudGenerationClient, taskId: string) {
     try {
       await resumeTask(client, taskId, readString(task, 'provider_task_id'))
     } catch (error) {
-      if (hasStatus(error, 404)) nextAt = Infinity
-      else if (!isTransientCloudHttpError(error)) throw error
+      // A refusal says nothing of the task, which is paid for: only its status does.
+      if (!isTransientCloudHttpError(error)) nextAt = Infinity
     }
   }
 }
