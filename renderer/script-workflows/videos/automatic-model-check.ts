@@ -33,7 +33,8 @@ export async function checkAutomaticModels(editor: CanvasEditor, store: RoutingS
   const guarded = new Set([batch.scriptWindow.id, ...videoIds, ...inputsOf(document).map(({ fromWindowId }) => fromWindowId)])
   const snapshot = (canvas: CanvasDocument) => [
     inputsOf(canvas),
-    canvas.windows.filter(({ id }) => guarded.has(id)).map(({ data }) => data),
+    // Of a script only its shots count: its node also tells how the assets' pictures are coming along.
+    canvas.windows.filter(({ id }) => guarded.has(id)).map((window) => asNode(window, 'script')?.data.script?.shots ?? window.data),
   ]
   return isEqual(snapshot(batch.document), snapshot(editor.documentRef.current))
 }

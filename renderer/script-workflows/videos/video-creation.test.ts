@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { asNode, type VideoGenerationData } from '#schema/canvas/node-data'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
 import { isStaleVideo } from '#schema/canvas/script-video-signature'
+import type { CloudGenerationAccount } from '#schema/generation/cloud-account'
 import { sampleVideoModel } from '#schema/generation/sample-cloud-models'
 import type { GeneratedScriptShot } from '#schema/production/generated-script'
 import type { EpisodeRecord, EpisodeShotReconciliationInput } from '#schema/production/shot'
@@ -174,6 +175,10 @@ test('an automatic model passes its check at the confirmed price, and a refused 
   await generate()
   expect(statuses()).toEqual([])
   editor.refusesChanges = false
+  vi.spyOn(window.tovan!.capabilities, 'getCloudGenerationAccount').mockImplementationOnce(async () => {
+    editor.updateWindowDataWithoutHistory('script', { assetPreparationStatus: 'succeeded' })
+    return ACCOUNT as CloudGenerationAccount
+  })
   await generate(({ parameters }) => ({ parameters: { ...parameters, autoModel: true } }))
   expect(statuses()).toEqual(['queued', 'queued', 'queued'])
 })
