@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { getImageGenerationTaskData } from '#schema/canvas/generation-state/index'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
 import { readExtractedAssets } from '#schema/workflows/materialization/extracted-assets'
@@ -31,4 +31,22 @@ test.each([
   const [story, node] = editor.documentRef.current.windows
   expect(getImageGenerationTaskData(node)).toMatchObject({ status: 'queued', generationRunId: 'paid' })
   expect(readExtractedAssets(story)).toMatchObject([{ preparationStatus: 'queued' }])
+})
+
+test('assets that were found after the user had left the project are not bought again', async () => {
+  const found = { candidates: [{ id: 'lin', kind: 'character_sheet', name: 'Lin' }], extractedAt: 'now' }
+  const extractNovelAssets = vi.fn<() => Promise<unknown>>(async () => found)
+  vi.stubGlobal('tovan', { capabilities: { extractNovelAssets } })
+  onTestFinished(() => void vi.unstubAllGlobals())
+  const windows = [createSampleWindow({ id: 'story', type: 'text-editor', data: { text: 'Lin waits.' } })]
+  const [left, opened] = [createTestEditor({ windows }), createTestEditor({ windows })]
+  const extraction = novelAssetActions(left).extractAssets('story')
+  left.isClosed = true
+  await extraction
+  await novelAssetActions(opened).extractAssets('story')
+  expect(readExtractedAssets(opened.documentRef.current.windows[0])).toMatchObject([{ name: 'Lin' }])
+  expect(extractNovelAssets).toHaveBeenCalledOnce()
+
+  await novelAssetActions(opened).extractAssets('story')
+  expect(extractNovelAssets).toHaveBeenCalledTimes(2)
 })

@@ -1,6 +1,7 @@
 import { getImageGenerationTaskData, isGenerationRunning } from '#schema/canvas/generation-state/index'
 import type { TextEditorData } from '#schema/canvas/node-data'
 import { fingerprint } from '#schema/fingerprint'
+import type { NovelAssetExtractionResult } from '#schema/generation/results'
 import { parseWorldStyle } from '#schema/production/world-style'
 import {
   type ExtractedAsset,
@@ -33,6 +34,9 @@ export const novelAssetWork = createFeatureState<Readonly<Record<string, NovelAs
 
 const MAX_CANDIDATES = 24
 
+/** By request, the answers that are on no node yet: they are paid for, also when the user has left the project meanwhile. */
+const extractions = new Map<string, Promise<NovelAssetExtractionResult>>()
+
 export const novelAssetActions = perEditor((editor) => {
   const findNode = (windowId: string | undefined) => editor.documentRef.current.windows.find(({ id }) => id === windowId)
   const workOf = (textId: string): NovelAssetWork => novelAssetWork.get(editor)[textId] ?? {}
@@ -49,10 +53,16 @@ export const novelAssetActions = perEditor((editor) => {
     if (!node || !capabilities || workOf(textId).extracting) return
     const text = readNodeText(node.data)
     const worldContext = createNovelAssetExtractionWorldContext(editor.get().activeWorld)
+    const request = { text, locale: promptLocale(), maxCandidates: MAX_CANDIDATES, worldContext } as const
+    const order = JSON.stringify(request)
     setWork(textId, { extracting: true, extractError: undefined })
     try {
-      const result = await capabilities.extractNovelAssets({ text, locale: promptLocale(), maxCandidates: MAX_CANDIDATES, worldContext })
+      const answer = extractions.get(order) ?? capabilities.extractNovelAssets(request)
+      extractions.set(order, answer)
+      answer.catch(() => extractions.delete(order))
+      const result = await answer
       if (!editor.isOpen()) return
+      extractions.delete(order)
       editor.updateWindowDataWithoutHistory(textId, {
         extractedAssets: result.candidates.map((candidate) => ({ ...candidate, extractionWorldId: worldContext?.worldId })),
         assetExtraction: { status: 'complete', sourceTextFingerprint: fingerprint(text), completedAt: result.extractedAt },
