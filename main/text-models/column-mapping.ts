@@ -4,7 +4,7 @@ import { SCRIPT_SPREADSHEET_FIELDS } from '#schema/production/spreadsheet-source
 import { clamp, type JsonRecord, toRecord } from '#schema/record-reading'
 import { parseJsonObject } from './client/answer-reading'
 import { INTEGER, membersOf, NUMBER, nullable, objectOf } from './client/response-schema'
-import { REQUEST_TIMEOUT_MS, type TextModel } from './client/text-model'
+import type { TextModel } from './client/text-model'
 
 type ColumnMapping = Pick<SpreadsheetColumnAnalysisResult, 'mapping' | 'confidence'>
 
@@ -33,7 +33,6 @@ export async function analyzeSpreadsheetColumns(
     user: JSON.stringify({ columns: columns.map(({ index, label, samples }) => ({ index, label, samples })) }),
     temperature: 0.1,
     tokenBudget: Math.min(model.maxOutputTokens, 2048),
-    timeoutMs: REQUEST_TIMEOUT_MS,
     schema: spreadsheetColumnMappingResponseSchema,
   })
   return { ...model.receipt, analyzedAt: new Date().toISOString(), ...readSpreadsheetColumnMapping(parseJsonObject(text), columns) }

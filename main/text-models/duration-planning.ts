@@ -5,7 +5,7 @@ import { MIN_GENERATION_SECONDS } from '#schema/scripts/shot-merging'
 import { MIN_EDITORIAL_DURATION_SECONDS } from '#schema/scripts/spreadsheet-import'
 import { parseJsonObject } from './client/answer-reading'
 import { INTEGER, listOf, NUMBER, objectOf, STRING } from './client/response-schema'
-import { REQUEST_TIMEOUT_MS, type TextModel } from './client/text-model'
+import type { TextModel } from './client/text-model'
 import { TextModelError } from './client/text-model-error'
 import { createPlanScript, type PlannedShot } from './plan-script'
 import { positiveSeconds, resolveGenerationDurationCapSeconds } from './request-settings'
@@ -30,7 +30,6 @@ export async function planSpreadsheetDurations(model: TextModel, request: Script
     user: `${prompt}\n\n${sourceText}`,
     temperature: 0.1,
     tokenBudget: clamp(model.maxOutputTokens, 2048, 8192),
-    timeoutMs: REQUEST_TIMEOUT_MS,
     schema: spreadsheetDurationPlanningResponseSchema,
   })
   const shots = readDurationPlan(parseJsonObject(text), sourceText, capSeconds)

@@ -13,7 +13,7 @@ import {
 import { buildVideoPromptOptimizationRequest, VIDEO_PROMPT_OPTIMIZATION_SYSTEM_PROMPT } from '#schema/scripts/video-prompt-optimization'
 import { cleanTextBlock, parseJsonObject } from './client/answer-reading'
 import { objectOf, STRING } from './client/response-schema'
-import { REQUEST_TIMEOUT_MS, type TextModel } from './client/text-model'
+import type { TextModel } from './client/text-model'
 import { TextModelError } from './client/text-model-error'
 import type { ModelCall } from './client/transports'
 
@@ -30,7 +30,6 @@ export async function optimizeVideoPrompt(
     user: isPolish ? buildVideoPromptPolishRequest(request) : buildVideoPromptOptimizationRequest(request),
     temperature: 0.2,
     tokenBudget: videoPromptOptimizationTokenBudget(model.maxOutputTokens, shot?.timelineSegments?.length ?? 0),
-    timeoutMs: REQUEST_TIMEOUT_MS,
     schema: objectOf({ prompt: STRING }),
     schemaName: 'video_prompt',
     describesAnswer: true,

@@ -9,7 +9,6 @@ import {
 } from '#schema/prompts/asset-prompt-validators'
 import { isRecord, type JsonRecord, toRecord } from '#schema/record-reading'
 import type { NovelAssetCandidate } from '#schema/scripts/novel-asset-candidate'
-import { SCRIPT_GENERATION_TIMEOUT_MS } from '#schema/scripts/shot-plan'
 import { stripCodeFence } from '../client/answer-reading'
 import { readBrokenOffObject } from '../client/broken-off-json'
 import type { TextModel } from '../client/text-model'
@@ -31,8 +30,6 @@ export async function extractNovelAssets(model: TextModel, request: NovelAssetEx
       system: novelAssetSystemPrompt,
       user,
       tokenBudget: model.maxOutputTokens,
-      // A novel's assets are as long as its script, and a provider that doesn't stream sends nothing before the end.
-      timeoutMs: SCRIPT_GENERATION_TIMEOUT_MS,
       schema: novelAssetResponseSchema,
       describesAnswer: true,
       streamed: true,

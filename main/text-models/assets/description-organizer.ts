@@ -8,7 +8,7 @@ import {
 } from '#schema/scripts/asset-organizer'
 import { parseJsonObject } from '../client/answer-reading'
 import { objectOf, STRING } from '../client/response-schema'
-import { REQUEST_TIMEOUT_MS, type TextModel } from '../client/text-model'
+import type { TextModel } from '../client/text-model'
 
 export async function organizeAssetDescription(model: TextModel, request: AssetDescriptionRequest): Promise<AssetDescriptionResult> {
   const text = await model.ask({
@@ -17,7 +17,6 @@ export async function organizeAssetDescription(model: TextModel, request: AssetD
     user: buildAssetDescriptionOrganizerPrompt(request),
     temperature: 0.15,
     tokenBudget: clamp(model.maxOutputTokens, 1024, 4096),
-    timeoutMs: REQUEST_TIMEOUT_MS,
     schema: objectOf({ visualDescription: STRING, imagePrompt: STRING }),
     describesAnswer: true,
   })

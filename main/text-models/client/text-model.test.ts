@@ -176,7 +176,7 @@ test('a broken script gets exactly one repair', async () => {
   expect(paidSteps()).toEqual(['script', 'script-repair', 'script', 'script-repair'])
 })
 
-test('the time limit holds until the head of the response, and not for its body', async ({ onTestFinished }) => {
+test('the time limit leaves room for the whole answer, and ends with the head of the response', async ({ onTestFinished }) => {
   const config = (await testTextModel()).standIn.configFor('gemini')
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
@@ -193,7 +193,9 @@ test('the time limit holds until the head of the response, and not for its body'
   }
   const silent = ask(false)
   void ask(true)
-  await vi.advanceTimersByTimeAsync(120_000)
+  await vi.advanceTimersByTimeAsync(200_000)
+  expect(signals.map(({ aborted }) => aborted)).toEqual([false, false])
+  await vi.advanceTimersByTimeAsync(10_000)
   expect((await silent).message).toBe('Text provider request timed out.')
   expect(signals.map(({ aborted }) => aborted)).toEqual([true, false])
 })

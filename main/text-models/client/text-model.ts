@@ -5,8 +5,9 @@ import { joinEventStream } from './event-stream'
 import { failureWithoutKey, httpFailure, TextModelError, withoutKey } from './text-model-error'
 import { chatCompletions, type ModelAnswer, type ModelCall, nativeGemini, type Transport, withSchemaText } from './transports'
 
-/** For every call but those that write or group a whole script. */
-export const REQUEST_TIMEOUT_MS = 120_000
+const MIN_WAIT_MS = 120_000
+/** A slow model's pace. A provider that doesn't stream sends nothing before all is written, and is paid for it all the same. */
+const MS_PER_TOKEN = 25
 
 /** The configured model for the length of one operation. It sums up the usage of all calls made through it. */
 export class TextModel {
@@ -79,7 +80,7 @@ export class TextModel {
   async #fetchWithTimeout(call: ModelCall): Promise<Response> {
     const { url, headers, body } = this.#transport.request(this.#config, call)
     const timeout = new AbortController()
-    const timer = setTimeout(() => timeout.abort(), call.timeoutMs)
+    const timer = setTimeout(() => timeout.abort(), call.timeoutMs ?? Math.max(MIN_WAIT_MS, call.tokenBudget * MS_PER_TOKEN))
     try {
       const init = { method: 'POST', headers: { ...headers, 'Content-Type': 'application/json' }, body: JSON.stringify(body) }
       return await this.#fetch(url, { ...init, signal: timeout.signal })

@@ -13,8 +13,8 @@ export interface ModelCall {
   user: string
   temperature: number | undefined
   tokenBudget: number
-  /** Until the head of the response. */
-  timeoutMs: number
+  /** Until the head of the response. By default as long as the budget takes to write. */
+  timeoutMs?: number
   schema: ResponseSchema | undefined
   /** With a name, chat completions are held to the schema where the model can do that. */
   schemaName?: string
