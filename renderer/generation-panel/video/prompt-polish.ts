@@ -1,9 +1,12 @@
 import { asNode, type VideoGenerationData } from '#schema/canvas/node-data'
+import { setFields } from '#schema/production/set-fields'
+import { toList, toRecord } from '#schema/record-reading'
 import { localizeUserError } from '../../foundation/errors'
 import { appToast } from '../../foundation/toasts'
+import { updateStoredProjectCanvasDocumentById } from '../../library/projects/stored-canvas-documents'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { createFeatureState } from '../../workbench/features/feature-state'
-import { videoPromptPolishSlot } from '../../workbench/features/workbench-slots'
+import { type PolishedPrompt, videoPromptPolishSlot } from '../../workbench/features/workbench-slots'
 import { findNode } from '../latest-node'
 import { promptEdits } from '../prompt/prompt-edits'
 
@@ -22,18 +25,12 @@ export async function optimizePrompt(editor: CanvasEditor, windowId: string, sou
   const { t } = editor.get()
   polishingWindowIds.set(editor, [...polishingWindowIds.get(editor), windowId])
   try {
-    const { prompt, optimizedAt, provider, model } = await polish(windowId, source.trim(), { modelId })
-    const data = editor.isOpen() && read()
+    const result = await polish(windowId, source.trim(), { modelId })
+    if (!editor.isOpen()) return await storeForReturn(editor, windowId, before.prompt, result)
+    const data = read()
     if (!data) return
     if (data.prompt !== before.prompt) return void appToast.warning(t('canvas.prompt.optimization.changedWhileRunning'))
-    editor.updateWindowDataWithoutHistory(windowId, {
-      promptOptimizationCandidate: prompt,
-      promptBeforeOptimization: data.promptBeforeOptimization ?? before.prompt,
-      promptBeforeOptimizationSource: data.promptBeforeOptimizationSource ?? data.promptSource,
-      promptOptimizedAt: optimizedAt,
-      promptOptimizationProvider: provider,
-      promptOptimizationModel: model,
-    } satisfies VideoGenerationData)
+    editor.updateWindowDataWithoutHistory(windowId, createReviewPatch(data, result))
     appToast.success(t('canvas.prompt.optimization.success'))
   } catch (error) {
     const description = localizeUserError(error, t, 'common.errors.generationFailed')
@@ -42,4 +39,28 @@ export async function optimizePrompt(editor: CanvasEditor, windowId: string, sou
     const others = polishingWindowIds.get(editor).filter((id) => id !== windowId)
     polishingWindowIds.set(editor, others)
   }
+}
+
+function createReviewPatch(data: VideoGenerationData, { prompt, optimizedAt, provider, model }: PolishedPrompt) {
+  return {
+    promptOptimizationCandidate: prompt,
+    promptBeforeOptimization: data.promptBeforeOptimization ?? data.prompt,
+    promptBeforeOptimizationSource: data.promptBeforeOptimizationSource ?? data.promptSource,
+    promptOptimizedAt: optimizedAt,
+    promptOptimizationProvider: provider,
+    promptOptimizationModel: model,
+  } satisfies VideoGenerationData
+}
+
+/** The project was left meanwhile, but the polish has been paid for. */
+async function storeForReturn(editor: CanvasEditor, windowId: string, source: unknown, result: PolishedPrompt) {
+  await updateStoredProjectCanvasDocumentById(editor.get().project.id, (stored) => {
+    const windows = toList(stored.windows)
+    const node = toRecord(windows.find((window) => toRecord(window).id === windowId))
+    const data = toRecord(node.data)
+    if (node.type !== 'video-generation' || data.prompt !== source) return null
+    const updatedAt = new Date().toISOString()
+    const polished = { ...node, updatedAt, data: setFields({ ...data, ...createReviewPatch(data, result) }) }
+    return { ...stored, updatedAt, windows: windows.map((window) => (toRecord(window).id === windowId ? polished : window)) }
+  })
 }

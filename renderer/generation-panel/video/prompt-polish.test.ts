@@ -1,0 +1,34 @@
+import { expect, onTestFinished, test } from 'vitest'
+import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import { createSampleWindow } from '#schema/canvas/sample-canvas'
+import { createTestEditor } from '../../workbench/editor/test-editor'
+import { videoPromptPolishSlot } from '../../workbench/features/workbench-slots'
+import { optimizePrompt } from './prompt-polish'
+
+const RESULT = { prompt: 'Rain, at night', optimizedAt: '2026-01-01T00:00:00.000Z', provider: 'cloud', model: 'm' } as const
+
+test.for(['stays', 'leaves'])('a polish that was paid for waits for its review when the user %s', async (whatTheUserDoes) => {
+  const editor = createTestEditor({ windows: [createSampleWindow({ id: 'v', type: 'video-generation', data: { prompt: 'Rain' } })] })
+  let stored: CanvasDocument = editor.documentRef.current
+  const localStore = {
+    getCanvasDocumentSnapshot: async () => ({ document: stored, revision: 1 }),
+    saveCanvasDocumentIfRevision: async (_projectId: string, document: CanvasDocument) => {
+      stored = document
+      return { saved: true }
+    },
+  }
+  Object.defineProperty(window, 'tovan', { value: { localStore }, configurable: true })
+  onTestFinished(() => void Reflect.deleteProperty(window, 'tovan'))
+  videoPromptPolishSlot.fill(() => async () => {
+    editor.isClosed = whatTheUserDoes === 'leaves'
+    return RESULT
+  })(editor)
+
+  await optimizePrompt(editor, 'v', 'Rain', undefined)
+  const { windows } = editor.isClosed ? stored : editor.documentRef.current
+  expect(windows[0]?.data).toMatchObject({
+    prompt: 'Rain',
+    promptOptimizationCandidate: RESULT.prompt,
+    promptBeforeOptimization: 'Rain',
+  })
+})
