@@ -87,7 +87,7 @@ test('a refused registration says why at its field, and a dismissal keeps all bu
   await field('Username').fill('lan')
   await field('Email').fill('Lan@example.com')
   await button('Send code').click()
-  await expect.element(field('Code')).toHaveAccessibleDescription('Sent to lan@example.com. It holds for 5 min.')
+  await expect.element(field('Code')).toHaveAccessibleDescription('Sent to lan@example.com. Valid for 5 min.')
   await field('Code').fill('123 456')
   await field('Password').fill('a long password')
   await button('Create account').click()

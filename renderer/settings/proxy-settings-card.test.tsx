@@ -28,6 +28,6 @@ test.each(['typed', 'saved'])('a first answer that comes late leaves what was %s
   }
   answerLate()
   await new Promise(requestAnimationFrame)
-  await expect.element(screen.getByText(step === 'saved' ? 'Set here' : 'From the system')).toBeVisible()
+  await expect.element(screen.getByText(step === 'saved' ? 'In use: what was set here' : 'In use: the system’s settings')).toBeVisible()
   await expect.element(bypass).toHaveValue('new.example')
 })

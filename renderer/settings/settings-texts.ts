@@ -26,7 +26,7 @@ export const settingsTexts = {
       },
       workspace: { en: 'Workspace', zh: '工作区', ja: 'ワークスペース' },
       workspaceDescription: {
-        en: 'Your projects and worlds are kept as files in this folder.',
+        en: 'Your projects and Worlds are kept as files in this folder.',
         zh: '你的项目和世界以文件形式保存在此文件夹中。',
         ja: 'プロジェクトとワールドは、このフォルダーにファイルとして保存されます。',
       },
@@ -58,13 +58,13 @@ export const settingsTexts = {
         ja: 'プロキシサーバーにはホストとポートが必要です（例：http://127.0.0.1:8080、socks5://127.0.0.1:1080）。',
       },
       loginRefused: {
-        en: 'A user name and password can’t be saved here. A login is taken only from the environment variable HTTPS_PROXY.',
+        en: 'A username and password can’t be saved here. A login is taken only from the environment variable HTTPS_PROXY.',
         zh: '此处不能保存用户名和密码。登录信息只能来自环境变量 HTTPS_PROXY。',
         ja: 'ユーザー名とパスワードはここには保存できません。ログイン情報は環境変数 HTTPS_PROXY からのみ読み込まれます。',
       },
-      sourceManual: { en: 'Set here', zh: '在此设置', ja: 'ここで設定済み' },
-      sourceEnvironment: { en: 'From the environment', zh: '来自环境变量', ja: '環境変数から' },
-      sourceSystem: { en: 'From the system', zh: '来自系统', ja: 'システムから' },
+      sourceManual: { en: 'In use: what was set here', zh: '当前使用：此处的设置', ja: '現在の設定元：この画面' },
+      sourceEnvironment: { en: 'In use: the environment variables', zh: '当前使用：环境变量', ja: '現在の設定元：環境変数' },
+      sourceSystem: { en: 'In use: the system’s settings', zh: '当前使用：系统设置', ja: '現在の設定元：システム' },
       unavailable: {
         en: 'The proxy can be set only in the desktop program.',
         zh: '只能在桌面程序中设置代理。',
@@ -101,7 +101,7 @@ export const settingsTexts = {
       signInFirst: {
         en: 'Sign in first, so that support knows whose logs they are.',
         zh: '请先登录，以便客服确认日志归属。',
-        ja: 'どなたのログか分かるよう、先にサインインしてください。',
+        ja: 'どなたのログか分かるよう、先にログインしてください。',
       },
     },
     workspace: {

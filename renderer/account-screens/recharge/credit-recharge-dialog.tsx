@@ -31,6 +31,7 @@ export function CreditRechargeDialog({ api, open, onClose }: CreditRechargeDialo
   const pricing = useCloudGenerationAccountQuery({ enabled: open && !order })
   const [choice, setChoice] = useState<{ provider: PaymentProvider; locale: Locale } | null>(null)
   if (choice && choice.locale !== locale) setChoice(null)
+  const hidesDescription = !order || (order.status !== 'pending' && order.status !== 'paid')
   const failure = products.error ?? creation.error
 
   function close() {
@@ -47,7 +48,7 @@ export function CreditRechargeDialog({ api, open, onClose }: CreditRechargeDialo
             <DialogTitle className="text-xl">
               {t(order ? 'account.credits.recharge.action' : 'account.credits.recharge.catalog.title')}
             </DialogTitle>
-            <DialogDescription className={classNames(!order && 'sr-only')}>{t(descriptionOf(order))}</DialogDescription>
+            <DialogDescription className={classNames(hidesDescription && 'sr-only')}>{t(descriptionOf(order))}</DialogDescription>
           </div>
           <DialogClose asChild>
             <Button variant="secondary" size="iconLg" aria-label={t('common.actions.close')}>
@@ -87,5 +88,6 @@ export function CreditRechargeDialog({ api, open, onClose }: CreditRechargeDialo
 function descriptionOf(order: CreditOrder | null): MessageKey {
   if (!order) return 'account.credits.recharge.choosePackage'
   if (order.status === 'paid') return 'account.credits.recharge.paidDescription'
+  if (order.status !== 'pending') return 'account.credits.recharge.failed'
   return order.provider === 'stripe' ? 'account.credits.recharge.checkout.description' : 'account.credits.recharge.scanHint'
 }

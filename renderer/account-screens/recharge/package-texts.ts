@@ -14,7 +14,7 @@ export const packageTexts = {
           starterBenefit: {
             en: 'Credits for all cloud models',
             zh: '积分适用于所有云端模型',
-            ja: 'すべてのクラウドモデルで使えるクレジット',
+            ja: 'すべてのクラウドモデルに対応',
           },
           oneTime: {
             en: 'One payment, no subscription.',

@@ -30,7 +30,7 @@ export function PaidView({ order, refresh, onDone }: { order: CreditOrder; refre
             {t('account.credits.recharge.refreshBalance')}
           </Button>
         )}
-        <Button size="lg" className="min-w-32" onClick={onDone}>
+        <Button autoFocus size="lg" className="min-w-32" onClick={onDone}>
           {t('account.credits.recharge.done')}
         </Button>
       </div>

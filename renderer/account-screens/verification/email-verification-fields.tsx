@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react'
+import { type ReactNode, useRef, useState } from 'react'
 import type { VerificationChallenge } from '#bridge/auth'
 import { Button, Field, Input } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
@@ -22,6 +22,8 @@ interface EmailVerificationFieldsProps {
   retryAt: number
   wasSent: boolean
   disabled: boolean
+  /** The focus begins here: in the address, or on the button when that can't be changed. */
+  autoFocus?: boolean
   emailReadOnly?: boolean
   requestDisabled?: boolean
   onEmailChange: (email: string) => void
@@ -35,10 +37,15 @@ export function EmailVerificationFields({ email, disabled, ...props }: EmailVeri
   const { t } = useI18n()
   const request = useFormRequest('Email verification code request failed.', 'common.errors.emailDeliveryFailed')
   const seconds = useSecondsUntil(props.retryAt)
+  const codeInput = useRef<HTMLInputElement>(null)
   const sendLabel = t(props.wasSent ? 'auth.email.resendCode' : 'auth.email.sendCode')
   const warn = (message: string) => {
     appToast.warning(message)
     return message
+  }
+  async function sendCode() {
+    await props.sendCode()
+    codeInput.current?.focus()
   }
   return (
     <>
@@ -47,6 +54,7 @@ export function EmailVerificationFields({ email, disabled, ...props }: EmailVeri
           <Input
             // The type "email" would take blanks and capitals away under the user's hands.
             inputMode="email"
+            autoFocus={props.autoFocus && !props.emailReadOnly}
             autoComplete="email"
             spellCheck={false}
             required
@@ -63,11 +71,12 @@ export function EmailVerificationFields({ email, disabled, ...props }: EmailVeri
           />
           <Button
             type="button"
+            autoFocus={props.autoFocus && props.emailReadOnly}
             variant="secondary"
             className="flex-none tabular-nums"
             loading={request.busy}
             disabled={disabled || props.requestDisabled || seconds > 0 || !isValidEmailAddress(email)}
-            onClick={() => void request.run(props.sendCode, warn)}
+            onClick={() => void request.run(sendCode, warn)}
           >
             {seconds > 0 ? interpolateMessage(t('auth.email.resendCountdown'), { seconds }) : sendLabel}
           </Button>
@@ -75,6 +84,7 @@ export function EmailVerificationFields({ email, disabled, ...props }: EmailVeri
       </Field>
       <Field label={t('auth.email.code')} error={props.verificationCodeError} hint={props.status}>
         <CodeInput
+          ref={codeInput}
           placeholder={t('auth.email.codePlaceholder')}
           value={props.verificationCode}
           disabled={disabled}
@@ -110,6 +120,7 @@ export function EmailProofFields({ proof, requestCode, ...props }: EmailProofFie
   return (
     <EmailVerificationFields
       {...props}
+      autoFocus
       email={proof.address}
       verificationCode={proof.code}
       status={!(testCode && proof.isSent) && t('auth.email.validityHint')}

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import type { VerificationChallenge } from '#bridge/auth'
 import { Button, Field, Input } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
@@ -21,10 +21,12 @@ export function PhoneVerificationFields({ proof, disabled, requestCode }: PhoneV
   const request = useFormRequest('Phone verification code request failed.', 'common.errors.smsDeliveryFailed')
   const [retryAt, setRetryAt] = useState(0)
   const seconds = useSecondsUntil(proof.isSent ? retryAt : 0)
+  const codeInput = useRef<HTMLInputElement>(null)
   async function sendCode() {
     const challenge = await requestCode(proof.address)
     setRetryAt(nextCodeTime(challenge))
     proof.receive(proof.address, challenge)
+    codeInput.current?.focus()
   }
   return (
     <>
@@ -32,6 +34,7 @@ export function PhoneVerificationFields({ proof, disabled, requestCode }: PhoneV
         <div className="flex gap-2">
           <Input
             type="tel"
+            autoFocus
             autoComplete="tel"
             required
             maxLength={32}
@@ -55,7 +58,7 @@ export function PhoneVerificationFields({ proof, disabled, requestCode }: PhoneV
         </div>
       </Field>
       <Field label={t('auth.phone.code')} hint={t('auth.phone.validityHint')}>
-        <CodeInput value={proof.code} disabled={disabled} onCodeChange={proof.setCode} />
+        <CodeInput ref={codeInput} value={proof.code} disabled={disabled} onCodeChange={proof.setCode} />
       </Field>
       <FailureNotice>{request.error}</FailureNotice>
     </>

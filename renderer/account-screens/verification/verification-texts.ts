@@ -11,22 +11,22 @@ export const verificationTexts = {
       resendCode: { en: 'Send again', zh: '重新发送', ja: '再送信' },
       resendCountdown: { en: 'Again in {seconds} s', zh: '{seconds} 秒后重发', ja: '{seconds} 秒後に再送信' },
       codeSent: {
-        en: 'Sent to {email}. It holds for {minutes} min.',
+        en: 'Sent to {email}. Valid for {minutes} min.',
         zh: '已发送至 {email}，{minutes} 分钟内有效。',
         ja: '{email} に送信しました。有効期限は {minutes} 分です。',
       },
       validityHint: {
-        en: 'A code holds for a few minutes. Look in your spam folder too.',
+        en: 'A code is valid for a few minutes. Check your spam folder too.',
         zh: '验证码几分钟内有效，如未收到请查看垃圾邮件。',
         ja: 'コードの有効期限は数分です。迷惑メールもご確認ください。',
       },
       expired: {
-        en: 'The code has expired. Have a new one sent.',
+        en: 'The code has expired. Request a new one.',
         zh: '验证码已过期，请重新获取。',
         ja: 'コードの有効期限が切れました。再送信してください。',
       },
       identityChanged: {
-        en: 'The username or the address has changed. Have a new code sent.',
+        en: 'The username or the address has changed. Request a new code.',
         zh: '用户名或邮箱已更改，请重新获取验证码。',
         ja: 'ユーザー名またはアドレスが変わりました。コードを再送信してください。',
       },
@@ -36,7 +36,7 @@ export const verificationTexts = {
       code: { en: 'Code', zh: '验证码', ja: '確認コード' },
       sendCode: { en: 'Send code', zh: '获取验证码', ja: 'コードを送信' },
       resendCountdown: { en: 'Again in {seconds} s', zh: '{seconds} 秒后重发', ja: '{seconds} 秒後に再送信' },
-      validityHint: { en: 'A code holds for a few minutes.', zh: '验证码几分钟内有效。', ja: 'コードの有効期限は数分です。' },
+      validityHint: { en: 'A code is valid for a few minutes.', zh: '验证码几分钟内有效。', ja: 'コードの有効期限は数分です。' },
     },
   },
   account: {

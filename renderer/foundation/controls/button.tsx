@@ -1,5 +1,5 @@
 import { Slot } from 'radix-ui'
-import type { ComponentProps, ReactNode } from 'react'
+import { type ComponentProps, type ReactNode, useLayoutEffect, useRef } from 'react'
 import './base.css'
 import './button.css'
 import { classNames } from './class-names'
@@ -72,9 +72,23 @@ export function Button({
       {...props}
       {...((disabled || loading) && { disabled: true })}
     >
-      {loading ? <Spinner /> : iconLeft}
+      {loading ? <BusySpinner /> : iconLeft}
       {asChild ? <Slot.Slottable>{children}</Slot.Slottable> : children}
       {iconRight}
     </Element>
   )
+}
+
+/** The browser takes the focus from a button that can't be pressed. It comes back when the work is done. */
+function BusySpinner() {
+  const spinner = useRef<SVGSVGElement>(null)
+  useLayoutEffect(() => {
+    const button = spinner.current?.closest('button')
+    if (!button || document.activeElement !== button) return
+    return () =>
+      queueMicrotask(() => {
+        if (document.activeElement === document.body) button.focus({ preventScroll: true })
+      })
+  }, [])
+  return <Spinner ref={spinner} />
 }

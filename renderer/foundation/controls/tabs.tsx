@@ -5,8 +5,19 @@ import './tabs.css'
 
 export const Tabs = Primitive.Root
 
-export function TabsList({ className, ...props }: ComponentProps<typeof Primitive.List>) {
-  return <Primitive.List {...props} className={classNames('tabs-list', className)} />
+export function TabsList({ className, onFocus, ...props }: ComponentProps<typeof Primitive.List>) {
+  return (
+    <Primitive.List
+      {...props}
+      className={classNames('tabs-list', className)}
+      onFocus={(event) => {
+        onFocus?.(event)
+        // After a tab was pressed, the next Tab key would leave the focus on the list, where nobody sees it.
+        const { target, currentTarget } = event
+        if (target === currentTarget) currentTarget.querySelector<HTMLElement>('[role="tab"][aria-selected="true"]')?.focus()
+      }}
+    />
+  )
 }
 
 export function TabsTrigger({ className, ...props }: ComponentProps<typeof Primitive.Trigger>) {

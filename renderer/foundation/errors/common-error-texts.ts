@@ -153,7 +153,7 @@ export const commonErrorTexts = {
     ja: 'このアカウントにはこの操作の権限がありません。',
   },
   phoneLoginUsernameConflict: {
-    en: 'This phone number belongs to another user name.',
+    en: 'This phone number belongs to another username.',
     zh: '该手机号已绑定其他用户名。',
     ja: 'この電話番号は別のユーザー名に登録されています。',
   },
@@ -369,7 +369,7 @@ export const commonErrorTexts = {
     ja: 'このモデルでは使えない参照素材があります。外すか、差し替えてください。',
   },
   usernameInUse: {
-    en: 'This user name is taken. Choose another one.',
+    en: 'This username is taken. Choose another one.',
     zh: '用户名已被使用，请换一个。',
     ja: 'このユーザー名は使われています。別の名前にしてください。',
   },

@@ -36,7 +36,7 @@ const failures: { name: string; error: unknown; code?: string; reads: string }[]
     name: 'the caller’s code before the one in the error',
     error: { errorCode: 'RATE_LIMITED', message: '[CLOUD_NETWORK_ERROR] x' },
     code: ' username_already_in_use ',
-    reads: 'This user name is taken. Choose another one.',
+    reads: 'This username is taken. Choose another one.',
   },
   {
     name: 'a run that ended with the program, whatever code it has',

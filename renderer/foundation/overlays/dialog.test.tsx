@@ -56,6 +56,18 @@ for (const { name, act } of closing) {
     await expect.element(screen.getByText('Open')).toHaveFocus()
   })
 
+  test(`${name} gives the focus back also when a field of the dialog had asked for it`, async () => {
+    const screen = await renderSurfaces(
+      <Example>
+        <input autoFocus aria-label="Name" />
+      </Example>,
+    )
+    await screen.getByText('Open').click()
+    await expect.element(screen.getByLabelText('Name')).toHaveFocus()
+    await act()
+    await expect.element(screen.getByText('Open')).toHaveFocus()
+  })
+
   test(`${name} leaves a dialog open that must be answered, but is told to the caller`, async () => {
     const told = vi.fn()
     const screen = await renderSurfaces(<Example closeOnInteractOutside={false} onEscapeKeyDown={told} onInteractOutside={told} />)

@@ -7,7 +7,8 @@ interface FocusHandlers {
 
 /** A dialog gives the focus back to where it was, also one that was opened by no trigger of its own. */
 export function useFocusReturn({ onOpenAutoFocus, onCloseAutoFocus }: FocusHandlers): Required<FocusHandlers> {
-  const before = useRef<Element | null>(null)
+  // A field with `autoFocus` takes the focus before the dialog tells that it opens.
+  const before = useRef(document.activeElement)
   return {
     onOpenAutoFocus(event) {
       before.current = document.activeElement

@@ -2,7 +2,7 @@ import { CircleUserRound, CloudOff, LogIn, LogOut } from 'lucide-react'
 import { useState } from 'react'
 import type { AccountUser } from '#bridge/auth'
 import { Button, StatusDot } from '../../foundation/controls'
-import { ActionMenu, ActionMenuContent, ActionMenuItem, ActionMenuTrigger } from '../../foundation/overlays'
+import { ActionMenu, ActionMenuContent, ActionMenuItem, ActionMenuTrigger, DropdownMenuLabel } from '../../foundation/overlays'
 import { useI18n } from '../../foundation/texts/i18n'
 import { useBackendStatusQuery } from '../cloud/backend-status'
 import { AccountAvatar } from './account-avatar'
@@ -53,6 +53,7 @@ export function AppAccountControl({ user, active, onOpen }: AppAccountControlPro
           aria-labelledby={undefined}
           aria-label={`${t('appShell.navigation.profile')} · ${t(hasCloud ? `backend.status.${cloudState}` : 'auth.noCloud.badge')}`}
         >
+          {hasCloud && <DropdownMenuLabel aria-hidden>{t(`backend.status.${cloudState}`)}</DropdownMenuLabel>}
           {user ? (
             <ActionMenuItem destructive onSelect={() => setLogoutOpen(true)}>
               <LogOut size={16} />

@@ -25,7 +25,7 @@ export const connectionTexts = {
       setupLabel: { en: 'On this computer', zh: '在这台电脑上', ja: 'このコンピューターで' },
       connectTitle: { en: 'Connect your AI assistant', zh: '连接你的 AI 助手', ja: 'AI アシスタントを接続' },
       description: {
-        en: "An assistant that speaks MCP can build worlds, plan shots, generate and export with the studio's tools while you watch the canvas.",
+        en: "An assistant that speaks MCP can build Worlds, plan shots, generate and export with the studio's tools while you watch the canvas.",
         zh: '支持 MCP 的助手可以用工作室的工具搭建世界、规划镜头、生成和导出，你可以在画布上看到全过程。',
         ja: 'MCP 対応のアシスタントが、スタジオのツールでワールド作成、ショット設計、生成、書き出しを行います。進み具合はキャンバスで確認できます。',
       },

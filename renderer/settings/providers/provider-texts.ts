@@ -213,7 +213,7 @@ export const providerTexts = {
       volcengineLibrary: {
         title: { en: 'Character asset library', zh: '角色素材库', ja: 'キャラクターのアセットライブラリ' },
         description: {
-          en: 'Registers the characters of your worlds with Volcengine, so that Seedance knows them from shot to shot.',
+          en: 'Registers the characters of your Worlds with Volcengine, so that Seedance knows them from shot to shot.',
           zh: '把世界中的角色登记到火山引擎，让 Seedance 在各个镜头中都能认出他们。',
           ja: 'ワールドのキャラクターをVolcengineに登録し、Seedanceがどのショットでも同じ人物として扱えるようにします。',
         },

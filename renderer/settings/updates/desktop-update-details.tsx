@@ -27,7 +27,7 @@ export function DesktopUpdateDetails() {
   const update = useDesktopUpdate()
   const { state, actionError, busy } = update
   const [ready, installing, available] = [isReadyToInstall(state), isInstalling(state), isAvailable(state)]
-  const action = !state?.installationSupported ? 'check' : ready ? 'install' : available ? 'download' : 'check'
+  const action = !state?.installationSupported ? 'check' : ready || installing ? 'install' : available ? 'download' : 'check'
   const current = state?.currentVersion ?? '—'
   const values = {
     current,
