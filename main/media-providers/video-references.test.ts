@@ -1,3 +1,4 @@
+import { renameSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import type { VideoGenerationRequest, VideoReference } from '#schema/generation/media-requests'
 import { VOLCENGINE_SEEDANCE_25_MODEL } from '#schema/generation/video-models'
@@ -40,6 +41,23 @@ test('the budget leaves short clips, removes voices that have no use, and refuse
   expect((await budget({ voiceMode: 'model_native' })).referenceMedia).toEqual([])
   const damaged = voice('Ana', await t.add('audio', 'audio/mpeg', Buffer.alloc(5000, 7)))
   await expect(budget({ referenceMedia: [damaged] })).rejects.toThrow('Failed to normalize KIE reference audio')
+})
+
+test('a picture that moves to its World while others are uploaded is found there', async () => {
+  const t = await startTestProviders()
+  const hashes = await Promise.all(['Ana', 'Bea', 'Cy', 'Dee', 'Eve'].map((name) => t.addPicture(name)))
+  const move = expect
+    .poll(() => requestsOf(t.kie, 'upload').length)
+    .toBe(4)
+    .then(() => {
+      const { filePath } = t.store.blobs.getAssetFile(hashes[4]!)!
+      renameSync(filePath, `${filePath}.png`)
+      t.store.blobs.replaceAssetFilePath(hashes[4]!, filePath, `${filePath}.png`)
+    })
+  t.kie.faults.at('upload', { kind: 'stall', until: move }, { times: 4 })
+  const referenceMedia = hashes.map((blobHash) => ({ blobHash }))
+  const { generationSource } = await new KieVideoProvider(t.services).generateVideo({ ...REQUEST, referenceMedia })
+  expect(generationSource.referenceMediaCount).toBe(5)
 })
 
 test.each([false, true])(

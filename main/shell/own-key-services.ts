@@ -33,7 +33,10 @@ export function ownKeyServices({ secureStrings, fetch }: Deps): Pick<DesktopServ
         network: { fetch },
         async uploadReference(image) {
           const config = await keys.getPlatformReferenceUploadConfig()
-          return new PlatformReferenceUploadClient({ config, fetch, userDataFolder }).uploadReference(image)
+          return new PlatformReferenceUploadClient({ config, fetch, userDataFolder }).uploadReference({
+            ...image,
+            currentPath: () => image.filePath,
+          })
         },
       }
       const manager = new VolcengineCharacterAssetManager(deps)

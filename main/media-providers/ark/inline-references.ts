@@ -10,7 +10,7 @@ export const inlineReferences: ReferenceUploader = {
     if (inputs.some(({ kind }) => kind === 'video')) throw noUploadService('A local reference video')
     return Promise.all(
       inputs.map(async (input) => {
-        const data = 'data' in input ? Buffer.from(input.data) : await readFile(input.filePath)
+        const data = 'data' in input ? Buffer.from(input.data) : await readFile(input.currentPath())
         return `data:${ARK_TYPES[input.mimeType] ?? input.mimeType};base64,${data.toString('base64')}`
       }),
     )

@@ -9,6 +9,7 @@ import {
   normalizeReferenceMimeType,
   ofKind,
   parseReferenceDataUrl,
+  pathReader,
 } from '../references/reference-media'
 import type { ReferenceUploadInput } from '../references/reference-upload'
 import { VolcengineVideoProviderError } from './volcengine-errors'
@@ -69,8 +70,8 @@ export function prepareVolcengineReference(reference: KindedReference, store: Lo
   }
   const file = store.blobs.getAssetFile(blobHash)
   if (!file) throw new VolcengineVideoProviderError(`Reference media ${blobHash} is unavailable locally.`)
-  const { fileName, filePath } = file
-  return { ...reference, content: { kind, mimeType: normalizeReferenceMimeType(kind, file), fileName, blobHash, filePath } }
+  const mimeType = normalizeReferenceMimeType(kind, file)
+  return { ...reference, content: { kind, mimeType, fileName: file.fileName, blobHash, currentPath: pathReader(store, file) } }
 }
 
 function prepareAddress(url: string, { mediaKind: kind, fileName }: KindedReference): string | ReferenceUploadInput {

@@ -29,7 +29,7 @@ async function uploadFile(fetch: Fetch, url: string, apiKey: string, input: Refe
   // A repeated name overwrites the file that a running task may be reading.
   const fileName = randomUUID() + extensionFromMimeType(type)
   const body = new FormData()
-  body.append('file', 'data' in input ? new Blob([input.data], { type }) : await openAsBlob(input.filePath, { type }), fileName)
+  body.append('file', 'data' in input ? new Blob([input.data], { type }) : await openAsBlob(input.currentPath(), { type }), fileName)
   body.append('uploadPath', `tovan/${input.kind}`)
   body.append('fileName', fileName)
   const timedOut = () => new FinalProviderError('KIE file upload timed out.', { retryable: true })

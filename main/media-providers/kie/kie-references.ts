@@ -13,6 +13,7 @@ import {
   type KindedReference,
   mimeTypeFromFileName,
   orderByKind,
+  pathReader,
   referenceUse,
 } from '../references/reference-media'
 import {
@@ -74,7 +75,7 @@ async function prepareLocalReferenceMedia(reference: VideoReference, blobHash: s
   if (cut) logKie('video', 'info', 'uploadReferenceAudio:normalized', { blobHash, originalDurationSeconds: cut.sourceSeconds })
   const mimeType = cut ? 'audio/mpeg' : storedType
   const fileName = `tovan-${kind}-${blobHash.replace(/[^\w-]+/g, '-')}${extensionFromMimeType(mimeType)}`
-  return { kind, mimeType, fileName, ...(cut ? { data: cut.data } : { blobHash, filePath }) }
+  return { kind, mimeType, fileName, ...(cut ? { data: cut.data } : { blobHash, currentPath: pathReader(store, file) }) }
 }
 
 /** Stored with the result: which marker of the prompt stood for what. */

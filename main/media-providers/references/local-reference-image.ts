@@ -3,7 +3,7 @@ import { normalizeMimeType } from '#schema/media-types'
 import type { LocalStore } from '../../store'
 import type { ProviderErrorKind } from '../provider-errors'
 import { isMask } from '../request-values'
-import { mimeTypeFromFileName } from './reference-media'
+import { mimeTypeFromFileName, pathReader } from './reference-media'
 import type { ReferenceUploadInput } from './reference-upload'
 
 /** A mask is two colours and packs into next to nothing. */
@@ -22,10 +22,10 @@ export function prepareReferenceImage(
   if (!blobHash) throw new Kind('Reference image blob hash is required.')
   const file = store.blobs.getAssetFile(blobHash)
   if (!file) throw new Kind(`Reference image ${blobHash} is not available in the local asset store.`)
-  const { fileName, filePath, sizeBytes } = file
+  const { fileName, sizeBytes } = file
   const mimeType = normalizeMimeType(file.mimeType) ?? mimeTypeFromFileName(fileName)
   if (!mimeType?.startsWith('image/')) throw new Kind(`Reference asset ${blobHash} is not an image.`)
   if (sizeBytes > maxBytes) throw new Kind(`Reference image ${blobHash} is larger than ${maxBytes} bytes.`)
   if (sizeBytes < minReferenceImageBytes(reference)) throw new Kind(`Reference image ${blobHash} was unexpectedly small.`)
-  return { kind: 'image', mimeType, fileName, blobHash, filePath }
+  return { kind: 'image', mimeType, fileName, blobHash, currentPath: pathReader(store, file) }
 }

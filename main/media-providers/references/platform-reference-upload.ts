@@ -113,7 +113,7 @@ function readTarget(item: unknown, index: number) {
 
 async function prepareReferenceUpload(input: ReferenceUploadInput) {
   const { kind, mimeType, fileName } = input
-  const size = 'data' in input ? input.data.length : (await stat(input.filePath)).size
+  const size = 'data' in input ? input.data.length : (await stat(input.currentPath())).size
   if (size === 0) throw new Error(`Reference ${kind} ${fileName} was unexpectedly small.`)
   const limit = MAX_REFERENCE_UPLOAD_BYTES[kind]
   if (size > limit) throw new Error(`Reference ${kind} ${fileName} is larger than ${limit} bytes.`)
@@ -121,10 +121,10 @@ async function prepareReferenceUpload(input: ReferenceUploadInput) {
 }
 
 async function hashReference(input: ReferenceUploadInput): Promise<string> {
-  if ('filePath' in input && input.blobHash?.match(/^sha256:[\da-f]{64}$/)) return input.blobHash
+  if ('currentPath' in input && input.blobHash?.match(/^sha256:[\da-f]{64}$/)) return input.blobHash
   const hash = createHash('sha256')
   if ('data' in input) hash.update(input.data)
-  else for await (const chunk of createReadStream(input.filePath)) hash.update(chunk)
+  else for await (const chunk of createReadStream(input.currentPath())) hash.update(chunk)
   return `sha256:${hash.digest('hex')}`
 }
 

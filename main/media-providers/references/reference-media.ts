@@ -4,6 +4,7 @@ import { inferReferenceMediaKind as inferKind } from '#schema/generation/referen
 import { inferMimeType, normalizeMimeType } from '#schema/media-types'
 import { isOneOf } from '#schema/record-reading'
 import type { LocalStore } from '../../store'
+import type { AssetFile } from '../../store/blob-store'
 
 export type KindedReference = VideoReference & { mediaKind: ReferenceMediaKind }
 
@@ -23,6 +24,11 @@ export function withStoredKind(reference: VideoReference, store: LocalStore): Ki
   const file = reference.blobHash ? store.blobs.getAssetFile(reference.blobHash) : null
   const inlineType = /^data:([^;,]+)/i.exec(reference.url ?? '')?.[1]
   return { ...reference, mediaKind: inferReferenceMediaKind(reference, file?.fileName, file?.mimeType ?? inlineType) }
+}
+
+/** Tells where a stored file is now. */
+export function pathReader({ blobs }: LocalStore, { blobHash, filePath }: Pick<AssetFile, 'blobHash' | 'filePath'>): () => string {
+  return () => blobs.getAssetFile(blobHash)?.filePath ?? filePath
 }
 
 export function mimeTypeFromFileName(fileName: string): string | null {

@@ -3,7 +3,8 @@ import { clamp } from '#schema/record-reading'
 import { FinalProviderError } from '../provider-errors'
 import { MB } from '../provider-http'
 
-export type ReferenceContent = { data: Uint8Array } | { filePath: string; blobHash?: string }
+/** A file moves when it gets its place in a project's or a World's folder, so its path is asked for when it is read. */
+export type ReferenceContent = { data: Uint8Array } | { currentPath: () => string; blobHash?: string }
 export type ReferenceUploadInput = { kind: ReferenceMediaKind; mimeType: string; fileName: string } & ReferenceContent
 
 /** A way of giving local media an address that a provider can read. */

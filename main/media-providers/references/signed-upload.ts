@@ -32,7 +32,7 @@ export async function uploadFileToSignedUrl(
   const address = normalizePublicUrl(url, 'Signed upload URL')
   if (!address.startsWith('https:')) throw new Error('Signed file upload requires HTTPS.')
   if (!Number.isSafeInteger(sizeBytes) || sizeBytes < 1) throw new Error('Signed file upload requires a positive file size.')
-  await uploadToSignedUrl(address, { 'content-type': mimeType, ...headers }, { filePath }, sizeBytes, options)
+  await uploadToSignedUrl(address, { 'content-type': mimeType, ...headers }, { currentPath: () => filePath }, sizeBytes, options)
 }
 
 /** One PUT, over a direct connection of its own. */
@@ -47,7 +47,7 @@ export async function uploadToSignedUrl(
   const allowed = Object.entries(givenHeaders).filter(([name, value]) => ALLOWED_HEADER.test(name) && typeof value === 'string')
   const headers = { ...Object.fromEntries(allowed), 'Content-Length': String(sizeBytes) }
   const request = (url.startsWith('https:') ? httpsRequest : httpRequest)(url, { method: 'PUT', headers, signal, agent: false })
-  const file = 'filePath' in content ? createReadStream(content.filePath, { highWaterMark: READ_BYTES }) : undefined
+  const file = 'currentPath' in content ? createReadStream(content.currentPath(), { highWaterMark: READ_BYTES }) : undefined
   let timer: NodeJS.Timeout | undefined
   try {
     await new Promise<void>((resolve, reject) => {
