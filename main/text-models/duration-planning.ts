@@ -1,13 +1,13 @@
 import type { ScriptGenerationResult } from '#schema/generation/results'
 import type { ScriptGenerationRequest } from '#schema/generation/text-requests'
-import { clamp, type JsonRecord, numberOr, toList, toRecord } from '#schema/record-reading'
+import { type JsonRecord, numberOr, toList, toRecord } from '#schema/record-reading'
 import { MIN_GENERATION_SECONDS } from '#schema/scripts/shot-merging'
 import { MIN_EDITORIAL_DURATION_SECONDS } from '#schema/scripts/spreadsheet-import'
 import { parseJsonObject } from './client/answer-reading'
 import { INTEGER, listOf, NUMBER, objectOf, STRING } from './client/response-schema'
 import type { TextModel } from './client/text-model'
 import { TextModelError } from './client/text-model-error'
-import { createPlanScript, type PlannedShot } from './plan-script'
+import { createPlanScript, type PlannedShot, planTokenBudget } from './plan-script'
 import { positiveSeconds, resolveGenerationDurationCapSeconds } from './request-settings'
 
 type Lengths = Pick<PlannedShot, 'durationSeconds' | 'editorialDurationSeconds'>
@@ -29,7 +29,7 @@ export async function planSpreadsheetDurations(model: TextModel, request: Script
     system: buildSpreadsheetDurationPlanningSystemPrompt(capSeconds, positiveSeconds(request.pacingShotSeconds)),
     user: `${prompt}\n\n${sourceText}`,
     temperature: 0.1,
-    tokenBudget: clamp(model.maxOutputTokens, 2048, 8192),
+    tokenBudget: planTokenBudget(model.maxOutputTokens, sourceText, 2048, 8192, 50),
     schema: spreadsheetDurationPlanningResponseSchema,
   })
   const shots = readDurationPlan(parseJsonObject(text), sourceText, capSeconds)

@@ -1,4 +1,5 @@
 import type { GeneratedScript, GeneratedScriptShot } from '#schema/production/generated-script'
+import { clamp } from '#schema/record-reading'
 
 export type PlannedShot = Pick<GeneratedScriptShot, 'id' | 'index' | 'durationSeconds' | 'editorialDurationSeconds'> & {
   visualDescription?: string
@@ -15,4 +16,10 @@ export function createPlanScript(title: string, summary: string, shots: readonly
     props: [],
     shots: shots.map((shot) => ({ ...blank, ...shot, referencedAssetIds: [] })),
   }
+}
+
+/** A plan that is cut off is paid for and of no use, so that a long storyboard gets more than the usual limit. */
+export function planTokenBudget(configured: number, sourceText: string, minimum: number, usual: number, tokensPerRow: number): number {
+  const rowCount = sourceText.match(/^\[SHOT_\d+\]$/gmu)?.length ?? 0
+  return clamp(configured, minimum, Math.max(usual, rowCount * tokensPerRow))
 }

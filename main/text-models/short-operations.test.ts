@@ -3,6 +3,7 @@ import {
   createScriptSpreadsheetDurationPlanningRequest,
   mergeScriptSpreadsheetDurationPlan,
 } from '#schema/scripts/import-duration-planning'
+import { createScriptShotGroupingRequest } from '#schema/scripts/shot-grouping'
 import { importScriptSpreadsheet } from '#schema/scripts/spreadsheet-import'
 import { testTextModel } from './test-text-model'
 
@@ -35,6 +36,18 @@ test.each([
   const durations = rows.map(([index, durationSeconds, editorialDurationSeconds]) => ({ index, durationSeconds, editorialDurationSeconds }))
   standIn.rewriteNext('durations', () => JSON.stringify({ durations }))
   await expect(client.generateScript(planningRequest().request)).rejects.toThrow('incomplete or invalid plan')
+})
+
+test('the plans for a long storyboard are not cut off', async () => {
+  const { client, standIn } = await testTextModel()
+  const rows = Array.from({ length: 400 }, (_, row) => `${row + 1},,林夏划船`).join('\n')
+  const script = importScriptSpreadsheet({ bytes: Buffer.from(`镜号,时长,画面\n${rows}`), fileName: 'shots.csv', locale: 'zh' })
+  const spacious = (text: string) => JSON.stringify(JSON.parse(text), null, 3)
+  for (const step of ['grouping', 'durations'] as const) standIn.rewriteNext(step, spacious)
+  const { shotGroupingPlan } = await client.generateScript(createScriptShotGroupingRequest({ script, locale: 'zh' }))
+  expect(shotGroupingPlan?.groups.flatMap(({ segments }) => segments)).toHaveLength(400)
+  const plan = await client.generateScript(createScriptSpreadsheetDurationPlanningRequest({ script, locale: 'zh' }))
+  expect(plan.script.shots).toHaveLength(400)
 })
 
 test('a column is mapped once, and only when it was sent', async () => {

@@ -2,14 +2,13 @@ import type { ScriptGenerationResult } from '#schema/generation/results'
 import type { ScriptGenerationRequest } from '#schema/generation/text-requests'
 import { type GeneratedScript, SEGMENT_VIEWPOINT_TYPES, SEGMENT_VISUAL_MODES } from '#schema/production/generated-script'
 import { SCRIPT_SPEECH_MODES } from '#schema/production/speech-mode'
-import { clamp } from '#schema/record-reading'
 import { normalizeScriptShotGroupingPlan, PLANNED_TRANSITION_TYPES, type ScriptShotGroupingPlan } from '#schema/scripts/shot-grouping-plan'
 import { MAX_MERGED_SHOT_DURATION_SECONDS, MIN_GENERATION_SECONDS } from '#schema/scripts/shot-merging'
 import { SCRIPT_GENERATION_TIMEOUT_MS } from '#schema/scripts/shot-plan'
 import { parseJsonObject } from './client/answer-reading'
 import { INTEGER, listOf, nullable, objectOf, oneOf, STRING } from './client/response-schema'
 import type { TextModel } from './client/text-model'
-import { createPlanScript } from './plan-script'
+import { createPlanScript, planTokenBudget } from './plan-script'
 import { positiveSeconds, resolveGenerationDurationCapSeconds } from './request-settings'
 
 const segmentSchema = objectOf(
@@ -39,7 +38,7 @@ export async function planScriptShotGrouping(model: TextModel, request: ScriptGe
     system: buildScriptShotGroupingSystemPrompt(resolveGenerationDurationCapSeconds(request), positiveSeconds(request.pacingSceneSeconds)),
     user: `${prompt}\n\n${sourceText}`,
     temperature: 0.1,
-    tokenBudget: clamp(model.maxOutputTokens, 8192, 32_768),
+    tokenBudget: planTokenBudget(model.maxOutputTokens, sourceText, 8192, 32_768, 200),
     timeoutMs: SCRIPT_GENERATION_TIMEOUT_MS,
     schema: scriptShotGroupingResponseSchema,
     streamed: true,
