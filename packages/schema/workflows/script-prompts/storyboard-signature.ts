@@ -17,7 +17,6 @@ const STORYBOARD_FIELDS = [
   'generationContract',
   'requiredAssetNames',
   'mentionRefs',
-  'timelineSegments',
 ] as const
 
 /** Stands for everything that a shot's prompt is composed from. An answer is taken only by a shot that still has it. */
@@ -26,6 +25,8 @@ export function createScriptShotStoryboardSignature(shot: GeneratedScriptShot, s
   const links = script && findGeneratedScriptShotLinks(script, shot.id)
   return stableStringify({
     ...Object.fromEntries(STORYBOARD_FIELDS.map((field) => [field, shot[field]])),
+    // Their numbers move on when an earlier shot is added or deleted.
+    timelineSegments: shot.timelineSegments?.map(({ sourceShotIndex: _number, ...segment }) => segment),
     userFinalPrompt: shot.finalPromptSource === 'user' ? { finalPrompt, finalPromptMentionRefs } : undefined,
     // A bible that is missing is told from the assets, whose descriptions follow the world while prompts are being composed.
     directorBible: script && resolveGeneratedScriptDirectorBible({ ...script, characters: [], scenes: [], props: [] }),
