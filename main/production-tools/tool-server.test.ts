@@ -163,3 +163,30 @@ test('an archived World comes back, and a skill run is traced on one node', asyn
   await call('finish_skill_run', { runId: run.id, status: 'degraded' })
   expect(canvas().windows.map(({ data }) => data.text)).toEqual([expect.stringMatching(/status: degraded[^]*- \[pending] g · Seen/)])
 })
+
+test('a misspelled field is refused, and the next picture shows the look that was described last', async () => {
+  const { call, calls, createFilm, store } = await openTestTools()
+  const { projectId, worldId, characterId, sceneId } = await createFilm()
+  await expect(call('update_character', { characterId, looks: 'Bald' })).rejects.toThrow('no looks here')
+  const sheet = { projectId, worldId, prompt: 'As described', targetAsset: { kind: 'scene_ref', entityId: sceneId } }
+  await expect(call('submit_image_generation_batch', { items: [sheet, { ...sheet, size: '4K' }] })).rejects.toThrow('no size here')
+
+  await call('update_character', { characterId, imagePrompt: 'A grey braid' })
+  await call('update_character', { characterId, worldId, visualDescription: 'A red plait' })
+  await call('update_scene', { sceneId, description: 'Bare concrete' })
+  const items = [sheet, { ...sheet, targetAsset: { kind: 'character_sheet', entityId: characterId } }]
+  const { taskIds } = await call('submit_image_generation_batch', { items })
+  await expect.poll(() => calls.length).toBe(2)
+  const [room, ann] = calls.map(({ request }) => request.prompt!)
+  expect(room).toContain('Bare concrete')
+  expect(room).not.toContain('brass')
+  expect(ann).toContain('A red plait')
+  expect(ann).not.toContain('grey')
+
+  const waiting = call('get_generation_tasks', { taskIds, statusOnly: true, waitSeconds: 50 })
+  const picture = { blobHash: addTestBlob(store), kind: 'image', mimeType: 'image/png', generationSource: { prompt: 'A long prompt' } }
+  for (const order of calls) order.succeed(picture)
+  expect(await waiting).toMatchObject({ allTerminal: true, counts: { completed: 2 } })
+  expect(JSON.stringify(store.worlds.getWorld(worldId))).toContain('A long prompt')
+  expect(JSON.stringify(await call('get_world', { worldId }))).not.toContain('A long prompt')
+})

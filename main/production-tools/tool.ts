@@ -1,5 +1,6 @@
 import type { CallToolResult, McpServer } from '@modelcontextprotocol/server'
 import { z } from 'zod'
+import { toRecord } from '#schema/record-reading'
 import { productionToolKind } from '#schema/records/production-tools'
 import type { ProductionServices } from './production-services'
 
@@ -8,7 +9,7 @@ export interface Tool<Services = ProductionServices> {
   title?: string
   /** With the errors, all that an agent knows of the tool. */
   description: string
-  input: z.ZodObject
+  input: z.ZodType
   run(input: unknown, services: Services): unknown
 }
 
@@ -22,7 +23,20 @@ interface ToolDefinition<Shape extends z.ZodRawShape, Services> extends Pick<Too
 export function defineTool<Shape extends z.ZodRawShape, Services = ProductionServices>(
   tool: ToolDefinition<Shape, Services>,
 ): Tool<Services> {
-  return { ...tool, input: z.object(tool.input) }
+  return { ...tool, input: productionToolKind(tool.name) === 'read' ? z.object(tool.input) : closedObject(tool.input) }
+}
+
+/**
+ * Refuses a field that it doesn't know: dropped, a misspelled one would leave a change undone, or a paid generation at its defaults.
+ * Callers may tell every tool where they work, so ids are let pass.
+ */
+export function closedObject<Shape extends z.ZodRawShape>(shape: Shape) {
+  const refuseUnknown = (given: unknown, context: z.RefinementCtx) => {
+    const unknown = Object.keys(toRecord(given)).filter((name) => !(name in shape) && !/^_|Id$/.test(name))
+    if (unknown.length > 0) context.addIssue(`There is no ${unknown.join(', ')} here, only ${Object.keys(shape).join(', ')}.`)
+    return given
+  }
+  return z.preprocess(refuseUnknown, z.object(shape))
 }
 
 const READ_ONLY = { readOnlyHint: true, destructiveHint: false, openWorldHint: false }

@@ -116,3 +116,18 @@ test("a node that the user has renamed keeps its name through an agent's changes
   await call('update_shot', { shotId: shotIds[1], prompt: '@Ann falls' })
   expect(node(id).title).toBe('The fall')
 })
+
+test("a take for a shot of the interface's storyboard lands on its own node, and lays nothing out anew", async () => {
+  const { store, call, calls, createFilm, storeClip } = await openTestTools()
+  const { projectId, canvas, node } = await createFilm()
+  const { id: episodeId } = await call('upsert_episode', { projectId, sourceScriptWindowId: 'storyboard' })
+  const [shot] = await call('replace_episode_shots', { episodeId, shots: [{ index: 1, prompt: 'Gulls rise' }] })
+  const own = { id: 'clip', type: 'video-generation', x: 0, y: 0, data: { shotId: shot.id, sourceScriptWindowId: 'storyboard' } }
+  store.canvas.saveCanvasDocument(projectId, { windows: [{ id: 'storyboard', type: 'script', x: 0, y: 400, data: {} }, own] })
+  await call('submit_video_generation', { shotId: shot.id, prompt: 'Gulls rise' })
+  await settle()
+  const clip = await storeClip('red')
+  calls[0]!.succeed(clip)
+  await expect.poll(() => node('clip').data.videoBlobHash).toBe(clip.blobHash)
+  expect(canvas().windows).toHaveLength(2)
+})

@@ -43,7 +43,14 @@ export function resolveVideoCanvasTarget(
   const { shot, episode } = findShot(store, shotId) ?? {}
   if (!shot || !episode) return undefined
   const { windows } = requireCanvas(store, episode.projectId).document
-  return { projectId: episode.projectId, windowId: shotVideoWindowId(windows, episode.id, shot.id) }
+  const laidOutId = shotVideoWindowId(windows, episode.id, shot.id)
+  // A storyboard of the interface has its own nodes, and its own film waits for their clips.
+  const ofInterface = windows.findLast(
+    ({ type, data }) =>
+      type === 'video-generation' && data.shotId === shot.id && data.sourceScriptWindowId === episode.sourceScriptWindowId,
+  )
+  const isLaidOut = windows.some(({ id }) => id === laidOutId)
+  return { projectId: episode.projectId, windowId: (isLaidOut ? undefined : ofInterface?.id) ?? laidOutId }
 }
 
 /** Lays the shot's episode out when its node is missing. */

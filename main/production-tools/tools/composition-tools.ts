@@ -108,7 +108,7 @@ export const compositionTools = [
   defineTool({
     name: 'export_composition',
     description:
-      'Render a composition node to an MP4 with its aspect ratio and preset, once every shot has its clip. Answers the stored video, records the export on the node, and with destinationPath also writes that file, never over another. Costs nothing; can take minutes.',
+      'Render a composition node to an MP4 with its aspect ratio and preset, once every shot has its clip. Answers the stored video, records the export on the node, and with destinationPath also writes that file, never over another. Costs nothing; can take minutes. If your call ends before it does, it goes on: find its outcome in the exportHistory of the node, with get_canvas_document.',
     input: { projectId: id, windowId: id, destinationPath: destinationPath.optional() },
     async run({ destinationPath: exportPath, ...target }, services: ExportServices) {
       const { localStore: store, media } = services

@@ -25,13 +25,14 @@ import { submitIdempotently } from '../generation/submit-idempotently'
 import { resumedVideo, videoGeneration } from '../generation/video-generation'
 import { id, operationId } from '../input-fragments'
 import type { ProductionServices } from '../production-services'
-import { defineTool } from '../tool'
+import { closedObject, defineTool } from '../tool'
 
 export const BATCH_LIMITS = { submitMin: 2, previewMin: 1, max: 50 }
 /** A queued video's prompt is sent as the agent wrote it. */
 const FINAL_VIDEO_PROMPT_SHAPE = 'freeform'
 
-const batchOf = <Item extends z.ZodType>(item: Item, min: number) => z.array(item).min(min).max(BATCH_LIMITS.max)
+const batchOf = <Shape extends z.ZodRawShape>(item: z.ZodObject<Shape>, min: number) =>
+  z.array(closedObject(item.shape)).min(min).max(BATCH_LIMITS.max)
 const QUEUED = 'Answers at once with the stored task; follow it with get_generation_task.'
 const BATCHED =
   'Every item is checked first, and if one fails nothing is queued. Answers the task ids; follow them with get_generation_tasks.'
@@ -178,7 +179,8 @@ function describeImage({ input, canvasTarget, target }: PreparedImageGeneration,
     modelId: input.cloudModelId ?? input.localModelId ?? null,
     modelSelection: (request.modelId ?? request.cloudModelId) ? 'explicit' : 'default',
     generationMode: input.generationMode,
-    resolution: input.resolution ?? DEFAULT_KIE_IMAGE_RESOLUTION,
+    // With own keys, the size that the provider's settings name.
+    resolution: input.resolution ?? (input.generationMode === 'cloud' ? DEFAULT_KIE_IMAGE_RESOLUTION : null),
     aspectRatio: input.aspectRatio ?? 'auto',
     referenceCount: input.referenceImages?.length ?? 0,
     canvasProjectId: canvasTarget?.projectId ?? null,

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import { z } from 'zod'
 import { showCancellation } from '../canvas/task-node'
 import { findTaskNode } from '../generation/interrupted-runs'
@@ -6,6 +7,10 @@ import { found } from '../lookups'
 import { defineTool } from '../tool'
 
 const STATUSES = ['queued', 'running', 'completed', 'failed', 'canceled'] as const
+
+/** Many clients give a call up after a minute. */
+const MAX_WAIT_SECONDS = 50
+const LOOK_AGAIN_MS = 250
 
 export const taskTools = [
   defineTool({
@@ -34,9 +39,20 @@ export const taskTools = [
     input: {
       taskIds: z.array(id).min(1).max(200),
       statusOnly: z.boolean().optional().describe('Leaves out the requests and results, which are long. Use it while you wait.'),
+      waitSeconds: z
+        .number()
+        .min(0)
+        .max(MAX_WAIT_SECONDS)
+        .default(0)
+        .describe('Answers when all are over, or after this time. It saves you asking again and again.'),
     },
-    run({ taskIds, statusOnly }, { generationTasks }) {
-      const tasks = generationTasks.getMany(taskIds)
+    async run({ taskIds, statusOnly, waitSeconds }, { generationTasks }) {
+      const end = Date.now() + waitSeconds * 1000
+      let tasks = generationTasks.getMany(taskIds)
+      while (tasks.some(({ status }) => status === 'queued' || status === 'running') && Date.now() < end) {
+        await pause(LOOK_AGAIN_MS)
+        tasks = generationTasks.getMany(taskIds)
+      }
       const count = (status: string) => tasks.filter((task) => task.status === status).length
       return {
         taskIds,

@@ -73,7 +73,7 @@ export const textTools = [
     name: 'generate_script',
     title: 'Generate script',
     description:
-      'Write a shot-level script with its characters, scenes and props from a prompt, a source text or both. Every call is charged and can take minutes. Returns a draft and saves nothing: store its assets with create_character, create_scene and create_prop, and its shots with upsert_episode and replace_episode_shots. You may also write the shots yourself at no cost.',
+      'Write a shot-level script with its characters, scenes and props from a prompt, a source text or both. Every call is charged and can take minutes. Returns a draft and saves nothing: store its assets with create_character, create_scene and create_prop, and its shots with upsert_episode and replace_episode_shots. The draft holds about 5,000 characters for each shot, so give a long text scene by scene. You may also write the shots yourself at no cost.',
     input: {
       prompt: z.string().default(''),
       sourceText: z.string().optional(),

@@ -1,20 +1,23 @@
 import { z } from 'zod'
+import { setFields } from '#schema/production/set-fields'
 import { readString, toText } from '#schema/record-reading'
+import type { SceneRecord } from '#schema/records/world'
 import { listWorldEntities } from '#schema/workflows/world-assets/canonical-data'
 import { refreshMaterializedWorldCanvases } from '../canvas/episode-canvas'
 import { assetKind, blobHash, entityStatus, id, jsonObject, text } from '../input-fragments'
 import { findMedia, requireWorld } from '../lookups'
 import { defineTool } from '../tool'
-import { refreshed } from './world-tools'
+import { assetLook, describeWorld, refreshed, restateFacts } from './world-tools'
 
 const patch = {
   name: text.optional(),
   description: z.string().optional(),
-  metadata: jsonObject
-    .optional()
-    .describe('Holds imagePrompt and visualDescription. Replaces the stored metadata whole: keep its other keys.'),
+  ...assetLook,
+  metadata: jsonObject.optional().describe('Replaces the stored metadata whole: keep its other keys.'),
   status: entityStatus.optional(),
 }
+type SceneChanges = z.output<z.ZodObject<typeof patch>>
+
 const assets = z
   .array(z.object({ kind: assetKind, entityId: id }))
   .min(1)
@@ -24,15 +27,17 @@ const entity = { worldId: id, entityKind: assetKind, entityId: id }
 export const worldEditingTools = [
   defineTool({
     name: 'update_scene',
-    description: "Change a scene's name, description, metadata or status. What is left out stays. Refreshes the canvases that show it.",
+    description: "Change a scene's name, texts, metadata or status. What is left out stays. Refreshes the canvases that show it.",
     input: { sceneId: id, ...patch },
-    run: ({ sceneId, ...changes }, { localStore: store }) => refreshed(store, store.worlds.updateScene(sceneId, changes)),
+    run: ({ sceneId, ...changes }, { localStore: store }) =>
+      refreshed(store, store.worlds.updateScene(sceneId, withLook(store.repositories.worlds.requireScene(sceneId), changes))),
   }),
   defineTool({
     name: 'update_prop',
-    description: "Change a prop's name, description, metadata or status. What is left out stays. Refreshes the canvases that show it.",
+    description: "Change a prop's name, texts, metadata or status. What is left out stays. Refreshes the canvases that show it.",
     input: { propId: id, ...patch },
-    run: ({ propId, ...changes }, { localStore: store }) => refreshed(store, store.worlds.updateProp(propId, changes)),
+    run: ({ propId, ...changes }, { localStore: store }) =>
+      refreshed(store, store.worlds.updateProp(propId, withLook(store.repositories.worlds.requireProp(propId), changes))),
   }),
   defineTool({
     name: 'archive_world',
@@ -63,7 +68,7 @@ export const worldEditingTools = [
     run({ undoToken }, { localStore: store }) {
       const bundle = store.worldAssetDeletion.undoWorldAssetDeletion(undoToken)
       refreshMaterializedWorldCanvases(store, bundle.world.id)
-      return bundle
+      return describeWorld(bundle)
     },
   }),
   defineTool({
@@ -117,3 +122,12 @@ export const worldEditingTools = [
     },
   }),
 ]
+
+function withLook(stored: SceneRecord, { visualDescription, imagePrompt, ...changes }: SceneChanges) {
+  const { name, description, metadata } = stored
+  // The look of one that was created with a description alone is that description.
+  const look = visualDescription ?? (toText(metadata.visualDescription) === toText(description) ? changes.description : undefined)
+  if (imagePrompt === undefined && (changes.metadata ? visualDescription : look) === undefined) return changes
+  const texts = setFields({ visualDescription: look, imagePrompt })
+  return { ...changes, metadata: restateFacts(changes.metadata ?? metadata, { name: changes.name ?? name, ...texts }) }
+}

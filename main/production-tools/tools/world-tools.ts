@@ -2,7 +2,7 @@ import { z } from 'zod'
 import { normalizeNameKey } from '#schema/entity-names'
 import { setFields } from '#schema/production/set-fields'
 import { type JsonRecord, toText } from '#schema/record-reading'
-import type { WorldAssetKind } from '#schema/records/world'
+import type { WorldAssetKind, WorldBundle } from '#schema/records/world'
 import type { LocalStore } from '../../store'
 import { refreshMaterializedWorldCanvases } from '../canvas/episode-canvas'
 import { blobHash, entityStatus, id, jsonObject, text } from '../input-fragments'
@@ -23,14 +23,14 @@ const style = jsonObject
   )
 const lore = jsonObject.optional().describe('Free facts of the setting, such as {"era":"…","rules":"…"}.')
 const gender = z.enum(['male', 'female']).optional().describe('Also chooses a default voice, which the user can change in the World.')
-const texts = {
-  description: z.string().optional().describe('What it is in the story.'),
+export const assetLook = {
   visualDescription: z.string().optional().describe('What stays the same in every picture of it.'),
   imagePrompt: z
     .string()
     .optional()
     .describe('The whole subject of its picture, in place of visualDescription. No style words: the World has the style.'),
 }
+const texts = { description: z.string().optional().describe('What it is in the story.'), ...assetLook }
 const attachment = { blobHash, label: text.optional() }
 
 export const worldTools = [
@@ -42,9 +42,10 @@ export const worldTools = [
   }),
   defineTool({
     name: 'get_world',
-    description: 'Read a World with its style, characters, scenes, props, their pictures and the versions of those.',
+    description:
+      'Read a World with its style, characters, scenes, props, their pictures and the versions of those. How each picture was made is told by list_world_asset_image_versions.',
     input: { worldId: id },
-    run: ({ worldId }, { localStore }) => requireWorld(localStore, worldId),
+    run: ({ worldId }, { localStore }) => describeWorld(requireWorld(localStore, worldId)),
   }),
   defineTool({
     name: 'create_world',
@@ -87,9 +88,8 @@ export const worldTools = [
     input: { characterId: id, name: text.optional(), gender, ...texts, dna: jsonObject.optional(), status: entityStatus.optional() },
     run({ characterId, name, gender, status, dna, ...described }, { localStore: store }) {
       const stored = store.repositories.worlds.requireCharacter(characterId)
-      const facts = dna ?? stored.dna
-      const merged = { visualDescription: toText(facts.visualDescription), ...described, name: name ?? stored.name }
-      const patch = setFields({ name, gender, status, dna: createWorldAssetPromptMetadata(facts, merged, 'profile') })
+      const facts = restateFacts(dna ?? stored.dna, { ...described, name: name ?? stored.name }, 'profile')
+      const patch = setFields({ name, gender, status, dna: facts })
       return refreshed(store, store.worlds.updateCharacter(characterId, patch))
     },
   }),
@@ -120,6 +120,20 @@ export const worldTools = [
   }),
 ]
 
+/** Without the long prompts of its pictures, which would fill an agent's memory. */
+export function describeWorld(bundle: WorldBundle) {
+  const brief = <Picture extends object>(pictures: readonly Picture[]) =>
+    pictures.map((picture) => ({ ...picture, generationSource: undefined, generationPrompt: undefined }))
+  return {
+    ...bundle,
+    characterAssets: brief(bundle.characterAssets),
+    sceneAssets: brief(bundle.sceneAssets),
+    propAssets: brief(bundle.propAssets),
+    sharedAssets: brief(bundle.sharedAssets),
+    assetImageVersions: brief(bundle.assetImageVersions),
+  }
+}
+
 export function refreshed<Changed extends { worldId: string }>(store: LocalStore, changed: Changed): Changed {
   refreshMaterializedWorldCanvases(store, changed.worldId)
   return changed
@@ -149,6 +163,13 @@ function withImageFacts<Image extends { blobHash: string }>(store: LocalStore, i
   const file = findMedia(store, image.blobHash, 'image')
   if (!file) throw new Error(`Asset ${image.blobHash} is not an accessible image.`)
   return { ...image, mimeType: file.mimeType, sizeBytes: file.sizeBytes }
+}
+
+/** Stored facts with changed texts. A prompt that was written for the earlier look would win over the new one in the next picture. */
+export function restateFacts(facts: JsonRecord, texts: AssetTexts, descriptionKey?: string): JsonRecord {
+  const look = toText(facts.visualDescription)
+  const isNewLook = texts.imagePrompt === undefined && (texts.visualDescription ?? look) !== look
+  return createWorldAssetPromptMetadata(facts, { visualDescription: look, ...texts, ...(isNewLook && { imagePrompt: '' }) }, descriptionKey)
 }
 
 /** An asset's facts with its texts in the places where the interface keeps them. A prompt that only repeats the name is none. */

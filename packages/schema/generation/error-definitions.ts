@@ -41,6 +41,8 @@ export const ERROR_DEFINITIONS: Readonly<Record<string, ErrorDefinition>> = {
       'The generated result could not be recovered within the recovery window. Generate again to create a new task; normal generation charges apply.',
     CLOUD_TASK_NOT_SUBMITTED:
       'The task was not submitted and no generation credits were charged. Check the network and start generation again.',
+    SECURE_CREDENTIAL_STORAGE_UNAVAILABLE:
+      'This computer has no unlocked keychain, without which this provider cannot be used. Nothing was submitted.',
     PROVIDER_SUBMISSION_NOT_SENT: 'The provider request was not sent. Retry after the service recovers.',
   }),
   ...passing('infrastructure', {
