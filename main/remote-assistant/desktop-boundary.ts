@@ -1,4 +1,5 @@
 import type { CallToolResult } from '@modelcontextprotocol/server'
+import { normalizeGenerationError } from '#schema/generation/generation-error'
 import { parseWorldStyle, serializeWorldStyle } from '#schema/production/world-style'
 import { isRecord, type JsonRecord } from '#schema/record-reading'
 
@@ -60,11 +61,20 @@ function sanitizeText(text: string): string {
   }
 }
 
+/** Its own words can name files of this machine, or repeat what a provider was sent. */
+function nameFailure(error: string): string {
+  const { code, message } = normalizeGenerationError(error)
+  return `[${code}] ${message}`
+}
+
 function sanitizeValue(value: unknown): unknown {
   if (typeof value === 'string') return value.startsWith('file://') ? undefined : value
   if (Array.isArray(value)) return value.map(sanitizeValue).filter((item) => item !== undefined)
   if (!isRecord(value)) return value
   if (value.kind === STYLE_REFERENCE || value.role === STYLE_REFERENCE) return undefined
-  const members = Object.entries(value).map(([key, member]) => [key, isPrivateKey(key) ? undefined : sanitizeValue(member)] as const)
+  const members = Object.entries(value).map(([key, member]) => {
+    const isFailure = /^error$|Error$/.test(key) && typeof member === 'string'
+    return [key, isPrivateKey(key) ? undefined : isFailure ? nameFailure(member) : sanitizeValue(member)] as const
+  })
   return Object.fromEntries(members.filter(([, member]) => member !== undefined))
 }

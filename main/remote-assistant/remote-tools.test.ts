@@ -95,6 +95,17 @@ test("a change of the World's style keeps the references that the assistant can 
   expect(store.worlds.getWorld(worldId)!.world.style).toMatchObject({ profiles: [{ stylePrompt: 'Dry brush', styleRefBlobs }] })
 })
 
+test("a task's failure is named, without the files of this machine", async () => {
+  const { store, run, film } = await openCloudGrant()
+  const { id } = store.tasks.createGenerationTask('task', 'image', { projectId: film.projectId })
+  store.tasks.settleGenerationTaskForExecution(id, store.tasks.getGenerationTask(id)!, {
+    error: "[PROVIDER_TIMEOUT] open '/home/mei/a.png'",
+  })
+  const told = await run('get_generation_task', { taskId: id })
+  expect(told).toContain('[PROVIDER_TIMEOUT]')
+  expect(told).not.toContain('/home/mei')
+})
+
 test('nothing tells of the project that the user has open in another workspace', async () => {
   const { store, folder, run } = await openCloudGrant()
   const { id } = store.projects.createProject('Private', folder.id)
