@@ -2,6 +2,7 @@ import { describe, expect, it } from 'vitest'
 import type { GeneratedScript, GeneratedScriptShot } from '../../production/generated-script'
 import { createDefaultShotGenerationContract } from '../../production/shot-generation-contract'
 import { resolveGeneratedScriptShotLinks } from '../../production/shot-links'
+import type { AssembledReferences } from '../../production/shot-reference-assembly'
 import { createSampleScript, createSampleShot } from '../../scripts/sample-scripts'
 import { createSampleDocument, createSampleWindow } from '../sample-canvas'
 import {
@@ -92,6 +93,17 @@ describe("a shot's video, after a shot was inserted before it", () => {
     })
     expect(resolveVideoPromptForGeneration({ ...data, prompt: 'Anna enters' }, document).prompt).toBe('Anna Lee waits')
   })
+})
+
+it('a video made anew is told neither the style that was taken away nor the line that was rewritten', () => {
+  const document = createSampleDocument([])
+  const references = [{ kind: 'character_sheet', entityName: 'Anna' }] as AssembledReferences['references']
+  const plain = { shotId: '', worldId: 'w', references, warnings: [] }
+  const contextOf = (line: string, promptContext: unknown, assembled: AssembledReferences) =>
+    getVideoGenerationPromptContext({ prompt: `@Anna: "${line}"`, promptSource: 'user', promptContext }, document, assembled)
+  const first = contextOf('Hello.', undefined, { ...plain, stylePrompt: 'Ink', styleNegativePrompt: 'Photo' })
+  expect(first).toMatchObject({ stylePrompt: 'Ink', dialogueOrNarration: expect.stringContaining('Hello.') })
+  expect(contextOf('Farewell.', first, plain)).toEqual(contextOf('Farewell.', undefined, plain))
 })
 
 it.each([

@@ -22,7 +22,7 @@ export function getVideoGenerationPromptContext(
   const source = findVideoSourceShot(data, document)
   const known: VideoPromptContext = {
     ...(source && toGeneratedScriptVideoPromptContext(source.script, source.shot)),
-    ...toRecord(data.promptContext),
+    ...readStoredContext(data, source !== undefined, assembled !== undefined),
   }
   const dialogue = known.dialogueOrNarration ? '' : readAttributedDialogue(toText(data.prompt), assembled)
   const context: VideoPromptContext = {
@@ -32,6 +32,16 @@ export function getVideoGenerationPromptContext(
     ...(assembled?.styleNegativePrompt && { styleNegativePrompt: assembled.styleNegativePrompt }),
   }
   return videoPromptContextToJson(context) && context
+}
+
+/** Each run stores its context, which mustn't bring back a style that was taken away since, or a line that the user has rewritten. */
+function readStoredContext(data: JsonRecord, isShot: boolean, isStyleKnown: boolean): VideoPromptContext {
+  const { stylePrompt, styleNegativePrompt, dialogueOrNarration, speechMode, ...rest }: VideoPromptContext = toRecord(data.promptContext)
+  return setFields({
+    ...rest,
+    ...(!isStyleKnown && { stylePrompt, styleNegativePrompt }),
+    ...((isShot || data.promptSource !== 'user') && { dialogueOrNarration, speechMode }),
+  })
 }
 
 function readAttributedDialogue(prompt: string, assembled: AssembledReferences | undefined): string {
