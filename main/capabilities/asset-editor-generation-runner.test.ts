@@ -142,7 +142,7 @@ test.each([
     calls[0]!.emit({ stage: lost, taskId, provider: generationMode === 'cloud' ? 'cloud' : 'openrouter' })
     calls[0]!.fail(generationMode === 'cloud' ? { code: 'GENERATION_TASK_TIMEOUT' } : new TypeError('fetch failed'))
     await outcome
-    expect(state().status).toBe(resumed ? 'generating' : 'failed')
+    expect(state()).toMatchObject(resumed ? { status: 'generating', generationStage: 'waiting_for_service' } : { status: 'failed' })
 
     vi.advanceTimersByTime(30_000)
     await settle()

@@ -77,8 +77,10 @@ export class AssetEditorGenerationRunner {
       return image
     } catch (error) {
       const isFollowed = Boolean(request.cloudTaskId ?? request.resumeTaskId)
-      if (mayPass(error) && (isFollowed || state.isSubmitted())) this.#recoverLater()
-      else state.fail(failureMessage(error))
+      if (mayPass(error) && (isFollowed || state.isSubmitted())) {
+        state.waitForService()
+        this.#recoverLater()
+      } else state.fail(failureMessage(error))
       throw error
     }
   }

@@ -129,11 +129,19 @@ export class AssetEditorState {
     })
   }
 
-  /** Never throws: the failure that the caller reports is the run's own. */
   fail(generationError: string): void {
+    this.#end({ status: 'failed', failedAt: new Date().toISOString(), generationError })
+  }
+
+  /** In place of a failure, when the task is followed again later. */
+  waitForService(): void {
+    this.#end({ generationStage: 'waiting_for_service' })
+  }
+
+  /** Never throws: the failure that the caller reports is the run's own. */
+  #end(fields: JsonRecord): void {
     try {
-      if (this.#isStopped()) return
-      this.#write({ status: 'failed', failedAt: new Date().toISOString(), generationError })
+      if (!this.#isStopped()) this.#write(fields)
     } catch (error) {
       console.warn('[asset-editor] The failure could not be recorded.', error)
     }
