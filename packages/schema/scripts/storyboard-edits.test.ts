@@ -56,7 +56,7 @@ test('takes an edited segment into its row, but not what the plan chose for it',
   ])
 })
 
-test('keeps the lengths of rows through merging, reordering and splitting their units', () => {
+test('keeps the lengths of rows through merging, reordering and splitting their units, and the order that they were given', () => {
   const lengths = [0.7, 1, 1.1]
   const source = createRainNightScript()
   const shots = source.shots.map((shot, position) => ({ ...shot, editorialDurationSeconds: lengths[position] }))
@@ -72,7 +72,12 @@ test('keeps the lengths of rows through merging, reordering and splitting their 
     merged &&
     editScript(merged, (script) => moveGeneratedScriptTimelineSegment(script, { shotId, segmentIndex: 0 }, { shotId, segmentIndex: 2 }))
   expect(moved?.shots[0]?.timelineSegments?.map(({ sourceShotId }) => sourceShotId)).toEqual(['shot-2', 'shot-1', 'shot-3'])
-  expect(moved?.editorialShots?.map((row) => row.editorialDurationSeconds)).toEqual(lengths)
+  expect(moved?.editorialShots).toMatchObject([
+    { id: 'shot-2', index: 1, editorialDurationSeconds: 1 },
+    { id: 'shot-1', index: 2, editorialDurationSeconds: 0.7 },
+    { id: 'shot-3', index: 3, editorialDurationSeconds: 1.1 },
+  ])
+  expect(moved && regroup(moved)?.shots.map(({ id }) => id)).toEqual(['shot-2', 'shot-1', 'shot-3'])
   expect(split?.shots).toHaveLength(3)
   expect(split?.editorialShots).toEqual(grouped?.editorialShots)
 })

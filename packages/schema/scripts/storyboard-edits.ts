@@ -63,8 +63,10 @@ function carryStoryboardEdits(before: GeneratedScript, after: GeneratedScript): 
     if (isNew) rows.splice(rows.findIndex(({ id }) => id === previousId) + 1, 0, row)
     previousId = rowId
   }
-  const sameRows = rows.length === editorialShots.length && rows.every((row, index) => row.id === editorialShots[index]?.id)
-  return sameRows ? { ...after, shots, editorialShots: rows } : { ...after, ...numberRows(rows, shots) }
+  // Or the next grouping would put a moved cut back.
+  const places = new Map([...playedRows.keys()].map((rowId, place) => [rowId, place]))
+  if (rows.every(({ id }) => places.has(id))) rows.sort((one, other) => Number(places.get(one.id)) - Number(places.get(other.id)))
+  return { ...after, ...numberRows(rows, shots) }
 }
 
 /** The table shows a unit of one row by the unit's own fields; its segment has to tell the same. */
@@ -119,12 +121,14 @@ function numberRows(
   units: readonly GeneratedScriptShot[],
 ): Pick<GeneratedScript, 'shots' | 'editorialShots'> {
   const numbers = new Map(rows.map((row, position) => [row.id, position + 1]))
-  const numberSegment = (segment: GeneratedScriptTimelineSegment) => ({
-    ...segment,
-    sourceShotIndex: numbers.get(segment.sourceShotId) ?? segment.sourceShotIndex,
-  })
+  const numberOf = ({ sourceShotId, sourceShotIndex }: GeneratedScriptTimelineSegment) => numbers.get(sourceShotId) ?? sourceShotIndex
   return {
     editorialShots: renumberShots(rows),
-    shots: units.map((unit) => (unit.timelineSegments ? { ...unit, timelineSegments: unit.timelineSegments.map(numberSegment) } : unit)),
+    // The table draws a unit anew only when it is another one.
+    shots: units.map((unit) =>
+      unit.timelineSegments?.some((segment) => segment.sourceShotIndex !== numberOf(segment))
+        ? { ...unit, timelineSegments: unit.timelineSegments.map((segment) => ({ ...segment, sourceShotIndex: numberOf(segment) })) }
+        : unit,
+    ),
   }
 }
