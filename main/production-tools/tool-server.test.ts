@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { readString } from '#schema/record-reading'
 import { PRODUCTION_TOOL_KINDS } from '#schema/records/production-tools'
+import { makeMedia } from '../media/test-media'
 import { addTestBlob } from '../store/test-store'
 import { evidencePage, evidenceUri } from './evidence-page'
 import { openTestTools } from './test-tools'
@@ -108,7 +109,10 @@ test('an episode is cut and exported, and the cut outlasts changes of its World 
   await expect(call('update_composition', { projectId, windowId, clips, expectedRevision: revision - 1 })).rejects.toThrow(
     'revision conflict',
   )
-  expect(await call('update_composition', { projectId, windowId, clips, expectedRevision: revision })).toMatchObject({ blocker: null })
+  const tone = makeMedia('tone.mp3', '-f', 'lavfi', '-i', 'sine=d=1')
+  const music = { id: 'music', blobHash: (await call('import_local_asset', { filePath: tone })).blobHash, mediaKind: 'audio', track: 101 }
+  const scored = { projectId, windowId, clips: [...clips, music], expectedRevision: revision }
+  expect(await call('update_composition', scored)).toMatchObject({ blocker: null })
   const edited = canvas()
   Object.assign(edited.windows.find(({ id }) => id === videoWindowIds[0])!.data, { prompt: 'My own words', promptSource: 'user' })
   Object.assign(edited.windows.find(({ id }) => id === scriptWindowId)!.data.script!, { title: 'My title' })
@@ -123,7 +127,7 @@ test('an episode is cut and exported, and the cut outlasts changes of its World 
   expect((await call('get_video_frame_metadata', { videoBlobHash: blobHash })).durationSeconds).toBeCloseTo(1.5, 0)
   expect(node(windowId).data).toMatchObject({
     status: 'complete',
-    clips: [{ id: second.id }, { trimEnd: 0.5 }],
+    clips: [{ id: second.id }, { trimEnd: 0.5 }, { id: 'music' }],
     exportHistory: [{ status: 'complete' }],
   })
   expect(existsSync(destinationPath)).toBe(true)

@@ -35,6 +35,7 @@ import { blobHash, expectedRevision, id, videoAspectRatio } from '../input-fragm
 import { defineTool } from '../tool'
 
 export const MAX_CLIPS = 200
+const PROBE_TIMEOUT_MS = 15_000
 
 const seconds = z.number().min(0).optional()
 
@@ -64,7 +65,7 @@ const timelineClip = composeClip.extend({
   id,
   sourceWindowId: id.optional().describe('Keep it: by it the clip follows new takes of its node.'),
   label: z.string().optional(),
-  durationSeconds: z.number().positive().optional().describe('Of the source. A sound needs it, or trimEnd.'),
+  durationSeconds: z.number().positive().optional().describe('Of the source. Read from the file when left out.'),
 })
 
 export const compositionTools = [
@@ -81,7 +82,9 @@ export const compositionTools = [
       aspectRatio: videoAspectRatio.optional(),
       exportPresetId: z.enum(COMPOSITION_EXPORT_PRESET_IDS).optional(),
     },
-    run({ projectId, windowId, expectedRevision, title, clips, aspectRatio, exportPresetId }, { localStore: store }: ExportServices) {
+    async run({ projectId, windowId, expectedRevision, title, clips: given, aspectRatio, exportPresetId }, services: ExportServices) {
+      const { localStore: store } = services
+      const clips = await Promise.all(given.map((clip) => completeSound(services, clip)))
       const canvas = requireCanvas(store, projectId, expectedRevision)
       const { document } = canvas
       const node = windowId
@@ -159,6 +162,16 @@ export const compositionTools = [
     },
   }),
 ]
+
+/** A sound plays whole from the film's start, unless the agent says otherwise. The store knows the length of videos alone. */
+async function completeSound<Clip extends z.output<typeof timelineClip>>({ localStore, media }: ExportServices, clip: Clip): Promise<Clip> {
+  const file = localStore.blobs.getAssetFile(clip.blobHash)
+  if (!file?.mimeType?.startsWith('audio/')) return clip
+  const probe = await media.probeCanvasExternalMedia(file.filePath, 'audio', { timeoutMs: PROBE_TIMEOUT_MS })
+  const durationSeconds = probe?.durationSeconds ?? clip.durationSeconds
+  const trimEnd = durationSeconds === undefined ? clip.trimEnd : Math.min(clip.trimEnd ?? Infinity, durationSeconds)
+  return { startOffset: 0, trimStart: 0, ...clip, durationSeconds, trimEnd }
+}
 
 const now = () => new Date().toISOString()
 
