@@ -1,70 +1,85 @@
 import { join } from 'node:path'
 import type { Page } from 'playwright'
-import { expect, vi } from 'vitest'
+import { expect } from 'vitest'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
-import { probeVideoFrameMetadata } from '../main/media/probe-media'
+import type { GeneratedScript } from '#schema/production/generated-script'
+import type { Ledger } from '../stand-ins/ledger'
+import { expectCharges, expectFilm } from './film'
 import { newUserDataFolder } from './studio'
 
 /** Answers a tool's parsed result. */
 export type CallTool = (name: string, args?: object) => Promise<ReturnType<typeof JSON.parse>>
 
-/** The ledger's units for two pictures and two clips. */
-export const FILM_CHARGES = ['images', 'images', 'seconds', 'seconds']
-
 export async function finishTasks(call: CallTool, taskIds: string[]) {
-  const readWhenOver = async () => {
-    const report = await call('get_generation_tasks', { taskIds })
-    return report.allTerminal && report
-  }
-  const { counts, tasks } = await vi.waitUntil(readWhenOver, { timeout: 90_000, interval: 2000 })
-  expect(counts.completed, JSON.stringify(tasks)).toBe(taskIds.length)
+  const wait = () => call('get_generation_tasks', { taskIds, statusOnly: true, waitSeconds: 50 })
+  let report = await wait()
+  while (!report.allTerminal) report = await wait()
+  expect(report.counts.completed, JSON.stringify(report.tasks)).toBe(taskIds.length)
 }
 
-/** With the studio's tools alone: a World, two assets and their pictures, two shots and their clips, and the film as a file. */
-export async function makeFilm(call: CallTool, projectId: string) {
+/** With the studio's tools alone, from a chapter to a file: a World with its pictures, and a clip for each place. */
+export async function makeFilm(call: CallTool, projectId: string, chapter: string): Promise<string> {
   const { id: worldId } = await call('create_world', {
     name: 'Harbour',
     style: { profiles: [{ id: 'main', name: 'Ink', stylePrompt: 'Ink wash' }] },
   })
   await call('set_project_active_world', { projectId, worldId })
-  const mara = await call('create_character', {
-    worldId,
-    name: 'Mara',
-    gender: 'female',
-    visualDescription: 'A grey braid and a yellow oilskin',
-  })
-  const room = await call('create_scene', { worldId, name: 'Lamp room', description: 'A round room of glass and brass' })
-  const { id: episodeId } = await call('upsert_episode', { projectId, title: 'The light' })
-  const shot = { sceneId: room.id, durationSeconds: 4, referencePolicy: { characterRefs: [{ id: mara.id }] } }
+  const { script }: { script: GeneratedScript } = await call('generate_script', { sourceText: chapter, locale: 'zh' })
+  const ids = new Map<string, string>()
+  for (const { name, gender, visualDescription } of script.characters) {
+    ids.set(name, (await call('create_character', { worldId, name, gender, visualDescription })).id)
+  }
+  const places = script.scenes.filter(({ name }) => script.shots.some(({ directorPlan }) => directorPlan?.sceneLocation === name))
+  for (const { name, visualDescription } of places) {
+    ids.set(name, (await call('create_scene', { worldId, name, visualDescription })).id)
+  }
+
+  const { id: episodeId } = await call('upsert_episode', { projectId, title: script.title })
   const shots: { id: string; prompt: string }[] = await call('replace_episode_shots', {
     episodeId,
-    shots: [
-      { ...shot, index: 1, prompt: '@Mara climbs into the @Lamp room' },
-      { ...shot, index: 2, prompt: '@Mara lights the lamp', dialogue: 'Mara: At last.' },
-    ],
+    shots: places.map(({ name }, at) => {
+      const cuts = script.shots.filter(({ directorPlan }) => directorPlan?.sceneLocation === name)
+      const seen = script.characters.filter((character) => cuts.some((cut) => cut.requiredAssetNames?.includes(character.name)))
+      return {
+        index: at + 1,
+        prompt: cuts.map((cut) => cut.visualDescription).join(''),
+        dialogue: cuts.find((cut) => cut.dialogueOrNarration)?.dialogueOrNarration,
+        sceneId: ids.get(name),
+        durationSeconds: 4,
+        referencePolicy: { characterRefs: seen.map((character) => ({ id: ids.get(character.name) })) },
+      }
+    }),
   })
-  const { compositionWindowId: windowId } = await call('sync_episode_to_canvas', { projectId, episodeId })
-  const pictures = await call('submit_image_generation_batch', {
-    items: [
-      { projectId, worldId, prompt: 'Mara', targetAsset: { kind: 'character_sheet', entityId: mara.id } },
-      { projectId, worldId, prompt: 'Lamp room', targetAsset: { kind: 'scene_ref', entityId: room.id } },
-    ],
-  })
-  await finishTasks(call, pictures.taskIds)
+  const { compositionWindowId: windowId } = await call('sync_episode_to_canvas', { projectId, episodeId, storyText: chapter })
+
+  const pictures = [...ids.values()].map((entityId) => ({
+    projectId,
+    worldId,
+    prompt: 'As described',
+    targetAsset: { kind: entityId.startsWith('character') ? 'character_sheet' : 'scene_ref', entityId },
+  }))
+  await finishTasks(call, (await call('submit_image_generation_batch', { items: pictures })).taskIds)
   // Asked for twice, and paid once.
   const batch = { operationId: 'take-1', items: shots.map(({ id, prompt }) => ({ shotId: id, prompt })) }
   await call('submit_video_generation_batch', batch)
   await finishTasks(call, (await call('submit_video_generation_batch', batch)).taskIds)
-  await call('update_scene', { sceneId: room.id, description: 'The glass is cracked' })
+  await call('update_scene', { sceneId: ids.get(places[0]!.name), description: 'The lamps are lit' })
 
   const destinationPath = join(newUserDataFolder(), 'film.mp4')
   await call('export_composition', { projectId, windowId, destinationPath })
-  expect((await probeVideoFrameMetadata(destinationPath)).durationSeconds).toBeCloseTo(8, 0)
+  return destinationPath
 }
 
-export async function expectFilmOnCanvas(page: Page, projectId: string) {
-  const stored = await page.evaluate((id) => window.tovan!.localStore.getCanvasDocument(id), projectId)
+/** As the main road's film, and as the user sees it on the canvas. `otherSteps` are those of the text model beyond the script's. */
+export async function expectAgentFilm(page: Page, film: string, ledger: Ledger, otherSteps: string[] = []) {
+  const clipSeconds = await expectFilm(page, film)
+  const stored = await page.evaluate(async () => {
+    const { localStore } = window.tovan!
+    return localStore.getCanvasDocument((await localStore.getActiveProjectId())!)
+  })
   const { windows } = stored as unknown as CanvasDocument
+  const pictures = windows.filter(({ type }) => type === 'world-asset').length
+  expectCharges(ledger, { pictures, clipSeconds, textSteps: ['storyboard', 'assets', 'asset-audit', ...otherSteps] })
   expect(windows.filter(({ type }) => type === 'composition')).toMatchObject([{ data: { status: 'complete' } }])
   await expect.poll(() => page.getByText('Shot 2 视频').count()).toBeGreaterThan(0)
   expect(await page.getByText('Out of date').count()).toBe(0)

@@ -26,15 +26,23 @@ export async function readCanvas(page: Page) {
 
 export const readStatuses = async (page: Page) => (await readCanvas(page)).videos.map(({ data }) => data.generationError ?? data.status)
 
-/** From the home page to the open storyboard of a chapter's beginning, in a new World. */
-export async function writeStoryboard(page: Page) {
+/** The beginning of one, of which every journey to a film makes its own. */
+export const readChapter = () => readSampleStory('zh').slice(0, 400)
+
+/** The file to drop on a canvas. */
+export function writeChapter(): string {
   const file = join(newUserDataFolder(), 'chapter.txt')
-  writeFileSync(file, readSampleStory('zh').slice(0, 400))
+  writeFileSync(file, readChapter())
+  return file
+}
+
+/** From the home page to the open storyboard of the chapter, in a new World. */
+export async function writeStoryboard(page: Page) {
   // Without a graphics card, the lights that run along a script's connections take a whole processor.
   await page.emulateMedia({ reducedMotion: 'reduce' })
   await button(page, 'New project').click()
   await button(page, 'Add a node').waitFor()
-  await dropFiles(page, [file])
+  await dropFiles(page, [writeChapter()])
   await page.locator('[data-canvas-window]').click()
   await button(page, 'Write script').click()
   await page.getByRole('textbox', { name: /name/i }).press('Enter')

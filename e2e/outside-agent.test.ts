@@ -1,9 +1,10 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { startStandIns } from '../stand-ins'
 import { connectAgent, endpointEnvironment } from './agent-client'
-import { expectFilmOnCanvas, FILM_CHARGES, finishTasks, makeFilm } from './agent-film'
+import { expectAgentFilm, finishTasks, makeFilm } from './agent-film'
 import { button } from './generation-steps'
 import { startKeychain } from './keychain'
+import { readChapter } from './main-road'
 import { startStudio } from './studio'
 
 test('an agent that is connected from the settings makes a film while the user watches, until it is revoked', {
@@ -29,9 +30,8 @@ test('an agent that is connected from the settings makes a film while the user w
   await page.getByText('The Keeper').first().click()
   await button(page, 'Add a node').waitFor()
 
-  await makeFilm(call, projectId)
-  await expectFilmOnCanvas(page, projectId)
-  expect(ledger.of({}).map(({ unit }) => unit)).toEqual(FILM_CHARGES)
+  const film = await makeFilm(call, projectId, readChapter())
+  await expectAgentFilm(page, film, ledger)
 
   // What needs the render worker.
   const { revision } = await call('get_canvas_document', { projectId })
