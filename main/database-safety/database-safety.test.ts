@@ -98,6 +98,24 @@ test('a restore that is killed at any step leaves the database from before it or
   expect([...outcomes]).toEqual(['film,sequel', 'film'])
 })
 
+test.each([{ goesBack: false }, { goesBack: true }])(
+  'a start that fails after its migration can be tried again (%o)',
+  async ({ goesBack }) => {
+    const { userDataDir, start } = newApplicationData()
+    makeStore(userDataDir, '0014', ['film']).close()
+    const recovery = new DatabaseMigrationRecoveryService({ userDataDir, appVersion: '1.0.0' })
+    await recovery.migrateDatabase()
+    recovery.recordStartupFailure(new Error('The disk is full.'), 'runtime_initialization')
+    if (goesBack) {
+      await recovery.restorePreparedBackup()
+      const blocked = (await start()).recovery
+      expect(blocked.getState()).toMatchObject({ errorCode: 'DATABASE_MIGRATION_RETRY_BLOCKED', canRetry: true, canRestore: false })
+      expect(await blocked.retryFailedMigration()).toBe(true)
+    }
+    expect(await start()).toMatchObject({ projects: ['film'], failures: [] })
+  },
+)
+
 test('a damaged backup is neither restored nor migrated', async () => {
   const { userDataDir, databasePath, start } = withFailingMigration()
   const before = readFileSync(databasePath)

@@ -188,10 +188,11 @@ export class DatabaseMigrationRecoveryService {
 
   async #mayStartAfter(failure: MigrationFailureRecord): Promise<boolean> {
     const folder = this.#folder
-    const { incidentId, stage } = failure
+    const { incidentId } = failure
     const backup = await readVerifiedBackup(folder, failure.backupId)
     this.#safety.prepared = backup
-    if (stage === 'schema_migration' && databaseIsCurrentAndValid(folder.databasePath)) {
+    // What failed after the migration may have been a full disk, and nothing else lets this version start again.
+    if (databaseIsCurrentAndValid(folder.databasePath)) {
       console.info(`${LOG_PREFIX} Retrying after the current database passed migration validation.`, { incidentId })
       return true
     }
@@ -209,7 +210,9 @@ export class DatabaseMigrationRecoveryService {
     const isNewer = failure.errorCode === NEWER
     const blockedCode = failure.backupId && !backup ? 'DATABASE_BACKUP_UNAVAILABLE' : 'DATABASE_MIGRATION_RETRY_BLOCKED'
     const canRestore = !isNewer && backup !== undefined && !(await databaseMatchesBackup(folder.databasePath, backup))
-    this.#fail({ incidentId, stage, errorCode: isNewer ? NEWER : blockedCode }, { showsBackup: !isNewer, canRestore })
+    const errorCode = isNewer ? NEWER : blockedCode
+    // Also after a later failure: its database was migrated, so the user has gone back to the backup since.
+    this.#fail({ incidentId, stage: 'schema_migration', errorCode }, { showsBackup: !isNewer, canRestore })
     return false
   }
 
