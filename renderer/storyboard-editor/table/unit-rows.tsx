@@ -56,7 +56,8 @@ export const UnitRows = memo(function UnitRows(props: UnitRowsProps) {
   const rows = isMany ? segments : [unit]
 
   const dragHandle = (segmentIndex?: number): ComponentProps<'span'> => ({
-    draggable: !composing,
+    // A grouping under way knows the shots by their numbers.
+    draggable: !composing && !props.actionsDisabled,
     onDragStart({ dataTransfer }) {
       dataTransfer.effectAllowed = 'move'
       onDrag({ shotId: unit.id, segmentIndex })
