@@ -131,7 +131,9 @@ export function WorkspaceView({ host, content, navigation, deletion, addToCanvas
       />
       <ResourceBrowserLayout
         view={view}
-        browser={<AssetBrowser sections={sections} settings={settings} onUploadDraft={() => navigate(folder.uploadWorldDraft)} />}
+        browser={
+          <AssetBrowser sections={sections} settings={settings} search={search} onUploadDraft={() => navigate(folder.uploadWorldDraft)} />
+        }
         inspector={
           <>
             {renderEditor('inline')}

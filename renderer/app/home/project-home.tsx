@@ -1,6 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query'
 import { ArrowRight } from 'lucide-react'
-import { type CSSProperties, type KeyboardEvent, type ReactNode, useMemo, useRef, useState } from 'react'
+import { type CSSProperties, type KeyboardEvent, type ReactNode, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import type { LocalProject } from '#schema/records/project'
 import { Button } from '../../foundation/controls'
 import { type MarqueeItemRect, MarqueeSelectionSurface } from '../../foundation/selection'
@@ -96,6 +96,8 @@ export function ProjectHome(props: ProjectHomeProps) {
 
   const [surface, setSurface] = useState<HTMLElement | null>(null)
   const itemRects = useRef<(() => readonly MarqueeItemRect[]) | null>(null)
+  // Each list begins at its top, however far the last one was scrolled.
+  useLayoutEffect(() => surface?.scrollTo(0, 0), [surface, section])
 
   function openSelectedOnEnter(event: KeyboardEvent) {
     if (event.key !== 'Enter' || event.defaultPrevented || batchDeleting || event.target !== surface) return

@@ -58,10 +58,12 @@ export function WorldAssetCard(props: WorldAssetCardProps) {
       onDoubleClick={(event) => !isForInnerControl(event) && onDoubleClick?.(event)}
     >
       <CardMedia {...props} />
-      <div className="flex items-center gap-2 py-2 pr-2 pl-2.5">
+      <div className={presentation === 'card' ? 'flex items-center gap-2 py-2 pr-2 pl-2.5' : 'grid gap-3 py-3'}>
         <div className="min-w-0 flex-1">
           <CardTitle {...props} />
-          {description && <p className="line-clamp-2 text-xs text-fg-secondary">{description}</p>}
+          {description && (
+            <p className={classNames('text-fg-secondary', presentation === 'card' && 'line-clamp-2 text-xs')}>{description}</p>
+          )}
           {metadata && <div className="flex min-w-0 items-center gap-1.5 text-2xs text-fg-muted">{metadata}</div>}
         </div>
         {props.action}

@@ -197,3 +197,33 @@ test('a confirmation waits for its answer', async () => {
   expect(confirmed).toHaveBeenCalledOnce()
   await expect.element(screen.getByRole('alertdialog')).not.toBeInTheDocument()
 })
+
+test('the focus returns to where a dialog was opened, also from a second one that took its place', async () => {
+  function Steps() {
+    const [shown, setShown] = useState(0)
+    return (
+      <>
+        <button type="button" onClick={() => setShown(1)}>
+          Open
+        </button>
+        {[1, 2].map((step) => (
+          <Dialog key={step} open={shown === step} onOpenChange={() => setShown((now) => (now === step ? 0 : now))}>
+            <DialogContent>
+              <DialogTitle>{`Step ${step}`}</DialogTitle>
+              <DialogDescription>Of two</DialogDescription>
+              <input autoFocus aria-label={`Name ${step}`} />
+              <Button onClick={() => setShown(2)}>Next</Button>
+            </DialogContent>
+          </Dialog>
+        ))}
+      </>
+    )
+  }
+  const screen = await renderSurfaces(<Steps />)
+  await screen.getByText('Open').click()
+  await screen.getByText('Next').click()
+  await expect.element(screen.getByLabelText('Name 2')).toHaveFocus()
+  await expect.element(screen.getByLabelText('Name 1')).not.toBeInTheDocument()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(screen.getByText('Open')).toHaveFocus()
+})

@@ -65,7 +65,7 @@ export function WorldSummaryCard({
         <LibraryEntityTitle {...naming} title={worldName} editRequestKey={editRequests} onClick={onClick} className="flex-1" />
         {menu.length > 0 && <EntityMoreMenu actions={menu} label={t('worlds.actions.more')} triggerSize="iconSm" />}
       </div>
-      <div className="flex items-center justify-between gap-3 text-xs text-fg-muted tabular-nums">
+      <div className="flex items-center justify-between gap-2 text-xs text-fg-muted tabular-nums">
         {showStats && <WorldAssetStatLine preview={preview} />}
         {meta && <CutText>{meta}</CutText>}
       </div>
@@ -92,7 +92,7 @@ export function WorldAssetStatLine({ preview }: { preview: WorldPreviewSummary |
     { icon: Box, label: t('worlds.stats.props'), count: preview?.propCount },
   ]
   return (
-    <span className="flex flex-none items-center gap-3">
+    <span className="flex flex-none items-center gap-2">
       {stats.map(({ icon: Icon, label, count }) => (
         <span key={label} className="flex items-center gap-1">
           <Icon size={13} aria-hidden />

@@ -20,6 +20,7 @@ import { SectionHeading } from './section-heading'
 interface AssetBrowserProps {
   sections: readonly BrowserSection[]
   settings: BrowserSettings
+  search: string
   onUploadDraft: () => void
 }
 
@@ -31,10 +32,12 @@ const LAYOUTS = {
 const keyOf = ({ key }: BrowserEntry) => key
 
 /** All assets and drafts of a world, of which only the rows in sight are drawn. */
-export function AssetBrowser({ sections, settings, onUploadDraft }: AssetBrowserProps) {
+export function AssetBrowser({ sections, settings, search, onUploadDraft }: AssetBrowserProps) {
   const { view, selection, deletion } = settings
   const [surface, setSurface] = useState<HTMLElement | null>(null)
   const { visibleRows, height, itemWidth, gap, getItemRects } = useWindowedCollection(sections, surface, keyOf, LAYOUTS[view])
+  // What is found begins at the top, however far the list was scrolled.
+  useLayoutEffect(() => surface?.scrollTo(0, 0), [surface, search])
   const latest = useRef(settings)
   useLayoutEffect(() => {
     latest.current = settings
