@@ -126,7 +126,7 @@ test('a paid Seedream image survives a broken download', async () => {
 test('an answered image is stored from its receipt without ordering it again', async () => {
   const t = await startTestProviders()
   const provider = await throughProtocol('aipai', 'nano-banana-pro')(t)
-  t.mediaProtocols.faults.at('download', { kind: 'fail', status: 500 })
+  t.mediaProtocols.faults.at('download', { kind: 'fail', status: 404 })
   await expect(provider.generateImage({ prompt: 'A' }, t.listener)).rejects.toThrow('Image download failed.')
   const resumeTaskId = t.events.at(-1)!.taskId!
   await provider.generateImage({ prompt: '', resumeTaskId })

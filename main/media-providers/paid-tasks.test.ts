@@ -64,7 +64,15 @@ describe.each(PROVIDERS)('a video from $name', ({ service, generate, resume }) =
     ).toEqual([])
   })
 
-  test('is ordered once when the answer is lost, and once when the service is down', async () => {
+  test('comes although the network is away for some minutes, also in the middle of its download', async () => {
+    const t = await startTestProviders()
+    service(t).faults.at('poll', { kind: 'cut', when: 'before' }, { times: 25 })
+    service(t).faults.at('download', { kind: 'cut', when: 'midway' }, { times: 3 })
+    expect((await generate(t)).sizeBytes).toBeGreaterThan(1_000_000)
+    expect(t.ledger.charges).toHaveLength(1)
+  })
+
+  test('is ordered once when the answer is lost, and once when the service or its gateway is down', async () => {
     const t = await startTestProviders()
     service(t).faults.at('submit', { kind: 'cut', when: 'after' })
     expect((await failureOf(generate(t))).code).toBe('PROVIDER_SUBMISSION_UNKNOWN')
@@ -72,7 +80,10 @@ describe.each(PROVIDERS)('a video from $name', ({ service, generate, resume }) =
 
     service(t).faults.at('submit', { kind: 'fail', status: 503 })
     expect((await failureOf(generate(t))).code).toBe('PROVIDER_UNAVAILABLE')
-    expect(requestsOf(service(t), 'submit')).toHaveLength(2)
+    // A gateway has no answer of the service behind it.
+    service(t).faults.at('submit', { kind: 'fail', status: 504 })
+    expect((await failureOf(generate(t))).code).toBe('PROVIDER_SUBMISSION_UNKNOWN')
+    expect(requestsOf(service(t), 'submit')).toHaveLength(3)
   })
 
   test('leaves nothing of a broken download, and is fetched later by the task id that was reported', async () => {
@@ -127,7 +138,7 @@ test.each([
   { step: 'download', body: 'tiny', code: 'KIE_OUTPUT_DOWNLOAD_FAILED' },
 ])('what Kie says under HTTP 200 at $step is told as $code', async ({ step, body, code }) => {
   const t = await startTestProviders()
-  t.kie.faults.at(step, { kind: 'fail', status: 200, body }, { times: 99 })
+  t.kie.faults.at(step, { kind: 'fail', status: 200, body }, { times: 999 })
   expect((await failureOf(new KieVideoProvider(t.services).generateVideo(REQUEST))).code).toBe(code)
   expect(requestsOf(t.kie, 'submit')).toHaveLength(1)
 })

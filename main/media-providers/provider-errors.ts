@@ -58,6 +58,12 @@ export function isRetryableNetworkFailure(text: string): boolean {
   return NETWORK_FAILURE.test(text)
 }
 
+/** Whether the same question may be answered later: the connection was lost or the service is overloaded. */
+export function isPassingFailure(failure: unknown): boolean {
+  const { status } = toRecord(failure)
+  return typeof status === 'number' ? isRetryableHttpStatus(status) : isRetryableNetworkFailure(describeFailure(failure))
+}
+
 /** Whether a request that failed without a refusal of the provider's own may have started a paid task all the same. */
 export function mayHaveBeenReceived(failure: unknown): boolean {
   const { status } = toRecord(failure)

@@ -2,9 +2,9 @@ import { createTovanAssetUrl } from '#schema/blob-hash'
 import type { GeneratedVideoAsset } from '#schema/generation/results'
 import { extensionFromMimeType, normalizeMimeType } from '#schema/media-types'
 import { downloadWithNetworkSession, type MediaDownloadOptions, openMediaDownload } from '../media-submission'
-import type { AdapterServices } from './adapter-services'
+import { type AdapterServices, pause } from './adapter-services'
 import type { ResultOrigin } from './generated-assets'
-import { describeFailure, MediaProviderError } from './provider-errors'
+import { describeFailure, isPassingFailure, MediaProviderError } from './provider-errors'
 import { MB, USER_AGENT } from './provider-http'
 import { mimeTypeFromFileName } from './references/reference-media'
 
@@ -12,6 +12,12 @@ import { mimeTypeFromFileName } from './references/reference-media'
 export const MIN_RESULT_BYTES = 1000
 export const MAX_IMAGE_BYTES = 64 * MB
 export const MAX_VIDEO_BYTES = 500 * MB
+
+/** Three and a half minutes in all. */
+const DOWNLOAD_ATTEMPTS = 15
+const RETRY_BASE_DELAY_MS = 2000
+
+type DownloadServices = Pick<AdapterServices, 'network' | 'store' | 'wait'>
 
 interface ResultDownload extends Partial<Pick<MediaDownloadOptions, 'session' | 'headers' | 'maxBytes'>> {
   url: string
@@ -39,18 +45,34 @@ export class ResultStorageError extends MediaProviderError {
   override name = 'ResultStorageError'
 }
 
-export async function downloadImageResult({ network }: AdapterServices, { url, timeoutMs, refused }: ResultDownload) {
-  const options = { session: network, timeoutMs, maxBytes: MAX_IMAGE_BYTES, userAgent: USER_AGENT }
-  const { statusCode, data, mimeType } = await downloadWithNetworkSession(url, options)
-  if (statusCode < 200 || statusCode > 299) throw refused(statusCode)
-  return { data, mimeType: normalizeMimeType(mimeType) }
+export function downloadImageResult(services: AdapterServices, { url, timeoutMs, refused }: ResultDownload) {
+  const options = { session: services.network, timeoutMs, maxBytes: MAX_IMAGE_BYTES, userAgent: USER_AGENT }
+  return fetchPatiently(services, async () => {
+    const { statusCode, data, mimeType } = await downloadWithNetworkSession(url, options)
+    if (statusCode < 200 || statusCode > 299) throw refused(statusCode)
+    return { data, mimeType: normalizeMimeType(mimeType) }
+  })
 }
 
 /** Writes the video into the store as it arrives, so that its size costs no memory. Nothing stays of one that fails. */
-export function downloadVideoResult(
-  { network, store }: Pick<AdapterServices, 'network' | 'store'>,
-  download: VideoResultDownload,
-): Promise<GeneratedVideoAsset> {
+export function downloadVideoResult(services: DownloadServices, download: VideoResultDownload): Promise<GeneratedVideoAsset> {
+  return fetchPatiently(services, () => downloadVideoOnce(services, download))
+}
+
+/** The result is paid for, and the interface has no way to ask for it again once its run has failed. */
+async function fetchPatiently<Result>(services: Pick<AdapterServices, 'wait'>, download: () => Promise<Result>): Promise<Result> {
+  for (let attempt = 1; ; attempt += 1) {
+    try {
+      return await download()
+    } catch (error) {
+      if (attempt === DOWNLOAD_ATTEMPTS || error instanceof ResultStorageError || !isPassingFailure(error)) throw error
+      console.warn(JSON.stringify({ event: 'generated_media_download_retry', attempt, message: describeFailure(error) }))
+      await pause(services, RETRY_BASE_DELAY_MS * attempt)
+    }
+  }
+}
+
+function downloadVideoOnce({ network, store }: DownloadServices, download: VideoResultDownload): Promise<GeneratedVideoAsset> {
   const { url, origin, timeoutMs, headers, durationSeconds, session = network, maxBytes = MAX_VIDEO_BYTES } = download
   return openMediaDownload(url, { session, headers, timeoutMs, maxBytes, userAgent: USER_AGENT }, async (response, body) => {
     if (response.statusCode < 200 || response.statusCode > 299) throw download.refused(response.statusCode)

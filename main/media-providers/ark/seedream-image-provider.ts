@@ -6,7 +6,7 @@ import type { GeneratedImageAsset } from '#schema/generation/results'
 import { canonicalizeImageReferenceInputs } from '#schema/prompts/image-prompt'
 import { isOneOf } from '#schema/record-reading'
 import { createProgressEmitter } from '../../media-submission'
-import { type AdapterServices, pause } from '../adapter-services'
+import type { AdapterServices } from '../adapter-services'
 import { describeResult, imageCompletion, storeImageResult } from '../generated-assets'
 import { detectImageMimeType, imageExtension, requestIdForFileName } from '../image-answer'
 import { isRetryableHttpStatus } from '../provider-errors'
@@ -22,7 +22,6 @@ import { readSeedreamImageResult, requireSeedreamUrl, SeedreamImageProviderError
 const LOG = { event: 'seedream_image_generation_progress', executionMode: 'local_byok', route: 'direct_provider' }
 const REFERENCE_RULES = { Kind: SeedreamImageProviderError, maxBytes: 10 * MB }
 const TIMEOUT_MS = 180_000
-const DOWNLOAD_ATTEMPTS = 3
 
 /** One request, whose answer names or holds the image. It is never repeated. */
 export class SeedreamImageProvider {
@@ -85,21 +84,9 @@ export class SeedreamImageProvider {
     return asset
   }
 
-  /** The image is paid for and can't be asked for later, so one dropped connection mustn't lose it. */
   async #downloadImage(url: string) {
-    for (let attempt = 1; ; attempt += 1) {
-      try {
-        return await this.#downloadImageOnce(url)
-      } catch (error) {
-        if (attempt === DOWNLOAD_ATTEMPTS || (error instanceof SeedreamImageProviderError && !error.retryable)) throw error
-        await pause(this.#services, 2000 * attempt)
-      }
-    }
-  }
-
-  async #downloadImageOnce(url: string) {
     const refused = (status: number) =>
-      new SeedreamImageProviderError(`Seedream output download HTTP ${status}.`, { retryable: isRetryableHttpStatus(status) })
+      new SeedreamImageProviderError(`Seedream output download HTTP ${status}.`, { status, retryable: isRetryableHttpStatus(status) })
     const image = await downloadImageResult(this.#services, { url, timeoutMs: TIMEOUT_MS, refused })
     const { data, mimeType } = image
     if (mimeType && !mimeType.startsWith('image/')) throw new SeedreamImageProviderError(`Seedream output was not an image: ${mimeType}.`)

@@ -18,8 +18,10 @@ import {
 const STAGES: Record<VolcengineStage, { timeoutMs: number; attempts: number }> = {
   // Once, since a second request is a second payment. It can carry tens of megabytes of references.
   create_task: { timeoutMs: 300_000, attempts: 1 },
-  get_task: { timeoutMs: 30_000, attempts: 6 },
-  download_video: { timeoutMs: 60_000, attempts: 6 },
+  // The pauses grow to a quarter of an hour in all.
+  get_task: { timeoutMs: 30_000, attempts: 30 },
+  // It is tried again by the download itself.
+  download_video: { timeoutMs: 60_000, attempts: 1 },
 }
 const TASKS_PATH = '/contents/generations/tasks'
 const FAILED_STATUSES = new Set(['failed', 'cancelled', 'canceled', 'expired'])

@@ -19,7 +19,8 @@ export const KIE_REQUEST_TIMEOUT_MS = 60_000
 const POLL_REQUEST_TIMEOUT_MS = 30_000
 const POLL_INTERVAL_MS = 3000
 const MAX_POLL_ATTEMPTS = 1200
-const MAX_CONSECUTIVE_POLL_ERRORS = 10
+/** Five minutes, and the stage is tried three times. */
+const MAX_CONSECUTIVE_POLL_ERRORS = 100
 const RUNNING_STATES = new Set(['', 'waiting', 'queuing', 'generating'])
 const MAINTENANCE = 455
 

@@ -27,13 +27,14 @@ export async function mediaJson(
   path: string,
   body?: JsonRecord | FormData,
   timeoutMs = DEFAULT_TIMEOUT_MS,
+  maxBytes = (body ? 96 : 8) * MB,
 ): Promise<JsonRecord> {
   const url = resolveMediaUrl(config, path)
   const content =
     body === undefined || body instanceof FormData
       ? { headers: { Authorization: `Bearer ${config.apiKey}` }, body }
       : { headers: jsonHeaders(config.apiKey), body: JSON.stringify(body) }
-  const limits = { timeoutMs, isDeadline: true, timedOut: () => new Error('Timed out.'), maxBytes: (body ? 96 : 8) * MB, tooLarge }
+  const limits = { timeoutMs, isDeadline: true, timedOut: () => new Error('Timed out.'), maxBytes, tooLarge }
   const answer = await fetchWithTimeout(fetch, url, { method: body ? 'POST' : 'GET', redirect: 'error', ...content }, limits).catch(
     (error: unknown) => Promise.reject(toMediaApiError(error)),
   )
@@ -45,10 +46,11 @@ export async function mediaJson(
 }
 
 /** As `mediaJson`, for the request that costs money: the user must learn when it may have been taken without an answer. */
-export function submitMediaRequest(...request: Required<Parameters<typeof mediaJson>>): Promise<JsonRecord> {
+export function submitMediaRequest(
+  ...request: [Fetch, MediaApiConfig, path: string, body: JsonRecord | FormData, timeoutMs: number]
+): Promise<JsonRecord> {
   return mediaJson(...request).catch((error: Error) => {
-    const isLost = error.cause !== undefined && mayHaveBeenReceived(error.cause)
-    throw isLost ? submissionUnknown(MediaProviderError, error.cause) : error
+    throw mayHaveBeenReceived(error) ? submissionUnknown(MediaProviderError, error.cause ?? error) : error
   })
 }
 
@@ -60,8 +62,8 @@ export function resolveMediaUrl({ baseUrl }: MediaApiConfig, path: string): stri
   return href
 }
 
-export function mediaHttpError(status: number): Error {
-  return new Error(`[${REFUSAL_CODES[status] ?? 'PROVIDER_UNAVAILABLE'}] Media API HTTP ${status}.`)
+export function mediaHttpError(status: number): MediaProviderError {
+  return new MediaProviderError(`[${REFUSAL_CODES[status] ?? 'PROVIDER_UNAVAILABLE'}] Media API HTTP ${status}.`, { status })
 }
 
 export function toMediaApiError(cause: unknown): Error {

@@ -6,6 +6,7 @@ import type { MediaTaskReceipt } from '../../provider-keys'
 import { type AdapterServices, pause } from '../adapter-services'
 import { describeResult, storeImageResult } from '../generated-assets'
 import { detectImageMimeType, imageExtension } from '../image-answer'
+import { isPassingFailure, MediaProviderError } from '../provider-errors'
 import { type Fetch, MB } from '../provider-http'
 import { downloadImageResult, downloadVideoResult, MAX_IMAGE_BYTES, ResultStorageError } from '../result-download'
 import { type MediaApiConfig, mediaHttpError, mediaJson, resolveMediaUrl, toMediaApiError } from './media-api'
@@ -32,7 +33,8 @@ export async function finishImageTask(
   let payload = receipt.imagePayload
   if (!payload) {
     if (!remoteId || !resultPath) throw unconfirmedSubmission()
-    payload = toRecord((await poll(services, config, resultPath, emit)).response)
+    // The last answer holds the image.
+    payload = toRecord((await poll(services, config, resultPath, emit, { timeoutMs: 180_000, maxBytes: 96 * MB })).response)
     const answered = { ...receipt, imagePayload: payload }
     await recordPaidTask(() => services.keys.mediaTasks.write(answered))
   }
@@ -77,15 +79,22 @@ export async function finishVideoTask(
 }
 
 /** The answer that reports the task as completed. */
-async function poll(services: AdapterServices, config: MediaApiConfig, path: string, emit: ProgressEmitter): Promise<JsonRecord> {
+async function poll(
+  services: AdapterServices,
+  config: MediaApiConfig,
+  path: string,
+  emit: ProgressEmitter,
+  { timeoutMs, maxBytes }: { timeoutMs?: number; maxBytes?: number } = {},
+): Promise<JsonRecord> {
   let failures = 0
   for (let attempt = 1; attempt <= MAX_POLL_ATTEMPTS; attempt += 1) {
     if (attempt > 1) await pause(services, POLL_INTERVAL_MS)
     let answer: JsonRecord
     try {
-      answer = await mediaJson(services.network.fetch, config, path)
+      answer = await mediaJson(services.network.fetch, config, path, undefined, timeoutMs, maxBytes)
     } catch (error) {
-      failures += 1
+      // The service works on without a connection, and the paid result is lost with this run.
+      if (!isPassingFailure(error)) failures += 1
       if (failures === MAX_FAILURES_IN_A_ROW) throw error
       continue
     }
@@ -110,7 +119,7 @@ async function readImage(services: AdapterServices, entry: unknown, emit: Progre
   const url = readString(entry, 'url') ?? ''
   if (!/^https?:\/\//.test(url)) throw new Error('[PROVIDER_UNAVAILABLE] Media result contains no image.')
   emit({ stage: 'downloading' })
-  const refused = () => new Error('[PROVIDER_UNAVAILABLE] Image download failed.')
+  const refused = (status: number) => new MediaProviderError('[PROVIDER_UNAVAILABLE] Image download failed.', { status })
   return (await downloadImageResult(services, { url, timeoutMs: 60_000, refused })).data
 }
 

@@ -8,7 +8,7 @@ import { toText } from '#schema/record-reading'
 import type { ProgressUpdate } from '../../media-submission'
 import type { LocalStore } from '../../store'
 import { type AdapterServices, pause } from '../adapter-services'
-import { mayHaveBeenReceived, submissionUnknown } from '../provider-errors'
+import { isPassingFailure, mayHaveBeenReceived, submissionUnknown } from '../provider-errors'
 import { type Fetch, MB, toWebAddress } from '../provider-http'
 import { type KindedReference, normalizeReferenceMimeType } from '../references/reference-media'
 import { UPLOAD_TIMEOUT_MS } from '../references/signed-upload'
@@ -16,7 +16,8 @@ import { RunwayVideoProviderError } from './runway-task'
 
 export const RUNWAY_TIMEOUT_MS = 60_000
 const POLL_INTERVAL_MS = 5000
-const MAX_POLL_ATTEMPTS = 180
+/** An hour, as long as the studio waits. */
+const MAX_POLL_ATTEMPTS = 720
 
 export async function createRunwayClient({ apiKey, baseUrl }: VideoProviderConfig, fetch: Fetch): Promise<RunwayML> {
   const { default: Client } = await import('@runwayml/sdk')
@@ -74,7 +75,10 @@ export async function waitForTask(
 ): Promise<string> {
   for (let pollAttempt = 1; pollAttempt <= MAX_POLL_ATTEMPTS; pollAttempt += 1) {
     if (pollAttempt > 1) await pause(services, POLL_INTERVAL_MS)
-    const task = await client.tasks.retrieve(taskId)
+    const task = await client.tasks.retrieve(taskId, { maxRetries: 0 }).catch((error: unknown) => {
+      if (!isPassingFailure(error)) throw error
+    })
+    if (!task) continue
     const providerStatus = task.status === 'RUNNING' ? `running:${Math.round(task.progress * 100)}` : task.status.toLowerCase()
     report({ stage: 'polling', pollAttempt, providerStatus })
     if (task.status === 'FAILED') throw new RunwayVideoProviderError(`Runway task failed: ${task.failure}`)

@@ -87,7 +87,7 @@ export class RunwayVideoProvider {
       }),
       name: `runway-seedance-${taskId}`,
       durationSeconds: values.durationSeconds,
-      refused: (status) => new RunwayVideoProviderError(`Runway video download HTTP ${status}.`),
+      refused: (status) => new RunwayVideoProviderError(`Runway video download HTTP ${status}.`, { status }),
       check({ sizeBytes }) {
         if (sizeBytes < MIN_RESULT_BYTES) throw new RunwayVideoProviderError('Runway output video has an invalid size.')
       },
