@@ -134,6 +134,18 @@ test('an answered image is stored from its receipt without ordering it again', a
   expect(t.ledger.charges).toHaveLength(1)
 })
 
+test('a large picture inside the answer of an image task arrives', async () => {
+  const t = await startTestProviders()
+  const noise = { type: 'gaussian', mean: 128, sigma: 60 } as const
+  const picture = await sharp({ create: { width: 1800, height: 1800, channels: 3, background: 'grey', noise } })
+    .png()
+    .toBuffer()
+  const body = { status: 'completed', response: { data: [{ b64_json: picture.toString('base64') }] } }
+  expect(JSON.stringify(body).length).toBeGreaterThan(9_000_000)
+  t.mediaProtocols.faults.at('poll', { kind: 'fail', status: 200, body })
+  expect(await (await throughProtocol('aipai')(t)).generateImage({ prompt: 'A' })).toMatchObject({ sizeBytes: picture.length })
+})
+
 test.each([
   { name: 'Kie', service: (t: TestProviders) => t.kie, open: async (t: TestProviders) => new KieImageProvider(t.services) },
   { name: 'a task service', service: (t: TestProviders) => t.mediaProtocols, open: throughProtocol('aipai') },
