@@ -97,7 +97,10 @@ export function ProjectHome(props: ProjectHomeProps) {
   const [surface, setSurface] = useState<HTMLElement | null>(null)
   const itemRects = useRef<(() => readonly MarqueeItemRect[]) | null>(null)
   // Each list begins at its top, however far the last one was scrolled.
-  useLayoutEffect(() => surface?.scrollTo(0, 0), [surface, section])
+  useLayoutEffect(() => {
+    // Its answer, a promise, is no clean-up.
+    void surface?.scrollTo(0, 0)
+  }, [surface, section])
 
   function openSelectedOnEnter(event: KeyboardEvent) {
     if (event.key !== 'Enter' || event.defaultPrevented || batchDeleting || event.target !== surface) return

@@ -37,7 +37,10 @@ export function AssetBrowser({ sections, settings, search, onUploadDraft }: Asse
   const [surface, setSurface] = useState<HTMLElement | null>(null)
   const { visibleRows, height, itemWidth, gap, getItemRects } = useWindowedCollection(sections, surface, keyOf, LAYOUTS[view])
   // What is found begins at the top, however far the list was scrolled.
-  useLayoutEffect(() => surface?.scrollTo(0, 0), [surface, search])
+  useLayoutEffect(() => {
+    // Its answer, a promise, is no clean-up.
+    void surface?.scrollTo(0, 0)
+  }, [surface, search])
   const latest = useRef(settings)
   useLayoutEffect(() => {
     latest.current = settings
