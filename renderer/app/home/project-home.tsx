@@ -99,7 +99,7 @@ export function ProjectHome(props: ProjectHomeProps) {
   // Each list begins at its top, however far the last one was scrolled.
   useLayoutEffect(() => {
     // Its answer, a promise, is no clean-up.
-    void surface?.scrollTo(0, 0)
+    surface?.scrollTo(0, 0)
   }, [surface, section])
 
   function openSelectedOnEnter(event: KeyboardEvent) {

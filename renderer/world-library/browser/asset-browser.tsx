@@ -39,7 +39,7 @@ export function AssetBrowser({ sections, settings, search, onUploadDraft }: Asse
   // What is found begins at the top, however far the list was scrolled.
   useLayoutEffect(() => {
     // Its answer, a promise, is no clean-up.
-    void surface?.scrollTo(0, 0)
+    surface?.scrollTo(0, 0)
   }, [surface, search])
   const latest = useRef(settings)
   useLayoutEffect(() => {
