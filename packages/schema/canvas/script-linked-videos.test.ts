@@ -94,6 +94,13 @@ test('connects a video to what its shot refers to, and leaves the connections th
   expect(syncScriptLinkedVideoInputs(second)).toBe(second)
 })
 
+test('a video keeps no connection from a character that is deleted together with the script', () => {
+  const before = settleCanvasDocument(canvas({}))
+  const windows = before.windows.filter(({ id }) => id !== 'script' && id !== 'mara')
+  const connections = before.connections.filter(({ fromWindowId }) => fromWindowId !== 'mara')
+  expect(sourcesOf(settleCanvasDocument({ ...before, windows, connections }, before))).toEqual(['picture'])
+})
+
 test('a video goes by the number in a script whose shots have no ids', () => {
   const withoutIds = shots.map((_, index) => ({ id: undefined as unknown as string, index: index + 1 }))
   const synced = syncScriptLinkedVideoInputs(canvas({ prompt: '', sourceScriptShotId: undefined, sourceScriptShotIndex: 2 }, withoutIds))

@@ -55,9 +55,12 @@ export function syncRecoveredScriptVideoReferenceConnections(
   now: string,
 ): CanvasConnection[] {
   const previous = indexWindows(before)
+  const present = after === before ? previous : indexWindows(after)
   const references = after.filter(isIdleVideo).map(({ id, data }): [string, ScriptVideoReferences] => {
     const managed = toTexts(previous.get(id)?.data.sourceScriptReferenceWindowIds)
-    return [id, { managed, desired: toTexts(data.sourceScriptReferenceWindowIds) }]
+    // A video whose script is gone goes on naming what it was made with.
+    const desired = toTexts(data.sourceScriptReferenceWindowIds).filter((sourceId) => present.has(sourceId))
+    return [id, { managed, desired }]
   })
   return syncReferenceConnections(connections, new Map(references), now)
 }
