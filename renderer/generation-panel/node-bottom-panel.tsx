@@ -25,5 +25,6 @@ export function NodeBottomPanel() {
 
 export function FloatingNodePanel() {
   const isComposerOpen = assistantComposerOpen.useValue()
-  return useEditorState(areNodePanelsHidden) || isComposerOpen ? null : <NodeBottomPanel />
+  const isHidden = useEditorState((state) => areNodePanelsHidden(state) || state.mediaPreview !== null)
+  return isHidden || isComposerOpen ? null : <NodeBottomPanel />
 }

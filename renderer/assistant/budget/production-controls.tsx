@@ -56,7 +56,7 @@ export function AssistantProductionControls(props: ProductionControlsProps) {
         align="start"
         collisionPadding={16}
         aria-label={label}
-        className="grid max-h-96 w-80 gap-3 overflow-y-auto"
+        className="grid max-h-(--radix-popover-content-available-height) w-80 gap-3 overflow-y-auto"
       >
         <Limits {...props} />
       </FloatingPanelContent>

@@ -52,7 +52,11 @@ export function AspectRatioOptionsGrid(props: AspectRatioChoiceProps) {
   const { t } = useI18n()
   const current = resolveCurrentAspectRatio(props)
   return (
-    <div role="group" aria-label={label} className={`grid gap-1.5 ${options.length <= 3 ? 'grid-cols-3' : 'grid-cols-5'}`}>
+    <div
+      role="group"
+      aria-label={label}
+      className={`grid gap-1.5 ${options.length <= 3 ? 'grid-cols-3' : options.length === 6 ? 'grid-cols-6' : 'grid-cols-5'}`}
+    >
       {options.map((option) => (
         <Button
           key={option.id}
