@@ -50,6 +50,7 @@ describe('videos', () => {
   test.each<Case>([
     [{ resumeProvider: 'openrouter' }, { routing: { video: 'runway' } }, 'runwayVideo.generateVideo'],
     [{ resumeTaskId: 'task', resumeProvider: 'volcengine' }, {}, 'volcengineVideo.resumeVideoTask'],
+    [{ resumeTaskId: 'task', resumeProvider: 'runway', model: 'bytedance/seedance-2-fast' }, {}, 'runwayVideo.generateVideo'],
     [{ resumeTaskId: receipt('video'), ...sequential }, {}, 'protocol.generateVideo'],
     [{ cloudRecoveryOnly: true, ...sequential }, {}, 'cloud.recoverVideo'],
     [{ generationMode: 'cloud', resumeTaskId: 'task' }, {}, 'cloud.recoverVideo'],

@@ -4,7 +4,7 @@ import type { VideoGenerationData } from '../node-data'
 import { isUpscaleRun, type MediaRun } from './media-run'
 
 /** What these report as a task can't be asked for again. */
-const UNRESUMABLE_PROVIDERS = ['runway', 'openai', 'seedream']
+const UNRESUMABLE_PROVIDERS = ['openai', 'seedream']
 
 /** The main process carries on the runs of outside agents and of the asset editor by itself. */
 export function isRunOfMainProcess({ state, runId }: MediaRun): boolean {
