@@ -31,18 +31,23 @@ const BLOB_REFERENCES: CopyRule = {
 
 export const accountStagingPath = (databasePath: string) => `${databasePath}.unified-import`
 
-/** Once for each account, all or nothing. Its database is only read, and its media are used where they lie. */
+/**
+ * Once for each account, all or nothing. Its database is only read, and its media are used where they lie. One whose ids are
+ * taken stays aside: it can never be imported, and its account must open without it.
+ */
 export async function importLegacyAccountStore(account: { db: Database; userDataDir: string; userId: string }): Promise<boolean> {
   const { db, userDataDir, userId } = account
   const { accountKey, databasePath } = legacyAccountPaths(userDataDir, userId)
   if (hasImportedAccount(db, accountKey) || !existsSync(databasePath) || isSamePath(db.name, databasePath)) return false
 
   const staged = accountStagingPath(databasePath)
-  await withMigratedCopy(databasePath, staged, (sourceSnapshotSha256) => {
+  return withMigratedCopy(databasePath, staged, (sourceSnapshotSha256) => {
+    let taken: string | undefined
     const personal = new WorkspaceRepository(db).ensurePersonal(userId).id
     const parameters = { userId, accountKey, personal, shared: LOCAL_SHARED_WORKSPACE_ID }
     inTransactionWith(db, { path: staged, schema: 'legacy' }, () => {
-      assertNoDomainIdCollisions(db)
+      taken = findTakenId(db)
+      if (taken) return
       for (const table of COPIED_TABLES) {
         const rule = { keepExisting: SHARED_TABLES.includes(table), replace: { workspace_id: '@personal', ...OWNED_BY_USER[table] } }
         copyTable(db, 'legacy', table, rule, parameters)
@@ -54,14 +59,16 @@ export async function importLegacyAccountStore(account: { db: Database; userData
       copyAssistantStore(db, 'legacy')
       recordImportedAccount(db, { accountKey, userId, sourceDatabasePath: databasePath, sourceSnapshotSha256 })
     })
+    if (taken) console.error(`[TovanStudio][earlier-stores] Legacy account import stopped because ${taken} already exists.`)
+    return !taken
   })
-  return true
 }
 
 /** Ids are never changed to make room: other rows and files name them. */
-function assertNoDomainIdCollisions(db: Database): void {
+function findTakenId(db: Database): string | undefined {
   for (const table of COPIED_TABLES.filter((name) => primaryKeyOf(db, name).join() === 'id')) {
     const id = db.prepare<[], string>(`SELECT id FROM legacy.${table} JOIN main.${table} AS existing USING (id)`).pluck().get()
-    if (id !== undefined) throw new Error(`Legacy account import stopped because ${table} id ${id} already exists.`)
+    if (id !== undefined) return `${table} id ${id}`
   }
+  return undefined
 }

@@ -14,10 +14,25 @@ export interface DatabaseProfile {
 
 const USER_TABLES = [...DOMAIN_ID_TABLES, 'canvas_documents', 'local_entities']
 
-export function findPreferredLegacyDatabase(userDataDir: string, { except }: { except?: string } = {}): DatabaseProfile | undefined {
+interface Search {
+  except?: string
+  /** For a start that can do without: a damaged one then counts as missing. */
+  skipsDamaged?: boolean
+}
+
+export function findPreferredLegacyDatabase(userDataDir: string, { except, skipsDamaged }: Search = {}): DatabaseProfile | undefined {
+  function inspect(path: string): DatabaseProfile[] {
+    try {
+      return [inspectDatabase(path)]
+    } catch (error) {
+      if (!skipsDamaged) throw error
+      console.warn('[TovanStudio][earlier-stores] An earlier database cannot be read.', path, error)
+      return []
+    }
+  }
   return potentialLegacyDatabases(userDataDir)
     .filter((path) => existsSync(path) && !(except && isSamePath(path, except)))
-    .map(inspectDatabase)
+    .flatMap(inspect)
     .sort(compareDatabaseProfiles)[0]
 }
 

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import type { Database } from 'better-sqlite3'
-import { describe, expect, test } from 'vitest'
+import Sqlite, { type Database } from 'better-sqlite3'
+import { describe, expect, test, vi } from 'vitest'
 import { LOCAL_SHARED_WORKSPACE_ID } from '#schema/records/workspace'
 import { DatabaseMigrationRecoveryService, readJsonFile, unifiedDatabasePath, writeDatabase, writeJsonFile } from '../database-safety'
 import { WorkspaceRepository } from '../db'
@@ -9,7 +9,7 @@ import { FIXTURE_TIME, insertRows } from '../db/migration-fixture'
 import { addProjects, kill, makeStore, newApplicationData } from '../shell/test-data-start'
 import { legacyWorkspaceOf } from './adopted-rows'
 import { accountKeyForUser, ADOPTION_FILE, assetRootIn, CLAIM_FILE } from './earlier-folders'
-import { readImportMarker } from './import-marker'
+import { importMarkerPath, readImportMarker } from './import-marker'
 
 const CURRENT = '9999'
 const KEY = accountKeyForUser('mei')
@@ -73,6 +73,38 @@ describe("an earlier edition's store", () => {
     expect(readImportMarker(userDataDir)).toBeUndefined()
   })
 
+  test('that is damaged or can not be added keeps nobody from what is here', async () => {
+    const { userDataDir, earlierDir, start, query } = newApplicationData()
+    makeStore(userDataDir, CURRENT, ['film']).close()
+    makeStore(earlierDir, CURRENT, ['old']).exec(`PRAGMA foreign_keys = OFF; UPDATE projects SET workspace_id = 'gone'`).close()
+    expect(await start()).toMatchObject({ projects: ['film'], failures: [] })
+    expect(query('SELECT id FROM projects')).toEqual([['film']])
+    writeFileSync(unifiedDatabasePath(earlierDir), 'Damaged. '.repeat(99))
+    expect(await start()).toMatchObject({ projects: ['film'], failures: [] })
+  })
+
+  test('that its own program still writes is imported by the next start, or left as it was imported', async () => {
+    const { databasePath, earlierDir, start } = newApplicationData()
+    const earlier = makeStore(earlierDir, '0014', ['old'])
+    const backUp = vi.spyOn(Sqlite.prototype, 'backup').mockImplementationOnce(async function (this: Database, path) {
+      backUp.mockRestore()
+      const progress = await this.backup(path)
+      addProjects(earlier, ['late'])
+      return progress
+    })
+    expect((await start()).failures).toEqual([
+      'Legacy database changed while it was being imported; close the older client before retrying.',
+    ])
+    expect(existsSync(databasePath)).toBe(false)
+    expect(await start()).toMatchObject({ projects: ['late', 'old'], failures: [] })
+
+    const markerPath = importMarkerPath(dirname(databasePath))
+    writeJsonFile(markerPath, { ...readJsonFile(markerPath), retained: undefined })
+    addProjects(earlier, ['later'])
+    earlier.close()
+    expect((await start()).projects).toEqual(['late', 'old'])
+  })
+
   test('gives its sign-in only once', async () => {
     const { userDataDir, earlierDir, start } = newApplicationData()
     mkdirSync(earlierDir)
@@ -105,11 +137,11 @@ describe("an account's store", () => {
     expect((await start()).projects).toEqual([])
   })
 
-  test('with an id that is taken is not imported at all', async () => {
+  test('with an id that is taken is not imported at all, and its account opens', async () => {
     const { userDataDir, start, query } = newApplicationData()
     makeStore(userDataDir, CURRENT, ['film']).close()
     makeStore(accountFolder(userDataDir), '0014', ['film', 'hers']).close()
-    expect((await start({ userId: 'mei' })).failures).toEqual(['Legacy account import stopped because projects id film already exists.'])
+    expect(await start({ userId: 'mei' })).toMatchObject({ projects: ['film'], failures: [] })
     expect(query('SELECT id FROM projects')).toEqual([['film']])
   })
 })

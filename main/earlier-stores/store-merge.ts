@@ -18,11 +18,23 @@ import {
   sameIn,
 } from './tables'
 
-/** Adds an earlier edition's projects and worlds to those that the user has here already. True when it did. */
+/**
+ * Adds an earlier edition's projects and worlds to those that the user has here already. True when it did. A failure changes
+ * nothing and must not keep the user from the latter; the next start tries again.
+ */
 export async function mergeDisjointLegacyStoreIfNeeded(userDataDir: string, ensureSafetyBackup: () => Promise<void>): Promise<boolean> {
+  try {
+    return await mergeDisjointLegacyStore(userDataDir, ensureSafetyBackup)
+  } catch (error) {
+    console.error('[TovanStudio][earlier-stores] The store of an earlier edition could not be added.', error)
+    return false
+  }
+}
+
+async function mergeDisjointLegacyStore(userDataDir: string, ensureSafetyBackup: () => Promise<void>): Promise<boolean> {
   const databasePath = unifiedDatabasePath(userDataDir)
   if (existsSync(importMarkerPath(userDataDir)) || !existsSync(databasePath)) return false
-  const older = findPreferredLegacyDatabase(userDataDir)
+  const older = findPreferredLegacyDatabase(userDataDir, { skipsDamaged: true })
   if (!older) return false
 
   const staged = join(userDataDir, 'legacy-merge.sqlite3')

@@ -37,12 +37,6 @@ export async function prepareLocalStoreFiles(userDataDir: string): Promise<void>
   rollBackInterruptedWrite(unifiedDatabasePath(userDataDir))
   reconcileLegacyImportCutover(unifiedDatabasePath(userDataDir))
   if (getLegacyUserDataPaths(userDataDir).some((folder) => existsSync(folder))) await takeOverEarlierFolders(userDataDir)
-
-  const marker = readImportMarker(userDataDir)
-  if (!marker || marker.retained || !existsSync(marker.sourceDatabasePath)) return
-  if ((await hashDatabaseSnapshot(marker.sourceDatabasePath)) !== marker.sourceSnapshotSha256) {
-    throw new Error('Legacy database changed while it was being imported; close the older client before retrying.')
-  }
 }
 
 async function takeOverEarlierFolders(userDataDir: string): Promise<void> {
@@ -53,6 +47,7 @@ async function takeOverEarlierFolders(userDataDir: string): Promise<void> {
   const marker = readImportMarker(userDataDir)
   const older = findPreferredLegacyDatabase(userDataDir, {
     except: hasDatabase && marker?.retained ? marker.sourceDatabasePath : undefined,
+    skipsDamaged: !isUnused,
   })
   migrateLegacyRuntimeFiles(userDataDir, older && dirname(older.path), { includeDatabaseIdentityFiles: isUnused })
   if (older && isUnused && (!hasDatabase || older.userRows > 0)) await importLegacyDatabase(userDataDir, older.path)
@@ -71,6 +66,9 @@ async function importLegacyDatabase(userDataDir: string, sourcePath: string): Pr
     validateSqliteDatabase(copy)
     removeCompanions(copy)
     flushFile(copy)
+    // Before it takes its place, so that the next start can import all of it.
+    if ((await hashDatabaseSnapshot(sourcePath)) !== snapshotSha256)
+      throw new Error('Legacy database changed while it was being imported; close the older client before retrying.')
     try {
       moveDatabaseAside(databasePath, displaced)
       renameSync(copy, databasePath)
