@@ -4,6 +4,7 @@ import type { GeneratedImageAsset, GeneratedMediaAsset, GeneratedVideoAsset } fr
 import type { JsonRecord } from '#schema/record-reading'
 import type { ProgressUpdate } from '../media-submission'
 import type { LocalStore } from '../store'
+import { ResultStorageError } from './provider-errors'
 
 /** Who made a result, and from what. */
 export type ResultOrigin = Pick<GeneratedMediaAsset, 'provider' | 'model' | 'prompt' | 'generationSource'>
@@ -42,6 +43,11 @@ export async function storeImageResult(
   const { data: content, ...file } = image
   const asset = await store.assets.storeGeneratedMedia({ kind: 'image', content, ...file, generationSource: origin.generationSource })
   return { ...asset, ...origin, imageUrl: createTovanAssetUrl(asset.blobHash) }
+}
+
+/** For a provider from which the image can be fetched again. */
+export function storeFetchableImage(...image: Parameters<typeof storeImageResult>): Promise<GeneratedImageAsset> {
+  return storeImageResult(...image).catch((cause: unknown) => Promise.reject(new ResultStorageError(cause)))
 }
 
 export function imageCompletion({ imageUrl, blobHash, mimeType, sizeBytes, filePath }: GeneratedImageAsset): ProgressUpdate {

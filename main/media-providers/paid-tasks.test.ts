@@ -168,4 +168,6 @@ test('a video that the store refuses is not downloaded again', async () => {
   const failure = await failureOf(new KieVideoProvider(t.services).generateVideo({ ...REQUEST, generationSource: { workspaceId: 'gone' } }))
   expect(failure.code).toBe('KIE_ASSET_STORE_FAILED')
   expect(requestsOf(t.kie, 'download')).toHaveLength(1)
+  const elsewhere = new VolcengineVideoProvider(t.services).generateVideo({ ...REQUEST, generationSource: { workspaceId: 'gone' } })
+  expect((await failureOf(elsewhere)).code).toBe('GENERATION_ARTIFACT_PERSIST_FAILED')
 })

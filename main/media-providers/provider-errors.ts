@@ -31,6 +31,15 @@ export class FinalProviderError extends MediaProviderError {
   }
 }
 
+/** The result was fetched, or could have been, but the store didn't take it: fetching it again at once is of no use. */
+export class ResultStorageError extends MediaProviderError {
+  override name = 'ResultStorageError'
+
+  constructor(cause: unknown) {
+    super(describeFailure(cause), { cause, code: 'GENERATION_ARTIFACT_PERSIST_FAILED' })
+  }
+}
+
 export type ProviderErrorKind = new (message: string, facts?: ProviderFailureFacts) => MediaProviderError
 
 export const SUBMISSION_UNKNOWN = 'PROVIDER_SUBMISSION_UNKNOWN'

@@ -4,7 +4,7 @@ import { extensionFromMimeType, normalizeMimeType } from '#schema/media-types'
 import { downloadWithNetworkSession, type MediaDownloadOptions, openMediaDownload } from '../media-submission'
 import { type AdapterServices, pause } from './adapter-services'
 import type { ResultOrigin } from './generated-assets'
-import { describeFailure, isPassingFailure, MediaProviderError } from './provider-errors'
+import { isPassingFailure, describeFailure, ResultStorageError } from './provider-errors'
 import { MB, USER_AGENT } from './provider-http'
 import { mimeTypeFromFileName } from './references/reference-media'
 
@@ -38,11 +38,6 @@ export interface VideoResultDownload extends ResultDownload {
   check(received: { sizeBytes: number; head: Buffer }): void
   /** All of it has arrived. */
   onStoring(): void
-}
-
-/** The video was fetched, or could have been, but the store didn't take it: fetching it again is of no use. */
-export class ResultStorageError extends MediaProviderError {
-  override name = 'ResultStorageError'
 }
 
 export function downloadImageResult(services: AdapterServices, { url, timeoutMs, refused }: ResultDownload) {
@@ -107,7 +102,7 @@ function downloadVideoOnce({ network, store }: DownloadServices, download: Video
       })
       return { ...asset, ...origin, videoUrl: createTovanAssetUrl(asset.blobHash) }
     } catch (cause) {
-      throw downloadFailure ?? new ResultStorageError(describeFailure(cause), { cause })
+      throw downloadFailure ?? new ResultStorageError(cause)
     }
   })
 }

@@ -211,6 +211,14 @@ test('a cloud video without a resolution keeps the one that it was made with', a
   expect(dataOf('a')).toMatchObject({ cloudResolution: '720p' })
 })
 
+test('a retried video that its own provider has made is fetched, not bought again', async () => {
+  const { call } = installTestBridge()
+  const failed = queuedRun({ ...task, status: 'failed', generationMode: 'local_byok', generationProvider: 'volcengine' })
+  const { editor } = openTestQueue([mediaNode('video', 'a', { ...failed, generationErrorCode: 'GENERATION_ARTIFACT_PERSIST_FAILED' })])
+  generationTaskActions(editor).retryGenerationTask({ kind: 'video', windowId: 'a' })
+  expect((await call(0)).request).toMatchObject({ resumeTaskId: 'task', resumeProvider: 'volcengine', runId: failed.generationRunId })
+})
+
 test('a retried video is made with the model that its node shows by now', async () => {
   const { call } = installTestBridge()
   const shown = { status: 'failed', generationMode: 'cloud', generationCloudModelId: 'old', cloudModelId: 'routed' }

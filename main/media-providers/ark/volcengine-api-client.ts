@@ -4,9 +4,9 @@ import { type JsonRecord, readString, toRecord, toText } from '#schema/record-re
 import type { ProgressEmitter } from '../../media-submission'
 import { parseJsonOrNothing, truncateMessage } from '../../provider-keys/provider-messages'
 import { type AdapterServices, pause } from '../adapter-services'
-import { SUBMISSION_UNKNOWN } from '../provider-errors'
+import { ResultStorageError, SUBMISSION_UNKNOWN } from '../provider-errors'
 import { fetchWithTimeout, joinUrl, jsonHeaders, readRequestId } from '../provider-http'
-import { downloadVideoResult, MIN_RESULT_BYTES, ResultStorageError, type VideoResultDownload } from '../result-download'
+import { downloadVideoResult, MIN_RESULT_BYTES, type VideoResultDownload } from '../result-download'
 import {
   createHttpError,
   createTimeoutError,

@@ -58,10 +58,11 @@ export function wrapKieStageError(medium: KieMedium, stage: KieStage, cause: unk
 }
 
 function classifyKieVideoErrorCode(stage: KieStage, failure: unknown): string {
+  if (stage === 'storeAsset') return 'KIE_ASSET_STORE_FAILED'
   const existing = failure instanceof MediaProviderError ? failure.code : OWN_CODE.exec(describeFailure(failure))?.[1]
   if (existing && existing !== 'PROVIDER_TIMEOUT') return existing
   const prefix = NETWORK_STAGE_CODES[stage]
-  if (!prefix) return stage === 'storeAsset' ? 'KIE_ASSET_STORE_FAILED' : 'KIE_RESULT_INVALID'
+  if (!prefix) return 'KIE_RESULT_INVALID'
   const text = describeFailure(failure)
   const said = classifyWords(text)
   if (ACCOUNT_CODES.includes(said)) return said

@@ -4,7 +4,7 @@ import type { MediaProviderConfig } from '#schema/generation/provider-configs'
 import type { GeneratedImageAsset } from '#schema/generation/results'
 import { createProgressEmitter, MediaSubmissionBinding } from '../../media-submission'
 import type { AdapterServices } from '../adapter-services'
-import { describeResult, imageCompletion, storeImageResult } from '../generated-assets'
+import { describeResult, imageCompletion, storeFetchableImage } from '../generated-assets'
 import { imageExtension } from '../image-answer'
 import { chooseUploader } from '../references/choose-uploader'
 import { prepareReferenceImage } from '../references/local-reference-image'
@@ -78,7 +78,7 @@ export class KieImageProvider {
       const origin = describeResult(request, { provider: 'kie', ...facts, prompt, ...sent, taskId }, 'kie_image')
       emit({ stage: 'storing', taskId })
       const fileName = `kie-${taskId}${imageExtension(image.mimeType, '.jpg')}`
-      const asset = await runStage('storeAsset', () => storeImageResult(services.store, origin, { ...image, fileName }), { taskId })
+      const asset = await runStage('storeAsset', () => storeFetchableImage(services.store, origin, { ...image, fileName }), { taskId })
       emit({ ...imageCompletion(asset), taskId })
       return asset
     }

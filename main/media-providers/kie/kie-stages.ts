@@ -1,7 +1,7 @@
 import { normalizeGenerationError } from '#schema/generation/generation-error'
 import type { JsonRecord } from '#schema/record-reading'
 import { type AdapterServices, pause } from '../adapter-services'
-import { ResultStorageError } from '../result-download'
+import { ResultStorageError } from '../provider-errors'
 import { type KieMedium, type KieStage, wrapKieStageError } from './kie-errors'
 
 export type KieStageRunner = <Result>(stage: KieStage, action: () => Result | Promise<Result>, details?: JsonRecord) => Promise<Result>

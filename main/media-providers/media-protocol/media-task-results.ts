@@ -4,11 +4,11 @@ import { type JsonRecord, readString, toList, toRecord, toText } from '#schema/r
 import { type ProgressEmitter, recordPaidTask } from '../../media-submission'
 import type { MediaTaskReceipt } from '../../provider-keys'
 import { type AdapterServices, pause } from '../adapter-services'
-import { describeResult, storeImageResult } from '../generated-assets'
+import { describeResult, storeFetchableImage } from '../generated-assets'
 import { detectImageMimeType, imageExtension } from '../image-answer'
-import { isPassingFailure, MediaProviderError } from '../provider-errors'
+import { isPassingFailure, MediaProviderError, ResultStorageError } from '../provider-errors'
 import { type Fetch, MB } from '../provider-http'
-import { downloadImageResult, downloadVideoResult, MAX_IMAGE_BYTES, ResultStorageError } from '../result-download'
+import { downloadImageResult, downloadVideoResult, MAX_IMAGE_BYTES } from '../result-download'
 import { type MediaApiConfig, mediaHttpError, mediaJson, resolveMediaUrl, toMediaApiError } from './media-api'
 
 export type ImageReceipt = MediaTaskReceipt<ImageGenerationRequest, GeneratedImageAsset>
@@ -43,7 +43,7 @@ export async function finishImageTask(
   const fields = { mediaProtocol: protocol, model: config.imageModel, providerTaskId: remoteId ?? id, prompt: input.prompt }
   const origin = describeResult(input, { provider: config.mediaProvider ?? 'kie', ...fields })
   emit({ stage: 'storing' })
-  return storeImageResult(services.store, origin, { data, mimeType, fileName: `${protocol}-${id}${imageExtension(mimeType, '.png')}` })
+  return storeFetchableImage(services.store, origin, { data, mimeType, fileName: `${protocol}-${id}${imageExtension(mimeType, '.png')}` })
 }
 
 export async function finishVideoTask(

@@ -33,12 +33,13 @@ export function runMediaAction(
   if (disabled) return
   if (kind === 'generate') generate()
   else if (kind === 'save') queueRun(editor, windowId, ({ data }) => createAssetMaterializationRetryPatch(data))
+  else if (kind === 'resume' && findNode(editor, windowId)?.data.generationMode !== 'cloud') queueRun(editor, windowId, resumePatch)
   else if (requireCloud()) queueRun(editor, windowId, kind === 'resume' ? resumePatch : createSuperResolutionRetryPatch)
 }
 
 const resumePatch: PatchOf = ({ id, type, data }) => ({
   ...createResumeRunPatch(id, data),
-  ...{ generationMode: 'cloud', startedAt: undefined, completedAt: undefined, generationPollAttempt: undefined },
+  ...{ startedAt: undefined, completedAt: undefined, generationPollAttempt: undefined },
   ...(type === 'image-generation' && { assetStoreError: undefined }),
 })
 

@@ -37,6 +37,22 @@ test('a paid task is resumed as the same run, without a prompt and without credi
   })
 })
 
+test("what the user's own provider has made is fetched without an account, and what it refused is not asked for again", () => {
+  const unfetched = {
+    ...INTERRUPTED,
+    generationMode: 'local_byok',
+    generationProvider: 'kie',
+    generationErrorCode: 'KIE_ASSET_STORE_FAILED',
+  }
+  expect(open(unfetched).press(0, false)).toMatchObject({
+    ...{ status: 'queued', generationProviderStatus: 'recovering' },
+    ...{ generationMode: 'local_byok', generationTaskId: 'task' },
+  })
+  const kindOf = (data: JsonRecord) => resolveRunAction({ type: 'video-generation', data: { ...unfetched, ...data } }, OFFER, 0).kind
+  expect(kindOf({ generationErrorCode: 'KIE_PROVIDER_TASK_FAILED' })).toBe('generate')
+  expect(kindOf({ generationProvider: 'openai' })).toBe('generate')
+})
+
 test('a failed enhancement costs only itself', () => {
   expect(open(UNENHANCED).press(4).status).toBeUndefined()
   const queued = open(UNENHANCED).press(5)

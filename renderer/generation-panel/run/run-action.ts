@@ -1,4 +1,4 @@
-import { hasPendingAssetMaterialization, isRetryableCloudMediaCompletionFailure } from '#schema/canvas/generation-state/index'
+import { canFetchPaidResult, hasPendingAssetMaterialization } from '#schema/canvas/generation-state/index'
 import { hasGeneratedMediaResult } from '#schema/canvas/media-node'
 import { readFailedSuperResolution } from '#schema/canvas/video-upscale'
 import type { CloudPricingDetails } from '#schema/generation/cloud-account'
@@ -48,7 +48,7 @@ export function resolveRunAction(node: Node, offer: RunOffer, balance: number | 
 function chooseAction(node: Node, offer: RunOffer): Pick<RunAction, 'kind' | 'label'> & Partial<RunOffer> {
   const { type, data } = node
   if (type === 'image-generation' && hasPendingAssetMaterialization(data)) return { kind: 'save', label: 'common.actions.retrySave' }
-  if (type !== 'script' && isRetryableCloudMediaCompletionFailure(data)) {
+  if (type !== 'script' && canFetchPaidResult(data)) {
     return { kind: 'resume', label: 'canvas.generationTasks.resumeOriginal' }
   }
   const failed = readFailedSuperResolution(data)

@@ -1,12 +1,12 @@
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import {
+  canFetchPaidResult,
   type CloudTaskRecoveryPhase,
   getCloudTaskRecoveryPhase,
   getImageGenerationTaskData,
   hasPendingAssetMaterialization,
   isAssetMaterializationRetry,
   isDesktopMcpGeneration,
-  isRetryableCloudMediaCompletionFailure,
 } from '#schema/canvas/generation-state/index'
 import {
   asNode,
@@ -131,7 +131,7 @@ function toMediaTask(
 ): CanvasGenerationTask {
   const { queuedAt: queued, startedAt: running, completedAt: succeeded, failedAt: failed, generationCanceledAt: canceled } = data
   const prompt = toText(data.prompt)
-  const resumesExistingTask = isRetryableCloudMediaCompletionFailure(data)
+  const resumesExistingTask = canFetchPaidResult(data)
   return {
     ...describeRun(window, data),
     ...{ kind, status, prompt, resumesExistingTask },

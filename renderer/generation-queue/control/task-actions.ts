@@ -15,12 +15,12 @@ import {
 } from '#schema/canvas/generation-run/index'
 import {
   canceledVideoGenerationPatch,
+  canFetchPaidResult,
   createAssetMaterializationRetryPatch,
   createResumeRunPatch,
   hasPendingAssetMaterialization,
   isDesktopMcpGeneration,
   isGenerationRunning,
-  isRetryableCloudMediaCompletionFailure,
   stoppedImageGenerationPatch,
 } from '#schema/canvas/generation-state/index'
 import { asNode } from '#schema/canvas/node-data'
@@ -58,7 +58,7 @@ function createGenerationTaskActions(editor: CanvasEditor): GenerationTaskContro
     const retry = unrecordedUserCanvasCommit('generation.retry')
     if (hasPendingAssetMaterialization(run.state)) {
       patchRun(editor, run, createAssetMaterializationRetryPatch(run.state), unrecordedUserCanvasCommit('generation.retry-asset-save'))
-    } else if (isRetryableCloudMediaCompletionFailure(run.state)) {
+    } else if (canFetchPaidResult(run.state)) {
       const cleared = { startedAt: undefined, completedAt: undefined, generationPollAttempt: undefined }
       patchRun(editor, run, { ...createResumeRunPatch(windowId, run.state), ...cleared, generationOwner: 'desktop_ui' }, retry)
     } else if (isUpscaleRun(run) || hasSomethingToGenerate(run, documentRef.current)) {

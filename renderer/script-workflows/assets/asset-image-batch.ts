@@ -1,10 +1,10 @@
 import { unrecordedUserCanvasCommit } from '#schema/canvas/canvas-history-commit'
 import { indexWindows } from '#schema/canvas/canvas-index'
 import {
+  canFetchPaidResult,
   getImageGenerationTaskData,
   hasPendingAssetMaterialization,
   isGenerationRunning,
-  isRetryableCloudMediaCompletionFailure,
   withImageGenerationTaskData,
 } from '#schema/canvas/generation-state/index'
 import type { ImageGenerationData } from '#schema/canvas/node-data'
@@ -108,7 +108,7 @@ function queueImages(
     const bound = findScriptAssetGenerationWindow(document.windows, scriptWindowId, asset)
     const previous = getImageGenerationTaskData(bound)
     if ([previous, findScriptAssetRun(asset, windowsById, bundle, generations)].some((run) => run && isGenerationRunning(run))) continue
-    const isPaid = previous && (hasPendingAssetMaterialization(previous) || isRetryableCloudMediaCompletionFailure(previous))
+    const isPaid = previous && (hasPendingAssetMaterialization(previous) || canFetchPaidResult(previous))
     if (bound && isPaid) paidWindowIds.push(bound.id)
     else runs.set(windowId, createScriptAssetImageRun({ asset, card, windowId, previous }, order))
   }

@@ -1,10 +1,7 @@
-import { isOneOf, isRecord, toText } from '../../record-reading'
-import { createResumeRunPatch, isDesktopMcpGeneration } from '../generation-state/index'
+import { isRecord, toText } from '../../record-reading'
+import { createResumeRunPatch, hasResumableOwnKeyTask, isDesktopMcpGeneration } from '../generation-state/index'
 import type { VideoGenerationData } from '../node-data'
 import { isUpscaleRun, type MediaRun } from './media-run'
-
-/** What these report as a task can't be asked for again. */
-const UNRESUMABLE_PROVIDERS = ['openai', 'seedream']
 
 /** The main process carries on the runs of outside agents and of the asset editor by itself. */
 export function isRunOfMainProcess({ state, runId }: MediaRun): boolean {
@@ -16,10 +13,10 @@ export function isRunOfMainProcess({ state, runId }: MediaRun): boolean {
 
 /** Whether asking for the run again fetches what exists. Only a cloud video is found without its task, by its run id. */
 export function canResumeWithoutPaying(run: MediaRun): boolean {
-  const { generationMode, generationTaskId, generationRunId, generationProvider } = run.state
+  const { generationMode, generationTaskId, generationRunId } = run.state
   const inCloud = generationMode === 'cloud' || isUpscaleRun(run)
-  if (toText(generationTaskId) !== '') return inCloud || !isOneOf(UNRESUMABLE_PROVIDERS, generationProvider)
-  return inCloud && run.kind === 'video' && toText(generationRunId) !== ''
+  if (!inCloud) return hasResumableOwnKeyTask(run.state)
+  return toText(generationTaskId) !== '' || (run.kind === 'video' && toText(generationRunId) !== '')
 }
 
 export function createRecoveryPatch(run: MediaRun): VideoGenerationData {

@@ -13,6 +13,7 @@ export {
   isRetryableCloudMediaCompletionFailure,
 } from './cloud-task-recovery'
 export { getImageGenerationTaskData, withImageGenerationTaskData } from './image-task-data'
+export { canFetchPaidResult, hasResumableOwnKeyTask } from './paid-result'
 export {
   canDesktopUiCancelVideoBeforeSubmission,
   canDesktopUiExecuteGeneration,
