@@ -33,7 +33,7 @@ export function defineTool<Shape extends z.ZodRawShape, Services = ProductionSer
 export function closedObject<Shape extends z.ZodRawShape>(shape: Shape) {
   const refuseUnknown = (given: unknown, context: z.RefinementCtx) => {
     const unknown = Object.keys(toRecord(given)).filter((name) => !(name in shape) && !/^_|Id$/.test(name))
-    if (unknown.length > 0) context.addIssue(`There is no ${unknown.join(', ')} here, only ${Object.keys(shape).join(', ')}.`)
+    if (unknown.length > 0) context.addIssue(`Unknown field: ${unknown.join(', ')}`)
     return given
   }
   return z.preprocess(refuseUnknown, z.object(shape))
