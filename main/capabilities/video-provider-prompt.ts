@@ -40,7 +40,7 @@ export function withComposedPrompt(request: VideoGenerationRequest): VideoGenera
   }
 }
 
-/** The user's own providers have no field for what to do with the reference videos: the prompt's first line tells them. */
+/** The user's own providers have no field for what to do with the reference videos: a line before the prompt tells them. */
 export function withLeadLine(request: VideoGenerationRequest): VideoGenerationRequest {
   const { videoOperation, resumeTaskId } = request
   const videos = distinctVideoReferences(request.referenceMedia)
@@ -48,5 +48,6 @@ export function withLeadLine(request: VideoGenerationRequest): VideoGenerationRe
   const sourceIndex = videos.findIndex(({ blobHash }) => blobHash === videoOperation?.sourceBlobHash)
   const leadLine = videoOperation && !resumeTaskId ? videoOperationInstruction(videoOperation, sourceIndex) : VIDEOS_ARE_REFERENCES
   const prompt = `${leadLine}\n${request.prompt}`
-  return { ...request, prompt, providerPromptOverride: prompt }
+  // Only what somebody wrote for the provider goes as it is: any other prompt must be told which upload is whom.
+  return { ...request, prompt, providerPromptOverride: request.providerPromptOverride && prompt }
 }
