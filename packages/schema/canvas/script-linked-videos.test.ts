@@ -94,6 +94,21 @@ test('connects a video to what its shot refers to, and leaves the connections th
   expect(syncScriptLinkedVideoInputs(second)).toBe(second)
 })
 
+test('what the user disconnects from a video stays so, until its shot refers to it anew', () => {
+  const first = open(canvas(finishedVideo()))
+  const connections = first.connections.filter(({ fromWindowId }) => fromWindowId !== 'mara')
+  const disconnected = settleCanvasDocument({ ...first, connections }, first)
+  const made = { ...videoOf(disconnected).data, generatedInputSignature: videoOf(disconnected).data.inputSignature }
+  const windows = disconnected.windows.map((window) => (window.id === 'video' ? { ...window, data: made } : window))
+  const reopened = open({ ...disconnected, windows })
+  expect(sourcesOf(reopened)).not.toContain('mara')
+  expect(isStaleVideo(videoOf(reopened).data)).toBe(false)
+
+  const follow = (document: CanvasDocument, asset: string) =>
+    settleCanvasDocument({ ...canvas(videoOf(document).data, [{ referencedAssetIds: [asset] }]), connections: document.connections })
+  expect(sourcesOf(follow(follow(reopened, 'lamp'), 'mara'))).toContain('mara')
+})
+
 test('a video keeps no connection from a character that is deleted together with the script', () => {
   const before = settleCanvasDocument(canvas({}))
   const windows = before.windows.filter(({ id }) => id !== 'script' && id !== 'mara')

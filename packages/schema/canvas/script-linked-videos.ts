@@ -57,10 +57,10 @@ export function syncRecoveredScriptVideoReferenceConnections(
   const previous = indexWindows(before)
   const present = after === before ? previous : indexWindows(after)
   const references = after.filter(isIdleVideo).map(({ id, data }): [string, ScriptVideoReferences] => {
-    const managed = toTexts(previous.get(id)?.data.sourceScriptReferenceWindowIds)
+    const known = toTexts(previous.get(id)?.data.sourceScriptReferenceWindowIds)
     // A video whose script is gone goes on naming what it was made with.
     const desired = toTexts(data.sourceScriptReferenceWindowIds).filter((sourceId) => present.has(sourceId))
-    return [id, { managed, desired }]
+    return [id, { managed: known, desired, known }]
   })
   return syncReferenceConnections(connections, new Map(references), now)
 }

@@ -6,6 +6,8 @@ export interface ScriptVideoReferences {
   /** The nodes whose connections the script workflows look after. */
   managed: Iterable<string>
   desired: Iterable<string>
+  /** The desired nodes of the last time. The user has disconnected those that aren't connected now, and they stay so. */
+  known: readonly string[]
 }
 
 /**
@@ -31,9 +33,9 @@ export function syncReferenceConnections(
   return replaceConnections(connections, kept, added)
 }
 
-function markSources({ managed, desired }: ScriptVideoReferences): Map<string, 'missing' | 'connected' | 'outdated'> {
+function markSources({ managed, desired, known }: ScriptVideoReferences): Map<string, 'missing' | 'connected' | 'outdated'> {
   const sources = new Map<string, 'missing' | 'connected' | 'outdated'>()
-  for (const id of desired) sources.set(id, 'missing')
+  for (const id of desired) sources.set(id, known.includes(id) ? 'connected' : 'missing')
   for (const id of managed) if (!sources.has(id)) sources.set(id, 'outdated')
   return sources
 }

@@ -48,7 +48,7 @@ export function draftShotVideos(batch: ShotVideoBatch): { document: CanvasDocume
     const data = draftData(batch, pass, video)
     const { sourceScriptMentionWindowIds: mentioned = [], sourceScriptReferenceWindowIds: referenced = [] } = existing?.data ?? {}
     const managed = [...pass.scriptReferences.map((window) => window.id), ...mentioned, ...referenced]
-    references.set(id, { managed, desired: data.sourceScriptReferenceWindowIds ?? [] })
+    references.set(id, { managed, desired: data.sourceScriptReferenceWindowIds ?? [], known: referenced })
     if (existing && isGenerationRunning(existing.data)) continue
     const node: CanvasWindow = existing ?? createWindowFromModule(videoModule, scriptWindow, (zIndex += 1))
     windows.set(id, normalizeWorkbenchWindow({ ...node, id, title: batch.formatTitle(video.production.index), data, updatedAt: now }))
