@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import Sqlite from 'better-sqlite3'
 import { expect, test, vi } from 'vitest'
@@ -116,7 +116,7 @@ test.each([{ goesBack: false }, { goesBack: true }])(
   },
 )
 
-test('a damaged backup is neither restored nor migrated', async () => {
+test('a damaged or deleted backup is neither restored nor migrated, and another takes its place', async () => {
   const { userDataDir, databasePath, start } = withFailingMigration()
   const before = readFileSync(databasePath)
   const { recovery } = await start()
@@ -127,13 +127,15 @@ test('a damaged backup is neither restored nor migrated', async () => {
     errorCode: 'DATABASE_RESTORE_FAILED',
     canRestore: false,
   })
-  expect((await start()).recovery.getState()).toMatchObject({
-    errorCode: 'DATABASE_BACKUP_UNAVAILABLE',
-    canRestore: false,
-    canRetry: false,
-  })
+  // The library is sound, and gets another one.
+  expect((await start()).recovery.getState()).toMatchObject({ errorCode: 'DATABASE_MIGRATION_FAILED', canRestore: true, canRetry: true })
   expect(readFileSync(databasePath).equals(before)).toBe(true)
   expect(readFileSync(join(userDataDir, 'database-backups', 'database-startup-errors.jsonl'), 'utf8')).toContain('integrity hash check')
+
+  // As after a migration that failed on a full disk, for which the user has then made room.
+  for (const name of backupFiles(userDataDir)) if (name.endsWith('.sqlite3')) rmSync(join(recovery.getBackupRoot(), name))
+  writeDatabase(databasePath, (db) => db.exec(`DROP TABLE ${OBSTACLE}`))
+  expect(await start()).toMatchObject({ projects: ['film'], failures: [] })
 })
 
 test.each([

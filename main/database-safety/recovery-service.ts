@@ -207,12 +207,12 @@ export class DatabaseMigrationRecoveryService {
       return true
     }
 
-    const isNewer = failure.errorCode === NEWER
-    const blockedCode = failure.backupId && !backup ? 'DATABASE_BACKUP_UNAVAILABLE' : 'DATABASE_MIGRATION_RETRY_BLOCKED'
-    const canRestore = !isNewer && backup !== undefined && !(await databaseMatchesBackup(folder.databasePath, backup))
-    const errorCode = isNewer ? NEWER : blockedCode
+    // Without a backup there is nothing to offer, and the library is as it was. Whether it is too new is found out again.
+    if (!backup || failure.errorCode === NEWER) return true
+
     // Also after a later failure: its database was migrated, so the user has gone back to the backup since.
-    this.#fail({ incidentId, stage: 'schema_migration', errorCode }, { showsBackup: !isNewer, canRestore })
+    const incident = { incidentId, stage: 'schema_migration', errorCode: 'DATABASE_MIGRATION_RETRY_BLOCKED' } as const
+    this.#fail(incident, { showsBackup: true, canRestore: !(await databaseMatchesBackup(folder.databasePath, backup)) })
     return false
   }
 

@@ -1,8 +1,7 @@
-import { existsSync } from 'node:fs'
 import type { BackupFolder } from './backup-folder'
 import { createBackup, type DatabaseBackupRecord, isBackupUpToDate, readVerifiedBackup, removeBackupFiles } from './backups'
 import { writeJsonFile } from './database-files'
-import { backupUnavailable, RecoveryError } from './recovery-error'
+import { RecoveryError } from './recovery-error'
 import { pruneManagedDatabaseFiles } from './retention'
 
 /** The one backup that protects this start. */
@@ -14,26 +13,23 @@ export class SafetyBackup {
     this.#folder = folder
   }
 
-  /** The backup of a start that did not finish is used again. */
+  /** The backup of a start that did not finish is used again, unless the user has deleted it to make room. */
   async ensure(): Promise<void> {
-    if (this.prepared) return
-    const attempt = this.#folder.readAttempt()
-    if (!attempt) return this.#create()
-    this.prepared = await readVerifiedBackup(this.#folder, attempt.backupId)
-    if (!this.prepared) throw backupUnavailable('The existing local-data backup is missing or invalid.')
+    this.prepared ??= await this.#readEarlier()
+    if (!this.prepared) await this.#create()
   }
 
   /** A migration replaces the live database by a copy of the backup, so that must hold all that was done since it was made. */
   async ensureUpToDate(): Promise<void> {
-    const folder = this.#folder
-    if (existsSync(folder.attemptPath)) {
-      const earlier = await readVerifiedBackup(folder, folder.readAttempt()?.backupId)
-      if (!earlier) throw backupUnavailable('The original pre-migration database backup is missing or invalid.')
-      this.prepared = earlier
-      if (await isBackupUpToDate(folder, earlier)) return
-    }
+    const earlier = await this.#readEarlier()
+    this.prepared = earlier ?? this.prepared
+    if (earlier && (await isBackupUpToDate(this.#folder, earlier))) return
     // Should this fail, the earlier one stays prepared: a failure that names no backup can never be repaired.
     await this.#create()
+  }
+
+  #readEarlier(): Promise<DatabaseBackupRecord | undefined> {
+    return readVerifiedBackup(this.#folder, this.#folder.readAttempt()?.backupId)
   }
 
   async #create(): Promise<void> {
