@@ -5,7 +5,8 @@ import { hashFile } from '../../store/blob-files'
 import { errorCode, lstatOrNull } from './file-status'
 import { isInside } from './path-guards'
 
-const NO_HARD_LINK = ['EXDEV', 'EPERM', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS']
+/** On Windows, drives without hard links, such as most USB sticks, answer "EISDIR". */
+const NO_HARD_LINK = ['EXDEV', 'EPERM', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS', 'EISDIR']
 const NO_FOLDER_RENAME = ['EPERM', 'EACCES', 'ENOTEMPTY']
 
 /** Never replaces anything and never follows a link. A taken target fails with the code "EEXIST", and the source stays. */
