@@ -2,7 +2,9 @@ import type { Stats } from 'node:fs'
 import { lstat, unlink } from 'node:fs/promises'
 import { join, relative } from 'node:path'
 import { readOptionalDirectoryEntries, isIgnoredName } from '../formats'
-import { lstatOrNull } from '../paths'
+import { lstatOrNull, pathExists } from '../paths'
+import { type EntityFolder, manifestNames } from '../scanning/capture'
+import { damagedFolderError } from './entity-folders'
 
 export interface FileStamp {
   sizeBytes: number
@@ -41,6 +43,51 @@ export function reservedByOthers<Entry extends ListedFile>(directory: string, en
     const wanted = relative(directory, path).toLowerCase()
     return entries.some((entry) => entry.relativePath.toLowerCase() === wanted && !isOwn(entry))
   }
+}
+
+/**
+ * Most drives of Windows and macOS find "hero.png" as "Hero.png" too, and list it as it was spelled last. With other content it
+ * takes over the entry of that name. One that was only renamed is found by its content, as any other.
+ */
+export function followSpelling<Entry extends ListedFile>(entries: readonly Entry[], files: readonly ListedFile[]): Entry[] {
+  const respelled = findRespelled(entries, files)
+  return entries.map((entry) => {
+    const file = respelled.get(entry)
+    return file && !hasStamp(file, entry) ? { ...entry, relativePath: file.relativePath } : entry
+  })
+}
+
+/** The entries whose files are gone. Fails when the whole folder is, as on a drive that was unplugged a moment ago. */
+export async function listMissing<Entry extends ListedFile>(
+  folder: EntityFolder,
+  entries: readonly Entry[],
+  files: readonly ListedFile[],
+): Promise<Entry[]> {
+  const { directory, kind } = folder
+  const [respelled, listed] = [findRespelled(entries, files), listPaths(files)]
+  const missing: Entry[] = []
+  for (const entry of entries) {
+    if (listed.has(entry.relativePath)) continue
+    if (respelled.has(entry) || !(await pathExists(join(directory, entry.relativePath)))) missing.push(entry)
+  }
+  if (missing.length > 0 && !(await pathExists(join(directory, manifestNames[kind])))) throw damagedFolderError(folder)
+  return missing
+}
+
+function findRespelled<Entry extends ListedFile>(entries: readonly Entry[], files: readonly ListedFile[]): Map<Entry, ListedFile> {
+  const [named, listed] = [listPaths(entries), listPaths(files)]
+  const fold = ({ relativePath }: ListedFile) => relativePath.normalize('NFC').toLowerCase()
+  const unnamed = new Map(files.filter(({ relativePath }) => !named.has(relativePath)).map((file) => [fold(file), file]))
+  return new Map(
+    entries.flatMap((entry) => {
+      const file = listed.has(entry.relativePath) ? undefined : unnamed.get(fold(entry))
+      return file ? [[entry, file]] : []
+    }),
+  )
+}
+
+function listPaths(files: readonly ListedFile[]): Set<string> {
+  return new Set(files.map(({ relativePath }) => relativePath))
 }
 
 /** A file that is moved has both names for a moment. After a kill in that moment, the new name is taken away again. */

@@ -2,8 +2,7 @@ import { join } from 'node:path'
 import { createEmptyDocument } from '#schema/canvas/canvas-document'
 import { failureMessage } from '#schema/generation/technical-message'
 import { classifyProjectFile, isMediaKind, type ProjectAsset, type ProjectFileKind } from '../formats'
-import { hasStamp, type ListedFile, listFiles, undoHalfMoves } from '../mirror/indexed-files'
-import { pathExists } from '../paths'
+import { followSpelling, hasStamp, type ListedFile, listFiles, listMissing, undoHalfMoves } from '../mirror/indexed-files'
 import { holdsBlob, registerVerifiedFile } from '../recycle-bin'
 import type { FolderContext } from '../service/folder-context'
 import { type ChangedFile, createFileNodeId, FileMerge } from './file-merge'
@@ -38,11 +37,12 @@ export async function adoptProjectFiles(
   const { directory, manifest } = folder
   const { projectId } = manifest
   const nodeIds = isNewToStore ? new Set(listNodes(store.canvas.peekCanvasDocument(projectId)).map(({ id }) => id)) : undefined
-  const entries = new Map(
-    manifest.assets.filter(({ windowId }) => nodeIds?.has(windowId) ?? true).map((entry) => [entry.relativePath, entry]),
-  )
+  const known = manifest.assets.filter(({ windowId }) => nodeIds?.has(windowId) ?? true)
+  const entries = new Map(followSpelling(known, files).map((entry) => [entry.relativePath, entry]))
   const failures: string[] = []
+  const unreadKinds = new Set<ProjectFileKind>()
   const fail = (file: ProjectFile, error: unknown) => {
+    unreadKinds.add(file.kind)
     const message = failureMessage(error)
     failures.push(message.includes(file.relativePath) ? message : `${message}: ${join(directory, file.relativePath)}`)
   }
@@ -58,10 +58,7 @@ export async function adoptProjectFiles(
         (error: unknown) => fail(file, error),
       )
   }
-  const listed = new Set(files.map(({ relativePath }) => relativePath))
-  const missing: ProjectAsset[] = []
-  for (const entry of entries.values())
-    if (!listed.has(entry.relativePath) && !(await pathExists(join(directory, entry.relativePath)))) missing.push(entry)
+  const missing = await listMissing(folder, [...entries.values()], files)
   if (changed.length === 0 && missing.length === 0) return { assets: [...entries.values()], failures }
 
   // Nothing is awaited from here on, so no other save comes between this reading and this writing.
@@ -74,7 +71,7 @@ export async function adoptProjectFiles(
       fail(file, error)
     }
   }
-  const merged = merge.finish()
+  const merged = merge.finish(unreadKinds)
   if (merged.document !== stored) store.canvas.saveCanvasDocument(projectId, merged.document)
   return { assets: merged.entries, failures }
 }

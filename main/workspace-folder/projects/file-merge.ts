@@ -59,9 +59,10 @@ export class FileMerge {
     } else this.#addNode(file, content)
   }
 
-  /** The document is the given one when nothing has changed in it. */
-  finish(): { document: JsonRecord; entries: ProjectAsset[] } {
+  /** The document is the given one when nothing has changed in it. A file that could not be read may be a missing one of its kind. */
+  finish(unreadKinds: ReadonlySet<ProjectFileKind>): { document: JsonRecord; entries: ProjectAsset[] } {
     for (const { relativePath, windowId, kind, blobHash } of this.#missing) {
+      if (unreadKinds.has(kind)) continue
       this.#entries.delete(relativePath)
       if (kind !== 'storyboard' && contentHashOf(this.#nodes.get(windowId), kind) === blobHash) this.#nodes.delete(windowId)
     }

@@ -66,6 +66,23 @@ test('what is dropped in, edited, renamed and deleted on disk reaches the canvas
   expect(await service.rescan()).toMatchObject({ status: 'ready', message: null })
 })
 
+test('a file keeps its node when its name only changes case, and while it can’t be read under a new one', async () => {
+  const { store, service, save, path, nodes } = await openTestFolder()
+  const clip = { id: 'clip', type: 'video-generation', title: 'Clip', data: { videoBlobHash: await generate(store, 'clip', 'video') } }
+  await save(imageNode('Hero', await generate(store, await picture('red'))), textNode('Story', 'old'), clip)
+  renameSync(path('Hero.png'), path('hero.png'))
+  rmSync(path('Story.md'))
+  writeFileSync(path('story.md'), 'edited')
+  renameSync(path('Clip.mp4'), path('broken.mp4'))
+  // Where case is ignored, the former names still lead somewhere.
+  for (const name of ['Hero.png', 'Story.md']) mkdirSync(path(name))
+  await service.rescan()
+  expect(nodes()).toMatchObject([{ id: 'Hero', title: 'hero' }, { id: 'Story', data: { text: 'edited' } }, clip])
+  renameSync(path('broken.mp4'), path('Whole.mp4'))
+  await service.rescan()
+  expect(nodes().slice(2)).toMatchObject([{ ...clip, title: 'Whole' }])
+})
+
 test('a text that was edited on both sides is kept twice', async () => {
   const { service, save, path, nodes } = await openTestFolder()
   await save(textNode('Story', 'start'))

@@ -5,8 +5,8 @@ import type { StoredAsset } from '#schema/records/stored-asset'
 import type { WorldAssetKind } from '#schema/records/world'
 import type { LocalStore } from '../../store'
 import { cleanEntityName, imageExtensions, mappedTitleIsUnchanged, type WorldAsset, type WorldManifest } from '../formats'
-import { hasStamp, type ListedFile, listFiles, undoHalfMoves } from '../mirror/indexed-files'
-import { createPathCheck, pathExists } from '../paths'
+import { followSpelling, hasStamp, type ListedFile, listFiles, listMissing, undoHalfMoves } from '../mirror/indexed-files'
+import { createPathCheck } from '../paths'
 import { holdsBlob, registerVerifiedFile } from '../recycle-bin'
 import type { FolderContext } from '../service/folder-context'
 import { imageFolderName, imageKey, imageTitle, listWorldImages, type WorldImage } from './world-images'
@@ -36,9 +36,10 @@ export async function listImageFiles(directory: string, { assets }: WorldManifes
 /** Folder to store: a new image makes an asset, a changed one becomes its asset's image, and a deleted one deletes its asset. */
 export async function adoptWorldImages(
   { store }: FolderContext,
-  { directory, manifest }: WorldFolder,
+  folder: WorldFolder,
   { isNewToStore }: { isNewToStore: boolean },
 ): Promise<{ assets: WorldAsset[]; failures: string[] }> {
+  const { directory, manifest } = folder
   const { worldId, workspaceId } = manifest
   const readImages = () => {
     const bundle = store.worlds.getWorld(worldId)
@@ -46,15 +47,10 @@ export async function adoptWorldImages(
   }
   const known = readImages()
   // The world's document holds no drafts, so a store that has only that makes them anew.
-  const entries = new Map(
-    manifest.assets.filter((entry) => !isNewToStore || known.has(imageKey(entry))).map((entry) => [entry.relativePath, entry]),
-  )
+  const usable = manifest.assets.filter((entry) => !isNewToStore || known.has(imageKey(entry)))
   const files = await undoHalfMoves(directory, await listImageFiles(directory, manifest), manifest.assets)
-  const missing = new Set<WorldAsset>()
-  for (const entry of entries.values()) {
-    if (!files.some(({ relativePath }) => relativePath === entry.relativePath) && !(await pathExists(join(directory, entry.relativePath))))
-      missing.add(entry)
-  }
+  const entries = new Map(followSpelling(usable, files).map((entry) => [entry.relativePath, entry]))
+  const missing = new Set(await listMissing(folder, [...entries.values()], files))
 
   async function adoptFile(file: ImageFile, entry: WorldAsset | undefined): Promise<WorldAsset> {
     const filePath = join(directory, file.relativePath)

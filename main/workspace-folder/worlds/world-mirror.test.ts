@@ -2,6 +2,8 @@ import { cpSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } fr
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { openTestStore } from '../../store/test-store'
+import { listMissing } from '../mirror/indexed-files'
+import { accessibleScopes } from '../formats'
 import { generate, listVisible, newFolder, openTestFolder, startService } from '../test-folder'
 
 async function openCastle() {
@@ -33,6 +35,15 @@ test('a folder of pictures becomes a world, and follows what happens to them', a
   expect(world().characters).toContainEqual(expect.objectContaining({ id: before.characters[0]!.id, name: 'Villain' }))
   expect(world()).toMatchObject({ characters: [{}, {}], scenes: [{ id: before.scenes[0]!.id }], sceneAssets: [{ revision: 2 }] })
   expect(readFileSync(path('scenes/Street.png'), 'utf8')).toBe('by night')
+})
+
+test('a folder that vanishes during a scan has no missing images', async () => {
+  const { store, root, path } = await openCastle()
+  const folder = { scope: accessibleScopes(store, root)[0]!, kind: 'world', directory: path() } as const
+  const hero = { relativePath: 'characters/Gone.png', sizeBytes: 4, modifiedAtMs: 1 }
+  expect(await listMissing(folder, [hero], [])).toEqual([hero])
+  renameSync(root, `${root} away`)
+  await expect(listMissing(folder, [hero], [])).rejects.toThrow('original files and client records were retained')
 })
 
 test('an asset’s earlier image outlives its replacement and a new installation', async () => {
