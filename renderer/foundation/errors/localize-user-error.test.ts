@@ -79,7 +79,7 @@ const failures: { name: string; error: unknown; code?: string; reads: string }[]
   {
     name: 'speakers without a character',
     error: `[VIDEO_SPEAKER_UNRESOLVED] x speaker-labels=${encoded(['林月', 'Keeper $&', 'Ro'])} y`,
-    reads: 'No character of this World matches these speakers: 林月、Keeper $&、Ro.',
+    reads: 'No character of this World matches these speakers: 林月, Keeper $&, Ro.',
   },
   {
     name: 'speakers that can’t be read',

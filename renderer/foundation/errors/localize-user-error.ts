@@ -30,7 +30,7 @@ export function localizeUserError(
       return [t('generationErrors.GENERATION_PROMPT_POLICY_BLOCKED'), promptPolicyTerms(message).join(' · ')].join(' ').trimEnd()
     case 'VIDEO_SPEAKER_UNRESOLVED':
       return interpolateMessage(t('generationErrors.VIDEO_SPEAKER_UNRESOLVED'), {
-        names: readVideoSpeakerLabels(message).join('、') || '—',
+        names: readVideoSpeakerLabels(message).join(t('common.listSeparator')) || '—',
       })
     case 'GENERATION_REFERENCE_IMAGE_UNREADABLE':
       return describeReferenceImage(message, t, 'common.errors.referenceImageUnreadable')

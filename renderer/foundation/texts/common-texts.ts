@@ -21,6 +21,8 @@ export const commonTexts = {
     undo: { en: 'Undo', zh: '撤销', ja: '元に戻す' },
     viewAll: { en: 'View all', zh: '查看全部', ja: 'すべて表示' },
   },
+  /** Between the names of a list. */
+  listSeparator: { en: ', ', zh: '、', ja: '、' },
   /** Summaries of the notices that lie across a card: a few words, the details follow elsewhere. */
   cardNotices: {
     exportBlocked: { en: 'Not ready to export', zh: '暂时无法导出', ja: 'まだ書き出せません' },

@@ -31,7 +31,7 @@ export function PromptField({ prompt, kind, disabled }: { prompt: NodePrompt; ki
       />
       {unresolved.length > 0 && (
         <p role="status" className="flex-none truncate text-xs text-fg-warn">
-          {t('canvas.references.unresolvedMention')} {unresolved.map((token) => MENTION_TRIGGER + token).join('、')}
+          {t('canvas.references.unresolvedMention')} {unresolved.map((token) => MENTION_TRIGGER + token).join(t('common.listSeparator'))}
         </p>
       )}
     </>

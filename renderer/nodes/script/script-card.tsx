@@ -35,7 +35,15 @@ export function ScriptCard(props: ScriptCardProps) {
     const hint = failure ? undefined : t('canvas.nodeCards.script.readyFromSource')
     return <NodeCardScaffold type="script" emptyLabel={hint} emptyAction={notice && <div className="script-card-notice">{notice}</div>} />
   }
-  if (!script) return <NodeCardScaffold type="script" emptyAction={<StartActions {...props} />} />
+  if (!script) {
+    const start = (
+      <div className="grid justify-items-center gap-3">
+        {notice && <div className="script-card-notice">{notice}</div>}
+        <StartActions {...props} />
+      </div>
+    )
+    return <NodeCardScaffold type="script" emptyAction={start} />
+  }
 
   const busyStep = getBusyScriptWorkflowStep(data)
   return (

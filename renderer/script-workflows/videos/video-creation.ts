@@ -45,7 +45,9 @@ export async function requestScriptVideoCreation(
   const shots = source.script.shots.filter(({ id }) => ready.has(id))
   const skipped = source.script.shots.filter(({ id }) => !ready.has(id)).map(({ index }) => index)
   if (skipped.length > 0)
-    appToast.info(interpolateMessage(t('canvas.scriptDialog.videoCreation.skippedUnreadyShots'), { shots: skipped.join('、') }))
+    appToast.info(
+      interpolateMessage(t('canvas.scriptDialog.videoCreation.skippedUnreadyShots'), { shots: skipped.join(t('common.listSeparator')) }),
+    )
   if (shots.length === 0) return undefined
 
   const [route, videoCreditInputsByShotId] = await Promise.all([readOwnKeyVideoRoute(), readCreditInputs(store, source.document, existing)])

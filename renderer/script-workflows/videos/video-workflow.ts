@@ -79,7 +79,9 @@ async function createNodes(editor: CanvasEditor, windowId: string, options: Scri
   if (!source) return undefined
   if (options.autoGenerate && downgradedSeams.length > 0) {
     appToast.info(
-      interpolateMessage(t('canvas.scriptDialog.videoCreation.continuityDowngradedToCut'), { seams: downgradedSeams.join('、') }),
+      interpolateMessage(t('canvas.scriptDialog.videoCreation.continuityDowngradedToCut'), {
+        seams: downgradedSeams.join(t('common.listSeparator')),
+      }),
     )
   }
 
