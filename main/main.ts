@@ -2,9 +2,8 @@ import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { AppLife, appDataFolder, makePrivateFolder, readAppInfo } from './platform/app-life'
 import { ScriptBridge } from './platform/bridge'
-import { cloudAddressSetting } from './platform/build-settings'
 import { NativeDialogs } from './platform/dialogs'
-import { NetworkSessions } from './platform/network'
+import { browserProxySwitches } from './platform/network/browser-proxy'
 import { InterfaceServer } from './platform/page-server/interface-server'
 import { INTERFACE_ORIGIN } from './platform/page-server/own-addresses'
 import { passToServer } from './platform/page-server/pass-to-server'
@@ -12,12 +11,11 @@ import { DEVELOPMENT_SCRIPTS, withScriptPolicy } from './platform/page-server/sc
 import { serveFolder } from './platform/page-server/serve-folder'
 import type { AppWindow } from './platform/windows/app-window'
 import { AppWindows } from './platform/windows/app-windows'
-import { CLOUD_PATH, passCloudRequests } from './shell/cloud-pass/pass-cloud-requests'
 import { resolveDevelopmentUserDataDirectory } from './shell/development-folders'
 import { loadDesktopEnvFiles } from './shell/environment-files'
 import { RuntimeDiagnostics, StartupDiagnostics } from './shell/logs'
 import { MainWindow } from './shell/main-window'
-import { NetworkProxy } from './shell/proxy'
+import { ProxySettingsStore } from './shell/proxy/proxy-settings-store'
 import { SaveHandshake } from './shell/save-handshake'
 import { completePackagedStartupSmoke } from './shell/smoke-check'
 import { startupFailureDialog } from './shell/startup-page'
@@ -74,14 +72,11 @@ async function start(logs: Logs) {
   logs.runtime.info('runtime-session', session)
   logs.startup.startSession(session)
 
-  const network = new NetworkSessions()
-  const proxy = new NetworkProxy({ sessions: network, userDataFolder: info.userDataFolder })
   const developmentUrl = packaged ? undefined : env.TOVAN_INTERFACE_URL
   const pages = developmentUrl
     ? withScriptPolicy(passToServer(developmentUrl), DEVELOPMENT_SCRIPTS)
     : withScriptPolicy(serveFolder(join(rootFolder, 'dist/page')))
   const server = new InterfaceServer(pages)
-  server.serve(`${CLOUD_PATH}/`, passCloudRequests({ address: cloudAddressSetting(env), fetch: network.default.fetch }))
   await server.start()
   const windows = new AppWindows({
     profileFolder: join(info.userDataFolder, 'browser'),
@@ -89,7 +84,7 @@ async function start(logs: Logs) {
     // The browser falls back on it only where no graphics card draws the director stage.
     softwareWebGl: true,
     // On Linux the browser doesn't ask the system which language its user speaks.
-    switches: [...proxy.configureProxyCommandLineFromEnvironment(), `--accept-lang=${info.locale}`],
+    switches: [...browserProxySwitches(new ProxySettingsStore(info.userDataFolder).toConfig()), `--accept-lang=${info.locale}`],
     // Lets tests click through the program. Never in an installed one.
     debuggingPort: packaged || !env.TOVAN_DEBUGGING_PORT ? undefined : Number(env.TOVAN_DEBUGGING_PORT),
   })
@@ -127,16 +122,17 @@ async function start(logs: Logs) {
   windows.on('lost', () => window.recover())
 
   try {
-    // The services' code is read while the browser starts, which takes longer.
-    const [, { startStudio }] = await Promise.all([window.open(), import('./studio')])
+    const browserStarts = new Promise<void>((resolve) => windows.on('starting', resolve))
+    const opened = window.open()
+    // The services' code is read while the browser starts, which takes longer, and not before: reading it holds up everything else.
+    const studio = Promise.race([browserStarts, opened]).then(() => import('./studio'))
+    const [{ startStudio }] = await Promise.all([studio, opened])
     await startStudio({
       rootFolder,
       info,
       life,
       logs,
       dialogs,
-      network,
-      proxy,
       server,
       bridge,
       windows,

@@ -10,8 +10,9 @@ import { createMediaTools, probeCanvasExternalMedia, WebImages } from './media'
 import { createProviderNetwork } from './media-providers'
 import { appDataFolder } from './platform/app-life'
 import { PageClipboard } from './platform/clipboard'
+import { cloudAddressSetting } from './platform/build-settings'
 import type { NativeDialogs } from './platform/dialogs'
-import type { NetworkSessions } from './platform/network'
+import { NetworkSessions } from './platform/network'
 import type { InterfaceServer } from './platform/page-server/interface-server'
 import { SecureStrings, SystemKeychain } from './platform/secure-strings'
 import { openExternal, openPath, showItemInFolder, trashItem } from './platform/system-links'
@@ -21,6 +22,7 @@ import { parseNovelDocument } from './scripts'
 import { agentServices } from './shell/agent-services'
 import { startAssistant } from './shell/assistant-service'
 import { canvasWebpCopies } from './shell/canvas-webp-copies'
+import { CLOUD_PATH, passCloudRequests } from './shell/cloud-pass/pass-cloud-requests'
 import { createRecoveryDevelopmentUserDataDirectory } from './shell/development-folders'
 import { restartDevelopmentDesktop } from './shell/development-restart'
 import { DiagnosticLogService, diagnosticsRequests } from './shell/diagnostics'
@@ -28,7 +30,7 @@ import { type RuntimeDiagnostics, type StartupDiagnostics, withTimeout } from '.
 import { folderDialogTitle } from './shell/folder-dialog-title'
 import { starterPackagePath } from './shell/open-data'
 import { ownKeyServices } from './shell/own-key-services'
-import { type NetworkProxy, proxyRequests } from './shell/proxy'
+import { NetworkProxy, proxyRequests } from './shell/proxy'
 import type { SaveHandshake } from './shell/save-handshake'
 import type { Desktop, DesktopServices } from './shell/services'
 import { startDesktop, type Startup } from './shell/start-desktop'
@@ -43,8 +45,6 @@ interface Platform extends Pick<Startup, 'info' | 'life' | 'bridge' | 'windows' 
   rootFolder: string
   logs: { runtime: RuntimeDiagnostics; startup: StartupDiagnostics }
   dialogs: NativeDialogs
-  network: NetworkSessions
-  proxy: NetworkProxy
   server: InterfaceServer
   saveHandshake: SaveHandshake
 }
@@ -70,7 +70,10 @@ const dataServices: Pick<DesktopServices, 'databaseRecovery' | 'earlierStores' |
 
 /** Builds every service and shows the interface. Rejects when the program can't run. */
 export async function startStudio(platform: Platform): Promise<void> {
-  const { rootFolder, info, life, logs, dialogs, network, proxy, server, bridge, windows, window, saveHandshake, saveLastEdits } = platform
+  const { rootFolder, info, life, logs, dialogs, server, bridge, windows, window, saveHandshake, saveLastEdits } = platform
+  const network = new NetworkSessions()
+  const proxy = new NetworkProxy({ sessions: network, userDataFolder: info.userDataFolder })
+  server.serve(`${CLOUD_PATH}/`, passCloudRequests({ address: cloudAddressSetting(process.env), fetch: network.default.fetch }))
   const providerNetwork = createProviderNetwork(network.default, proxy)
   const secureStrings = new SecureStrings(new SystemKeychain(info.name))
   const productionGuide = new ProductionGuide(join(import.meta.dirname, 'agent-skill/guide.json'))

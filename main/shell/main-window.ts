@@ -115,7 +115,7 @@ export class MainWindow {
     window.on('closed', () => {
       if (this.#window === window) this.#window = undefined
     })
-    if (this.#state === 'booting') await window.loadHtml(startupPageHtml({ locale: info.locale }))
+    if (this.#state === 'booting') await window.fill(startupPageHtml({ locale: info.locale }))
     else if (this.#state === 'failed') await this.#loadFailure(window)
     else await this.#loadRenderer(window, this.#state)
     return window

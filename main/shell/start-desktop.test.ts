@@ -121,12 +121,11 @@ function prepareStart({ failing, signIn = { status: 'anonymous' } }: Options = {
   }
 }
 
-test('the window comes first, then the data, then the services, and all end in the reverse order', async () => {
+test('the data comes first, then the services, and all end in the reverse order', async () => {
   const mei: SignInState = { status: 'authenticated', user: { id: 'mei', username: 'Mei' } }
   const { calls, start, quit, log } = prepareStart({ signIn: mei })
   await start()
   expect(calls.filter((call) => !/^(folder|personalSync|autoSync|earlier|keys|tasks)/.test(call))).toEqual([
-    'window.open',
     'proxy',
     'account.bootstrap',
     'reports',

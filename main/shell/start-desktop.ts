@@ -38,11 +38,10 @@ export interface UpdateHooks {
 }
 
 /**
- * Builds the program's services behind the start-up page and then shows the interface: of the application, or of the database
+ * Builds the program's services behind the start-up page, which is open by now, and then shows the interface: of the application, or of the database
  * recovery when the data has to be repaired first. Rejects when the program can't run.
  */
 export async function startDesktop(startup: Startup): Promise<void> {
-  await startup.window.open()
   await degradablePhase(startup.logs.startup, 'configure-proxy', startup.configureProxy)
   const data = await openData(startup)
   if (data) {

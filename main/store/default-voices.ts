@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto'
-import { readFile } from 'node:fs/promises'
+import { readFile, stat } from 'node:fs/promises'
 import { extname, join } from 'node:path'
 import { type CatalogueVoice, DEFAULT_VOICE_CATALOG } from '#schema/production/voice-catalogue'
-import { type BlobFile, storeBlobBytes } from './blob-files'
+import { blobFilePath, type BlobFile, storeBlobBytes } from './blob-files'
 import type { BlobStore } from './blob-store'
 import type { StoreCore } from './store-core'
 
@@ -34,10 +34,17 @@ export class DefaultVoices {
   }
 
   async #storeSample(defaultVoiceRoot: string, { id, relativePath, sampleBlobHash }: CatalogueVoice): Promise<BlobFile> {
-    const bytes = await readFile(join(defaultVoiceRoot, relativePath))
+    const sample = join(defaultVoiceRoot, relativePath)
+    const extension = extname(relativePath).toLowerCase()
+    const filePath = blobFilePath(this.#core.assetRoot, sampleBlobHash, extension)
+    // Reading all of them again would hold up every start.
+    const [{ size: sizeBytes }, stored] = await Promise.all([stat(sample), stat(filePath).catch(() => null)])
+    if (stored?.size === sizeBytes) return { blobHash: sampleBlobHash, sizeBytes, filePath }
+
+    const bytes = await readFile(sample)
     const hash = createHash('sha256').update(bytes).digest('hex')
     if (`sha256:${hash}` !== sampleBlobHash) throw new Error(`Built-in voice ${id} failed its content hash check.`)
-    return storeBlobBytes(this.#core.assetRoot, bytes, extname(relativePath).toLowerCase())
+    return storeBlobBytes(this.#core.assetRoot, bytes, extension)
   }
 
   #record({ id, name, gender, mimeType }: CatalogueVoice, { blobHash, sizeBytes, filePath }: BlobFile): void {

@@ -29,6 +29,8 @@ export interface EmptyWindow {
 
 export interface BrowserProcessOptions extends BrowserSwitches {
   program: string
+  /** The browser is on its way. Its first window takes much longer. */
+  onStart?: () => void
   onUnaskedPage: (page: UnaskedPage) => void
   /** The browser ended, and its pages with it. `lost`: it crashed or was killed. */
   onExit: (lost: boolean) => void
@@ -88,6 +90,7 @@ export class BrowserProcess {
         resolve(null)
       })
     })
+    options.onStart?.()
     this.connection = new DevToolsConnection(this.#child.stdio[3] as Writable, this.#child.stdio[4] as Readable)
     this.connection.on('Target.attachedToTarget', (event) => this.#attached(event))
     const filter = [{ type: 'page' }]

@@ -2,7 +2,7 @@ import type { Agent } from 'node:http'
 import type { Socket } from 'node:net'
 import { ProxyAgent } from 'proxy-agent'
 import { ProxyChoice, type ProxyConfig } from './proxy-choice'
-import { formatProxyList, parseProxyServer, proxyPort } from './proxy-server'
+import { formatProxyList, parseProxyServer } from './proxy-server'
 import { SessionDispatcher } from './session-dispatcher'
 import type { SystemProxy } from './system-proxy'
 
@@ -52,15 +52,5 @@ export class NetworkSession {
   async closeAllConnections(): Promise<void> {
     for (const socket of this.#webSockets) socket.destroy()
     await this.#dispatcher.closeAllConnections()
-  }
-
-  /** What a browser must be started with to take the same way. It reads the system's settings by itself. */
-  browserSwitches(): string[] {
-    const { config } = this.#proxies
-    if (config.mode === 'system') return []
-    if (config.mode === 'direct') return ['--no-proxy-server']
-    const server = parseProxyServer(config.proxyRules)!
-    const bypassRules = config.proxyBypassRules ? [`--proxy-bypass-list=${config.proxyBypassRules}`] : []
-    return [`--proxy-server=${server.protocol}//${server.hostname}:${proxyPort(server)}`, ...bypassRules]
   }
 }

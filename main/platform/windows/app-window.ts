@@ -51,6 +51,8 @@ export interface AppWindow {
   /** Both resolve when the page has loaded, and reject when it can't be, or when another one takes its place. */
   loadUrl(url: string): Promise<void>
   loadHtml(html: string): Promise<void>
+  /** Shows the text of a document in a window that has not loaded a page yet. No load is as quick. */
+  fill(html: string): Promise<void>
   /** Loads the page anew, even one that crashed or no longer answers. */
   reload(): Promise<void>
   clearHistory(): Promise<void>

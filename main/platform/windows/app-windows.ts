@@ -19,6 +19,8 @@ export interface AppWindowsOptions extends Omit<BrowserSwitches, 'profileFolder'
 }
 
 interface Events {
+  /** The interface's browser is on its way. Its window takes much longer. */
+  starting: []
   /** A window came to the front. */
   focus: [window: AppWindow]
   /** The interface's browser crashed or was killed. Its windows close next; one that is opened in this event takes their place. */
@@ -60,6 +62,7 @@ export class AppWindows {
       rules: interfaceRules(own),
       profileFolder,
       dark: true,
+      onStart: () => this.#events.emit('starting'),
       onExit: (lost) => lost && this.#events.emit('lost'),
       onOpen: (window) => {
         this.#show(window)

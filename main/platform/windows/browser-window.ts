@@ -124,6 +124,12 @@ export class BrowserWindow implements AppWindow {
     return this.loadUrl(this.#setup.rules.addressOf(html, this.id))
   }
 
+  async fill(html: string) {
+    await this.page.send('Page.setDocumentContent', { frameId: this.id, html })
+    // The window's empty page is older than the scripts for every document.
+    await this.evaluate(PAGE_GUARD)
+  }
+
   async reload() {
     // A page that hangs would keep its process from showing the next one.
     if (!this.#pageGone && !(await this.#answers())) {

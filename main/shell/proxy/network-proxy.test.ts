@@ -8,8 +8,10 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Sender } from '../../platform/bridge'
 import { Requests } from '../../platform/bridge/requests'
 import { NetworkSessions } from '../../platform/network'
+import { browserProxySwitches } from '../../platform/network/browser-proxy'
 import { NetworkProxy } from './network-proxy'
 import { proxyRequests } from './proxy-requests'
+import { ProxySettingsStore } from './proxy-settings-store'
 
 const DEFAULT_BYPASS = '<local>;localhost;127.0.0.1;::1;*.volces.com'
 
@@ -117,9 +119,11 @@ test("the login of the environment's proxy reaches that proxy and nobody else, a
   server.listen(0, '127.0.0.1')
   await once(server, 'listening')
   const address = `127.0.0.1:${(server.address() as AddressInfo).port}`
-  const proxy = withEnvironment({ HTTP_PROXY: `http://ann:pw@${address}` })
+  const env = { HTTP_PROXY: `http://ann:pw@${address}` }
+  const proxy = withEnvironment(env)
 
-  const switches = proxy.configureProxyCommandLineFromEnvironment()
+  const switches = browserProxySwitches(new ProxySettingsStore(folder, env).toConfig())
+  await proxy.configureDefaultSessionProxy()
   await sessions.default.fetch('http://site.test/')
   await ask(proxy, 'setProxy', { mode: 'fixed_servers', proxyRules: address })
   await sessions.default.fetch('http://site.test/')

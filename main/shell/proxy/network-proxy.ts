@@ -41,17 +41,11 @@ export class NetworkProxy {
     return this.getProxySettings()
   }
 
-  /** For the start of the program: the switches with which its browser takes the same way as the default session. */
-  configureProxyCommandLineFromEnvironment(): string[] {
-    this.#sessions.default.setProxy(this.#toConfig(this.getProxySettings()))
-    return this.#sessions.default.browserSwitches()
-  }
-
   /** Requests under way fail, so that none goes on by the former way. */
   async configureDefaultSessionProxy(): Promise<void> {
     const settings = this.getProxySettings()
     const { mode, proxyBypassRules, proxyRules, source, sourceName } = settings
-    this.#sessions.default.setProxy(this.#toConfig(settings))
+    this.#sessions.default.setProxy(this.#settings.toConfig(settings))
     await this.#sessions.default.closeAllConnections()
     logNetworkConsole('info', 'proxy-configured', { mode, proxyBypassRules, proxyRules, source: sourceName ?? source })
   }
@@ -90,7 +84,7 @@ export class NetworkProxy {
     const name = `tovan-media-${Date.now()}-${Math.random().toString(36).slice(2)}`
     return {
       direct: this.#openSession(`${name}-direct`, { mode: 'direct' }),
-      system: this.#openSession(`${name}-system`, this.#toConfig({ ...settings, proxyBypassRules })),
+      system: this.#openSession(`${name}-system`, this.#settings.toConfig({ ...settings, proxyBypassRules })),
     }
   }
 
@@ -98,10 +92,5 @@ export class NetworkProxy {
     const session = this.#sessions.fromPartition(name)
     session.setProxy(config)
     return session
-  }
-
-  #toConfig({ mode, proxyRules, proxyBypassRules }: ProxySettings): ProxyConfig {
-    if (mode === 'system' || !proxyRules) return { mode: 'system', proxyBypassRules }
-    return { mode, proxyRules: this.#settings.addressOf(proxyRules), proxyBypassRules }
   }
 }

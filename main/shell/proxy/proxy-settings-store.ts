@@ -2,7 +2,9 @@ import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { ProxySettings, ProxySettingsInput } from '#bridge/proxy-settings'
 import { isRecord } from '#schema/record-reading'
-import { withSubdomains } from '../../platform/network'
+// By file: the browser starts with these settings, and would wait for the code of the network sessions.
+import { withSubdomains } from '../../platform/network/bypass-rules'
+import type { ProxyConfig } from '../../platform/network/proxy-choice'
 import { logNetworkConsole } from '../logs'
 import { mergeProxyBypassRules, parseProxyRule, providerDirectBypassRules } from './proxy-rules'
 
@@ -40,8 +42,13 @@ export class ProxySettingsStore {
     return withSubdomains((this.#env.NO_PROXY ?? this.#env.no_proxy ?? '').split(','))
   }
 
-  /** The rule as an address, with the login that the environment gives for this server. It must be neither shown nor stored. */
-  addressOf(rule: string): string {
+  /** Holds the login that the environment gives for the server, which must be neither shown nor stored. */
+  toConfig({ mode, proxyRules, proxyBypassRules }: ProxySettings = this.readProxySettings()): ProxyConfig {
+    if (mode === 'system' || !proxyRules) return { mode: 'system', proxyBypassRules }
+    return { mode, proxyRules: this.#addressOf(proxyRules), proxyBypassRules }
+  }
+
+  #addressOf(rule: string): string {
     const servers = VARIABLES.map((name) => parseProxyRule(this.#env[name] ?? ''))
     return servers.find((server) => server?.rule === rule && server.address !== rule)?.address ?? rule
   }
