@@ -60,7 +60,7 @@ export async function makeFilm(call: CallTool, projectId: string, chapter: strin
   }))
   await finishTasks(call, (await call('submit_image_generation_batch', { items: pictures })).taskIds)
   // Asked for twice, and paid once.
-  const batch = { operationId: 'take-1', items: shots.map(({ id, prompt }) => ({ shotId: id, prompt })) }
+  const batch = { operationId: 'take-1', items: shots.map(({ id, prompt }) => ({ shotId: id, prompt, resolution: '480p' })) }
   await call('submit_video_generation_batch', batch)
   await finishTasks(call, (await call('submit_video_generation_batch', batch)).taskIds)
   await call('update_scene', { sceneId: ids.get(places[0]!.name), description: 'The lamps are lit' })

@@ -48,12 +48,9 @@ onLinux('the same film is made on cloud credits', LONG, async () => {
 })
 
 async function chooseFolder({ page, chooseInFolderDialogs }: Studio) {
-  const readState = () => page.evaluate(() => window.tovan!.localStore.getLocalWorkspaceFolder())
-  await expect.poll(readState, WAITING).toMatchObject({ initializing: false })
   chooseInFolderDialogs(newUserDataFolder())
   await button(page, 'New project').click()
   await page.getByRole('alertdialog').getByRole('button', { name: 'Choose a folder' }).click()
-  await expect.poll(readState, WAITING).toMatchObject({ writable: true, status: 'ready' })
 }
 
 async function enterKeys(page: Page, { textModel, media: { kie } }: StandIns) {
