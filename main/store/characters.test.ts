@@ -70,9 +70,6 @@ test('repairs outdated, repeated and missing voices of every world once', () => 
   addStoredCharacter(store, worldId, 'Queen Cleo', 'male', outdated)
   addStoredCharacter(store, other, 'Dan', 'male', {})
   addStoredCharacter(store, untouched, 'Eve', 'female', createCharacterVoiceProfile(secondVoice, 'automatic'))
-  const { workspaceId } = store.worlds.getWorld(worldId)!.world
-  const queued = () => store.repositories.syncOperations.listPending(workspaceId).map(({ id }) => id)
-  const before = queued()
   const changes = recordChanges(store)
 
   expect(store.characters.repairAutomaticVoiceProfiles()).toBe(3)
@@ -82,7 +79,6 @@ test('repairs outdated, repeated and missing voices of every world once', () => 
   expect(bea!.voiceProfile).toMatchObject({ gender: 'female' })
   expect(cleo).toMatchObject({ gender: 'female', voiceProfile: { gender: 'female', matchRuleVersion: 'builtin-voice-v8' } })
   expect(changes).toEqual([{ scope: 'worlds' }])
-  expect(queued().filter((id) => !before.includes(id))).toHaveLength(2)
 
   expect(store.characters.repairAutomaticVoiceProfiles()).toBe(0)
   expect(changes).toHaveLength(1)

@@ -26,8 +26,8 @@ export class Characters {
       const hasNewVoice = JSON.stringify(voiceProfile) !== JSON.stringify(stored.voiceProfile)
       return hasNewVoice || gender !== stored.gender ? [{ id, patch: { gender, ...(hasNewVoice && { voiceProfile }) } }] : []
     })
+    // Not queued for the cloud: this runs before the first pull, and an outdated world would win over another device's work.
     for (const { id, patch } of repairs) worlds.updateCharacter(id, patch)
-    if (repairs.length > 0) this.#core.enqueueWorldSync(worldId)
     return repairs.length
   }
 }

@@ -67,6 +67,20 @@ test('panning an outdated canvas overwrites nothing', async () => {
   expect(read(studio)).toBe('newer')
 })
 
+test('the voices that are settled at the start of an outdated device overwrite nothing', async () => {
+  const { home, studio, worldId } = await shareProject()
+  // More than there are voices, so that some are given out anew.
+  for (let index = 0; index < 40; index += 1) home.store.worlds.createCharacter(worldId, { name: `Extra ${index}`, gender: 'female' })
+  await home.sync()
+  await studio.sync()
+  studio.store.worlds.updateWorld(worldId, { name: 'Old harbour' })
+  await studio.sync()
+  expect(home.store.characters.repairAutomaticVoiceProfiles()).toBeGreaterThan(0)
+  await home.sync()
+  await studio.sync()
+  expect([home, studio].map(({ store }) => store.worlds.getWorld(worldId)?.world.name)).toEqual(['Old harbour', 'Old harbour'])
+})
+
 test('the progress of a run overwrites nothing, and its result is sent', async () => {
   const { home, studio, id, worldId, sceneId, read } = await shareProject()
   function report(state: JsonRecord) {
