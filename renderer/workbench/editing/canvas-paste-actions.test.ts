@@ -64,6 +64,20 @@ test('a paste in a text field is its own, and any other one belongs to the canva
   expect(editor.documentRef.current.windows).toMatchObject([{ type: 'text-editor', data: { text: 'Rain' } }])
 })
 
+test.each([
+  { copied: 'a chapter with a picture in it', html: '<p>Rain fell.</p><img src="https://a/b.png">', text: 'Rain fell.', becomes: 'text' },
+  { copied: 'a picture with its address', html: '<img src="https://a/b.png">', text: 'https://a/b.png', becomes: 'picture' },
+])('$copied is pasted as a $becomes', async ({ html, text, becomes }) => {
+  const { editor, importClipboardImage } = openEditor()
+  const item = new ClipboardItem({ 'text/html': new Blob([html]), 'text/plain': new Blob([text]) })
+  vi.spyOn(navigator.clipboard, 'read').mockResolvedValue([item])
+  vi.spyOn(navigator.clipboard, 'readText').mockResolvedValue(text)
+  await editor.handleNativePaste(paste({ 'text/html': html, 'text/plain': text }, document.createElement('div')))
+  await editor.requestCanvasPaste(ORIGIN)
+  const texts = editor.documentRef.current.windows.map(({ data }) => data.text)
+  expect([texts, importClipboardImage.mock.calls.length]).toEqual(becomes === 'text' ? [[text, text], 0] : [[], 2])
+})
+
 test('earlier media are not brought back while a node is busy', async () => {
   const activateCanvasMediaVersion = vi.fn()
   provideImports({ activateCanvasMediaVersion })

@@ -75,9 +75,11 @@ export function createCanvasPasteActions(editor: CanvasEditor): CanvasPasteActio
 
   /** True when a node came of it. */
   async function importClipboardItem(item: ClipboardItem, position: CanvasPoint): Promise<boolean> {
+    const read = async (type: string) => (item.types.includes(type) ? (await item.getType(type)).text() : '')
+    const html = await read('text/html')
+    if (isCopiedText(html, await read('text/plain'))) return false
     const imageType = item.types.find((type) => type.startsWith('image/'))
     if (imageType && (await imports()?.importClipboardImage(await item.getType(imageType), position))) return true
-    const html = item.types.includes('text/html') ? await (await item.getType('text/html')).text() : ''
     const url = findDroppedMediaUrl({ html, uriList: '', downloadUrl: '' })
     const image = url && (await fetchDroppedImage(url).catch(() => undefined))
     return image ? ((await imports()?.importClipboardImage(image, position)) ?? false) : false
@@ -119,6 +121,10 @@ export function createCanvasPasteActions(editor: CanvasEditor): CanvasPasteActio
       const position = getPastePosition()
       const token = await readCurrentCanvasClipboardToken(html)
       if (!editor.isOpen() || editor.pasteCopiedWindow(position, token)) return
+      if (isCopiedText(html, text)) {
+        pasteText(text, position)
+        return
+      }
       if (await importFiles(files, position)) return
       const url = findDroppedMediaUrl({ html, uriList: '', downloadUrl: '' })
       if (url) await importImageFrom(url, position)
@@ -134,4 +140,9 @@ export function createCanvasPasteActions(editor: CanvasEditor): CanvasPasteActio
       if (file && editor.isOpen()) await imports()?.replaceExternalMedia(windowId, kind, file)
     },
   }
+}
+
+/** A chapter from a page or a document comes with the pictures in it, or with one of itself, and is wanted as text all the same. */
+function isCopiedText(html: string, text: string): boolean {
+  return text.trim() !== '' && new DOMParser().parseFromString(html, 'text/html').body.textContent.trim() !== ''
 }
