@@ -4,8 +4,8 @@ export const assetControlTexts = {
   canvas: {
     scriptDialog: {
       mentions: {
-        label: { en: 'Mention an asset', zh: '引用素材', ja: 'アセットをメンション' },
-        empty: { en: 'Nothing matches', zh: '没有匹配的素材', ja: '一致するアセットがありません' },
+        label: { en: 'Mention an asset', zh: '引用资产', ja: 'アセットをメンション' },
+        empty: { en: 'Nothing matches', zh: '没有匹配的资产', ja: '一致するアセットがありません' },
         remove: { en: 'Remove mention', zh: '移除引用', ja: 'メンションを削除' },
         tabsLabel: { en: 'Kind', zh: '类别', ja: '種類' },
         tabs: {
@@ -25,7 +25,7 @@ export const assetControlTexts = {
       },
     },
     references: {
-      unresolvedMentionTitle: { en: 'No asset has this name.', zh: '没有这个名称的素材。', ja: 'この名前のアセットはありません。' },
+      unresolvedMentionTitle: { en: 'No asset has this name.', zh: '没有这个名称的资产。', ja: 'この名前のアセットはありません。' },
     },
     mediaHistory: {
       current: { en: 'Current', zh: '当前', ja: '使用中' },
@@ -96,7 +96,7 @@ export const assetControlTexts = {
     candidates: { en: 'Images of this run', zh: '本次生成的图片', ja: '今回生成した画像' },
     hint: {
       en: 'Choose the image that this asset shows.',
-      zh: '选择一张作为该素材的图片。',
+      zh: '选择一张作为该资产的图片。',
       ja: 'このアセットに使う画像を選んでください。',
     },
     candidate: { en: 'Image {index}', zh: '第 {index} 张', ja: '画像 {index}' },

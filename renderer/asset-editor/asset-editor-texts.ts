@@ -12,7 +12,7 @@ export const assetEditorTexts = {
       namePlaceholder: { en: 'Name of the prop', zh: '道具名称', ja: '小道具の名前' },
     },
     assetDialog: {
-      description: { en: 'Edit the asset and make its image', zh: '编辑素材并生成图片', ja: 'アセットを編集して画像を作成' },
+      description: { en: 'Edit the asset and make its image', zh: '编辑资产并生成图片', ja: 'アセットを編集して画像を作成' },
       newTitle: {
         character: { en: 'New character', zh: '新建角色', ja: '新しいキャラクター' },
         scene: { en: 'New scene', zh: '新建场景', ja: '新しいシーン' },
@@ -134,7 +134,7 @@ export const assetEditorTexts = {
         title: { en: 'Save your changes?', zh: '保存修改？', ja: '変更を保存しますか？' },
         description: {
           en: "This asset has changes that aren't saved.",
-          zh: '该素材有尚未保存的修改。',
+          zh: '该资产有尚未保存的修改。',
           ja: 'このアセットには保存されていない変更があります。',
         },
         refinementHint: {
@@ -161,12 +161,12 @@ export const assetEditorTexts = {
         removeFromScript: { en: 'Remove from script', zh: '从剧本中移除', ja: '脚本から外す' },
         removeFromScriptTitle: {
           en: 'Remove this asset from the script?',
-          zh: '从剧本中移除该素材？',
+          zh: '从剧本中移除该资产？',
           ja: 'このアセットを脚本から外しますか？',
         },
         deleteDescription: {
           en: "The script's shots stop referring to it. The World keeps it.",
-          zh: '剧本中的镜头将不再引用它，世界中的素材不受影响。',
+          zh: '剧本中的镜头将不再引用它，世界中的资产不受影响。',
           ja: '脚本のショットから参照されなくなります。ワールドのアセットは残ります。',
         },
       },

@@ -5,7 +5,7 @@ export const queueTexts = {
     generationTasks: {
       cancelUnavailable: {
         en: 'It is already with the provider and can no longer be cancelled for free.',
-        zh: '任务已提交给服务商，无法再免费取消。',
+        zh: '任务已提交给供应商，无法再免费取消。',
         ja: 'すでにプロバイダーへ送信されたため、無料ではキャンセルできません。',
       },
       batchStopped: {

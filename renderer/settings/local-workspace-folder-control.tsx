@@ -97,7 +97,14 @@ export function LocalWorkspaceFolderControl() {
       </dl>
       {status === 'conflict' && <Notice>{t('settings.workspace.conflictHelp')}</Notice>}
       {(status === 'error' || status === 'unavailable') && message && (
-        <FeedbackLine failed text={localWorkspaceErrorMessage(message, t, 'projects.workspaceFolder.scanFailed')} />
+        <FeedbackLine
+          failed
+          text={localWorkspaceErrorMessage(
+            message,
+            t,
+            status === 'unavailable' ? 'projects.workspaceFolder.errors.unavailable' : 'projects.workspaceFolder.scanFailed',
+          )}
+        />
       )}
       {!localStore() && <Notice>{t('settings.workspace.desktopOnly')}</Notice>}
     </SettingsCard>

@@ -15,7 +15,7 @@ export const settingsTexts = {
       network: { en: 'Network', zh: '网络', ja: 'ネットワーク' },
       networkDescription: {
         en: 'How the studio reaches providers and the web.',
-        zh: '工作室连接服务商和网络的方式。',
+        zh: '工作室连接供应商和网络的方式。',
         ja: 'プロバイダーやウェブへの接続方法です。',
       },
       diagnostics: { en: 'Updates', zh: '更新', ja: 'アップデート' },
@@ -35,7 +35,7 @@ export const settingsTexts = {
       title: { en: 'Proxy', zh: '代理', ja: 'プロキシ' },
       subtitle: {
         en: 'Requests to providers take this way.',
-        zh: '发往服务商的请求都经由此设置。',
+        zh: '发往供应商的请求都经由此设置。',
         ja: 'プロバイダーへのリクエストはこの経路を通ります。',
       },
       mode: { en: 'Connection', zh: '连接方式', ja: '接続方法' },

@@ -13,23 +13,23 @@ export const scriptDialogTexts = {
       },
     },
     scriptDialog: {
-      description: { en: 'Assets, storyboard and video prompts', zh: '素材、分镜与视频提示词', ja: 'アセット、絵コンテ、動画プロンプト' },
+      description: { en: 'Assets, storyboard and video prompts', zh: '资产、分镜与视频提示词', ja: 'アセット、絵コンテ、動画プロンプト' },
       spreadsheet: {
         audit: {
           processing: {
             en: 'The assets of the spreadsheet are still being identified',
-            zh: '仍在识别表格中的素材',
+            zh: '仍在识别表格中的资产',
             ja: '表のアセットを確認しています',
           },
           processingWithCount: {
             en: 'Shots being read for assets: {count}. You can edit the storyboard meanwhile.',
-            zh: '正在从 {count} 个镜头中识别素材，期间可以继续编辑分镜。',
+            zh: '正在从 {count} 个镜头中识别资产，期间可以继续编辑分镜。',
             ja: '{count} カットからアセットを確認しています。その間も絵コンテを編集できます。',
           },
         },
       },
       footer: {
-        generateAllAssets: { en: 'Generate all assets', zh: '生成全部素材', ja: 'すべてのアセットを生成' },
+        generateAllAssets: { en: 'Generate all assets', zh: '生成全部资产', ja: 'すべてのアセットを生成' },
         composeAllPrompts: { en: 'Compose all prompts', zh: '合成全部提示词', ja: 'すべてのプロンプトを作成' },
         materializeStructure: { en: 'Complete the structure', zh: '补全分镜结构', ja: '構成を補完' },
       },
@@ -43,7 +43,7 @@ export const scriptDialogTexts = {
           zh: '正在识别角色、场景和道具',
           ja: 'キャラクター、シーン、小道具を確認中',
         },
-        assetAuditFailed: { en: "The assets couldn't be identified", zh: '素材识别失败', ja: 'アセットを特定できませんでした' },
+        assetAuditFailed: { en: "The assets couldn't be identified", zh: '资产识别失败', ja: 'アセットを特定できませんでした' },
         partialVideo: { en: 'No video node was created', zh: '未创建视频节点', ja: '動画ノードは作成されませんでした' },
       },
     },

@@ -27,12 +27,12 @@ export const assetCardTexts = {
       title: { en: 'Delete the selection?', zh: '删除所选内容？', ja: '選択した項目を削除しますか？' },
       description: {
         en: 'Assets to be deleted from the World, with all their images: {count}.',
-        zh: '将从世界中删除 {count} 项素材及其全部图片。',
+        zh: '将从世界中删除 {count} 项资产及其全部图片。',
         ja: '{count} 件のアセットを、すべての画像とともにワールドから削除します。',
       },
       scriptOnlyDescription: {
         en: 'Assets to be removed from the script: {count}.',
-        zh: '将从剧本中移除 {count} 项素材。',
+        zh: '将从剧本中移除 {count} 项资产。',
         ja: '{count} 件のアセットを脚本から外します。',
       },
       draftDescription: { en: 'Drafts to be discarded: {count}.', zh: '将丢弃 {count} 项草稿。', ja: '{count} 件の下書きを破棄します。' },

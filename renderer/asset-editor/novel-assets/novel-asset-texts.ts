@@ -9,7 +9,7 @@ export const novelAssetTexts = {
         prop_ref: { en: 'Prop', zh: '道具', ja: '小道具' },
       },
       novelAssets: {
-        title: { en: 'Story assets', zh: '故事素材', ja: '物語のアセット' },
+        title: { en: 'Story assets', zh: '故事资产', ja: '物語のアセット' },
         subtitle: {
           en: 'Find the characters, scenes and props of this story and add them to the World.',
           zh: '找出故事中的角色、场景和道具，并加入世界。',
@@ -17,7 +17,7 @@ export const novelAssetTexts = {
         },
         empty: {
           en: 'Your text model reads the story and lists up to 24 assets. No image is generated yet.',
-          zh: '文本模型会通读故事，列出最多 24 个素材。这一步不会生成图片。',
+          zh: '文本模型会通读故事，列出最多 24 个资产。这一步不会生成图片。',
           ja: 'テキストモデルが物語を読み、最大 24 件のアセットを挙げます。画像はまだ生成しません。',
         },
         noAssetsFound: {
@@ -25,12 +25,12 @@ export const novelAssetTexts = {
           zh: '这段文字中没有找到角色、场景或道具。',
           ja: 'この文章にはキャラクター・シーン・小道具が見つかりませんでした。',
         },
-        extract: { en: 'Extract assets', zh: '提取素材', ja: 'アセットを抽出' },
+        extract: { en: 'Extract assets', zh: '提取资产', ja: 'アセットを抽出' },
         extracting: { en: 'Extracting…', zh: '正在提取…', ja: '抽出中…' },
         prepareAll: { en: 'Add and generate all ({count})', zh: '全部加入并生成（{count}）', ja: 'すべて追加して生成（{count}）' },
         costHint: {
           en: 'Each asset without an image starts one paid generation.',
-          zh: '每个还没有图片的素材都会发起一次付费生成。',
+          zh: '每个还没有图片的资产都会发起一次付费生成。',
           ja: '画像のないアセットごとに有料の生成を 1 回行います。',
         },
         prepareAsset: { en: 'Add and generate', zh: '加入并生成', ja: '追加して生成' },
@@ -49,7 +49,7 @@ export const novelAssetTexts = {
         },
         worldRequired: {
           en: 'Assets live in a World. Choose one for this project first.',
-          zh: '素材保存在世界中，请先为项目选择一个世界。',
+          zh: '资产保存在世界中，请先为项目选择一个世界。',
           ja: 'アセットはワールドに保存されます。先にワールドを選んでください。',
         },
         bindWorld: { en: 'Choose a World', zh: '选择世界', ja: 'ワールドを選ぶ' },

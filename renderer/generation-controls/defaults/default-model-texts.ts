@@ -37,7 +37,7 @@ export const defaultModelTexts = {
       unconfigured: { en: 'Not set up', zh: '未配置', ja: '未設定' },
       localSetupHint: {
         en: "Add a provider's key in the settings to generate with it.",
-        zh: '在设置中添加服务商密钥后即可开始生成。',
+        zh: '在设置中添加供应商密钥后即可开始生成。',
         ja: '設定でプロバイダーのキーを追加すると生成できます。',
       },
       configureProviders: { en: 'Add keys', zh: '添加密钥', ja: 'キーを追加' },
@@ -48,7 +48,7 @@ export const defaultModelTexts = {
       },
       localDefaultBlocked: {
         en: "Add a provider's key in the settings first.",
-        zh: '请先在设置中添加服务商密钥。',
+        zh: '请先在设置中添加供应商密钥。',
         ja: '先に設定でプロバイダーのキーを追加してください。',
       },
       switchFailed: {

@@ -55,7 +55,7 @@ export const progressTexts = {
       },
       stopWaitingNotice: {
         en: 'Stopped waiting. The provider may still finish it and charge for it.',
-        zh: '已停止等待。服务商仍可能完成生成并计费。',
+        zh: '已停止等待。供应商仍可能完成生成并计费。',
         ja: '待機をやめました。プロバイダー側では生成が続き、料金がかかる場合があります。',
       },
       canceling: { en: 'Cancelling…', zh: '正在取消…', ja: 'キャンセル中…' },
@@ -63,7 +63,7 @@ export const progressTexts = {
       cancelBeforeSubmission: { en: 'Cancel generation', zh: '取消生成', ja: '生成をキャンセル' },
       cancelBeforeSubmissionHint: {
         en: "The provider doesn't have it yet, so cancelling costs nothing.",
-        zh: '尚未提交给服务商，取消不会产生费用。',
+        zh: '尚未提交给供应商，取消不会产生费用。',
         ja: 'まだプロバイダーに送信されていないため、キャンセルしても費用はかかりません。',
       },
       stopQueued: { en: 'Leave the queue', zh: '取消排队', ja: '待機をやめる' },
@@ -72,25 +72,25 @@ export const progressTexts = {
         batchTitle: { en: 'Cancel all generations?', zh: '取消全部生成任务？', ja: 'すべての生成をキャンセルしますか？' },
         batch: {
           en: "Those that haven't been submitted cost nothing. Those already with the provider may still be charged.",
-          zh: '尚未提交的任务不会产生费用；已提交给服务商的任务仍可能扣费。',
+          zh: '尚未提交的任务不会产生费用；已提交给供应商的任务仍可能扣费。',
           ja: '未送信のものに費用はかかりません。プロバイダーに送信済みのものは課金される場合があります。',
         },
         cancelTitle: { en: 'Cancel this generation?', zh: '取消这次生成？', ja: 'この生成をキャンセルしますか？' },
         refundCredits: {
           en: "The provider doesn't have it yet. You get {credits} credits back.",
-          zh: '任务尚未提交给服务商，将退还 {credits} 积分。',
+          zh: '任务尚未提交给供应商，将退还 {credits} 积分。',
           ja: 'まだプロバイダーに送信されていません。{credits} クレジットが返還されます。',
         },
         refundSafe: {
           en: "The provider doesn't have it yet, so nothing is charged.",
-          zh: '任务尚未提交给服务商，不会产生费用。',
+          zh: '任务尚未提交给供应商，不会产生费用。',
           ja: 'まだプロバイダーに送信されていないため、費用はかかりません。',
         },
         cancelAction: { en: 'Cancel generation', zh: '取消生成', ja: '生成をキャンセル' },
         stopTitle: { en: 'Stop waiting?', zh: '停止等待？', ja: '待つのをやめますか？' },
         stopWaiting: {
           en: "The provider may already be working on it. Its result won't be shown here, and nothing is refunded.",
-          zh: '服务商可能已开始生成。停止后结果不会显示在这里，费用也不会退还。',
+          zh: '供应商可能已开始生成。停止后结果不会显示在这里，费用也不会退还。',
           ja: 'プロバイダーはすでに生成を始めている可能性があります。結果はここに表示されず、費用も返還されません。',
         },
         stopAction: { en: 'Stop waiting', zh: '停止等待', ja: '待つのをやめる' },

@@ -35,10 +35,10 @@ export const taskMonitorTexts = {
           ja: 'ワールドへ保存し直しても費用はかかりません。',
         },
       },
-      provider: { en: 'Provider', zh: '服务商', ja: 'プロバイダー' },
+      provider: { en: 'Provider', zh: '供应商', ja: 'プロバイダー' },
       stage: { en: 'Stage', zh: '阶段', ja: '段階' },
       failureStage: { en: 'Failed while', zh: '失败阶段', ja: '失敗した段階' },
-      providerStatus: { en: 'Provider’s status', zh: '服务商状态', ja: 'プロバイダーの状態' },
+      providerStatus: { en: 'Provider’s status', zh: '供应商状态', ja: 'プロバイダーの状態' },
       attempt: { en: 'Checks so far', zh: '查询次数', ja: '確認回数' },
       taskId: { en: 'Task ID', zh: '任务 ID', ja: 'タスク ID' },
       references: { en: 'References', zh: '参考素材', ja: '参照素材' },
@@ -52,7 +52,7 @@ export const taskMonitorTexts = {
       nextSteps: {
         reviewContent: {
           en: 'Change the prompt or the references; the provider refused their content.',
-          zh: '内容被服务商拒绝，请修改提示词或参考素材。',
+          zh: '内容被供应商拒绝，请修改提示词或参考素材。',
           ja: '内容が拒否されました。プロンプトか参照素材を変更してください。',
         },
         reviewIdentifiedField: {
@@ -81,7 +81,7 @@ export const taskMonitorTexts = {
         errorCode: { en: 'Error code', zh: '错误码', ja: 'エラーコード' },
         runId: { en: 'Run ID', zh: '运行 ID', ja: '実行 ID' },
         inputField: { en: 'Input', zh: '输入字段', ja: '入力項目' },
-        providerCode: { en: 'Provider’s code', zh: '服务商错误码', ja: 'プロバイダーのコード' },
+        providerCode: { en: 'Provider’s code', zh: '供应商错误码', ja: 'プロバイダーのコード' },
         httpStatus: { en: 'HTTP status', zh: 'HTTP 状态', ja: 'HTTP ステータス' },
         requestId: { en: 'Request ID', zh: '请求 ID', ja: 'リクエスト ID' },
         copy: { en: 'Copy details', zh: '复制详情', ja: '詳細をコピー' },

@@ -33,7 +33,7 @@ export const nodeBarTexts = {
           zh: '请输入创意，或连接一个故事文本。',
           ja: 'アイデアを入力するか、物語のテキストをつないでください。',
         },
-        allAssetsGenerated: { en: 'All assets have their image.', zh: '所有素材都已有图片。', ja: 'すべてのアセットに画像があります。' },
+        allAssetsGenerated: { en: 'All assets have their image.', zh: '所有资产都已有图片。', ja: 'すべてのアセットに画像があります。' },
         shotGroupingActive: { en: 'The shots are being grouped.', zh: '正在对镜头分组。', ja: 'ショットをグループ化しています。' },
         shotGroupingFailed: {
           en: 'Grouping the shots failed. Try it again in the storyboard.',
@@ -52,7 +52,7 @@ export const nodeBarTexts = {
         },
         worldAssetUnavailable: {
           en: 'This asset is no longer in its world.',
-          zh: '此素材已不在其世界中。',
+          zh: '此资产已不在其世界中。',
           ja: 'このアセットはワールドにありません。',
         },
       },
@@ -132,7 +132,7 @@ export const nodeBarTexts = {
         title: { en: 'Give the image to something else?', zh: '更改图片的归属？', ja: '画像の対象を変更しますか？' },
         description: {
           en: 'It was saved to something else before, which keeps its copy.',
-          zh: '此图片之前已存给其他素材，该素材会保留这张图片。',
+          zh: '此图片之前已存给其他资产，该资产会保留这张图片。',
           ja: '以前に保存した対象にも、この画像は残ります。',
         },
         confirm: { en: 'Save anyway', zh: '仍然保存', ja: '保存する' },

@@ -3,7 +3,7 @@ import type { ReactNode } from 'react'
 /** The box of all rows, as high as if every row were there. */
 export function WindowedCollectionBody({ height, children }: { height: number; children: ReactNode }) {
   return (
-    <div data-collection-body="" className="relative w-full flex-none" style={{ height }}>
+    <div data-collection-body="" className="relative flex-none" style={{ height }}>
       {children}
     </div>
   )

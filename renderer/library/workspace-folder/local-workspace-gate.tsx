@@ -108,7 +108,9 @@ function FolderScreen({ state }: { state: LocalWorkspaceState }) {
           <>
             <h1 className="text-xl font-semibold tracking-title">{t('projects.workspaceFolder.unavailable')}</h1>
             {state.message && (
-              <p className="text-fg-secondary">{localWorkspaceErrorMessage(state.message, t, 'projects.workspaceFolder.scanFailed')}</p>
+              <p className="text-fg-secondary">
+                {localWorkspaceErrorMessage(state.message, t, 'projects.workspaceFolder.errors.unavailable')}
+              </p>
             )}
           </>
         )}

@@ -84,7 +84,10 @@ function Binding({ settings, overview }: Pick<TovanApi, 'settings'> & { overview
         <SelectField
           label={t('remoteMcp.workspace')}
           value={input.workspaceId}
-          options={workspaces.map(({ id, name }) => ({ value: id, label: name }))}
+          options={workspaces.map(({ id, name, kind }) => ({
+            value: id,
+            label: kind === 'personal' ? t('worlds.sync.personalMarker') : name,
+          }))}
           disabled={isLocked}
           onChange={(workspaceId) => setChosen({ ...chosen, workspaceId })}
         />

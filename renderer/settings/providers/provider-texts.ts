@@ -11,9 +11,9 @@ const keyRequired = (name: string): Text => ({
 export const providerTexts = {
   settings: {
     providers: {
-      title: { en: 'Your own provider keys', zh: '你自己的服务商密钥', ja: '自分のプロバイダーキー' },
+      title: { en: 'Your own provider keys', zh: '你自己的供应商密钥', ja: '自分のプロバイダーキー' },
       localSecurity: { en: 'Encrypted on this computer', zh: '加密保存在本机', ja: 'このコンピューターに暗号化して保存' },
-      list: { en: 'Providers', zh: '服务商', ja: 'プロバイダー' },
+      list: { en: 'Providers', zh: '供应商', ja: 'プロバイダー' },
       capabilities: {
         text: { en: 'Text', zh: '文本', ja: 'テキスト' },
         image: { en: 'Images', zh: '图片', ja: '画像' },
@@ -131,12 +131,12 @@ export const providerTexts = {
         saved: { en: 'Saved.', zh: '已保存。', ja: '保存しました。' },
         routeSaved: {
           en: 'Saved. This provider is in use now.',
-          zh: '已保存，现在使用此服务商。',
+          zh: '已保存，现在使用此供应商。',
           ja: '保存しました。このプロバイダーを使用します。',
         },
         cleared: { en: 'The key is removed.', zh: '密钥已移除。', ja: 'キーを削除しました。' },
         testPassed: { en: 'The test passed.', zh: '测试通过。', ja: 'テストに成功しました。' },
-        balance: { en: 'Balance at the provider: {credits}', zh: '服务商余额：{credits}', ja: 'プロバイダーの残高：{credits}' },
+        balance: { en: 'Balance at the provider: {credits}', zh: '供应商余额：{credits}', ja: 'プロバイダーの残高：{credits}' },
         testFailed: {
           en: 'The test failed. Check the key, the address and the model.',
           zh: '测试失败，请检查密钥、地址和模型。',

@@ -19,7 +19,7 @@ export const finalPromptTexts = {
         promptEditorTitle: { en: 'Prompt of clip {shot}', zh: '片段 {shot} 的提示词', ja: 'クリップ {shot} のプロンプト' },
         promptEditorDescription: {
           en: 'This text goes to the video model. Type @ to mention an asset.',
-          zh: '这段文字会发送给视频模型，输入 @ 可引用素材。',
+          zh: '这段文字会发送给视频模型，输入 @ 可引用资产。',
           ja: 'このテキストが動画モデルに送られます。@ でアセットを参照できます。',
         },
         promptEditorPlaceholder: {

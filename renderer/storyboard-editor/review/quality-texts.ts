@@ -84,12 +84,12 @@ export const qualityTexts = {
           },
           missingAssetBinding: {
             en: 'The clip names no asset.',
-            zh: '该片段没有引用任何素材。',
+            zh: '该片段没有引用任何资产。',
             ja: 'このクリップはアセットを参照していません。',
           },
           sceneAssetMismatch: {
             en: "The scene asset doesn't fit the clip's place.",
-            zh: '引用的场景素材与地点不符。',
+            zh: '引用的场景资产与地点不符。',
             ja: 'シーンのアセットが場所と合っていません。',
           },
           unitExceedsModelDurationCap: {

@@ -89,7 +89,7 @@ export const shotTableTexts = {
         },
         promptReviewComposing: {
           en: 'Writing the prompt from the scene and its assets',
-          zh: '正在根据场景和素材合成提示词',
+          zh: '正在根据场景和资产合成提示词',
           ja: 'シーンとアセットからプロンプトを作成しています',
         },
         promptReviewEmpty: {
@@ -198,7 +198,7 @@ export const shotTableTexts = {
         },
         tryShotNotReady: {
           en: 'The clip needs a finished prompt, and a picture of each asset in it',
-          zh: '需要先合成提示词，并生成其中每个素材的图片',
+          zh: '需要先合成提示词，并生成其中每个资产的图片',
           ja: '完成したプロンプトと、各アセットの画像が必要です',
         },
         tryShotGenerating: { en: 'Generating', zh: '生成中', ja: '生成中' },

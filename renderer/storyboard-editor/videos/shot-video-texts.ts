@@ -58,7 +58,7 @@ export const shotVideoTexts = {
         },
         overCapSwitchUnavailable: {
           en: 'Split or shorten them, or choose a provider that offers Seedance 2.5.',
-          zh: '请拆分或缩短这些镜头，或改用提供 Seedance 2.5 的服务商。',
+          zh: '请拆分或缩短这些镜头，或改用提供 Seedance 2.5 的供应商。',
           ja: '分割するか短くするか、Seedance 2.5 を提供するプロバイダーを選んでください。',
         },
         insufficientCredits: {
