@@ -153,6 +153,15 @@ export class CapabilityService {
     return { protocol: mediaProtocol, defaultModel: capability === 'video' ? videoModel : imageModel, models }
   }
 
+  /** What the routed provider makes where a request names no model or no size, as its settings say. */
+  async getLocalMediaDefaults(capability: MediaCapability): Promise<{ model?: string; resolution?: string }> {
+    const { keys } = this.#services
+    const route = (await keys.getRouting())[capability]
+    if (!route) return {}
+    const { imageModel, imageResolution, videoModel, videoResolution } = await keys.getProviderSummary(route, capability)
+    return capability === 'image' ? { model: imageModel, resolution: imageResolution } : { model: videoModel, resolution: videoResolution }
+  }
+
   requestImmediateCloudTaskCheck(taskId: string): boolean {
     return this.#services.cloud.requestImmediateTaskCheck(taskId)
   }

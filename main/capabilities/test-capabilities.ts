@@ -54,6 +54,7 @@ export function openTestCapabilities({ store = openTestStore(), routing, mediaCo
       keys: {
         getRouting: async () => ({ ...defaultProviderRouting, ...routing }),
         getMediaProviderConfig: async () => mediaConfig,
+        getProviderSummary: async () => ({ imageResolution: '1K', videoModel: 'bytedance/seedance-2', videoResolution: '1080p' }),
       } as never,
       cloud: worker('cloud'),
       textModel: worker('text'),

@@ -48,6 +48,14 @@ test('a batch is bought once however often it is sent, and every take of a shot 
   expect(versions.find(({ isCurrent }: { isCurrent: boolean }) => isCurrent).blobHash).toBe(blue.blobHash)
 })
 
+test('a preview names the model and size that the settings of the own provider give', async () => {
+  const { call, createFilm } = await openTestTools()
+  const { projectId, shotIds } = await createFilm()
+  const { items: images } = await call('preview_image_generation_batch', { items: [{ projectId, prompt: 'A lamp' }] })
+  const { items: videos } = await call('preview_video_generation_batch', { items: [{ shotId: shotIds[0], prompt: 'A lamp' }] })
+  expect([images[0].resolution, videos[0].resolution, videos[0].model]).toEqual(['1K', '1080p', 'bytedance/seedance-2'])
+})
+
 test('a batch with one item that cannot run queues nothing', async () => {
   const { call, createFilm } = await openTestTools()
   const { shotIds } = await createFilm()

@@ -31,6 +31,9 @@ export const BATCH_LIMITS = { submitMin: 2, previewMin: 1, max: 50 }
 /** A queued video's prompt is sent as the agent wrote it. */
 const FINAL_VIDEO_PROMPT_SHAPE = 'freeform'
 
+/** What the user's own provider makes where a request leaves it open. */
+type MediaDefaults = { model?: string; resolution?: string }
+
 const batchOf = <Shape extends z.ZodRawShape>(item: z.ZodObject<Shape>, min: number) =>
   z.array(closedObject(item.shape)).min(min).max(BATCH_LIMITS.max)
 const QUEUED = 'Answers at once with the stored task; follow it with get_generation_task.'
@@ -69,7 +72,8 @@ export const generationTools = [
       preview('image', items, async () => {
         const prepared = await prepareImages(services, items)
         const cloud = await preflightImageGenerationBatch(services, prepared)
-        return { cloud, items: prepared.map((item, index) => describeImage(item, items[index]!, index)) }
+        const defaults = await services.capabilityService.getLocalMediaDefaults('image')
+        return { cloud, items: prepared.map((item, index) => describeImage(item, items[index]!, index, defaults)) }
       }),
   }),
   defineTool({
@@ -80,7 +84,9 @@ export const generationTools = [
       preview('video', items, async () => {
         const prepared = await prepareVideos(services, items)
         assertMcpVideoGenerationBatchExecutable(services.localStore, prepared)
-        return { cloud: await preflightVideoGenerationBatch(services, prepared), items: prepared.map(describeVideo) }
+        const cloud = await preflightVideoGenerationBatch(services, prepared)
+        const defaults = await services.capabilityService.getLocalMediaDefaults('video')
+        return { cloud, items: prepared.map((item, index) => describeVideo(item, index, defaults)) }
       }),
   }),
   defineTool({
@@ -172,15 +178,19 @@ async function preview(kind: 'image' | 'video', items: unknown[], check: () => P
   }
 }
 
-function describeImage({ input, canvasTarget, target }: PreparedImageGeneration, request: ImageToolRequest, index: number) {
+function describeImage(
+  { input, canvasTarget, target }: PreparedImageGeneration,
+  request: ImageToolRequest,
+  index: number,
+  defaults: MediaDefaults,
+) {
   const whenNotNamed = canvasTarget ? 'create' : 'headless'
   return {
     index,
     modelId: input.cloudModelId ?? input.localModelId ?? null,
     modelSelection: (request.modelId ?? request.cloudModelId) ? 'explicit' : 'default',
     generationMode: input.generationMode,
-    // With own keys, the size that the provider's settings name.
-    resolution: input.resolution ?? (input.generationMode === 'cloud' ? DEFAULT_KIE_IMAGE_RESOLUTION : null),
+    resolution: input.resolution ?? ((input.generationMode !== 'cloud' && defaults.resolution) || DEFAULT_KIE_IMAGE_RESOLUTION),
     aspectRatio: input.aspectRatio ?? 'auto',
     referenceCount: input.referenceImages?.length ?? 0,
     canvasProjectId: canvasTarget?.projectId ?? null,
@@ -189,9 +199,10 @@ function describeImage({ input, canvasTarget, target }: PreparedImageGeneration,
   }
 }
 
-function describeVideo(item: PreparedVideoGeneration, index: number) {
+function describeVideo(item: PreparedVideoGeneration, index: number, ownDefaults: MediaDefaults) {
   const { generationMode, aspectRatio, durationSeconds, referenceImages = [], referenceMedia = [] } = item
   const modelId = generationMode === 'cloud' ? item.cloudModelId : item.model
+  const defaults = generationMode === 'cloud' ? {} : ownDefaults
   return {
     index,
     canvasProjectId: item.projectId ?? null,
@@ -200,9 +211,9 @@ function describeVideo(item: PreparedVideoGeneration, index: number) {
     worldId: item.worldId ?? null,
     generationMode,
     modelId: modelId ?? null,
-    model: modelId ?? DEFAULT_KIE_VIDEO_MODEL,
+    model: modelId ?? (defaults.model || DEFAULT_KIE_VIDEO_MODEL),
     modelSelection: (item.modelId ?? item.model) ? 'explicit' : 'default',
-    resolution: item.resolution ?? DEFAULT_KIE_VIDEO_RESOLUTION,
+    resolution: item.resolution ?? (defaults.resolution || DEFAULT_KIE_VIDEO_RESOLUTION),
     aspectRatio,
     durationSeconds,
     referenceCount: referenceImages.length + referenceMedia.length,
