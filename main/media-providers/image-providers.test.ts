@@ -96,6 +96,21 @@ test("OpenAI's refusal arrives in its own words, and a reference on the local ne
   )
 })
 
+test.each([
+  { name: 'OpenAI', service: (t: TestProviders) => t.openAIImages, open: (t: TestProviders) => new OpenAIImageProvider(t.services) },
+  { name: 'Seedream', service: (t: TestProviders) => t.ark, open: (t: TestProviders) => new SeedreamImageProvider(t.services) },
+])('an image of $name whose answer is lost may be paid for, and a refusal repeats no key', async ({ service, open }) => {
+  const t = await startTestProviders()
+  const fail = () => failureOf(open(t).generateImage({ prompt: 'A' }))
+  service(t).faults.at('image', { kind: 'cut', when: 'after' })
+  expect(await fail()).toMatchObject({ code: 'PROVIDER_SUBMISSION_UNKNOWN', retryable: false })
+  expect(t.ledger.charges).toHaveLength(1)
+
+  const key = /Bearer (.+)/.exec(String(requestsOf(service(t), 'image')[0]!.headers.authorization))![1]!
+  service(t).faults.at('image', { kind: 'fail', status: 401, message: `Unknown key ${key}` })
+  expect(await fail()).toMatchObject({ code: 'PROVIDER_AUTH_FAILED', detail: expect.stringContaining('Unknown key [redacted]') })
+})
+
 test("Kie's upload gets only a key that belongs to it", async () => {
   const t = await startTestProviders()
   const request = { prompt: 'A', referenceImages: [{ blobHash: await t.addPicture('Mara') }] }

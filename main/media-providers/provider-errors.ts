@@ -81,6 +81,11 @@ export function mayHaveBeenReceived(failure: unknown): boolean {
   return !NOT_CONNECTED.test(describeFailure(failure))
 }
 
+/** The failure of the request that costs money, told as what it is. */
+export function submissionFailure(Kind: ProviderErrorKind, failure: unknown): unknown {
+  return mayHaveBeenReceived(failure) ? submissionUnknown(Kind, failure) : failure
+}
+
 export function submissionUnknown(Kind: ProviderErrorKind, cause: unknown): MediaProviderError {
   const message = `The task may have been created. It was not sent again, to avoid paying twice: ${describeFailure(cause)}`
   return new Kind(message, { code: SUBMISSION_UNKNOWN, retryable: false, cause })

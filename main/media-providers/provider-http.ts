@@ -1,3 +1,5 @@
+import { withoutKey } from '../provider-keys/provider-messages'
+
 export const MB = 1024 * 1024
 export const USER_AGENT = 'TovanStudio/0.1'
 
@@ -37,7 +39,9 @@ export async function fetchWithTimeout(fetch: Fetch, url: string, init: RequestI
       if (size > (limits.maxBytes ?? 96 * MB)) throw limits.tooLarge?.() ?? new Error("The provider's answer is too large.")
       chunks.push(chunk)
     }
-    return { ok, status, headers, text: Buffer.concat(chunks).toString() }
+    const text = Buffer.concat(chunks).toString()
+    const apiKey = new Headers(init.headers).get('Authorization')?.replace('Bearer ', '') ?? ''
+    return { ok, status, headers, text: ok ? text : withoutKey(text, apiKey) }
   } catch (error) {
     throw request.signal.aborted ? request.signal.reason : error
   } finally {

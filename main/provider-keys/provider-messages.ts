@@ -2,11 +2,21 @@ import { failureMessage } from '#schema/generation/technical-message'
 import { isRecord, toRecord } from '#schema/record-reading'
 
 const MESSAGE_LIMIT = 240
+/** Local servers take any key, and people give them one of a letter or two. Hiding that would only garble the message. */
+const MIN_SECRET_LENGTH = 4
 
 /** A provider's words, short enough to show. */
 export function truncateMessage(text: string): string {
   const trimmed = text.trim()
   return trimmed.length > MESSAGE_LIMIT ? `${trimmed.slice(0, MESSAGE_LIMIT - 3)}...` : trimmed
+}
+
+/** For a provider's answer that repeats the key: error texts are shown, logged, and stored with tasks and nodes. */
+export function withoutKey(text: string, apiKey: string): string {
+  const key = apiKey.trim()
+  if (key.length < MIN_SECRET_LENGTH) return text
+  const spellings = [key, encodeURIComponent(key), JSON.stringify(key).slice(1, -1)]
+  return spellings.reduce((rest, spelling) => rest.replaceAll(spelling, '[redacted]'), text)
 }
 
 export function readErrorMessage(failure: unknown): string {

@@ -1,4 +1,4 @@
-import { readApiErrorMessage, truncateMessage } from './provider-messages'
+import { readApiErrorMessage, truncateMessage, withoutKey } from './provider-messages'
 
 const PROBE_TIMEOUT_MS = 30_000
 
@@ -20,16 +20,15 @@ export interface ProviderRequest {
 /** The time limit also covers reading the answer. */
 export async function fetchWithTimeout(send: typeof fetch, { url, apiKey, headers, body }: ProviderRequest): Promise<ProviderAnswer> {
   const signal = AbortSignal.timeout(PROBE_TIMEOUT_MS)
-  const withoutKey = (text: string) => text.replaceAll(apiKey, '***').replaceAll(encodeURIComponent(apiKey), '***')
   try {
     const response = await send(url, { method: body ? 'POST' : 'GET', headers, body: body && JSON.stringify(body), signal })
     const text = await response.text()
-    return { ok: response.ok, status: response.status, body: response.ok ? text : withoutKey(text) }
+    return { ok: response.ok, status: response.status, body: response.ok ? text : withoutKey(text, apiKey) }
   } catch (error) {
     // Node says only "fetch failed"; the reason is in the cause.
     const reasons =
       error instanceof Error ? [error, error.cause].filter((each) => each instanceof Error).map((each) => each.message) : [String(error)]
-    throw new Error(signal.aborted ? 'BYOK provider request timed out.' : withoutKey(reasons.filter(Boolean).join(': ')))
+    throw new Error(signal.aborted ? 'BYOK provider request timed out.' : withoutKey(reasons.filter(Boolean).join(': '), apiKey))
   }
 }
 

@@ -1,6 +1,6 @@
 import { isRecord, readString, toList, toRecord } from '#schema/record-reading'
 import { readJsonResponse, withRequestId } from '../image-answer'
-import { FinalProviderError, isRetryableHttpStatus } from '../provider-errors'
+import { FinalProviderError, isRetryableHttpStatus, submissionFailure } from '../provider-errors'
 import { type ProviderAnswer, readRequestId, toWebAddress } from '../provider-http'
 import { MAX_IMAGE_BYTES, MIN_RESULT_BYTES } from '../result-download'
 
@@ -18,10 +18,11 @@ export function readSeedreamImageResult(answer: ProviderAnswer): { url: string }
   const { ok, status } = answer
   if (!ok) {
     const message = readString(toRecord(body).error, 'message') ?? readString(body, 'message') ?? `Seedream image HTTP ${status}`
-    throw new SeedreamImageProviderError(withRequestId(message, readRequestId(answer)), {
+    const refusal = new SeedreamImageProviderError(withRequestId(message, readRequestId(answer)), {
       status,
       retryable: isRetryableHttpStatus(status),
     })
+    throw submissionFailure(SeedreamImageProviderError, refusal)
   }
   if (!isRecord(body)) throw new SeedreamImageProviderError('Seedream image response must be a JSON object.')
   throwToldError(body.error)

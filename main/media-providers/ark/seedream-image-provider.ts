@@ -9,7 +9,7 @@ import { createProgressEmitter } from '../../media-submission'
 import type { AdapterServices } from '../adapter-services'
 import { describeResult, imageCompletion, storeImageResult } from '../generated-assets'
 import { detectImageMimeType, imageExtension, requestIdForFileName } from '../image-answer'
-import { isRetryableHttpStatus } from '../provider-errors'
+import { isRetryableHttpStatus, submissionFailure } from '../provider-errors'
 import { fetchWithTimeout, joinUrl, jsonHeaders, MB, readRequestId } from '../provider-http'
 import { chooseUploader } from '../references/choose-uploader'
 import { prepareReferenceImage } from '../references/local-reference-image'
@@ -56,11 +56,13 @@ export class SeedreamImageProvider {
       image: urls.length > 1 ? urls : urls[0],
       sequential_image_generation: isSeedreamLiteModel(model) ? 'disabled' : undefined,
     })
-    const timedOut = () => new SeedreamImageProviderError('Seedream image request timed out after 180 seconds.', { retryable: true })
+    const timedOut = () => new SeedreamImageProviderError('Seedream image request timed out after 180 seconds.')
     const post = { method: 'POST', headers: jsonHeaders(config.apiKey), body }
     const answer = await fetchWithTimeout(network.fetch, joinUrl(config.baseUrl, '/images/generations'), post, {
       timeoutMs: TIMEOUT_MS,
       timedOut,
+    }).catch((error: unknown) => {
+      throw submissionFailure(SeedreamImageProviderError, error)
     })
     const requestId = readRequestId(answer)
     const result = readSeedreamImageResult(answer)

@@ -7,8 +7,8 @@ import {
   describeFailure,
   isRetryableHttpStatus,
   type MediaProviderError,
-  mayHaveBeenReceived,
   type ProviderErrorKind,
+  submissionFailure,
   submissionUnknown,
 } from '../provider-errors'
 import { fetchWithTimeout, joinUrl, jsonHeaders } from '../provider-http'
@@ -49,7 +49,7 @@ export class KieApiClient {
 
   async createTask(model: string, input: JsonRecord): Promise<string> {
     const answer = await this.#requestJson('/api/v1/jobs/createTask', KIE_REQUEST_TIMEOUT_MS, { model, input }).catch((error: unknown) => {
-      throw mayHaveBeenReceived(error) ? submissionUnknown(this.#Failure, error) : error
+      throw submissionFailure(this.#Failure, error)
     })
     const refusal = this.#refusalInBody(answer, 'KIE createTask returned an error.')
     if (refusal) throw refusal

@@ -9,6 +9,7 @@ import { truncateMessage } from '../../provider-keys/provider-messages'
 import type { AdapterServices } from '../adapter-services'
 import { describeResult, imageCompletion, storeImageResult } from '../generated-assets'
 import { readJsonResponse, requestIdForFileName, withRequestId } from '../image-answer'
+import { submissionFailure } from '../provider-errors'
 import { fetchWithTimeout, joinUrl, jsonHeaders, readRequestId } from '../provider-http'
 import {
   composeImagePrompt,
@@ -101,13 +102,20 @@ export class OpenAIImageProvider {
         : { path: '/images/generations', headers: jsonHeaders(apiKey), body: JSON.stringify(body) }
     const timedOut = () => new OpenAIImageProviderError('OpenAI image request timed out after 180 seconds.')
     const limits = { timeoutMs: TIMEOUT_MS, timedOut }
-    const answer = await fetchWithTimeout(this.#services.network.fetch, joinUrl(baseUrl, path), { method: 'POST', ...request }, limits)
+    const answer = await fetchWithTimeout(
+      this.#services.network.fetch,
+      joinUrl(baseUrl, path),
+      { method: 'POST', ...request },
+      limits,
+    ).catch((error: unknown) => {
+      throw submissionFailure(OpenAIImageProviderError, error)
+    })
     const requestId = readRequestId(answer)
     const result = readJsonResponse(answer, () => new OpenAIImageProviderError('OpenAI image response was not valid JSON.'))
     if (answer.ok) return { ...readOpenAIImageResult(result), requestId }
     const { status } = answer
     const reason = readOpenAIErrorMessage(result)
     const message = `OpenAI image HTTP ${status}${reason ? `: ${truncateMessage(reason)}` : '.'}`
-    throw new OpenAIImageProviderError(withRequestId(message, requestId), { status })
+    throw submissionFailure(OpenAIImageProviderError, new OpenAIImageProviderError(withRequestId(message, requestId), { status }))
   }
 }

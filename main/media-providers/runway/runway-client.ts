@@ -8,7 +8,7 @@ import { toText } from '#schema/record-reading'
 import type { ProgressUpdate } from '../../media-submission'
 import type { LocalStore } from '../../store'
 import { type AdapterServices, pause } from '../adapter-services'
-import { isPassingFailure, mayHaveBeenReceived, submissionUnknown } from '../provider-errors'
+import { isPassingFailure, submissionFailure, submissionUnknown } from '../provider-errors'
 import { type Fetch, MB, toWebAddress } from '../provider-http'
 import { type KindedReference, normalizeReferenceMimeType } from '../references/reference-media'
 import { UPLOAD_TIMEOUT_MS } from '../references/signed-upload'
@@ -59,7 +59,7 @@ function normalizeReferenceUrl(url: string): string {
 /** Sent once: the client's own retries carry nothing by which Runway could tell them from a new order. */
 export async function createTask(client: RunwayML, task: TextToVideoCreateParams): Promise<string> {
   const created = await client.textToVideo.create(task, { maxRetries: 0 }).catch((error: unknown) => {
-    throw mayHaveBeenReceived(error) ? submissionUnknown(RunwayVideoProviderError, error) : error
+    throw submissionFailure(RunwayVideoProviderError, error)
   })
   const id = toText(created.id)
   if (!id) throw submissionUnknown(RunwayVideoProviderError, 'Runway create response did not include a task id.')

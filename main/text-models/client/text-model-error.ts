@@ -1,9 +1,8 @@
 import { cleanPromptText } from '#schema/prompts/prompt-text'
 import { cutText } from '#schema/record-reading'
+import { withoutKey } from '../../provider-keys/provider-messages'
 
 const MESSAGE_LENGTH = 800
-/** Local servers take any key, and people give them one of a letter or two. Hiding that would only garble the message. */
-const MIN_SECRET_LENGTH = 4
 const LOCATION_REFUSED =
   'Gemini API rejected the request because the current network location is not supported. Use a supported proxy or server-side Gemini proxy, then retry extraction.'
 
@@ -35,14 +34,6 @@ export function formatGeminiHttpError(answer: string, fallback: string): string 
   const message = cleanPromptText(answer) || fallback
   if (/User location is not supported/iu.test(message)) return LOCATION_REFUSED
   return message.length > MESSAGE_LENGTH ? `${cutText(message, MESSAGE_LENGTH - 3)}...` : message
-}
-
-/** Error texts are logged and stored with tasks and nodes. */
-export function withoutKey(text: string, apiKey: string): string {
-  const key = apiKey.trim()
-  if (key.length < MIN_SECRET_LENGTH) return text
-  const spellings = [key, encodeURIComponent(key), JSON.stringify(key).slice(1, -1)]
-  return spellings.reduce((rest, spelling) => rest.replaceAll(spelling, '[redacted]'), text)
 }
 
 /** Node quotes a malformed address or header, and with it the key. Any other failure stays as it is. */

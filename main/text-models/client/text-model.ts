@@ -1,8 +1,9 @@
 import type { TextProviderConfig } from '#schema/generation/provider-configs'
 import type { TextModelResult, TextModelUsage } from '#schema/generation/results'
 import { type JsonRecord, toRecord } from '#schema/record-reading'
+import { withoutKey } from '../../provider-keys/provider-messages'
 import { joinEventStream } from './event-stream'
-import { failureWithoutKey, httpFailure, TextModelError, withoutKey } from './text-model-error'
+import { failureWithoutKey, httpFailure, TextModelError } from './text-model-error'
 import { chatCompletions, type ModelAnswer, type ModelCall, nativeGemini, type Transport, withSchemaText } from './transports'
 
 const MIN_WAIT_MS = 120_000
