@@ -157,6 +157,7 @@ function writeLink(
         (episode_id, shot_id, source_script_window_id, source_script_shot_id, source_snapshot_json, created_at, updated_at)
       VALUES (@episodeId, @shotId, @sourceScriptWindowId, @sourceScriptShotId, @snapshotJson, @time, @time)
       ON CONFLICT (episode_id, source_script_window_id, source_script_shot_id) DO UPDATE SET
-        shot_id = excluded.shot_id, source_snapshot_json = excluded.source_snapshot_json, updated_at = excluded.updated_at`,
+        shot_id = excluded.shot_id, source_snapshot_json = excluded.source_snapshot_json, updated_at = excluded.updated_at
+      WHERE shot_id <> excluded.shot_id OR source_snapshot_json <> excluded.source_snapshot_json`,
   ).run(link)
 }

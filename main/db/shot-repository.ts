@@ -248,6 +248,11 @@ export class ShotRepository {
     return reconcileEpisodeShots(this.#db, input)
   }
 
+  /** Grows with every row that this program writes. */
+  countWrites(): number {
+    return this.#db.prepare<[], number>('SELECT total_changes()').pluck().get() ?? 0
+  }
+
   mapScriptShotIds(episodeId: string, sourceScriptWindowId: string): Map<string, string> {
     return mapScriptShotIds(this.#db, episodeId, sourceScriptWindowId)
   }

@@ -188,11 +188,19 @@ export class Production {
     })
   }
 
+  /**
+   * Every opening of a canvas reconciles its scripts. Queued for the cloud without a change, that would let an outdated project
+   * win over what another device has made of it.
+   */
   #changeShots<Result>(episodeId: string, write: () => Result): Result {
     return this.#core.write(() => {
-      this.#core.enqueueProjectSync(this.requireEpisodeProject(episodeId))
+      const projectId = this.requireEpisodeProject(episodeId)
+      const writes = this.#shots.countWrites()
+      const result = write()
+      if (this.#shots.countWrites() === writes) return result
+      this.#core.enqueueProjectSync(projectId)
       this.#core.emitChange('episodes', { entityId: episodeId })
-      return write()
+      return result
     })
   }
 

@@ -67,6 +67,22 @@ test('panning an outdated canvas overwrites nothing', async () => {
   expect(read(studio)).toBe('newer')
 })
 
+test('opening an outdated canvas, which reconciles its script, overwrites nothing', async () => {
+  const { home, studio, id, write, read } = await shareProject()
+  const { production } = home.store
+  const episodeId = production.upsertEpisode({ projectId: id, title: 'Two' }).id
+  const shots = [{ index: 0, prompt: 'Gulls rise', sourceScriptShotId: 'shot-1' }]
+  const open = () => production.reconcileEpisodeShots({ episodeId, sourceScriptWindowId: 'script', shots })
+  open()
+  await home.sync()
+  await studio.sync()
+  write(studio, 'newer')
+  await studio.sync()
+  open()
+  await home.sync()
+  expect([read(home), read(studio)]).toEqual(['newer', 'newer'])
+})
+
 test('the voices that are settled at the start of an outdated device overwrite nothing', async () => {
   const { home, studio, worldId } = await shareProject()
   // More than there are voices, so that some are given out anew.
