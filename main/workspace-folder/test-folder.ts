@@ -1,8 +1,9 @@
 import { mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import sharp from 'sharp'
-import { onTestFinished } from 'vitest'
+import { onTestFinished, vi } from 'vitest'
 import type { JsonRecord } from '#schema/record-reading'
 import type { LocalStore } from '../store'
 import { openTestStore } from '../store/test-store'
@@ -18,13 +19,19 @@ export function newFolder(parent = tmpdir()): string {
   return join(folder, 'work')
 }
 
-/** A started service on a real store. Only files named "broken" are no videos to it. */
+/** Only files named "broken" are no videos to it. */
+export const probeMedia = vi.fn(async (path: string) => {
+  if (path.includes('slow')) await delay(400)
+  return path.includes('broken') ? null : { width: 16, height: 9, durationSeconds: 1 }
+})
+
+/** A started service on a real store. */
 export async function startService(store: LocalStore) {
   const service = new LocalWorkspaceService({
     store,
     forbiddenFolders: [store.userDataFolder],
     platform: { trashItem: nothing, showItemInFolder: nothing, openPath: nothing },
-    probeMedia: async (path) => (path.includes('broken') ? null : { width: 16, height: 9, durationSeconds: 1 }),
+    probeMedia,
   })
   onTestFinished(() => service.stop())
   await service.start({ waitForScan: true })

@@ -6,6 +6,8 @@ import { lstatOrNull, pathExists } from '../paths'
 import { type EntityFolder, manifestNames } from '../scanning/capture'
 import { damagedFolderError } from './entity-folders'
 
+const TURN_MS = 1000
+
 export interface FileStamp {
   sizeBytes: number
   modifiedAtMs: number
@@ -25,6 +27,12 @@ export async function readStamp(path: string): Promise<FileStamp> {
 
 export function hasStamp(file: FileStamp, stamp: FileStamp | undefined): boolean {
   return file.sizeBytes === stamp?.sizeBytes && file.modifiedAtMs === stamp.modifiedAtMs
+}
+
+/** Tells when to leave further new files to another turn. Every save waits for the turn to end. */
+export function createTurnLimit(): () => boolean {
+  const end = performance.now() + TURN_MS
+  return () => performance.now() > end
 }
 
 /** Whether somebody has touched the file since its entry was made. */

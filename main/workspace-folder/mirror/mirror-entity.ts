@@ -21,34 +21,48 @@ export interface AdoptedFolder {
   directory: string
   /** Of files that could not be read. All else is done. */
   failures: string[]
+  /** Some files are left for another turn. */
+  isPartial: boolean
 }
 
-/** Takes in what was changed in the folder, and then writes what was changed in the store. */
-export async function mirrorFolder(context: FolderContext, folder: EntityFolder, adoption: Adoption): Promise<void> {
+/**
+ * Takes in what was changed in the folder, and then writes what was changed in the store. Answers the folder when it has so many
+ * new files that it needs another turn.
+ */
+export async function mirrorFolder(context: FolderContext, folder: EntityFolder, adoption: Adoption): Promise<EntityFolder | undefined> {
   const { store, baseline } = context
   const { kind, scope } = folder
-  if (!(await lstatOrNull(folder.directory))?.isDirectory()) return
+  if (!(await lstatOrNull(folder.directory))?.isDirectory()) return undefined
   const knownId = baseline.get(folder.directory)?.id
   if (knownId !== undefined && !findLiveEntity(store, kind, knownId) && (await readEntityId(folder.directory, kind)) === knownId) {
     context.watchers.unwatchEntity(folder.directory)
     await moveDeletedEntityToTrash(recycleBinHost(context), scope, kind, knownId, folder.directory)
-    return acknowledgeDeletion(context, kind, knownId)
+    acknowledgeDeletion(context, kind, knownId)
+    return undefined
   }
-  const { directory, failures } = await (kind === 'project' ? adoptProjectDirectory : adoptWorldDirectory)(context, folder, adoption)
+  const adopt = kind === 'project' ? adoptProjectDirectory : adoptWorldDirectory
+  const { directory, failures, isPartial } = await adopt(context, folder, adoption)
   context.watchers.watchEntity(directory)
+  if (isPartial) return { ...folder, directory }
   if (failures.length > 0) throw new Error(failures.join('\n'))
   baseline.set(directory, await captureEntityFolder(directory, kind))
+  return undefined
 }
 
 /** As `mirrorFolder`, for an entity of the store, which may be new or just deleted. */
-export async function mirrorEntity(context: FolderContext, kind: EntityKind, id: string, adoption: Adoption): Promise<void> {
+export async function mirrorEntity(
+  context: FolderContext,
+  kind: EntityKind,
+  id: string,
+  adoption: Adoption,
+): Promise<EntityFolder | undefined> {
   if (findLiveEntity(context.store, kind, id)) {
     const folder = await provideEntityFolder(context, kind, id)
     return folder && mirrorFolder(context, folder, adoption)
   }
   const directory = context.baseline.findDirectory(kind, id)
   const scope = directory && scopeOfDirectory(context, directory)
-  if (scope) await mirrorFolder(context, { scope, kind, directory }, adoption)
+  return scope ? mirrorFolder(context, { scope, kind, directory }, adoption) : undefined
 }
 
 export function reconcileFromStore(context: FolderContext, kind: EntityKind, id: string): Promise<void> {

@@ -2,7 +2,8 @@ import { join } from 'node:path'
 import { createEmptyDocument } from '#schema/canvas/canvas-document'
 import { failureMessage } from '#schema/generation/technical-message'
 import { classifyProjectFile, isMediaKind, type ProjectAsset, type ProjectFileKind } from '../formats'
-import { followSpelling, hasStamp, type ListedFile, listFiles, listMissing, undoHalfMoves } from '../mirror/indexed-files'
+import { createTurnLimit, followSpelling, hasStamp, type ListedFile, listFiles, listMissing, undoHalfMoves } from '../mirror/indexed-files'
+import type { AdoptedFolder } from '../mirror/mirror-entity'
 import { holdsBlob, registerVerifiedFile } from '../recycle-bin'
 import type { FolderContext } from '../service/folder-context'
 import { type ChangedFile, createFileNodeId, FileMerge } from './file-merge'
@@ -11,6 +12,8 @@ import { listNodes } from './node-content'
 import type { ProjectFolder } from './project-folder'
 
 export type ProjectFile = ListedFile & { kind: ProjectFileKind }
+
+const RETRY_AFTER_MS = 60_000
 
 /** Scripts come first and workbooks last, so that a workbook finds its script's node. */
 export async function listProjectFiles({ directory, manifest }: ProjectFolder): Promise<ProjectFile[]> {
@@ -32,7 +35,7 @@ export async function adoptProjectFiles(
   folder: ProjectFolder,
   files: readonly ProjectFile[],
   { isNewToStore }: { isNewToStore: boolean },
-): Promise<{ assets: ProjectAsset[]; failures: string[] }> {
+): Promise<Omit<AdoptedFolder, 'directory'> & { assets: ProjectAsset[] }> {
   const { store } = context
   const { directory, manifest } = folder
   const { projectId } = manifest
@@ -48,18 +51,26 @@ export async function adoptProjectFiles(
   }
 
   const changed: ChangedFile[] = []
+  const isTurnOver = createTurnLimit()
+  let isPartial = false
   for (const file of await undoHalfMoves(directory, files, manifest.assets)) {
     const entry = entries.get(file.relativePath)
     const isTrusted =
       entry && hasStamp(file, entry) && (!isMediaKind(file.kind) || (!isNewToStore && store.blobs.getAssetFile(entry.blobHash)))
-    if (!isTrusted)
-      await readChangedFile(context, folder, file, entry).then(
-        (read) => changed.push(read),
-        (error: unknown) => fail(file, error),
-      )
+    if (isTrusted) continue
+    // A workbook without a script is met again in every turn.
+    if (file.kind !== 'storyboard' && changed.length > 0 && isTurnOver()) {
+      isPartial = true
+      unreadKinds.add(file.kind)
+      continue
+    }
+    await readUnlessUnreadable(context, folder, file, entry).then(
+      (read) => changed.push(read),
+      (error: unknown) => fail(file, error),
+    )
   }
   const missing = await listMissing(folder, [...entries.values()], files)
-  if (changed.length === 0 && missing.length === 0) return { assets: [...entries.values()], failures }
+  if (changed.length === 0 && missing.length === 0) return { assets: [...entries.values()], failures, isPartial }
 
   // Nothing is awaited from here on, so no other save comes between this reading and this writing.
   const stored = store.canvas.getCanvasDocument(projectId) ?? createEmptyDocument('solo')
@@ -73,7 +84,25 @@ export async function adoptProjectFiles(
   }
   const merged = merge.finish(unreadKinds)
   if (merged.document !== stored) store.canvas.saveCanvasDocument(projectId, merged.document)
-  return { assets: merged.entries, failures }
+  return { assets: merged.entries, failures, isPartial }
+}
+
+async function readUnlessUnreadable(
+  context: FolderContext,
+  folder: ProjectFolder,
+  file: ProjectFile,
+  entry: ProjectAsset | undefined,
+): Promise<ChangedFile> {
+  const { unreadableFiles } = context
+  const path = join(folder.directory, file.relativePath)
+  const known = unreadableFiles.get(path)
+  if (known && hasStamp(file, known) && performance.now() - known.triedAt < RETRY_AFTER_MS) throw known.error
+  unreadableFiles.delete(path)
+  return readChangedFile(context, folder, file, entry).catch((error: unknown) => {
+    const { sizeBytes, modifiedAtMs } = file
+    unreadableFiles.set(path, { sizeBytes, modifiedAtMs, error, triedAt: performance.now() })
+    throw error
+  })
 }
 
 async function readChangedFile(

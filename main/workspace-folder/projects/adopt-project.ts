@@ -57,13 +57,13 @@ export async function adoptProjectDirectory(context: FolderContext, found: Entit
   // Also a project whose first adoption was broken off.
   const isNewToStore = isNew || (store.canvas.getCanvasDocumentRevision(projectId) === 0 && indexed.size > 0)
   const canvasHash = await adoptCanvas(context, folder, adoption.folderWins || isNewToStore)
-  const { assets, failures } = await adoptProjectFiles(context, folder, files, { isNewToStore })
+  const { assets, failures, isPartial } = await adoptProjectFiles(context, folder, files, { isNewToStore })
   if (isNewToStore) await adoptVideoVersions(context, folder.directory, projectId)
   const manifest = { ...folder.manifest, canvasHash, assets }
   if (!isEqual(manifest, folder.manifest)) await writeManifest(folder.directory, manifest)
   // The canvas file is looked at again, since reading the other files can take minutes.
   await writeProjectFolder(context, await openProjectFolder(context, named, projectId))
-  return { directory: folder.directory, failures }
+  return { directory: folder.directory, failures, isPartial }
 }
 
 async function identifyProject({ store, baseline }: FolderContext, folder: EntityFolder): Promise<{ projectId: string; isNew: boolean }> {

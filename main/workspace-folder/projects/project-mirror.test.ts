@@ -5,7 +5,7 @@ import { importScriptSpreadsheet } from '#schema/scripts/spreadsheet-import'
 import { createTextWorkbook } from '#schema/scripts/sample-workbook'
 import type { LocalStore } from '../../store'
 import { openTestStore } from '../../store/test-store'
-import { generate, imageNode, listVisible, newFolder, openTestFolder, picture, startService, textNode } from '../test-folder'
+import { generate, imageNode, listVisible, newFolder, openTestFolder, picture, probeMedia, startService, textNode } from '../test-folder'
 import { createWorkspaceStoryboardXlsx } from './storyboard-workbook'
 
 const read = (path: string) => readFileSync(path, 'utf8')
@@ -81,6 +81,22 @@ test('a file keeps its node when its name only changes case, and while it can’
   renameSync(path('broken.mp4'), path('Whole.mp4'))
   await service.rescan()
   expect(nodes().slice(2)).toMatchObject([{ ...clip, title: 'Whole' }])
+})
+
+test('a save waits neither for many new files nor for one that can’t be read', async () => {
+  const { service, save, path, nodes } = await openTestFolder()
+  for (const name of ['1', '2', '3', '4', '5', '6 broken']) writeFileSync(path(`slow ${name}.mp4`), name)
+  const scan = service.rescan()
+  await expect.poll(nodes, { timeout: 20_000, interval: 5 }).not.toEqual([])
+  const taken = nodes().length
+  await save(...nodes(), textNode('Story', 'typed meanwhile'))
+  expect([taken < 5, nodes().length]).toEqual([true, taken + 1])
+  expect((await scan).message).toContain('slow 6 broken.mp4')
+  expect(nodes()).toHaveLength(6)
+  probeMedia.mockClear()
+  await save(...nodes(), textNode('More', 'and more'))
+  await service.flushPendingChanges()
+  expect(probeMedia).not.toHaveBeenCalled()
 })
 
 test('a text that was edited on both sides is kept twice', async () => {

@@ -9,6 +9,7 @@ import { migrateEntityDirectoryLayout, migratePersonalScopeDirectories } from '.
 import { assertMountedRoot } from '../structure/mounted-root'
 import { failureStatus, WorkspaceMountError } from '../structure/root-validation'
 import { Baseline } from './baseline'
+import type { EntityFolder } from './capture'
 import { emptyRequest, type ScanRequest } from './pending-changes'
 import { hasLayoutChanged, type MountedFolder, planFullScan, planIncrementalScan, type ScanPlan } from './scan-plan'
 import { scopeSignature } from './store-changes'
@@ -114,21 +115,24 @@ async function mirrorPlan(
   const left = { ...emptyRequest(), full: errors.size > 0 }
   const visited = new Set<string | undefined>()
   let isComplete = true
-  const attempt = async (work: () => Promise<void>, putBack: () => void) => {
+  const attempt = async (work: () => Promise<EntityFolder | undefined>, putBack: () => void): Promise<void> => {
     isComplete &&= !isOutOfTime(context)
     if (!isComplete) return putBack()
-    await context.turns.run(work).catch((error: unknown) => {
+    const unfinished = await context.turns.run(work).catch((error: unknown) => {
       if (error instanceof WorkspaceMountError) throw error
       errors.add(failureMessage(error))
       putBack()
     })
+    if (unfinished) await attemptFolder(unfinished)
   }
+  const attemptFolder = (folder: EntityFolder) =>
+    attempt(
+      () => mirrorFolder(context, folder, adoption),
+      () => left.changedFolders.add(folder.directory),
+    )
   const mirrorKind = async (wanted: EntityKind) => {
     for (const folder of plan.folders.filter(({ kind }) => kind === wanted)) {
-      await attempt(
-        () => mirrorFolder(context, folder, adoption),
-        () => left.changedFolders.add(folder.directory),
-      )
+      await attemptFolder(folder)
       visited.add(context.baseline.get(folder.directory)?.id)
     }
     for (const { kind, id } of plan.entities.filter(({ kind, id }) => kind === wanted && !visited.has(id))) {
@@ -147,6 +151,7 @@ async function mirrorPlan(
 
 function createAdoption(context: FolderContext, { full }: ScanRequest, { folderWins = false }: ScanOptions): Adoption {
   let hasLooked = full
+  if (full) context.unreadableFiles.clear()
   return {
     folderWins,
     async takeBackFromRecycleBin() {

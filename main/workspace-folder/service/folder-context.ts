@@ -25,6 +25,14 @@ export interface WrittenDocument {
   modifiedAtMs: number
 }
 
+export interface UnreadableFile {
+  sizeBytes: number
+  modifiedAtMs: number
+  error: unknown
+  /** In the time of `performance.now`. */
+  triedAt: number
+}
+
 /** What all parts of the folder service share. */
 export class FolderContext {
   readonly deps: FolderDeps
@@ -66,6 +74,8 @@ export class FolderContext {
   scopeSignature = ''
   /** By entity identity. */
   readonly writtenDocuments = new Map<string, WrittenDocument>()
+  /** By their paths. Reading one may take many seconds, so it isn't tried again with every scan. */
+  readonly unreadableFiles = new Map<string, UnreadableFile>()
   /** The folders that the baseline doesn't know, by entity identity. Whoever may have added one empties it. */
   unknownFolders: Promise<Map<string, string[]>> | null = null
 

@@ -5,7 +5,8 @@ import type { StoredAsset } from '#schema/records/stored-asset'
 import type { WorldAssetKind } from '#schema/records/world'
 import type { LocalStore } from '../../store'
 import { cleanEntityName, imageExtensions, mappedTitleIsUnchanged, type WorldAsset, type WorldManifest } from '../formats'
-import { followSpelling, hasStamp, type ListedFile, listFiles, listMissing, undoHalfMoves } from '../mirror/indexed-files'
+import { createTurnLimit, followSpelling, hasStamp, type ListedFile, listFiles, listMissing, undoHalfMoves } from '../mirror/indexed-files'
+import type { AdoptedFolder } from '../mirror/mirror-entity'
 import { createPathCheck } from '../paths'
 import { holdsBlob, registerVerifiedFile } from '../recycle-bin'
 import type { FolderContext } from '../service/folder-context'
@@ -38,7 +39,7 @@ export async function adoptWorldImages(
   { store }: FolderContext,
   folder: WorldFolder,
   { isNewToStore }: { isNewToStore: boolean },
-): Promise<{ assets: WorldAsset[]; failures: string[] }> {
+): Promise<Omit<AdoptedFolder, 'directory'> & { assets: WorldAsset[] }> {
   const { directory, manifest } = folder
   const { worldId, workspaceId } = manifest
   const readImages = () => {
@@ -93,21 +94,28 @@ export async function adoptWorldImages(
   }
 
   const failures: string[] = []
+  const isTurnOver = createTurnLimit()
+  let [hasAdopted, isPartial] = [false, false]
   for (const file of files) {
     const entry = entries.get(file.relativePath)
     if (entry && hasStamp(file, entry) && store.blobs.getAssetFile(entry.blobHash)) continue
+    isPartial = hasAdopted && isTurnOver()
+    if (isPartial) break
     await adoptFile(file, entry).then(
-      (next) => entries.set(file.relativePath, next),
+      (next) => {
+        entries.set(file.relativePath, next)
+        hasAdopted = true
+      },
       (error: unknown) => failures.push(failureMessage(error)),
     )
   }
-  // A file that could not be read may be one of the missing under another name.
-  const images = missing.size > 0 && failures.length === 0 ? readImages() : undefined
+  // A file that was not read may be one of the missing under another name.
+  const images = missing.size > 0 && failures.length === 0 && !isPartial ? readImages() : undefined
   for (const entry of images ? missing : []) {
     entries.delete(entry.relativePath)
     if (images?.get(imageKey(entry))?.blobHash === entry.blobHash) deleteEntity(store, entry)
   }
-  return { assets: [...entries.values()], failures }
+  return { assets: [...entries.values()], failures, isPartial }
 }
 
 /** A draft never changes its image: another image is another draft. */
