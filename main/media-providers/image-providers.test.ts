@@ -149,6 +149,14 @@ test('an answered image is stored from its receipt without ordering it again', a
   expect(t.ledger.charges).toHaveLength(1)
 })
 
+test('an image that Kie goes on making is told as that when its progress can’t be read', async () => {
+  const t = await startTestProviders()
+  t.kie.faults.at('poll', { kind: 'fail', status: 503 }, { times: 999 })
+  expect(await failureOf(new KieImageProvider(t.services).generateImage({ prompt: 'A' }))).toMatchObject({
+    code: 'KIE_TASK_POLLING_NETWORK_ERROR',
+  })
+})
+
 test('a large picture inside the answer of an image task arrives', async () => {
   const t = await startTestProviders()
   const noise = { type: 'gaussian', mean: 128, sigma: 60 } as const

@@ -18,8 +18,8 @@ import {
 const STAGES: Record<VolcengineStage, { timeoutMs: number; attempts: number }> = {
   // Once, since a second request is a second payment. It can carry tens of megabytes of references.
   create_task: { timeoutMs: 300_000, attempts: 1 },
-  // The pauses grow to a quarter of an hour in all.
-  get_task: { timeoutMs: 30_000, attempts: 30 },
+  // The pauses make an hour in all, which is how long the studio waits.
+  get_task: { timeoutMs: 30_000, attempts: 120 },
   // It is tried again by the download itself.
   download_video: { timeoutMs: 60_000, attempts: 1 },
 }
@@ -28,6 +28,7 @@ const FAILED_STATUSES = new Set(['failed', 'cancelled', 'canceled', 'expired'])
 const POLL_INTERVAL_MS = 4000
 const MAX_POLL_ATTEMPTS = 900
 const RETRY_BASE_DELAY_MS = 2000
+const MAX_RETRY_DELAY_MS = 30_000
 
 export class VolcengineVideoApiClient {
   readonly #services: AdapterServices
@@ -104,7 +105,7 @@ export class VolcengineVideoApiClient {
         const error = normalizeVolcengineRequestError(cause, stage)
         if (!error.retryable || attempt === STAGES[stage].attempts) throw error
         console.warn(JSON.stringify({ event: 'volcengine_video_http_retry', stage, attempt, message: error.message }))
-        await pause(this.#services, RETRY_BASE_DELAY_MS * attempt)
+        await pause(this.#services, Math.min(RETRY_BASE_DELAY_MS * attempt, MAX_RETRY_DELAY_MS))
       }
     }
   }

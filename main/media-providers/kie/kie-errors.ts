@@ -52,7 +52,7 @@ export function wrapKieStageError(medium: KieMedium, stage: KieStage, cause: unk
   if (own && WRAPPED.test(own.message)) return own
   const message = `KIE ${stage} failed: ${describeFailure(cause)}`
   const facts = { retryable: isPassingKieFailure(cause), status: own?.status, cause }
-  if (medium === 'image') return new KieProviderError(message, { ...facts, code: own?.code?.startsWith('KIE_') ? undefined : own?.code })
+  if (medium === 'image') return new KieProviderError(message, { ...facts, code: own?.code })
   const code = classifyKieVideoErrorCode(stage, cause)
   return new KieVideoProviderError(`[${code}] ${message}`, { ...facts, code })
 }
