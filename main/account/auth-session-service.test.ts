@@ -18,18 +18,19 @@ test('a sign-in lasts over a restart, and no file holds its token or password', 
   expect(readdirSync(userDataFolder)).toEqual([])
 })
 
-const starts: { name: string; fault: Fault; user: string | null }[] = [
-  { name: 'without network stays signed in', fault: { kind: 'cut', when: 'before' }, user: 'lan' },
-  { name: 'with a silent service stays signed in', fault: { kind: 'stall' }, user: 'lan' },
-  { name: 'with a refused token is signed out for good', fault: { kind: 'fail', status: 401 }, user: null },
+const checks: { name: string; fault: Fault; user: string | null }[] = [
+  { name: 'a service that cannot be reached leaves the user signed in', fault: { kind: 'cut', when: 'before' }, user: 'lan' },
+  { name: 'a refused token signs the user out for good', fault: { kind: 'fail', status: 401 }, user: null },
 ]
-for (const { name, fault, user } of starts) {
-  test(`a start ${name}`, async () => {
+for (const { name, fault, user } of checks) {
+  test(`after a start that asks nobody, ${name}`, async () => {
     const { cloud, login, start } = await testAccount()
     await login('lan')
     cloud.faults.at('auth/me', fault)
-    expect(usernameOf(await start(fault.kind === 'stall' ? { shortTimeoutMs: 200 } : {}))).toBe(user)
-    expect(usernameOf(await start())).toBe(user)
+    const session = await start()
+    expect([usernameOf(session), cloud.requests.some(({ step }) => step === 'auth/me')]).toEqual(['lan', false])
+    await session.validate()
+    expect([usernameOf(session), usernameOf(await start())]).toEqual([user, user])
   })
 }
 

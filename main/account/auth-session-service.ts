@@ -26,7 +26,7 @@ export interface AuthSessionDeps {
   fetch: typeof fetch
   /** Without a trailing "/". Null while the program knows no cloud service. */
   cloudAddress: () => string | null
-  /** How long the start and a sign-out wait for a service that doesn't answer. */
+  /** How long a sign-out waits for a service that doesn't answer. */
   shortTimeoutMs?: number
 }
 
@@ -78,24 +78,18 @@ export class AuthSessionService {
     return this.#deps.cloudAddress() !== null
   }
 
-  /** Restores the stored session. Only a service that refuses its token ends it, and none that can't be reached. */
+  /** Restores the stored session. It asks the service nothing, so that no start waits for an answer; `validate` does. */
   async bootstrap(): Promise<AuthState> {
     const baseUrl = this.#deps.cloudAddress()
     const stored = baseUrl && (await readStoredSession(this.#file))
     if (!stored) return this.#signedOut()
-    const credential: CloudCredential = { token: stored.token, baseUrl, source: 'account_session' }
-    this.#credential = credential
-    return this.validate({ timeoutMs: this.#deps.shortTimeoutMs }).catch(() => this.#signedIn(credential, stored.user))
+    return this.#signedIn({ token: stored.token, baseUrl, source: 'account_session' }, stored.user)
   }
 
-  async validate(options?: RequestOptions): Promise<AuthState> {
+  /** Only a service that refuses the token ends the session, and none that can't be reached. */
+  async validate(): Promise<AuthState> {
     this.#requireCredential()
-    try {
-      return await this.updateAuthenticatedUser({ method: 'GET', path: '/v1/auth/me', ...options })
-    } catch (error) {
-      if (this.#state.status === 'bootstrapping') throw error
-      return this.#state
-    }
+    return this.updateAuthenticatedUser({ method: 'GET', path: '/v1/auth/me' }).catch(() => this.#state)
   }
 
   /** Makes a request that answers with the user. An answer that comes after another sign-in is dropped. */

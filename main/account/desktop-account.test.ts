@@ -7,9 +7,13 @@ import type { AppWindow } from '../platform/windows/app-window'
 import { DesktopAccount } from './desktop-account'
 import { PASSWORD, testAccount } from './test-account'
 
-/** Signed in as "lan". `events` has what happened, in its order. */
-async function answering() {
-  const { cloud, deps } = await testAccount()
+/** Signed in as "lan", by a token of the last run that the service refuses when `refused`. `events` has what happened, in its order. */
+async function answering({ refused = false } = {}) {
+  const { cloud, deps, login } = await testAccount()
+  if (refused) {
+    await login('lan')
+    cloud.accounts.revokeTokens()
+  }
   const events: string[] = []
   const requests = new Requests()
   const window = {
@@ -30,6 +34,7 @@ async function answering() {
     events.push(status)
   })
   const ask = (name: string, ...args: unknown[]) => requests.answer(`auth.${name}`, args, { window } as Sender, true)
+  if (refused) return { cloud, account, events, ask }
   await ask('login', { identifier: 'lan', password: PASSWORD })
   expect(events.splice(0)).toEqual(['authenticated'])
   return { cloud, account, events, ask }
@@ -43,6 +48,11 @@ test('a request that costs the session closes the payment window and is followed
   await expect(ask('getBillingBalance')).rejects.toThrow('[TOKEN_INVALID]')
   expect([...new Set(events)]).toEqual(['load https://checkout.stripe.com/c/pay/order-1', 'close', 'anonymous'])
   expect(events.filter((event) => event.startsWith('load'))).toHaveLength(1)
+})
+
+test('a session of the last run that the service refuses is followed too', async () => {
+  const { events } = await answering({ refused: true })
+  await vi.waitFor(() => expect(events).toContain('anonymous'))
 })
 
 test('a session that a generation loses is followed without any request of the page', async () => {

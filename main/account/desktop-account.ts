@@ -34,6 +34,9 @@ export class DesktopAccount extends AuthSessionService {
       ...profileRequests(this, changes, dialogs),
       ...billingRequests(this, changes, paymentWindows),
     })
+    if (!this.getCredential()) return
+    // The program has begun with the stored user. What the service says about the session counts as soon as it comes.
+    changes.step(this.validate()).catch((error) => console.error('[TovanStudio][account] The session could not be followed.', error))
   }
 
   requestSignIn(window: AppWindow, reason: string): void {
