@@ -41,6 +41,7 @@ export function createGroupComposition(editor: CanvasEditor): GroupComposition {
       }
       if (!editor.saveDocument(next, recordedCanvasHistoryCommit('composition.from-group'))) return undefined
       editor.set(selectOnlyWindow(composition.id))
+      editor.revealWindows([...(group?.windowIds ?? []), composition.id])
       return composition.id
     },
   }
