@@ -165,6 +165,20 @@ test('a deleted node takes its file to the recycle bin, and an undo or a drag br
   await expect.poll(nodes, { timeout: 20_000 }).toMatchObject([{ id: 'Hero' }])
 })
 
+test('a project comes back from the recycle bin although its files were edited and deleted right before', async () => {
+  const { store, service, save, path, nodes, projectId } = await openTestFolder()
+  const [shown, gone] = [await generate(store, await picture('red')), await generate(store, 'gone')]
+  await save(imageNode('Hero', shown), imageNode('Gone', gone), textNode('Story', 'Rain'))
+  await service.flushPendingChanges()
+  writeFileSync(path('Hero.png'), await picture('blue'))
+  rmSync(path('Gone.png'))
+  const { id } = await service.recycleBin.moveProjectToRecycleBin(projectId)
+  expect((await service.recycleBin.restoreRecycleBinItems([id])).failures).toEqual([])
+  expect(await service.rescan()).toMatchObject({ status: 'ready' })
+  expect(nodes()).toMatchObject([{ id: 'Hero', data: { imageBlobHash: expect.not.stringMatching(shown) } }, { id: 'Story' }])
+  expect(readFileSync(path('Hero.png'))).toEqual(await picture('blue'))
+})
+
 test('an edited workbook changes its script and keeps what it says nothing of', async () => {
   const { service, save, path, nodes } = await openTestFolder()
   const script = createScript('Harbour', 'Boat')

@@ -40,13 +40,17 @@ export async function registerVerifiedFile(store: LocalStore, { blobHash, filePa
   if (workspaceId) store.write(() => store.blobReferences.bindBlobToWorkspace(blobHash, workspaceId, 'stored_asset', blobHash), 'none')
 }
 
-/** Verifies and registers the media of a project, a world, a world asset or a draft, wherever its payload lies now. */
+/**
+ * Verifies and registers the media of a project, a world, a world asset or a draft, wherever its payload lies now. In a project's
+ * or a world's folder, files may have been edited or deleted. They keep nothing from coming back, and the next scan takes that in.
+ */
 export async function registerRecycleMediaFiles(store: LocalStore, entry: TrashEntry, payloadPath = entry.payloadPath): Promise<void> {
+  const isFolder = entry.manifest.kind !== 'asset'
   for (const file of await listPayloadMedia(entry, payloadPath)) {
+    if (isFolder && !(await pathExists(file.filePath))) continue
     await assertSafeWorkspacePath(entry.scope.rootPath, file.filePath)
-    if (!(await holdsBlob(file.filePath, file.blobHash)))
-      throw new Error('Recovery media failed integrity verification. Files were preserved.')
-    await registerVerifiedFile(store, file, entry.scope.workspace.id)
+    if (await holdsBlob(file.filePath, file.blobHash)) await registerVerifiedFile(store, file, entry.scope.workspace.id)
+    else if (!isFolder) throw new Error('Recovery media failed integrity verification. Files were preserved.')
   }
 }
 
