@@ -50,6 +50,15 @@ async function maskedEdit(t: TestProviders) {
   return { mask, request: { prompt: 'Remove the boat', targetKind: 'image_erase', referenceImages } }
 }
 
+test('Kie makes the chosen shape, or the closest that it knows', async () => {
+  const t = await startTestProviders()
+  for (const aspectRatio of [undefined, 'auto', '1:1', '3:4', '4:3', '2:3', '21:9'] as const) {
+    await new KieImageProvider(t.services).generateImage({ prompt: 'A lighthouse', aspectRatio })
+  }
+  const asked = requestsOf(t.kie, 'submit').map(({ json }) => (json.input as { aspect_ratio: string }).aspect_ratio)
+  expect(asked).toEqual(['16:9', 'auto', '1:1', '3:4', '4:3', '3:4', '16:9'])
+})
+
 test('Kie gets the mask as it is stored, and the prompt as it was written', async () => {
   const t = await startTestProviders()
   const { mask, request } = await maskedEdit(t)

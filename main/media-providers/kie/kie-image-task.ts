@@ -1,5 +1,5 @@
 import { isMaskedImageEditTarget } from '#schema/generation/image-models'
-import { parseAspectRatio } from '#schema/generation/media-aspect-ratios'
+import { toClosestVideoAspectRatioId } from '#schema/generation/media-aspect-ratios'
 import type { ImageGenerationRequest, ImageReference } from '#schema/generation/media-requests'
 import type { MediaProviderConfig } from '#schema/generation/provider-configs'
 import { canonicalizeImageReferenceInputs } from '#schema/prompts/image-prompt'
@@ -71,8 +71,9 @@ function getKieImageToImageModel(model: string): string {
   return model.replace(/text-to-image$/, 'image-to-image')
 }
 
+/** The closest shape that Kie's models make: a video's, but for the widest. */
 function normalizeImageAspectRatio(aspectRatio: string | undefined): string {
-  const ratio = parseAspectRatio(aspectRatio)
-  if (ratio === 1) return '1:1'
-  return ratio !== null && ratio < 1 ? '9:16' : '16:9'
+  if (aspectRatio === 'auto') return aspectRatio
+  const closest = toClosestVideoAspectRatioId(aspectRatio)
+  return closest === '21:9' ? '16:9' : closest
 }
