@@ -57,6 +57,19 @@ test('a refused paste selects nothing, and nothing else is pasted in its place',
   expect(editor.get()).toBe(before)
 })
 
+test('a copy of a film leaves out what was cut from the film', () => {
+  const video = (id: string) =>
+    node({ id, type: 'video-generation', data: { status: 'complete', videoBlobHash: `sha256:${id}`, shotId: id } })
+  const film = node({ id: 'film', type: 'composition', data: { clips: [], clipOrderMode: 'automatic' } })
+  const connections = ['kept', 'cut'].map((id) => createSampleConnection(id, 'film'))
+  const editor = createTestEditor({ windows: [video('kept'), video('cut'), film], connections })
+  editor.updateWindowData('film', { excludedSourceWindowIds: ['cut'], excludedShotIds: ['cut'] })
+  editor.copyWindow('film')
+  editor.pasteCopiedWindow(undefined, token)
+  const films = editor.documentRef.current.windows.filter(({ type }) => type === 'composition')
+  expect(films.map(({ data }) => data.clips)).toMatchObject([[{ sourceWindowId: 'kept' }], [{ sourceWindowId: 'kept' }]])
+})
+
 test('a copy of a world asset is called like the asset', () => {
   const data = { worldId: 'w', entityType: 'character', entityId: 'mara', entityName: 'Mara', instanceName: 'Mara', imageGeneration: {} }
   const asset = node({ id: 'mara', type: 'world-asset', title: 'Mara', data })

@@ -114,7 +114,7 @@ describe('a copy', () => {
         ...{ clips: [{ id: 'c', sourceWindowId: 'a' }], status: 'composing', activeExportId: 'e', exportHistory: [{ id: 'e' }] },
         ...{ resultBlobHash: 'film', sourceGroupIds: ['g'], excludedShotIds: ['s'] },
       },
-      expected: { clips: [{ id: 'clip-1', sourceWindowId: 'a' }], status: 'idle', exportHistory: [] },
+      expected: { clips: [{ id: 'clip-1', sourceWindowId: 'a' }], status: 'idle', exportHistory: [], excludedShotIds: ['s'] },
     },
     {
       name: 'a script whose spreadsheet is being read',

@@ -93,9 +93,10 @@ export function duplicateScriptData(data: JsonRecord, createId: IdMaker): JsonRe
   }
 }
 
+/** What was cut from the film stays out of the copy, although its videos feed both. */
 export function duplicateCompositionData(data: JsonRecord, createId: IdMaker): JsonRecord {
   const copy = omit(data, [
-    ...['activeExportId', 'composeError', 'composedAt', 'sourceGroupIds', 'excludedSourceWindowIds', 'excludedShotIds'],
+    ...['activeExportId', 'composeError', 'composedAt', 'sourceGroupIds'],
     ...['resultBlobHash', 'resultUrl', 'resultDurationSeconds', 'resultMimeType', 'resultSizeBytes'],
   ])
   return { ...copy, clips: withNewIds(toList(data.clips), 'clip', createId), status: 'idle', exportHistory: [] }
