@@ -42,7 +42,8 @@ export function ensureMcpImageCanvasWindow(
   const assetTarget = toRecord(source.worldAssetTarget)
   const aspectRatioId = request.aspectRatio ?? readString(node.data, 'aspectRatioId') ?? '16:9'
   queueOnNode(store, canvas, { ...node, title: node.title || createImageTitle(request) }, taskId, {
-    prompt: request.prompt,
+    // The panel composes the prompt anew for each picture, but an asset's sheet only tools can write.
+    prompt: (source.worldAssetTarget ? undefined : readString(source, 'originalPrompt')) ?? request.prompt,
     worldId: source.worldId,
     aspectRatioId,
     generationAspectRatioId: aspectRatioId,

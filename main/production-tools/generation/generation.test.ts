@@ -117,6 +117,15 @@ test("an asset's picture is made in its World's style, and then goes with the sh
   expect(sheets.map(({ referenceName }) => referenceName)).toEqual(['MaryAnn'])
 })
 
+test("a picture's node shows the agent's own words, which its panel composes again", async () => {
+  const { call, calls, createFilm } = await openTestTools()
+  const { projectId, worldId, canvas } = await createFilm()
+  await call('submit_image_generation', { projectId, worldId, prompt: 'The harbour at dawn' })
+  await settle()
+  expect(calls[0]!.request).toMatchObject({ prompt: expect.stringContaining('Ink wash') })
+  expect(canvas().windows).toMatchObject([{ data: { prompt: 'The harbour at dawn' } }])
+})
+
 test('after a restart no node waits for a run that is gone', async () => {
   const before = await openTestTools()
   const { projectId, episodeId, shotIds } = await before.createFilm()
