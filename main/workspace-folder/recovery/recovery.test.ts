@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { LocalWorkspaceState } from '#bridge/local-store/workspace-folder'
@@ -45,6 +45,15 @@ test('what the winning folder lacks can be restored from the recycle bin', async
   expect(store.projects.listProjects()).toMatchObject([{ name: 'Kept' }])
   const [item] = await bin.listRecycleBinItems()
   expect((await bin.restoreRecycleBinItems([item!.id])).items).toMatchObject([{ restoredName: 'Lost' }])
+})
+
+test('a canvas whose file is damaged in the winning folder stays beside it', async () => {
+  const { store, host, baseline, addProject } = await openFolder()
+  const { id, directory, document } = await addProject('Pilot', ['Hero'])
+  writeFileSync(join(directory, 'canvas.json'), '{')
+  await resolveConflict(host, baseline, 'use_filesystem')
+  expect(store.canvas.getCanvasDocument(id)).toMatchObject({ windows: [] })
+  expect(JSON.parse(readFileSync(join(directory, 'canvas (studio version).json'), 'utf8'))).toMatchObject(document)
 })
 
 test('a failed resolution puts the folders and the store back', async () => {

@@ -20,12 +20,14 @@ import {
   worldFileName,
   worldManifestName,
 } from '../formats'
+import { keepLosingVersion } from '../mirror/document-files'
 import { createTrashItem, takeEntitySnapshot } from '../recycle-bin'
 
 type EntitySnapshot = ReturnType<typeof takeEntitySnapshot>
 
 /**
- * Lets the folder win: what it lacks goes to the recycle bin, and an entity whose document it has lost starts empty.
+ * Lets the folder win: what it lacks goes to the recycle bin, and an entity whose document it has lost starts empty, with the
+ * store's version in a file beside it.
  * The folders of the new items are added to `itemPaths` as they are made.
  */
 export async function yieldToFilesystem(store: LocalStore, rootPath: string, itemPaths: string[]): Promise<void> {
@@ -79,6 +81,8 @@ async function writeBareFolder(directory: string, snapshot: EntitySnapshot): Pro
 
 async function resetDamagedCanvas(store: LocalStore, projectId: string, directory: string): Promise<void> {
   if (isCanvasDocument(await readJson(join(directory, canvasFileName)))) return
+  const stored = store.canvas.getCanvasDocument(projectId)
+  if (stored) await keepLosingVersion(join(directory, canvasFileName), stored, 'studio')
   const document = createEmptyDocument('solo')
   store.canvas.saveCanvasDocument(projectId, document)
   await atomicWriteJson(join(directory, canvasFileName), document)
@@ -87,10 +91,11 @@ async function resetDamagedCanvas(store: LocalStore, projectId: string, director
 }
 
 async function resetDamagedWorld(store: LocalStore, worldId: string, directory: string): Promise<void> {
-  const world = store.worlds.getWorld(worldId)?.world
-  if (!world || readWorldBundle(await readJson(join(directory, worldFileName)))) return
+  const stored = store.worlds.getWorld(worldId)
+  if (!stored || readWorldBundle(await readJson(join(directory, worldFileName)))) return
+  await keepLosingVersion(join(directory, worldFileName), stableWorldFileBundle(stored), 'studio')
   const emptied = store.worlds.replaceWorldBundle({
-    world,
+    world: stored.world,
     characters: [],
     characterAssets: [],
     scenes: [],
