@@ -58,6 +58,20 @@ test('an edit made during a download wins over what is downloaded', async () => 
   expect([read(studio), read(home)]).toEqual(['mine', 'mine'])
 })
 
+test('a canvas never meets a newer state of its world while its own is on its way', async () => {
+  const { during, home, studio, worldId, write, read } = await shareProject()
+  studio.store.worlds.updateWorld(worldId, { name: 'Old harbour' })
+  write(studio, 'newer', { image: addTestBlob(studio.store) })
+  await studio.sync()
+  const see = () => [home.store.worlds.getWorld(worldId)?.world.name, read(home)]
+  const seen: unknown[] = []
+  await during('download', home.sync, () => seen.push(see()))
+  expect([...seen, see()]).toEqual([
+    ['Harbour', 'first'],
+    ['Old harbour', 'newer'],
+  ])
+})
+
 test('panning an outdated canvas overwrites nothing', async () => {
   const { home, studio, write, read } = await shareProject()
   write(home, 'newer')

@@ -24,7 +24,10 @@ export async function pullChanges(run: SyncRun, report: (progress: PullProgress)
   const failures: unknown[] = []
   let isPostponed = false
   try {
-    for (const [completed, remote] of entities.toSorted((one, other) => turnOf(one) - turnOf(other)).entries()) {
+    report({ phase: 'applying', completed: 0, total })
+    const turns = new Map(entities.map((entity) => [entity, turnOf(run, entity)]))
+    await downloadUpdates(run, entities)
+    for (const [completed, remote] of entities.toSorted((one, other) => turns.get(one)! - turns.get(other)!).entries()) {
       report({ phase: 'applying', completed, total })
       try {
         const outcome = await pullEntity(run, remote)
@@ -47,10 +50,31 @@ export async function pullChanges(run: SyncRun, report: (progress: PullProgress)
   }
 }
 
-/** A world arrives before the projects that use it, and goes after them. */
-function turnOf({ entityType, deletedAt }: PulledSyncEntity): number {
-  if (deletedAt === null) return entityType === 'world' ? 0 : 1
-  return entityType === 'project' ? 2 : 3
+/**
+ * What is here already then changes at one moment. An outdated canvas that meets its changed world follows it by itself, which
+ * would count as an edit and win over the canvas that is still on its way.
+ */
+async function downloadUpdates(run: SyncRun, entities: readonly PulledSyncEntity[]): Promise<void> {
+  for (const remote of entities.filter((entity) => isKnown(run, entity))) {
+    try {
+      if (decide(run, remote) === 'apply') await downloadMissingAssets(run, remote.payload)
+    } catch (error) {
+      // Any other failure is met again when it is the entity's turn.
+      rethrowWhatStopsAll(run, error)
+    }
+  }
+}
+
+/** A world arrives before the projects that use it, and goes after them. What is here already comes without a break. */
+function turnOf(run: SyncRun, entity: PulledSyncEntity): number {
+  const { entityType, deletedAt } = entity
+  if (deletedAt !== null) return entityType === 'project' ? 4 : 5
+  if (entityType === 'world') return isKnown(run, entity) ? 1 : 0
+  return isKnown(run, entity) ? 2 : 3
+}
+
+function isKnown({ store }: SyncRun, entity: PulledSyncEntity): boolean {
+  return store.repositories.syncState.getEntityState(entity).serverRevision !== null
 }
 
 async function pullEntity(run: SyncRun, remote: PulledSyncEntity): Promise<Outcome> {
