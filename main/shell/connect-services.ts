@@ -57,8 +57,11 @@ async function run({ life }: Startup, name: string, service: BackgroundService):
 
 /** Tasks of the cloud that were cut off go on as soon as their account and its folder are there. */
 function recoverCloudTasks({ store, workspaceFolder, production }: Desktop): () => void {
-  // After the write or the change that calls for it.
-  const recover = () => queueMicrotask(() => production.generationTasks.recoverInterruptedCloudTasks())
+  // After the write or the change that calls for it. Without a folder it would ask the user for one, who has done nothing.
+  const recover = () =>
+    queueMicrotask(() => {
+      if (workspaceFolder.getState().writable) production.generationTasks.recoverInterruptedCloudTasks()
+    })
   recover()
   const stops = [
     store.subscribe(({ scope }) => (scope === 'settings' || scope === 'projects') && recover()),

@@ -8,10 +8,11 @@ interface SecretFieldProps {
   value: string
   placeholder?: string
   className?: string
+  autoFocus?: boolean
   onChange: (value: string) => void
 }
 
-export function SecretField({ label, value, placeholder, className, onChange }: SecretFieldProps) {
+export function SecretField({ label, value, placeholder, className, autoFocus, onChange }: SecretFieldProps) {
   const { t } = useI18n()
   const [visible, setVisible] = useState(false)
   const toggle = (
@@ -31,6 +32,7 @@ export function SecretField({ label, value, placeholder, className, onChange }: 
       <Input
         type={visible ? 'text' : 'password'}
         autoComplete="off"
+        autoFocus={autoFocus}
         spellCheck={false}
         value={value}
         placeholder={placeholder}

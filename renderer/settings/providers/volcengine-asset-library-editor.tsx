@@ -90,6 +90,7 @@ export function VolcengineAssetLibraryEditor({ arkConfigured, arkConfigurationSo
             <SecretField
               key={field}
               label={t(`${TEXTS}.fields.${field}`)}
+              autoFocus={field === 'accessKeyId'}
               value={form[field]}
               onChange={(value) => setForm({ ...form, [field]: value })}
             />
