@@ -94,7 +94,6 @@ test('a canvas of forty files, worked on by two, survives a crash in the middle 
   await vi.waitFor(async () => expect(textsOf(await readCanvas(page))).toEqual(texts), WAITING)
 
   await page.keyboard.press('Control+0')
-  // The text lies over the first shots.
   const [first, second] = [nodeCalled(page, 'shot-11.png'), nodeCalled(page, 'shot-12.png')]
   // Not before the canvas has come to rest.
   await first.hover()
