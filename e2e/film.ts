@@ -45,24 +45,30 @@ function findVideos(folder: string): Map<string, string> {
 }
 
 async function expectClipsInOrder(film: string, clips: { file: string; seconds: number }[]) {
-  const pictures = clips.map(({ file }) => readPicture(file, 0.3))
+  const pictures = clips.map(({ file }) => decodePictures(file, '-ss', '0.3', '-frames:v', '1'))
+  // Decoded once: ffmpeg takes seconds to start on a busy machine.
+  const [shownPictures, sound] = [decodePictures(film, '-r', `${FRAME_RATE}`), decodeSound(film)]
   let start = 0
   for (const [index, { seconds }] of clips.entries()) {
-    const shown = readPicture(film, start + 0.3)
+    const frame = Math.round((start + 0.3) * FRAME_RATE) * FRAME_BYTES
+    const shown = shownPictures.subarray(frame, frame + FRAME_BYTES)
     const distances = pictures.map((picture) => picture.reduce((sum, level, at) => sum + Math.abs(level - shown[at]!), 0))
     expect(distances.indexOf(Math.min(...distances)), `the clip at ${start} s`).toBe(index)
-    expect(readLoudness(film, start + 0.3), `the sound at ${start} s`).toBeGreaterThan(1000)
+    const heard = sound.subarray((start + 0.3) * SOUND_RATE, (start + 0.8) * SOUND_RATE)
+    expect(Math.max(...heard), `the sound at ${start} s`).toBeGreaterThan(1000)
     start += seconds
   }
   expect(await readSeconds(film)).toBeCloseTo(start, 0)
 }
 
+const FRAME_RATE = 10
+const FRAME_BYTES = 64 * 36 * 3
+const SOUND_RATE = 8000
+
 const readSeconds = async (file: string) => (await probeVideoFrameMetadata(file)).durationSeconds!
 
-const readPicture = (file: string, seconds: number) =>
-  decodeMedia(file, '-ss', `${seconds}`, ...'-frames:v 1 -vf scale=64:36 -pix_fmt rgb24 -f rawvideo'.split(' '))
+const decodePictures = (file: string, ...args: string[]) =>
+  decodeMedia(file, ...args, ...'-vf scale=64:36 -pix_fmt rgb24 -f rawvideo'.split(' '))
 
-function readLoudness(file: string, seconds: number): number {
-  const sound = decodeMedia(file, '-ss', `${seconds}`, ...'-t 0.5 -ac 1 -ar 8000 -f s16le'.split(' '))
-  return Math.max(...new Int16Array(new Uint8Array(sound).buffer))
-}
+const decodeSound = (file: string) =>
+  new Int16Array(new Uint8Array(decodeMedia(file, ...`-ac 1 -ar ${SOUND_RATE} -f s16le`.split(' '))).buffer)

@@ -8,7 +8,7 @@ import { readChapter } from './main-road'
 import { startStudio } from './studio'
 
 test('an agent that is connected from the settings makes a film while the user watches, until it is revoked', {
-  timeout: 240_000,
+  timeout: 400_000,
 }, async () => {
   const { env, ledger, close } = await startStandIns()
   onTestFinished(close)
