@@ -8,6 +8,7 @@ test.each<[unknown, string | undefined, number]>([
   [4.5, undefined, 5],
   [45, 'bytedance/seedance-2', 15],
   [45, 'doubao-seedance-2-5-260628', 30],
+  [45, 'seedance2_fast', 15],
   [45, 'other/model', 45],
   [0.6, 'other/model', 1],
 ])('%j seconds for %s are %i', (value, model, seconds) => {

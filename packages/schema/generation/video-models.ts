@@ -11,6 +11,8 @@ export const VOLCENGINE_VIDEO_MODELS = [
   VOLCENGINE_SEEDANCE_25_MODEL,
 ] as const
 export const VIDEO_GENERATION_MODELS = [...KIE_VIDEO_MODELS, ...VOLCENGINE_VIDEO_MODELS] as const
+/** As Runway names the same models. */
+const RUNWAY_VIDEO_MODELS = ['seedance2', 'seedance2_fast', 'seedance2_mini']
 
 export const MIN_VIDEO_DURATION_SECONDS = 4
 export const MAX_VIDEO_DURATION_SECONDS = 15
@@ -44,7 +46,8 @@ export function normalizeVideoDurationSeconds(value: unknown, fallback?: number)
 export function normalizeVideoDurationSecondsForModel(value: unknown, model: string | null | undefined, fallback?: number): number {
   const given = typeof value === 'string' && value.trim() !== '' ? Number(value) : value
   const seconds = Math.round(numberOr(given, numberOr(fallback, DEFAULT_KIE_VIDEO_DURATION_SECONDS)))
-  if (model && !isOneOf(VIDEO_GENERATION_MODELS, model)) return clamp(seconds, 1, MAX_REQUESTED_VIDEO_DURATION_SECONDS)
+  if (model && !isOneOf([...VIDEO_GENERATION_MODELS, ...RUNWAY_VIDEO_MODELS], model))
+    return clamp(seconds, 1, MAX_REQUESTED_VIDEO_DURATION_SECONDS)
   return clamp(seconds, MIN_VIDEO_DURATION_SECONDS, model === VOLCENGINE_SEEDANCE_25_MODEL ? 30 : MAX_VIDEO_DURATION_SECONDS)
 }
 
