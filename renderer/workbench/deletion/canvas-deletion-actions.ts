@@ -1,15 +1,10 @@
-import { ignoredCanvasHistoryCommit, recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
+import { type CanvasHistoryCommit, ignoredCanvasHistoryCommit, recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import { createId } from '#schema/canvas/create-id'
 import type { MessageKey } from '../../foundation/texts/messages'
 import { appToast } from '../../foundation/toasts'
 import type { CanvasEditor } from '../editor/canvas-editor'
 import { getSelectedGroup } from '../editor/editor-selectors'
-import {
-  type CanvasDeletionPlan,
-  createCanvasDeletionPlan,
-  persistCanvasDeletionPlan,
-  restoreCanvasDeletionPlan,
-} from './canvas-deletion-plan'
+import { type CanvasDeletionPlan, createCanvasDeletionPlan, type DeletionUndo, persistCanvasDeletionPlan } from './canvas-deletion-plan'
 
 /** Deletes at once, or asks first where more than one node or a production is concerned. */
 export interface CanvasDeletionActions {
@@ -31,31 +26,33 @@ export function createCanvasDeletionActions(editor: CanvasEditor): CanvasDeletio
   const { get, set, documentRef } = editor
   let isConfirming = false
 
-  async function carryOut(plan: CanvasDeletionPlan, kind: DeletionKind, transactionId = createId('history')): Promise<boolean> {
-    const isStored = await persistCanvasDeletionPlan({
+  async function carryOut(plan: CanvasDeletionPlan, kind: DeletionKind, transactionId = createId('history')) {
+    const takeBack = await persistCanvasDeletionPlan({
       plan,
       getDocument: () => documentRef.current,
       save: (next) => editor.saveDocument(next, recordedCanvasHistoryCommit(kind, { transactionId })),
       flush: editor.flushPersistence,
       rollback: (restored) => editor.saveDocument(restored, ignoredCanvasHistoryCommit('system.failed-deletion-rollback')),
     })
-    return isStored && editor.isOpen()
+    return editor.isOpen() ? takeBack : undefined
   }
 
   /** True when it is done. The user is told otherwise, unless the workspace folder tells it. */
   async function deleteWithNotice(plan: CanvasDeletionPlan, kind: DeletionKind, notice?: Notice): Promise<boolean> {
     const transactionId = createId('history')
     try {
-      if (!(await carryOut(plan, kind, transactionId))) return false
+      const takeBack = await carryOut(plan, kind, transactionId)
+      if (!takeBack) return false
+      if (notice) offerWayBack(notice, plan, takeBack, recordedCanvasHistoryCommit(kind, { transactionId }))
+      return true
     } catch (error) {
       appToast.errorFrom(error, get().t('common.cardNotices.saveFailed'))
       return false
     }
-    if (notice) offerWayBack(notice, plan, kind, transactionId)
-    return true
   }
 
-  function offerWayBack(notice: Notice, plan: CanvasDeletionPlan, kind: DeletionKind, transactionId: string) {
+  /** The deletion's own commit: together they are no undo step, unless something else was done in between. */
+  function offerWayBack(notice: Notice, { windowIds }: CanvasDeletionPlan, takeBack: DeletionUndo, commit: CanvasHistoryCommit) {
     const { t, project } = get()
     appToast.success(t(notice.message), {
       id: getDeletionNoticeId(project.id),
@@ -65,9 +62,8 @@ export function createCanvasDeletionActions(editor: CanvasEditor): CanvasDeletio
         onClick() {
           const document = documentRef.current
           // The user may have undone it already.
-          if (plan.windowIds.every((id) => document.windows.some((window) => window.id === id))) return
-          // Together with the deletion it is no undo step, unless something else was done in between.
-          editor.saveDocument(restoreCanvasDeletionPlan(document, plan), recordedCanvasHistoryCommit(kind, { transactionId }))
+          if (windowIds.every((id) => document.windows.some((window) => window.id === id))) return
+          editor.saveDocument(takeBack(document), commit)
         },
       },
     })
@@ -110,7 +106,7 @@ export function createCanvasDeletionActions(editor: CanvasEditor): CanvasDeletio
       isConfirming = false
       if (isDone && get().pendingCanvasDeletion === pending) set({ pendingCanvasDeletion: null })
     },
-    deleteWindows: (plan, kind) => carryOut(plan, kind),
+    deleteWindows: async (plan, kind) => (await carryOut(plan, kind)) !== undefined,
   }
 }
 

@@ -1,5 +1,6 @@
 import type { CanvasConnection, CanvasDocument, CanvasGroup, CanvasWindow } from '#schema/canvas/canvas-document'
 import { getMinimumCanvasGroupWindowCount } from '#schema/canvas/canvas-group-rules'
+import { applyCanvasHistoryPatch, createCanvasHistoryPatch } from '#schema/canvas/canvas-history-patch'
 import { isEqual } from '#schema/is-equal'
 import { resolveProductionScope } from '#schema/canvas/production-scope'
 import { toList, toRecord } from '#schema/record-reading'
@@ -115,21 +116,38 @@ interface PersistOptions {
 }
 
 /**
- * Deletes the nodes as they are now, and stores that at once. False when there is nothing to delete or the change is refused.
- * What can't be stored is put back before the promise rejects.
+ * Deletes the nodes as they are now, and stores that at once. Answers the way back, and nothing when there is nothing to delete
+ * or the change is refused. What can't be stored is put back before the promise rejects.
  */
-export async function persistCanvasDeletionPlan({ plan, getDocument, save, flush, rollback }: PersistOptions): Promise<boolean> {
+export async function persistCanvasDeletionPlan({
+  plan,
+  getDocument,
+  save,
+  flush,
+  rollback,
+}: PersistOptions): Promise<DeletionUndo | undefined> {
   const document = getDocument()
   const current = createCanvasDeletionPlan(document, plan.windowIds)
-  if (!current || !save(applyCanvasDeletionPlan(document, current))) return false
+  if (!current || !save(applyCanvasDeletionPlan(document, current))) return undefined
+  const takeBack = createDeletionUndo(document, getDocument(), current)
   try {
     await flush()
   } catch (error) {
     const latest = getDocument()
-    if (latest.id === document.id) rollback(restoreCanvasDeletionPlan(latest, current))
+    if (latest.id === document.id) rollback(takeBack(latest))
     throw error
   }
-  return true
+  return takeBack
+}
+
+/** Brings the nodes back into the document as it is by then. */
+export type DeletionUndo = (latest: CanvasDocument) => CanvasDocument
+
+/** Other nodes change with a deletion: a film loses the clips of a deleted video, and with them their places and cuts. */
+function createDeletionUndo(before: CanvasDocument, after: CanvasDocument, plan: CanvasDeletionPlan): DeletionUndo {
+  const { connections, groups } = before
+  const nodes = createCanvasHistoryPatch(before, { ...after, connections, groups })
+  return (latest) => restoreCanvasDeletionPlan(applyCanvasHistoryPatch(latest, nodes, 'undo'), plan)
 }
 
 function readProductionImpact(document: CanvasDocument, { id, data }: CanvasWindow): ProductionImpact | undefined {

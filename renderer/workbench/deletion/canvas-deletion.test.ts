@@ -1,5 +1,6 @@
 import { afterEach, describe, expect, test, vi } from 'vitest'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import type { CompositionClip } from '#schema/canvas/composition/composition-clip'
 import { createSampleConnection, createSampleGroup, createSampleWindow } from '#schema/canvas/sample-canvas'
 import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
 import { appToast, type ToastOptions } from '../../foundation/toasts'
@@ -70,6 +71,25 @@ describe('the way back in the notice', () => {
     await editor.requestDeleteWindow('a')
     notices.press()
     expect(summary(editor.documentRef.current)).toEqual(WHOLE)
+    expect(editor.get().historyState.canUndo).toBe(false)
+  })
+
+  test('gives a film the clips of a deleted video as they were cut', async () => {
+    const notices = watchNotices()
+    const video = (id: string) =>
+      node({ id, type: 'video-generation', data: { status: 'complete', videoBlobHash: `sha256:${id}`, videoResultDurationSeconds: 8 } })
+    const connections = ['first', 'second'].map((id) => createSampleConnection(id, 'film'))
+    const editor = createTestEditor({ windows: [video('first'), video('second'), node({ id: 'film', type: 'composition' })], connections })
+    const readClips = () => editor.documentRef.current.windows.find(({ id }) => id === 'film')!.data.clips as CompositionClip[]
+    editor.updateWindowWithoutHistory('first', (window) => ({ ...window, title: 'Harbour' }))
+    const clips = readClips().map((clip) => ({ ...clip, trimStart: 2, startOffset: clip.sourceWindowId === 'first' ? 8 : 0 }))
+    editor.updateWindowDataWithoutHistory('film', { clips, clipOrderMode: 'manual' })
+    const cut = readClips()
+    expect(cut.map(({ sourceWindowId }) => sourceWindowId)).toEqual(['second', 'first'])
+    await editor.requestDeleteWindow('second')
+    expect(readClips()).toHaveLength(1)
+    notices.press()
+    expect(readClips()).toEqual(cut)
     expect(editor.get().historyState.canUndo).toBe(false)
   })
 
