@@ -104,13 +104,20 @@ export async function undoHalfMoves<File extends ListedFile>(
   files: readonly File[],
   entries: readonly ListedFile[],
 ): Promise<File[]> {
-  const indexed = new Set(entries.map(({ relativePath }) => relativePath))
+  const indexed = listPaths(entries)
+  const stampKey = ({ sizeBytes, modifiedAtMs }: FileStamp) => `${sizeBytes}:${modifiedAtMs}`
+  const twins = new Map<string, File[]>()
+  for (const file of files.filter(({ relativePath }) => indexed.has(relativePath))) {
+    twins.set(stampKey(file), [...(twins.get(stampKey(file)) ?? []), file])
+  }
   const identify = ({ relativePath }: ListedFile) => lstat(join(directory, relativePath), { bigint: true })
   const undone = new Set<File>()
   for (const file of files.filter(({ relativePath }) => !indexed.has(relativePath))) {
-    for (const twin of files.filter((other) => indexed.has(other.relativePath) && hasStamp(other, file))) {
-      const [one, other] = await Promise.all([identify(file), identify(twin)])
-      if (one.nlink > 1n && one.dev === other.dev && one.ino === other.ino) undone.add(file)
+    const alike = twins.get(stampKey(file))
+    const one = alike && (await identify(file))
+    for (const twin of one && one.nlink > 1n ? alike : []) {
+      const other = await identify(twin)
+      if (one?.dev === other.dev && one.ino === other.ino) undone.add(file)
     }
   }
   for (const { relativePath } of undone) await unlink(join(directory, relativePath))

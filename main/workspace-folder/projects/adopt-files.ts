@@ -50,10 +50,11 @@ export async function adoptProjectFiles(
     failures.push(message.includes(file.relativePath) ? message : `${message}: ${join(directory, file.relativePath)}`)
   }
 
+  const present = await undoHalfMoves(directory, files, manifest.assets)
   const changed: ChangedFile[] = []
   const isTurnOver = createTurnLimit()
   let isPartial = false
-  for (const file of await undoHalfMoves(directory, files, manifest.assets)) {
+  for (const file of present) {
     const entry = entries.get(file.relativePath)
     const isTrusted =
       entry && hasStamp(file, entry) && (!isMediaKind(file.kind) || (!isNewToStore && store.blobs.getAssetFile(entry.blobHash)))

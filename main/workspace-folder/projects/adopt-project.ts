@@ -61,8 +61,8 @@ export async function adoptProjectDirectory(context: FolderContext, found: Entit
   if (isNewToStore) await adoptVideoVersions(context, folder.directory, projectId)
   const manifest = { ...folder.manifest, canvasHash, assets }
   if (!isEqual(manifest, folder.manifest)) await writeManifest(folder.directory, manifest)
-  // The canvas file is looked at again, since reading the other files can take minutes.
-  await writeProjectFolder(context, await openProjectFolder(context, named, projectId))
+  // The canvas file is looked at again, since reading the other files can take a while.
+  if (!isPartial) await writeProjectFolder(context, await openProjectFolder(context, named, projectId))
   return { directory: folder.directory, failures, isPartial }
 }
 
