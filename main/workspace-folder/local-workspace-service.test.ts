@@ -128,6 +128,8 @@ test('a folder that the user has moved is found again with its pictures', async 
   await save(imageNode('Hero', shown))
   await service.flushPendingChanges()
   renameSync(root, `${root} moved`)
+  // As the place where a drive was, when it was unplugged and is found at another.
+  mkdirSync(root)
   await service.rescan()
   expect(await service.selectRoot(`${root} moved`)).toMatchObject({ status: 'ready', projectCount: 1 })
   for (const blobHash of [shown, earlier]) expect(store.blobs.getAssetFile(blobHash)?.filePath).toContain(`${root} moved`)

@@ -3,7 +3,6 @@ import { toRecord } from '#schema/record-reading'
 import { LOCAL_SHARED_WORKSPACE_ID } from '#schema/records/workspace'
 import type { LocalStore } from '../../store'
 import { readWorkspaceMarker, workspaceMediaRoot, type WorkspaceSnapshot } from '../formats'
-import { pathExists } from '../paths'
 import { ensureUpgradeBackup, readWorkspaceMigrationReceipt, type RecoveryHost } from '../recovery'
 import { isolateLocalScope, runSilentUpgradeRepair } from '../repair'
 import { Baseline } from '../scanning/baseline'
@@ -58,7 +57,7 @@ export async function mount(context: FolderContext, rootPath: string, { isChosen
     // Otherwise the next start would put back the backup of the resolution that failed.
     if (isRecoveryUnfinished) workspaces.setWorkspaceRecoveryState(null)
     // The user has moved the folder, and with it the files whose places the store knows.
-    if (isAnother && folderId === stored?.workspaceId && !(await pathExists(remembered)))
+    if (isAnother && folderId === stored?.workspaceId && !(await holdsWorkspace(remembered, folderId)))
       workspaces.commitWorkspaceRelocation(remembered, rootPath)
   } else if (stored) await assertMountedRoot(store, rootPath, stored.workspaceId)
 
@@ -84,6 +83,12 @@ export async function mount(context: FolderContext, rootPath: string, { isChosen
   )
   const scan = enqueueScan(context, { full: true })
   if ((waitForScan || finishRepair) && (await scan)) await finishRepair?.()
+}
+
+/** False for the empty folder that is left where a drive was. */
+async function holdsWorkspace(rootPath: string, workspaceId: string): Promise<boolean> {
+  const marker = await readWorkspaceMarker(rootPath).catch(() => undefined)
+  return marker?.workspaceId === workspaceId
 }
 
 export function assertNotIndependentRoot(store: LocalStore, rootPath: string): void {
