@@ -70,7 +70,7 @@ export function applyCanvasDeletionPlan(document: CanvasDocument, { windowIds }:
 }
 
 /** Brings back what is missing, and leaves alone whatever has happened to the document since. */
-export function restoreCanvasDeletionPlan(document: CanvasDocument, plan: CanvasDeletionPlan): CanvasDocument {
+function restoreCanvasDeletionPlan(document: CanvasDocument, plan: CanvasDeletionPlan): CanvasDocument {
   const windows = addMissing(document.windows, plan.deletedWindows)
   const present = new Set(windows.map(({ id }) => id))
   const deletedConnections = plan.deletedConnections.filter((line) => present.has(line.fromWindowId) && present.has(line.toWindowId))

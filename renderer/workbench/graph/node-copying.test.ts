@@ -57,17 +57,21 @@ test('a refused paste selects nothing, and nothing else is pasted in its place',
   expect(editor.get()).toBe(before)
 })
 
-test('a copy of a film leaves out what was cut from the film', () => {
+test('a copy of a film plays what the film plays, in that order, and leaves out what was cut from it', () => {
   const video = (id: string) =>
     node({ id, type: 'video-generation', data: { status: 'complete', videoBlobHash: `sha256:${id}`, shotId: id } })
   const film = node({ id: 'film', type: 'composition', data: { clips: [], clipOrderMode: 'automatic' } })
-  const connections = ['kept', 'cut'].map((id) => createSampleConnection(id, 'film'))
-  const editor = createTestEditor({ windows: [video('kept'), video('cut'), film], connections })
+  // A connection that was deleted and brought back is the last in the document.
+  const connections = ['second', 'cut', 'first'].map((id) =>
+    createSampleConnection(id, 'film', { createdAt: id === 'first' ? '2024-01-01T00:00:00.000Z' : '2024-01-02T00:00:00.000Z' }),
+  )
+  const editor = createTestEditor({ windows: [video('first'), video('second'), video('cut'), film], connections })
   editor.updateWindowData('film', { excludedSourceWindowIds: ['cut'], excludedShotIds: ['cut'] })
   editor.copyWindow('film')
   editor.pasteCopiedWindow(undefined, token)
   const films = editor.documentRef.current.windows.filter(({ type }) => type === 'composition')
-  expect(films.map(({ data }) => data.clips)).toMatchObject([[{ sourceWindowId: 'kept' }], [{ sourceWindowId: 'kept' }]])
+  const played = [{ sourceWindowId: 'first' }, { sourceWindowId: 'second' }]
+  expect(films.map(({ data }) => data.clips)).toMatchObject([played, played])
 })
 
 test('a copy of a world asset is called like the asset', () => {

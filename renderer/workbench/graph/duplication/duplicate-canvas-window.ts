@@ -43,8 +43,9 @@ export function duplicateCanvasWindow({
   const title = createTitle(source, copied)
   const id = createId('window')
   const incoming = document.connections.filter((connection) => shouldDuplicateIncomingConnection(connection, source))
-  const duplicatedConnections = incoming.map(({ fromWindowId }): CanvasConnection => {
-    return { id: createId('connection'), fromWindowId, toWindowId: id, createdAt: now }
+  // Their times are the order in which a film plays its videos.
+  const duplicatedConnections = incoming.map(({ fromWindowId, createdAt }): CanvasConnection => {
+    return { id: createId('connection'), fromWindowId, toWindowId: id, createdAt }
   })
   const newIds = new Map(incoming.map((connection, index) => [connection.id, duplicatedConnections[index]!.id]))
   const duplicatedWindow: CanvasWindow = {
