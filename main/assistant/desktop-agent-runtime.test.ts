@@ -118,13 +118,15 @@ test('a stop is no error and silences the engine; a failure keeps its code', asy
 })
 
 test.each([
-  { name: 'ten idle minutes', minutes: 60, passed: 11, error: 'AGENT_TIMEOUT', status: 'stopped' },
+  { name: 'ten minutes without a word since its last tool', minutes: 60, passed: 11, error: 'AGENT_TIMEOUT', status: 'stopped' },
   { name: "the request's minutes", minutes: 2, passed: 3, error: 'AGENT_BUDGET_EXHAUSTED', status: 'budget_exhausted' },
 ])('the watchdog ends a turn after $name', async ({ minutes, passed, error, status }) => {
   const { send, ended } = await openTestRuntime()
   vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] })
   onTestFinished(() => void vi.useRealTimers())
-  await send({ budget: { ...DEFAULT_ASSISTANT_BUDGET, minutes } })
+  const turn = await send({ budget: { ...DEFAULT_ASSISTANT_BUDGET, minutes } })
+  turn.options.onEvent({ type: 'activity', text: 'get_project_context' })
+  await turn.call('get_project_context')
   vi.advanceTimersByTime(passed * 60_000)
   expect(await ended()).toMatchObject({ status: 'failed', error, run: { status } })
 })

@@ -71,7 +71,10 @@ export async function connectEngine(deps: Deps, entry: LiveAssistantConversation
     signal,
     authorize: () => authorize('AGENT_BUSY_OR_ENDED'),
     requestPermission: (question) => entry.requestPermission(question),
-    record: (receipt) => deps.conversations.recordOperation(entry, receipt),
+    record(receipt) {
+      deps.conversations.recordOperation(entry, receipt)
+      entry.noteToolCall(receipt)
+    },
   })
   scope.own(tools, () => tools.close())
   signal.throwIfAborted()

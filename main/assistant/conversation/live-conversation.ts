@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { AssistantConversation } from '#schema/records/assistant-conversation'
+import type { AssistantConversation, AssistantOperationReceipt } from '#schema/records/assistant-conversation'
 import { ASSISTANT_MESSAGE_MAX_CHARS } from '#schema/records/assistant-limits'
 import type { LocalStore } from '../../store'
 import type { AgentEvent, AgentSession, PermissionQuestion } from '../engine-contract'
@@ -112,9 +112,16 @@ export class LiveAssistantConversation {
     if (this.signal.aborted || !this.isRunning) return
     const { state } = this
     if (event.type !== 'status' || event.phase === 'thinking') this.lastProgressAt = Date.now()
-    if (event.type === 'status') state.phase = event.phase
-    else if (event.type === 'activity') Object.assign(state, { phase: 'tool', activity: event.text.slice(0, ACTIVITY_LENGTH) })
-    else this.#appendText(event.text)
+    if (event.type === 'text') return this.#appendText(event.text)
+    if (event.type === 'activity') Object.assign(state, { phase: 'tool', activity: event.text.slice(0, ACTIVITY_LENGTH) })
+    else Object.assign(state, { phase: event.phase, activity: undefined })
+  }
+
+  /** The engines tell when they call a tool, but not when it has answered. A model that is silent after that is idle. */
+  noteToolCall({ tool, status }: AssistantOperationReceipt): void {
+    if (status === 'pending') return this.onEvent({ type: 'activity', text: tool })
+    const operations = this.state.messages.at(-1)?.operations ?? []
+    if (!operations.some((operation) => operation.status === 'pending')) this.onEvent({ type: 'status', phase: 'thinking' })
   }
 
   #appendText(text: string): void {
