@@ -1,5 +1,6 @@
 import { lstatSync } from 'node:fs'
 import { join, relative, sep } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import type { LocalStore } from '../../store'
 import {
   accessibleScopes,
@@ -37,6 +38,8 @@ export interface FolderRecord {
 }
 
 export const manifestNames = { project: projectManifestName, world: worldManifestName }
+const SLICE_MS = 12
+
 const FOLDER = { kind: 'directory', sizeBytes: 0, modifiedAtMs: 0 } as const
 
 export function entityIdentity(kind: EntityKind, id: string): string {
@@ -106,7 +109,14 @@ export function toFolderRecords({ rootPath, entries }: WorkspaceSnapshot): Map<s
 }
 
 async function walk(directory: string, prefix: string, entries: FolderRecord['entries']): Promise<void> {
-  for (const child of await readOptionalDirectoryEntries(directory)) {
+  const children = await readOptionalDirectoryEntries(directory)
+  let sliceStart = performance.now()
+  for (const child of children) {
+    // On a network drive, the looks at a large folder take seconds together.
+    if (performance.now() - sliceStart > SLICE_MS) {
+      await setImmediate()
+      sliceStart = performance.now()
+    }
     if (isIgnoredName(child.name)) continue
     if (child.isSymbolicLink()) throw new Error('Workspace content must not contain symbolic links.')
     const path = directory + sep + child.name
