@@ -26,10 +26,10 @@ const ignoredFilesystemNoise = new Set(['.ds_store', 'thumbs.db', 'desktop.ini',
 export type EntityKind = 'project' | 'world'
 export type EntitySuffix = `.${EntityKind}`
 
-/** Whether the name is one of a file that is still being written, or of what file managers and open office documents leave behind. */
+/** Whether the name is one of a file that is still being written, of what file managers leave behind, or of an open workbook's lock. */
 export function isIgnoredName(name: string): boolean {
   if (name.includes(temporaryNameMark) || name.startsWith(writeProbePrefix)) return true
-  return name.startsWith('._') || name.startsWith('~$') || ignoredFilesystemNoise.has(name.toLowerCase())
+  return name.startsWith('._') || /^~\$.+\.xlsx$/i.test(name) || ignoredFilesystemNoise.has(name.toLowerCase())
 }
 
 export function entityDirectoryKind(nameOrPath: string): EntityKind | undefined {
