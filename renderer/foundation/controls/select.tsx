@@ -2,6 +2,7 @@ import { Check, ChevronDown, ChevronUp } from 'lucide-react'
 import { Select as Primitive } from 'radix-ui'
 import { type ComponentProps, createContext, type Ref, type RefObject, useContext, useMemo } from 'react'
 import { useFloatingSurfaceBoundaryRef } from '../overlays/floating-surface-boundary'
+import { leaveMovedFocus } from '../overlays/leave-moved-focus'
 import { mergeRefs } from '../overlays/merge-refs'
 import '../overlays/surface.css'
 import '../overlays/menu.css'
@@ -152,6 +153,7 @@ export function SelectContent({
         onCloseAutoFocus={(event) => {
           onCloseAutoFocus?.(event)
           if (select.preventCloseAutoFocusRef.current) event.preventDefault()
+          leaveMovedFocus(event)
         }}
       >
         <SelectScrollUpButton />

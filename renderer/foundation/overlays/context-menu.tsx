@@ -5,6 +5,7 @@ import { classNames } from '../controls/class-names'
 import { ShortcutKeys, type ShortcutKeysProps } from '../controls/shortcut-keys'
 import './surface.css'
 import './menu.css'
+import { leaveMovedFocus } from './leave-moved-focus'
 import { createMenuItems } from './menu-items'
 import { usePortalContentLayerStyle } from './portal-layer'
 
@@ -22,7 +23,7 @@ export const ContextMenuRadioItem = items.RadioItem
 export const ContextMenuLabel = items.Label
 export const ContextMenuSeparator = items.Separator
 
-export function ContextMenuContent({ style, className, ...props }: ComponentProps<typeof Primitive.Content>) {
+export function ContextMenuContent({ onCloseAutoFocus, style, className, ...props }: ComponentProps<typeof Primitive.Content>) {
   const layerStyle = usePortalContentLayerStyle()
   return (
     <Primitive.Portal>
@@ -32,6 +33,10 @@ export function ContextMenuContent({ style, className, ...props }: ComponentProp
         {...props}
         className={classNames('menu-surface', className)}
         style={{ ...style, ...layerStyle }}
+        onCloseAutoFocus={(event) => {
+          onCloseAutoFocus?.(event)
+          leaveMovedFocus(event)
+        }}
       />
     </Primitive.Portal>
   )

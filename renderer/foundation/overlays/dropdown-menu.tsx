@@ -4,6 +4,7 @@ import { classNames } from '../controls/class-names'
 import { useFloatingSurfaceBoundaryRef } from './floating-surface-boundary'
 import './surface.css'
 import './menu.css'
+import { leaveMovedFocus } from './leave-moved-focus'
 import { createMenuItems } from './menu-items'
 import { usePortalContentLayerStyle } from './portal-layer'
 
@@ -22,7 +23,15 @@ export interface DropdownMenuContentProps extends ComponentProps<typeof Primitiv
   container?: HTMLElement | null | undefined
 }
 
-export function DropdownMenuContent({ container, sideOffset = 8, style, className, ref, ...props }: DropdownMenuContentProps) {
+export function DropdownMenuContent({
+  container,
+  sideOffset = 8,
+  onCloseAutoFocus,
+  style,
+  className,
+  ref,
+  ...props
+}: DropdownMenuContentProps) {
   const layerStyle = usePortalContentLayerStyle()
   return (
     <Primitive.Portal container={container}>
@@ -34,6 +43,10 @@ export function DropdownMenuContent({ container, sideOffset = 8, style, classNam
         sideOffset={sideOffset}
         className={classNames('menu-surface', className)}
         style={{ ...style, ...layerStyle }}
+        onCloseAutoFocus={(event) => {
+          onCloseAutoFocus?.(event)
+          leaveMovedFocus(event)
+        }}
       />
     </Primitive.Portal>
   )

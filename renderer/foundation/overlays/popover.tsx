@@ -2,6 +2,7 @@ import { Popover as Primitive } from 'radix-ui'
 import { type ComponentProps, createContext, type Ref, type RefObject, useContext, useMemo } from 'react'
 import { classNames } from '../controls/class-names'
 import { useFloatingSurfaceBoundary, useFloatingSurfaceBoundaryRef } from './floating-surface-boundary'
+import { leaveMovedFocus } from './leave-moved-focus'
 import { mergeRefs } from './merge-refs'
 import { usePortalContentLayerStyle } from './portal-layer'
 import './surface.css'
@@ -110,9 +111,8 @@ export function PopoverContent({
         }}
         onCloseAutoFocus={(event) => {
           onCloseAutoFocus?.(event)
-          // While it faded out, the user may have begun to type elsewhere.
-          const isTyping = document.activeElement?.matches('input, textarea, [contenteditable="true"]')
-          if (preventCloseAutoFocusRef.current || isTyping) event.preventDefault()
+          if (preventCloseAutoFocusRef.current) event.preventDefault()
+          leaveMovedFocus(event)
         }}
       />
     </Primitive.Portal>

@@ -94,7 +94,7 @@ const MoreMenu = memo(function MoreMenu({
             <Ellipsis />
           </Button>
         </ActionMenuTrigger>
-        <ActionMenuContent align="end" sideOffset={6} className={MENU_LOOK} onCloseAutoFocus={leaveFocusWhereItWent}>
+        <ActionMenuContent align="end" sideOffset={6} className={MENU_LOOK}>
           <EntityMenuItems actions={actions} origin={triggerRef} />
         </ActionMenuContent>
       </ActionMenu>
@@ -134,7 +134,7 @@ export function EntityContextMenu({ actions, onContextSelect, children }: Entity
       {used && (
         <ContextMenu modal={false}>
           <ContextMenuTrigger ref={triggerRef} hidden onContextMenu={stop} />
-          <ContextMenuContent className={MENU_LOOK} onClick={stop} onCloseAutoFocus={leaveFocusWhereItWent}>
+          <ContextMenuContent className={MENU_LOOK} onClick={stop}>
             <EntityMenuItems actions={actions} contextMenu origin={originRef} />
           </ContextMenuContent>
         </ContextMenu>
@@ -145,10 +145,5 @@ export function EntityContextMenu({ actions, onContextSelect, children }: Entity
 
 // While a menu fades out, the pointer still on it would take the focus from what its item has just opened.
 const MENU_LOOK = 'min-w-44 data-[state=closed]:pointer-events-none'
-
-/** An item such as "Rename" has moved the focus on; giving it back to where the menu came from would end the renaming. */
-function leaveFocusWhereItWent(event: Event) {
-  if (document.activeElement !== document.body) event.preventDefault()
-}
 
 const stop = (event: SyntheticEvent) => event.stopPropagation()
