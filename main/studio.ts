@@ -6,7 +6,7 @@ import { connectCapabilities } from './capabilities'
 import { readCloudGenerationConfig } from './cloud'
 import { DatabaseMigrationRecoveryService, databaseRecoveryRequests, type RecoveryHooks } from './database-safety'
 import { earlierStores } from './earlier-stores'
-import { createMediaTools, probeCanvasExternalMedia, WebImages } from './media'
+import { createMediaTools, probeCanvasExternalMedia, removeAbandonedFolders, WebImages } from './media'
 import { createProviderNetwork } from './media-providers'
 import { appDataFolder } from './platform/app-life'
 import { PageClipboard } from './platform/clipboard'
@@ -144,6 +144,7 @@ export async function startStudio(platform: Platform): Promise<void> {
     },
   })
   updates?.start()
+  void removeAbandonedFolders()
 }
 
 function recoveryHooks({ info, life }: Platform): RecoveryHooks {

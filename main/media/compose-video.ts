@@ -9,7 +9,8 @@ import { withCurrentFilePaths } from './current-asset-file'
 import { copyToDestination } from './export-media'
 import { freezeLocalOperationAccess } from './operation-access'
 import { measureDurationSeconds, probeCanvasExternalMedia, probeVideoFrameMetadata } from './probe-media'
-import { inTemporaryFolder, runFfmpeg } from './run-ffmpeg'
+import { runFfmpeg } from './run-ffmpeg'
+import { inTemporaryFolder } from './temporary-folder'
 import {
   buildPictureFilter,
   buildSoundFilter,

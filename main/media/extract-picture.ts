@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { inTemporaryFolder, runFfmpeg } from './run-ffmpeg'
+import { runFfmpeg } from './run-ffmpeg'
+import { inTemporaryFolder } from './temporary-folder'
 
 /** DVDs and some cameras store pixels that aren't square; a PNG has none such. */
 export const SQUARE_PIXELS = "scale=w='round(iw*sar)':h=ih,setsar=1"

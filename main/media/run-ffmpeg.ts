@@ -1,6 +1,3 @@
-import { mkdtemp, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { endProgram, findFfmpeg, startProgram } from '../platform/programs'
 
 /** Runs can write without end about a damaged file. The last of it tells the most. */
@@ -31,15 +28,5 @@ export async function runFfmpeg(args: readonly string[], signal?: AbortSignal): 
     return { code, text }
   } finally {
     signal?.removeEventListener('abort', stop)
-  }
-}
-
-/** A fresh folder for what runs write, which goes with all of it whatever the outcome. */
-export async function inTemporaryFolder<Result>(prefix: string, work: (folder: string) => Promise<Result>): Promise<Result> {
-  const folder = await mkdtemp(join(tmpdir(), prefix))
-  try {
-    return await work(folder)
-  } finally {
-    await rm(folder, { recursive: true, force: true })
   }
 }

@@ -1,6 +1,7 @@
 import { mkdir, readlink, rm, rmdir, writeFile } from 'node:fs/promises'
 import { hostname } from 'node:os'
 import { dirname, join } from 'node:path'
+import { isProgramRunning } from '../programs'
 
 /**
  * What would only grow. The browser files its cache under the port of the program's server, which is another at each start, and
@@ -41,7 +42,7 @@ async function removeSocketFolder(profile: string): Promise<void> {
   const [socket, holder] = await Promise.all(
     ['SingletonSocket', 'SingletonLock'].map((name) => readlink(join(profile, name)).catch(() => '')),
   )
-  if (!socket || isRunning(Number(holder?.split('-').at(-1)))) return
+  if (!socket || isProgramRunning(Number(holder?.split('-').at(-1)))) return
   const folder = dirname(socket)
   await Promise.all(['SingletonSocket', 'SingletonCookie'].map((name) => removeLeftover(join(folder, name))))
   await rmdir(folder).catch(() => {})
@@ -49,11 +50,3 @@ async function removeSocketFolder(profile: string): Promise<void> {
 
 /** What can't be removed now waits for the next start. */
 const removeLeftover = (path: string) => rm(path, { recursive: true, force: true }).catch(() => {})
-
-function isRunning(processId: number): boolean {
-  try {
-    return processId > 0 && process.kill(processId, 0)
-  } catch {
-    return false
-  }
-}

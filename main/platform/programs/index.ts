@@ -2,4 +2,5 @@ export { type AgentSearchOptions, agentSearchPaths, platformPath } from './agent
 export { endProgram, startProgram } from './child-program'
 export { findFfmpeg } from './find-ffmpeg'
 export { BROWSER, findNeeded, findProgram, installCommand } from './find-program.mjs'
+export { isProgramRunning } from './is-program-running'
 export { type ProgramResult, runProgram } from './run-program'

@@ -1,0 +1,23 @@
+import { spawnSync } from 'node:child_process'
+import { mkdirSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { inTemporaryFolder, removeAbandonedFolders } from './temporary-folder'
+
+test('a start clears away what a killed studio was working on, and nothing else', async () => {
+  const parent = mkdtempSync(join(tmpdir(), 'tovan-test-'))
+  vi.stubEnv('TMPDIR', parent)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const ended = spawnSync(process.execPath, ['--version']).pid
+  const kept = [`tovan-compose-p${process.ppid}-aB3dE6`, `holiday-p${ended}-aB3dE6`, 'tovan-compose-notes']
+  for (const name of [...kept, `tovan-compose-p${ended}-aB3dE6`]) {
+    mkdirSync(join(parent, name))
+    writeFileSync(join(parent, name, 'stretch-0.mp4'), 'film')
+  }
+  await inTemporaryFolder('tovan-compose-', async (folder) => {
+    await removeAbandonedFolders()
+    expect(readdirSync(parent).sort()).toEqual([...kept, folder.slice(parent.length + 1)].sort())
+  })
+  expect(readdirSync(parent).sort()).toEqual(kept.sort())
+})

@@ -1,0 +1,28 @@
+import { mkdtemp, readdir, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { isProgramRunning } from '../platform/programs'
+
+/** Behind the prefix stands the process that works in the folder. */
+const NAME = /^tovan-[a-z-]+-p(\d+)-\w{6}$/
+
+/** A fresh folder for what runs write, which goes with all of it whatever the outcome. */
+export async function inTemporaryFolder<Result>(prefix: string, work: (folder: string) => Promise<Result>): Promise<Result> {
+  const folder = await mkdtemp(join(tmpdir(), `${prefix}p${process.pid}-`))
+  try {
+    return await work(folder)
+  } finally {
+    await rm(folder, { recursive: true, force: true })
+  }
+}
+
+/** A studio that was killed during an export leaves up to the whole film. */
+export async function removeAbandonedFolders(): Promise<void> {
+  const parent = tmpdir()
+  const names = await readdir(parent).catch(() => [])
+  const abandoned = names.filter((name) => {
+    const processId = Number(NAME.exec(name)?.[1])
+    return processId > 0 && processId !== process.pid && !isProgramRunning(processId)
+  })
+  await Promise.all(abandoned.map((name) => rm(join(parent, name), { recursive: true, force: true }).catch(() => {})))
+}
