@@ -1,3 +1,4 @@
+import { readWindowsCharacters } from '#schema/scripts/decode-text'
 import { CompoundFile } from './compound-file'
 import { symbolCharacter } from './symbol-characters'
 
@@ -13,8 +14,6 @@ const PAGE_NUMBER = 0x3fffff
 const DELETED = 0x0800
 const SYMBOL = 0x6a09
 const FONT_NAME_OFFSET = 39
-/** What Windows-1252 has from 0x80 to 0x9F. Node's decoder takes these bytes for control characters. */
-const WINDOWS_CHARACTERS = '€\0‚ƒ„…†‡ˆ‰Š‹Œ\0Ž\0\0‘’“”•–—˜™š›œ\0žŸ'
 /** A word with its pronunciation above it is a formula without a result: `EQ … \o\ad(\s\up 9(とうきょう),東京)`. */
 const RUBY_FIELD = /^\s*EQ\s[^(]*\\o[^(]*\(\s*\\s\s*\\(?:up|do)[^(]*\([^)]*\)[,;](.*)\)\s*$/iu
 const [FIELD_START, FIELD_RESULT, FIELD_END] = ['\x13', '\x14', '\x15']
@@ -62,14 +61,10 @@ function readPieces(document: Buffer, part: Buffer, symbols: Symbols): string {
     const width = position & ONE_BYTE_CHARACTERS ? 1 : 2
     const offset = width === 1 ? (position & ~ONE_BYTE_CHARACTERS) / 2 : position
     const bytes = document.subarray(offset, offset + length * width)
-    const piece = width === 1 ? decodeWindowsText(bytes) : bytes.toString('utf16le')
+    const piece = width === 1 ? readWindowsCharacters(bytes.toString('latin1')) : bytes.toString('utf16le')
     text += piece.replaceAll('(', (bracket, place: number) => symbols.get(offset + place * width) ?? bracket)
   }
   return text
-}
-
-function decodeWindowsText(bytes: Buffer): string {
-  return bytes.toString('latin1').replace(/[\x80-\x9f]/gu, (character) => WINDOWS_CHARACTERS.charAt(character.charCodeAt(0) - 0x80))
 }
 
 function readFontNames(part: Buffer): string[] {

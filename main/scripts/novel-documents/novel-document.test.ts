@@ -37,6 +37,21 @@ describe('a plain text', () => {
   }
 })
 
+describe('a text that a program on Windows wrote without Unicode is read', () => {
+  const cases = [
+    { encoding: 'Shift_JIS', hex: '836e838b81758d7382b182a481428176', text: 'ハル「行こう。」' },
+    { encoding: 'Big5', hex: 'a54cbba1a141aaf9b67da446a143', text: '他說，門開了。' },
+    { encoding: 'Windows-1252', hex: '93446f6e927420676f97697492732074686520636166e92e94', text: '“Don’t go—it’s the café.”' },
+  ]
+  for (const { encoding, hex, text } of cases) {
+    test(`as ${encoding}`, async () => {
+      expect((await parseNovelDocument(write('a.txt', Buffer.from(hex, 'hex')))).text).toBe(text)
+      const late = Buffer.concat([Buffer.from('x'.repeat(200_000)), Buffer.from(hex, 'hex')])
+      expect((await parseNovelDocument(write('b.txt', late))).text.slice(200_000)).toBe(text)
+    })
+  }
+})
+
 describe('a Word document', () => {
   // With a deletion that waits for approval, a footnote and a link.
   const sample = join(import.meta.dirname, 'sample.doc')
