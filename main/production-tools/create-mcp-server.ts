@@ -1,4 +1,5 @@
 import { McpServer } from '@modelcontextprotocol/server'
+import { z } from 'zod'
 import type { ProductionServices } from './production-services'
 import { registerStudioResources } from './studio-resources'
 import { registerTools } from './tool'
@@ -52,4 +53,10 @@ export function createMcpServer(services: ProductionServices): McpServer {
   registerStudioResources(server, services)
   registerTools(server, TOOLS, services)
   return server
+}
+
+/** What the server will answer to a call with such arguments, in place of running the tool. Nothing when it will run. */
+export function findArgumentMistake(name: string, args: unknown): string | undefined {
+  const error = TOOLS.find((tool) => tool.name === name)?.input.safeParse(args).error
+  return error && `Invalid arguments: ${z.prettifyError(error)}`
 }

@@ -171,6 +171,8 @@ test('an archived World comes back, and a skill run is traced on one node', asyn
 test('a misspelled field is refused, and the next picture shows the look that was described last', async () => {
   const { call, calls, createFilm, store } = await openTestTools()
   const { projectId, worldId, characterId, sceneId } = await createFilm()
+  await expect(call('upsert_episode', { projectId, episodeId: 'one', title: 'Two' })).rejects.toThrow('Unknown field: episodeId')
+  await expect(call('submit_video_generation', { projectId, windowId: 'one', prompt: 'Gulls' })).rejects.toThrow('Unknown field: windowId')
   await expect(call('update_character', { characterId, looks: 'Bald' })).rejects.toThrow('Unknown field: looks')
   const sheet = { projectId, worldId, prompt: 'As described', targetAsset: { kind: 'scene_ref', entityId: sceneId } }
   await expect(call('submit_image_generation_batch', { items: [sheet, { ...sheet, size: '4K' }] })).rejects.toThrow('Unknown field: size')

@@ -28,11 +28,11 @@ export function defineTool<Shape extends z.ZodRawShape, Services = ProductionSer
 
 /**
  * Refuses a field that it doesn't know: dropped, a misspelled one would leave a change undone, or a paid generation at its defaults.
- * Callers may tell every tool where they work, so ids are let pass.
+ * Callers may tell every tool where they work.
  */
 export function closedObject<Shape extends z.ZodRawShape>(shape: Shape) {
   const refuseUnknown = (given: unknown, context: z.RefinementCtx) => {
-    const unknown = Object.keys(toRecord(given)).filter((name) => !(name in shape) && !/^_|Id$/.test(name))
+    const unknown = Object.keys(toRecord(given)).filter((name) => !(name in shape) && !/^_|^(workspace|project|world)Id$/.test(name))
     if (unknown.length > 0) context.addIssue(`Unknown field: ${unknown.join(', ')}`)
     return given
   }

@@ -2,7 +2,7 @@ import { type LocalStore, withDesktopExecutionScope } from '../store'
 import { errorResult } from './desktop-boundary'
 import { commandPath, postAsDevice, RelayRefusal, type RemoteAssistantRegistration } from './relay-api'
 import type { RemoteMcpCommand } from './relay-socket'
-import { listSubmissions, type RemoteToolSet } from './remote-tools'
+import { listSubmissions, RemoteArgumentError, type RemoteToolSet } from './remote-tools'
 
 export interface CommandContext {
   store: LocalStore
@@ -59,8 +59,8 @@ export async function executeCommand(context: CommandContext, command: RemoteMcp
         Buffer.byteLength(result) > MAX_RESULT_BYTES ? JSON.stringify(errorResult(TEXTS.tooLarge)) : result,
       )
     })
-  } catch {
-    if (!isClaimed) await reject(TEXTS.notStarted)
+  } catch (error) {
+    if (!isClaimed) await reject(error instanceof RemoteArgumentError ? `${TEXTS.notStarted} ${error.message}` : TEXTS.notStarted)
     else if (context.isCurrent())
       await post('result', { outcome: 'uncertain', result: { content: [{ type: 'text', text: TEXTS.uncertain }] } }).catch(() => {})
   }

@@ -83,6 +83,7 @@ test('a command runs once, within the allowance, and takes no local path along',
   const { store, calls, posts, push, run } = await openRemote()
   const { id: projectId } = store.projects.createProject('Dawn')
   const image = { projectId, prompt: 'A lamp' }
+  expect(await run('misspelled', 'submit_image_generation', { ...image, size: '4K' })).toContain('Unknown field: size')
   await run('one', 'submit_image_generation', image)
   push('one', 'submit_image_generation', image)
   expect(await run('two', 'submit_image_generation_batch', { items: [image, image] })).toContain('uncertain')

@@ -38,6 +38,9 @@ export interface RemoteGrant {
   shareAsset?: (blobHash: string) => Promise<unknown>
 }
 
+/** Tells of nothing but the arguments, so its message may cross to the cloud. */
+export class RemoteArgumentError extends Error {}
+
 /** What needs this machine's files, changes what the user is looking at, or spends without a task that could be recovered. */
 const LOCAL_ONLY_TOOLS: readonly string[] = [
   'import_local_asset',
@@ -65,7 +68,7 @@ export async function createRemoteTools(
   services: ProductionServices,
   { ownerId, workspaceId, route, shareAsset }: RemoteGrant,
 ): Promise<RemoteToolSet> {
-  const { blobHash, connectInProcess, createMcpServer, defineTool, registerTools } = await loadToolServer()
+  const { blobHash, connectInProcess, createMcpServer, defineTool, findArgumentMistake, registerTools } = await loadToolServer()
   const confinement = { ownerId, workspaceId, confined: true }
   // A shot with dialogue needs its speakers' built-in voices, which another workspace may hold.
   withDesktopExecutionScope(confinement, () => services.localStore.defaultVoices.share())
@@ -112,8 +115,11 @@ export async function createRemoteTools(
     const tool = catalog.find((entry) => entry.name === name)
     if (!tool) throw new Error('REMOTE_TOOL_DENIED')
     assertRemoteArguments(args, name, workspaceId)
-    const prepared = 'generationMode' in toRecord(tool.inputSchema.properties) ? onRoute(args) : args
-    return Array.isArray(args.items) ? { ...prepared, items: args.items.map(onRoute) } : prepared
+    const routed = 'generationMode' in toRecord(tool.inputSchema.properties) ? onRoute(args) : args
+    const prepared = Array.isArray(args.items) ? { ...routed, items: args.items.map(onRoute) } : routed
+    const mistake = findArgumentMistake(name, prepared)
+    if (mistake) throw new RemoteArgumentError(mistake)
+    return prepared
   }
 
   async function listPrices(name: string, args: JsonRecord): Promise<unknown[]> {

@@ -45,6 +45,15 @@ test('after a generation with an unknown outcome the request orders no other', a
   expect(calls).toHaveLength(1)
 })
 
+test('a misspelled field costs nothing of the budget, and leaves no doubt about what was ordered', async () => {
+  const { send, state, projectId, ordered } = await openTestRuntime()
+  const turn = await send({ budget: budget({ mediaGenerations: 1 }) })
+  await expect(turn.call('generate_image', { projectId, prompt: 'A lamp', size: '4K' })).rejects.toThrow('Unknown field: size')
+  await turn.call('submit_image_generation', { projectId, prompt: 'A lamp' })
+  await ordered(0)
+  expect(state().run).toMatchObject({ usage: { mediaGenerations: 1 } })
+})
+
 test.each([
   {
     name: 'one more than the limit',
@@ -53,7 +62,7 @@ test.each([
     error: 'AGENT_BUDGET_EXHAUSTED',
   },
   {
-    name: 'an empty list added to a single call',
+    name: 'a single call',
     limits: { mediaGenerations: 0 },
     tool: 'submit_image_generation',
     error: 'AGENT_BUDGET_EXHAUSTED',
@@ -68,7 +77,8 @@ test.each([
   const { send, projectId, calls } = await openTestRuntime()
   const turn = await send({ budget: budget(limits) })
   const image = { projectId, prompt: 'A lamp' }
-  const args = tool.endsWith('batch') ? { items: [image, image] } : { ...image, items: [], batchSize: 0, novelText: 'Once', text: 'Once' }
+  const singleCall = tool === 'extract_novel_assets' ? { text: 'Once' } : image
+  const args = tool.endsWith('batch') ? { items: [image, image] } : singleCall
   await expect(turn.call(tool, args)).rejects.toThrow(error)
   expect(calls).toEqual([])
 })

@@ -11,6 +11,7 @@ import { createConversationServer } from './conversation-tools'
 import { guardServices } from './guarded-services'
 import { StudioToolDiscovery } from './tool-discovery'
 import { ASSISTANT_READ_TOOLS } from './tool-kinds'
+import { refusal } from './tool-results'
 
 interface Deps {
   services: ProductionServices
@@ -37,7 +38,8 @@ export async function createAssistantTools(deps: Deps): Promise<AssistantToolSet
 
   const services = guardServices(deps.services, harness, checkAccess)
   const server = await createConversationServer({ services, harness, checkAccess, discovery: () => discovery })
-  const client = await (await loadToolServer()).connectInProcess(server, 'tovan-assistant')
+  const { connectInProcess, findArgumentMistake } = await loadToolServer()
+  const client = await connectInProcess(server, 'tovan-assistant')
   const { tools: listed } = await client.listTools()
   const definitions = listed.filter(({ name }) => editable || ASSISTANT_READ_TOOLS.has(name))
   const discovery: StudioToolDiscovery = new StudioToolDiscovery(definitions)
@@ -67,7 +69,11 @@ export async function createAssistantTools(deps: Deps): Promise<AssistantToolSet
     async call(name, given) {
       signal.throwIfAborted()
       checkAccess()
-      const call = calls.call(name, readArguments(name, given))
+      const args = readArguments(name, given)
+      // Here it costs nothing. Once a call is charged, its error could mean that something was ordered.
+      const mistake = findArgumentMistake(name, args)
+      if (mistake) return refusal(mistake)
+      const call = calls.call(name, args)
       running.add(call)
       return call.finally(() => running.delete(call))
     },
