@@ -27,8 +27,11 @@ export const PARALLEL_ASSISTANT_READS: ReadonlySet<string> = new Set(
 export const immediateTools = tools('generate_image', 'generate_video')
 const batchTools = tools('submit_image_generation_batch', 'submit_video_generation_batch')
 /** They take an `operationId`. */
-export const submissionTools: ReadonlySet<string> = new Set([...tools('submit_image_generation', 'submit_video_generation'), ...batchTools])
-export const mediaTools: ReadonlySet<string> = new Set([...immediateTools, ...submissionTools, ...tools('submit_image_edit')])
+export const submissionTools: ReadonlySet<string> = new Set([
+  ...tools('submit_image_generation', 'submit_video_generation', 'submit_image_edit'),
+  ...batchTools,
+])
+export const mediaTools: ReadonlySet<string> = new Set([...immediateTools, ...submissionTools])
 
 export const paidTextTools = tools(
   'generate_script',

@@ -48,6 +48,17 @@ test('a batch is bought once however often it is sent, and every take of a shot 
   expect(versions.find(({ isCurrent }: { isCurrent: boolean }) => isCurrent).blobHash).toBe(blue.blobHash)
 })
 
+test('an edit is bought once for its operation id', async () => {
+  const size = { sourceWidth: 8, sourceHeight: 8, outputWidth: 8, outputHeight: 8 }
+  const { store, call, calls, createFilm } = await openTestTools({ renderWorker: { runDesktopRenderJob: async () => size as never } })
+  const { projectId } = await createFilm()
+  const edit = { projectId, operation: 'removeBackground', sourceBlobHash: addTestBlob(store), operationId: 'cut-out' }
+  const { id } = await call('submit_image_edit', edit)
+  expect(await call('submit_image_edit', edit)).toMatchObject({ id })
+  await settle()
+  expect(calls).toHaveLength(1)
+})
+
 test('a preview names the model and size that the settings of the own provider give', async () => {
   const { call, createFilm } = await openTestTools()
   const { projectId, shotIds } = await createFilm()

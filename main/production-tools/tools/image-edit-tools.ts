@@ -11,7 +11,8 @@ import {
 import { imageGeneration } from '../generation/image-generation'
 import { imageEditRequest } from '../generation/request-schemas'
 import { enqueue } from '../generation/shown-run'
-import { blobHash } from '../input-fragments'
+import { submitIdempotently } from '../generation/submit-idempotently'
+import { blobHash, operationId } from '../input-fragments'
 import { findMedia } from '../lookups'
 import { defineTool } from '../tool'
 
@@ -28,13 +29,18 @@ export const imageEditTools = [
   defineTool({
     name: 'submit_image_edit',
     description:
-      'Queue an edit of a stored image of at most 32 MiB: localEdit or erase (with a mask), outpaint (with the input and mask from prepare_image_edit), removeBackground or upscale. The result lands on a canvas node with its history. Every call spends money. Answers the task; follow it with get_generation_task.',
-    input: imageEditRequest.shape,
+      'Queue an edit of a stored image of at most 32 MiB: localEdit or erase (with a mask), outpaint (with the input and mask from prepare_image_edit), removeBackground or upscale. The result lands on a canvas node with its history. Spends money. Answers the task; follow it with get_generation_task.',
+    input: { ...imageEditRequest.shape, operationId },
     async run(request, services) {
-      const prepared = await prepareMcpImageEdit(services, await withUprightInput(services.localStore, request))
-      // Another run may have taken the node while the pictures were inspected.
-      assertEditTargetIsFree(services.localStore, request)
-      return enqueue(services, [imageGeneration(services, prepared)])[0]
+      const { localStore: store } = services
+      const [task] = await submitIdempotently(store, 'submit_image_edit', request, async (assertActor) => {
+        const prepared = await prepareMcpImageEdit(services, await withUprightInput(store, request))
+        assertActor()
+        // Another run may have taken the node while the pictures were inspected.
+        assertEditTargetIsFree(store, request)
+        return enqueue(services, [imageGeneration(services, prepared)])
+      })
+      return task
     },
   }),
   defineTool({
