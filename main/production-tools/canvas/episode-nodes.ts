@@ -72,7 +72,7 @@ export function buildEpisodeWindows(contents: EpisodeContents, layout: EpisodeLa
     ),
     ...shots.map((planned, row) => {
       const { shot, videoWindowId: id } = planned
-      const shotTitle = titleOf(id, /^Shot \d+( 视频)?$/, `Shot ${shot.index} 视频`)
+      const shotTitle = titleOf(id, /^Shot \d+ 视频$/, `Shot ${shot.index} 视频`)
       return node(id, 'video-generation', row, 100 + shot.index, shotTitle, layout.videoData(planned, dataOf(id)))
     }),
     node(ids.composition, 'composition', 0, 300, titleOf(ids.composition, /^剪辑 · /, `剪辑 · ${episode.title}`), {

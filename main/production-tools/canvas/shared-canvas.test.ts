@@ -108,13 +108,24 @@ test('a node that could not be written is mended from its task, and an earlier t
   expect(await call('list_canvas_media_versions', { projectId, windowId: ids.video(shotId) })).toHaveLength(2)
 })
 
-test("a node that the user has renamed keeps its name through an agent's changes", async () => {
-  const { store, call, projectId, shotIds, canvas, node, ids } = await openSharedFilm()
+test("a shot's node follows its show, but what the user has set on it stays through an agent's changes", async () => {
+  const { store, call, projectId, worldId, shotIds, canvas, node, ids } = await openSharedFilm()
   const id = ids.video(shotIds[1])
-  const windows = canvas().windows.map((window) => (window.id === id ? { ...window, title: 'The fall' } : window))
+  const show = store.production.createShow({ projectId, worldId, title: 'Gulls', format: { videoAspectRatio: '9:16' } })
+  store.db.prepare('UPDATE episodes SET show_id = ?').run(show.id)
+  await call('update_shot', { shotId: shotIds[1], durationSeconds: 6 })
+  expect(node(id)).toMatchObject({ title: 'Shot 2 视频', data: { aspectRatioId: '9:16', videoDurationSeconds: 6 } })
+
+  const data = {
+    ...{ aspectRatioId: '1:1', videoModel: 'bytedance/seedance-2', videoResolution: '1080p', generateAudio: false },
+    ...{ videoDurationSeconds: 9, videoDurationSource: 'manual' },
+  }
+  // So does the interface name it in English.
+  const title = 'Shot 2'
+  const windows = canvas().windows.map((window) => (window.id === id ? { ...window, title, data: { ...window.data, ...data } } : window))
   store.canvas.saveCanvasDocument(projectId, { ...canvas(), windows })
   await call('update_shot', { shotId: shotIds[1], prompt: '@Ann falls' })
-  expect(node(id).title).toBe('The fall')
+  expect(node(id)).toMatchObject({ title, data: { ...data, prompt: '@Ann falls' } })
 })
 
 test("a take for a shot of the interface's storyboard lands on its own node, and lays nothing out anew", async () => {

@@ -12,7 +12,7 @@ import {
 } from '#schema/generation/video-models'
 import { VIDEO_ASPECT_RATIO_IDS, type VideoAspectRatioId } from '#schema/production/shot-generation-contract'
 import type { AssembledReferences } from '#schema/production/shot-reference-assembly'
-import { readEnum } from '#schema/record-reading'
+import { readEnum, readString } from '#schema/record-reading'
 import { shotContract, toShotReferencePolicy } from '../generation/shot-policy'
 import { buildVideoPromptContextFromShot } from '../generation/video-context'
 import type { EpisodeContents, PlannedShot } from './episode-script'
@@ -34,13 +34,19 @@ export function buildVideoData(
   if (isGenerationRunning(stored)) return stored
   const status = readEnum(stored, ['complete', 'failed'] as const, 'status') ?? 'idle'
   const hasVideo = Boolean(stored.videoBlobHash)
-  const keepsFormat = hasVideo || status !== 'idle'
-  const aspectRatioId = (keepsFormat ? readEnum(stored, VIDEO_ASPECT_RATIO_IDS, 'aspectRatioId') : undefined) ?? defaults.aspectRatioId
+  const ownRatioId = readEnum(stored, VIDEO_ASPECT_RATIO_IDS, 'aspectRatioId')
+  // Only the format of the last lay-out follows the show. Any other was chosen for this node.
+  const followsShow = !hasVideo && status === 'idle' && ownRatioId === readString(stored.generationSource, 'aspectRatioId')
+  const aspectRatioId = (followsShow ? undefined : ownRatioId) ?? defaults.aspectRatioId
+  const hasOwnLength = stored.videoDurationSource === 'manual'
   const settings: VideoGenerationData = {
     videoModel: DEFAULT_KIE_VIDEO_MODEL,
     videoResolution: DEFAULT_KIE_VIDEO_RESOLUTION,
     generateAudio: DEFAULT_KIE_VIDEO_GENERATE_AUDIO,
-    generationSource: { source: EPISODE_SOURCE, episodeId: episode.id, shotId: shot.id, shotIndex: shot.index },
+    generationSource: {
+      ...{ source: EPISODE_SOURCE, episodeId: episode.id, shotId: shot.id, shotIndex: shot.index },
+      aspectRatioId: defaults.aspectRatioId,
+    },
   }
   const linked = resolveScriptLinkedVideoPrompt({
     currentPrompt: stored.prompt ?? '',
@@ -51,7 +57,8 @@ export function buildVideoData(
   // A finished video keeps the record of how it was made, and turns out of date with another prompt.
   const finished = linked.prompt === stored.prompt ? stored : applyScriptVideoInputPatch(stored, { ...linked })
   return {
-    ...(hasVideo ? { ...settings, ...finished } : { ...stored, ...settings }),
+    ...settings,
+    ...(hasVideo ? finished : { ...stored, generationSource: settings.generationSource }),
     ...linked,
     hasLaidOutInputs: true,
     status,
@@ -61,8 +68,8 @@ export function buildVideoData(
     sourceScriptWindowId: episodeIds(episode.id).script,
     sourceScriptShotIndex: shot.index,
     worldId: bundle?.world.id,
-    videoDurationSeconds: normalizeVideoDurationSeconds(shot.durationSeconds),
-    videoDurationSource: 'script',
+    videoDurationSeconds: hasOwnLength ? stored.videoDurationSeconds : normalizeVideoDurationSeconds(shot.durationSeconds),
+    videoDurationSource: hasOwnLength ? 'manual' : 'script',
     generationContract: { ...shotContract(shot) },
     aspectRatioId,
     renderedAspectRatioId: hasVideo ? (readEnum(stored, VIDEO_ASPECT_RATIO_IDS, 'renderedAspectRatioId') ?? aspectRatioId) : undefined,
