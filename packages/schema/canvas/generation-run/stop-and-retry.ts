@@ -16,12 +16,10 @@ export function createRetryPatch(run: MediaRun, queuedAt = new Date().toISOStrin
   const { state } = run
   const runId = createGenerationRunId(run.node.id, queuedAt)
   if (run.kind === 'video') return retryVideo(run, runId, queuedAt)
-  return {
-    ...createNewRunPatch(runId, queuedAt),
-    generationAspectRatioId: state.aspectRatioId ?? state.generationAspectRatioId,
-    assetStoreError: undefined,
-    ...(readImageEdit(state.generationSource) && { generationSource: { ...state.generationSource, generationRunId: runId } }),
-  }
+  const order = { ...createNewRunPatch(runId, queuedAt), assetStoreError: undefined }
+  // The shape that is asked for is the edited picture's, whatever the node's next one is to have.
+  if (readImageEdit(state.generationSource)) return { ...order, generationSource: { ...state.generationSource, generationRunId: runId } }
+  return { ...order, generationAspectRatioId: state.aspectRatioId ?? state.generationAspectRatioId }
 }
 
 /** For a video that its provider goes on making. */
