@@ -9,7 +9,7 @@ import type {
 import type { GenerationMode } from '#schema/generation/media-requests'
 import {
   createImageEditCopyData,
-  createImageEditPatch,
+  createImageEditInPlacePatch,
   createImageEditSource,
   resolveImageEditMode,
 } from '#schema/workflows/image-editing/edit-runs'
@@ -103,7 +103,7 @@ async function queueImageEdit(editor: CanvasEditor, { subject, generationMode, m
   const { data } = node.read()
   const modeFields = resolveImageEditMode(data, generationMode, generationModeDefault)
   const queuedAt = new Date().toISOString()
-  if (mode === 'save') node.queueRun(createImageEditPatch(edit, modeFields, queuedAt))
+  if (mode === 'save') node.queueRun(createImageEditInPlacePatch(data, edit, modeFields, queuedAt))
   else node.createCopy(t(`canvas.imageEditor.actions.${edit.operation}`), createImageEditCopyData(data, edit, modeFields, queuedAt))
   appToast.success(t(`canvas.imageEditor.${edit.operation}.started`))
 }

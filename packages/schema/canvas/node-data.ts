@@ -218,6 +218,8 @@ export type ImageGenerationData = Fields<
     imageHeight: number
     imageAssetFilePath: string
     imageEditDerivation: Derivation
+    /** What the order of an edit in place has written over, until its result has come. Null stands for a field that was absent. */
+    beforeEdit: JsonRecord
     scriptAssetBinding: JsonRecord
     worldAssetBinding: JsonRecord
     draftAssetId: string

@@ -32,6 +32,7 @@ export function withImageResult(run: ImageRun, image: GeneratedImageAsset): Imag
     imageWidth: edit ? image.width : undefined,
     imageHeight: edit ? image.height : undefined,
     assetStoreError: undefined,
+    beforeEdit: undefined,
     generationTaskId: undefined,
     generationPollAttempt: undefined,
     generationProviderStatus: undefined,

@@ -1,4 +1,4 @@
-import { type JsonRecord, toRecord, toText } from '../../record-reading'
+import { isRecord, type JsonRecord, toRecord, toText } from '../../record-reading'
 import { hasGeneratedMediaResult } from '../media-node'
 import type { ImageGenerationData, MediaGenerationState, VideoGenerationData } from '../node-data'
 import { isDesktopMcpGeneration, readProviderTaskId, RECOVERING_PROVIDER_STATUS } from './run-ownership'
@@ -104,7 +104,14 @@ export function createStoppedGenerationOrderPatch(status: 'idle' | 'complete', n
 /** For image nodes and world assets. */
 export function stoppedImageGenerationPatch(state: JsonRecord, now?: string): ImageGenerationData {
   const status = hasGeneratedMediaResult({ type: 'image-generation' }, state) ? 'complete' : 'idle'
-  return { ...NO_FAILURE, ...NO_TASK, status, ...createStoppedGenerationOrderPatch(status, now) }
+  return { ...NO_FAILURE, ...NO_TASK, status, ...createStoppedGenerationOrderPatch(status, now), ...takeBackEditOrder(state) }
+}
+
+/** The node is again what it was before an edit in place was ordered: with its prompt, and with how its picture was made. */
+function takeBackEditOrder({ beforeEdit, generationSource, generationRunId }: JsonRecord): ImageGenerationData {
+  if (!isRecord(beforeEdit) || toRecord(generationSource).generationRunId !== generationRunId) return {}
+  const before = Object.entries(beforeEdit).map(([key, value]) => [key, value ?? undefined])
+  return { ...Object.fromEntries(before), beforeEdit: undefined }
 }
 
 /** The run id changes, so that nothing that still arrives for the run is taken. An earlier video stays on show. */

@@ -1,10 +1,13 @@
-import { expect, test } from 'vitest'
-import { asNode, type MediaGenerationState } from '../../canvas/node-data'
+import { describe, expect, test } from 'vitest'
+import { createRetryPatch, readMediaRun } from '../../canvas/generation-run/index'
+import { stoppedImageGenerationPatch } from '../../canvas/generation-state/index'
+import { asNode, type ImageGenerationData, type MediaGenerationState } from '../../canvas/node-data'
 import { createSampleWindow } from '../../canvas/sample-canvas'
 import { readCanvasVideoUpscaleDerivedSource } from '../../canvas/video-upscale'
-import { readImageEdit } from '../../generation/image-edits'
+import { type ImageEdit, readImageEdit } from '../../generation/image-edits'
 import { isVideoUpscaleSource } from '../../generation/upscale-models'
-import { createImageEditSource, createUpscaleRecoveryPatch } from './edit-runs'
+import { setFields } from '../../production/set-fields'
+import { createImageEditInPlacePatch, createImageEditSource, createUpscaleRecoveryPatch } from './edit-runs'
 import { createVideoUpscaleCopyData, findVideoUpscaleIssue } from './video-upscale-order'
 
 const untitled = asNode(createSampleWindow({ id: 'n', type: 'image-generation', title: ' ' }), 'image-generation')!
@@ -12,6 +15,48 @@ const upscale = { ...createImageEditSource(untitled, 'a', { width: 8, height: 8 
 
 test('the edit of a node without a title is still read as an edit', () => {
   expect(readImageEdit(upscale)).not.toBeNull()
+})
+
+const edits: ImageEdit[] = [
+  { ...createImageEditSource(untitled, 'a', { width: 8, height: 8 }, 'run'), operation: 'upscale', upscaleResolution: '2K' },
+  {
+    ...createImageEditSource(untitled, 'a', { width: 8, height: 8 }, 'run'),
+    ...{ operation: 'localEdit', inputBlobHash: 'a', maskBlobHash: 'm', outputWidth: 8, outputHeight: 8, userPrompt: 'Red' },
+  },
+]
+
+describe.each(edits)('the order of an edit in place: $operation', (edit) => {
+  const node: ImageGenerationData = {
+    ...{ status: 'complete', imageBlobHash: 'a', prompt: 'A quay', aspectRatioId: '16:9', generationMode: 'local_byok' },
+    ...{ targetAsset: { kind: 'scene_ref' }, generationSource: { source: 'canvas_image_generation' } },
+  }
+  const order = (data: ImageGenerationData, runId: string) => {
+    const patch = createImageEditInPlacePatch(data, { ...edit, generationRunId: runId }, { generationMode: 'cloud' }, 'now')
+    return setFields<ImageGenerationData>({ ...data, ...patch })
+  }
+
+  test('leaves nothing behind when it is stopped, also at the second try', () => {
+    const again = order({ ...order(node, 'first'), status: 'failed' }, 'second')
+    const {
+      generationRunId: _run,
+      generationOwner: _owner,
+      queuedAt: _queued,
+      startedAt,
+      completedAt,
+      ...stopped
+    } = setFields({
+      ...again,
+      ...stoppedImageGenerationPatch(again),
+    })
+    expect(stopped).toEqual(node)
+    expect(startedAt).toBe(completedAt)
+  })
+
+  test('asks for the shape of the picture when it is tried again, not for that of the next one', () => {
+    const data = { ...order(node, 'first'), status: 'failed' }
+    const failed = readMediaRun(createSampleWindow({ id: 'n', type: 'image-generation', data }))!
+    expect({ ...data, ...createRetryPatch(failed) }.generationAspectRatioId).toBe('1:1')
+  })
 })
 
 const lostOnTheWay = { generationTaskId: 'task', generationErrorCode: 'CLOUD_ASSET_DOWNLOAD_FAILED' }

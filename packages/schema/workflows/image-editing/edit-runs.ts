@@ -14,7 +14,7 @@ import { getClosestImportedMediaAspectRatioId } from '../../generation/media-asp
 import type { GenerationMode } from '../../generation/media-requests'
 import { isVideoUpscaleSource } from '../../generation/upscale-models'
 import { setFields } from '../../production/set-fields'
-import { isOneOf, toText } from '../../record-reading'
+import { isOneOf, type JsonRecord, toText } from '../../record-reading'
 
 // An edit that needs a model is written into a node as a queued run; the runner does the rest.
 
@@ -52,8 +52,18 @@ export function createDerivedImageFields(sourceWindowId: string, operation: Imag
   }
 }
 
-/** For the edited node itself. An upscale and a cut-out leave it its prompt and its purpose. */
-export function createImageEditPatch(edit: ImageEdit, mode: EditModeFields, queuedAt: string): ImageGenerationData {
+/** For the edited node itself. It remembers what the order writes over, also past a try that has failed. */
+export function createImageEditInPlacePatch(data: ImageGenerationData, edit: ImageEdit, mode: EditModeFields, queuedAt: string) {
+  const order = createImageEditPatch(edit, mode, queuedAt)
+  const ofRun = createNewRunPatch(edit.generationRunId, queuedAt)
+  const present: JsonRecord = data
+  const written = Object.keys(order).filter((key) => !(key in ofRun))
+  const replaced = Object.fromEntries(written.map((key) => [key, present[key] ?? null]))
+  return { ...order, beforeEdit: { ...replaced, ...(data.status === 'failed' && data.beforeEdit) } } satisfies ImageGenerationData
+}
+
+/** An upscale and a cut-out leave a node its prompt and its purpose. */
+function createImageEditPatch(edit: ImageEdit, mode: EditModeFields, queuedAt: string): ImageGenerationData {
   const run = { ...createNewRunPatch(edit.generationRunId, queuedAt), ...mode, generationSource: edit }
   if (edit.operation === 'upscale' || edit.operation === 'removeBackground') {
     const generationAspectRatioId = getClosestImportedMediaAspectRatioId(edit.sourceWidth, edit.sourceHeight, 'image')
