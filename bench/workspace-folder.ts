@@ -66,10 +66,10 @@ async function measureStart() {
     await service.stop()
     service = createService()
     return timeMs(async () => {
-      service.beginAccountInitialization({ background: true })
+      const endInitialization = service.beginAccountInitialization({ background: true })
       await service.start({ deferRememberedValidation: true })
       await service.waitForCurrentScan()
-      service.endAccountInitialization()
+      endInitialization()
       if (!service.getState().writable) throw new Error('The folder takes no changes.')
     })
   }

@@ -58,10 +58,12 @@ function prepareSwitch({ state = nobody, hasFolder = true, pull = [] }: Options 
         tellFolder = (change) => listener({ ...services.workspaceFolder.getState(), ...change })
         return () => {}
       },
-      beginAccountInitialization: (options?: { background?: boolean }) => void calls.push(options?.background ? 'begin quietly' : 'begin'),
+      beginAccountInitialization(options?: { background?: boolean }) {
+        calls.push(options?.background ? 'begin quietly' : 'begin')
+        return note('end')
+      },
       updateAccountInitializationProgress: ({ phase, percent }: { phase: string; percent: number }) =>
         void calls.push(`${phase} ${percent}`),
-      endAccountInitialization: note('end'),
       waitForCurrentScan: later('scanned'),
       hasActiveFolder: () => hasFolder,
       runInitialSynchronization: (task: () => Promise<unknown>) => task(),

@@ -36,12 +36,12 @@ export class AccountSwitch {
   async initialize(state: SignInState): Promise<{ settled: Promise<void> }> {
     const { workspaceFolder: folder, storeManager } = this.#services
     const signedIn = state.user !== undefined
-    folder.beginAccountInitialization({ background: true })
+    const endInitialization = folder.beginAccountInitialization({ background: true })
     if (signedIn) folder.updateAccountInitializationProgress(SCANNING)
     try {
       await this.#phase('local-workspace-folder', () => folder.start({ waitForScan: false, deferRememberedValidation: true }))
     } catch (error) {
-      folder.endAccountInitialization()
+      endInitialization()
       throw error
     }
     const rest = async () => {
@@ -50,7 +50,7 @@ export class AccountSwitch {
         // Another account has had its own pull by then.
         if (signedIn && userId(state) === storeManager.getActiveUserId()) await this.synchronizeInitialPersonalWorkspace()
       } finally {
-        folder.endAccountInitialization()
+        endInitialization()
       }
     }
     return { settled: rest().catch((error) => console.error('[TovanStudio][workspace] The first scan after the start failed.', error)) }
@@ -98,12 +98,12 @@ export class AccountSwitch {
   }
 
   async #initializeFolder(folder: WorkspaceFolder): Promise<void> {
-    folder.beginAccountInitialization()
+    const endInitialization = folder.beginAccountInitialization()
     try {
       await this.#services.autoSync.pauseAndDrain()
       await this.synchronizeInitialPersonalWorkspace()
     } finally {
-      folder.endAccountInitialization()
+      endInitialization()
       this.#folderChange = null
       this.#services.autoSync.start()
     }
@@ -117,7 +117,7 @@ export class AccountSwitch {
       return
     }
     await this.#saveOpenWork()
-    folder.beginAccountInitialization()
+    const endInitialization = folder.beginAccountInitialization()
     if (currentState().user) folder.updateAccountInitializationProgress(SCANNING)
     try {
       await this.#switchTo(currentState)
@@ -125,7 +125,7 @@ export class AccountSwitch {
       // Who has signed in or out meanwhile is announced behind this one, when the store has followed.
       if (userId(currentState()) === storeManager.getActiveUserId()) cloudAccount.announceState(currentState())
     } finally {
-      folder.endAccountInitialization()
+      endInitialization()
       this.#services.autoSync.start()
       this.#services.autoSync.onAccountChanged()
     }

@@ -48,7 +48,12 @@ function prepareStart({ failing, signIn = { status: 'anonymous' } }: Options = {
     })
     return Object.assign(Object.create(noting), unnoted)
   }
-  const folderState = { status: 'ready', rootPath: '/films', initializing: false, writable: true }
+  const folderAnswers = {
+    getState: () => ({ status: 'ready', rootPath: '/films', initializing: false, writable: true }),
+    subscribe: () => () => {},
+    beginAccountInitialization: () => () => {},
+    hasActiveFolder: () => false,
+  }
 
   const services: DesktopServices = {
     databaseRecovery: () =>
@@ -61,7 +66,7 @@ function prepareStart({ failing, signIn = { status: 'anonymous' } }: Options = {
     earlierStores: fake('earlier', { readUnifiedAdoption: null }, { legacyAccountPaths: () => ({ accountKey: 'mei', databasePath: '' }) }),
     providerKeys: () => fake('keys'),
     cloudAccount: () => fake('account', { bootstrap: signIn }),
-    workspaceFolder: () => fake('folder', {}, { getState: () => folderState, subscribe: () => () => {}, hasActiveFolder: () => false }),
+    workspaceFolder: () => fake('folder', {}, folderAnswers),
     sync: () => ({ personalSync: fake('personalSync'), autoSync: fake('autoSync') }),
     characterAssets: () => fake('characterAssets'),
     capabilities: () => ({}) as never,

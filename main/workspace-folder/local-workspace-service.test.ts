@@ -39,12 +39,22 @@ test('what was accepted before a stop is in the folder after it, and the next st
   expect(readFileSync(path('Story.md'), 'utf8')).toBe('saved')
   writeFileSync(path('Story.md'), 'edited meanwhile')
 
-  service.beginAccountInitialization({ background: true })
+  const endInitialization = service.beginAccountInitialization({ background: true })
   await service.start({ deferRememberedValidation: true })
   expect(service.getState()).toMatchObject({ status: 'ready', writable: false, backgroundInitialization: true })
   await service.waitForCurrentScan()
-  service.endAccountInitialization()
+  endInitialization()
   expect([service.getState().writable, nodes()]).toMatchObject([true, [{ data: { text: 'edited meanwhile' } }]])
+})
+
+test('an account that takes over while the one before is still being prepared keeps the folder closed until its own is done', async () => {
+  const { service } = await openTestFolder()
+  const ends = [{ background: true }, {}].map((options) => service.beginAccountInitialization(options))
+  const isWritable = ends.map((end) => {
+    end()
+    return service.getState().writable
+  })
+  expect(isWritable).toEqual([false, true])
 })
 
 test('a folder that is unplugged deletes nothing and is not made again', async () => {

@@ -118,9 +118,11 @@ export class LocalWorkspaceService {
     return this.#scanWhenMounted()
   }
 
-  beginAccountInitialization({ background = false }: { background?: boolean } = {}): void {
+  /** Returns what ends it. That does nothing once another initialization has begun, which goes on. */
+  beginAccountInitialization({ background = false }: { background?: boolean } = {}): () => void {
     const context = this.#context
-    context.accountInitialization = { background }
+    const initialization = { background }
+    context.accountInitialization = initialization
     context.updateState({
       rootPath: context.store.workspaces.getLocalWorkspaceFolderPath(),
       // A conflict must stay one: no scan may run over it.
@@ -129,16 +131,15 @@ export class LocalWorkspaceService {
       backgroundInitialization: background,
       initializationProgress: PREPARING,
     })
+    return () => {
+      if (context.accountInitialization !== initialization) return
+      context.accountInitialization = null
+      context.updateState({ initializing: false, backgroundInitialization: false, initializationProgress: null })
+    }
   }
 
   updateAccountInitializationProgress(initializationProgress: WorkspaceInitializationProgress): void {
     if (this.#context.accountInitialization) this.#context.updateState({ initializationProgress })
-  }
-
-  endAccountInitialization(): void {
-    if (!this.#context.accountInitialization) return
-    this.#context.accountInitialization = null
-    this.#context.updateState({ initializing: false, backgroundInitialization: false, initializationProgress: null })
   }
 
   runInitialSynchronization<Result>(work: () => Promise<Result>): Promise<Result> {
