@@ -1,4 +1,4 @@
-import { type ComponentProps, type MouseEvent, type PointerEvent, type ReactNode, useRef, useState } from 'react'
+import { type ComponentProps, type KeyboardEvent, type MouseEvent, type PointerEvent, type ReactNode, useRef, useState } from 'react'
 import type { CanvasSize } from '#schema/canvas/canvas-bounds'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import type { CanvasPoint } from './canvas-point'
@@ -87,9 +87,11 @@ export function CanvasWindowFrame({
   const { gesture, kind } = useWindowGesture({ window: node, resizeConstraint, getZoom, onMove, onResize, onGestureStart, onGestureEnd })
   const ports = useConnectionPorts()
   const [isHovered, setHovered] = useState(false)
+  /** Only while a connection is drawn. */
+  const [isFocused, setFocused] = useState(false)
   const hasJustConnected = useRef(false)
   const canTakeConnection = isConnecting && !isConnectingFrom && !isConnectingTo
-  const isTarget = canTakeConnection && isHovered
+  const isTarget = canTakeConnection && (isHovered || isFocused)
   const refusal = connectionTargetState === 'allowed' ? undefined : connectionTargetMessage
   const { hint, showRefusal } = useConnectionHint({ isConnecting, isTarget, refusal })
   const followsHover = renderConnectionControls || isConnecting || onHoverChange !== undefined
@@ -142,6 +144,17 @@ export function CanvasWindowFrame({
     onActivate?.(id)
   }
 
+  function press(event: KeyboardEvent<HTMLElement>) {
+    rest.onKeyDown?.(event)
+    if (event.key !== 'Enter' || event.repeat || event.target !== event.currentTarget) return
+    event.preventDefault()
+    if (canTakeConnection) {
+      showRefusal()
+      onCompleteConnection(id)
+    } else if (selected) onActivate?.(id)
+    else select()
+  }
+
   const classes = [
     'canvas-node',
     selected && 'is-selected',
@@ -178,6 +191,15 @@ export function CanvasWindowFrame({
       // The click that ends a connection is not one for the content.
       onClickCapture={(event) => hasJustConnected.current && event.stopPropagation()}
       onDoubleClick={activate}
+      onKeyDown={press}
+      onFocus={(event) => {
+        rest.onFocus?.(event)
+        if (isConnecting) setFocused(true)
+      }}
+      onBlur={(event) => {
+        rest.onBlur?.(event)
+        setFocused(false)
+      }}
     >
       {frameTitle != null && <div className="canvas-node-title">{frameTitle}</div>}
       <div

@@ -13,6 +13,7 @@ import {
 } from '../workbench/viewport/canvas-render-plan'
 import { resolveCanvasStacking } from '../workbench/viewport/canvas-stacking'
 import { NodeContextMenu } from './frame/node-context-menu'
+import { NodeTabOrder } from './frame/node-tab-order'
 import { WorkbenchWindowNode } from './frame/workbench-window-node'
 import { litScope } from '../workbench/production-focus/production-focus'
 import { useWorldAssetDisplay } from './frame/use-world-asset-display'
@@ -36,42 +37,47 @@ export function CanvasNodes({ plan }: { plan: CanvasRenderPlan }) {
   )
   const moving = useMemo(() => new Set(movingWindowIds), [movingWindowIds])
 
+  const tabStopId = state.selectedWindowId ?? (plan.windows.find(({ id }) => plan.visibleWindowIds.has(id)) ?? plan.windows[0])?.id
+
   return (
     <NodeContextMenu>
-      {plan.windows.map((window) => {
-        const { id, type } = window
-        const definition = state.moduleDefinitionMap.get(type)
-        if (!definition) return null
-        const editing = id === state.editingTextWindowId
-        const isVisible = plan.visibleWindowIds.has(id)
-        const isNear = plan.nearWindowIds.has(id)
-        return (
-          <WorkbenchWindowNode
-            key={id}
-            window={window}
-            definition={definition}
-            frameLabels={frameLabels}
-            displayZIndex={raisedZIndexes?.get(id)}
-            selected={id === state.selectedWindowId}
-            editing={editing}
-            textEditorExpanded={id === state.expandedTextWindowId}
-            inputConnectionCount={inputCounts.get(id) ?? 0}
-            downstreamNodesCreated={hasAllShotVideoNodes(windows, window)}
-            renderDetail={resolveCanvasWindowRenderDetail({ editing, plannedFullDetail: plan.fullDetailWindowIds.has(id) })}
-            connectionInteractionsEnabled={isCanvasConnectionInteractionEnabled(state.zoom)}
-            mediaActive={plan.mediaWindowIds.has(id)}
-            mediaVisible={isVisible}
-            near={isNear}
-            {...displayOf(window)}
-            productionScopeDimmed={isNear && scope !== undefined && !scope.windowIds.has(id)}
-            groupDragging={moving.has(id)}
-            // The pointer can't reach the others, and drawing a connection should not draw them all anew.
-            isConnecting={state.isConnecting && isVisible}
-            isConnectingFrom={id === state.connectingFromWindowId}
-            isConnectingTo={id === state.connectingToWindowId}
-          />
-        )
-      })}
+      <NodeTabOrder>
+        {plan.windows.map((window) => {
+          const { id, type } = window
+          const definition = state.moduleDefinitionMap.get(type)
+          if (!definition) return null
+          const editing = id === state.editingTextWindowId
+          const isVisible = plan.visibleWindowIds.has(id)
+          const isNear = plan.nearWindowIds.has(id)
+          return (
+            <WorkbenchWindowNode
+              key={id}
+              window={window}
+              definition={definition}
+              frameLabels={frameLabels}
+              displayZIndex={raisedZIndexes?.get(id)}
+              selected={id === state.selectedWindowId}
+              isTabStop={id === tabStopId}
+              editing={editing}
+              textEditorExpanded={id === state.expandedTextWindowId}
+              inputConnectionCount={inputCounts.get(id) ?? 0}
+              downstreamNodesCreated={hasAllShotVideoNodes(windows, window)}
+              renderDetail={resolveCanvasWindowRenderDetail({ editing, plannedFullDetail: plan.fullDetailWindowIds.has(id) })}
+              connectionInteractionsEnabled={isCanvasConnectionInteractionEnabled(state.zoom)}
+              mediaActive={plan.mediaWindowIds.has(id)}
+              mediaVisible={isVisible}
+              near={isNear}
+              {...displayOf(window)}
+              productionScopeDimmed={isNear && scope !== undefined && !scope.windowIds.has(id)}
+              groupDragging={moving.has(id)}
+              // The pointer can't reach the others, and drawing a connection should not draw them all anew.
+              isConnecting={state.isConnecting && isVisible}
+              isConnectingFrom={id === state.connectingFromWindowId}
+              isConnectingTo={id === state.connectingToWindowId}
+            />
+          )
+        })}
+      </NodeTabOrder>
     </NodeContextMenu>
   )
 }

@@ -10,15 +10,19 @@ interface ConnectionTarget {
 }
 
 /**
- * What the connection that is being drawn may do with a node, as props of its frame. It is asked only for the node under the pointer,
- * because the answer takes a walk through all connections.
+ * What the connection that is being drawn may do with a node, as props of its frame. It is asked only for the node under the pointer or with
+ * the keyboard, because the answer takes a walk through all connections.
  */
 export function useConnectionTarget(editor: CanvasEditor, windowId: string, isConnecting: boolean) {
-  const [isHovered, setHovered] = useState(false)
+  const [isReached, setReached] = useState(false)
+  const reach = isConnecting ? () => setReached(true) : undefined
+  const leave = isReached ? () => setReached(false) : undefined
   return {
-    ...(isConnecting && isHovered && resolveConnectionTarget(editor, windowId)),
-    onPointerEnter: isConnecting ? () => setHovered(true) : undefined,
-    onPointerLeave: isHovered ? () => setHovered(false) : undefined,
+    ...(isConnecting && isReached && resolveConnectionTarget(editor, windowId)),
+    onPointerEnter: reach,
+    onPointerLeave: leave,
+    onFocus: reach,
+    onBlur: leave,
   }
 }
 

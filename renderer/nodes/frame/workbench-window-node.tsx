@@ -15,6 +15,7 @@ import type { ModuleDefinition } from '../../workbench/node-types/module-definit
 import { isSameCard } from './is-same-card'
 import { NodeContent } from './node-content'
 import './node-frame.css'
+import { getNodeDisplayName, getNodeTypeTitle } from './node-frame-names'
 import { NodeFrameTitle } from './node-frame-title'
 import { getNodeResizeConstraint } from './node-resize-constraint'
 import { useConnectionTarget } from './use-connection-target'
@@ -29,6 +30,8 @@ export interface WorkbenchWindowNodeProps extends WorldAssetDisplay {
   /** Takes the place of the node's own while its group is raised. */
   displayZIndex?: number | undefined
   selected: boolean
+  /** The Tab key comes to this node. */
+  isTabStop: boolean
   editing: boolean
   textEditorExpanded: boolean
   inputConnectionCount: number
@@ -56,9 +59,13 @@ export const WorkbenchWindowNode = memo(function WorkbenchWindowNode(props: Work
   const target = useConnectionTarget(editor, id, isConnecting)
   const focus = productionFocusActions(editor)
   const data = useDisplayData(window, props)
+  const { t } = editor.get()
   return (
     <CanvasWindowFrame
       window={window}
+      role="group"
+      aria-label={`${getNodeTypeTitle(window, t)} ${getNodeDisplayName(window, t)}`}
+      tabIndex={props.isTabStop ? 0 : -1}
       displayZIndex={props.displayZIndex}
       selected={selected}
       getZoom={editor.getViewportZoom}

@@ -9,9 +9,11 @@ import {
   Mouse,
   MousePointerClick,
   Move,
+  MoveDiagonal,
   Redo2,
   Trash2,
   Undo2,
+  Waypoints,
   ZoomIn,
   ZoomOut,
 } from 'lucide-react'
@@ -19,6 +21,8 @@ import { useI18n } from '../../foundation/texts/i18n'
 import { ShortcutColumn } from './shortcut-column'
 import { ShortcutGesture } from './shortcut-gesture'
 import './shortcut-panel.css'
+
+const ARROW_KEYS = '← →'
 
 /** What keys and gestures do on the canvas. */
 export function ShortcutPanel() {
@@ -47,6 +51,8 @@ export function ShortcutPanel() {
           title={t('canvas.shortcuts.navigation')}
           rows={[
             { icon: Move, label: t('canvas.shortcuts.rows.moveNode'), keys: [t('canvas.shortcuts.keys.nodeDrag')] },
+            { icon: MoveDiagonal, label: t('canvas.shortcuts.rows.stepNode'), keys: [ARROW_KEYS] },
+            { icon: Waypoints, label: t('canvas.shortcuts.rows.nextNode'), keys: ['⌘', ARROW_KEYS] },
             { icon: MousePointerClick, label: t('canvas.shortcuts.rows.contextMenu'), keys: [t('canvas.shortcuts.keys.blankMenu')] },
           ]}
         />

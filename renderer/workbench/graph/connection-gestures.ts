@@ -35,7 +35,14 @@ export function createConnectionGestures(editor: CanvasEditor): ConnectionGestur
   function connectWindows(anchorWindowId: string, candidateWindowId: string, direction: ConnectionDirection) {
     const document = documentRef.current
     const candidate = resolveCanvasConnectionCandidate({ document, anchorWindowId, candidateWindowId, direction })
-    if (candidate.status !== 'allowed') return
+    if (candidate.status !== 'allowed') {
+      // So it can be deleted without a pointer.
+      const existing = document.connections.find(
+        ({ fromWindowId, toWindowId }) => fromWindowId === candidate.fromWindowId && toWindowId === candidate.toWindowId,
+      )
+      if (existing) editor.selectConnection(existing.id)
+      return
+    }
     const connection = createUserCanvasConnection(candidate.fromWindowId, candidate.toWindowId)
     const windowsById = indexWindows(document.windows)
     const [source, target] = [windowsById.get(connection.fromWindowId)!, windowsById.get(connection.toWindowId)!]

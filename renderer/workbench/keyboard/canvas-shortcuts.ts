@@ -1,5 +1,6 @@
 import type { CanvasEditor } from '../editor/canvas-editor'
 import { NO_CONNECTION_DRAFT, NOTHING_SELECTED } from '../editor/editor-state'
+import { ARROWS, focusNode, goToNeighbour, stepSelection } from './node-steps'
 
 export interface KeyPress {
   /** In lower case. */
@@ -48,6 +49,12 @@ const SHORTCUTS: readonly CanvasShortcut[] = [
   { matches: ({ key, mod }) => mod && key === '0', act: (editor) => editor.fitCanvasToContent() },
   { matches: ({ key, mod }) => mod && key === 'l', act: connectSelection },
   { matches: ({ key, mod, shift }) => mod && !shift && key === 'g', act: toggleGroup },
+  {
+    matches: ({ key }) => key in ARROWS,
+    repeats: true,
+    act: (editor, { key, mod, shift }) => (mod ? goToNeighbour : stepSelection)(editor, ARROWS[key]!, shift),
+  },
+  { matches: ({ key, shift }) => key === 'contextmenu' || (shift && key === 'f10'), act: reachNodeMenu },
   { matches: ({ key, mod }) => !mod && key === 'v', act: ({ set }) => set({ canvasToolMode: 'select' }) },
   { matches: ({ key, mod }) => !mod && key === 'h', act: ({ set }) => set({ canvasToolMode: 'pan' }) },
   { matches: ({ key, mod }) => !mod && key === '?', act: toggleShortcutPanel },
@@ -89,6 +96,13 @@ function connectSelection(editor: CanvasEditor) {
   if (!selectedWindowId) return false
   editor.startConnection(selectedWindowId)
   return true
+}
+
+/** The browser then opens the menu of the node that has the focus. */
+function reachNodeMenu(editor: CanvasEditor) {
+  const { selectedWindowId } = editor.get()
+  if (selectedWindowId) focusNode(editor, selectedWindowId)
+  return false
 }
 
 function toggleGroup(editor: CanvasEditor) {

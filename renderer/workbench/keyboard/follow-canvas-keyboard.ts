@@ -9,6 +9,8 @@ import type { CanvasEditor } from '../editor/canvas-editor'
 import { runCanvasShortcut } from './canvas-shortcuts'
 import { isBehindModal } from './is-behind-modal'
 
+const NODE = '[data-canvas-window]'
+
 /** Answers the keys of the open project, after whatever has the focus. */
 export function followCanvasKeyboard(editor: CanvasEditor): () => void {
   const platform = resolveCanvasKeyboardPlatform(navigator.platform)
@@ -24,7 +26,7 @@ export function followCanvasKeyboard(editor: CanvasEditor): () => void {
   const releaseSwitches = () => setPressedSwitches(new Set())
 
   function press(event: KeyboardEvent) {
-    if (isAnswered(event) || isBehindModal() || isCanvasEditableEvent(event)) return
+    if (isAnswered(event) || isArrowOfControl(event) || isBehindModal() || isCanvasEditableEvent(event)) return
     const { code, key, repeat } = event
     if (editor.get().projectView === 'canvas' && isCanvasTemporaryToolSwitchCode(code, platform)) {
       if (isPressOfControl(event, isTabbing)) return
@@ -52,9 +54,7 @@ export function followCanvasKeyboard(editor: CanvasEditor): () => void {
     if (!isOnCanvas || !(focused instanceof HTMLElement)) return
     // Nodes and the canvas keep their presses to themselves, so a button elsewhere would go on showing that it has the focus,
     // and a text elsewhere would go on taking the keys.
-    const owner = focused.isContentEditable
-      ? (focused.closest('[data-canvas-window]') ?? focused)
-      : focused.closest(`button, ${NONMODAL_PANEL}`)
+    const owner = focused.isContentEditable ? (focused.closest(NODE) ?? focused) : focused.closest(`button, ${NODE}, ${NONMODAL_PANEL}`)
     if (owner && !owner.contains(target)) focused.blur()
   }
 
@@ -92,7 +92,14 @@ function isAnswered({ defaultPrevented, key, target }: KeyboardEvent): boolean {
  * for the canvas: it would undo once more, where the user wants to move the canvas.
  */
 function isPressOfControl({ code, target }: KeyboardEvent, isTabbing: boolean): boolean {
-  return code === 'Space' && target instanceof Element && target.matches('button, [role]') && (isTabbing || isInSurface(target))
+  return (
+    code === 'Space' && target instanceof Element && target.matches(`button, [role]:not(${NODE})`) && (isTabbing || isInSurface(target))
+  )
+}
+
+/** Sliders, players and lists have a use of their own for them. */
+function isArrowOfControl({ key, target }: KeyboardEvent): boolean {
+  return key.startsWith('Arrow') && target instanceof Element && !target.matches(`body, ${NODE}`)
 }
 
 function isInSurface(target: EventTarget | null): boolean {
