@@ -21,8 +21,22 @@ const headerAliases: Readonly<Record<ScriptSpreadsheetField, readonly string[]>>
   continuity: ['连贯性设计', '连贯性', '连续性设计', '连续性', 'continuity'],
 }
 
+const japaneseAliases: Partial<typeof headerAliases> = {
+  shotNumber: ['カット', 'カット番号', 'カットno'],
+  duration: ['尺'],
+  visualDescription: ['映像', 'ト書き'],
+  characters: ['登場人物', 'キャラクター'],
+  scene: ['場所', '場面', 'ロケーション'],
+  props: ['小道具'],
+  shotSize: ['サイズ', 'ショットサイズ'],
+  lightingMood: ['照明', 'ライティング'],
+  sound: ['効果音', 'se'],
+  cameraMotion: ['カメラワーク'],
+  emotionChange: ['感情', '演技'],
+}
+
 /** Parts of headers that tell of speech in any wording. */
-const SPEECH_MARKERS = ['台词', '对白', '旁白', 'dialogue', 'narration', 'voiceover']
+const SPEECH_MARKERS = ['台词', '对白', '旁白', 'dialogue', 'narration', 'voiceover', 'セリフ', '台詞', 'ナレーション']
 
 /** Longer texts are no headers, and far too many to normalise in a file that holds a book in one cell. */
 const MAX_HEADER_LENGTH = 200
@@ -31,7 +45,10 @@ const UNIT = '(?:秒|seconds?|secs?|s)'
 const UNIT_AT_END = new RegExp(`(?:[(（[]\\s*${UNIT}\\s*[)）\\]]|[/／]\\s*${UNIT})\\s*$`, 'iu')
 const NORMALIZED_UNIT_AT_END = new RegExp(`/?${UNIT}$`, 'u')
 
-const normalizedAliases = SCRIPT_SPREADSHEET_FIELDS.map((field) => ({ field, aliases: new Set(headerAliases[field].map(normalizeHeader)) }))
+const normalizedAliases = SCRIPT_SPREADSHEET_FIELDS.map((field) => ({
+  field,
+  aliases: new Set([...headerAliases[field], ...(japaneseAliases[field] ?? [])].map(normalizeHeader)),
+}))
 
 /** Line ends and surrounding blanks don't count in any cell. */
 export function cleanCell(cell: string | null | undefined): string {

@@ -1,6 +1,6 @@
 import { strToU8 } from 'fflate'
 import { describe, expect, test } from 'vitest'
-import { createTextWorkbook } from './sample-workbook'
+import { createSampleWorkbook, createTextWorkbook } from './sample-workbook'
 import { analyzeScriptSpreadsheetProduction, evaluateScriptSpreadsheetCompression, importScriptSpreadsheet } from './spreadsheet-import'
 
 const importRows = (rows: string[][], columnMapping?: Parameters<typeof importScriptSpreadsheet>[0]['columnMapping']) =>
@@ -41,6 +41,22 @@ test('each row becomes a shot that says what the row says', () => {
   ])
   expect(second).toMatchObject({ index: 2, durationSeconds: 7, editorialDurationSeconds: 6.2, speechMode: 'none' })
   expect(second?.generationContract?.audio).toEqual({ speech: false, ambience: true, foley: true, music: 'global_post' })
+})
+
+test('a workbook reads as its program shows it: whole numbers, merged cells and a header of two rows', () => {
+  const cell = (reference: string, text: string) => `<c r="${reference}" t="inlineStr"><is><t>${text}</t></is></c>`
+  const bytes = createSampleWorkbook(
+    `<row r="1">${cell('A1', '镜号')}${cell('B1', '画面')}${cell('C1', '场景')}${cell('D1', '声音')}</row>
+    <row r="2">${cell('D2', '对白')}${cell('E2', '音效')}</row>
+    <row r="3"><c r="A3"><v>1.0</v></c>${cell('B3', '门开了')}${cell('C3', '茶馆')}${cell('D3', '“谁？”')}</row>
+    <row r="4"><c r="A4"><v>2.0</v></c>${cell('B4', '他走进来')}</row><row r="5"/>
+    ${['A1:A2', 'B1:B2', 'C1:C2', 'D1:E1', 'C3:C5', 'D3:D5'].map((range) => `<mergeCell ref="${range}"/>`).join('')}`,
+  )
+  const { shots } = importScriptSpreadsheet({ bytes, fileName: 'a.xlsx', locale: 'zh' })
+  expect(shots.map(({ index, dialogueOrNarration, directorPlan }) => [index, dialogueOrNarration, directorPlan?.sceneLocation])).toEqual([
+    [1, '“谁？”', '茶馆'],
+    [2, undefined, '茶馆'],
+  ])
 })
 
 describe('a row is refused', () => {

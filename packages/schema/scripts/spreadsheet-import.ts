@@ -11,6 +11,7 @@ import { cleanCell, type ScriptSpreadsheetColumnMapping } from './spreadsheet-he
 import { ScriptSpreadsheetImportError } from './spreadsheet-import-error'
 import { SCRIPT_SPREADSHEET_FIELDS, type ScriptSpreadsheetField, type SpreadsheetSourceCell } from '../production/spreadsheet-source'
 import {
+  continueCells,
   getScriptSpreadsheetMappingIssues,
   listCells,
   type ParsedScriptSpreadsheet,
@@ -47,6 +48,8 @@ export const RECOMMENDED_IMPORT_DURATION_SECONDS = 180
 export const DEFAULT_KIE_VIDEO_DURATION_SECONDS = 5
 export const MIN_EDITORIAL_DURATION_SECONDS = 0.5
 export const MAX_IMPORTED_EDITORIAL_DURATION_SECONDS = 30
+/** A merged cell tells these for all of its rows; what happens or is said happens in its first alone. */
+const LASTING_FIELDS = ['characters', 'scene', 'props', 'shotSize', 'lightingMood'] as const
 
 /** Makes one shot of each row. What the sheet says is never changed, merged or left out. */
 export function importScriptSpreadsheet(file: ScriptSpreadsheetImport): GeneratedScript {
@@ -114,12 +117,14 @@ export function sumDurations(shots: readonly Pick<GeneratedScriptShot, 'duration
 function importRows({ rows, headerIndex }: ParsedScriptSpreadsheet, mapping: ScriptSpreadsheetColumnMapping): GeneratedScriptShot[] {
   const headers = rows[headerIndex]?.cells ?? []
   const fieldsByColumn = new Map(SCRIPT_SPREADSHEET_FIELDS.map((field) => [mapping[field], field]))
+  const lastingColumns = LASTING_FIELDS.map((field) => mapping[field])
   const shots: GeneratedScriptShot[] = []
-  for (const row of rows.slice(headerIndex + 1)) {
+  for (const sheetRow of rows.slice(headerIndex + 1)) {
+    if (SCRIPT_SPREADSHEET_FIELDS.every((field) => cleanCell(sheetRow.cells[mapping[field] ?? -1]) === '')) continue
+    const row = { ...sheetRow, cells: continueCells(sheetRow, lastingColumns) }
     const texts = Object.fromEntries(
       SCRIPT_SPREADSHEET_FIELDS.map((field) => [field, cleanCell(row.cells[mapping[field] ?? -1])]),
     ) as FieldTexts
-    if (Object.values(texts).every((text) => text === '')) continue
     const cells = listCells(row).map(({ column, text }): SpreadsheetSourceCell => {
       const mappedField = fieldsByColumn.get(column)
       const header = cleanCell(headers[column]) || `Column ${column + 1}`

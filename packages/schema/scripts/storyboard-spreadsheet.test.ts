@@ -127,7 +127,8 @@ test('headers name their fields in many wordings', () => {
     duration: ['时长（秒）', 'Duration (s)', '时长/秒', '生成时长', 'SECONDS', '时间／s'],
     shotNumber: ['Shot No.', '分镜', '镜头 编号'],
     visualDescription: ['分镜描述', 'Visual_Description：'],
-    dialogue: ['Dialogue (EN)', '对白|旁白', '角色台词'],
+    dialogue: ['Dialogue (EN)', '对白|旁白', '角色台词', 'セリフ・ナレーション'],
+    scene: ['场景描述', '場所'],
   }
   for (const [field, headers] of Object.entries(fields)) expect(headers.map(resolveHeaderField)).toEqual(headers.map(() => field))
   expect(['镜头', '', '备注'].map(resolveHeaderField)).toEqual([undefined, undefined, undefined])

@@ -15,6 +15,8 @@ export interface ScriptSpreadsheetRow {
   number: number
   /** By column. A column may be missing, which means the same as an empty one. */
   cells: string[]
+  /** The texts of merged cells that began in an earlier row, by column. */
+  continuedCells?: string[]
 }
 
 export interface ScriptSpreadsheetColumn {
@@ -66,10 +68,13 @@ export function previewScriptSpreadsheet(file: ScriptSpreadsheetFile): ScriptSpr
 }
 
 /** Finds the header and tells what stands below it. */
-export function buildParsedSpreadsheet(rows: ScriptSpreadsheetRow[]): ParsedScriptSpreadsheet {
-  const headerIndex = resolveHeaderRowIndex(rows)
-  const header = rows[headerIndex]
+export function buildParsedSpreadsheet(sheetRows: readonly ScriptSpreadsheetRow[]): ParsedScriptSpreadsheet {
+  // A header of two rows has most of its cells merged.
+  const headerRows = sheetRows.slice(0, HEADER_ROWS).map((row) => ({ ...row, cells: continueCells(row) }))
+  const headerIndex = resolveHeaderRowIndex(headerRows)
+  const header = headerRows[headerIndex]
   if (!header) throw new ScriptSpreadsheetImportError('missing_headers')
+  const rows = sheetRows.with(headerIndex, header)
   const columns = new Map(listCells(header).map(({ column, text }) => [column, { index: column, label: text, samples: [] as string[] }]))
   let dataRowCount = 0
   let sourceCellCount = 0
@@ -92,6 +97,17 @@ export function buildParsedSpreadsheet(rows: ScriptSpreadsheetRow[]): ParsedScri
     missingRequiredFields: findMissingRequiredFields(suggestedMapping),
   }
   return { rows, headerIndex, preview }
+}
+
+/** The row's cells with the merged ones that cover it, in those columns or in all. */
+export function continueCells({ cells, continuedCells }: ScriptSpreadsheetRow, columns?: readonly unknown[]): string[] {
+  if (!continuedCells) return cells
+  const continued = cells.slice()
+  for (const [key, text] of Object.entries(continuedCells)) {
+    const column = Number(key)
+    if (!columns || columns.includes(column)) continued[column] ||= text
+  }
+  return continued
 }
 
 /** The row's cells that aren't blank, in column order. */
@@ -134,8 +150,7 @@ export function mergeScriptSpreadsheetColumnMappings(
 }
 
 /** The row that names the most fields; without a usable one the fullest, whose columns the user can map. */
-function resolveHeaderRowIndex(rows: readonly ScriptSpreadsheetRow[]): number {
-  const candidates = rows.slice(0, HEADER_ROWS)
+function resolveHeaderRowIndex(candidates: readonly ScriptSpreadsheetRow[]): number {
   const named = candidates.map(({ cells }) => {
     const mapping = inferColumnMapping(cells)
     return findMissingRequiredFields(mapping).length > 0 ? 0 : Object.keys(mapping).length

@@ -15,6 +15,8 @@ const readRelationshipId = createXmlAttributeReader('r:id')
 const readTarget = createXmlAttributeReader('Target')
 const readReference = createXmlAttributeReader('r')
 const readType = createXmlAttributeReader('t')
+const readRange = createXmlAttributeReader('ref')
+const STORED_FRACTION = /^\s*-?\d+\.\d+\s*$/u
 /** Spreadsheet programs write characters that XML doesn't allow as "_x000D_". */
 const ESCAPED_CHARACTER = /_x([0-9a-f]{4})_/giu
 
@@ -71,9 +73,11 @@ function parseWorksheetRows(xml: string, sharedStrings: readonly string[]): Scri
   let type: string | undefined
   let value: string | undefined
   let valueStart = 0
+  const mergedRanges: string[] = []
   for (const tag of readXmlTags(xml)) {
     text.read(tag)
     const { name, kind, attributes } = tag
+    if (name === 'mergecell' && kind !== 'close') mergedRanges.push(readRange(attributes) ?? '')
     if (name === 'row' && kind !== 'close') {
       if (rows.length === MAX_ROWS) throw new ScriptSpreadsheetImportError('file_too_large')
       cells = []
@@ -94,7 +98,25 @@ function parseWorksheetRows(xml: string, sharedStrings: readonly string[]): Scri
       if (column >= 0 && column < MAX_COLUMNS) cells[column] = cell
     }
   }
+  continueMergedCells(rows, mergedRanges, budget)
   return rows
+}
+
+/** A merged cell's text is stored in its first row alone. */
+function continueMergedCells(rows: readonly ScriptSpreadsheetRow[], ranges: readonly string[], budget: SpreadsheetBudget): void {
+  const positions = new Map(rows.map(({ number }, position) => [number, position]))
+  for (const range of ranges) {
+    const [, reference, firstRow, lastRow] = /^([a-z]+)(\d+):[a-z]+(\d+)$/iu.exec(range) ?? []
+    const first = positions.get(Number(firstRow))
+    const column = columnReferenceToIndex(reference)
+    const cell = first === undefined ? '' : rows[first]?.cells[column]
+    if (first === undefined || !cell) continue
+    for (let position = first + 1; (rows[position]?.number ?? Infinity) <= Number(lastRow); position += 1) {
+      budget.spendOnCell(position, cell)
+      const row = rows[position]
+      if (row) (row.continuedCells ??= [])[column] = cell
+    }
+  }
 }
 
 function readRowNumber(attributes: string): number | undefined {
@@ -113,12 +135,14 @@ function sliceCell(xml: string, start: number, end: number): string {
   return xml.slice(start, end)
 }
 
-/** No number format is applied. */
+/** No number format is applied, but a whole number stays one: some programs store 1 as "1.0". */
 function readCellValue(type: string | undefined, value: string | undefined, inlineText: string, sharedStrings: readonly string[]): string {
   if (type === 'inlineStr') return inlineText
   if (value === undefined) return ''
   if (type === 's') return sharedStrings[Number.parseInt(value, 10)] ?? ''
-  return type === 'str' ? unescapeCharacters(decodeXml(value)) : decodeXml(value)
+  if (type === 'str') return unescapeCharacters(decodeXml(value))
+  // Spreadsheet programs show 15 digits: 2.4000000000000004 is 2.4.
+  return (type ?? 'n') === 'n' && STORED_FRACTION.test(value) ? String(Number(Number(value).toPrecision(15))) : decodeXml(value)
 }
 
 function unescapeCharacters(text: string): string {
