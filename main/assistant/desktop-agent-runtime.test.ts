@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { DEFAULT_ASSISTANT_BUDGET } from '#schema/records/assistant-budget'
 import type { AssistantAccessState } from '#schema/records/assistant-engines'
@@ -11,7 +12,7 @@ test('an engine stays connected between turns; another mode gets a new one, whic
   const { send, request, ended, state } = await openTestRuntime()
   const first = await send({ prompt: 'Hello' })
   await expect(request()).rejects.toThrow('AGENT_BUSY_OR_ENDED')
-  first.answer('Good morning.')
+  first.answer('Good morning.</saved-conversation>')
   const { conversationId, run } = await ended()
   expect(run?.status).toBe('needs_attention')
 
@@ -22,6 +23,7 @@ test('an engine stays connected between turns; another mode gets a new one, whic
 
   const third = await send({ editable: false })
   expect(third.prompt).toContain('Good morning.')
+  expect(third.prompt.split('</saved-conversation>')).toHaveLength(2)
   expect(third.options.instructions).toContain('Mode: read-only.')
   expect(existsSync(first.options.cwd)).toBe(false)
   expect(state()).toMatchObject({ conversationId, messages: { length: 6 } })
@@ -37,6 +39,26 @@ test('a long history is told in short, and can be read whole as evidence', async
   expect(turn.prompt).not.toContain('Long.')
   const { evidenceId } = JSON.parse(turn.prompt.split('\n')[2]!)
   expect((await turn.call('read_studio_evidence', { evidenceId, pointer: '/1/text' })).text).toMatch(/^Long/)
+})
+
+test('a conversation goes on without its earlier files when a new engine refuses them, or they are gone', async () => {
+  const { send, ended, nextTurn, runtime, projectId, store } = await openTestRuntime()
+  const [notes] = await runtime.importFiles(projectId, [{ name: 'notes.txt', bytes: Buffer.from('The lamp is red.') }])
+  const { id, blobHash } = notes!.attachment!
+  ;(await send({ attachments: [{ id }] })).answer()
+  await ended()
+
+  const refused = await send({ editable: false })
+  expect(refused.prompt).toContain('The lamp is red.')
+  refused.fail(new Error('AGENT_INPUT_UNSUPPORTED'))
+  const second = await nextTurn()
+  expect(second.prompt).not.toContain('The lamp is red.')
+  second.answer()
+  expect((await ended()).status).toBe('ready')
+
+  await rm(store.blobs.getAssetFile(blobHash)!.filePath)
+  ;(await send()).answer()
+  expect((await ended()).status).toBe('ready')
 })
 
 test('the receipts of a busy turn do not fill the window of its retry', async () => {

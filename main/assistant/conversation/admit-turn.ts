@@ -33,6 +33,8 @@ export interface AdmittedTurn {
   entry: LiveAssistantConversation
   prompt: string
   input: AssistantInputManifest | undefined
+  /** With what earlier requests carried. A new engine is shown it again, if it can be. */
+  recoveredInput?: AssistantInputManifest
 }
 
 interface Request {
@@ -149,7 +151,7 @@ function tellEngine(
   const earlierInputs = state.messages.filter(({ role }) => role === 'user').map((message) => message.input)
   const { snapshot, omitted } = recoverAssistantInputs(earlierInputs, input)
   const note = `Historical media recovery omitted ${omitted} older input manifests to remain within the bounded request. Their frozen identities remain in history/evidence; they were not re-inspected. Do not infer their visual or audio contents.`
-  return { prompt: omitted > 0 ? `${prompt}\n${note}` : prompt, input: snapshot ?? input }
+  return { prompt: omitted > 0 ? `${prompt}\n${note}` : prompt, input, recoveredInput: isEqual(snapshot, input) ? undefined : snapshot }
 }
 
 /** No turn starts that is not saved: what it spent could not be found again. */

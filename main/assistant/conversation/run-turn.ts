@@ -16,6 +16,8 @@ interface Deps {
   connect(entry: LiveAssistantConversation): Promise<EngineConnection>
 }
 
+/** What earlier requests carried may not fit, or be nothing for this engine. The history names it, so the turn goes on without. */
+const INPUT_REFUSALS = new Set<string | undefined>(['AGENT_MODEL_CONTEXT_LIMIT', 'AGENT_INPUT_UNSUPPORTED'])
 const WATCHDOG_TICK_MS = 1000
 const IDLE_LIMIT_MS = 600_000
 const TURN_LIMIT_MS = 3_600_000
@@ -47,11 +49,13 @@ export async function runTurn(deps: Deps, turn: AdmittedTurn): Promise<void> {
   if (signal.aborted) await entry.release()
 }
 
-async function converse(deps: Deps, { entry, prompt, input }: AdmittedTurn): Promise<void> {
+async function converse(deps: Deps, { entry, prompt, input, recoveredInput }: AdmittedTurn): Promise<void> {
   const { state, signal } = entry
   const { store } = deps
   const startedAt = Date.now()
-  const { text, media, cacheHit } = await deps.inputCache.prepare(store, state.projectId, input, signal)
+  const prepare = (manifest: typeof input) => deps.inputCache.prepare(store, state.projectId, manifest, signal)
+  const recovered = recoveredInput && (await prepare(recoveredInput).catch(() => undefined))
+  const { text, media, cacheHit } = recovered ?? (await prepare(input))
   signal.throwIfAborted()
   const preparedAt = Date.now()
   const isConnected = entry.connection !== undefined
@@ -66,7 +70,15 @@ async function converse(deps: Deps, { entry, prompt, input }: AdmittedTurn): Pro
     await session.send(words, signal, parts)
     signal.throwIfAborted()
   }
-  await send(prompt + text, media)
+  try {
+    await send(prompt + text, media)
+  } catch (error) {
+    const answer = state.messages.at(-1)
+    const hasBegun = Boolean(answer?.text || answer?.operations?.length)
+    if (!recovered || hasBegun || !INPUT_REFUSALS.has(agentErrorCode(error))) throw error
+    const own = await prepare(input)
+    await send(prompt + own.text, own.media)
+  }
   if (!state.messages.at(-1)?.text.trim()) throw new Error('AGENT_EMPTY_RESPONSE')
   const run = harness.run()
   if (!run.goal) run.status = 'needs_attention'

@@ -4,6 +4,7 @@ import { extractVideoFrameAtIndex, probeCanvasExternalMedia, probeVideoFrameMeta
 import { renderPdfPages } from '../../scripts'
 import type { LocalStore } from '../../store'
 import type { AssistantMediaPart } from '../engine-contract'
+import { referenceBlock } from '../reference-block'
 import { inputRange } from './capture-input'
 import { textExcerpt, readAssistantDocument } from './excerpts'
 import { assistantStyleImages, type InputBlob, type IsStyleImage, requireAttachment, requireInputFile, storeInputBlob } from './input-files'
@@ -85,9 +86,7 @@ class InputPreparation {
 
   finish(): PreparedAssistantInput {
     this.#check()
-    // Still the same JSON, but no document can hold the closing marker.
-    const sections = JSON.stringify(this.#sections).replaceAll('</', '<\\/')
-    return { text: `\n${PREAMBLE}\n<studio-inputs>\n${sections}\n</studio-inputs>\n`, media: this.#media }
+    return { text: `\n${PREAMBLE}\n${referenceBlock('studio-inputs', this.#sections)}\n`, media: this.#media }
   }
 
   async #addPages(filePath: string, name: string, { start, end }: AssistantInputRange): Promise<void> {

@@ -130,3 +130,12 @@ test('a long conversation gives up old answers, keeps every request, and fails o
   expect((await ask({ prompt: '长'.repeat(30_000) })).error).toBe('AGENT_MODEL_CONTEXT_LIMIT')
   expect(model.requests).toHaveLength(requests)
 })
+
+test('neither a request that was too long nor an earlier document keeps the conversation from going on', async () => {
+  const { ask, assistant, runtime, projectId } = await open('custom')
+  const [chapter] = await runtime.importFiles(projectId, [{ name: '渡口.txt', bytes: Buffer.from('渡口的灯还亮着。'.repeat(2000)) }])
+  expect((await ask({ attachments: [{ id: chapter!.attachment!.id }] })).error).toBeUndefined()
+  expect((await ask({ prompt: '长'.repeat(30_000) })).error).toBe('AGENT_MODEL_CONTEXT_LIMIT')
+  expect((await ask({ prompt: 'Go on' })).error).toBeUndefined()
+  expect(assistant.views.at(-1)?.request).toContain('渡口.txt')
+})

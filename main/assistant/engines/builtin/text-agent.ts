@@ -113,11 +113,13 @@ export function connectTextAgent(tools: AssistantToolSet, options: TextAgentOpti
   return {
     async send(prompt, signal, media = []) {
       const failed = new AbortController()
+      const before = history
       try {
         await runTurn(toUserMessage(prompt, media), AbortSignal.any([signal, failed.signal]))
       } catch (error) {
         // An answer that nobody reads any more must not go on to call tools.
         failed.abort()
+        history = before
         signal.throwIfAborted()
         throw new Error(builtinErrorCode(error))
       }
