@@ -10,6 +10,7 @@ function save(words: unknown[], answering?: AppWindow) {
   const window = openWindow()
   const requests = new Requests()
   const handshake = new SaveHandshake({
+    isConnected: () => true,
     send(_, __, requestId) {
       const args = [requestId, ...words]
       const sender = { window: answering ?? window, send: () => {} }
@@ -26,8 +27,10 @@ test('the program hears from its window alone whether everything is saved', asyn
   await expect(save([], openWindow())).rejects.toThrow('The renderer save handshake was completed by an unexpected window.')
 })
 
-test('a window that does not answer or closes holds nothing up', async () => {
-  const handshake = new SaveHandshake({ send() {} })
+test('a window that is only starting, does not answer or closes holds nothing up', async () => {
+  const starting = openWindow()
+  const handshake = new SaveHandshake({ isConnected: (window) => window !== starting, send() {} })
+  await handshake.requestWindowSave(starting, 60_000)
   await expect(handshake.requestWindowSave(openWindow(), 1)).rejects.toThrow('The renderer save handshake timed out.')
   const closing = { on: (_: string, listener: () => void) => (queueMicrotask(listener), () => {}) } as unknown as AppWindow
   await expect(handshake.requestWindowSave(closing, 60_000)).rejects.toThrow('closed')

@@ -9,7 +9,7 @@ interface Waiting {
 
 /** Asks the interface to save everything that it hasn't stored yet, and waits until it has. */
 export class SaveHandshake {
-  readonly #bridge: Pick<ScriptBridge, 'send'>
+  readonly #bridge: Pick<ScriptBridge, 'isConnected' | 'send'>
   readonly #waiting = new Map<string, Waiting>()
   readonly handlers: Pick<Handlers<'pageScript'>, 'answerInstallPreparation'> = {
     answerInstallPreparation: answer(
@@ -18,11 +18,13 @@ export class SaveHandshake {
     ),
   }
 
-  constructor(bridge: Pick<ScriptBridge, 'send'>) {
+  constructor(bridge: Pick<ScriptBridge, 'isConnected' | 'send'>) {
     this.#bridge = bridge
   }
 
   async requestWindowSave(window: AppWindow, limitMs: number): Promise<void> {
+    // During a start there is nothing to save, and nobody who would answer.
+    if (!this.#bridge.isConnected(window)) return
     const requestId = randomUUID()
     let timer: NodeJS.Timeout | undefined
     let stopWatching = () => {}

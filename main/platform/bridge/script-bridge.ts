@@ -64,6 +64,11 @@ export class ScriptBridge {
     return window
   }
 
+  /** False for a window that has shown no interface yet: it hears nothing. */
+  isConnected(window: AppWindow): boolean {
+    return [...this.#lines.values()].some((line) => line.window === window && line.isConnected)
+  }
+
   /** Does nothing when the window is closed or has no bridge. */
   send<Name extends EventName>(window: AppWindow, event: Name, payload: EventPayload<Name>) {
     for (const line of this.#lines.values()) if (line.window === window) line.send(event, payload)

@@ -32,6 +32,11 @@ export class WindowLine implements Sender {
     this.#requests = requests
   }
 
+  /** From the interface's first page on. */
+  get isConnected(): boolean {
+    return this.#link !== undefined
+  }
+
   send<Name extends EventName>(event: Name, payload: EventPayload<Name>) {
     if (!this.window.destroyed) this.#link?.send({ event, payload })
   }
