@@ -12,6 +12,10 @@ const SELECT_STATES = `SELECT world_id AS worldId, entity_type AS entityType, en
 
 const IS_ENTITY = 'world_id = @worldId AND entity_type = @entityType AND entity_id = @entityId'
 
+const IS_LEFT_BEHIND = `coalesce(
+  CASE WHEN json_valid(state_json) THEN state_json ->> '$.status' END IN ('queued', 'generating')
+  AND source_project_id IS NOT NULL AND source_project_id NOT IN (SELECT id FROM projects WHERE deleted_at IS NULL), FALSE)`
+
 export class WorldAssetGenerationStateRepository {
   readonly #db: Database
 
@@ -20,10 +24,12 @@ export class WorldAssetGenerationStateRepository {
   }
 
   list(worldId: string): WorldAssetGenerationState[] {
-    return this.#db
-      .prepare<unknown[], StateRow>(`${SELECT_STATES} WHERE world_id = @worldId ORDER BY updated_at DESC`)
-      .all({ worldId })
-      .map(toGenerationState)
+    return this.#list(worldId, 'TRUE')
+  }
+
+  /** Without the runs of deleted projects, which would never end. They count again when their project comes back. */
+  listFollowed(worldId: string): WorldAssetGenerationState[] {
+    return this.#list(worldId, `NOT ${IS_LEFT_BEHIND}`)
   }
 
   get(worldId: string, entityType: WorldAssetKind, entityId: string): WorldAssetGenerationState | null {
@@ -51,6 +57,13 @@ export class WorldAssetGenerationStateRepository {
 
   delete(worldId: string, entityType: WorldAssetKind, entityId: string): void {
     this.#db.prepare(`DELETE FROM world_asset_generation_states WHERE ${IS_ENTITY}`).run({ worldId, entityType, entityId })
+  }
+
+  #list(worldId: string, condition: string): WorldAssetGenerationState[] {
+    return this.#db
+      .prepare<unknown[], StateRow>(`${SELECT_STATES} WHERE world_id = @worldId AND ${condition} ORDER BY updated_at DESC`)
+      .all({ worldId })
+      .map(toGenerationState)
   }
 
   #insert(state: WorldAssetGenerationState, onConflict: string): void {

@@ -120,6 +120,26 @@ test('a generation state is stored when it tells something new, for projects of 
   )
 })
 
+test('the run of a deleted project keeps no asset busy, unless the project comes back', () => {
+  const { store, worldId } = openWorld()
+  const entityIds = ['Rope', 'Lamp'].map((name) => store.worlds.createProp(worldId, { name }).id)
+  const project = store.projects.createProject('Dawn')
+  const states = entityIds.map((entityId, index) =>
+    store.worlds.upsertWorldAssetGenerationState({
+      ...{ worldId, entityType: 'prop' as const, entityId, sourceProjectId: project.id, sourceWindowId: 'node' },
+      state: { status: ['generating', 'complete'][index] },
+    }),
+  )
+  const read = () => store.worlds.listWorldAssetGenerationStates(worldId).toSorted((a) => (a.entityId === entityIds[0] ? -1 : 1))
+  expect(read()).toEqual(states)
+  store.projects.archiveProjectForRecycleBin(project.id)
+  expect(read()).toEqual(states.slice(1))
+  store.projects.restoreProjectFromRecycleBin(project, null)
+  expect(read()).toEqual(states)
+  store.projects.deleteProject(project.id)
+  expect(read()).toEqual(states.slice(1))
+})
+
 test('a new character has a voice of its own that fits', () => {
   const { store, worldId } = openWorld()
   const voices = ['Ada', 'Bea', 'Cleo'].map((name) => store.worlds.createCharacter(worldId, { name, gender: 'female' }).voiceProfile)

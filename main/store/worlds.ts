@@ -144,7 +144,7 @@ export class Worlds {
   }
 
   listWorldAssetGenerationStates(worldId: string): WorldAssetGenerationState[] {
-    return this.#worlds.getWorldRecord(worldId) ? this.#core.repositories.worldAssetGenerationStates.list(worldId) : []
+    return this.#worlds.getWorldRecord(worldId) ? this.#core.repositories.worldAssetGenerationStates.listFollowed(worldId) : []
   }
 
   /** A state that is older than the stored one changes nothing; the stored one is returned. */

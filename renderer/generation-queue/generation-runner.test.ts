@@ -96,6 +96,38 @@ test.for(KINDS)('the %s that arrives after the project was left is there on retu
   expect(calls).toHaveLength(1)
 })
 
+test('the pictures of a world reach it, or are told to have failed, also after their project was left', async () => {
+  const { call, localStore } = installTestBridge()
+  const [saved, states] = [
+    vi.fn<(input: unknown) => Promise<never>>(() => Promise.reject(new Error('Enough seen'))),
+    vi.fn<(input: unknown) => Promise<unknown>>(async (input) => input),
+  ]
+  Object.assign(localStore, {
+    assembleShotReferences: async () => ({ references: [], warnings: [] }),
+    getWorld: async () => null,
+    materializeGeneratedWorldAsset: saved,
+    upsertWorldAssetGenerationState: states,
+  })
+  const nodes = ['lin', 'mo'].map((entityId) => ({
+    ...mediaNode('image', entityId),
+    type: 'world-asset',
+    data: {
+      ...{ worldId: 'world', entityType: 'character', entityId },
+      imageGeneration: queuedRun({
+        ...{ prompt: entityId, worldId: 'world', scriptAssetBinding: { scriptWindowId: 'script', assetId: entityId } },
+        targetAsset: { kind: 'character_sheet', entityId, name: entityId },
+      }),
+    },
+  }))
+  const { leave } = openTestQueue(nodes)
+  const [first, second] = [await call(0), await call(1)]
+  leave()
+  first.finish('result')
+  second.fail('Refused')
+  await expect.poll(() => saved.mock.calls[0]?.[0]).toMatchObject({ worldId: 'world', entityId: 'lin', blobHash: 'result' })
+  expect(states.mock.calls).toMatchObject([[{ entityId: 'mo', state: { status: 'failed', generationError: 'Refused' } }]])
+})
+
 test.for(KINDS)('the %s that ended while the page was reloaded is taken from its receipt', async (kind) => {
   const { calls, capabilities, versions } = installTestBridge()
   capabilities[kind === 'image' ? 'getImageGenerationResult' : 'getVideoGenerationResult'].mockResolvedValue({

@@ -35,10 +35,15 @@ export async function completeImageRun(editor: CanvasEditor, started: ImageRun, 
   const record = () =>
     recordMediaVersion(editor, { ...started, state: { ...done, generationTaskId: run?.state.generationTaskId } }, isShown)
   if (!isShown && node.type === 'world-asset') return
-  if (!run || !editor.isOpen()) return record()
-
-  const isEdit = readImageEdit(run.state.generationSource) !== null
-  if (isWorldBound(run.state) && !isEdit) {
+  const isEdit = readImageEdit(started.state.generationSource) !== null
+  const isForWorld = isWorldBound(started.state) && !isEdit
+  if (!run || !editor.isOpen()) {
+    await record()
+    // The other projects of the world wait for it, too.
+    if (run && isForWorld) await saveImageToWorld(editor, run, image)
+    return
+  }
+  if (isForWorld) {
     await saveImageToWorld(editor, run, image)
     // The save may have made the node one of the world's, which keeps the versions then.
     if (!editor.isOpen() || findSameRun(editor.documentRef.current, run)?.node.type === 'image-generation') await record()

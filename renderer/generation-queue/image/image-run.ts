@@ -10,7 +10,7 @@ import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { getPromptLocale, getRunMode } from '../queue-state'
 import { beginGenerationAnalytics, clearToSend, failRun, findCurrentRun, patchRun, refuseRun } from '../run-writes'
 import { finishImageRun } from './image-result'
-import { markBoundAssetFailed, runQueuedAssetMaterialization } from './world-save'
+import { markBoundAssetFailed, runQueuedAssetMaterialization, tellWorldOfFailure } from './world-save'
 
 /** Carries a queued image to its end. */
 export async function runQueuedImageGeneration(editor: CanvasEditor, run: ImageRun): Promise<void> {
@@ -36,7 +36,8 @@ export async function runQueuedImageGeneration(editor: CanvasEditor, run: ImageR
     const current = findCurrentRun(editor, run)
     if (!current) return
     const { message, code } = failRun(editor, current, error)
-    markBoundAssetFailed(editor, current, message)
+    if (editor.isOpen()) markBoundAssetFailed(editor, current, message)
+    else tellWorldOfFailure(editor, current, { generationError: message, generationErrorCode: code })
     analytics.fail(code)
   }
 }

@@ -1,10 +1,15 @@
 import { type ImageRun, showResult, withImageResult } from '#schema/canvas/generation-run/index'
 import { NO_FAILURE, restoreGeneratedImageAsset, retryAssetMaterialization } from '#schema/canvas/generation-state/index'
+import type { ImageGenerationData } from '#schema/canvas/node-data'
 import type { GeneratedImageAsset } from '#schema/generation/results'
 import { resolveWorldAssetCanonicalData } from '#schema/workflows/world-assets/canonical-data'
 import { scriptAssetMaterialization, textAssetMaterialization } from '../../asset-editor/materialization'
 import { readTechnicalErrorMessage } from '../../foundation/errors'
-import { reconcileWorldAssetGenerationWithCanonical } from '../../library/worlds/world-asset-generation'
+import { upsertStoredWorldAssetGenerationState } from '../../library/worlds/stored-worlds'
+import {
+  createWorldAssetGenerationStateInput,
+  reconcileWorldAssetGenerationWithCanonical,
+} from '../../library/worlds/world-asset-generation'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { findCurrentRun, patchRun } from '../run-writes'
 
@@ -44,7 +49,22 @@ export function completeFromWorld(editor: CanvasEditor, { node, state }: ImageRu
 }
 
 export function markBoundAssetFailed(editor: CanvasEditor, { state }: ImageRun, message: string): void {
-  if (state.worldAssetBinding && editor.isOpen()) textAssetMaterialization(editor).markTextWorldAssetGenerationFailed(state, message)
+  if (state.worldAssetBinding) textAssetMaterialization(editor).markTextWorldAssetGenerationFailed(state, message)
+}
+
+/** Of a project that was left, whose canvas can't tell it: in the other projects of its world the asset would look busy for good. */
+export function tellWorldOfFailure(editor: CanvasEditor, { node, state }: ImageRun, failure: ImageGenerationData): void {
+  const failed = { status: 'failed' as const, generationStage: 'failed', failedAt: new Date().toISOString() }
+  const input = createWorldAssetGenerationStateInput({
+    projectId: editor.get().project.id,
+    windowId: node.id,
+    asset: node.data,
+    imageGeneration: { ...state, prompt: state.prompt ?? '', ...failed, ...failure },
+  })
+  if (!input) return
+  upsertStoredWorldAssetGenerationState(input).catch((error: unknown) =>
+    console.warn('[TovanStudio][worlds] recording a failed image of a left project failed', error),
+  )
 }
 
 async function materializeBoundGeneratedImage(editor: CanvasEditor, { node, state, runId }: ImageRun, image: GeneratedImageAsset) {
