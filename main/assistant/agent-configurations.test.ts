@@ -3,7 +3,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import type { AgentConfiguration } from '#schema/records/assistant-engines'
+import type { GenerationSettings } from '#schema/records/generation-settings'
 import { AgentConfigurations } from './agent-configurations'
+import { type Engines, listEngines } from './engine-list'
 
 const agent = (fields?: Partial<AgentConfiguration>): AgentConfiguration => ({
   id: 'custom:a',
@@ -35,10 +37,13 @@ test.each<Partial<AgentConfiguration>>([{ id: 'builtin' }, { id: 'custom:a/b' },
   },
 )
 
-test('a file that cannot be read is not written over', async () => {
+test('a file that cannot be read is not written over, and leaves the built-in engine at hand', async () => {
   const { path, configurations } = openFile()
   const text = JSON.stringify({ version: 1, agents: [agent(), agent()] })
   writeFileSync(path, text)
   await expect(configurations.save(agent({ id: 'kimi' }))).rejects.toThrow('AGENT_CONFIG_READ_FAILED')
   expect(readFileSync(path, 'utf8')).toBe(text)
+  const engines: Partial<Engines> = { configurations, readTextModel: async () => 'own', discoverAgents: async () => [] }
+  const settings = { cloudGenerationAllowed: false } as GenerationSettings
+  expect(await listEngines(engines as Engines, settings)).toMatchObject([{ id: 'builtin', availability: 'available' }])
 })

@@ -29,10 +29,9 @@ const PROBE_LIMIT_MS = 15_000
 
 /** Where the agents are installed stays in the main process. */
 export async function listEngines(engines: Engines, settings: GenerationSettings): Promise<AssistantEngineInfo[]> {
-  const [builtin, agents] = await Promise.all([
-    describeBuiltin(engines, settings),
-    engines.configurations.list().then((configurations) => engines.discoverAgents({ configurations })),
-  ])
+  // The settings tell when they can't be read. The built-in engine works without them.
+  const configurations = await engines.configurations.list().catch(() => [])
+  const [builtin, agents] = await Promise.all([describeBuiltin(engines, settings), engines.discoverAgents({ configurations })])
   return [
     builtin,
     ...agents.map(({ id, name, transport, installed, availability, configured }) => ({
