@@ -181,13 +181,13 @@ test('the installer that the user opens is checked against the signed release, a
 test('running generations hold an installation back before anything is stopped', async () => {
   releases.publish('1.2.9')
   await downloaded()
-  let active = 4
-  const program = startProgram('1.2.8', { countActiveGenerations: () => active })
+  // The second time they begin while the package is being checked.
+  const active = [4, 0, 4]
+  const program = startProgram('1.2.8', { countActiveGenerations: () => active.shift() ?? 0 })
   await program.check()
   const blocked = { status: 'install-blocked', errorCode: 'UPDATE_GENERATION_TASK_ACTIVE', blockedGenerationTaskCount: 4, retryable: true }
-  expect(await program.install()).toMatchObject(blocked)
+  expect([await program.install(), await program.install()]).toMatchObject([blocked, blocked])
   expect(events).toEqual([])
-  active = 0
   expect(await program.install()).toMatchObject({ errorCode: null, blockedGenerationTaskCount: 0 })
   expect(events).toEqual(['prepared', 'installed 1.2.9'])
 })

@@ -127,14 +127,10 @@ export class DesktopUpdateService {
     await this.#checking
     const { status, availableVersion } = this.#state
     if (this.#isBusy || (status !== 'downloaded' && status !== 'install-blocked') || !availableVersion) return this.getState()
-    const active = this.#deps.countActiveGenerations()
-    if (active > 0) {
-      const errorCode = 'UPDATE_GENERATION_TASK_ACTIVE'
-      this.#change({ status: 'install-blocked', errorCode, retryable: true, blockedGenerationTaskCount: active })
-      return this.getState()
-    }
+    if (this.#isBlockedByGenerations()) return this.getState()
     const downloaded = await this.#prepareInstaller(availableVersion)
-    if (downloaded) await this.#runInstaller(downloaded)
+    // Where the package had to be fetched anew, the user has gone on working for minutes.
+    if (downloaded && !this.#isBlockedByGenerations()) await this.#runInstaller(downloaded)
     return this.getState()
   }
 
@@ -149,6 +145,14 @@ export class DesktopUpdateService {
 
   get #isBusy(): boolean {
     return this.#transfer !== undefined || ['downloading', 'preparing-install', 'install-pending-verification'].includes(this.#state.status)
+  }
+
+  #isBlockedByGenerations(): boolean {
+    const active = this.#deps.countActiveGenerations()
+    if (active === 0) return false
+    const errorCode = 'UPDATE_GENERATION_TASK_ACTIVE'
+    this.#change({ status: 'install-blocked', errorCode, retryable: true, blockedGenerationTaskCount: active })
+    return true
   }
 
   async #runCheck(background: boolean): Promise<void> {
