@@ -27,9 +27,9 @@ export const assistantPanelTexts = {
     decline: { en: 'Decline', zh: '拒绝', ja: '拒否' },
     restored: { en: 'From history', zh: '来自历史记录', ja: '履歴から' },
     stopped: {
-      en: 'Stopped. Generations that have started go on.',
-      zh: '已停止。已开始的生成任务会继续。',
-      ja: '停止しました。開始済みの生成は続きます。',
+      en: 'Stopped. Generations already ordered go on, queued ones too.',
+      zh: '已停止。已提交的生成任务会继续，包括排队中的任务。',
+      ja: '停止しました。依頼済みの生成は、順番待ちのものも含めて続きます。',
     },
     interrupted: {
       en: 'This turn was cut off. Check the canvas before you go on.',
