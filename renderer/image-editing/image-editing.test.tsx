@@ -69,6 +69,7 @@ test('an erase on a plain backdrop orders nothing, and the history brings back a
 test('an erase on a gradient is ordered once, with a mask as wide as the brush', async () => {
   const { editor, dataOf, readPixel } = await renderEditing(gradient)
   await paintTheMiddle()
+  await page.elementLocator(document.querySelector('.modal-overlay')!).click({ position: { x: 5, y: 5 } })
   await button('Undo').click()
   await expect.element(button('Erase area')).toBeDisabled()
   await button('Redo').click()

@@ -11,11 +11,20 @@ interface ModelEditDialogProps extends Omit<ComponentProps<typeof EditOfferContr
   /** The dialog has all that it needs of the user. */
   isReady: boolean
   saving: Saving
+  holdsWork?: boolean
   children: ReactNode
 }
 
 /** The dialog of an edit that a model makes: mode and model above its own controls, and the price below. */
-export function ModelEditDialog({ operation, contentWidth, isReady, saving, children, ...controls }: ModelEditDialogProps) {
+export function ModelEditDialog({
+  operation,
+  contentWidth,
+  isReady,
+  saving,
+  holdsWork = false,
+  children,
+  ...controls
+}: ModelEditDialogProps) {
   const { t } = useI18n()
   const { price, canOrder } = controls.offer
   return (
@@ -25,7 +34,7 @@ export function ModelEditDialog({ operation, contentWidth, isReady, saving, chil
       saveLabel={t(`canvas.imageEditor.${operation}.save`)}
       saveDisabled={!isReady || !canOrder}
       cost={<ImageEditingCreditCost price={price} />}
-      {...{ contentWidth, saving }}
+      {...{ contentWidth, saving, holdsWork }}
     >
       <EditOfferControls {...controls} disabled={saving.busyMode !== null} />
       {children}

@@ -60,7 +60,13 @@ export function ImageOutpaintDialog({ subject, onClose }: EditDialogProps) {
   }
 
   return (
-    <ModelEditDialog operation="outpaint" {...{ offer, cloudModel, saving }} contentWidth={size.width} isReady={layout !== undefined}>
+    <ModelEditDialog
+      operation="outpaint"
+      {...{ offer, cloudModel, saving }}
+      contentWidth={size.width}
+      isReady={layout !== undefined}
+      holdsWork={prompt.trim() !== ''}
+    >
       <div className="grid grid-cols-3 gap-4">
         <ChoiceField<string>
           label={t('canvas.imageEditor.crop.aspectRatio')}

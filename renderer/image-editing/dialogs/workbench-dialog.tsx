@@ -15,6 +15,8 @@ interface ImageEditingWorkbenchDialogProps {
   saveAsCopyLabel?: string
   saveDisabled: boolean
   saving: Saving
+  /** There is something that a stray press beside the dialog must not throw away. */
+  holdsWork?: boolean
   children: ReactNode
 }
 
@@ -30,7 +32,11 @@ export function ImageEditingWorkbenchDialog(props: ImageEditingWorkbenchDialogPr
   const disabled = props.saveDisabled || busyMode !== null
   return (
     <Dialog open onOpenChange={close}>
-      <DialogContent className="grid-cols-[minmax(0,1fr)]" style={{ maxWidth: Math.max(LEAST_WIDTH, props.contentWidth + PADDING) }}>
+      <DialogContent
+        className="grid-cols-[minmax(0,1fr)]"
+        style={{ maxWidth: Math.max(LEAST_WIDTH, props.contentWidth + PADDING) }}
+        onInteractOutside={(event) => props.holdsWork && event.preventDefault()}
+      >
         <DialogHeader>
           <DialogTitle>{props.title}</DialogTitle>
           <DialogDescription className="sr-only">{props.description}</DialogDescription>

@@ -41,6 +41,7 @@ export function ImageMaskEditDialog({ operation, subject, onClose }: EditDialogP
     <ModelEditDialog
       {...{ operation, offer, cloudModel, saving }}
       contentWidth={size.width}
+      holdsWork={strokes.length > 0 || userPrompt !== ''}
       isReady={strokes.length > 0 && (operation === 'erase' || userPrompt !== '')}
     >
       {operation === 'erase' ? (
