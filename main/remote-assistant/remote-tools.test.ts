@@ -50,7 +50,10 @@ test('each item of a cloud batch is priced alone and sent under its own cap; wha
     return { projectId: film.projectId, shotId: film.shotIds[index], prompt: 'Gulls rise', resolution: '480p', durationSeconds }
   })
   expect(await quote('submit_video_generation_batch', { items })).toEqual({ credits: 20, caps: [8, 12] })
-  expect(await quote('submit_image_generation', { prompt: 'A lamp', resolution: '2K' })).toEqual({ credits: 3, caps: [3] })
+  expect(await quote('submit_image_generation', { prompt: 'A lamp', resolution: '2K', operationId: 'one' })).toEqual({
+    credits: 3,
+    caps: [3],
+  })
   expect((await quote('generate_script', { prompt: 'A keeper' })).credits).toBeGreaterThan(0)
   for (const name of ['generate_script', 'submit_image_generation']) {
     await expect(quote(name, { prompt: 'A keeper', modelId: 'unlisted' })).rejects.toThrow('REMOTE_CLOUD_QUOTE_REQUIRED')

@@ -67,7 +67,7 @@ export const generationTools = [
   defineTool({
     name: 'preview_image_generation_batch',
     description: `Check 1 to 50 image requests ${PREVIEW}`,
-    input: { items: batchOf(imageRequest, BATCH_LIMITS.previewMin) },
+    input: { items: batchOf(imageRequest.extend({ operationId }), BATCH_LIMITS.previewMin) },
     run: ({ items }, services) =>
       preview('image', items, async () => {
         const prepared = await prepareImages(services, items)
@@ -79,7 +79,7 @@ export const generationTools = [
   defineTool({
     name: 'preview_video_generation_batch',
     description: `Check 1 to 50 video requests ${PREVIEW} referenceCount counts only those that a request names: a shot's pictures and voices are added when it runs.`,
-    input: { items: batchOf(videoRequest, BATCH_LIMITS.previewMin) },
+    input: { items: batchOf(videoRequest.extend({ operationId }), BATCH_LIMITS.previewMin) },
     run: ({ items }, services) =>
       preview('video', items, async () => {
         const prepared = await prepareVideos(services, items)

@@ -10,7 +10,7 @@ const STATUSES = ['queued', 'running', 'completed', 'failed', 'canceled'] as con
 
 /** Many clients give a call up after a minute. */
 const MAX_WAIT_SECONDS = 50
-const LOOK_AGAIN_MS = 250
+const LOOK_AGAIN_MS = 1000
 
 export const taskTools = [
   defineTool({
