@@ -13,7 +13,7 @@ import { extractPrimaryShotFromVideoPrompt, normalizeVideoPromptLayout } from '#
 import { VIDEO_PROMPT_MAX_LENGTH } from '#schema/prompts/video-prompt-length'
 import { clamp, cutText, type JsonRecord, toText } from '#schema/record-reading'
 import { normalizeGeneratedScriptShotPropState } from '#schema/scripts/storyboard-craft'
-import { readTextLanguage } from '#schema/text-language'
+import { readProseLanguage } from '#schema/text-language'
 import { clampNumber, readLine, readMember, readNumber, readStringList } from '../client/answer-reading'
 
 const DESCRIPTION_LENGTH = 1800
@@ -108,7 +108,7 @@ function normalizeGeneratedScriptShotDirectorPlan(plan: unknown, sources: PlanSo
 
 function describeRequiredReferences({ requiredAssetNames: names, visualDescription }: PlanSources): string {
   if (names.length === 0) return ''
-  return readTextLanguage(visualDescription) === 'zh'
+  return readProseLanguage(visualDescription) === 'zh'
     ? `必需结构化参考：${names.join('、')}；每项参考只承担其声明角色。`
     : `Required structured references: ${names.join(', ')}; each reference serves only its declared role.`
 }

@@ -1,5 +1,5 @@
 import { isOneOf, isRecord, toText, toTexts } from '../record-reading'
-import { readTextLanguage, type TextLanguage } from '../text-language'
+import { readProseLanguage, type TextLanguage } from '../text-language'
 import {
   createDefaultShotGenerationContract,
   normalizeShotGenerationContract,
@@ -49,7 +49,7 @@ export interface DirectedShot {
 /** The shot's plan; what it leaves open is told by the rest of the shot. */
 export function resolveGeneratedScriptShotDirectorPlan(shot: DirectedShot): DirectorPlan {
   const plan = shot.directorPlan
-  const language = readTextLanguage(toText(shot.visualDescription))
+  const language = readProseLanguage(toText(shot.visualDescription))
   const continuity = normalizeShotGenerationContract(shot.generationContract)?.continuity
   const openingFrame = toText(plan?.openingFrame) || (continuity?.incomingState ?? '')
   const closingFrame = toText(plan?.closingFrame) || (continuity?.outgoingState ?? '')

@@ -1,5 +1,5 @@
 import { cutText, toText, toTexts } from '../record-reading'
-import { readTextLanguage } from '../text-language'
+import { readProseLanguage } from '../text-language'
 import { describeTransition, resolveGeneratedScriptShotDirectorPlan } from './director-plan'
 import { normalizeShotGenerationContract } from './shot-generation-contract'
 import {
@@ -13,7 +13,7 @@ import {
 
 /** A link for two shots that have none: it tells what the shots say about their cut and asks for a review. */
 export function createFallbackGeneratedScriptShotLink(from: LinkedShot, to: LinkedShot): GeneratedScriptShotLink {
-  const chinese = readTextLanguage(`${toText(from.visualDescription)}${toText(to.visualDescription)}`) === 'zh'
+  const chinese = readProseLanguage(`${toText(from.visualDescription)}${toText(to.visualDescription)}`) === 'zh'
   const transition = inferSharedTransition(from, to)
   const referenceMode = inferFallbackReferenceMode(to)
   const fromPlan = resolveGeneratedScriptShotDirectorPlan(from)

@@ -87,6 +87,8 @@ test('a cut without a link gets a fallback in the language of its shots', () => 
       status: 'needs_review',
     },
   ])
+  const english = [1, 2].map((index) => shot(index, { visualDescription: '桜 waits at 古い駅 until the last train leaves.' }))
+  expect(resolveGeneratedScriptShotLinks({ shots: english })[0]?.audioBridge).toMatch(/^Previous sound “quiet tail”/)
 })
 
 test('reconciling makes the shots agree with their links and keeps the outer boundaries', () => {

@@ -1,3 +1,4 @@
+import { readTextLanguage, type TextLanguage } from '../text-language'
 import {
   ASSET_NAME_BINDING,
   buildAssetReferencePrompt,
@@ -26,6 +27,11 @@ const MARKERS = {
     layout: /\[(?:ASSET OUTPUT FORMAT|MULTI-VIEW LAYOUT) REQUIREMENTS\]/u,
     noFacts: 'Use the user-provided asset description.',
   },
+}
+
+/** An English sheet stays English when its facts name somebody called 桜. */
+export function readSubjectPromptLanguage(prompt: string): TextLanguage {
+  return !MARKERS.zh.facts.test(prompt) && MARKERS.en.facts.test(prompt) ? 'en' : readTextLanguage(prompt)
 }
 
 export function splitSubjectPrompt(prompt: string, chinese: boolean): SplitSubjectPrompt {

@@ -37,8 +37,11 @@ for (const { name, input, subject, locked, ...row } of headings) {
   })
 }
 
-test('one Chinese name makes a Chinese prompt', () => {
+test('one Chinese name makes a Chinese prompt, but leaves an English sheet English', () => {
   expect(lines({ prompt: 'A portrait of 林远' })[0]).toBe('【用户图像要求｜唯一最高优先级】')
+  const { prompt } = compose({ prompt: buildAssetReferencePrompt('character', '桜, a girl with short hair', 'en') })
+  expect(prompt).toMatch(/^One professional character design sheet[^]*\n\nCharacter design: 桜, a girl with short hair\n\nRender all views/)
+  expect(prompt).not.toContain('，')
 })
 
 // The two closing contracts take 183 and 382 characters.

@@ -1,5 +1,10 @@
-import { readTextLanguage, type TextLanguage } from '../text-language'
-import { compactApplicationOwnedAssetSheetPrompt, splitSubjectPrompt, type SplitSubjectPrompt } from './asset-sheet-prompt'
+import type { TextLanguage } from '../text-language'
+import {
+  compactApplicationOwnedAssetSheetPrompt,
+  readSubjectPromptLanguage,
+  splitSubjectPrompt,
+  type SplitSubjectPrompt,
+} from './asset-sheet-prompt'
 import { composeAssetStyleTranslation, inferAssetSheetKind, type AssetSheetKind } from './asset-sheet-templates'
 import { IMAGE_PROMPT_WORDING } from './image-prompt-wording'
 import { promptSection, serializePromptSections, type PromptSection, type SerializedPrompt } from './prompt-sections'
@@ -63,7 +68,7 @@ export function composeImageGenerationPromptDetailed(input: ImagePromptInput): S
   const sheetKind = input.isNoAssetSheet ? undefined : inferAssetSheetKind(request)
   const neutral = (stylePrompt && stripReusableAssetRenderingMediumLanguage(request)) || request
   const prompt = sheetKind && !input.preserveSubjectPrompt ? compactApplicationOwnedAssetSheetPrompt(neutral, sheetKind) : neutral
-  const language = readTextLanguage(prompt)
+  const language = readSubjectPromptLanguage(prompt)
   const subject = input.preserveSubjectPrompt
     ? { subjectFacts: prompt, layoutRequirements: '', structuredAsset: false }
     : splitSubjectPrompt(prompt, language === 'zh')

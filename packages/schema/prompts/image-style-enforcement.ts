@@ -8,7 +8,7 @@ import {
 } from './image-prompt'
 import { type JsonRecord, numberOr } from '../record-reading'
 import { worldAssetKindToGeneratedImageTargetKind } from '../records/canonical-image-role'
-import { readTextLanguage } from '../text-language'
+import { readSubjectPromptLanguage } from './asset-sheet-prompt'
 import {
   IMAGE_STYLE_CONTRACT_VERSION,
   type ImageStyleContract,
@@ -46,7 +46,7 @@ export function enforceImageGenerationStyleContract<T extends ContractedImageReq
     styleNegativePrompt: contract.styleNegativePrompt,
     stylePresetId: contract.presetId,
     subjectPrompt,
-    locale: contract.locale ?? readTextLanguage(subjectPrompt),
+    locale: contract.locale ?? readSubjectPromptLanguage(subjectPrompt),
   })
   const composed = composeImageGenerationPromptDetailed({
     ...style,

@@ -1,5 +1,7 @@
 import type { TextLanguage } from '../text-language'
 
+export { readProseLanguage as promptLanguage } from '../text-language'
+
 /** The text rules that the video prompts share. Whatever is not a text counts as an empty one. */
 
 /** Trimmed and on one line, with single blanks. */
@@ -40,19 +42,6 @@ export function joinClauses(values: readonly unknown[], language: TextLanguage):
 
 export function joinPresent(texts: readonly (string | undefined)[], separator: string): string {
   return texts.filter(Boolean).join(separator)
-}
-
-/** A prompt is Chinese when Chinese carries it: names in the other language don't decide. */
-export function promptLanguage(text: string): TextLanguage {
-  let han = 0
-  let latin = 0
-  for (let index = 0; index < text.length; index += 1) {
-    const code = text.charCodeAt(index)
-    if (code >= 0x3400 && code <= 0x9fff) han += 1
-    // Lower case, when the bit that tells the case is set.
-    else if ((code | 0x20) >= 0x61 && (code | 0x20) <= 0x7a) latin += 1
-  }
-  return han >= 2 && han * 2 >= latin ? 'zh' : 'en'
 }
 
 /** The text as a pattern that matches it literally. */
