@@ -17,7 +17,11 @@ interface Deps {
 }
 
 /** What earlier requests carried may not fit, or be nothing for this engine. The history names it, so the turn goes on without. */
-const INPUT_REFUSALS = new Set<string | undefined>(['AGENT_MODEL_CONTEXT_LIMIT', 'AGENT_INPUT_UNSUPPORTED'])
+const INPUT_REFUSALS = new Set<string | undefined>([
+  'AGENT_MODEL_CONTEXT_LIMIT',
+  'AGENT_CLOUD_REQUEST_TOO_LARGE',
+  'AGENT_INPUT_UNSUPPORTED',
+])
 const WATCHDOG_TICK_MS = 1000
 const IDLE_LIMIT_MS = 600_000
 const TURN_LIMIT_MS = 3_600_000
