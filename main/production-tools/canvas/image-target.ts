@@ -72,5 +72,11 @@ function findImageNode({ document }: LoadedCanvas, windowId: string | undefined)
 
 function createImageTitle({ generationSource: source, prompt }: ImageGenerationRequest): string {
   const title = readString(source?.worldAssetTarget, 'label') ?? readString(source, 'originalPrompt', 'sourceWindowTitle') ?? prompt
-  return cutText(title.replace(/\s+/g, ' '), 40)
+  return cutBetweenWords(title.replace(/\s+/g, ' ').trim(), 40)
+}
+
+/** A text without blanks is cut where it must be. */
+function cutBetweenWords(text: string, maxLength: number): string {
+  const end = text.length > maxLength ? text.lastIndexOf(' ', maxLength) : -1
+  return cutText(text, end > maxLength / 2 ? end : maxLength).replace(/[,;:–-]$/, '')
 }

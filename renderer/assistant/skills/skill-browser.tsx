@@ -92,7 +92,6 @@ function SkillRow({
     <li className={classNames('flex items-center gap-2 rounded-lg pr-3', selected ? 'bg-fill-selected' : 'hover:bg-fill-hover')}>
       <Button
         variant="none"
-        aria-label={aboutSkill('inspect', id, t)}
         className="flex min-w-0 flex-1 items-center justify-start gap-3 rounded-lg p-1.5 text-left -outline-offset-2"
         onClick={() => onInspect(id)}
       >

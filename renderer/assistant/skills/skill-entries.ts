@@ -79,5 +79,5 @@ export function toggleAssistantSkill(value: AssistantSkillSelection, { id, kind,
 export const skillName = (id: SkillId, t: Translate) => t(`assistantRuntime.skills.${id}`)
 
 /** A text that names the skill. */
-export const aboutSkill = (key: 'add' | 'remove' | 'inspect' | 'coverAlt', id: SkillId, t: Translate) =>
+export const aboutSkill = (key: 'add' | 'remove' | 'coverAlt', id: SkillId, t: Translate) =>
   interpolateMessage(t(`assistantRuntime.skills.${key}`), { name: skillName(id, t) })

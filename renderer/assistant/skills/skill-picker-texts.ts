@@ -12,7 +12,6 @@ export const skillPickerTexts = {
       results: { en: 'Skills found', zh: '技能列表', ja: 'スキルの一覧' },
       add: { en: 'Add {name}', zh: '添加{name}', ja: '{name}を追加' },
       remove: { en: 'Remove {name}', zh: '移除{name}', ja: '{name}を外す' },
-      inspect: { en: 'About {name}', zh: '查看{name}', ja: '{name}の詳細' },
       coverAlt: { en: 'Cover of {name}', zh: '{name}的封面', ja: '{name}のカバー' },
       detailAction: { en: 'Details', zh: '查看详情', ja: '詳細を見る' },
       detail: { en: 'About this skill', zh: '技能详情', ja: 'スキルの詳細' },

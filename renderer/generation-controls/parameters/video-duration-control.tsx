@@ -78,7 +78,7 @@ export function VideoDurationControl({ value, durations, disabled = false, onCha
         marks={offered.map((seconds) => ({
           value: seconds,
           label: ticks.includes(seconds) ? String(seconds) : undefined,
-          accessibleLabel: `${seconds}${suffix}`,
+          accessibleLabel: `${seconds} ${suffix}`,
         }))}
         label={t('canvas.videoControls.durationSlider')}
         valueText={`${shown}${suffix}`}
