@@ -117,7 +117,7 @@ export class CanvasMediaVersions {
   ensureCanvasMediaVersion(projectId: string, windowId: string): void {
     this.#core.requireProject(projectId)
     if (this.#versions.list(projectId, windowId).length > 0) return
-    const document = this.#core.repositories.canvasDocuments.get(projectId)
+    const document = this.#canvas.peekCanvasDocument(projectId)
     if (document) this.seedCanvasMediaVersionsFromDocument(projectId, document, windowId)
   }
 
