@@ -141,11 +141,12 @@ test.each(userNames)('an account called "$userName" gets the directory $director
   expect(store.workspaces.getLocalWorkspaceAccountDirectoryName('mei')).toBe(directory)
 })
 
-test('a directory that has its name keeps it', () => {
-  const store = openTestStore()
-  store.workspaces.setLocalWorkspaceAccountDirectoryName('mei', 'first')
-  store.workspaces.setLocalWorkspaceAccountDirectoryName('mei', 'second')
-  expect(store.workspaces.getLocalWorkspaceAccountDirectoryName('mei')).toBe('first')
+test('a directory that has its name keeps it, and no other account gets the same', () => {
+  const { workspaces } = openTestStore()
+  workspaces.setLocalWorkspaceAccountDirectoryName('mei', 'first')
+  workspaces.setLocalWorkspaceAccountDirectoryName('mei', 'second')
+  workspaces.setLocalWorkspaceAccountDirectoryName('jun', 'First')
+  expect(['mei', 'jun'].map((userId) => workspaces.getLocalWorkspaceAccountDirectoryName(userId))).toEqual(['first', null])
 })
 
 test('copies the database while the program goes on writing', async () => {

@@ -21,6 +21,7 @@ const RELOCATION_KEY = 'local_workspace.pending_relocation.v1'
 const RECOVERY_STATE_KEY = 'local_workspace.recovery_state.v1'
 const UPGRADE_BACKUP_KEY = 'local_workspace.upgrade_backup.v1'
 
+const ACCOUNT_DIRECTORY_PREFIX = 'local_workspace.account_directory.v1:'
 const ACCOUNT_DIRECTORY_NAME = /^[a-z0-9][a-z0-9_-]{2,31}$/
 /** The workspace folder's own entries, and names that Windows keeps for its devices. */
 const RESERVED_DIRECTORY_NAME = /^(local|projects|worlds|con|prn|aux|nul|com[0-9]|lpt[0-9])$/
@@ -107,7 +108,10 @@ export class WorkspaceFolders {
     const name = userName.trim().toLowerCase()
     if (!ACCOUNT_DIRECTORY_NAME.test(name)) throw new Error('The account username cannot be used as a Workspace directory name.')
     if (this.getLocalWorkspaceAccountDirectoryName(userId) !== null) return
-    this.#settings.setJson(accountDirectoryKey(userId), RESERVED_DIRECTORY_NAME.test(name) ? `@${name}` : name)
+    const directoryName = RESERVED_DIRECTORY_NAME.test(name) ? `@${name}` : name
+    // Another cloud service, or a new account after a deleted one, may use the name again. Then the folder goes by the account's id.
+    if (this.#settings.readByPrefix(ACCOUNT_DIRECTORY_PREFIX).some(({ value }) => value === directoryName)) return
+    this.#settings.setJson(accountDirectoryKey(userId), directoryName)
     this.#core.emitChange('settings')
   }
 
@@ -227,7 +231,7 @@ export class WorkspaceFolders {
 }
 
 function accountDirectoryKey(userId: string): string {
-  return `local_workspace.account_directory.v1:${userId}`
+  return ACCOUNT_DIRECTORY_PREFIX + userId
 }
 
 function incidentKey(ownerId: string | null): string {
