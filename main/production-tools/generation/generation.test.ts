@@ -131,10 +131,16 @@ test("an asset's picture is made in its World's style, and then goes with the sh
 test("a picture's node shows the agent's own words, which its panel composes again", async () => {
   const { call, calls, createFilm } = await openTestTools()
   const { projectId, worldId, canvas } = await createFilm()
-  await call('submit_image_generation', { projectId, worldId, prompt: 'The harbour at dawn' })
+  // An agent may pass on the record of a picture that it has read.
+  const generationSource = { mcpImageEdit: true, operation: 'erase', maxCredits: 1, note: 'From the first draft' }
+  const { id: taskId } = await call('submit_image_generation', { projectId, worldId, prompt: 'The harbour at dawn', generationSource })
   await settle()
   expect(calls[0]!.request).toMatchObject({ prompt: expect.stringContaining('Ink wash') })
   expect(canvas().windows).toMatchObject([{ data: { prompt: 'The harbour at dawn' } }])
+  calls[0]!.succeed()
+  await expect
+    .poll(() => call('get_generation_task', { taskId }))
+    .toMatchObject({ status: 'completed', input: { generationSource: { note: 'From the first draft' } } })
 })
 
 test('after a restart no node waits for a run that is gone', async () => {

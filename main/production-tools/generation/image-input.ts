@@ -26,8 +26,10 @@ export function resolveMcpImageGenerationInput(
 ): CompletedInput {
   const { projectId, canvasWindowId, shotId, worldId: namedWorldId, styleProfileId, targetAsset } = request
   const worldAssetTarget = targetAsset && { ...targetAsset, label: target?.label }
+  // Agents pass on the record of a picture that they have read. How that one was edited, and for what price, says nothing of this one.
+  const { mcpImageEdit: _edit, maxCredits: _price, upscaleFactor: _factor, ...provenance } = request.generationSource ?? {}
   const seed = {
-    ...request.generationSource,
+    ...provenance,
     ...setFields({ projectId, canvasWindowId, shotId, worldId: namedWorldId, styleProfileId, worldAssetTarget }),
   }
   const { shot, worldId, worldBundle: bundle } = resolveMcpVideoEntities(store, seed)
