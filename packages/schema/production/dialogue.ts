@@ -24,7 +24,18 @@ const TIMELINE_RANGE = new RegExp(
   'giu',
 )
 
-export const NARRATOR_LABELS = ['旁白', '旁白音', '解说', '解说词', 'narrator', 'narration', 'voiceover', 'voice over']
+export const NARRATOR_LABELS = [
+  '旁白',
+  '旁白音',
+  '解说',
+  '解说词',
+  'narrator',
+  'narration',
+  'voiceover',
+  'voice over',
+  'ナレーション',
+  'ナレーター',
+]
 const NARRATOR_SPEAKER_LABELS = [...NARRATOR_LABELS, '内心旁白', '画外音']
 
 const LEADING_NOTES = /^\s*(?:(?:\([^)]*\)|[。.!?])\s*)+/u

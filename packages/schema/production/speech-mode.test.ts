@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { estimateSpeechSeconds } from './speech-estimate'
-import { inferScriptSpeechMode, resolveScriptSpeechMode } from './speech-mode'
+import { inferScriptSpeechMode, resolveScriptSpeechMode, resolveSpeechDelivery } from './speech-mode'
 
 const modes = [
   { text: ' ', expected: 'none' },
@@ -31,6 +31,19 @@ test('an unknown stored mode gives way to the inferred one', () => {
   expect(resolveScriptSpeechMode({ speechMode: 'narration', dialogueOrNarration: '走' })).toBe('narration')
   expect(resolveScriptSpeechMode({ speechMode: 'Narration', dialogueOrNarration: '走' })).toBe('dialogue')
 })
+
+const deliveries = [
+  { text: '旁白：那年冬天', expected: 'narration' },
+  { text: 'ナレーション：あの冬', expected: 'narration' },
+  { text: '旁白：那年冬天\n张三：走', expected: 'dialogue' },
+  { text: 'Lin (V.O.): I left.', expected: 'inner_narration' },
+  { text: 'Lin (O.S.): Who is there?', expected: 'offscreen_dialogue' },
+  { text: '林夏（OS）：我该走了', expected: 'inner_narration' },
+  { text: '林夏（低声）：走', expected: 'dialogue' },
+] as const
+for (const { text, expected } of deliveries) {
+  test(`"${text}" is performed as ${expected}`, () => expect(resolveSpeechDelivery('dialogue', text)).toBe(expected))
+}
 
 const estimates = [
   { text: undefined, expected: 0 },

@@ -1,5 +1,5 @@
 import { isOneOf } from '../record-reading'
-import { foldDialogue, NARRATOR_LABELS, WORD_APOSTROPHE } from './dialogue'
+import { extractDialogueSpeakerLabels, foldDialogue, NARRATOR_LABELS, WORD_APOSTROPHE } from './dialogue'
 
 export const SCRIPT_SPEECH_MODES = ['dialogue', 'inner_narration', 'narration', 'offscreen_dialogue', 'none'] as const
 export type ScriptSpeechMode = (typeof SCRIPT_SPEECH_MODES)[number]
@@ -7,6 +7,10 @@ export type ScriptSpeechMode = (typeof SCRIPT_SPEECH_MODES)[number]
 const INNER_NARRATION = /内心旁白|内心独白|inner narration|inner monologue/iu
 const OFFSCREEN = /画外音|off[- ]?screen/iu
 const NARRATOR_WITH_NOTE = new RegExp(`^(?:${NARRATOR_LABELS.join('|')}|voice-over)\\s*\\(`, 'iu')
+
+/** Screenplays write "Lin (V.O.)" and "Lin (O.S.)"; Chinese ones write "OS" for a thought, whose thinker is seen. */
+const VOICE_OVER_NOTE = /\(\s*(?:v\.?\s?o\.?|心の声|モノローグ)\s*\)|\p{Script=Han}\s*\(\s*o\.?\s?s\.?\s*\)/iu
+const OFFSCREEN_NOTE = /\(\s*o\.?\s?s\.?\s*\)/iu
 
 /** One that is never closed is taken too, without its last group: else each further opening mark would be followed to the end. */
 const QUOTED_RUN = new RegExp(`(?!${WORD_APOSTROPHE})["“‘']((?:${WORD_APOSTROPHE}|[^"”’'])+)(["”’'])?`, 'gu')
@@ -34,6 +38,17 @@ export function inferScriptSpeechMode(dialogue: string | null | undefined): Scri
 /** The mode stored with the shot, else the one that its dialogue tells. */
 export function resolveScriptSpeechMode(shot: { speechMode?: unknown; dialogueOrNarration?: string | null }): ScriptSpeechMode {
   return isOneOf(SCRIPT_SPEECH_MODES, shot.speechMode) ? shot.speechMode : inferScriptSpeechMode(shot.dialogueOrNarration)
+}
+
+/** How the dialogue is to be performed: one whose label tells of a narrator or an unseen speaker moves nobody's lips. */
+export function resolveSpeechDelivery(mode: ScriptSpeechMode, dialogue: string | null | undefined): ScriptSpeechMode {
+  if (mode !== 'dialogue') return mode
+  const labels = extractDialogueSpeakerLabels(dialogue)
+  if (labels.length > 0 && labels.every((label) => NARRATOR_LABELS.includes(label.toLowerCase()))) return 'narration'
+  const [introduction = ''] = /^[^:"“「『]*/u.exec(foldDialogue(dialogue)) ?? []
+  if (labels.length > 1) return mode
+  if (VOICE_OVER_NOTE.test(introduction)) return 'inner_narration'
+  return OFFSCREEN_NOTE.test(introduction) ? 'offscreen_dialogue' : mode
 }
 
 export function speechModeUsesCharacterVoice(mode: ScriptSpeechMode): boolean {

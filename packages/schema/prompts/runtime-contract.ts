@@ -1,5 +1,6 @@
 import type { ShotGenerationContract, ShotMusicMode } from '../production/shot-generation-contract'
 import { describeShotSize } from '../production/shot-size'
+import { resolveSpeechDelivery } from '../production/speech-mode'
 import type { TextLanguage } from '../text-language'
 import { promptSection, serializePromptSections } from './prompt-sections'
 import { cleanPromptText, includesNormalized, joinPresent, section } from './prompt-text'
@@ -172,7 +173,10 @@ export function compactProductionQualityInstruction(context: VideoPromptContext,
   const blocking = cleanPromptText(context.spatialBlocking)
   const constraints = cleanPromptTexts(context.physicalConstraints).join(chinese ? '；' : '; ')
   const acceptance = cleanPromptText(context.acceptanceCriteria)
-  const speaksOnScreen = context.speechMode === 'dialogue' && cleanPromptText(context.dialogueOrNarration) !== ''
+  const speaksOnScreen =
+    context.speechMode === 'dialogue' &&
+    cleanPromptText(context.dialogueOrNarration) !== '' &&
+    resolveSpeechDelivery(context.speechMode, context.dialogueOrNarration) === 'dialogue'
   if (names.length === 0 && !blocking && !constraints && !acceptance && !speaksOnScreen) return ''
   const parts = chinese
     ? [

@@ -70,6 +70,11 @@ for (const { en, zh, ...speech } of speeches) {
   })
 }
 
+test('lets nobody in the picture speak the lines of a narrator', () => {
+  const narrated = segment({ speechMode: 'dialogue', dialogueOrNarration: '旁白：那年冬天' })
+  expect(composeStructuredTimelineSegment(narrated, 'zh')).toContain('画内角色不执行口型')
+})
+
 test('shows a final prompt that somebody wrote, even a stale one', () => {
   const written = shot({ visualDescription: 'x', finalPrompt: '主镜头：雨', finalPromptSource: 'user', finalPromptStatus: 'stale' })
   expect(getGeneratedScriptShotVisiblePrompt(written)).toBe('主镜头: 雨')

@@ -1,6 +1,7 @@
 import type { ShotTransitionBoundary } from '../production/shot-generation-contract'
 import { describeShotSize } from '../production/shot-size'
 import type { GeneratedScriptShot, GeneratedScriptTimelineSegment } from '../production/generated-script'
+import { resolveSpeechDelivery } from '../production/speech-mode'
 import { formatViewpoint } from './segment-summary'
 import type { TextLanguage } from '../text-language'
 import { cleanPromptText, joinClauses, joinPresent, promptLanguage } from './prompt-text'
@@ -107,7 +108,7 @@ export function formatTimelineSpeech({ dialogueOrNarration, speechMode, speakerN
   if (text === '' || speechMode === 'none') return ''
   const name = cleanPromptText(speakerName)
   const chinese = language === 'zh'
-  switch (speechMode) {
+  switch (resolveSpeechDelivery(speechMode, dialogueOrNarration)) {
     case 'offscreen_dialogue':
       return chinese
         ? `${name}画外音：${text}；说话者不入画，不执行口型。`

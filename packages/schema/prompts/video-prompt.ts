@@ -4,7 +4,7 @@ import {
   type ShotGenerationContract,
 } from '../production/shot-generation-contract'
 import { describeShotSize } from '../production/shot-size'
-import { inferScriptSpeechMode } from '../production/speech-mode'
+import { inferScriptSpeechMode, resolveSpeechDelivery } from '../production/speech-mode'
 import type { TextLanguage } from '../text-language'
 import { cleanPromptText, includesNormalized, joinClauses, joinPresent, promptLanguage, section } from './prompt-text'
 import { findQuotedPassages } from './quoted-passages'
@@ -126,5 +126,5 @@ function composeCreativePrompt(prompt: string, context: VideoPromptContext, spea
 }
 
 function resolveSpeechMode({ speechMode, dialogueOrNarration }: VideoPromptContext) {
-  return speechMode ?? inferScriptSpeechMode(dialogueOrNarration)
+  return resolveSpeechDelivery(speechMode ?? inferScriptSpeechMode(dialogueOrNarration), dialogueOrNarration)
 }

@@ -27,6 +27,12 @@ describe('a line is spoken by', () => {
     { name: 'the character whose name stands before it', speech: '陈伯：孩子，让我避避雨。', speakers: ['entity-chen'] },
     { name: 'one character under all their names', speech: '林夏：谁？\n小夏（低声）：谁在那里？', speakers: ['entity-lin'] },
     { name: 'a character who is said to speak', speech: '陈伯低声说：开门。', speakers: ['entity-chen'] },
+    {
+      name: 'the character whose name stands before a Japanese quotation',
+      speech: '林夏（小声）「誰？」\n陈伯「私だ」',
+      speakers: ['entity-lin', 'entity-chen'],
+    },
+    { name: 'nobody whom the script lacks, where no colon marks a speaker', speech: '低声说「走」' },
     { name: 'nobody when two characters share the label', speech: '老人：开门。', unresolved: ['老人'] },
     { name: 'nobody while no world knows the character', speech: 'Guest: Open up.', unresolved: ['Guest (masked)'] },
     { name: 'the voice that tells the story, whoever has its label as an alias', speech: '旁白：那一夜。', narration: ['旁白'] },

@@ -1,4 +1,4 @@
-import { cleanDialogueSpeakerLabel, extractDialogueSpeakerLabels, NARRATOR_LABELS } from '../production/dialogue'
+import { cleanDialogueSpeakerLabel, extractDialogueSpeakerLabels, foldDialogue, NARRATOR_LABELS } from '../production/dialogue'
 import {
   inferScriptSpeechMode,
   resolveScriptSpeechMode,
@@ -42,6 +42,9 @@ export const narratorSpeakerLabelKeys: ReadonlySet<string> = new Set([
   'inner monologue',
 ])
 
+/** Japanese puts no colon between a speaker and the line: "ハル（小声）「行こう」". */
+const NAME_BEFORE_QUOTE = /(?<=^|[\n」』])\s*([^\s:;,。「『」』()]{1,40})\s*(?:\([^()]*\)\s*)?(?=[「『])/gu
+
 const SPEECH_VERB = /\s*(?:低声说|说道|说到|说|喊道|喊话|回应|says?)$/iu
 
 /** Who says the lines of one speech text. */
@@ -55,6 +58,10 @@ export function resolveScriptDialogueSpeakers(
     return { speakingCharacters: [], unresolvedSpeakerLabels: [], narrationLabels: speechMode === 'narration' ? labels : [] }
   }
   const candidates = buildCharacterSpeakerCandidates(script.characters)
+  if (labels.length === 0) {
+    const names = Array.from(foldDialogue(speech).matchAll(NAME_BEFORE_QUOTE), ([, name = '']) => name)
+    labels.push(...names.filter((name) => candidates.has(normalizeSpeakerLabel(name))))
+  }
   const speakers = new Map<string, SpeakingCharacter>()
   const unresolved = new Set<string>()
   const narration = new Set<string>()
