@@ -38,8 +38,8 @@ export interface UpdateHooks {
 }
 
 /**
- * Builds the program's services behind the start-up page, which is open by now, and then shows the interface: of the application, or of the database
- * recovery when the data has to be repaired first. Rejects when the program can't run.
+ * Builds the program's services behind the start-up page, which is open by now, and then shows the interface: of the application,
+ * or of the database recovery when the data has to be repaired first. Rejects when the program can't run.
  */
 export async function startDesktop(startup: Startup): Promise<void> {
   await degradablePhase(startup.logs.startup, 'configure-proxy', startup.configureProxy)

@@ -43,7 +43,6 @@ export class StoreSettings {
     return this.#set(modelDefaultKey(capability), modelId)
   }
 
-  /** The stored id may name a project that is gone by now. */
   /** The projects on whose canvases an agent has started work that may not have ended. Finding them would mean reading every canvas. */
   listProjectsWithAgentWork(): string[] {
     return toTexts(this.#core.repositories.settings.getJson(AGENT_WORK_KEY))
@@ -59,6 +58,7 @@ export class StoreSettings {
     this.#core.repositories.settings.setJson(AGENT_WORK_KEY, others)
   }
 
+  /** The stored id may name a project that is gone by now. */
   getActiveProjectId(): string | null {
     return this.#core.repositories.settings.getString(this.#activeProjectKey())
   }
