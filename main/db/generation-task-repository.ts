@@ -216,11 +216,11 @@ export class GenerationTaskRepository {
     )
   }
 
-  /** Notes that the task is a step of an agent's operation. */
+  /** Notes that the task is a step of an agent's operation, in place of any earlier one. */
   addOperationTask(step: OperationTask & { ownerKey: string; operationId: string; ordinal: number }): void {
     this.#db
       .prepare(
-        `INSERT INTO local_generation_operation_tasks (owner_key, operation_id, ordinal, input_hash, task_id)
+        `INSERT OR REPLACE INTO local_generation_operation_tasks (owner_key, operation_id, ordinal, input_hash, task_id)
         VALUES (@ownerKey, @operationId, @ordinal, @inputHash, @taskId)`,
       )
       .run(step)

@@ -1,11 +1,12 @@
 import type { JsonRecord } from '#schema/record-reading'
-import type {
-  GenerationOutcome,
-  GenerationOwnership,
-  GenerationTaskFilter,
-  GenerationTaskKind,
-  GenerationTaskStatus,
-  LocalGenerationTask,
+import {
+  type GenerationOutcome,
+  type GenerationOwnership,
+  type GenerationTaskFilter,
+  type GenerationTaskKind,
+  type GenerationTaskStatus,
+  hasNeverStarted,
+  type LocalGenerationTask,
 } from '#schema/records/generation-task'
 import { type GenerationTaskRepository, type OperationTask, toOwnerKey } from '../db'
 import { generationOperation } from './generation-operation'
@@ -21,12 +22,13 @@ export class GenerationTasks {
     this.#tasks = core.repositories.generationTasks
   }
 
-  /** Within an operation that is repeated, the task that it created the first time. */
+  /** Within an operation that is repeated, the task that it created the first time, unless that one never started. */
   createGenerationTask(taskId: string, kind: GenerationTaskKind, input: JsonRecord): LocalGenerationTask {
     const operation = generationOperation()
     const step = operation && { operationId: operation.id, inputHash: operation.inputHash, ordinal: operation.ordinal++ }
     const [recorded] = step ? this.#listOperationTasks(step.operationId, step.ordinal) : []
-    if (step && recorded) return this.#requireOperationTask(recorded, step.inputHash)
+    const earlier = step && recorded && this.#requireOperationTask(recorded, step.inputHash)
+    if (earlier && !hasNeverStarted(earlier)) return earlier
     const workspaceId = typeof input.workspaceId === 'string' ? input.workspaceId : undefined
     const ownership = this.#core.resolveGenerationOwnership(workspaceId, input.generationMode === 'cloud' ? 'cloud_account' : 'local_byok')
     return this.#change(taskId, () => {

@@ -22,6 +22,25 @@ test('a submission that is repeated, under whatever id of its own and also after
   expect(restarted.state().run).toMatchObject({ taskIds: [task.id], usage: { mediaGenerations: 1 } })
 })
 
+test('what was still queued when the program ended is ordered by the retry, and nothing else', async () => {
+  const { send, start, runtime, store, projectId, calls, ordered } = await openTestRuntime()
+  const batch = { items: ['A lamp', 'A door'].map((prompt) => ({ projectId, prompt })) }
+  const turn = await send({ budget: budget({ concurrentGenerations: 1, mediaGenerations: 2 }) })
+  const { taskIds } = await turn.call('submit_image_generation_batch', batch)
+  await ordered(0)
+  await runtime.close()
+  store.repositories.generationTasks.recoverInterruptedTasks()
+
+  const restarted = start()
+  const again = await restarted.retry()
+  const retried = await again.call('submit_image_generation_batch', batch)
+  calls[0]!.succeed()
+  expect((await ordered(1)).request.prompt).toContain('A door')
+  expect(retried.taskIds).toEqual([taskIds[0], expect.not.stringMatching(taskIds[1])])
+  expect(restarted.state().run).toMatchObject({ taskIds: retried.taskIds, usage: { mediaGenerations: 2 } })
+  expect(calls).toHaveLength(2)
+})
+
 test('a submission that was cut off before it could answer is found by its tasks', async () => {
   const { send, store, projectId, shotIds, calls, ordered } = await openTestRuntime()
   const video = { projectId, shotId: shotIds[0], prompt: 'She climbs' }

@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto'
 import type { JsonRecord } from '#schema/record-reading'
 import type { AssistantConversation, AssistantRun } from '#schema/records/assistant-conversation'
 import type { AssistantOperation } from '#schema/records/assistant-journal'
+import { hasNeverStarted } from '#schema/records/generation-task'
 import { type AssistantJournal, fingerprint } from '../../db'
 import { evidencePage, evidenceUri } from '../../production-tools'
 import { type LocalStore, withGenerationOperation } from '../../store'
@@ -86,7 +87,11 @@ export class StudioHarness {
       throw new Error('AGENT_OPERATION_UNKNOWN')
     const inputHash = fingerprint({ tool, args: plan.args })
     const prior = operations.findLast((operation) => operation.inputHash === inputHash)
-    if (prior && !isOutdated(prior, operations)) return { ...plan, operation: prior, replay: this.#replay({ ...plan, operation: prior }) }
+    if (prior && !isOutdated(prior, operations)) {
+      // Under the same operation only the missing tasks are created, and nothing is reserved twice.
+      const lacksTasks = this.#store.tasks.getGenerationOperationTasks(prior.id).some(hasNeverStarted)
+      return { ...plan, operation: prior, replay: lacksTasks ? undefined : this.#replay({ ...plan, operation: prior }) }
+    }
     if (run.repairSubmittedShotIds?.includes(String(given.shotId))) throw new Error('AGENT_REPAIR_SCOPE')
     return { ...plan, operation: this.journal.createOperation(this.requestId(), tool, inputHash, plan.args) }
   }
@@ -271,8 +276,13 @@ export class StudioHarness {
 
   #adoptTasks(run: AssistantRun, operation: AssistantOperation) {
     const tasks = this.#store.tasks.getGenerationOperationTasks(operation.id)
-    operation.taskIds = tasks.map(({ id }) => id)
-    run.taskIds = union(run.taskIds, operation.taskIds)
+    const taskIds = tasks.map(({ id }) => id)
+    const replaced = operation.taskIds.filter((id) => !taskIds.includes(id))
+    operation.taskIds = taskIds
+    run.taskIds = union(
+      run.taskIds.filter((id) => !replaced.includes(id)),
+      taskIds,
+    )
     return tasks
   }
 

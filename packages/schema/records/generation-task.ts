@@ -28,6 +28,11 @@ export interface LocalGenerationTask extends GenerationOwnership {
   updatedAt: string
 }
 
+/** It ended while it was still waiting for its turn: no provider has heard of it, and it cost nothing. */
+export function hasNeverStarted({ status, startedAt, providerTaskId }: LocalGenerationTask): boolean {
+  return (status === 'failed' || status === 'canceled') && startedAt === null && providerTaskId === null
+}
+
 export interface GenerationTaskFilter {
   status?: GenerationTaskStatus
   kind?: GenerationTaskKind
