@@ -6,7 +6,7 @@ import { parseWorldStyle } from '#schema/production/world-style'
 import {
   type ExtractedAsset,
   findExtractedAsset,
-  findGeneratingAssetNode,
+  findPaidAssetNode,
   patchExtractedAsset,
   resolveExtractedAssetStep,
 } from '#schema/workflows/materialization/extracted-assets'
@@ -124,8 +124,9 @@ export const novelAssetActions = perEditor((editor) => {
           })
     const { windows } = editor.documentRef.current
     // Another chapter, or an earlier extraction of this one, may have paid for the image already.
+    const paidNode = findPaidAssetNode(data, windows)
     const worldAssetWindowId =
-      findGeneratingAssetNode(data, windows)?.id ??
+      paidNode?.id ??
       editor.createModuleWithData('world-asset', { ...data, imageGeneration }, findAssetNodePlace(textNode, windows), entityName)
     if (!worldAssetWindowId) throw new Error('The World asset node could not be created.')
     patchAsset(textId, asset.id, {
@@ -134,6 +135,7 @@ export const novelAssetActions = perEditor((editor) => {
       queuedAt: imageGeneration?.queuedAt,
       preparationStatus: imageGeneration ? 'queued' : 'complete',
     })
+    if (imageGeneration && paidNode) queueAgain(textId, asset.id, paidNode.id)
   }
 
   return { extractAssets, prepareAssets }

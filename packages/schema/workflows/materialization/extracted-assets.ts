@@ -1,6 +1,11 @@
 import type { CanvasDocument, CanvasWindow } from '../../canvas/canvas-document'
-import { getImageGenerationTaskData, isGenerationRunning } from '../../canvas/generation-state/index'
-import { asNode } from '../../canvas/node-data'
+import {
+  canFetchPaidResult,
+  getImageGenerationTaskData,
+  hasPendingAssetMaterialization,
+  isGenerationRunning,
+} from '../../canvas/generation-state/index'
+import { asNode, type ImageGenerationData } from '../../canvas/node-data'
 import { getWorldAssetIdentity } from '../../canvas/world-asset-names'
 import { isOneOf, isRecord, type JsonRecord, toList } from '../../record-reading'
 import type { WorldAssetKind } from '../../records/world'
@@ -54,13 +59,10 @@ export function resolveExtractedAssetStep(
   return run.status === 'complete' ? 'queued' : 'retry'
 }
 
-/** The node on which an image of this entity is being made. */
-export function findGeneratingAssetNode(entity: JsonRecord, windows: readonly CanvasWindow[]): CanvasWindow | undefined {
+/** The node for which an image of this entity is being made, or is paid for and has only to be fetched or saved. */
+export function findPaidAssetNode(entity: JsonRecord, windows: readonly CanvasWindow[]): CanvasWindow | undefined {
   const identity = getWorldAssetIdentity(entity)
-  return windows.find(
-    (window) =>
-      window.type === 'world-asset' &&
-      getWorldAssetIdentity(window.data) === identity &&
-      isGenerationRunning(getImageGenerationTaskData(window) ?? {}),
-  )
+  const nodes = windows.filter((window) => window.type === 'world-asset' && getWorldAssetIdentity(window.data) === identity)
+  const findByRun = (holds: (run: ImageGenerationData) => boolean) => nodes.find((node) => holds(getImageGenerationTaskData(node) ?? {}))
+  return findByRun(isGenerationRunning) ?? findByRun((run) => hasPendingAssetMaterialization(run) || canFetchPaidResult(run))
 }
