@@ -54,9 +54,11 @@ export function buildEpisodeWindows(contents: EpisodeContents, layout: EpisodeLa
   const sourceTitle = episode.sourceRefs.map((source) => readString(source, 'title')).find(Boolean)
   const title = toText(layout.story.title) || stored.get(ids.story)?.title || sourceTitle || `故事 · ${episode.title}`
   const text = toText(layout.story.text) || asNode(stored.get(ids.story), 'text-editor')?.data.text || resolveEpisodeStoryText(contents)
+  const script = asNode(stored.get(ids.script), 'script')
+  const isRenamed = script?.title && script.title !== script.data.script?.title
   return [
     node(ids.story, 'text-editor', 0, 1, title, { text, worldId: bundle?.world.id, semanticRole: 'story', ...marks }),
-    node(ids.script, 'script', 0, 1, episode.title, {
+    node(ids.script, 'script', 0, 1, isRenamed ? script.title : episode.title, {
       status: dataOf(ids.script).status ?? 'succeeded',
       generatedAt: dataOf(ids.script).generatedAt ?? updatedAt,
       episodeId: episode.id,

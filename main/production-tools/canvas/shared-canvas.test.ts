@@ -122,10 +122,12 @@ test("a shot's node follows its show, but what the user has set on it stays thro
   }
   // So does the interface name it in English.
   const title = 'Shot 2'
-  const windows = canvas().windows.map((window) => (window.id === id ? { ...window, title, data: { ...window.data, ...data } } : window))
+  const edits: Record<string, object> = { [id]: { title, data: { ...node(id).data, ...data } }, [ids.script]: { title: 'First draft' } }
+  const windows = canvas().windows.map((window) => ({ ...window, ...edits[window.id] }))
   store.canvas.saveCanvasDocument(projectId, { ...canvas(), windows })
   await call('update_shot', { shotId: shotIds[1], prompt: '@Ann falls' })
   expect(node(id)).toMatchObject({ title, data: { ...data, prompt: '@Ann falls' } })
+  expect(node(ids.script).title).toBe('First draft')
 })
 
 test("a take for a shot of the interface's storyboard lands on its own node, and lays nothing out anew", async () => {
