@@ -33,13 +33,14 @@ export function compileIdentityPatterns(): Promise<void> {
   return forEachInSlices(Object.values(identityWords), (words) => words instanceof RegExp && '角色'.search(words))
 }
 
-/** The picture is drawn from the texts, so they outrank the model's own fields: the voice has to fit the face. */
+/** The picture is drawn from the texts, so they outrank the model's own fields: the voice has to fit the face. The name comes first. */
 export function readCharacterIdentity(item: JsonRecord, identityTexts: readonly string[]): CharacterIdentity {
-  const subjectForm = inferAssetCharacterSubjectForm(identityTexts, normalizeAssetCharacterSubjectForm(readMember(item, 'subjectForm')))
+  const chosenForm = normalizeAssetCharacterSubjectForm(readMember(item, 'subjectForm'))
+  const subjectForm = inferAssetCharacterSubjectForm(identityTexts, chosenForm, identityTexts[0])
   const voice = readCharacterVoiceDirection(readMember(item, 'voiceDirection'))
   return {
     subjectForm,
-    species: readLine(item, 'species', 80) || inferAssetCharacterSpecies(identityTexts) || (subjectForm === 'human' ? 'human' : undefined),
+    species: readLine(item, 'species', 80) || (subjectForm === 'human' ? 'human' : inferAssetCharacterSpecies(identityTexts)),
     gender: inferCharacterGenderFromIdentityText(identityTexts) ?? readCharacterGender(item.gender),
     voiceDirection: voice && { ...voice, ageGroup: inferCharacterAgeGroupFromIdentityText(identityTexts) ?? voice.ageGroup },
   }

@@ -12,6 +12,8 @@ export interface AssetNameRange {
 
 const LATIN = '[\\p{Script=Latin}\\p{Nd}_]'
 const LATIN_NAME = new RegExp(`^${LATIN}(?:${LATIN}|[ .'’-])*$`, 'u')
+const KATAKANA = '[ァ-ヺー]'
+const KATAKANA_NAME = new RegExp(`^${KATAKANA}+$`, 'u')
 
 const QUOTATION_MARKS = new Map([
   ['"', '"'],
@@ -64,11 +66,12 @@ export function isInsideQuotedText(text: string, offset: number): boolean {
   return closingMark !== undefined
 }
 
-/** Latin names are whole words; Chinese text has no blanks between them. */
+/** Latin names are whole words, and so are those in katakana: "レン" is in no "レンガ". Chinese text has no blanks between them. */
 function findName(text: string, name: string): { start: number; end: number }[] {
   if (name === '') return []
   const literal = escapePattern(name)
-  const pattern = new RegExp(LATIN_NAME.test(name) ? `(?<!${LATIN})${literal}(?!${LATIN})` : literal, 'giu')
+  const letter = LATIN_NAME.test(name) ? LATIN : KATAKANA_NAME.test(name) ? KATAKANA : undefined
+  const pattern = new RegExp(letter ? `(?<!${letter})${literal}(?!${letter})` : literal, 'giu')
   return Array.from(text.matchAll(pattern), ({ 0: found, index }) => ({ start: index, end: index + found.length }))
 }
 

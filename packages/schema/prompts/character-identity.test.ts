@@ -43,6 +43,10 @@ const identities: [text: string, identity: string][] = [
   ['A scruffy brown dog that follows the boy everywhere', 'animal, -, -, dog'],
   ["The girl's black cat, an elderly female", 'animal, female, elderly, cat'],
   ['Agent Raven', 'unknown, -, -, -'],
+  ['人形のように整った顔の少女', 'human, female, young, -'],
+  ['彼女を守る寡黙な青年', 'human, -, young, -'],
+  ['茶色い柴犬、赤い首輪', 'animal, -, -, 柴犬'],
+  ['十歳のロボット', 'robot, -, child, ロボット'],
   ['A man and a woman', 'human, -, -, -'],
   ['Raven-black hair. Camel coat, calf-length boots', 'unknown, -, -, -'],
   ['A woman in a dragon-embroidered robe', 'human, female, -, -'],
@@ -72,6 +76,10 @@ test('what a text forbids says nothing about the character', () => {
 test('structured values fill in what the texts leave open', () => {
   expect(inferAssetCharacterSubjectForm([' ', undefined])).toBe('human')
   expect(inferAssetCharacterSubjectForm(['黑色短发'], 'robot')).toBe('robot')
+  const called = (name: string, text: string) => inferAssetCharacterSubjectForm([text, name], 'human', name)
+  expect(called('Fox', 'Fox, a detective in a trench coat')).toBe('human')
+  expect(called('黑狗', '黑狗，码头打手')).toBe('human')
+  expect(called('Fox', 'Fox is a sly red fox')).toBe('animal')
   expect(inferAssetCharacterSpecies(['黑色短发'], ' 石灵 ')).toBe('石灵')
   expect(inferAssetCharacterSpecies(['橘猫'], '石灵')).toBe('橘猫')
   expect(inferAssetCharacterSpecies([], ' ')).toBeUndefined()

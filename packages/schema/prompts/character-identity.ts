@@ -1,5 +1,6 @@
 import { CHARACTER_SUBJECT_FORMS, type CharacterSubjectForm } from '../records/character-subject-form'
 import { isOneOf, toText } from '../record-reading'
+import { escapePattern } from './prompt-text'
 import {
   animalIdentityPattern,
   animalSheetIdentityPattern,
@@ -116,8 +117,10 @@ export function normalizeAssetCharacterSubjectForm(value: unknown): CharacterSub
   return isOneOf(CHARACTER_SUBJECT_FORMS, form) ? form : undefined
 }
 
-export function inferAssetCharacterSubjectForm(texts: IdentityTexts, explicit?: CharacterSubjectForm): CharacterSubjectForm {
-  return findInTexts(texts, readSubjectForm) ?? explicit ?? 'human'
+/** A detective called Fox is no fox: where a form was chosen, the character's own name tells none. */
+export function inferAssetCharacterSubjectForm(texts: IdentityTexts, explicit?: CharacterSubjectForm, name = ''): CharacterSubjectForm {
+  const evidence = explicit && explicit !== 'unknown' ? withoutOwnName(texts, name) : texts
+  return findInTexts(evidence, readSubjectForm) ?? explicit ?? 'human'
 }
 
 export function inferAssetCharacterSpecies(texts: IdentityTexts, explicit?: string | null): string | undefined {
@@ -240,6 +243,15 @@ function composeHumanDemographic(words: typeof HUMAN_WORDS.zh, gender: Character
 function keepOnlyMention(_anchor: string, names: string, separator: string, facts: string): string {
   const unmentioned = names.split(/, |，/u).filter((name) => !facts.toLowerCase().includes(name.toLowerCase()))
   return unmentioned.length > 0 ? unmentioned.join(separator === '；' ? '，' : ', ') + separator : ''
+}
+
+function withoutOwnName(texts: IdentityTexts, name: string): IdentityTexts {
+  const words = /\p{Script=Latin}/u.test(name) ? name.split(/\s+/u) : [name.trim()]
+  const own = words.filter((word) => word.length > 1).map(escapePattern)
+  if (own.length === 0) return texts
+  // With its capital: "Fox, a red fox" is one.
+  const pattern = new RegExp(`(?<!\\p{Script=Latin})(?:${own.join('|')})(?!\\p{Script=Latin})`, 'gu')
+  return texts.map((text) => text?.replace(pattern, ''))
 }
 
 function combineIdentityText(texts: IdentityTexts): string {

@@ -62,12 +62,12 @@ function beastWords(en: string, zh: string): RegExp {
 
 export const robotIdentityPattern = beingWords(
   'robot(?:ic)? (?:dog|hound|cat|horse|bird|wolf|fox|bear|animal)|robot|android(?! (?:phone|tablet|app|system))|droid|automaton|mecha?',
-  '机器人|(?<!半)机械人|仿生人|人造人|机[器械][猫狗犬马鸟兽狼熊龙]|机甲(?![战少]|师|学院|风)',
+  '机器人|ロボット|アンドロイド|(?<!半)机械人|仿生人|人造人|机[器械][猫狗犬马鸟兽狼熊龙]|机甲(?![战少]|师|学院|风)',
 )
 
 export const humanoidIdentityPattern = beingWords(
   'humanoid|anthropomorphic|cyborg|half-elf|elf|half-orc|orc|goblin|mermaid|merman|centaur|satyr|faun|minotaur|werewolf|lizardman|cat-?girl|zombie|alien',
-  '类人(?!猿)|人形|拟人化?|半机械人|改造人|半精灵|精灵(?!古怪|球)|半?兽人|哥布林|地精|美?人鱼(?!线)|鲛人|半?人马(?!座)|牛头人|狼人(?!杀)|猫娘|半妖|丧尸|僵尸|外星人|蜥蜴人',
+  '类人(?!猿)|人形(?![ぁ-んァ-ヶ職師])|拟人化?|半机械人|改造人|半精灵|精灵(?!古怪|球)|半?兽人|哥布林|地精|美?人[鱼魚](?!线)|エルフ|獣人|鲛人|半?人马(?!座)|牛头人|狼人(?!杀)|猫娘|半妖|丧尸|僵尸|外星人|蜥蜴人',
 )
 
 export const creatureIdentityPattern = beastWords(
@@ -85,6 +85,7 @@ export const humanIdentityPattern = personWords(
 )
 
 const ZH_ANIMALS = [
+  '[黒白]猫|三毛猫|[子仔]猫|[子仔老柴]犬|(?<=い)(?:猫|犬|狼|狐|熊|馬|兎)(?![ぁ-ん背耳目])',
   '[橘黑白花灰黄家野母公大小]猫(?!头鹰)|狸花猫|三花猫|猫咪|[黄黑白花灰土母公小大]狗|流浪[猫狗]|(?:牧羊|猎|警|军|柴|秋田|斗牛|导盲|搜救|田园|哮天)犬|藏獒|金毛寻回犬|柯基|哈士奇|拉布拉多',
   '[战骏野红枣矮斑河]马|(?<!小)[白黑]马(?![甲靴寺尾]|王子)|马驹|[水黄奶公母牦犀]牛|老虎|[白猛幼]虎|东北虎|[雄母幼]?狮子?(?![头座身])|[雪猎花]豹|[灰野头恶幼母公]狼|狐狸(?!精)|[赤白雪]狐',
   '大熊猫|熊猫|[棕黑灰白小]熊|北极熊|兔子|[白灰野小]兔|[老松仓田袋]鼠|猴子|[猕猿]猴|金丝猴|黑?猩猩|类人猿|梅花鹿|麋鹿|驯鹿|[雄小]鹿|长颈鹿|[山绵羚]羊|羊羔|[小野母公]猪|毛驴|驴子|骆驼|大象|小象|浣熊|刺猬|水獭|蝙蝠',
@@ -112,7 +113,7 @@ export const maleIdentityPattern = personWords(
 
 export const femaleIdentityPattern = personWords(
   'female|woman|lady|girl|queen|princess|empress|duchess|nun',
-  '(?<![儿子男孙侄甥妻])女(?![装友款式儿婿权尊红色真座朋扮声])|雌性|母[猫狗鸡牛羊马猪狼]|姑娘|老[妇妪]|老太|老奶奶|妇人|小姐|皇后|王后|公主|尼姑',
+  '(?<![儿子男孙侄甥妻彼])女(?![装友款式儿婿权尊红色真座朋扮声])|雌性|母[猫狗鸡牛羊马猪狼]|姑娘|老[妇妪]|老太|老奶奶|妇人|小姐|皇后|王后|公主|尼姑',
 )
 
 export const CHARACTER_LIFE_STAGES = ['child', 'young', 'mature', 'elderly'] as const
@@ -179,7 +180,7 @@ function statedYears(digits: string, en: string, zh: string, decades = '(?!)'): 
       String.raw`(?<![\d.-])\b(?:${digits}|${en})[- ]years?[- ]old\b(?! when)`,
       String.raw`\baged (?:${digits}|${en})\b`,
       String.raw`\bin (?:his|her|their) (?:early |mid[- ]|late )?(?:${decades})\b`,
-      String.raw`(?<![\d.一二两三四五六七八九十百千万])(?:${digits}|${zh})[多余来几]?岁(?!时|那年|起|的时候|之?前|以前|生日|丧|失去|入|就|便|离)`,
+      String.raw`(?<![\d.一二两三四五六七八九十百千万])(?:${digits}|${zh})[多余来几]?[岁歳](?!时|那年|起|的时候|之?前|以前|生日|丧|失去|入|就|便|离)`,
     ].join('|'),
     'iu',
   )

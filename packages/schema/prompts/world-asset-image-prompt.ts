@@ -112,7 +112,7 @@ interface CharacterIdentity {
 function readCharacterIdentity(input: WorldAssetImagePromptInput): CharacterIdentity {
   const { description, visualDescription, explicitPrompt, name } = input
   const texts = [description, visualDescription, explicitPrompt, name]
-  const subjectForm = inferAssetCharacterSubjectForm(texts, input.subjectForm)
+  const subjectForm = inferAssetCharacterSubjectForm(texts, input.subjectForm, name)
   // What was chosen for another kind of being doesn't fit this one.
   const chosen = [undefined, 'unknown', subjectForm].includes(input.subjectForm) ? input : undefined
   const personLike = subjectForm === 'human' || subjectForm === 'humanoid'

@@ -15,7 +15,8 @@ const li = createSampleAsset({ id: 'li', name: 'Li' })
 const street = createSampleAsset({ id: 'street', kind: 'scene', name: 'Li Street' })
 const mara = createSampleAsset({ id: 'mara', name: 'Mara', aliases: ['the Keeper', 'M'] })
 const lamp = createSampleAsset({ id: 'lamp', kind: 'prop', name: 'lamp' })
-const script = createSampleScript([], { characters: [li, mara], scenes: [street], props: [lamp] })
+const ren = createSampleAsset({ id: 'ren', name: 'レン' })
+const script = createSampleScript([], { characters: [li, mara, ren], scenes: [street], props: [lamp] })
 
 const refTo = ({ id, name }: GeneratedScriptAsset): GeneratedScriptMentionRef => ({
   id: `script-asset:${id}`,
@@ -29,6 +30,8 @@ describe('a shot references the assets that it names', () => {
     { name: 'without marks, however they are written', text: 'ＭＡＲＡ lights the lamp.', ids: ['mara', 'lamp'] },
     { name: 'the longest name only', text: 'Rain falls on Li Street.', ids: ['street'] },
     { name: 'Latin names as whole words', text: 'Lima is far from the lamps.', ids: [] },
+    { name: 'katakana names as whole words', text: 'レンガの壁とカレンダー。', ids: [] },
+    { name: 'katakana names before other letters', text: 'レンが走る。', ids: ['ren'] },
     { name: 'only marked ones as soon as one is marked', text: '＠Mara hands Li the lamp.', ids: ['mara'] },
     { name: 'a marked name without a blank behind it', text: '@Lima waits.', ids: ['li'] },
     { name: 'nothing behind a lone mark', text: 'Mara writes "@ Li".', ids: [] },
