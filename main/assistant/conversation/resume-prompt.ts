@@ -7,7 +7,7 @@ import { referenceBlock } from '../reference-block'
 
 /** In bytes. Until a provider has counted them, each counts as a token, and a small window must hold the instructions, too. */
 const LONGEST_WHOLE_HISTORY = 24_000
-const ROOM = { requests: 6000, recent: 10_000, receipts: 8000 }
+const ROOM = { requests: 6000, recent: 10_000, receipts: 8000, unresolved: 4000 }
 const RECENT_MESSAGES = 4
 const LONGEST_TEXT = { request: 500, recent: 3000 }
 
@@ -53,7 +53,7 @@ function projectHistory(messages: readonly AssistantMessage[], journal: Assistan
     omittedOperations: receipts.length - operations.length || undefined,
     source: evidenceUri(journal.conversationId, evidenceId),
     evidenceId,
-    unresolvedAndDeclined: journal.boundaries(),
+    unresolvedAndDeclined: latest(journal.boundaries(), ROOM.unresolved),
   }
 }
 
