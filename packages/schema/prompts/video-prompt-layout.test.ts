@@ -63,6 +63,11 @@ test('a prompt in its layout stays as it is', () => {
   expect(findNormaliserFault((value) => normalize(Array.isArray(value) ? value.join(' ') : value), pieces)).toBeUndefined()
 })
 
+test('a style that ends its own sentence gets no second full stop', () => {
+  expect(worldStyleSection('胶片质感。', 'zh')).toBe(worldStyleSection('胶片质感', 'zh'))
+  expect(styleExclusionsSection('blur, ', 'en')).toBe(styleExclusionsSection('blur', 'en'))
+})
+
 const timelines = [
   { text: '0-2s, 2-4s', explicit: true },
   { text: '0秒-2秒', explicit: true },

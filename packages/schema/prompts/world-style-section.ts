@@ -18,7 +18,7 @@ const exclusionsPattern = createSectionPattern('风格排除项|Style exclusions
 
 /** The World's style as the only one that counts. */
 export function worldStyleSection(stylePrompt: unknown, language: TextLanguage): string {
-  const style = cleanPromptText(stylePrompt)
+  const style = withoutFinalMark(stylePrompt)
   if (style === '') return ''
   const text =
     language === 'zh'
@@ -28,7 +28,7 @@ export function worldStyleSection(stylePrompt: unknown, language: TextLanguage):
 }
 
 export function styleExclusionsSection(negativePrompt: unknown, language: TextLanguage): string {
-  const exclusions = cleanPromptText(negativePrompt)
+  const exclusions = withoutFinalMark(negativePrompt)
   if (exclusions === '') return ''
   return section(
     EXCLUSION_LABELS[language],
@@ -43,6 +43,10 @@ export function removeWorldStyle(line: string): string {
 
 export function removeStyleExclusions(line: string): string {
   return line.trim().replace(exclusionsPattern, '')
+}
+
+function withoutFinalMark(text: unknown): string {
+  return cleanPromptText(text).replace(/[。.，,；;\s]+$/u, '')
 }
 
 /** A section that was written here ends with its demands, any other with its first sentence. */
