@@ -72,11 +72,15 @@ test('a canvas never meets a newer state of its world while its own is on its wa
   ])
 })
 
-test('panning an outdated canvas overwrites nothing', async () => {
+test('panning an outdated canvas and clicking its nodes overwrites nothing', async () => {
   const { home, studio, write, read } = await shareProject()
-  write(home, 'newer')
+  const windows = [{ id: 'node', zIndex: 1 }]
+  write(home, 'first', { windows })
   await home.sync()
-  write(studio, 'first', { viewport: { x: 40 } })
+  await studio.sync()
+  write(home, 'newer', { windows })
+  await home.sync()
+  write(studio, 'first', { windows: [{ id: 'node', zIndex: 2 }], viewport: { x: 40 } })
   await studio.sync()
   expect(read(studio)).toBe('newer')
 })

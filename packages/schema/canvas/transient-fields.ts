@@ -1,8 +1,10 @@
 import { isRecord } from '../record-reading'
 
-/** What changes in a node while nobody edits it: a run's progress, and what the page finds out about its media. */
+/** What changes in a node while nobody edits it: a run's progress, what the page finds out about its media, and that it was looked at. */
 export const TRANSIENT_FIELDS: ReadonlySet<string> = new Set([
   'updatedAt',
+  // A click raises the node.
+  'zIndex',
   'generationStage',
   'generationProviderStatus',
   'generationPollAttempt',
