@@ -51,7 +51,7 @@ export class ArchiveEntries {
 
   /** Nothing for an entry that the archive lacks. */
   read(name: string): Uint8Array | undefined {
-    const entry = this.#entries.get(name)
+    const entry = this.#entries.get(toEntryKey(name))
     if (!entry) return undefined
     const { method, checksum, compressedSize, headerOffset } = entry
     if (this.#view.getUint32(headerOffset, true) !== LOCAL_HEADER) throw new Error(`The archive is damaged at ${name}.`)
@@ -84,7 +84,7 @@ export class ArchiveEntries {
       const sizes = [24, 20, 42].map((field) => view.getUint32(offset + field, true))
       const [, compressedSize = 0, headerOffset = 0] = this.#readWideSizes(sizes, nameEnd, extraEnd)
       const [method, checksum] = [view.getUint16(offset + 10, true), view.getUint32(offset + 16, true)]
-      entries.set(name, { method, checksum, compressedSize, headerOffset })
+      entries.set(toEntryKey(name), { method, checksum, compressedSize, headerOffset })
       offset = extraEnd + view.getUint16(offset + 32, true)
     }
     return entries
@@ -110,6 +110,11 @@ export class ArchiveEntries {
     }
     throw new Error('This is no zip archive.')
   }
+}
+
+/** Some programs write "xl\SharedStrings.xml", which office programs take for the same. */
+function toEntryKey(name: string): string {
+  return name.replaceAll('\\', '/').toLowerCase()
 }
 
 /** The entry that a file in the folder refers to. */

@@ -44,6 +44,12 @@ describe('a CSV file', () => {
 })
 
 describe('a workbook', () => {
+  test('has its texts under any spelling of their path', () => {
+    const others = { 'xl\\SharedStrings.xml': strToU8('<sst><si><t>画面</t></si><si><t>景别</t></si></sst>') }
+    const rows = '<row><c r="A1" t="s"><v>0</v></c><c r="B1" t="s"><v>1</v></c></row>'
+    expect(parseWorkbook(createSampleWorkbook(rows, { others })).rows[0]?.cells).toEqual(['画面', '景别'])
+  })
+
   test('is read from its first worksheet, cell by cell as stored', () => {
     const sharedStrings = `<si><t>镜号</t></si>
       <si><r><t>画</t></r><r><t xml:space="preserve">面 &amp; 声</t></r><rPh sb="0" eb="1"><t>ガ</t></rPh></si><si/>`
