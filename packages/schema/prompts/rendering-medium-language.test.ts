@@ -11,6 +11,7 @@ const cases = [
   { text: 'Hang a cartoon illustration on the wall', expected: 'Hang a cartoon illustration on the wall' },
   { text: '墙上挂着一幅水彩插画，水彩插画', expected: '墙上挂着一幅水彩插画' },
   { text: 'A cartoon illustration of a girl', expected: 'a girl' },
+  { text: 'CG动画师坐在桌前', expected: 'CG动画师坐在桌前' },
   { text: 'a, , b ，c', expected: 'a, b,c' },
 ]
 for (const { text, expected } of cases) {

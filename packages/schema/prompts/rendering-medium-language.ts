@@ -55,7 +55,7 @@ function markUnlessShown(words: string, offset: number, text: string): string {
   return isThing || isInsideQuotedText(text, offset) ? words : REMOVED
 }
 
-/** With the words that would be left over: "in a … style", "…风格的". */
+/** With the words that would be left over: "in a … style", "…风格的". A "CG动画师" is a person. */
 function mediumPattern(en: string, zh: string): RegExp {
-  return new RegExp(String.raw`(?:\bin (?:an? |the )?)?\b(?:${en})\b|(?:${zh})的?`, 'giu')
+  return new RegExp(String.raw`(?:\bin (?:an? |the )?)?\b(?:${en})\b|(?:${zh})(?![师家])的?`, 'giu')
 }

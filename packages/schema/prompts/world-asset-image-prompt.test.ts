@@ -55,6 +55,11 @@ const cases: { name: string; input: Partial<WorldAssetImagePromptInput>; facts: 
     facts: 'Copper lamp',
   },
   {
+    name: 'takes English facts with a Japanese name for English',
+    input: { kind: 'prop', locale: 'en', explicitPrompt: "桜's brass pocket watch, cracked glass", description: 'A watch' },
+    facts: "桜's brass pocket watch, cracked glass",
+  },
+  {
     name: 'takes facts in the other language over none',
     input: { kind: 'prop', locale: 'en', explicitPrompt: '铜灯，旧' },
     facts: '铜灯, 旧',

@@ -1,6 +1,6 @@
 import type { CharacterSubjectForm } from '../records/character-subject-form'
 import type { WorldAssetKind } from '../records/world'
-import { readTextLanguage } from '../text-language'
+import { readProseLanguage, readTextLanguage } from '../text-language'
 import { normalizeWorldAssetBasePrompt } from './asset-base-prompt'
 import {
   normalizeCharacterAssetIdentityFacts,
@@ -150,8 +150,9 @@ function uniqueDetails(values: readonly string[]): string {
   return [...details.values()].join('. ')
 }
 
+/** English facts may name somebody called 桜. */
 function assetFactsMatchLocale(text: string, locale: string): boolean {
-  return readTextLanguage(text) === (locale === 'zh' ? 'zh' : 'en')
+  return locale === 'zh' ? readTextLanguage(text) === 'zh' : readProseLanguage(text) === 'en'
 }
 
 function normalizeAssetPromptPunctuation(text: string, locale: string): string {
