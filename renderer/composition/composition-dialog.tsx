@@ -15,6 +15,7 @@ import { compositionDialog, compositionWorkflow } from './composition-workflow'
 import { CompositionPreviewPlayer } from './preview/composition-preview-player'
 import { CompositionSidePanel } from './side-panel/composition-side-panel'
 import { CompositionTimeline } from './timeline/composition-timeline'
+import { useTimelineCommands } from './timeline/use-timeline-commands'
 
 /** The cutting room of one composition. It keeps no copy: every edit goes into the node at once. */
 export function CompositionDialog({ windowId }: { windowId: string }) {
@@ -33,6 +34,7 @@ export function CompositionDialog({ windowId }: { windowId: string }) {
   const blockerLabel = blocker && formatCompositionExportBlocker(blocker, t)
   const size = resolveCompositionOutputSize(data, clips)
   const editing = { clips, clock, selected: clips.find(({ id }) => id === selectedId), onSelect: setSelectedId }
+  const commands = useTimelineCommands(editing, (edited) => workflow.updateCompositionClips(windowId, edited))
   return (
     <Dialog open onOpenChange={() => compositionDialog.set(editor, null)}>
       <FullscreenDialogContent
@@ -50,14 +52,10 @@ export function CompositionDialog({ windowId }: { windowId: string }) {
             canResetOrder={data.clipOrderMode === 'manual' && materials.length > 1}
           />
           <div className="grid min-h-0 grid-cols-[clamp(300px,26vw,440px)_minmax(0,1fr)] grid-rows-1">
-            <CompositionSidePanel {...editing} {...{ windowId, data, materials }} />
+            <CompositionSidePanel {...editing} {...{ windowId, data, materials, commands }} />
             <div className="grid min-h-0 grid-cols-1 grid-rows-[minmax(220px,1fr)_clamp(300px,40vh,460px)]">
               <CompositionPreviewPlayer clips={clips} clock={clock} {...size} />
-              <CompositionTimeline
-                {...editing}
-                fps={getCompositionExportPreset(data.exportPresetId).fps}
-                onChange={(edited) => workflow.updateCompositionClips(windowId, edited)}
-              />
+              <CompositionTimeline {...editing} commands={commands} fps={getCompositionExportPreset(data.exportPresetId).fps} />
             </div>
           </div>
           <CompositionStatusBar {...{ data, size, blockerLabel }} />

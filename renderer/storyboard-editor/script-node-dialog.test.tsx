@@ -171,7 +171,7 @@ test('a prompt that arrives is shown, but never in place of unsaved typing', asy
     )
     write({ script: { ...readScript(), shots } })
   }
-  await button('Open the prompt of clip 1').click()
+  await button(/^Open the prompt of clip 1/).click()
   const field = page.getByRole('textbox', { name: 'Prompt of clip 1' })
   await expect.element(field).toHaveFocus()
   write(composing('shot-1'))

@@ -1,12 +1,12 @@
 import { useMemo, useState } from 'react'
-import { type CompositionClip, type CompositionMediaKind, getClipStart, sameClips } from '#schema/canvas/composition/composition-clip'
+import { type CompositionClip, type CompositionMediaKind, getClipStart } from '#schema/canvas/composition/composition-clip'
 import { type CompositionData, readExportHistory } from '#schema/canvas/composition/composition-record'
 import { isTransitionEligible } from '#schema/canvas/composition/main-track'
 import { editClip } from '#timeline/timeline-edits'
 import type { LibraryViewMode } from '../../library/collections/library-view-mode'
 import { useCanvasEditor } from '../../workbench/editor/editor-context'
 import { compositionWorkflow } from '../composition-workflow'
-import type { ClipEditing } from '../timeline/use-timeline-commands'
+import type { ClipEditing, TimelineCommands } from '../timeline/use-timeline-commands'
 import { CompositionClipInspector } from './composition-clip-inspector'
 import { CompositionExportHistory } from './composition-export-history'
 import { createClipOfMaterial, listMaterials, uploadMaterial } from './material-clips'
@@ -17,6 +17,7 @@ interface CompositionSidePanelProps extends ClipEditing {
   data: CompositionData
   /** Of the connected videos. */
   materials: readonly CompositionClip[]
+  commands: TimelineCommands
 }
 
 /** The materials or the exports; while a clip is selected, its inspector. */
@@ -27,6 +28,7 @@ export function CompositionSidePanel({
   clips,
   selected,
   clock,
+  commands,
   onSelect,
 }: CompositionSidePanelProps) {
   const editor = useCanvasEditor()
@@ -40,8 +42,7 @@ export function CompositionSidePanel({
   function append(material: CompositionClip) {
     const current = workflow.readClips(windowId)
     const clip = createClipOfMaterial(material, current)
-    if (!editor.isOpen() || !workflow.updateCompositionClips(windowId, [...current, clip])) return
-    onSelect(clip.id)
+    if (!editor.isOpen() || !commands.commit([...current, clip], clip.id, current)) return
     // The clock has yet to learn how long the film is now; the old end of a track lies within the old film.
     clock.seek(getClipStart(clip))
   }
@@ -67,7 +68,7 @@ export function CompositionSidePanel({
   function updateClip(clipId: string, patch: Partial<CompositionClip>) {
     const current = workflow.readClips(windowId)
     const edited = current.map((clip) => (clip.id === clipId ? editClip(clip, patch) : clip))
-    if (!sameClips(current, edited)) workflow.updateCompositionClips(windowId, edited)
+    commands.commit(edited, undefined, current)
   }
 
   return (

@@ -42,16 +42,23 @@ export async function uploadMaterial(kind: CompositionMediaKind): Promise<Compos
   const asset = await importStoredAssetFile({ kind, extensions: EXTENSIONS[kind] })
   if (!asset) return undefined
   const { blobHash, fileName: label } = asset
+  // The export takes recordings without a length, and formats, that the browser can't measure.
+  const { durationSeconds, width, height } = await measureMedia(kind, blobHash).catch((error: unknown) => {
+    if (!asset.durationSeconds) throw error
+    return asset
+  })
+  const material = { id: blobHash, blobHash, label, mediaKind: kind, durationSeconds }
+  if (kind === 'audio') return { ...material, audioRole: 'voice' }
+  return { ...material, sourceAspectRatioId: getClosestImportedMediaAspectRatioId(width || 16, height || 9, 'image') }
+}
+
+async function measureMedia(kind: CompositionMediaKind, blobHash: string) {
   const media = Object.assign(document.createElement(kind), { preload: 'metadata', src: clipUrl(blobHash) })
   try {
     await waitForEvent(media, 'loadedmetadata')
     if (!Number.isFinite(media.duration) || media.duration <= 0) throw new Error(`Invalid ${kind} duration.`)
-    const material = { id: blobHash, blobHash, label, mediaKind: kind, durationSeconds: roundSeconds(media.duration) }
-    if (!(media instanceof HTMLVideoElement)) return { ...material, audioRole: 'voice' }
-    return {
-      ...material,
-      sourceAspectRatioId: getClosestImportedMediaAspectRatioId(media.videoWidth || 16, media.videoHeight || 9, 'image'),
-    }
+    const { videoWidth: width = 0, videoHeight: height = 0 } = media instanceof HTMLVideoElement ? media : {}
+    return { durationSeconds: roundSeconds(media.duration), width, height }
   } finally {
     releaseMediaElement(media)
   }

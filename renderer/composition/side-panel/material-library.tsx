@@ -88,6 +88,7 @@ function MaterialCard({ material, layout, onSelect, onAdd }: MaterialActions & {
   const { t } = useI18n()
   const { blobHash, mediaKind } = material
   const label = material.label || t('canvas.compositionDialog.clip')
+  const duration = formatTimelineDuration(getSourceDuration(material) ?? 0)
   const selecting = useRef<ReturnType<typeof setTimeout>>(undefined)
   useEffect(() => () => clearTimeout(selecting.current), [])
 
@@ -100,7 +101,7 @@ function MaterialCard({ material, layout, onSelect, onAdd }: MaterialActions & {
     <li className={classNames('grid', layout === 'cards' ? 'grid-cols-1 gap-0.5' : 'grid-cols-[116px_minmax(0,1fr)] items-center gap-3')}>
       <Button
         variant="none"
-        aria-label={label}
+        aria-label={`${label} ${duration}`}
         title={label}
         className="relative grid aspect-video place-items-center overflow-hidden rounded-lg bg-muted"
         onClick={click}
@@ -119,7 +120,7 @@ function MaterialCard({ material, layout, onSelect, onAdd }: MaterialActions & {
         <span className={classNames(BADGE, 'left-1.5')}>
           {mediaKind === 'audio' ? <AudioLines size={12} /> : <Clapperboard size={12} />}
         </span>
-        <span className={classNames(BADGE, 'right-1.5')}>{formatTimelineDuration(getSourceDuration(material) ?? 0)}</span>
+        <span className={classNames(BADGE, 'right-1.5')}>{duration}</span>
       </Button>
       <div className="flex items-center gap-1">
         <CutText className="flex-1 text-xs">{label}</CutText>

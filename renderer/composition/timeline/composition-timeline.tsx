@@ -1,5 +1,5 @@
 import { useLayoutEffect, useRef, useState } from 'react'
-import { type CompositionClip, getCompositionDuration } from '#schema/canvas/composition/composition-clip'
+import { getCompositionDuration } from '#schema/canvas/composition/composition-clip'
 import { clamp } from '#schema/record-reading'
 import {
   CANVAS_LEFT_OFFSET,
@@ -11,20 +11,18 @@ import {
 } from '#timeline/timeline-geometry'
 import { TimelineToolbar } from './timeline-toolbar'
 import { TimelineTracks } from './timeline-tracks'
-import { type ClipEditing, useTimelineCommands } from './use-timeline-commands'
+import type { ClipEditing, TimelineCommands } from './use-timeline-commands'
 import { useTimelineKeys } from './use-timeline-keys'
 
 export interface CompositionTimelineProps extends ClipEditing {
   fps: number
-  /** Gets the whole list after every edit, and answers false when it refuses it. */
-  onChange: (clips: readonly CompositionClip[]) => boolean
+  commands: TimelineCommands
 }
 
-export function CompositionTimeline({ fps, onChange, ...editing }: CompositionTimelineProps) {
+export function CompositionTimeline({ fps, commands, ...editing }: CompositionTimelineProps) {
   const { clips, clock } = editing
   const root = useRef<HTMLElement>(null)
   const scroller = useRef<HTMLDivElement>(null)
-  const commands = useTimelineCommands(editing, onChange)
   const [snaps, setSnaps] = useState(false)
   /** With where the view goes, once it is as wide as this level makes it. */
   const [zoom, setZoom] = useState({ index: DEFAULT_ZOOM_INDEX, scrollLeft: 0 })

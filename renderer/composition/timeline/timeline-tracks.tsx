@@ -10,6 +10,7 @@ import {
   LABEL_COLUMN_WIDTH,
   listTracks,
   timeToX,
+  TRACK_HEIGHT,
 } from '#timeline/timeline-geometry'
 import { readTimelineTheme } from '#timeline/timeline-theme'
 import { useI18n } from '../../foundation/texts/i18n'
@@ -77,7 +78,10 @@ export function TimelineTracks({ scroller, pixelsPerSecond, ...editing }: Timeli
         <Playhead {...{ clock, pixelsPerSecond }} scrollLeft={view.scrollLeft} />
         <TrackLabels tracks={layout.tracks} scrollTop={view.scrollTop} />
         {clips.length === 0 && (
-          <p className="absolute inset-0 grid place-items-center text-fg-muted" style={{ left: LABEL_COLUMN_WIDTH }}>
+          <p
+            className="absolute right-0 grid place-items-center text-fg-muted"
+            style={{ left: LABEL_COLUMN_WIDTH, top: getRowTop(0), height: TRACK_HEIGHT }}
+          >
             {t('canvas.compositionDialog.empty')}
           </p>
         )}

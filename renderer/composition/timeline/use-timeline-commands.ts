@@ -16,17 +16,22 @@ export interface ClipEditing {
 
 export type TimelineCommands = ReturnType<typeof useTimelineCommands>
 
-/** The edits of the timeline, with an undo history of their own. `onChange` answers false when it refuses the list. */
+/**
+ * The edits of the film, with an undo history of their own. `onChange` gets the whole list after every edit, and answers false when it
+ * refuses it.
+ */
 export function useTimelineCommands(
   { clips, selected, clock, onSelect }: ClipEditing,
   onChange: (clips: readonly CompositionClip[]) => boolean,
 ) {
   const [history, setHistory] = useState(EMPTY_TIMELINE_HISTORY)
 
-  function commit(after: readonly CompositionClip[], selectedId?: string | null) {
-    if (sameClips(clips, after) || !onChange(after)) return
-    setHistory(recordStep(history, { before: clips, after }))
+  /** What took its time names the clips that it began with. */
+  function commit(after: readonly CompositionClip[], selectedId?: string | null, before = clips): boolean {
+    if (sameClips(before, after) || !onChange(after)) return false
+    setHistory((steps) => recordStep(steps, { before, after }))
     if (selectedId !== undefined) onSelect(selectedId)
+    return true
   }
 
   function step(direction: 'undo' | 'redo') {

@@ -20,7 +20,8 @@ export function FinalPromptPreviewButton({ shot, composing, disabled, options, o
   const text = useDialogText()
   const label = text('prompts.viewPrompt', { shot: shot.index })
   return (
-    <button type="button" aria-label={label} title={label} disabled={disabled} className="shot-prompt" onClick={onClick}>
+    <button type="button" title={label} disabled={disabled} className="shot-prompt" onClick={onClick}>
+      <span className="sr-only">{label}</span>
       <PromptStatusPill shot={shot} composing={composing} />
       <AssetMentionText
         value={getSavedFinalPromptText(shot)}
