@@ -60,7 +60,7 @@ export function ImageCropDialog({ subject, onClose }: EditDialogProps) {
           value={ratioId}
           choices={IMAGE_CROP_ASPECT_RATIO_IDS}
           nameOf={(id) => (id === 'free' || id === 'original' ? t(`canvas.imageEditor.crop.${id}Ratio`) : id)}
-          disabled={disabled}
+          disabled={saving.busyMode !== null}
           onChange={chooseRatio}
         />
         <OutputSize size={rect} />

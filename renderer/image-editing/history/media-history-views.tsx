@@ -18,7 +18,7 @@ interface Choosing {
 export function VersionRow({ versions, ...choosing }: Choosing & { versions: readonly LocalCanvasMediaVersion[] }) {
   const { t } = useI18n()
   return (
-    <div className="grid auto-cols-[10.5rem] grid-flow-col gap-2 overflow-x-auto">
+    <div className="grid auto-cols-[12rem] grid-flow-col gap-2 overflow-x-auto">
       {versions.map((version) => (
         <VersionCard key={version.id} version={version} alt={t(`canvas.mediaHistory.${version.mediaKind}ThumbnailAlt`)} {...choosing} />
       ))}
