@@ -1,3 +1,4 @@
+import { CJK_CHARACTER } from '../production/dialogue'
 import { normalizeShotSizeValue } from '../production/shot-size'
 import { clamp, toText } from '../record-reading'
 import type { GeneratedScriptShot } from '../production/generated-script'
@@ -8,7 +9,9 @@ const MOVING_CAMERA_PATTERN =
 const LOCKED_CAMERA_PATTERN = /固定镜头|locked\s*camera|static\s*camera|无运镜|静止机位/i
 const FAST_ACTION_PATTERN = /冲|跑|追|失控|下坡|打斗|逃/u
 
-const HAN_CHARACTERS_PER_SECOND = 4
+const CJK_CHARACTERS = new RegExp(CJK_CHARACTER, 'gu')
+const LATIN_WORDS = /\p{Script=Latin}+/gu
+const CJK_CHARACTERS_PER_SECOND = 4
 const WORDS_PER_SECOND = 2.5
 const BREATH_SECONDS = 1
 
@@ -70,7 +73,10 @@ export function countWords(text: string): number {
 
 function readAloudSeconds(dialogue: string | null | undefined): number {
   const text = toText(dialogue)
-  return /\p{Script=Han}/u.test(text) ? countVisibleCharacters(text) / HAN_CHARACTERS_PER_SECOND : countWords(text) / WORDS_PER_SECOND
+  const characterCount = text.match(CJK_CHARACTERS)?.length ?? 0
+  // An English line may have a speaker called 桜, and a Chinese one an English word.
+  const isCjk = characterCount > (text.match(LATIN_WORDS)?.length ?? 0)
+  return isCjk ? countVisibleCharacters(text) / CJK_CHARACTERS_PER_SECOND : countWords(text) / WORDS_PER_SECOND
 }
 
 function hasSpeech({ speechMode, dialogueOrNarration }: EstimatedShot): boolean {
