@@ -127,6 +127,17 @@ test('sound that begins late in its file, or pauses there, stays with its pictur
   expect(listHeardSeconds(destination)).toEqual([1, 3])
 })
 
+test('a picture that begins later than its sound stays with it', async () => {
+  const { media, add, destination } = openStudio()
+  const picture = 'color=s=160x90:r=30:d=2,geq=lum=30+3*N:cb=128:cr=128'
+  const inputs = ['-f', 'lavfi', '-i', 'sine=d=3', '-itsoffset', '1', '-f', 'lavfi', '-i', picture, '-pix_fmt', 'yuv420p']
+  const blobHash = await add('call.webm', ...inputs, '-deadline', 'realtime')
+  await media.composeStoredVideo({ clips: [{ blobHash, trimStart: 0, trimEnd: 3 }], width: 160, height: 90 }, destination)
+  const levels = readLevels(destination)
+  expect(levels[25]).toBeLessThan(levelOf(2))
+  expect(Math.abs(levels[60]! - levelOf(30))).toBeLessThan(levelOf(3) - levelOf(0))
+})
+
 test('clips that are only joined take the size and rate of the first', async () => {
   const { media, numbered, destination } = openStudio()
   const clips = [{ blobHash: await numbered(24) }, { blobHash: await numbered(30, '64x64'), trimStart: 1 }]

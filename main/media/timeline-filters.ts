@@ -40,6 +40,8 @@ const NEW_CLIPS_PER_STRETCH = 4
 const SLACK_SECONDS = 0.001
 /** Decoded before the wanted time, since the picture that is shown then began earlier. */
 const LEAD_IN_SECONDS = 0.25
+/** A picture that begins later than its sound stands still until then. Most begin a few milliseconds off, which is no gap. */
+const FROM_START = "setpts='if(lt(STARTT,0.05),PTS-STARTPTS,if(N,PTS,0))'"
 
 export function planStretches(clips: readonly TimelineClip[], fps: number): Stretch[] {
   const frameAt = (seconds: number) => Math.max(0, Math.ceil((seconds - SLACK_SECONDS) * fps))
@@ -72,7 +74,7 @@ export function buildPictureFilter(
     const crossfade = getCrossfadeDuration(clip)
     const filters = [
       'settb=AVTB',
-      seek > 0 ? `setpts=PTS+${fixed(seek)}/TB` : 'setpts=PTS-STARTPTS',
+      seek > 0 ? `setpts=PTS+${fixed(seek)}/TB` : FROM_START,
       `trim=end=${fixed(clip.trimEnd)}`,
       ...sizeFilters(clip, format),
       ...(crossfade > 0 ? ['format=yuva420p', `fade=t=in:st=${fixed(clip.trimStart)}:d=${fixed(crossfade)}:alpha=1`] : []),
