@@ -8,7 +8,7 @@ import type { LocalStore } from '../store'
 import { withCurrentFilePaths } from './current-asset-file'
 import { copyToDestination } from './export-media'
 import { freezeLocalOperationAccess } from './operation-access'
-import { measureDurationSeconds, probeCanvasExternalMedia, probeVideoFrameMetadata } from './probe-media'
+import { probeHeaders, probeVideoFrameMetadata } from './probe-media'
 import { runFfmpeg } from './run-ffmpeg'
 import { inTemporaryFolder } from './temporary-folder'
 import {
@@ -68,7 +68,7 @@ export async function composeTimelineClips(
 
   async function findSounds() {
     for (const filePath of new Set(clips.map((clip) => clip.filePath))) {
-      if (await probeCanvasExternalMedia(filePath, 'audio')) withSound.add(filePath)
+      if (await probeHeaders(filePath, 'audio')) withSound.add(filePath)
     }
   }
   async function encodePictures() {
@@ -112,7 +112,8 @@ export async function composeVideoClips(clips: readonly FileClip[], outputPath: 
   const placed: TimelineClip[] = []
   let startOffset = 0
   for (const { blobHash, filePath, volume, muted, trimStart = 0, trimEnd: wantedEnd = Number.POSITIVE_INFINITY } of clips) {
-    const trimEnd = Math.min(wantedEnd, await measureDurationSeconds(filePath))
+    const { durationSeconds } = await probeVideoFrameMetadata(filePath)
+    const trimEnd = Math.min(wantedEnd, durationSeconds ?? 0)
     placed.push({ blobHash, filePath, volume, muted, trimStart, trimEnd, startOffset })
     startOffset += Math.max(0, trimEnd - trimStart)
   }

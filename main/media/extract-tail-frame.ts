@@ -1,6 +1,6 @@
 import { clamp } from '#schema/record-reading'
 import { extractPicture, fitInto, lastFrameOf, readPngSize } from './extract-picture'
-import { probeCanvasExternalMedia } from './probe-media'
+import { probeHeaders } from './probe-media'
 import { runFfmpeg } from './run-ffmpeg'
 
 export interface ContinuityTailFrame {
@@ -28,7 +28,7 @@ const MARGIN_SECONDS = 0.08
 
 /** A late, steady picture that isn't black, from which the next shot can go on. The very last one is often blurred. */
 export async function extractStableVideoTailFrame(filePath: string): Promise<ContinuityTailFrame> {
-  const probe = await probeCanvasExternalMedia(filePath, 'video')
+  const probe = await probeHeaders(filePath, 'video')
   if (!probe) throw new Error('Continuity source is not a readable video.')
   const { durationSeconds } = probe
   const stableOffset = durationSeconds ? await detectStableTailOffset(filePath, durationSeconds) : null

@@ -22,6 +22,12 @@ test('only files with a stream of the expected kind are media', async () => {
   expect(await probeCanvasExternalMedia(makeMedia('empty.mp4'), 'video', { timeoutMs: 15_000 })).toBeNull()
 })
 
+test('a browser recording, which tells no length, has one, and its tail frame is its last picture', async () => {
+  const recording = makeMedia('recording.webm', ...filmWith('64x64'), '-deadline', 'realtime', '-live', '1')
+  expect(await probeCanvasExternalMedia(recording, 'video')).toMatchObject({ durationSeconds: expect.closeTo(2, 0) })
+  expect((await sharp((await extractStableVideoTailFrame(recording)).data).stats()).dominant).toMatchObject({ r: 8, b: 248 })
+})
+
 test.each([
   { line: 'Video: h264 (avc1 / 0x31637661), yuv420p, 1920x1080 [SAR 1:1], 29.97 fps, 30 tbr', width: 1920, frameRate: 29.97 },
   {

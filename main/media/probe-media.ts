@@ -27,11 +27,30 @@ export async function probeCanvasExternalMedia(
   signal?.throwIfAborted()
   const limits = [signal, timeoutMs ? AbortSignal.timeout(timeoutMs) : undefined].filter((limit) => limit !== undefined)
   const limit = limits.length > 0 ? AbortSignal.any(limits) : undefined
-  // Without an output, ffmpeg reads the headers, describes them and ends with an error.
-  const { text } = await runFfmpeg(['-i', filePath], limit).catch((cause: unknown) => {
+  try {
+    const probe = await probeHeaders(filePath, kind, limit)
+    if (!probe || probe.durationSeconds !== null) return probe
+    // What is known by the time limit is better than nothing.
+    const durationSeconds = await measureDuration(filePath, limit).catch(() => null)
+    signal?.throwIfAborted()
+    return { ...probe, durationSeconds }
+  } catch (cause) {
     throw limit?.aborted ? new Error('Media probe canceled or timed out.', { cause }) : cause
-  })
-  return parseMediaProbe(text, kind)
+  }
+}
+
+/** As `probeCanvasExternalMedia`, without the length of a file that doesn't tell it. */
+export async function probeHeaders(filePath: string, kind: 'video' | 'audio', signal?: AbortSignal): Promise<MediaProbe | null> {
+  // Without an output, ffmpeg reads the headers, describes them and ends with an error.
+  return parseMediaProbe((await runFfmpeg(['-i', filePath], signal)).text, kind)
+}
+
+/** What a browser records doesn't tell its length. It is read to its end, but not decoded. Null for a picture. */
+async function measureDuration(filePath: string, signal?: AbortSignal): Promise<number | null> {
+  const { text } = await runFfmpeg(['-i', filePath, '-map', '0:v?', '-map', '0:a?', '-c', 'copy', '-f', 'null', '-'], signal)
+  const [, hours = 0, minutes = 0, seconds = 0] = [...text.matchAll(/time=(\d+):(\d+):([\d.]+)/g)].at(-1) ?? []
+  const duration = Number(hours) * 3600 + Number(minutes) * 60 + Number(seconds)
+  return duration > 0 && !/^Input #0, \w+_pipe,/m.test(text) ? duration : null
 }
 
 export function parseMediaProbe(text: string, kind: 'video' | 'audio'): MediaProbe | null {
@@ -74,15 +93,6 @@ export async function probeVideoFrameMetadata(filePath: string): Promise<VideoFr
   const probe = await probeCanvasExternalMedia(filePath, 'video')
   if (!probe) throw new Error('Frame source is not a readable video.')
   return toVideoFrameMetadata(probe)
-}
-
-/** Also of a recording that doesn't tell its length, which is then read to its end. */
-export async function measureDurationSeconds(filePath: string): Promise<number> {
-  const { durationSeconds } = await probeVideoFrameMetadata(filePath)
-  if (durationSeconds !== null) return durationSeconds
-  const { text } = await runFfmpeg(['-i', filePath, '-map', '0:v:0', '-f', 'null', '-'])
-  const [, hours = 0, minutes = 0, seconds = 0] = [...text.matchAll(/time=(\d+):(\d+):([\d.]+)/g)].at(-1) ?? []
-  return Number(hours) * 3600 + Number(minutes) * 60 + Number(seconds)
 }
 
 export function toVideoFrameMetadata({ frameRate: ownRate, ...measures }: MediaProbe): VideoFrameMetadata {
