@@ -26,9 +26,10 @@ export function getCompositionExportBlocker(
   data: CompositionData,
   clips = readCompositionClips(data.clips),
 ): CompositionExportBlocker | undefined {
-  const { expectedShotCount, readyShotCount } = data
+  const { expectedShotCount, readyShotCount, missingShotIndexes } = data
+  // A connected title or another take counts as ready, too, and doesn't make up for a shot that is still to come.
   const pendingCount = isCount(expectedShotCount)
-    ? Math.max(0, expectedShotCount - (isCount(readyShotCount) ? readyShotCount : clips.length))
+    ? Math.max(toList(missingShotIndexes).length, expectedShotCount - (isCount(readyShotCount) ? readyShotCount : clips.length))
     : 0
   const failedShotIndexes = toList(data.failedShotIndexes).filter(isCount)
   if (pendingCount > 0 || failedShotIndexes.length > 0) return { kind: 'missing_shots', pendingCount, failedShotIndexes }

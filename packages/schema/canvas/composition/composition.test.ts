@@ -36,6 +36,10 @@ test.each<[CompositionData, object | undefined]>([
     { failedShotIndexes: [-1, 2.5, 3], clips: [clip('a')] },
     { kind: 'missing_shots', pendingCount: 0, failedShotIndexes: [3] },
   ],
+  [
+    { expectedShotCount: 3, readyShotCount: 3, missingShotIndexes: [2], clips: [clip('a'), clip('c'), clip('title')] },
+    { kind: 'missing_shots', pendingCount: 1, failedShotIndexes: [] },
+  ],
   [{ clips: [clip('a', { mediaKind: 'audio', track: 100 })] }, { kind: 'empty' }],
   [{ clips: [clip('a', { trimEnd: 6.002 }), clip('b', { track: 1, scale: 0.5, x: 0.6 })] }, { kind: 'invalid_clips', clipIds: ['a', 'b'] }],
   [{ clips: [clip('a', { trimEnd: 6.0005 })] }, undefined],
