@@ -165,6 +165,13 @@ test('a passing access failure leaves the dock, and a refusal takes it away', as
   expect(composer.query()).toBeNull()
 })
 
+test('the closed dock says that a tool waits for the permission, not that it is at work', async () => {
+  const permission = { id: 'may', title: 'submit_video_generation', details: '{}' }
+  await openDock(conversation({ status: 'running', phase: 'tool', activity: permission.title, permission }))
+  await button('Close').click()
+  await expect.element(button('Assistant').getByRole('status')).toHaveTextContent(/^Waiting for your permission · ./)
+})
+
 test('pasted files are attached with their first pages, and one that fails is named', async () => {
   const { runtime } = await openDock(null)
   const attachment = {

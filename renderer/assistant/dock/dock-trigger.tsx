@@ -7,6 +7,7 @@ import { Mascot } from './mascot'
 import { statusLineKey } from './status-line'
 
 const TRIGGER_ID = 'assistant-trigger'
+const PENDING = 'assistantRuntime.pending'
 
 export function AssistantDockTrigger() {
   const { t } = useI18n()
@@ -43,7 +44,12 @@ export function AssistantDockTrigger() {
             )}
           </span>
           {showsStatus && (
-            <span role="status" className="max-w-40 truncate text-xs font-regular text-fg-secondary">
+            <span
+              role="status"
+              className={classNames('max-w-40 truncate text-xs font-regular', isAsking ? 'text-fg-warn' : 'text-fg-secondary')}
+            >
+              {/* The tool that waits would else seem to be at work. */}
+              {isAsking && status !== PENDING && `${t(PENDING)} · `}
               {t(status)}
             </span>
           )}
