@@ -1,6 +1,7 @@
 import { TriangleAlert } from 'lucide-react'
 import { type ComponentProps, type ReactNode, useEffect, useState } from 'react'
 import { classNames } from '../controls'
+import { useI18n } from '../texts/i18n'
 import './media.css'
 import type { ImageDetail } from './prepare-session-image'
 import { useSessionImageSource } from './use-session-image-source'
@@ -45,7 +46,7 @@ export function ImageWithFallback({
     </span>
   )
   if (deferred || (loading && !shown)) return placeholder()
-  if (failed || !shown || shown === brokenSource) return placeholder(<TriangleAlert size={16} />)
+  if (failed || !shown || shown === brokenSource) return placeholder(<MissingPicture />)
   return (
     <img
       decoding="async"
@@ -60,6 +61,17 @@ export function ImageWithFallback({
         onError?.(event)
       }}
     />
+  )
+}
+
+/** Says it in words where there is room for them. */
+function MissingPicture() {
+  const { t } = useI18n()
+  return (
+    <span className="missing-picture">
+      <TriangleAlert size={16} />
+      <span>{t('common.pictureMissing')}</span>
+    </span>
   )
 }
 

@@ -1,11 +1,15 @@
 import { expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 import { type ImageDetail, ImageWithFallback, hasSessionImageSource } from '.'
+import { I18nProvider } from '../texts/i18n'
 import { clearSessionMediaCache } from './clear-session-media-cache'
 import { newSource, paint, serveMedia } from './test-media'
 
 const show = (source: string, sourceDetail: ImageDetail, names = ['Picture']) =>
-  render(names.map((name) => <ImageWithFallback key={name} alt={name} src={source} sourceDetail={sourceDetail} />))
+  render(
+    names.map((name) => <ImageWithFallback key={name} alt={name} src={source} sourceDetail={sourceDetail} />),
+    { wrapper: I18nProvider },
+  )
 
 const shown = (alt = 'Picture') => document.querySelector<HTMLImageElement>(`img[alt="${alt}"]`)
 
