@@ -100,7 +100,7 @@ export function VideoGenerationParameterBar({
         />
       )}
       <ControlTooltip content={disabledReason ?? autoRouteTooltip(autoModel && !keepsChoices, route, t)} className="flex-none">
-        <label className="flex items-center gap-1.5 pr-2 text-xs font-medium text-fg-secondary has-disabled:text-fg-disabled">
+        <label className="flex items-center gap-1.5 pr-2 text-xs font-medium text-fg-secondary has-disabled:text-fg-muted">
           {t('canvas.videoControls.autoModel')}
           <ToggleSwitch
             checked={autoModel}

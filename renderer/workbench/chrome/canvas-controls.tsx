@@ -1,5 +1,6 @@
 import { useMemo } from 'react'
 import { useI18n } from '../../foundation/texts/i18n'
+import { focusNode } from '../keyboard/node-steps'
 import { useCanvasEditor, useEditorState } from '../editor/editor-context'
 import { assistantTriggerSlot } from '../features/assistant-slots'
 import { CanvasNavigationChrome } from '../navigation/canvas-navigation-chrome'
@@ -43,9 +44,12 @@ function Toolbar() {
       shortcutsOpen={state.shortcutsOpen}
       onShortcutsOpenChange={(shortcutsOpen) => editor.set({ shortcutsOpen })}
       onCreateModule={(definition) => {
-        // The picker would lie over the new node. It gives the focus back when it closes, but leaves it to a text that took it.
-        const isCreated = editor.createModuleFromMenu(definition)
-        if (isCreated && editor.get().editingTextWindowId === null) editor.set({ modulePickerOpen: false })
+        if (!editor.createModuleFromMenu(definition)) return
+        // A text takes the focus itself. The picker would lie over any other new node.
+        const { editingTextWindowId, selectedWindowId } = editor.get()
+        if (editingTextWindowId !== null) return
+        editor.set({ modulePickerOpen: false })
+        if (selectedWindowId) requestAnimationFrame(() => focusNode(editor, selectedWindowId))
       }}
       onUpload={() => void editor.requestCanvasUpload()}
       onPaste={() => void editor.requestCanvasPaste()}
