@@ -99,7 +99,7 @@ test.for(KINDS)('the %s that arrives after the project was left is there on retu
 test('the pictures of a world reach it, or are told to have failed, also after their project was left', async () => {
   const { call, localStore } = installTestBridge()
   const [saved, states] = [
-    vi.fn<(input: unknown) => Promise<never>>(() => Promise.reject(new Error('Enough seen'))),
+    vi.fn<(input: unknown) => Promise<unknown>>(async () => ({ world: { world: { id: 'world' } }, entityId: 'lin' })),
     vi.fn<(input: unknown) => Promise<unknown>>(async (input) => input),
   ]
   Object.assign(localStore, {
@@ -125,7 +125,13 @@ test('the pictures of a world reach it, or are told to have failed, also after t
   first.finish('result')
   second.fail('Refused')
   await expect.poll(() => saved.mock.calls[0]?.[0]).toMatchObject({ worldId: 'world', entityId: 'lin', blobHash: 'result' })
-  expect(states.mock.calls).toMatchObject([[{ entityId: 'mo', state: { status: 'failed', generationError: 'Refused' } }]])
+  await expect.poll(() => states.mock.calls).toHaveLength(2)
+  expect(states.mock.calls.map(([input]) => input)).toEqual(
+    expect.arrayContaining([
+      expect.objectContaining({ entityId: 'mo', state: expect.objectContaining({ status: 'failed', generationError: 'Refused' }) }),
+      expect.objectContaining({ entityId: 'lin', state: expect.objectContaining({ status: 'complete', imageBlobHash: 'result' }) }),
+    ]),
+  )
 })
 
 test.for(KINDS)('the %s that ended while the page was reloaded is taken from its receipt', async (kind) => {

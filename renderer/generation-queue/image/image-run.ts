@@ -10,7 +10,7 @@ import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { getPromptLocale, getRunMode } from '../queue-state'
 import { beginGenerationAnalytics, clearToSend, failRun, findCurrentRun, patchRun, refuseRun } from '../run-writes'
 import { finishImageRun } from './image-result'
-import { markBoundAssetFailed, runQueuedAssetMaterialization, tellWorldOfFailure } from './world-save'
+import { markBoundAssetFailed, runQueuedAssetMaterialization, tellWorldOfEnd } from './world-save'
 
 /** Carries a queued image to its end. */
 export async function runQueuedImageGeneration(editor: CanvasEditor, run: ImageRun): Promise<void> {
@@ -37,7 +37,10 @@ export async function runQueuedImageGeneration(editor: CanvasEditor, run: ImageR
     if (!current) return
     const { message, code } = failRun(editor, current, error)
     if (editor.isOpen()) markBoundAssetFailed(editor, current, message)
-    else tellWorldOfFailure(editor, current, { generationError: message, generationErrorCode: code })
+    else {
+      const end = { status: 'failed' as const, generationStage: 'failed', failedAt: new Date().toISOString() }
+      tellWorldOfEnd(editor, current, { ...end, generationError: message, generationErrorCode: code })
+    }
     analytics.fail(code)
   }
 }

@@ -21,10 +21,10 @@ export async function saveImageToWorld(editor: CanvasEditor, run: ImageRun, imag
   } catch (error) {
     assetStoreError = readTechnicalErrorMessage(error) || 'asset_materialization_failed'
   }
-  const current = editor.isOpen() ? findCurrentRun(editor, run) : undefined
-  if (!current) return
-  const done = { ...withImageResult(current, image), assetStoreError, generationProviderStatus: 'succeeded' }
-  editor.updateWindowWithoutHistory(run.node.id, (node) => showResult(node, done))
+  const finish = (ended: ImageRun) => ({ ...withImageResult(ended, image), assetStoreError, generationProviderStatus: 'succeeded' })
+  if (!editor.isOpen()) return tellWorldOfEnd(editor, run, finish(run))
+  const current = findCurrentRun(editor, run)
+  if (current) editor.updateWindowWithoutHistory(run.node.id, (node) => showResult(node, finish(current)))
 }
 
 /** `assetStoreError` stays until the save has succeeded, so that a restart in between finds it still pending. */
@@ -53,17 +53,15 @@ export function markBoundAssetFailed(editor: CanvasEditor, { state }: ImageRun, 
 }
 
 /** Of a project that was left, whose canvas can't tell it: in the other projects of its world the asset would look busy for good. */
-export function tellWorldOfFailure(editor: CanvasEditor, { node, state }: ImageRun, failure: ImageGenerationData): void {
-  const failed = { status: 'failed' as const, generationStage: 'failed', failedAt: new Date().toISOString() }
+export function tellWorldOfEnd(editor: CanvasEditor, { node, state }: ImageRun, end: ImageGenerationData): void {
+  const imageGeneration = { ...state, ...end, status: end.status ?? 'failed', prompt: state.prompt ?? '' }
   const input = createWorldAssetGenerationStateInput({
-    projectId: editor.get().project.id,
-    windowId: node.id,
-    asset: node.data,
-    imageGeneration: { ...state, prompt: state.prompt ?? '', ...failed, ...failure },
+    ...{ projectId: editor.get().project.id, windowId: node.id, asset: node.data },
+    imageGeneration,
   })
   if (!input) return
   upsertStoredWorldAssetGenerationState(input).catch((error: unknown) =>
-    console.warn('[TovanStudio][worlds] recording a failed image of a left project failed', error),
+    console.warn('[TovanStudio][worlds] recording the end of an image of a left project failed', error),
   )
 }
 
