@@ -1,12 +1,13 @@
-import { isDiskFull, readTechnicalErrorMessage } from '../foundation/errors'
+import { keyOfFileFailure, readTechnicalErrorMessage } from '../foundation/errors'
 import type { Translate } from '../foundation/texts/i18n'
 import type { ToastOptions } from '../foundation/toasts'
 
 /** In the words of the main process and of the browser's store. */
 const UNREADABLE = /\b(invalid|unsupported) (\S+ )*package\b|compressed \.world|not valid JSON/i
 
-/** What the notice of a failed import or export adds: whether another file or more room would do. */
+/** What the notice of a failed import or export adds: whether another file, another place or more room would do. */
 export function packageProblem(error: unknown, t: Translate): ToastOptions {
   if (UNREADABLE.test(readTechnicalErrorMessage(error))) return { description: t('common.package.unreadable') }
-  return isDiskFull(error) ? { description: t('common.errors.storageUnavailable') } : {}
+  const key = keyOfFileFailure(error)
+  return key ? { description: t(key) } : {}
 }

@@ -1,5 +1,5 @@
 export { localizeGenerationFailureStage, localizeProviderStatus } from './generation-status'
 export { keyFromHttpStatus, localizeGenerationError, localizeUserError } from './localize-user-error'
-export { isDiskFull } from './message-patterns'
+export { keyOfFileFailure } from './message-patterns'
 export { readTechnicalErrorCode, readTechnicalErrorMessage, stripTechnicalPrefixes } from './technical-error'
 export { isWorkspaceWriteRequired } from './workspace-write-required'

@@ -18,6 +18,11 @@ const failures: { name: string; error: unknown; code?: string; reads: string }[]
     reads: 'This could not be saved. Check the workspace folder and its free space.',
   },
   {
+    name: 'a folder that can’t be written, whatever its path says',
+    error: refused("EACCES: permission denied, copyfile '/a' -> '/media/network 403/x.part'"),
+    reads: 'A file or folder is write-protected or in use by another program. Choose another place, or free it and try again.',
+  },
+  {
     name: 'a code in front of a sentence',
     error: refused('[PROVIDER_CONFIG_MISSING] No generation provider is configured for the selected model.'),
     reads: 'No provider is set up for this model. Add one in the settings.',

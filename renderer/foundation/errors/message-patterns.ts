@@ -1,14 +1,19 @@
 import type { MessageKey } from '../texts/messages'
 import { readTechnicalErrorMessage } from './technical-error'
 
-/** In the words of the database and of the file system. */
-const DISK_FULL = /\bdisk is full\b|\bENOSPC\b|\bno space left\b/i
-
-export const isDiskFull = (error: unknown): boolean => DISK_FULL.test(readTechnicalErrorMessage(error))
+/**
+ * In the words of the database and of the file system. They come first, since the paths behind them may hold any word. With
+ * connections, which can fail under the same codes, no colon follows.
+ */
+const FILE_FAILURES: readonly (readonly [RegExp, MessageKey])[] = [
+  [/\bdisk is full\b|\bENOSPC\b|\bno space left\b/i, 'common.errors.storageUnavailable'],
+  [/\b(EACCES|EPERM|EROFS|EBUSY|ETXTBSY): /, 'common.errors.fileRefused'],
+  [/\bENOENT: /, 'common.errors.fileMissing'],
+]
 
 /** For failures that carry neither a code nor a status. The first that matches counts. */
 const PATTERN_KEYS: readonly (readonly [RegExp, MessageKey])[] = [
-  [DISK_FULL, 'common.errors.storageUnavailable'],
+  ...FILE_FAILURES,
   [/\b(http\s*)?(401|403)\b|unauthori[sz]ed|forbidden|invalid token|session.+invalid/i, 'common.errors.authenticationFailed'],
   [
     /\bhttp\s*402\b|payment required|overdraw balance|insufficient (credits?|balance)|credit balance is insufficient/i,
@@ -59,6 +64,10 @@ const PATTERN_KEYS: readonly (readonly [RegExp, MessageKey])[] = [
   [/invalid (input|argument|parameter)|validation error|bad request|\bhttp\s*400\b/i, 'common.errors.invalidInput'],
 ]
 
-export function keyOfMessagePattern(message: string): MessageKey | undefined {
-  return PATTERN_KEYS.find(([pattern]) => pattern.test(message))?.[1]
-}
+export const keyOfMessagePattern = (message: string): MessageKey | undefined => findKey(PATTERN_KEYS, message)
+
+/** Why a file or folder of the user's could not be read or written. */
+export const keyOfFileFailure = (error: unknown): MessageKey | undefined => findKey(FILE_FAILURES, readTechnicalErrorMessage(error))
+
+const findKey = (keys: readonly (readonly [RegExp, MessageKey])[], message: string): MessageKey | undefined =>
+  keys.find(([pattern]) => pattern.test(message))?.[1]

@@ -7,6 +7,7 @@ import { inferReferenceMediaKind } from '#schema/generation/reference-media-kind
 import { listMediaExtensions } from '#schema/media-types'
 import { toRecord, toTexts } from '#schema/record-reading'
 import type { StoredAsset } from '#schema/records/stored-asset'
+import { localizeUserError } from '../../foundation/errors'
 import type { Translate } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { appToast } from '../../foundation/toasts'
@@ -29,11 +30,13 @@ export async function uploadManualReferenceMedia(
   allowance: ReferenceAllowance,
 ): Promise<void> {
   const { t } = editor.get()
+  let refusal = ''
   const kinds: ReferenceMediaKind[] = type === 'video-generation' ? ['image', 'video', 'audio'] : ['image']
   try {
     const imported = await importStoredAssetFiles({ extensions: kinds.flatMap(listMediaExtensions) }, (files) => {
       const issue = validateReferenceFileSelection(files, counts, allowance)
-      return issue ? describeIssue(issue, t) : null
+      refusal = issue ? describeIssue(issue, t) : ''
+      return refusal || null
     })
     if (!imported || !editor.isOpen()) return
     patchNode(editor, id, (node) => addUploads(node, imported.assets))
@@ -43,7 +46,7 @@ export async function uploadManualReferenceMedia(
     console.error('[TovanStudio][canvas] import media reference failed', error)
     if (!editor.isOpen()) return
     if (error instanceof AssetFileBatchUnavailableError) appToast.error(t('canvas.references.batchRestartRequired'))
-    else appToast.error((error instanceof Error && error.message) || t('common.errors.referenceUploadFailed'))
+    else appToast.errorFrom(error, refusal || localizeUserError(error, t, 'common.errors.referenceUploadFailed'))
   }
 }
 
