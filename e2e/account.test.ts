@@ -56,6 +56,8 @@ test('a newcomer registers, buys credits, stays signed in over a restart, and co
   expect(cloud.ledger.charges).toHaveLength(1)
 
   await button(page, 'Settings').click()
+  await page.getByRole('tab', { name: 'Own keys' }).click()
+  await page.getByText(/^New generations use the cloud/).waitFor()
   await page.getByRole('tab', { name: 'Updates' }).click()
   await button(page, 'Send logs').click()
   await page.getByText('HELP-1').waitFor()

@@ -1,7 +1,9 @@
 import { Check, Image, ShieldCheck, Type, Video } from 'lucide-react'
+import { defaultGenerationMode } from '#schema/generation/generation-mode'
 import { BYOK_CAPABILITIES, type ByokCapability, type LocalByokProviderId, ROUTABLE_PROVIDERS } from '#schema/generation/own-key-providers'
 import { Badge, Button, classNames, Skeleton } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
+import { useGenerationSettingsQuery } from '../../generation-controls'
 import { FeedbackLine } from '../feedback-line'
 import { SettingsCard } from '../settings-card'
 import { describeProviderFailure } from './provider-failures'
@@ -14,6 +16,7 @@ const CAPABILITY_ICONS = { text: Type, image: Image, video: Video }
 export function ProviderSettingsPanel({ initialCapability = 'text' }: { initialCapability?: ByokCapability }) {
   const { t } = useI18n()
   const settings = useProviderSettings(initialCapability)
+  const isCloudDefault = defaultGenerationMode(useGenerationSettingsQuery().data) === 'cloud'
   return (
     <section className="grid gap-4">
       <header className="flex flex-wrap items-center gap-2">
@@ -22,6 +25,7 @@ export function ProviderSettingsPanel({ initialCapability = 'text' }: { initialC
           <ShieldCheck size={12} />
           {t('settings.providers.localSecurity')}
         </Badge>
+        {isCloudDefault && <p className="w-full text-fg-secondary">{t('settings.providers.cloudIsDefault')}</p>}
       </header>
       <div className="grid grid-cols-3 gap-4">
         {BYOK_CAPABILITIES.map((capability) => (

@@ -13,6 +13,11 @@ export const providerTexts = {
     providers: {
       title: { en: 'Your own provider keys', zh: '你自己的供应商密钥', ja: '自分のプロバイダーキー' },
       localSecurity: { en: 'Encrypted on this computer', zh: '加密保存在本机', ja: 'このコンピューターに暗号化して保存' },
+      cloudIsDefault: {
+        en: 'New generations use the cloud and its credits. To use your keys for them, choose “Own keys” under “Generation”.',
+        zh: '新的生成任务使用云端并消耗积分。如需改用你的密钥，请在“生成”中选择“自有密钥”。',
+        ja: '新しい生成にはクラウドとクレジットを使います。自分のキーを使うには、「生成」で「自分のキー」を選んでください。',
+      },
       list: { en: 'Providers', zh: '供应商', ja: 'プロバイダー' },
       capabilities: {
         text: { en: 'Text', zh: '文本', ja: 'テキスト' },
@@ -130,9 +135,9 @@ export const providerTexts = {
       feedback: {
         saved: { en: 'Saved.', zh: '已保存。', ja: '保存しました。' },
         routeSaved: {
-          en: 'Saved. This provider is in use now.',
-          zh: '已保存，现在使用此供应商。',
-          ja: '保存しました。このプロバイダーを使用します。',
+          en: 'Saved. What you generate with your own keys is made here now.',
+          zh: '已保存，使用自有密钥的生成现在由此供应商完成。',
+          ja: '保存しました。自分のキーでの生成にこのプロバイダーを使います。',
         },
         cleared: { en: 'The key is removed.', zh: '密钥已移除。', ja: 'キーを削除しました。' },
         testPassed: { en: 'The test passed.', zh: '测试通过。', ja: 'テストに成功しました。' },
