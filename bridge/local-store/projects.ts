@@ -8,7 +8,7 @@ import { request } from '../method'
 import type { RecycleBinItem } from './workspace-folder'
 
 export interface CanvasSaveOptions {
-  /** False for a save that isn't the user's work: the project keeps its place in the list. */
+  /** False for a save that isn't the user's work: the project keeps its place in the list, and the cloud isn't told. */
   updateProjectModifiedAt?: boolean
 }
 

@@ -127,9 +127,10 @@ export class CanvasDocuments {
   ): CanvasSaveResult {
     const result = this.#core.repositories.canvasDocuments.saveIfRevision(projectId, document, expectedRevision)
     if (!result.saved) return result
-    // Local content wins a conflict, so merely panning an outdated canvas, or a run's progress, would overwrite another device's work.
+    // Local content wins a conflict, so merely panning an outdated canvas, a run's progress, or what the studio itself brings up to
+    // date when the canvas is opened, would overwrite another device's work. It goes along with the next edit.
     const isEdited = hasLastingChange(stored && canvasProjectContent(stored), canvasProjectContent(document))
-    if (isEdited) this.#core.enqueueProjectSync(projectId)
+    if (isEdited && updateProjectModifiedAt) this.#core.enqueueProjectSync(projectId)
     this.#core.emitChange('canvas', { projectId })
     if (updateProjectModifiedAt && (isEdited || hasCanvasProjectContentChanged(stored, document))) {
       this.#core.repositories.projects.touch(projectId)

@@ -106,6 +106,7 @@ export class CanvasMediaVersions {
         const { saved } = this.#canvas.saveCanvasDocumentIfRevision(projectId, document, expectedRevision, options)
         if (!saved) throw new Error('Canvas revision conflict.')
         this.#core.repositories.projects.touch(projectId)
+        this.#core.enqueueProjectSync(projectId)
         this.#core.emitChange('media_versions', { projectId, entityId: windowId })
         return selected
       },

@@ -85,6 +85,26 @@ test('panning an outdated canvas and clicking its nodes overwrites nothing', asy
   expect(read(studio)).toBe('newer')
 })
 
+test('what the studio repairs in an outdated canvas overwrites nothing, and goes along with the next edit', async () => {
+  const { home, studio, id, write, read } = await shareProject()
+  const repair = () =>
+    studio.store.canvas.saveCanvasDocument(
+      id,
+      { ...studio.store.canvas.getCanvasDocument(id), groups: [1] },
+      { updateProjectModifiedAt: false },
+    )
+  write(home, 'newer')
+  await home.sync()
+  repair()
+  await studio.sync()
+  expect(read(studio)).toBe('newer')
+  repair()
+  write(studio, 'edited', { groups: [1] })
+  await studio.sync()
+  await home.sync()
+  expect(home.store.canvas.getCanvasDocument(id)).toMatchObject({ text: 'edited', groups: [1] })
+})
+
 test('opening an outdated canvas, which reconciles its script, overwrites nothing', async () => {
   const { home, studio, id, write, read } = await shareProject()
   const { production } = home.store
