@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import type { JsonRecord } from '../../record-reading'
-import type { CanvasDocument } from '../canvas-document'
+import type { CanvasDocument, CanvasWindow } from '../canvas-document'
 import { recoverInterruptedComposition } from '../interrupted-composition'
+import { createSampleScript, createSampleShot } from '../../scripts/sample-scripts'
 import { createSampleConnection, createSampleDocument, createSampleGroup, createSampleWindow } from '../sample-canvas'
 import { createCompositionClipEditPatch } from './clip-edit-patch'
 import { isCompositionClipExportable, normalizeCompositionClipUpdate } from './clip-ranges'
@@ -61,14 +62,18 @@ test('an export takes its size from the first clip, and an overlay fills it unle
   expect(request).toMatchObject({ width: 1920, height: 824, fps: 30, clips: [{ scale: 1 }] })
 })
 
-function canvas(shots: Record<number, JsonRecord>, data: CompositionData = { clipOrderMode: 'automatic' }): CanvasDocument {
+function canvas(
+  shots: Record<number, JsonRecord>,
+  data: CompositionData = { clipOrderMode: 'automatic' },
+  others: CanvasWindow[] = [],
+): CanvasDocument {
   const videos = [3, 1, 2].map((index) => {
     const link = { shotId: `shot-${index}`, sourceScriptWindowId: 'script', sourceScriptShotIndex: index }
     return createSampleWindow({ id: `video-${index}`, type: 'video-generation', title: `${index}`, data: { ...link, ...shots[index] } })
   })
   const connections = videos.map(({ id }) => createSampleConnection(id, 'film'))
   return syncCompositionClips(
-    createSampleDocument([createSampleWindow({ id: 'film', type: 'composition', data }), ...videos], { connections }),
+    createSampleDocument([createSampleWindow({ id: 'film', type: 'composition', data }), ...videos, ...others], { connections }),
   )
 }
 const filmOf = (document: CanvasDocument): CompositionData => document.windows[0]!.data
@@ -91,6 +96,18 @@ test('a new shot lands between its neighbours, or at the end of an order that th
   ])
   expect(filmOf(complete)).toMatchObject({ status: 'idle' })
   expect(filmOf(complete).resultBlobHash).toBeUndefined()
+})
+
+test('the film follows the storyboard: shots in its order, and none that was deleted is waited for', () => {
+  const script = createSampleScript([3, 1, 2].map((id, at) => createSampleShot({ id: `shot-${id}`, index: at + 1 })))
+  const shot = (id: number) => ({ ...made(), sourceScriptShotId: `shot-${id}` })
+  const lost = { sourceScriptShotId: 'gone', sourceScriptShotMissing: true, status: 'failed' }
+  const storyboard = createSampleWindow({ id: 'script', type: 'script', data: { script } })
+  expect(orderOf(canvas({ 1: shot(1), 2: shot(2), 3: shot(3) }, undefined, [storyboard]))).toBe('3 1 2')
+
+  const shorter = { ...storyboard, data: { script: { ...script, shots: script.shots.slice(0, 2) } } }
+  const film = filmOf(canvas({ 1: shot(1), 2: lost, 3: shot(3) }, { clipOrderMode: 'automatic', expectedShotCount: 3 }, [shorter]))
+  expect(getCompositionExportBlocker(film)).toBeUndefined()
 })
 
 test('a new take keeps the trims of the user within its length, and other clips follow the plan', () => {

@@ -1,7 +1,9 @@
+import { isGeneratedScript } from '../../production/generated-script'
 import { setFields } from '../../production/set-fields'
 import { finiteOrNothing, toRecord, toText } from '../../record-reading'
 import type { CanvasDocument, CanvasWindow } from '../canvas-document'
 import { indexWindows } from '../canvas-index'
+import { findScriptShot } from '../script-shots'
 import { finitePositive } from './clip-ranges'
 import { type CompositionClip, MIN_CLIP_DURATION_SECONDS } from './composition-clip'
 import { reorderSlots } from './main-track'
@@ -19,6 +21,8 @@ export interface ConnectedVideoSource {
   sourceAspectRatioId: string | undefined
   sourceScriptWindowId: string
   sourceScriptShotIndex: number | undefined
+  /** The storyboard has no such shot any more. */
+  hasLostShot: boolean
   status: unknown
 }
 
@@ -33,7 +37,7 @@ export function getConnectedVideoSources(compositionId: string, document: Canvas
   const ids = new Set(connected.map(({ fromWindowId }) => fromWindowId))
   let sources = [...ids].flatMap((id) => {
     const window = byId.get(id)
-    return window?.type === 'video-generation' ? readSource(window) : []
+    return window?.type === 'video-generation' ? readSource(window, byId) : []
   })
   for (const { windowIds } of document.groups ?? []) {
     if (!windowIds.some((id) => ids.has(id))) continue
@@ -71,8 +75,16 @@ export function resolveEditorialTrimEnd(sourceSeconds: number | undefined, plann
   return Math.min(sourceSeconds, Math.max(MIN_CLIP_DURATION_SECONDS, plannedSeconds))
 }
 
-function readSource({ id, title, data: stored }: CanvasWindow): ConnectedVideoSource {
+export function readScriptOf(scriptWindowId: string, windows: ReadonlyMap<string, CanvasWindow>) {
+  const script = toRecord(windows.get(scriptWindowId)?.data).script
+  return isGeneratedScript(script) ? script : undefined
+}
+
+function readSource({ id, title, data: stored }: CanvasWindow, windows: ReadonlyMap<string, CanvasWindow>): ConnectedVideoSource {
   const data = toRecord(stored)
+  const sourceScriptWindowId = toText(data.sourceScriptWindowId)
+  // The number that the node remembers is that of its last batch, and the storyboard may have been split or cut since.
+  const shot = findScriptShot(readScriptOf(sourceScriptWindowId, windows), data.sourceScriptShotId, undefined)
   return {
     sourceWindowId: id,
     shotId: toText(data.shotId),
@@ -81,8 +93,9 @@ function readSource({ id, title, data: stored }: CanvasWindow): ConnectedVideoSo
     durationSeconds: finitePositive(data.videoResultDurationSeconds) ?? finitePositive(data.videoDurationSeconds),
     editorialDurationSeconds: finiteOrNothing(data.editorialDurationSeconds),
     sourceAspectRatioId: toText(data.renderedAspectRatioId) || toText(data.aspectRatioId) || undefined,
-    sourceScriptWindowId: toText(data.sourceScriptWindowId),
-    sourceScriptShotIndex: finiteOrNothing(data.sourceScriptShotIndex),
+    sourceScriptWindowId,
+    sourceScriptShotIndex: finiteOrNothing(shot?.index) ?? finiteOrNothing(data.sourceScriptShotIndex),
+    hasLostShot: data.sourceScriptShotMissing === true,
     status: data.status,
   }
 }

@@ -6,7 +6,7 @@ import { indexWindows } from '../canvas-index'
 import { createId } from '../create-id'
 import { isMainTrackClip, readCompositionClips, sameClips } from './composition-clip'
 import { type CompositionData, NO_COMPOSITION_RESULT } from './composition-record'
-import { type ConnectedVideoSource, getConnectedVideoSources, isGeneratedConnectedVideo } from './connected-videos'
+import { type ConnectedVideoSource, getConnectedVideoSources, isGeneratedConnectedVideo, readScriptOf } from './connected-videos'
 import { compactMainTrackClips } from './main-track'
 import { mergeClips } from './merge-clips'
 
@@ -53,15 +53,14 @@ function syncComposition(window: CanvasWindow, document: CanvasDocument, before?
   const clipOrderMode = resolveClipOrderMode(data, sources)
   const storedClips = readCompositionClips(data.clips)
   const clips = mergeClips(storedClips, feeding, clipOrderMode === 'manual')
-  const readiness = deriveEpisodeReadiness(data, sources)
+  const readiness = deriveEpisodeReadiness(data, sources, document)
 
   const earlier: CompositionData = toRecord(before?.windows.find(({ id }) => id === window.id)?.data)
   const isOtherFilm =
     hasOutdatedResult(data, earlier) || !sameClips(clips, storedClips) || excludedSourceWindowIds.length !== storedExclusions.length
-  const { readyShotCount, missingShotIndexes, failedShotIndexes } = data
-  const isAsReady =
-    !readiness ||
-    isEqual(readiness, { readyShotCount, missingShotIndexes: toList(missingShotIndexes), failedShotIndexes: toList(failedShotIndexes) })
+  const { expectedShotCount, readyShotCount } = data
+  const [missingShotIndexes, failedShotIndexes] = [toList(data.missingShotIndexes), toList(data.failedShotIndexes)]
+  const isAsReady = !readiness || isEqual(readiness, { expectedShotCount, readyShotCount, missingShotIndexes, failedShotIndexes })
   if (!isOtherFilm && isAsReady && clipOrderMode === data.clipOrderMode && !('pendingReviewShotIndexes' in data)) return window
   const next = { ...data, clips, clipOrderMode, excludedSourceWindowIds, ...readiness, pendingReviewShotIndexes: undefined }
   return { ...window, data: setFields(isOtherFilm ? resetCompositionResult(next) : next), updatedAt: new Date().toISOString() }
@@ -84,12 +83,20 @@ function resolveClipOrderMode({ clipOrderMode, clips }: CompositionData, sources
 }
 
 /** Nothing for a composition that is not made of shots. */
-function deriveEpisodeReadiness({ expectedShotCount }: CompositionData, sources: readonly ConnectedVideoSource[]) {
+function deriveEpisodeReadiness(
+  { expectedShotCount }: CompositionData,
+  sources: readonly ConnectedVideoSource[],
+  { windows }: CanvasDocument,
+) {
   if (expectedShotCount === undefined && sources.every(({ sourceScriptShotIndex }) => sourceScriptShotIndex === undefined)) return undefined
-  const missing = sources.filter((source) => !isGeneratedConnectedVideo(source))
+  // Nobody waits for a shot that was deleted.
+  const missing = sources.filter((source) => !isGeneratedConnectedVideo(source) && !source.hasLostShot)
   const indexesOf = (some: readonly ConnectedVideoSource[]) => some.flatMap(({ sourceScriptShotIndex }) => sourceScriptShotIndex ?? [])
+  const [scriptId, ...otherScriptIds] = new Set(sources.flatMap(({ sourceScriptWindowId }) => sourceScriptWindowId || []))
+  const script = scriptId && otherScriptIds.length === 0 ? readScriptOf(scriptId, indexWindows(windows)) : undefined
   return {
-    readyShotCount: sources.length - missing.length,
+    expectedShotCount: script && expectedShotCount !== undefined ? Math.min(expectedShotCount, script.shots.length) : expectedShotCount,
+    readyShotCount: sources.filter(isGeneratedConnectedVideo).length,
     missingShotIndexes: indexesOf(missing),
     failedShotIndexes: indexesOf(missing.filter(({ status }) => status === 'failed')),
   }
