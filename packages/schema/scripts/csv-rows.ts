@@ -1,19 +1,36 @@
 import { decodeDamagedText } from './decode-text'
+import { inferColumnMapping } from './spreadsheet-headers'
 import { ScriptSpreadsheetImportError } from './spreadsheet-import-error'
 import { MAX_CELL_LENGTH, MAX_COLUMNS, MAX_ROWS, SpreadsheetBudget } from './spreadsheet-limits'
 import type { ScriptSpreadsheetRow } from './storyboard-spreadsheet'
 
-const [QUOTE, COMMA, LINE_FEED, CARRIAGE_RETURN] = Array.from('",\n\r', (character) => character.charCodeAt(0))
+const [QUOTE, LINE_FEED, CARRIAGE_RETURN] = Array.from('"\n\r', (character) => character.charCodeAt(0))
+/** Spreadsheet programs write semicolons where the comma is the decimal point, and tabs into Unicode text. */
+const SEPARATORS = [',', ';', '\t']
+const SAMPLE_ROWS = 25
 
 export function readCsvRows(bytes: Uint8Array): ScriptSpreadsheetRow[] {
   const text = decodeDamagedText(bytes)
   // No text holds it: this is a workbook or an image with the wrong name, or UTF-16 without a mark.
   if (text.includes('\0')) throw new ScriptSpreadsheetImportError('invalid_file_type')
-  return parseCsvRows(text.replace(/^\uFEFF/u, ''))
+  const content = text.replace(/^\uFEFF/u, '')
+  return parseCsvRows(content, findSeparator(content))
 }
 
-/** Quoted cells may hold commas, line ends and doubled quotation marks. */
-function parseCsvRows(text: string): ScriptSpreadsheetRow[] {
+/** The one that gives a row the most known headers, else the most rows of one length. A comma in case of doubt. */
+function findSeparator(text: string): string {
+  const scores = SEPARATORS.map((separator) => {
+    const rows = parseCsvRows(text, separator, SAMPLE_ROWS).map(({ cells }) => cells)
+    const lengths = rows.map(({ length }) => length).filter((length) => length > 1)
+    const alike = lengths.map((length) => lengths.filter((other) => other === length).length)
+    return Math.max(0, ...rows.map((cells) => Object.keys(inferColumnMapping(cells)).length)) * SAMPLE_ROWS * 2 + Math.max(0, ...alike)
+  })
+  return SEPARATORS[scores.indexOf(Math.max(...scores))] ?? ','
+}
+
+/** Quoted cells may hold separators, line ends and doubled quotation marks. */
+function parseCsvRows(text: string, separator: string, maxRows = Number.POSITIVE_INFINITY): ScriptSpreadsheetRow[] {
+  const separatorCode = separator.charCodeAt(0)
   const rows: ScriptSpreadsheetRow[] = []
   const budget = new SpreadsheetBudget()
   let cells: string[] = []
@@ -32,14 +49,14 @@ function parseCsvRows(text: string): ScriptSpreadsheetRow[] {
     rows.push({ number: rows.length + 1, cells })
     cells = []
   }
-  for (let index = 0; index < text.length; index += 1) {
+  for (let index = 0; index < text.length && rows.length < maxRows; index += 1) {
     const character = text.charCodeAt(index)
     if (character === QUOTE && cell === '' && start === index) {
       index = findClosingQuote(text, index + 1)
       if (index - start > MAX_CELL_LENGTH) throw new ScriptSpreadsheetImportError('file_too_large')
       cell = text.slice(start + 1, index).replaceAll('""', '"')
       start = index + 1
-    } else if (character === COMMA) {
+    } else if (character === separatorCode) {
       endCell(index)
     } else if (character === LINE_FEED || character === CARRIAGE_RETURN) {
       endCell(index)
@@ -48,7 +65,7 @@ function parseCsvRows(text: string): ScriptSpreadsheetRow[] {
       start = index + 1
     }
   }
-  if (cell + text.slice(start) !== '' || cells.length > 0) {
+  if (rows.length < maxRows && (cell + text.slice(start) !== '' || cells.length > 0)) {
     endCell(text.length)
     endRow()
   }

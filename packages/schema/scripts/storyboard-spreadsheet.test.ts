@@ -28,6 +28,28 @@ describe('a CSV file', () => {
     test(name, () => expect(parseCsv(text).rows).toEqual(rows.map((cells, index) => ({ number: index + 1, cells }))))
   }
 
+  const separators = [
+    {
+      name: 'semicolons',
+      text: 'Shot;Description;Seconds\n1;"Ana enters; sits";2,5\n2;Rain, wind, night;3,5',
+      cells: ['1', 'Ana enters; sits', '2,5'],
+    },
+    { name: 'tabs', text: '镜号\t画面\n1\t雨，夜; 风, 冷', cells: ['1', '雨，夜; 风, 冷'] },
+    {
+      name: 'semicolons under a title and unknown headers',
+      text: 'Mi plan\nPlano;Acción\n1;Ana entra, mira\n2;Sale',
+      cells: ['Plano', 'Acción'],
+    },
+    {
+      name: 'commas beside semicolons in its texts',
+      text: 'Plan;a;b\nPlano,Acción\n1,Entra; mira\n2,Sale; corre; cae',
+      cells: ['Plano', 'Acción'],
+    },
+  ]
+  for (const { name, text, cells } of separators) {
+    test(`is read with ${name}`, () => expect(parseCsv(text).rows[1]?.cells).toEqual(cells))
+  }
+
   const encodings = [
     { name: 'UTF-8', bytes: strToU8('\uFEFF镜号,画面�') },
     { name: 'GB18030', bytes: Uint8Array.of(0xbe, 0xb5, 0xba, 0xc5, 0x2c, 0xbb, 0xad, 0xc3, 0xe6, 0x84, 0x31, 0xa4, 0x37) },
