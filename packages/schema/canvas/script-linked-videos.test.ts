@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { getGeneratedScriptShotVisiblePrompt } from '../prompts/script-shot-prompt'
 import type { JsonRecord } from '../record-reading'
-import type { GeneratedScriptShot } from '../production/generated-script'
+import type { GeneratedScriptShot, GeneratedScriptTimelineSegment } from '../production/generated-script'
 import { createSampleAsset } from '../scripts/sample-assets'
 import { createSampleScript, createSampleShot } from '../scripts/sample-scripts'
 import type { CanvasDocument } from './canvas-document'
@@ -177,6 +177,21 @@ test('a finished video is still current when its canvas is opened again, and out
 
   const edited = canvas(videoOf(again).data, [{ finalPrompt: 'Mara breaks the lamp.' }])
   expect(isStaleVideo(videoOf(open(edited)).data)).toBe(true)
+})
+
+test('a finished video stays current although its prompt named the speaker twice', () => {
+  const spoken = { speakerName: '陈伯', speechMode: 'dialogue', dialogueOrNarration: '陈伯：走', visualDescription: '陈伯转身' }
+  const segment = { ...spoken, startSeconds: 0, endSeconds: 4, visualMode: 'main' } as GeneratedScriptTimelineSegment
+  const unit = { finalPrompt: undefined, finalPromptSource: undefined, timelineSegments: [segment] }
+  const opened = open(canvas({ ...finishedVideo(), promptSource: 'script' }, [unit]))
+  const { prompt } = videoOf(opened).data
+  expect(prompt).toContain('台词：同期对白：陈伯：走')
+  const earlier = String(prompt).replace('同期对白', '陈伯同期对白')
+  const data: JsonRecord = { ...videoOf(opened).data, prompt: earlier, sourceScriptPrompt: earlier }
+  const signature = createScriptVideoInputSignature(data)
+  const finished = canvas({ ...data, inputSignature: signature, generatedInputSignature: signature }, [unit])
+  const { data: settled } = videoOf(open(finished))
+  expect([settled.prompt, isStaleVideo(settled)]).toEqual([prompt, false])
 })
 
 test('a finished video is out of date once a node that feeds it shows something else', () => {

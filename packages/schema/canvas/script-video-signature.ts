@@ -1,5 +1,6 @@
 import { isRecord, type JsonRecord, toList, toRecord, toText } from '../record-reading'
 import { isEqual } from '../is-equal'
+import { nameSpeakersOnce } from '../prompts/script-shot-timeline'
 import { hashStableValue } from './stable-hash'
 
 /**
@@ -55,9 +56,20 @@ export function createScriptVideoInputSignature(data: JsonRecord): string {
   return hashStableValue(createScriptVideoInputSignatureValue(data))
 }
 
-/** Keeps the old signature while nothing that matters has changed: an empty list and a missing one mean the same. */
+/**
+ * Keeps the old signature while nothing that matters has changed: an empty list and a missing one mean the same, and so do
+ * the prompts of earlier versions, which named some speakers twice.
+ */
 export function resolveScriptVideoInputSignature(previous: JsonRecord, next: JsonRecord): string {
-  const meaning = (data: JsonRecord) => normalizeScriptVideoSemanticValue(createScriptVideoInputSignatureValue(data))
+  const meaning = (data: JsonRecord) => {
+    const value = createScriptVideoInputSignatureValue(data)
+    const settle = (prompt: unknown) => (typeof prompt === 'string' ? nameSpeakersOnce(prompt) : prompt)
+    return normalizeScriptVideoSemanticValue({
+      ...value,
+      prompt: settle(value.prompt),
+      sourceScriptPrompt: settle(value.sourceScriptPrompt),
+    })
+  }
   return isEqual(meaning(previous), meaning(next)) ? readInputSignature(previous) : createScriptVideoInputSignature(next)
 }
 

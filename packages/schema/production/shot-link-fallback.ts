@@ -61,6 +61,34 @@ export function createFallbackGeneratedScriptShotLink(from: LinkedShot, to: Link
   }
 }
 
+/** What a fallback asks of whoever reviews it. */
+const REVIEW_REQUESTS = [
+  '；首个可见反应与动作方向需导演复核',
+  '，当前为兼容性推导，需复核屏幕方向与光线',
+  '；需明确 J-cut、L-cut 或硬切',
+  '待指定可见连续性锚点与参考资产。',
+  '; director review is required for the first visible response and action direction',
+  '; specify J-cut, L-cut, or hard cut',
+  'Specify the visible continuity anchor and reference asset.',
+]
+const UNKNOWN_STATE = /「未定义」|“undefined”/u
+
+/** The link as a model is told of it: without requests to the reviewer, and without bridges from or to an unknown state. */
+export function withoutReviewRequests(link: GeneratedScriptShotLink): GeneratedScriptShotLink {
+  const settle = (text: string) =>
+    UNKNOWN_STATE.test(text) ? '' : REVIEW_REQUESTS.reduce((settled, request) => settled.replace(request, ''), text)
+  const { continuityAnchor } = link
+  return {
+    ...link,
+    narrativeBridge: settle(link.narrativeBridge),
+    actionBridge: settle(link.actionBridge),
+    stateBridge: settle(link.stateBridge),
+    visualBridge: settle(link.visualBridge),
+    audioBridge: settle(link.audioBridge),
+    ...(continuityAnchor && { continuityAnchor: settle(continuityAnchor) }),
+  }
+}
+
 export function inferFallbackReferenceMode(to: LinkedShot): GeneratedScriptShotLinkReferenceMode {
   const dependency = normalizeShotGenerationContract(to.generationContract)?.dependency
   if (dependency === 'shared_anchor') return 'shared_anchor'

@@ -1,5 +1,6 @@
 import { resolveGeneratedScriptDirectorBible } from '../production/director-bible'
 import { resolveGeneratedScriptShotDirectorPlan } from '../production/director-plan'
+import { withoutReviewRequests } from '../production/shot-link-fallback'
 import type { GeneratedScriptShotLink } from '../production/shot-link-record'
 import { toText } from '../record-reading'
 import type {
@@ -153,18 +154,9 @@ export function compactOptimizationGroupedDirectorPlan(shot: GeneratedScriptShot
 }
 
 export function compactOptimizationShotLink(link: GeneratedScriptShotLink | undefined): object | undefined {
-  return (
-    link && {
-      narrativeBridge: link.narrativeBridge,
-      actionBridge: link.actionBridge,
-      stateBridge: link.stateBridge,
-      visualBridge: link.visualBridge,
-      audioBridge: link.audioBridge,
-      transition: link.transition,
-      referenceMode: link.referenceMode,
-      continuityAnchor: link.continuityAnchor,
-    }
-  )
+  if (!link) return undefined
+  const { id: _id, fromShotId: _from, toShotId: _to, status: _status, ...told } = withoutReviewRequests(link)
+  return Object.fromEntries(Object.entries(told).filter(([, value]) => value !== ''))
 }
 
 export function compactOptimizationMentionRefs(refs: readonly GeneratedScriptMentionRef[] | undefined): object[] | undefined {

@@ -70,6 +70,24 @@ for (const { en, zh, ...speech } of speeches) {
   })
 }
 
+test('names a speaker once whose line begins with the name', () => {
+  const line = (speakerName: string, dialogueOrNarration: string, language: 'zh' | 'en') =>
+    composeStructuredTimelineSegment(segment({ speakerName, dialogueOrNarration }), language)
+  expect(line('陈伯', '陈伯（低声）：走', 'zh')).toContain('\n台词：同期对白：陈伯（低声）：走；')
+  expect(line('陈伯', '陈伯母：走', 'zh')).toContain('\n台词：陈伯同期对白：陈伯母：走；')
+  expect(line('Old Lin', 'Old Lin: Go', 'en')).toContain('\nSpeech: On-screen dialogue: Old Lin: Go;')
+})
+
+test('tells a generator neither what is unknown of a cut nor what a reviewer has to do', () => {
+  for (const visualDescription of ['雨夜', 'Rain']) {
+    const shots = [1, 2, 3].map((index) => shot({ id: `s${index}`, index, visualDescription }))
+    const script = { ...createSampleVideoScript('en'), shots, shotLinks: [] }
+    const prompt = composeVisibleGeneratedScriptShotPromptFromFields(shots[1] ?? shot({}), script)
+    expect(prompt).toMatch(/入镜连接: |Incoming handoff: /u)
+    expect(prompt).not.toMatch(/undefined|未定义|review|复核|specify|明确|指定/iu)
+  }
+})
+
 test('lets nobody in the picture speak the lines of a narrator', () => {
   const narrated = segment({ speechMode: 'dialogue', dialogueOrNarration: '旁白：那年冬天' })
   expect(composeStructuredTimelineSegment(narrated, 'zh')).toContain('画内角色不执行口型')

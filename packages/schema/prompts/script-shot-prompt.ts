@@ -1,4 +1,5 @@
 import { type DirectorPlan, resolveGeneratedScriptShotDirectorPlan } from '../production/director-plan'
+import { withoutReviewRequests } from '../production/shot-link-fallback'
 import type { GeneratedScriptShotLink } from '../production/shot-link-record'
 import { findGeneratedScriptShotLinks } from '../production/shot-links'
 import { describeShotSize } from '../production/shot-size'
@@ -47,12 +48,13 @@ export function formatShotLinkForPrompt(
   compact = false,
 ): string {
   if (!link) return ''
-  const { narrativeBridge, actionBridge, stateBridge, visualBridge, audioBridge, transition, referenceMode } = link
+  const { continuityAnchor, transition, referenceMode, ...texts } = withoutReviewRequests(link)
+  const { narrativeBridge, actionBridge, stateBridge, visualBridge, audioBridge } = texts
   const bridges = compact
     ? [actionBridge, stateBridge, visualBridge]
     : [narrativeBridge, actionBridge, stateBridge, visualBridge, audioBridge]
   const motif = cleanPromptText(transition.motif)
-  const anchor = cleanPromptText(link.continuityAnchor)
+  const anchor = cleanPromptText(continuityAnchor)
   const words =
     language === 'zh'
       ? { incoming: '入镜连接', outgoing: '出镜连接', transition: '转场', reference: '连续性参考', separator: '；' }

@@ -35,6 +35,12 @@ const TRANSITIONS: Readonly<Record<string, Wording>> = {
   fade: { zh: '渐变', en: 'fade' },
 }
 
+const UNNAMED_SPEECH: Readonly<Record<string, string>> = {
+  'on-screen dialogue': 'On-screen dialogue',
+  'off-screen': 'Off-screen dialogue',
+  'inner narration': 'Inner narration',
+}
+
 const NO_SOUND: Wording = { zh: '无额外音效。', en: 'No added sound.' }
 
 /** The unit's prompt in the timed format, one block a segment. */
@@ -103,7 +109,21 @@ export function formatTimelineTransition(transition: ShotTransitionBoundary | un
   return joinPresent([label, cleanPromptText(transition.motif)], '：')
 }
 
-export function formatTimelineSpeech({ dialogueOrNarration, speechMode, speakerName }: Segment, language: TextLanguage): string {
+export function formatTimelineSpeech(segment: Segment, language: TextLanguage): string {
+  return nameSpeakersOnce(composeSpeech(segment, language))
+}
+
+/** Leaves out the speaker in front of a line that begins with the speaker itself: "陈伯同期对白：陈伯：走". */
+export function nameSpeakersOnce(text: string): string {
+  return text
+    .replace(/(?<=^|\n|：)([^\n：:]{1,120})(同期对白|画外音|内心旁白)：(?=\1\s*(?:[(（][^()（）\n]*[)）]\s*)?[:：])/gu, '$2：')
+    .replace(
+      /(?<=^|\n|: )([^\n:]{1,120}) (on-screen dialogue|off-screen|inner narration): (?=\1\s*(?:\([^()\n]*\)\s*)?:)/gu,
+      (_, _name, label: string) => `${UNNAMED_SPEECH[label]}: `,
+    )
+}
+
+function composeSpeech({ dialogueOrNarration, speechMode, speakerName }: Segment, language: TextLanguage): string {
   const text = cleanPromptText(dialogueOrNarration)
   if (text === '' || speechMode === 'none') return ''
   const name = cleanPromptText(speakerName)

@@ -1,6 +1,7 @@
 import { resolveGeneratedScriptDirectorBible } from '../../production/director-bible'
 import { resolveGeneratedScriptShotDirectorPlan } from '../../production/director-plan'
 import type { GeneratedScript, GeneratedScriptShot } from '../../production/generated-script'
+import { withoutReviewRequests } from '../../production/shot-link-fallback'
 import { findGeneratedScriptShotLinks } from '../../production/shot-links'
 import { cleanPromptText } from '../../prompts/prompt-text'
 import { cutText, toText } from '../../record-reading'
@@ -43,6 +44,7 @@ export function buildStoryboardGuideBoardPrompt({
   const { panelCount, columns, rows } = resolveStoryboardGuideBoardLayout(shot)
   const edge = panelCount === 6 ? 1 : 2
   const value = (text: string | undefined, limit: number) => compact(text, limit) || words.unspecified
+  const [handedOver, handedOn] = [incoming, outgoing].map((link) => link && withoutReviewRequests(link).actionBridge)
   return [
     words.heading(shot.index),
     words.grid(panelCount, columns, rows),
@@ -62,7 +64,7 @@ export function buildStoryboardGuideBoardPrompt({
       { opening: value(plan.openingFrame, 100), action: value(plan.actionProgression, 150), closing: value(plan.closingFrame, 100) },
     ),
     words.arc(value(toText(shot.emotionChange) || plan.dramaticPurpose, 110)),
-    words.continuity(value(incoming?.actionBridge, 80), value(outgoing?.actionBridge, 80)),
+    words.continuity(value(handedOver, 80), value(handedOn, 80)),
     words.pacing(value(resolveGeneratedScriptDirectorBible(script).pacingPlan, 90)),
     ...(toText(userInstruction) ? [words.note(compact(userInstruction, 320))] : []),
     words.numbering,
