@@ -52,8 +52,8 @@ export function VideoUpscaleDialog({ subject, onClose }: EditDialogProps) {
         poster={poster}
         durationHint={video?.durationSeconds ?? 0}
         labels={mediaPlayerLabels(t, 'video')}
-        className="aspect-video h-auto w-full overflow-hidden rounded-md bg-well"
-        mediaClassName="object-contain"
+        className="h-84 w-full overflow-hidden rounded-md bg-well"
+        mediaClassName="absolute inset-0 object-contain"
       />
       <ImageEditingGenerationControls
         mode="cloud"
