@@ -38,6 +38,12 @@ test('a newcomer registers, buys credits, stays signed in over a restart, and co
   await page.getByRole('cell', { name: 'Package bought: Starter' }).waitFor()
   await button(page, 'Credits: 1,200').waitFor()
 
+  await button(page, 'Sign out').click()
+  await page.getByRole('alertdialog').or(page.getByRole('dialog')).getByRole('button', { name: 'Sign out' }).click()
+  await button(page, 'Account').click()
+  await page.getByPlaceholder('••••••••').press('Enter')
+  await button(page, 'Credits: 1,200').waitFor()
+
   await studio.quit()
   cloud.faults.at('auth/me', { kind: 'cut', when: 'before' })
   page = (await startStudio({ userDataFolder, environment })).page

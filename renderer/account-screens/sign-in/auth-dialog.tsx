@@ -33,7 +33,11 @@ export function AuthDialog() {
     for (const request of requests) request.setError(null)
   }
   const [wasOpen, setWasOpen] = useState(dialogOpen)
-  if (dialogOpen !== wasOpen) setWasOpen(dialogOpen)
+  if (dialogOpen !== wasOpen) {
+    setWasOpen(dialogOpen)
+    // A newcomer has an account by now, and must not be asked to make another.
+    if (state.status === 'authenticated') setTab('login')
+  }
   if ((dialogOpen && !wasOpen) || (view === 'phone' && !offersPhone)) show('tabs')
 
   function changeTab(next: string) {
