@@ -83,7 +83,7 @@ export function assistantRoutes({ accounts, credits, idempotency }: CloudDesk, a
             output_tokens: usage.output,
             credits: price,
           }
-          credits.consume(accountId, price, { reason: '', generation_kind: 'assistant', generation_task_id: bill.task_id })
+          credits.consume(accountId, price, { reason: '', generation_operation: 'assistant_chat', generation_task_id: bill.task_id })
           bills.set(key, bill)
           charge({ model: model.model_id, amount: price, unit: 'credits', taskId: bill.task_id })
           return streamEvents([...chatToolProtocol.events(step, usage, request), { choices: [], tovan_billing: bill }], step.pauseMs)
