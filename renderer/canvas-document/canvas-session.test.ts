@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
-import { ignoredCanvasHistoryCommit, recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
+import { CANVAS_CORRECTION, ignoredCanvasHistoryCommit, recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import { createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
 import { createSeededRandom, SampleEditor } from '#schema/canvas/sample-edits'
 import { CanvasSession, type CanvasView, openCanvasSession } from './canvas-session'
@@ -203,8 +203,9 @@ test('an edit is shown at once, stored a moment later, and can be undone', async
   expect(idsOf(store.document)).toEqual(['lamp', 'street'])
   expect(session.getState().history).toMatchObject({ canUndo: false, redoCount: 1 })
 
-  // Looking around is no change of the project, and looking at the same place none at all.
+  // Looking around is no change of the project, nor is what is put right in the nodes, and looking at the same place changes nothing.
   session.updateViewport({ x: 50, y: 0, zoom: 2 })
+  add(session, 'corrected', CANVAS_CORRECTION)
   await vi.advanceTimersByTimeAsync(300)
   session.updateViewport({ x: 50, y: 0, zoom: 2 })
   await vi.advanceTimersByTimeAsync(300)

@@ -141,7 +141,7 @@ export class CanvasSession {
   saveDocument(
     next: CanvasDocument,
     commit: CanvasHistoryCommit = ignoredCanvasHistoryCommit('system.unspecified'),
-    { updateProjectModifiedAt = true }: CanvasSaveOptions = {},
+    { updateProjectModifiedAt = commit.kind !== 'system.correction' }: CanvasSaveOptions = {},
   ): boolean {
     const view = this.#view
     if (!view || this.#state.status === 'failed' || (commit.source === 'user' && !view.requestWrite())) return false

@@ -59,6 +59,7 @@ export type IgnoredCanvasCommitKind =
   | 'system.legacy-generation-state'
   | 'system.world-reference-sync'
   | 'system.failed-deletion-rollback'
+  | 'system.correction'
   | 'history.undo'
   | 'history.redo'
   | 'selection.bring-to-front'
@@ -92,3 +93,6 @@ export function unrecordedUserCanvasCommit(kind: IgnoredCanvasCommitKind): Canva
 export function ignoredCanvasHistoryCommit(kind: IgnoredCanvasCommitKind): CanvasHistoryCommit {
   return { kind, history: 'ignore', source: 'system' }
 }
+
+/** What the program puts right in a node that the user merely looks at: such as a model that this device doesn't have. It is no edit of the project. */
+export const CANVAS_CORRECTION = ignoredCanvasHistoryCommit('system.correction')

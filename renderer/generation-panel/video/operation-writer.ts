@@ -1,9 +1,8 @@
-import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
+import { CANVAS_CORRECTION, recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import { type VideoOperationSource, videoOperationPatch } from '#schema/canvas/video-operation-patch'
 import type { VideoOperation } from '#schema/generation/video-operation'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { findNode } from '../latest-node'
-import { AUTOMATIC_COMMIT } from './use-video-corrections'
 
 /**
  * Stores what the operation control reports. A measured source joins the undo step of the choice that asked for it, or makes
@@ -25,6 +24,6 @@ export function createOperationWriter(editor: CanvasEditor, windowId: string) {
     }
     const { undoCount, canRedo } = editor.get().historyState
     if (choice?.undoCount === undoCount && !canRedo) record(choice.transactionId)
-    else editor.updateWindowData(windowId, patch, AUTOMATIC_COMMIT)
+    else editor.updateWindowData(windowId, patch, CANVAS_CORRECTION)
   }
 }

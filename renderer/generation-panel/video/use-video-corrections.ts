@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import { ignoredCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
+import { CANVAS_CORRECTION } from '#schema/canvas/canvas-history-commit'
 import { isGenerationRunning } from '#schema/canvas/generation-state/index'
 import { recoverIncompleteMediaGenerationSettings } from '#schema/canvas/media-generation-settings'
 import type { CanvasNode, VideoGenerationData } from '#schema/canvas/node-data'
@@ -9,8 +9,6 @@ import { updateMediaAspectRatio } from '../../workbench/node-actions/media-aspec
 import { useAutomaticWrite } from '../use-automatic-write'
 import { fitToCloudModel, type VideoSetup } from './video-setup'
 
-export const AUTOMATIC_COMMIT = ignoredCanvasHistoryCommit('system.unspecified')
-
 /** Keeps a video that is at rest fit for its model. A stage's rehearsal decides the model, so its patch goes on top. */
 export function useVideoCorrections(node: CanvasNode<'video-generation'>, setup: VideoSetup, stagePatch: VideoGenerationData | undefined) {
   const editor = useCanvasEditor()
@@ -19,7 +17,7 @@ export function useVideoCorrections(node: CanvasNode<'video-generation'>, setup:
   const { patch, aspectRatioId } = fitToCloudModel(setup)
   useAutomaticWrite(node, isRunning ? undefined : { ...patch, ...stagePatch })
   useEffect(() => {
-    if (aspectRatioId && !isRunning) updateMediaAspectRatio(editor, id, aspectRatioId, AUTOMATIC_COMMIT)
+    if (aspectRatioId && !isRunning) updateMediaAspectRatio(editor, id, aspectRatioId, CANVAS_CORRECTION)
   }, [editor, id, aspectRatioId, isRunning])
 
   const blobWithoutSettings = data.restoredHistory?.incomplete && !data.prompt?.trim() && !isRunning ? data.videoBlobHash : undefined
@@ -31,7 +29,7 @@ export function useVideoCorrections(node: CanvasNode<'video-generation'>, setup:
       .then((versions) => {
         const version = versions.find(({ blobHash }) => blobHash === blobWithoutSettings)
         const recovered = version && recoverIncompleteMediaGenerationSettings(version)
-        if (isCurrent && recovered) editor.updateWindowDataWithoutHistory(id, recovered)
+        if (isCurrent && recovered) editor.updateWindowData(id, recovered, CANVAS_CORRECTION)
       })
       .catch((error: unknown) => console.error('[TovanStudio][canvas] incomplete video history recovery failed', error))
     return () => {

@@ -1,4 +1,5 @@
 import { useMemo } from 'react'
+import { CANVAS_CORRECTION } from '#schema/canvas/canvas-history-commit'
 import { getConnectedDirectorStagePreviewSource } from '#schema/canvas/generation-inputs/index'
 import type { CanvasNode } from '#schema/canvas/node-data'
 import { isStaleVideo } from '#schema/canvas/script-video-signature'
@@ -26,7 +27,7 @@ import { resolveRunAction } from '../run/run-action'
 import { RunControls } from '../run/run-controls'
 import { useGenerationAccess } from '../use-generation-access'
 import { createOperationWriter } from './operation-writer'
-import { AUTOMATIC_COMMIT, useVideoCorrections } from './use-video-corrections'
+import { useVideoCorrections } from './use-video-corrections'
 import { useVideoOffer } from './use-video-offer'
 import { OwnPromptNote, PromptPolishTool, ProviderPromptTool } from './video-prompt-tools'
 import { createVideoRunPatch, directorStagePatch, parameterChangePatch, providerPromptPatch, resolveVideoSetup } from './video-setup'
@@ -61,7 +62,7 @@ export function VideoPanel({ node }: { node: CanvasNode<'video-generation'> }) {
 
   function updateParameters({ aspectRatioId, ...change }: VideoParametersPatch, cause: 'user' | 'automatic') {
     if (change.generationMode === 'cloud' && !access.requireCloud()) return
-    const commit = cause === 'automatic' ? AUTOMATIC_COMMIT : undefined
+    const commit = cause === 'automatic' ? CANVAS_CORRECTION : undefined
     if (aspectRatioId) updateMediaAspectRatio(editor, id, aspectRatioId, commit)
     if (Object.keys(change).length > 0) editor.updateWindowData(id, commit ? change : parameterChangePatch(data, change), commit)
   }

@@ -2,6 +2,7 @@ import { memo } from 'react'
 import { CanvasWindowFrame } from '#canvas/index'
 import type { CanvasSize } from '#schema/canvas/canvas-bounds'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
+import { CANVAS_CORRECTION } from '#schema/canvas/canvas-history-commit'
 import { canStartManualConnection } from '#schema/canvas/connection-rules'
 import { classNames } from '../../foundation/controls'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
@@ -143,6 +144,6 @@ const EditableTitle = memo(function EditableTitle({ editor, window, renderDetail
 }, isSameCard)
 
 function storeMediaSize(editor: CanvasEditor, { id, type }: CanvasWindow, { width, height }: CanvasSize) {
-  if (type === 'image-generation') editor.updateWindowDataWithoutHistory(id, { imageWidth: width, imageHeight: height })
-  else if (type === 'video-generation') editor.updateWindowDataWithoutHistory(id, { videoWidth: width, videoHeight: height })
+  if (type === 'image-generation') editor.updateWindowData(id, { imageWidth: width, imageHeight: height }, CANVAS_CORRECTION)
+  else if (type === 'video-generation') editor.updateWindowData(id, { videoWidth: width, videoHeight: height }, CANVAS_CORRECTION)
 }
