@@ -6,7 +6,7 @@ import type { LocalStore } from '../../store'
 import { blobFilePath } from '../../store/blob-files'
 import type { AssetFile } from '../../store/blob-store'
 import { readOptionalDirectoryEntries, temporaryPathFor, workspaceMediaRoot } from '../formats'
-import { assertSafeWorkspacePath, ensureSafeWorkspaceDirectory, isInside, pathExists, uniquePath } from '../paths'
+import { assertSafeWorkspacePath, ensureSafeWorkspaceDirectory, isInside, pathExists, uniquePath, withoutExtension } from '../paths'
 import { moveWithoutOverwrite } from '../paths/safe-move'
 import { holdsBlob, type MediaFile, moveToTrash, registerVerifiedFile, relocateRegisteredFiles } from '../recycle-bin'
 import type { TrashRequest } from '../recycle-bin/trash-moves'
@@ -53,7 +53,7 @@ export async function followTitle(
   { folder, title, extension, isReserved }: { folder: string; title: string; extension: string; isReserved: (path: string) => boolean },
   blobHash: string | undefined,
 ): Promise<string> {
-  if (filePath === join(folder, title + extension)) return filePath
+  if ([title, withoutExtension(title, extension)].some((name) => filePath === join(folder, name + extension))) return filePath
   const target = await uniquePath(folder, title, extension, isReserved)
   const isRegistered = blobHash !== undefined && store.blobs.getAssetBlobRows([blobHash]).has(blobHash)
   await (isRegistered ? moveMediaFile(store, { blobHash, filePath }, target) : moveWithoutOverwrite(filePath, target))

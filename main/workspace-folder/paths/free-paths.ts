@@ -1,4 +1,5 @@
-import { join } from 'node:path'
+import { extname, join } from 'node:path'
+import { inferMimeType } from '#schema/media-types'
 import { DEVICE_NAME, safeFileName } from '#schema/package-file-name'
 import { pathExists } from './file-status'
 
@@ -26,8 +27,17 @@ export function numberedName(base: string, number: number): string {
   return number === 1 ? base : `${base}-${number}`
 }
 
+/** An imported picture is titled "port.png", and its file must not become "port.png.png". */
+export function withoutExtension(title: string, extension: string): string {
+  const own = extname(title)
+  const mimeType = inferMimeType(own.toLowerCase())
+  const isSameType = mimeType !== null && mimeType === inferMimeType(extension.toLowerCase())
+  const ending = isSameType ? own : extension
+  return (title.toLowerCase().endsWith(ending.toLowerCase()) && title.slice(0, title.length - ending.length)) || title
+}
+
 export function uniquePath(folder: string, baseName: string, extension: string, isReserved?: (path: string) => boolean): Promise<string> {
-  const base = safeSegment(baseName, 'asset')
+  const base = safeSegment(withoutExtension(baseName, extension), 'asset')
   return firstFreePath(
     (number) => join(folder, numberedName(base, number) + extension),
     'Could not allocate a unique Workspace file name.',

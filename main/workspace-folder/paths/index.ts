@@ -1,5 +1,5 @@
 export { errorCode, lstatOrNull, pathExists } from './file-status'
-export { firstFreePath, numberedName, safeSegment, uniquePath } from './free-paths'
+export { firstFreePath, numberedName, safeSegment, uniquePath, withoutExtension } from './free-paths'
 export {
   assertManifestRelativePath,
   assertSafeWorkspacePath,

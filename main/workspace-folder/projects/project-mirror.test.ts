@@ -29,6 +29,24 @@ test('files follow their nodes, and no earlier picture is lost', async () => {
   expect([first, second].map((blobHash) => readBlob(store, blobHash))).toEqual(['first', 'second'])
 })
 
+test('a title that ends like its file is not doubled, and a file that was named so stays until its node is renamed', async () => {
+  const { store, service, save, path } = await openTestFolder()
+  const [one, two] = [await generate(store, 'one'), await generate(store, 'two')]
+  const notes = textNode('c', 'Rain', 'notes.md')
+  await save(imageNode('a', one, 'port.png'), imageNode('b', two, 'port'), notes)
+  const names = ['notes.md', 'port-2.png', 'port.png']
+  expect(listVisible(path())).toEqual(names)
+  await service.rescan()
+  expect(listVisible(path())).toEqual(names)
+
+  renameSync(path('port.png'), path('port.png.png'))
+  await service.rescan()
+  await save(imageNode('a', one, 'port.png'), imageNode('b', two, 'port'), textNode('c', 'Snow', 'notes.md'))
+  expect(listVisible(path())).toEqual(['notes.md', 'port-2.png', 'port.png.png'])
+  await save(imageNode('a', one, 'Harbour.png'), imageNode('b', two, 'port'), notes)
+  expect(listVisible(path())).toEqual(['Harbour.png', 'notes.md', 'port-2.png'])
+})
+
 test('a picture whose file was deleted is not mistaken for the next one of that name', async () => {
   const { store, service, save, path } = await openTestFolder()
   const deleted = await generate(store, 'deleted')
