@@ -122,6 +122,11 @@ export const imageEditingTexts = {
           ja: '画像を拡大し、細部を復元します。',
         },
         resolution: { en: 'Resolution', zh: '分辨率', ja: '解像度' },
+        largeAlready: {
+          en: 'The image is already {resolution} or larger.',
+          zh: '图片已达到或超过 {resolution}。',
+          ja: '画像はすでに {resolution} 以上です。',
+        },
         save: { en: 'Upscale image', zh: '放大图片', ja: '高画質化する' },
         started: { en: 'Upscaling has started', zh: '已开始高清放大', ja: '高画質化を開始しました' },
       },
@@ -160,6 +165,11 @@ export const imageEditingTexts = {
       en: 'This video is {width} × {height}. Its short side must be 360 to 1080 pixels, and its long side at most 1920.',
       zh: '此视频为 {width} × {height}。短边须为 360 到 1080 像素，长边不超过 1920。',
       ja: 'この動画は {width} × {height} です。短辺は 360〜1080、長辺は 1920 ピクセル以下にしてください。',
+    },
+    videoKeepsSize: {
+      en: 'The video already is 1080p: it keeps its size, and only its detail is enhanced.',
+      zh: '视频已是 1080p：尺寸不变，仅增强细节。',
+      ja: '動画はすでに 1080p です。サイズは変わらず、細部だけが高画質化されます。',
     },
     sourceUnavailable: { en: "The stored video isn't available.", zh: '已存储的视频不可用。', ja: '保存された動画を利用できません。' },
   },

@@ -3,7 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { SAMPLE_TIME } from '#schema/canvas/sample-canvas'
 import { describeImageEdit, readImageEdit } from '#schema/generation/image-edits'
 import { toRecord } from '#schema/record-reading'
-import { createDrawing, type Drawing } from './results/drawing'
+import { createDrawing, type Drawing, encodePng } from './results/drawing'
 import { ORIGINAL, renderEditing } from './test-editing'
 
 const [BLACK, WHITE, RED, CLEAR] = [
@@ -108,6 +108,21 @@ test('a photo that a tag turns goes to the model upright, and no heavier than a 
   expect(sent?.blobHash).not.toBe(ORIGINAL)
   expect(files.at(-1)?.type).toBe('image/jpeg')
   expect(await readPixel(sent?.blobHash, 39, 0)).toEqual(WHITE)
+})
+
+test('only an upscale that enlarges the picture can be ordered', async () => {
+  const { dataOf, files } = await renderEditing(gradient)
+  files[0] = await encodePng(createDrawing({ width: 5000, height: 20 }))
+  await button('Upscale').click()
+  await expect.element(page.getByText('The image is already 4K or larger.')).toBeVisible()
+  await expect.element(button('Upscale image')).toBeDisabled()
+  await button('Cancel').click()
+
+  files[0] = await encodePng(createDrawing({ width: 3000, height: 20 }))
+  await button('Upscale').click()
+  await button('Upscale image').click()
+  await untilClosed()
+  expect(dataOf()?.generationSource).toMatchObject({ upscaleResolution: '4K' })
 })
 
 test('a paid copy that is undone and redone is not ordered again', async () => {

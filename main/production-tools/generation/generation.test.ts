@@ -59,6 +59,15 @@ test('an edit is bought once for its operation id', async () => {
   expect(calls).toHaveLength(1)
 })
 
+test('an upscale that would not enlarge the picture is refused, and the larger one is named', async () => {
+  const size = { sourceWidth: 3000, sourceHeight: 2000, outputWidth: 3000, outputHeight: 2000 }
+  const { store, call, createFilm } = await openTestTools({ renderWorker: { runDesktopRenderJob: async () => size as never } })
+  const { projectId } = await createFilm()
+  const edit = { projectId, operation: 'upscale', sourceBlobHash: addTestBlob(store) }
+  await expect(call('submit_image_edit', edit)).rejects.toThrow('2K or larger already. Use 4K.')
+  expect(await call('preview_image_edit', { ...edit, resolution: '4K' })).toMatchObject({ input: { resolution: '4K' } })
+})
+
 test('a preview names the model and size that the settings of the own provider give', async () => {
   const { call, createFilm } = await openTestTools()
   const { projectId, shotIds } = await createFilm()

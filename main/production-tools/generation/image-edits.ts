@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { createTovanAssetUrl } from '#schema/blob-hash'
 import { isGenerationRunning } from '#schema/canvas/generation-state/run-ownership'
+import { getEnlargingResolutions, type UpscaleResolution } from '#schema/generation/image-edit-layout'
 import { describeImageEdit, type ImageEdit } from '#schema/generation/image-edits'
 import type { ImageGenerationRequest } from '#schema/generation/media-requests'
 import type { GeneratedImageAsset } from '#schema/generation/results'
@@ -30,15 +31,18 @@ export async function prepareMcpImageEdit(services: ProductionServices, request:
   store.resolveGenerationOwnership(workspaceId, generationMode === 'cloud' ? 'cloud_account' : 'local_byok')
   const canvasTarget = resolveMcpImageCanvasTarget(store, request)
 
+  const sizes = await inspectPictures(services, request)
+  const upscaleResolution = request.resolution === '4K' ? '4K' : '2K'
+  if (operation === 'upscale') assertUpscaleEnlarges(sizes, upscaleResolution)
+
   const runId = randomUUID()
   const shared = {
     source: 'canvas_image_editor' as const,
     ...{ sourceBlobHash, inputBlobHash, userPrompt: request.prompt.trim(), generationRunId: runId },
-    ...(await inspectPictures(services, request)),
+    ...sizes,
     sourceWindowId: canvasTarget?.windowId ?? 'mcp-image-source',
     sourceWindowTitle: 'Image edit',
   }
-  const upscaleResolution = request.resolution === '4K' ? '4K' : '2K'
   const upscaleModelId = generationMode === 'cloud' ? LEGACY_IMAGE_UPSCALE_MODEL_ID : undefined
   let edit: ImageEdit
   if (operation === 'upscale') edit = { ...shared, operation, upscaleResolution, upscaleModelId }
@@ -115,6 +119,16 @@ function assertEditIsWhole(
   if (inputBlobHash && !findMedia(store, inputBlobHash, 'image')) throw new Error('Input image is not accessible.')
   if (maskBlobHash && findMedia(store, maskBlobHash, 'image')?.mimeType !== 'image/png')
     throw new Error('The edit mask must be an accessible PNG.')
+}
+
+function assertUpscaleEnlarges(
+  { sourceWidth: width, sourceHeight: height }: Pick<ImageEdit, 'sourceWidth' | 'sourceHeight'>,
+  resolution: UpscaleResolution,
+) {
+  const enlarging = getEnlargingResolutions({ width, height })
+  if (enlarging.includes(resolution)) return
+  const advice = enlarging[0] ? `Use ${enlarging[0]}.` : 'It needs no upscale.'
+  throw new Error(`The source image has ${width} × ${height} pixels, which is ${resolution} or larger already. ${advice}`)
 }
 
 async function inspectPictures({ localStore: store, renderWorker }: ProductionServices, request: ImageEditToolRequest) {

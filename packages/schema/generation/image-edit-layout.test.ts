@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { getDefaultOutpaintRatio, getImageOutpaintLayout, getUpscaleOutputSize } from './image-edit-layout'
+import { getDefaultOutpaintRatio, getEnlargingResolutions, getImageOutpaintLayout, getUpscaleOutputSize } from './image-edit-layout'
 
 test.each([
   [1000, 1000, '16:9', 'center', [1778, 1000, 389, 0]],
@@ -24,3 +24,11 @@ test('an upscale has the long edge of its resolution, and never loses the short 
   expect(getUpscaleOutputSize({ width: 5000, height: 3000 }, '2K')).toEqual({ width: 2048, height: 1229 })
   expect(getUpscaleOutputSize({ width: 1, height: 10_000 }, '4K')).toEqual({ width: 1, height: 4096 })
 })
+
+test.each([
+  [1024, 2047, ['2K', '4K']],
+  [2048, 1365, ['4K']],
+  [4096, 4096, []],
+])('a picture of %i × %i can be enlarged to %j', (width, height, resolutions) =>
+  expect(getEnlargingResolutions({ width, height })).toEqual(resolutions),
+)

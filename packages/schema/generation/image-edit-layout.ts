@@ -34,8 +34,15 @@ export function scaleImageSize({ width, height }: ImageSize, scale: number): Ima
   return { width: Math.max(1, Math.round(width * scale)), height: Math.max(1, Math.round(height * scale)) }
 }
 
+const UPSCALED_LONG_EDGE = { '2K': 2048, '4K': 4096 } satisfies Record<UpscaleResolution, number>
+
 export function getUpscaleOutputSize(source: ImageSize, resolution: UpscaleResolution): ImageSize {
-  return scaleImageSize(source, (resolution === '4K' ? 4096 : 2048) / Math.max(source.width, source.height))
+  return scaleImageSize(source, UPSCALED_LONG_EDGE[resolution] / Math.max(source.width, source.height))
+}
+
+/** Any other upscale would be paid for, and shrink the picture or leave its size. */
+export function getEnlargingResolutions({ width, height }: ImageSize): UpscaleResolution[] {
+  return upscaleResolutions.filter((resolution) => UPSCALED_LONG_EDGE[resolution] > Math.max(width, height))
 }
 
 export function hasMatchingImageAspectRatio({ width, height }: ImageSize, ratioId: string): boolean {

@@ -1,8 +1,14 @@
 import { useState } from 'react'
-import { getUpscaleOutputSize, type UpscaleResolution, upscaleResolutions } from '#schema/generation/image-edit-layout'
+import {
+  getEnlargingResolutions,
+  getUpscaleOutputSize,
+  type UpscaleResolution,
+  upscaleResolutions,
+} from '#schema/generation/image-edit-layout'
 import { LEGACY_IMAGE_UPSCALE_MODEL_ID, RUVUVEDU_IMAGE_MODEL_ID } from '#schema/generation/upscale-models'
 import { isOneOf } from '#schema/record-reading'
 import { useI18n } from '../../foundation/texts/i18n'
+import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { useCanvasEditor } from '../../workbench/editor/editor-context'
 import type { SaveMode } from '../edited-node'
 import { commitWholeImageEdit } from '../queued-edit-commits'
@@ -28,13 +34,16 @@ export function ImageUpscaleDialog({ subject, onClose }: EditDialogProps) {
   const { source, failed } = useEditSource(subject.blobHash)
   const size = usePreviewSize('upscale', source?.size)
   const [modelId, chooseModel] = useRememberedChoice('image-upscale-model', MODEL_IDS)
-  const [resolution, setResolution] = useState<UpscaleResolution>('2K')
+  const [chosenResolution, setResolution] = useState<UpscaleResolution>('2K')
+  const choices = source ? getEnlargingResolutions(source.size) : upscaleResolutions
+  const resolution = choices.includes(chosenResolution) ? chosenResolution : '4K'
+  const tooSmall = upscaleResolutions.findLast((each) => !choices.includes(each))
   const offer = useEditOffer(subject.windowId, 'upscale', modelId, resolution)
   const saving = useSaving(commit, onClose)
   const toOption = (value: typeof modelId) => ({ value, label: t(MODEL_TEXTS[value][0]), description: t(MODEL_TEXTS[value][1]) })
 
   async function commit(mode: SaveMode) {
-    if (!source) return
+    if (!source || choices.length === 0) return
     const maxCredits = offer.price?.credits
     const inCloud = maxCredits !== undefined && { upscaleModelId: modelId, maxCredits }
     const order = { subject, sourceSize: source.size, generationMode: offer.mode, mode }
@@ -44,21 +53,24 @@ export function ImageUpscaleDialog({ subject, onClose }: EditDialogProps) {
   return (
     <ModelEditDialog
       operation="upscale"
-      {...{ offer, saving }}
+      offer={choices.length > 0 ? offer : { ...offer, price: undefined }}
+      saving={saving}
       cloudModel={toOption(modelId)}
       choice={{ models: MODEL_IDS.map(toOption), onChange: (id) => isOneOf(MODEL_IDS, id) && chooseModel(id) }}
       contentWidth={size.width}
-      isReady={source !== undefined}
+      isReady={source !== undefined && choices.length > 0}
     >
       <div className="grid grid-cols-2 gap-4">
         <ChoiceField
           label={t('canvas.imageEditor.upscale.resolution')}
           value={resolution}
-          choices={upscaleResolutions}
-          disabled={!source || saving.busyMode !== null}
+          choices={choices}
+          placeholder="—"
+          hint={tooSmall && interpolateMessage(t('canvas.imageEditor.upscale.largeAlready'), { resolution: tooSmall })}
+          disabled={!source || choices.length === 0 || saving.busyMode !== null}
           onChange={setResolution}
         />
-        <OutputSize size={source && getUpscaleOutputSize(source.size, resolution)} />
+        <OutputSize size={source && choices.length > 0 ? getUpscaleOutputSize(source.size, resolution) : undefined} />
       </div>
       {source ? (
         <ImageEditingPreview size={size}>

@@ -2,7 +2,7 @@ import { useQuery } from '@tanstack/react-query'
 import { createTovanAssetUrl } from '#schema/blob-hash'
 import { videoUpscaleCredits } from '#schema/generation/super-resolution'
 import { RUVUVEDU_VIDEO_MODEL_ID } from '#schema/generation/upscale-models'
-import { findVideoUpscaleIssue } from '#schema/workflows/image-editing/video-upscale-order'
+import { findVideoUpscaleIssue, type MeasuredVideo } from '#schema/workflows/image-editing/video-upscale-order'
 import { localizeUserError } from '../../foundation/errors'
 import { MediaPlayer, mediaPlayerLabels, useStoredVideoPosterSource } from '../../foundation/media'
 import { useI18n } from '../../foundation/texts/i18n'
@@ -68,9 +68,13 @@ export function VideoUpscaleDialog({ subject, onClose }: EditDialogProps) {
           })}
         </p>
       )}
+      {video && !issue && keepsSize(video) && <p className="text-xs">{t('mediaUpscale.videoKeepsSize')}</p>}
       <EditAlert>{problem}</EditAlert>
     </ImageEditingWorkbenchDialog>
   )
 }
+
+const keepsSize = ({ width, height }: MeasuredVideo) =>
+  Math.min(width ?? 0, height ?? 0) >= 1080 || Math.max(width ?? 0, height ?? 0) >= 1920
 
 const shorten = (value: number | null) => Number((value ?? 0).toFixed(2))
