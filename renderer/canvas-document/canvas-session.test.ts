@@ -203,9 +203,10 @@ test('an edit is shown at once, stored a moment later, and can be undone', async
   expect(idsOf(store.document)).toEqual(['lamp', 'street'])
   expect(session.getState().history).toMatchObject({ canUndo: false, redoCount: 1 })
 
-  // Looking around is no change of the project, nor is what is put right in the nodes, and looking at the same place changes nothing.
+  // Looking around is no change of the project, nor is what selecting a node does to it, and looking at the same place changes nothing.
   session.updateViewport({ x: 50, y: 0, zoom: 2 })
   add(session, 'corrected', CANVAS_CORRECTION)
+  add(session, 'raised', ignoredCanvasHistoryCommit('selection.bring-to-front'))
   await vi.advanceTimersByTimeAsync(300)
   session.updateViewport({ x: 50, y: 0, zoom: 2 })
   await vi.advanceTimersByTimeAsync(300)

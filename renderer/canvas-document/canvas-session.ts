@@ -1,6 +1,6 @@
 import type { CanvasSaveOptions } from '#bridge/local-store/projects'
 import { type CanvasDocument, type CanvasViewport, createEmptyDocument } from '#schema/canvas/canvas-document'
-import { type CanvasHistoryCommit, ignoredCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
+import { type CanvasCommitKind, type CanvasHistoryCommit, ignoredCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import type { CanvasHistoryState } from '#schema/canvas/canvas-history-manager'
 import { type CanvasSnapshot, mergeIncomingSnapshot } from '#schema/canvas/canvas-snapshot'
 import { isValidCanvasViewport, normalizeCanvasViewport } from '#schema/canvas/canvas-viewport'
@@ -40,6 +40,9 @@ export interface CanvasSessionState {
   loadError: unknown
   history: CanvasHistoryState
 }
+
+/** They come with looking at a node, and leave the project at its place in the list. */
+const NO_EDITS: ReadonlySet<CanvasCommitKind> = new Set(['system.correction', 'selection.bring-to-front', 'selection.group-bring-to-front'])
 
 /** Between the last attempts to save before the program ends: another program may hold the store for a moment. */
 const LAST_PAUSES_MS = [100, 400, 1000, undefined]
@@ -141,7 +144,7 @@ export class CanvasSession {
   saveDocument(
     next: CanvasDocument,
     commit: CanvasHistoryCommit = ignoredCanvasHistoryCommit('system.unspecified'),
-    { updateProjectModifiedAt = commit.kind !== 'system.correction' }: CanvasSaveOptions = {},
+    { updateProjectModifiedAt = !NO_EDITS.has(commit.kind) }: CanvasSaveOptions = {},
   ): boolean {
     const view = this.#view
     if (!view || this.#state.status === 'failed' || (commit.source === 'user' && !view.requestWrite())) return false
