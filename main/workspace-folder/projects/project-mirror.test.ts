@@ -31,7 +31,7 @@ test('files follow their nodes, and no earlier picture is lost', async () => {
 
 test('a title that ends like its file is not doubled, and a file that was named so stays until its node is renamed', async () => {
   const { store, service, save, path } = await openTestFolder()
-  const [one, two] = [await generate(store, 'one'), await generate(store, 'two')]
+  const [one, two] = [await generate(store, await picture('red')), await generate(store, 'two')]
   const notes = textNode('c', 'Rain', 'notes.md')
   await save(imageNode('a', one, 'port.png'), imageNode('b', two, 'port'), notes)
   const names = ['notes.md', 'port-2.png', 'port.png']
