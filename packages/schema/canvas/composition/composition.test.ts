@@ -153,6 +153,24 @@ test('the videos of a group that is followed are connected in its order, unless 
   expect(filmOf(synced).excludedSourceWindowIds).toEqual(['c'])
 })
 
+test('a film goes on without a failed shot that was disconnected from it', () => {
+  const video = (index: number, data: JsonRecord) =>
+    createSampleWindow({
+      id: `${index}`,
+      type: 'video-generation',
+      data: { ...data, sourceScriptWindowId: 's', sourceScriptShotIndex: index },
+    })
+  const videos = [video(1, made()), video(2, { status: 'failed' })]
+  const exportBlockerWith = (excludedSourceWindowIds: string[]) => {
+    const data = { sourceGroupIds: ['group'], expectedShotCount: 2, excludedSourceWindowIds }
+    const film = createSampleWindow({ id: 'film', type: 'composition', data })
+    const canvasOfGroup = createSampleDocument([film, ...videos], { groups: [createSampleGroup('group', videos)] })
+    return getCompositionExportBlocker(filmOf(syncCompositionClips(canvasOfGroup)))
+  }
+  expect(exportBlockerWith([])).toMatchObject({ kind: 'missing_shots', failedShotIndexes: [2] })
+  expect(exportBlockerWith(['2'])).toBeUndefined()
+})
+
 test('an export that an edit has detached does not run for ever after a restart', () => {
   const data = { status: 'idle', exportHistory: [{ id: 'export', status: 'running' }] }
   expect(recoverInterruptedComposition(data, new Set(['export']))).toBe(data)

@@ -53,7 +53,7 @@ function syncComposition(window: CanvasWindow, document: CanvasDocument, before?
   const clipOrderMode = resolveClipOrderMode(data, sources)
   const storedClips = readCompositionClips(data.clips)
   const clips = mergeClips(storedClips, feeding, clipOrderMode === 'manual')
-  const readiness = deriveEpisodeReadiness(data, sources, document)
+  const readiness = deriveEpisodeReadiness(data, sources, document, excludedSourceWindowIds)
 
   const earlier: CompositionData = toRecord(before?.windows.find(({ id }) => id === window.id)?.data)
   const isOtherFilm =
@@ -87,16 +87,23 @@ function deriveEpisodeReadiness(
   { expectedShotCount }: CompositionData,
   sources: readonly ConnectedVideoSource[],
   { windows }: CanvasDocument,
+  excludedSourceWindowIds: readonly string[],
 ) {
   if (expectedShotCount === undefined && sources.every(({ sourceScriptShotIndex }) => sourceScriptShotIndex === undefined)) return undefined
   // Nobody waits for a shot that was deleted.
   const missing = sources.filter((source) => !isGeneratedConnectedVideo(source) && !source.hasLostShot)
   const indexesOf = (some: readonly ConnectedVideoSource[]) => some.flatMap(({ sourceScriptShotIndex }) => sourceScriptShotIndex ?? [])
   const [scriptId, ...otherScriptIds] = new Set(sources.flatMap(({ sourceScriptWindowId }) => sourceScriptWindowId || []))
-  const script = scriptId && otherScriptIds.length === 0 ? readScriptOf(scriptId, indexWindows(windows)) : undefined
+  const byId = indexWindows(windows)
+  const script = scriptId && otherScriptIds.length === 0 ? readScriptOf(scriptId, byId) : undefined
+  // Nor for one that the user has disconnected: it may never succeed, and the film goes on without it.
+  const disconnected = excludedSourceWindowIds.filter((id) => {
+    const { sourceScriptWindowId, sourceScriptShotMissing } = toRecord(byId.get(id)?.data)
+    return sourceScriptWindowId && !sourceScriptShotMissing && !sources.some(({ sourceWindowId }) => sourceWindowId === id)
+  })
   return {
     expectedShotCount: script && expectedShotCount !== undefined ? Math.min(expectedShotCount, script.shots.length) : expectedShotCount,
-    readyShotCount: sources.filter(isGeneratedConnectedVideo).length,
+    readyShotCount: sources.filter(isGeneratedConnectedVideo).length + disconnected.length,
     missingShotIndexes: indexesOf(missing),
     failedShotIndexes: indexesOf(missing.filter(({ status }) => status === 'failed')),
   }
