@@ -8,6 +8,11 @@ const UNREADABLE = /\b(invalid|unsupported) (\S+ )*package\b|compressed \.world|
 /** What the notice of a failed import or export adds: whether another file, another place or more room would do. */
 export function packageProblem(error: unknown, t: Translate): ToastOptions {
   if (UNREADABLE.test(readTechnicalErrorMessage(error))) return { description: t('common.package.unreadable') }
+  return fileProblem(error, t)
+}
+
+/** What any notice adds when a file or folder of the user's was in the way, such as a film that a player holds open. */
+export function fileProblem(error: unknown, t: Translate): ToastOptions {
   const key = keyOfFileFailure(error)
   return key ? { description: t(key) } : {}
 }

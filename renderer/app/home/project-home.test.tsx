@@ -53,11 +53,12 @@ test('a double click on the deletion of projects leaves the worlds selected with
 })
 
 test('a project that can not be deleted stays, and the user hears of it', async () => {
-  const deleteProject = () => Promise.reject(new Error('Disk full'))
+  const deleteProject = () => Promise.reject(new Error("EBUSY: resource busy or locked, rename 'Rain' -> 'bin'"))
   const { screen } = await renderHome({ projects: ['Rain'], store: { deleteProject } })
   await choose('Rain', 'Delete project')
   await screen.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click()
   await expect.element(screen.getByText('The project could not be deleted')).toBeVisible()
+  await expect.element(screen.getByText('in use by another program')).toBeVisible()
   await expect.element(screen.getByRole('alertdialog')).not.toBeInTheDocument()
   await expect.element(card('Rain')).toBeVisible()
 })
@@ -144,6 +145,32 @@ test('a package that the user decides against is let go', async () => {
   await screen.getByRole('button', { name: 'Import project' }).click()
   await screen.getByRole('button', { name: 'Cancel' }).click()
   await vi.waitFor(() => expect(discardProjectPackageImportSelection.mock.calls).toEqual([['s1']]))
+})
+
+test('a question about a package that has become outdated ends, and the user is asked for the file again', async () => {
+  const importProjectPackage = () => Promise.reject(new Error('Project package or local conflicts changed. Select the file again.'))
+  const selectProjectPackage = async () => ({ ...found, worldConflict: false })
+  const discardProjectPackageImportSelection = async () => {}
+  const { screen } = await renderHome({ store: { selectProjectPackage, importProjectPackage, discardProjectPackageImportSelection } })
+  await screen.getByRole('button', { name: 'Import project' }).click()
+  await screen.getByRole('button', { name: 'Import as a copy' }).click()
+  await expect.element(screen.getByText('Choose the file again.')).toBeVisible()
+  await expect.element(screen.getByRole('alertdialog')).not.toBeInTheDocument()
+})
+
+test('a sample that could not be added says why, unless the folder has its own notice', async () => {
+  const createStarterProject = vi.fn()
+  createStarterProject.mockRejectedValueOnce(new Error('WORKSPACE_WRITE_REQUIRED'))
+  createStarterProject.mockRejectedValueOnce(new Error("ENOENT: no such file or directory, open 'sample'"))
+  const { screen } = await renderHome({ store: { createStarterProject } })
+  const sample = screen.getByRole('button', { name: 'Add to library · The Lamp at Moon Harbour' })
+  await sample.click()
+  await vi.waitFor(() => expect(createStarterProject).toHaveBeenCalledTimes(1))
+  await expect.element(screen.getByText('Add to library')).toBeVisible()
+  await expect.element(screen.getByRole('alert')).not.toBeInTheDocument()
+  await sample.click()
+  await screen.getByRole('alert').hover()
+  await expect.element(screen.getByText('A file or its folder is no longer there.').first()).toBeVisible()
 })
 
 test('a list that could not be read says so instead of looking empty, and is read again', async () => {

@@ -1,6 +1,6 @@
 import { useMutation } from '@tanstack/react-query'
 import { TriangleAlert } from 'lucide-react'
-import { readTechnicalErrorMessage } from '../../foundation/errors'
+import { isWorkspaceWriteRequired, localizeUserError } from '../../foundation/errors'
 import { MediaThumbnail } from '../../foundation/media'
 import {
   collectionMediaZoomClassName,
@@ -33,6 +33,8 @@ export function StarterProjectCard({ onOpenProject, variant = 'cards' }: Starter
   })
   if (!store) return null
 
+  // A refused folder has its own notice.
+  const hasFailed = creation.isError && !isWorkspaceWriteRequired(creation.error)
   const status = (
     <span className="flex-none text-xs whitespace-nowrap text-fg-brand">
       {t(creation.isPending ? 'starter.creating' : 'starter.create')}
@@ -51,12 +53,12 @@ export function StarterProjectCard({ onOpenProject, variant = 'cards' }: Starter
         imageClassName={collectionMediaZoomClassName}
       />
     ),
-    previewOverlay: creation.isError && (
+    previewOverlay: hasFailed && (
       <CardNoticeOverlay
         tone="danger"
         icon={<TriangleAlert size={14} />}
         summary={t('common.cardNotices.operationFailed')}
-        detail={[t('starter.error'), readTechnicalErrorMessage(creation.error)].filter(Boolean).join('\n')}
+        detail={[...new Set([t('starter.error'), localizeUserError(creation.error, t, 'starter.error')])].join('\n')}
         className="z-(--z-card-action)"
       />
     ),
@@ -83,7 +85,7 @@ export function StarterProjectCard({ onOpenProject, variant = 'cards' }: Starter
       </div>
       <div className="flex justify-between gap-2">
         <p className="truncate text-xs text-fg-muted">{t('starter.description')}</p>
-        {!creation.isError && status}
+        {!hasFailed && status}
       </div>
     </LibraryEntityCard>
   )

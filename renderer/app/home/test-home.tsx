@@ -1,3 +1,4 @@
+import { toast } from 'sonner'
 import { onTestFinished, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
@@ -39,6 +40,8 @@ interface Library {
 export async function renderHome({ projects = [], worlds = [], section = 'all', store = {} }: Library = {}) {
   await page.viewport(1280, 900)
   onTestFinished(() => {
+    // A notice would cover the buttons of the next test.
+    toast.dismiss()
     queryClient.clear()
     localStorage.clear()
   })

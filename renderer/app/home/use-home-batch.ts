@@ -4,7 +4,7 @@ import type { WorldSummary } from '#schema/records/world'
 import { useI18n } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { appToast } from '../../foundation/toasts'
-import { packageProblem } from '../../library/package-problem'
+import { fileProblem, packageProblem } from '../../library/package-problem'
 import { useDeleteProjectsMutation } from '../../library/projects/project-mutations'
 import { useExportProjectPackageMutation } from '../../library/projects/project-package-mutations'
 import { useArchiveWorldsMutation, useExportWorldPackageMutation, useIsExportingWorld } from '../../library/worlds/world-mutations'
@@ -41,7 +41,7 @@ export function useHomeBatch(projects: readonly LocalProject[], worlds: readonly
       appToast.success(interpolateMessage(t('projects.batchDelete.deleted'), { count: projects.length }))
       setDeleteTarget(worlds.length > 0 ? 'worlds' : null)
     } catch (error) {
-      appToast.errorFrom(error, t('projects.batchDelete.failed'))
+      appToast.errorFrom(error, t('projects.batchDelete.failed'), fileProblem(error, t))
     }
   }
 
@@ -51,7 +51,7 @@ export function useHomeBatch(projects: readonly LocalProject[], worlds: readonly
       appToast.success(interpolateMessage(t('worlds.listBatchDelete.deleted'), { count: worlds.length }))
       setDeleteTarget(null)
     } catch (error) {
-      appToast.errorFrom(error, t('worlds.listBatchDelete.failed'))
+      appToast.errorFrom(error, t('worlds.listBatchDelete.failed'), fileProblem(error, t))
     }
   }
 

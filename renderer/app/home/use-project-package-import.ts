@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { ProjectImportModes, ProjectPackageInspection } from '#bridge/local-store/packages'
+import { failureMessage } from '#schema/generation/technical-message'
 import { localizeUserError } from '../../foundation/errors'
 import { useI18n } from '../../foundation/texts/i18n'
 import { appToast } from '../../foundation/toasts'
@@ -22,6 +23,9 @@ export interface ProjectPackageImport {
   finish: (selection: ProjectPackageSelection, mode: ProjectPackageImportMode) => Promise<void>
   cancel: () => void
 }
+
+/** In the words of the main process, which has let go of the file: no other answer to the question would help. */
+const OUTDATED = /selection is no longer available|Select the file again/
 
 /** Only what conflicts follows the chosen mode. */
 export function projectPackageImportOptions(
@@ -59,6 +63,11 @@ export function useProjectPackageImport(onImported: (feedback: PackageFeedback) 
       setPending(null)
       onImported(projectImportFeedback(imported, t))
     } catch (error) {
+      if (OUTDATED.test(failureMessage(error))) {
+        setPending(null)
+        appToast.error(t('projects.package.importFailed'), { description: t('projects.package.importOutdated') })
+        return
+      }
       tellFailure(error)
       if (pending !== selection) discard(selection)
     }

@@ -9,7 +9,7 @@ import { localStore } from '../../library/local-store'
 import type { PackageFeedback } from '../../library/projects/package-feedback-dialog'
 import { fileManagerRevealLabel, revealLocalFile } from '../../library/reveal-local-file'
 import { useArchiveWorldMutation, useImportWorldPackageMutation, useIsExportingWorld } from '../../library/worlds/world-mutations'
-import { packageProblem } from '../../library/package-problem'
+import { fileProblem, packageProblem } from '../../library/package-problem'
 import { useWorldExport } from '../../library/worlds/use-world-export'
 
 export interface WorldActions {
@@ -61,7 +61,7 @@ export function useWorldActions(onPackageDone: (feedback: PackageFeedback) => vo
       try {
         await deletion.mutateAsync(pendingDelete.id)
       } catch (error) {
-        appToast.errorFrom(error, t('worlds.deleteDialog.failed'))
+        appToast.errorFrom(error, t('worlds.deleteDialog.failed'), fileProblem(error, t))
       }
     },
     closeDelete: () => !deletion.isPending && setPendingDelete(null),

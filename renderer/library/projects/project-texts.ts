@@ -77,6 +77,11 @@ export const projectTexts = {
       ja: 'このプロジェクトのワールドはすでにライブラリにあります。',
     },
     importFailed: { en: 'The project could not be imported', zh: '项目导入失败', ja: 'プロジェクトを読み込めませんでした' },
+    importOutdated: {
+      en: 'The file or your library has changed since you chose it. Choose the file again.',
+      zh: '选择之后，文件或项目库已有变动。请重新选择文件。',
+      ja: '選んだあとで、ファイルまたはライブラリが変わりました。ファイルを選び直してください。',
+    },
     importPartialTitle: {
       en: 'Project imported, with media missing',
       zh: '项目已导入，但缺少部分媒体',

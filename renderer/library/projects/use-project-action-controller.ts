@@ -2,7 +2,7 @@ import { useState } from 'react'
 import type { LocalProject } from '#schema/records/project'
 import { useI18n } from '../../foundation/texts/i18n'
 import { appToast } from '../../foundation/toasts'
-import { packageProblem } from '../package-problem'
+import { fileProblem, packageProblem } from '../package-problem'
 import { tellExporting } from '../tell-exporting'
 import type { PackageFeedback } from './package-feedback-dialog'
 import { projectExportFeedback } from './project-package-feedback'
@@ -45,7 +45,7 @@ export function useProjectActionController(): ProjectActionController {
         await deletion.mutateAsync(project)
         setPendingDeleteProject((pending) => (pending?.id === project.id ? null : pending))
       } catch (error) {
-        appToast.errorFrom(error, t('projects.deleteDialog.failed'))
+        appToast.errorFrom(error, t('projects.deleteDialog.failed'), fileProblem(error, t))
       }
     },
     closeDeleteDialog() {
