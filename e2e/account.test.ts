@@ -38,6 +38,15 @@ test('a newcomer registers, buys credits, stays signed in over a restart, and co
   await page.getByRole('cell', { name: 'Package bought: Starter' }).waitFor()
   await button(page, 'Credits: 1,200').waitFor()
 
+  cloud.faults.at('users/me', { kind: 'fail', status: 409 })
+  await button(page, 'Rename').click()
+  await page.getByRole('textbox').fill('Lan Yue')
+  await button(page, 'Save').click()
+  await page.getByRole('alert').waitFor()
+  // What was typed is still there.
+  await button(page, 'Save').click()
+  await page.getByText('Lan Yue', { exact: true }).waitFor()
+
   await button(page, 'Sign out').click()
   await page.getByRole('alertdialog').or(page.getByRole('dialog')).getByRole('button', { name: 'Sign out' }).click()
   await button(page, 'Account').click()

@@ -11,15 +11,20 @@ export function useFormRequest(logLine: string, fallbackKey: MessageKey = 'commo
   const [busy, setBusy] = useState(false)
   const [error, setError] = useState<string | null>(null)
 
-  /** `place` may show a failure elsewhere or in other words; what it returns becomes the form's error. */
-  async function run(request: () => Promise<unknown>, place = (message: string, _failure: unknown): string | null => message) {
+  /** Answers whether it succeeded. `place` may show a failure elsewhere or in other words; what it returns becomes the form's error. */
+  async function run(
+    request: () => Promise<unknown>,
+    place = (message: string, _failure: unknown): string | null => message,
+  ): Promise<boolean> {
     setBusy(true)
     setError(null)
     try {
       await request()
+      return true
     } catch (failure) {
       console.error(logLine, failure)
       setError(place(localizeUserError(failure, t, fallbackKey), failure))
+      return false
     } finally {
       setBusy(false)
     }

@@ -34,6 +34,10 @@ export function IdentityCard({ user }: { user: AccountUser }) {
     setIsUploading(false)
   }
 
+  async function rename(name: string) {
+    if (!(await action.run(() => updateProfile(name)))) throw new Error('The name was not saved.')
+  }
+
   return (
     <section className="grid grid-cols-[auto_minmax(0,1fr)_auto] items-start gap-4">
       <Button
@@ -56,7 +60,7 @@ export function IdentityCard({ user }: { user: AccountUser }) {
           labels={{ edit: t('common.actions.rename'), confirm: t('common.actions.save') }}
           maxLength={80}
           className="max-w-full text-lg font-semibold"
-          onRename={(name) => action.run(() => updateProfile(name))}
+          onRename={rename}
         />
         <ul className="flex flex-wrap gap-x-5 gap-y-1 text-fg-secondary">
           <Identifier label={t('account.username')} value={user.username ?? '-'} />
