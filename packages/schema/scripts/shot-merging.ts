@@ -42,11 +42,20 @@ export function mergeGeneratedScriptShots(
   shots: readonly GeneratedScriptShot[],
   annotations: readonly SegmentAnnotation[] = [],
 ): ShotMerge | undefined {
+  return shots.length < 2 ? undefined : joinShots(shots, annotations)
+}
+
+/** The unit with the texts that its segments give it. */
+export function retellGenerationUnit(unit: GeneratedScriptShot): GeneratedScriptShot {
+  return joinShots([unit], [])?.shot ?? unit
+}
+
+function joinShots(shots: readonly GeneratedScriptShot[], annotations: readonly SegmentAnnotation[]): ShotMerge | undefined {
   const [firstGiven] = shots
   const directedShots = shots.flatMap(expandGeneratedScriptGenerationUnit).map((shot) => synchronizeGeneratedScriptShotDirectorPlan(shot))
   const [first] = directedShots
   const last = directedShots.at(-1)
-  if (shots.length < 2 || !firstGiven || !first || !last) return undefined
+  if (!firstGiven || !first || !last) return undefined
 
   const language = /[\u3400-\u9fff]/u.test(directedShots.map((shot) => shot.visualDescription).join('')) ? 'zh' : 'en'
   const lengths = directedShots.map(resolveGeneratedScriptEditorialDurationSeconds)

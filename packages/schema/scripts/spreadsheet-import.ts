@@ -5,6 +5,7 @@ import { inferScriptSpeechMode } from '../production/speech-mode'
 import { createRandomUuid } from '../random-uuid'
 import type { TextLanguage } from '../text-language'
 import type { GeneratedScript, GeneratedScriptShot } from '../production/generated-script'
+import { resolveVisibleBoundaryFrames } from './boundary-frames'
 import { SAFE_LOCAL_SCRIPT_SHOT_GROUPING_CAPABILITIES, type ScriptShotGroupingCapabilities } from './shot-grouping-capabilities'
 import { MIN_GENERATION_SECONDS } from './shot-merging'
 import { cleanCell, type ScriptSpreadsheetColumnMapping } from './spreadsheet-headers'
@@ -206,22 +207,10 @@ function parsePositiveInteger(text: string): number | undefined {
 
 /** In seconds; nothing for a length that no shot can have. */
 function parseDuration(text: string): number | undefined {
-  const [, number] = /^(\d+(?:\.\d+)?)\s*(?:s|秒)?$/iu.exec(text.normalize('NFKC')) ?? []
-  const seconds = Number(number)
+  // Some countries write "2,5".
+  const [, whole, fraction = ''] = /^(\d+)(?:[.,](\d+))?\s*(?:s|秒)?$/iu.exec(text.normalize('NFKC')) ?? []
+  const seconds = Number(`${whole}.${fraction}`)
   return seconds >= MIN_EDITORIAL_DURATION_SECONDS && seconds <= MAX_IMPORTED_EDITORIAL_DURATION_SECONDS ? seconds : undefined
-}
-
-/** What the description shows first and last. The state that the next shot has to continue belongs to the last. */
-function resolveVisibleBoundaryFrames(description: string, continuity: string): { openingFrame: string; closingFrame: string } {
-  const sentences = description
-    .split(/(?<=[。！？!?；;])/u)
-    .map((sentence) => sentence.trim())
-    .filter(Boolean)
-  const last = sentences.at(-1) ?? description
-  return {
-    openingFrame: sentences[0] ?? description,
-    closingFrame: continuity ? `${last.replace(/[。.!?]+$/u, '')}；连续性：${continuity}` : last,
-  }
 }
 
 /** Sheets often tell the angle behind the size, as in "中景/平视". */

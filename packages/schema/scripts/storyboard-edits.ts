@@ -2,6 +2,7 @@ import { isEqual } from '../is-equal'
 import { extractDialogueSpeakerLabels } from '../production/dialogue'
 import { expandGeneratedScriptGenerationUnit } from '../production/editorial-shots'
 import type { GeneratedScript, GeneratedScriptShot, GeneratedScriptTimelineSegment } from '../production/generated-script'
+import { followShotEdits } from './follow-shot-edits'
 import { syncScriptShotAssetReferences } from './script-asset-mentions'
 import { renumberShots } from './shot-merging'
 
@@ -37,7 +38,11 @@ const UNIT_FIELDS = ['durationSeconds', 'generationContract', 'mentionRefs'] as 
  */
 export function editScript(script: GeneratedScript, edit: (script: GeneratedScript) => GeneratedScript | undefined): GeneratedScript {
   const edited = edit(script) ?? script
-  return edited === script ? script : syncScriptShotAssetReferences(carryStoryboardEdits(script, edited)).script
+  if (edited === script) return script
+  const carried = carryStoryboardEdits(script, edited)
+  // A new grouping words its shots anew without changing what they show.
+  const isRegrouped = edited.editorialShots !== script.editorialShots
+  return syncScriptShotAssetReferences(isRegrouped ? carried : followShotEdits(script, carried)).script
 }
 
 /**
