@@ -1,6 +1,7 @@
 import { type ChildProcess, type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { join } from 'node:path'
+import type { Writable } from 'node:stream'
 
 /** Long enough for a program to close its files after it was asked to end. */
 const END_GRACE_MS = 1500
@@ -8,13 +9,13 @@ const END_GRACE_MS = 1500
 const liveGroups = new Set<number>()
 const ending = new WeakSet<ChildProcess>()
 
-process.once('exit', () => {
-  for (const group of liveGroups) signalGroup(group, 'SIGKILL')
-})
+/** Its input ends with this process, also when that is killed. Then it kills the groups of the last line. */
+const GUARD = 'while read -r line; do last=$line; done; for group in $last; do kill -s KILL -- "-$group"; done'
+let guardInput: Writable | undefined
 
 /**
  * Starts a program without a shell, as the leader of a process group of its own, so that endProgram reaches
- * everything that it starts in turn. Whatever still runs when this process exits is killed.
+ * everything that it starts in turn. Whatever still runs when this process ends is killed.
  */
 export function startProgram(
   file: string,
@@ -27,8 +28,9 @@ export function startProgram(
   const group = child.pid
   if (group && process.platform !== 'win32') {
     liveGroups.add(group)
+    tellGuard()
     child.once('exit', () => {
-      if (!ending.has(child)) liveGroups.delete(group)
+      if (!ending.has(child)) forgetGroup(group)
     })
   }
   return child
@@ -51,8 +53,26 @@ function endGroup(group: number): void {
   signalGroup(group, 'SIGTERM')
   setTimeout(() => {
     signalGroup(group, 'SIGKILL')
-    liveGroups.delete(group)
+    forgetGroup(group)
   }, END_GRACE_MS).unref()
+}
+
+function forgetGroup(group: number): void {
+  liveGroups.delete(group)
+  tellGuard()
+}
+
+function tellGuard(): void {
+  guardInput ??= startGuard()
+  guardInput.write(`${[...liveGroups].join(' ')}\n`)
+}
+
+function startGuard(): Writable {
+  const guard = spawn('/bin/sh', ['-c', GUARD], { cwd: '/', detached: true, stdio: ['pipe', 'ignore', 'ignore'] })
+  guard.on('error', (error) => console.warn('[TovanStudio][app] programs may outlive the studio', error))
+  guard.stdin.on('error', () => {})
+  guard.unref()
+  return guard.stdin
 }
 
 function killWindowsTree(child: ChildProcess, pid: number): void {

@@ -91,13 +91,16 @@ test('ending a program ends everything that it started, also what ignores the re
   await expectGone(pids)
 })
 
-test('running programs end with the process that started them', async () => {
+test.each([
+  ['ends', 'process.exit()'],
+  ['is killed', "process.kill(process.pid, 'SIGKILL')"],
+])('running programs end when the process that started them %s', async (_, end) => {
   const script = join(folder, 'starter.ts')
   writeFileSync(
     script,
     `import { startProgram } from ${JSON.stringify(join(import.meta.dirname, 'index.ts'))}
      startProgram(process.execPath, ['-e', ${JSON.stringify(STUBBORN_FAMILY)}]).stdout.once('data', (pids) => {
-       process.stdout.write(pids, () => process.exit())
+       process.stdout.write(pids, () => ${end})
      })`,
   )
   const starter = spawn(process.execPath, ['--import', 'tsx', script], { stdio: ['ignore', 'pipe', 'inherit'] })
