@@ -14,10 +14,14 @@ export const promptEdits = perEditor((editor) => {
   let timer: ReturnType<typeof setTimeout> | undefined
 
   function updatePrompt(windowId: string, { text, references }: AssetMentionSnapshot) {
-    if (typed?.windowId === windowId) typed = undefined
+    const isTyped = typed?.windowId === windowId
+    if (isTyped) typed = undefined
     const node = findNode(editor, windowId)
     if (!node) return
-    if (text !== (node.data.prompt ?? '') && !editor.updateWindowData(windowId, createPromptPatch(node, text))) return
+    const isNew = text !== (node.data.prompt ?? '')
+    // Who only looks at a prompt and leaves it has changed nothing, even where the mentions were stored in another form.
+    if (!isNew && !isTyped) return
+    if (isNew && !editor.updateWindowData(windowId, createPromptPatch(node, text))) return
     syncPromptMentionReferenceConnections(editor, windowId, references)
   }
 

@@ -70,3 +70,14 @@ test('a run has the last letters that were typed, and a second click replaces no
   for (const runId of ['first', 'second']) queueRun(editor, 'shot', () => createNewRunPatch(runId, ''))
   expect(stored()).toMatchObject({ prompt: 'Rain at night', generationRunId: 'first' })
 })
+
+test('leaving a prompt as it is changes nothing, but another mention of the same name counts', () => {
+  const { editor, stored } = open({ prompt: '@Rain falls' })
+  const before = stored()
+  const text = '@Rain falls'
+  const references = [{ id: 'rain', label: 'Rain', source: 'world_asset', kind: 'prop' }] as const
+  promptEdits(editor).updatePrompt('shot', { text, references: [...references] })
+  expect([stored(), editor.commits]).toEqual([before, []])
+  promptEdits(editor).type('shot', { text, references: [...references] })
+  expect(stored().promptMentionReferences).toEqual(references)
+})
