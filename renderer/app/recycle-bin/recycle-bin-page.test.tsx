@@ -51,7 +51,7 @@ test('what can not be removed is asked about again, and stays selected', async (
   const removeLocalRecycleBinItems = vi.fn(async (): Promise<RecycleBinBatchResult> => {
     const [film, ...gone] = items.splice(0)
     items.push(film!)
-    return { items: gone, failures: [{ id: 'Film', message: 'In use.' }] }
+    return { items: gone, failures: [{ id: 'Film', message: "EBUSY: resource busy or locked, rename 'Film'" }] }
   })
   await openBin(items, { removeLocalRecycleBinItems })
   await button('Empty recycle bin').click()
@@ -63,7 +63,7 @@ test('what can not be removed is asked about again, and stays selected', async (
   await dialog.getByRole('button', { name: 'Cancel' }).click()
   await expect.element(page.getByText('1 selected')).toBeVisible()
   await page.getByText('Details').click()
-  await expect.element(page.getByText('Film: In use.')).toBeVisible()
+  await expect.element(page.getByText('Film: A file or folder is write-protected or in use')).toBeVisible()
 })
 
 test('an answer for one folder says nothing in the next', async () => {
