@@ -2,6 +2,7 @@ import { Check, TriangleAlert } from 'lucide-react'
 import type { CompositionExportBlocker } from '#schema/canvas/composition/composition-export'
 import { COMPOSITION_EXPORT_INTERRUPTED, type CompositionData } from '#schema/canvas/composition/composition-record'
 import type { OutputSize } from '#schema/canvas/composition/export-presets'
+import { keyOfFileFailure } from '../foundation/errors'
 import { type Translate, useI18n } from '../foundation/texts/i18n'
 import { interpolateMessage } from '../foundation/texts/interpolate-message'
 import { CardNotice } from '../library/collections/card-notice'
@@ -41,7 +42,8 @@ function Status({ data: { status, composeError, clipOrderMode }, blockerLabel }:
 
 export function ExportFailureNotice({ error }: { error: string }) {
   const { t } = useI18n()
-  const detail = error === COMPOSITION_EXPORT_INTERRUPTED ? t('canvas.compositionDialog.status.exportInterrupted') : error
+  const known = error === COMPOSITION_EXPORT_INTERRUPTED ? 'canvas.compositionDialog.status.exportInterrupted' : keyOfFileFailure(error)
+  const detail = known ? t(known) : error
   return <CardNotice tone="danger" icon={WARNING} summary={t('common.cardNotices.exportFailed')} detail={detail} />
 }
 

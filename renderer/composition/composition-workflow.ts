@@ -16,10 +16,11 @@ import { compactMainTrackClips } from '#schema/canvas/composition/main-track'
 import { createId } from '#schema/canvas/create-id'
 import { asNode } from '#schema/canvas/node-data'
 import { isRecord, toList, toRecord } from '#schema/record-reading'
-import { isWorkspaceWriteRequired, readTechnicalErrorMessage } from '../foundation/errors'
+import { readTechnicalErrorMessage } from '../foundation/errors'
 import { interpolateMessage } from '../foundation/texts/interpolate-message'
 import { appToast } from '../foundation/toasts'
 import { localStore } from '../library/local-store'
+import { fileProblem } from '../library/package-problem'
 import { updateStoredProjectCanvasDocumentById } from '../library/projects/stored-canvas-documents'
 import type { CanvasEditor } from '../workbench/editor/canvas-editor'
 import { createNodeDialogState } from '../workbench/features/feature-state'
@@ -104,7 +105,7 @@ export const compositionWorkflow = perEditor((editor) => {
     } catch (failure) {
       const error = readTechnicalErrorMessage(failure)
       await end({ kind: 'error', record: { status: 'failed', error }, node: { status: 'failed', composeError: error } })
-      if (!isWorkspaceWriteRequired(failure)) appToast.error(t('canvas.compositionDialog.exportFailed'))
+      appToast.errorFrom(failure, t('canvas.compositionDialog.exportFailed'), fileProblem(failure, t))
     } finally {
       running.delete(id)
     }
