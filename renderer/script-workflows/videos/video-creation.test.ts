@@ -13,6 +13,7 @@ import {
   getScriptVideoBatchCompletionState,
   type PendingScriptVideoCreation,
 } from '#schema/workflows/script-videos/index'
+import { appToast } from '../../foundation/toasts'
 import { createTestEditor } from '../../workbench/editor/test-editor'
 import { readScriptData } from '../assets/prepare-assets'
 import { confirmScriptVideoCreation, pendingScriptVideoCreation, requestScriptVideoCreation } from './video-creation'
@@ -86,7 +87,8 @@ test('the chosen shots are queued in one group, at the prices that were shown', 
   expect(windows.at(-1)).toMatchObject({ type: 'composition', data: { sourceGroupIds: [groups[0]!.id] } })
 })
 
-test('a picture that comes in while videos are ordered neither ends the order nor is undone by it, but an edit of a shot ends it', async () => {
+test('a picture that comes in while videos are ordered neither ends the order nor is undone by it, but an edit of a shot ends it with a notice', async () => {
+  const warn = vi.spyOn(appToast, 'warning')
   const { editor, generate, changeShots, statuses } = openScript()
   const order = async (meanwhile: () => void) => {
     vi.spyOn(window.tovan!.localStore, 'upsertEpisode').mockImplementationOnce(async () => {
@@ -97,11 +99,13 @@ test('a picture that comes in while videos are ordered neither ends the order no
   }
   await order(() => changeShots((shots) => shots.map((shot) => ({ ...shot, shotSize: 'close' }))))
   expect(statuses()).toEqual([])
+  expect(warn).toHaveBeenCalledOnce()
   const characters = [createSampleAsset({ id: 'a', name: '林夏', imageUrl: 'tovan://asset/1' })]
   const { script } = readScriptData(editor, 'script')!
   await order(() => editor.updateScriptNodeScriptWithoutHistory('script', { ...script!, characters }))
   expect(statuses()).toEqual(['queued', 'queued', 'queued'])
   expect(readScriptData(editor, 'script')!.script!.characters).toEqual(characters)
+  expect(warn).toHaveBeenCalledOnce()
 })
 
 test('neither redo nor a second run buys a finished video again, and what the user set on it stays', async () => {

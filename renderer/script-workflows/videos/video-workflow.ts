@@ -66,7 +66,9 @@ async function createNodes(editor: CanvasEditor, windowId: string, options: Scri
   // An edit of the storyboard meanwhile ends the run, and stays. The assets' pictures come in at any time.
   const readUnchanged = () => {
     const source = readShotVideoSource(editor, windowId)
-    return source && isEqual({ ...source.script, ...assetsOf(first.script) }, first.script) ? source : undefined
+    if (!source || isEqual({ ...source.script, ...assetsOf(first.script) }, first.script)) return source
+    if (editor.isOpen()) appToast.warning(t('canvas.scriptDialog.videoCreation.storyboardChanged'))
+    return undefined
   }
   const [episodeId, route] = await Promise.all([ensureEpisode(editor, store, first, options), readOwnKeyVideoRoute()])
   if (!readUnchanged()) return undefined

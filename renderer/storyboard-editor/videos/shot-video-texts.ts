@@ -71,6 +71,11 @@ export const shotVideoTexts = {
           zh: '以下镜头的提示词或资产尚未就绪，已跳过：{shots}。',
           ja: 'プロンプトまたはアセットが未準備のため除外しました: ショット {shots}。',
         },
+        storyboardChanged: {
+          en: 'The storyboard changed meanwhile, so no videos were created. Try again.',
+          zh: '准备期间分镜已被修改，未创建任何视频，请重试。',
+          ja: '準備中に絵コンテが変更されたため、動画は作成されませんでした。もう一度お試しください。',
+        },
         continuityDowngradedToCut: {
           en: 'These shots don’t meet in the same picture, so they are joined by a cut: {seams}.',
           zh: '以下镜头的首尾画面不一致，已改为硬切：{seams}。',
