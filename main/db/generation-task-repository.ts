@@ -97,10 +97,13 @@ export class GenerationTaskRepository {
   }
 
   list({ status, kind, limit = 50 }: GenerationTaskFilter = {}): LocalGenerationTask[] {
+    const newestFirst = 'ORDER BY created_at DESC, rowid DESC'
+    const conditions = [IS_ACCESSIBLE, ...(status ? ['status = @status'] : []), ...(kind ? ['kind = @kind'] : [])]
+    // Sorting the whole rows would read the inputs of every generation there ever was.
     return this.#list(
-      `(@status IS NULL OR status = @status) AND (@kind IS NULL OR kind = @kind)
-      ORDER BY created_at DESC, rowid DESC LIMIT CAST(@limit AS INTEGER)`,
-      { status: status ?? null, kind: kind ?? null, limit: clamp(limit, 1, 200) },
+      `rowid IN (SELECT rowid FROM local_generation_tasks WHERE ${conditions.join(' AND ')} ${newestFirst} LIMIT CAST(@limit AS INTEGER))
+      ${newestFirst}`,
+      { status, kind, limit: clamp(limit, 1, 200) },
     )
   }
 
