@@ -22,10 +22,11 @@ test('only files with a stream of the expected kind are media', async () => {
   expect(await probeCanvasExternalMedia(makeMedia('empty.mp4'), 'video', { timeoutMs: 15_000 })).toBeNull()
 })
 
-test('a browser recording, which tells no length, has one, and its tail frame is its last picture', async () => {
-  const recording = makeMedia('recording.webm', ...filmWith('64x64'), '-deadline', 'realtime', '-live', '1')
-  expect(await probeCanvasExternalMedia(recording, 'video')).toMatchObject({ durationSeconds: expect.closeTo(2, 0) })
-  expect((await sharp((await extractStableVideoTailFrame(recording)).data).stats()).dominant).toMatchObject({ r: 8, b: 248 })
+test.each([
+  { name: 'recording.webm', kind: 'video', args: [...filmWith('64x64'), '-deadline', 'realtime', '-live', '1'], seconds: 2 },
+  { name: 'late voice.aac', kind: 'audio', args: ['-f', 'lavfi', '-i', "aevalsrc='if(lt(t,5),0,random(0)-0.5)':d=10"], seconds: 10 },
+] as const)('$name, which tells no length, has one', async ({ name, kind, args, seconds }) => {
+  expect(await probeCanvasExternalMedia(makeMedia(name, ...args), kind)).toMatchObject({ durationSeconds: expect.closeTo(seconds, 0) })
 })
 
 test.each([

@@ -45,7 +45,7 @@ export async function probeHeaders(filePath: string, kind: 'video' | 'audio', si
   return parseMediaProbe((await runFfmpeg(['-i', filePath], signal)).text, kind)
 }
 
-/** What a browser records doesn't tell its length. It is read to its end, but not decoded. Null for a picture. */
+/** A browser's recordings and raw sounds don't tell their length. They are read to the end, but not decoded. Null for a picture. */
 async function measureDuration(filePath: string, signal?: AbortSignal): Promise<number | null> {
   const { text } = await runFfmpeg(['-i', filePath, '-map', '0:v?', '-map', '0:a?', '-c', 'copy', '-f', 'null', '-'], signal)
   const [, hours = 0, minutes = 0, seconds = 0] = [...text.matchAll(/time=(\d+):(\d+):([\d.]+)/g)].at(-1) ?? []
@@ -72,6 +72,8 @@ const STREAM = {
 }
 
 function parseMediaDurationSeconds(text: string): number | null {
+  // A sound that begins with a pause would count as many times longer.
+  if (/^\[\w+ @ \w+\] Estimating duration from bitrate/m.test(text)) return null
   const [, hours, minutes, seconds] = /^\s*Duration:\s*(\d+):(\d+):(\d+(?:\.\d+)?)/m.exec(text) ?? []
   return seconds === undefined ? null : Number(hours) * 3600 + Number(minutes) * 60 + Number(seconds)
 }

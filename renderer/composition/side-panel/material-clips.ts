@@ -1,3 +1,4 @@
+import { ALL_FORMATS, Input, UrlSource } from 'mediabunny'
 import { getSourceDuration } from '#schema/canvas/composition/clip-ranges'
 import {
   COMPOSITION_AUDIO_TRACKS,
@@ -9,6 +10,7 @@ import {
 } from '#schema/canvas/composition/composition-clip'
 import { createId } from '#schema/canvas/create-id'
 import { getClosestImportedMediaAspectRatioId } from '#schema/generation/media-aspect-ratios'
+import type { StoredAsset } from '#schema/records/stored-asset'
 import { releaseMediaElement, waitForEvent } from '#timeline/capture-clip-media'
 import { importStoredAssetFile } from '../../library/asset-files/stored-asset-files'
 import { clipUrl } from '../clip-url'
@@ -43,7 +45,7 @@ export async function uploadMaterial(kind: CompositionMediaKind): Promise<Compos
   if (!asset) return undefined
   const { blobHash, fileName: label } = asset
   // The export takes recordings without a length, and formats, that the browser can't measure.
-  const { durationSeconds, width, height } = await measureMedia(kind, blobHash).catch((error: unknown) => {
+  const { durationSeconds, width, height }: Measures = await measureMedia(kind, blobHash).catch((error: unknown) => {
     if (!asset.durationSeconds) throw error
     return asset
   })
@@ -52,14 +54,23 @@ export async function uploadMaterial(kind: CompositionMediaKind): Promise<Compos
   return { ...material, sourceAspectRatioId: getClosestImportedMediaAspectRatioId(width || 16, height || 9, 'image') }
 }
 
-async function measureMedia(kind: CompositionMediaKind, blobHash: string) {
+type Measures = Pick<StoredAsset, 'durationSeconds' | 'width' | 'height'>
+
+async function measureMedia(kind: CompositionMediaKind, blobHash: string): Promise<Measures> {
   const media = Object.assign(document.createElement(kind), { preload: 'metadata', src: clipUrl(blobHash) })
   try {
     await waitForEvent(media, 'loadedmetadata')
     if (!Number.isFinite(media.duration) || media.duration <= 0) throw new Error(`Invalid ${kind} duration.`)
-    const { videoWidth: width = 0, videoHeight: height = 0 } = media instanceof HTMLVideoElement ? media : {}
-    return { durationSeconds: roundSeconds(media.duration), width, height }
+    if (media instanceof HTMLVideoElement)
+      return { durationSeconds: roundSeconds(media.duration), width: media.videoWidth, height: media.videoHeight }
+    return { durationSeconds: roundSeconds(await measureSound(blobHash).catch(() => media.duration)) }
   } finally {
     releaseMediaElement(media)
   }
+}
+
+/** To its last packet: the browser guesses from the first ones, and takes a sound that begins with a pause for many times longer. */
+async function measureSound(blobHash: string): Promise<number> {
+  const input = new Input({ source: new UrlSource(clipUrl(blobHash)), formats: ALL_FORMATS })
+  return input.computeDuration().finally(() => input.dispose())
 }
