@@ -87,7 +87,7 @@ async function exportProject() {
   }
   await storeRequest('saveCanvasDocument')(project.id, canvas)
   const downloads = watchDownloads()
-  const exported = await exportStoredProjectPackage(project, canvas, {})
+  const exported = await exportStoredProjectPackage(project)
   expect(exported).toMatchObject({ embeddedWorldId: world.id, missingBlobHashes: [hash('c'), hash('a'), hash('b')] })
   const select = () => chooseFiles([toFile(downloads[0] as Blob)], () => selectStoredProjectPackage())
   return { project, canvas, world, select }

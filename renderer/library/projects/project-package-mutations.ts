@@ -5,13 +5,12 @@ import { captureAnalyticsEvent } from '../analytics/analytics'
 import { worldQueryKeys } from '../worlds/world-query-keys'
 import { exportStoredProjectPackage, importStoredProjectPackage, selectStoredProjectPackage } from './project-packages'
 import { projectQueryKeys } from './project-query-keys'
-import { getStoredProjectCanvasDocument } from './stored-canvas-documents'
 
 /** The data is null when the user has named no file. */
 export function useExportProjectPackageMutation() {
   return useMutation({
-    mutationFn: async ({ project, options = {} }: { project: LocalProject; options?: { embedWorld?: boolean } }) =>
-      exportStoredProjectPackage(project, await getStoredProjectCanvasDocument(project), options),
+    mutationFn: ({ project, options }: { project: LocalProject; options?: { embedWorld?: boolean } }) =>
+      exportStoredProjectPackage(project, options),
     onSuccess: (exported, { options }) => {
       if (exported) captureAnalyticsEvent('project package exported', { embed_world: options?.embedWorld ?? false })
     },
