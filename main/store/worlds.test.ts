@@ -140,6 +140,33 @@ test('the run of a deleted project keeps no asset busy, unless the project comes
   expect(read()).toEqual(states.slice(1))
 })
 
+test('what is being generated for an asset outlasts the arrival of another version of its world', () => {
+  const { store, worldId } = openWorld()
+  const ids = ['Rope', 'Lamp', 'Sail'].map((name) => store.worlds.createProp(worldId, { name }).id)
+  const run = { status: 'generating', generationRunId: 'run', generationTaskId: 'task' }
+  const [running] = ids.map((entityId, index) =>
+    store.worlds.upsertWorldAssetGenerationState({
+      ...{ worldId, entityType: 'prop' as const, entityId, sourceProjectId: null, sourceWindowId: null },
+      state: index === 1 ? { ...run, status: 'complete' } : run,
+    }),
+  )
+  const bundle = store.worlds.getWorld(worldId)!
+  const arriving = { ...bundle, props: bundle.props.filter(({ name }) => name !== 'Sail') }
+  store.worlds.replaceWorldBundle(arriving)
+  expect(store.worlds.listWorldAssetGenerationStates(worldId)).toEqual([running])
+
+  const workspaceId = bundle.world.workspaceId
+  const pull = (state: object) => {
+    const generationStates = [{ worldId, entityType: 'prop', entityId: ids[0], sourceProjectId: null, sourceWindowId: null, state }]
+    const payload = { ...store.sync.getWorldSyncSnapshot(worldId), generationStates }
+    const entity = { workspaceId, entityType: 'world', entityId: worldId } as const
+    store.pulled.applyPulledSyncEntity({ ...entity, serverRevision: 9, deletedAt: null, payload })
+    return store.worlds.listWorldAssetGenerationStates(worldId).map((record) => record.state)
+  }
+  expect(pull({ status: 'complete', generationRunId: 'earlier' })).toEqual([run])
+  expect(pull({ status: 'complete', generationRunId: 'run' })).toEqual([{ status: 'complete', generationRunId: 'run' }])
+})
+
 test('a new character has a voice of its own that fits', () => {
   const { store, worldId } = openWorld()
   const voices = ['Ada', 'Bea', 'Cleo'].map((name) => store.worlds.createCharacter(worldId, { name, gender: 'female' }).voiceProfile)

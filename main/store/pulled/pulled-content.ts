@@ -5,8 +5,9 @@ import { withCharacterGendersAndVoices } from '#schema/worlds/character-voices'
 import { RepairQueries } from '../../db'
 import { storeBlobFile } from '../blob-files'
 import type { AssetFacts, BlobStore } from '../blob-store'
-import { withOwnGenerationOnly } from '../packages/executable-generation'
+import { withOwnGenerationOnly, withoutExecutableGeneration } from '../packages/executable-generation'
 import type { StoreCore } from '../store-core'
+import { replaceWorldUnderRuns } from '../world-bundles'
 import {
   readLocalProjectFromSyncPayload,
   readLocalWorldBundleFromSyncPayload,
@@ -123,14 +124,16 @@ export class PulledContent {
   }
 
   #applyWorld({ workspaceId, entityId, payload }: PulledSyncEntity): void {
-    const { worlds, worldAssetGenerationStates: states, pulledRows } = this.#core.repositories
+    const { worldAssetGenerationStates: states, pulledRows } = this.#core.repositories
     for (const blob of readSyncRows(payload.assetBlobs, 'asset blobs')) pulledRows.insertSyncRow('asset_blobs', blob)
     const bundle = readLocalWorldBundleFromSyncPayload(payload)
     validateSyncWorldBundle(bundle, entityId, workspaceId)
-    const ownStates = new Map(states.list(entityId).map((own) => [own.entityId, own.state]))
-    worlds.replaceWorldBundle(withCharacterGendersAndVoices(bundle), workspaceId)
+    const { runs } = replaceWorldUnderRuns(this.#core, withCharacterGendersAndVoices(bundle), workspaceId)
+    const ownRunIds = new Map(runs.map((run) => [run.entityId, run.state.generationRunId]))
     for (const pulled of readWorldGenerationStatesFromSyncPayload(payload, entityId)) {
-      states.upsert({ ...pulled, state: withOwnGenerationOnly(pulled.state, ownStates.get(pulled.entityId)) })
+      const state = withoutExecutableGeneration(pulled.state)
+      const hasEndedThere = state.status === 'complete' && state.generationRunId === ownRunIds.get(pulled.entityId)
+      if (!ownRunIds.has(pulled.entityId) || hasEndedThere) states.upsert({ ...pulled, state })
     }
     replaceWorldDraftsFromSync(this.#core, entityId, workspaceId, payload)
   }
