@@ -116,9 +116,13 @@ test('a request goes with the settings of its conversation, and with a mention a
 
 test('a refused send keeps the draft, and offers no retry of the request before it', async () => {
   const { runtime } = await openDock(conversation())
-  runtime.send.mockRejectedValue(new Error("Error invoking remote method 'agentRuntime.send': Error: AGENT_INPUT_RANGE"))
+  let refuse = (_reason: Error) => {}
+  runtime.send.mockReturnValue(new Promise((_, reject) => (refuse = reject)))
   await composer.fill('Nine pages')
   await button('Send').click()
+  await button('Close').click()
+  refuse(new Error("Error invoking remote method 'agentRuntime.send': Error: AGENT_INPUT_RANGE"))
+  await button('Assistant').click()
   await expect.element(page.getByRole('alert')).toHaveTextContent('up to 8 pages')
   await button('Check again').click()
   await expect.element(page.getByRole('alert')).not.toBeInTheDocument()

@@ -1,4 +1,4 @@
-import { useIsMutating, useMutation, useQueryClient } from '@tanstack/react-query'
+import { useIsMutating, useMutation, useMutationState, useQueryClient } from '@tanstack/react-query'
 import type { AssistantConversation, AssistantTurnInput } from '#schema/records/assistant-conversation'
 import { ASSISTANT_INPUT_MAX_CHARS } from '#schema/records/assistant-limits'
 import { useCanvasEditor } from '../../workbench/editor/editor-context'
@@ -34,7 +34,7 @@ export function useAssistantRequests({ route, engines, skills, isLoading, routeP
   const { projectId, scopeKey } = scope
   const { queryKey } = conversationQuery(scope)
   const reread = () => cache.refetchQueries({ queryKey })
-  // By its key a send is still known after the panel was closed and opened again.
+  // By its key a send, and why it was refused, is still known after the panel was closed and opened again.
   const sendKey = { mutationKey: ['assistant-send', scopeKey, projectId] }
 
   const send = useMutation({
@@ -62,10 +62,14 @@ export function useAssistantRequests({ route, engines, skills, isLoading, routeP
         void cache.refetchQueries({ queryKey: query.queryKey })
     },
   })
-  const requests = [send, stop, reset, permission, refresh]
+  const requests = [stop, reset, permission, refresh]
+  const refusedSend = { ...sendKey, status: 'error' } as const
+  const refusals = useMutationState({ filters: refusedSend, select: ({ state }) => state.error })
 
   /** The failure of one request is over when the next begins. */
   function begin(request: () => void) {
+    const sends = cache.getMutationCache()
+    for (const refused of sends.findAll(refusedSend)) sends.remove(refused)
     for (const earlier of requests) if (earlier.isError) earlier.reset()
     focusPrompt()
     request()
@@ -92,7 +96,7 @@ export function useAssistantRequests({ route, engines, skills, isLoading, routeP
     resetting: reset.isPending,
     answering: permission.isPending,
     refreshing: refresh.isPending,
-    failure: requests.find(({ error }) => error)?.error,
+    failure: refusals.at(-1) ?? requests.find(({ error }) => error)?.error,
 
     submit(this: void) {
       const draft = dock.getState()
