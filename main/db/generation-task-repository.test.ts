@@ -24,7 +24,8 @@ test('a finished task holds its result', () => {
   create('t', { kind: 'image', input: { prompt: 'Rain' } })
   tasks.markRunning('t')
   tasks.setProviderTaskId('t', 'provider_1')
-  expect(tasks.complete('t', { blobHash: 'sha256:1' })).toMatchObject({
+  tasks.settleForExecution('t', ANONYMOUS, { result: { blobHash: 'sha256:1' } })
+  expect(tasks.get('t')).toMatchObject({
     kind: 'image',
     status: 'completed',
     input: { prompt: 'Rain' },
@@ -43,7 +44,6 @@ test('a queued task is canceled at once and never starts', () => {
 })
 
 const settlements = [
-  { name: 'complete', settle: () => tasks.complete('t', { blobHash: 'x' }).status },
   { name: 'fail', settle: () => tasks.fail('t', 'Broken').status },
   { name: 'settleForExecution with a result', settle: () => tasks.settleForExecution('t', ANONYMOUS, { result: {} }) },
   { name: 'settleForExecution with an error', settle: () => tasks.settleForExecution('t', ANONYMOUS, { error: 'Broken' }) },
@@ -62,7 +62,7 @@ test('work is settled by the ownership of its task after the account has changed
   create('t')
   accessible = []
   expect(tasks.get('t')).toBeNull()
-  expect(() => tasks.complete('t', {})).toThrow('Generation task t was not found.')
+  expect(() => tasks.fail('t', 'Broken')).toThrow('Generation task t was not found.')
   expect(() => tasks.settleForExecution('t', { ...ANONYMOUS, actorId: 'user_1' }, { result: {} })).toThrow(
     'Generation execution receipt does not match its task.',
   )

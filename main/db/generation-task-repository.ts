@@ -115,15 +115,6 @@ export class GenerationTaskRepository {
     return this.#update(id, 'provider_task_id = @providerTaskId', { providerTaskId })
   }
 
-  complete(id: string, result: JsonRecord): LocalGenerationTask {
-    return this.#update(
-      id,
-      `status = iif(cancel_requested, 'canceled', 'completed'), result_json = iif(cancel_requested, NULL, @result), error = NULL,
-        completed_at = @time`,
-      { result: JSON.stringify(result) },
-    )
-  }
-
   fail(id: string, error: string): LocalGenerationTask {
     return this.#update(
       id,

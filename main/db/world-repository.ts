@@ -5,7 +5,7 @@ import type { AccessibleWorkspaceIds } from './workspace-scope'
 import { deleteWorldAssets, type WorldAssetDeletionSnapshot } from './world-asset-deletion'
 import { restoreWorldAssets } from './world-asset-restore'
 import { assertWorldAssetNameAvailable, deleteWorldAsset } from './world-assets'
-import { attachCharacterAsset, attachSceneOrPropAsset, listAttachments, type NewAttachment, removeAssetRole } from './world-attachments'
+import { attachCharacterAsset, attachSceneOrPropAsset, type NewAttachment, removeAssetRole } from './world-attachments'
 import { type AssetBlobFacts, ensureAssetBlob, getAssetGenerationSource } from './world-blobs'
 import { getWorld, replaceWorldBundle } from './world-bundle'
 import { createCharacter, listCharacters, requireCharacter, updateCharacter } from './world-characters'
@@ -88,9 +88,6 @@ export class WorldRepository {
   restoreWorldAssets = (snapshot: WorldAssetDeletionSnapshot, restoredName?: string) =>
     restoreWorldAssets(this.#connection, snapshot, restoredName)
 
-  listCharacterAssets = (worldId: string) => listAttachments(this.#connection, 'character', worldId)
-  listSceneAssets = (worldId: string) => listAttachments(this.#connection, 'scene', worldId)
-  listPropAssets = (worldId: string) => listAttachments(this.#connection, 'prop', worldId)
   attachCharacterAsset = (characterId: string, input: NewAttachment) => attachCharacterAsset(this.#connection, characterId, input)
   attachSceneAsset = (sceneId: string, input: NewAttachment) => attachSceneOrPropAsset(this.#connection, 'scene', sceneId, input)
   attachPropAsset = (propId: string, input: NewAttachment) => attachSceneOrPropAsset(this.#connection, 'prop', propId, input)

@@ -86,7 +86,7 @@ test('lists the blobs of everything that is live, whoever it belongs to', () => 
   const ownership = store.resolveGenerationOwnership(undefined, 'local_byok')
   generationTasks.create('queued', 'image', { image: blob('input of a queued task') }, ownership)
   generationTasks.create('done', 'image', { image: blob('input of a finished task') }, ownership)
-  generationTasks.complete('done', {})
+  generationTasks.settleForExecution('done', ownership, { result: {} })
   store.setAccessContext('mei')
   blob('of another account')
   store.setAccessContext(null)

@@ -44,7 +44,7 @@ test('a result that arrives after the account has changed still reaches its task
   expect(task).toMatchObject({ actorId: 'mei', billingOwnerId: 'mei' })
   store.setAccessContext('lan')
   const changes = recordChanges(store)
-  expect(() => store.tasks.completeGenerationTask('task', {})).toThrow('Generation task task was not found.')
+  expect(() => store.tasks.failGenerationTask('task', 'Broken')).toThrow('Generation task task was not found.')
   expect(() => store.tasks.settleGenerationTaskForExecution('task', { ...task, actorId: 'lan' }, { result: {} })).toThrow('receipt')
   expect(store.tasks.settleGenerationTaskForExecution('task', task, { result: { blobHash: 'x' } })).toBe('completed')
   expect(changes).toEqual([{ scope: 'generation_tasks', entityId: 'task' }])

@@ -69,10 +69,6 @@ export class GenerationTasks {
     return this.#change(taskId, () => this.#tasks.setProviderTaskId(taskId, providerTaskId))
   }
 
-  completeGenerationTask(taskId: string, result: JsonRecord): LocalGenerationTask {
-    return this.#change(taskId, () => this.#tasks.complete(taskId, result))
-  }
-
   failGenerationTask(taskId: string, message: string): LocalGenerationTask {
     return this.#change(taskId, () => this.#tasks.fail(taskId, message))
   }

@@ -45,8 +45,8 @@ function openShot() {
   const shot = store.production.createShot(episode.id, { index: 0, prompt: 'Rain', dialogue: '  ' })
   store.skills.registerSkillPackage({ manifest: SKILL })
   const run = store.skills.startSkillRun({ skillId: SKILL.id, skillVersion: SKILL.version, projectId, episodeId: episode.id })
-  store.tasks.createGenerationTask('take', 'video', { shotId: shot.id })
-  store.tasks.completeGenerationTask('take', {})
+  const take = store.tasks.createGenerationTask('take', 'video', { shotId: shot.id })
+  store.tasks.settleGenerationTaskForExecution(take.id, take, { result: {} })
   const review: ShotTakeReviewInput = {
     shotId: shot.id,
     taskId: 'take',
@@ -107,8 +107,8 @@ test('refuses a review that is incomplete or about something else, and stores no
   const { id: otherEpisodeId } = store.production.upsertEpisode({ projectId })
   const { id: farShotId } = store.production.createShot(otherEpisodeId, { index: 0, prompt: '' })
   store.tasks.createGenerationTask('running', 'video', { shotId: shot.id })
-  store.tasks.createGenerationTask('far', 'video', { shotId: farShotId })
-  store.tasks.completeGenerationTask('far', {})
+  const far = store.tasks.createGenerationTask('far', 'video', { shotId: farShotId })
+  store.tasks.settleGenerationTaskForExecution(far.id, far, { result: {} })
   const cases: [Partial<ShotTakeReviewInput>, string][] = [
     [{ taskId: 'gone' }, 'Generation task gone was not found.'],
     [{ taskId: 'running' }, 'A Shot take review requires a completed video generation task.'],
