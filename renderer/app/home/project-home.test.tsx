@@ -88,6 +88,20 @@ test('after a failure in the middle, the library shows what is left', async () =
   await expect.element(card('Film 1')).not.toBeInTheDocument()
 })
 
+test('the question about a project that is deleted elsewhere meanwhile can still be answered', async () => {
+  const { screen } = await renderHome({ projects: ['Rain', 'Dawn'] })
+  await press('Rain')
+  await userEvent.keyboard('{Delete}')
+  const dialog = screen.getByRole('alertdialog')
+  await expect.element(dialog).toBeVisible()
+  await window.tovan?.localStore.deleteProject('Rain')
+  await queryClient.invalidateQueries()
+  await expect.element(screen.getByText('Rain', { exact: true })).not.toBeInTheDocument()
+  await dialog.getByRole('button', { name: 'Delete' }).click()
+  await expect.element(dialog).not.toBeInTheDocument()
+  await expect.element(card('Dawn')).toBeVisible()
+})
+
 test('cancelling one save dialog ends the export of a selection', async () => {
   const exportProjectPackage = vi.fn().mockResolvedValueOnce({ missingBlobHashes: [] }).mockResolvedValueOnce(null)
   const exportWorldPackage = vi.fn()

@@ -79,8 +79,12 @@ export function useHomeBatch(projects: readonly LocalProject[], worlds: readonly
     requestDelete: () => !exporting && setDeleteTarget(projects.length > 0 ? 'projects' : 'worlds'),
     cancelDelete: () => !deleting && setDeleteTarget(null),
     async confirmDelete() {
-      if (deleteTarget === 'projects' && projects.length > 0) await deleteProjects()
-      if (deleteTarget === 'worlds' && worlds.length > 0) await deleteWorlds()
+      // The question is fading out.
+      if (deleteTarget === null) return
+      const selected = deleteTarget === 'projects' ? projects : worlds
+      // They have been deleted elsewhere while the question was open.
+      if (selected.length === 0) setDeleteTarget(null)
+      else await (deleteTarget === 'projects' ? deleteProjects() : deleteWorlds())
     },
     async exportSelected() {
       setExporting(true)
