@@ -36,6 +36,16 @@ test('an automatic voice follows its character, and only a change of the charact
   expect(store.worlds.updateCharacter(lin.id, { dna }).voiceProfile).toEqual(unresolved)
 })
 
+test('an automatic voice stays when the same person is described in other words', () => {
+  const { store, worldId } = openWorld()
+  const { id, voiceProfile } = store.worlds.createCharacter(worldId, { name: 'Lin', gender: 'female' })
+  const descriptions = ['Red coat', 'Red coat.', 'Blue coat', 'Green coat, long hair']
+  const voices = descriptions.map((visualDescription) => store.worlds.updateCharacter(id, { dna: { visualDescription } }).voiceProfile)
+  expect(voices.map((voice) => voice.id)).toEqual(descriptions.map(() => voiceProfile.id))
+  const child = store.worlds.updateCharacter(id, { dna: { visualDescription: 'A girl of 8 years old', age: 8 } })
+  expect(child.voiceProfile.id).not.toBe(voiceProfile.id)
+})
+
 test('a voice that the user chose is never replaced', () => {
   const { store, worldId } = openWorld()
   const voiceProfile = { name: 'Own', source: 'uploaded', gender: 'male', sampleBlobHash: addTestBlob(store) }

@@ -19,6 +19,8 @@ export interface CharacterVoiceMatchInput {
   dna?: JsonRecord | null
   /** Catalogue voices of the world's other characters. They are taken only when every fitting voice is. */
   excludedVoiceIds?: readonly string[]
+  /** The voice that the character has. It stays while no other fits better. */
+  currentVoiceId?: string | undefined
 }
 
 const TAG_WEIGHTS: Partial<Record<VoiceTag, number>> = {
@@ -67,7 +69,7 @@ export function selectDefaultVoice(input: CharacterVoiceMatchInput): CatalogueVo
   const free = ranked.filter((voice) => !input.excludedVoiceIds?.includes(voice.id))
   const finalists = highestScoring(free.length > 0 ? free : ranked, preferred)
   const key = `${input.worldId ?? 'world'}:${input.name}:${characterText}`
-  return finalists[fnv1a32(key) % finalists.length]
+  return finalists.find(({ id }) => id === input.currentVoiceId) ?? finalists[fnv1a32(key) % finalists.length]
 }
 
 function inferPreferredTags(characterText: string, ageTag?: VoiceAgeTag, direction?: VoiceDirection): Set<VoiceTag> {

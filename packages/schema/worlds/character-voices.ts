@@ -47,8 +47,11 @@ export function withCharacterGenderAndVoiceForUpdate<Patch extends VoicedFields>
   const gender = resolveCharacterGender(match)
   if (voice && isChosenByUser(voice)) return { ...patch, gender: gender ?? current.gender ?? voice.gender ?? null }
   const isSameCharacter = !patch.name && !patch.dna && !patch.voiceProfile && current.gender === gender
-  if (isSameCharacter && voice && isCurrent(voice, gender)) return { ...patch, gender }
-  return { ...patch, gender, voiceProfile: chooseVoice({ ...match, gender }, voiceIdsOf(others)) }
+  const isFitting = voice !== null && isCurrent(voice, gender)
+  if (isSameCharacter && isFitting) return { ...patch, gender }
+  // Another wording of the same person is no reason to speak with another voice in the next clip.
+  const currentVoiceId = isFitting ? voice.id : undefined
+  return { ...patch, gender, voiceProfile: chooseVoice({ ...match, gender, currentVoiceId }, voiceIdsOf(others)) }
 }
 
 export function withCharacterGendersAndVoices<Bundle extends ArrivingWorldBundle>(bundle: Bundle): Bundle {
