@@ -209,7 +209,8 @@ test('an edited workbook changes its script and keeps what it says nothing of', 
     createWorkspaceStoryboardXlsx({ ...script, shots: [{ ...script.shots[1]!, visualDescription: text }] }),
   )
   await service.rescan()
-  const shots = [{ id: script.shots[0]!.id, visualDescription: text, finalPromptStatus: 'stale' }]
+  const directorPlan = { sceneBeat: text, actionProgression: text }
+  const shots = [{ id: script.shots[0]!.id, visualDescription: text, directorPlan, finalPromptStatus: 'stale' }]
   expect(nodes()).toMatchObject([{ data: { script: { shots } } }])
   expect(JSON.parse(read(path('Plan.script.json')))).toMatchObject({ shots })
 })

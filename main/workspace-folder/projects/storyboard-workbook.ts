@@ -1,5 +1,6 @@
 import { strToU8, zipSync } from 'fflate'
 import type { GeneratedScript, GeneratedScriptShot } from '#schema/production/generated-script'
+import { followShotEdits } from '#schema/scripts/follow-shot-edits'
 
 const HEADERS = [
   '镜号',
@@ -66,7 +67,11 @@ export function createWorkspaceStoryboardXlsx(script: GeneratedScript): Uint8Arr
 /** Rows and shots belong together by their position. */
 export function mergeWorkspaceStoryboard({ shotLinks: _shotLinks, ...script }: GeneratedScript, read: GeneratedScript): GeneratedScript {
   const current = listRowShots(script)
-  const shots = read.shots.map((shot, position) => mergeShot(current[position], shot))
+  const merged = read.shots.map((shot, position) => mergeShot(current[position], shot))
+  const { shots } = followShotEdits(
+    { ...script, shots: current, editorialShots: undefined },
+    { ...script, shots: merged, editorialShots: undefined },
+  )
   return { ...script, editorialShots: shots, shots }
 }
 

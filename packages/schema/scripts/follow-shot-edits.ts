@@ -144,7 +144,10 @@ function followTexts<T extends Noted>(noted: T, edits: EditedTexts): T {
   const { directorPlan: plan, spreadsheetSource: source, acceptanceCriteria, sourceEvidence } = noted
   const description = edits.get('visualDescription')
   const cells = source?.cells.map((cell) => ({ ...cell, value: (cell.mappedField && edits.get(cell.mappedField)?.to) ?? cell.value }))
-  const evidence = new Map(source?.cells.map(({ value }, position) => [value, cells?.[position]?.value ?? value]))
+  const evidence = new Map([
+    ...[...edits.values()].map(({ from, to }) => [from, to] as const),
+    ...(source?.cells ?? []).map(({ value }, position) => [value, cells?.[position]?.value ?? value] as const),
+  ])
   return {
     ...noted,
     ...(description && toText(acceptanceCriteria) === description.from && { acceptanceCriteria: description.to }),
