@@ -132,3 +132,12 @@ test('a grouped storyboard never has more shots than the sheet', () => {
   )
   expect(outcomes).toEqual(['compressed', 'retained', undefined, undefined])
 })
+
+test('a file from a country with decimal commas has its lengths', () => {
+  const bytes = strToU8('Shot;Description;Seconds\r\n1;"Rain; wind";2,5\r\n2;Sun;4\r\n')
+  const { shots } = importScriptSpreadsheet({ bytes, fileName: 'plan.csv', locale: 'en' })
+  expect(shots.map((shot) => [shot.visualDescription, shot.editorialDurationSeconds])).toEqual([
+    ['Rain; wind', 2.5],
+    ['Sun', 4],
+  ])
+})
