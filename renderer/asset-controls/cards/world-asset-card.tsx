@@ -108,10 +108,23 @@ function CardMedia(props: WorldAssetCardProps) {
       imageClassName={presentation === 'card' ? collectionImageClassName : 'size-full object-contain'}
     />
   )
+  const button = mediaButton(props)
+  // What it says instead of an image belongs to the button's name.
+  const showsFallback = !slots.imageContent && !image
   return (
     <div className={collectionMediaClassName}>
-      <div {...mediaButton(props)} className="absolute inset-0 grid place-items-center outline-none">
-        {slots.imageContent ?? (image || slots.imageFallback)}
+      <div
+        {...button}
+        aria-label={showsFallback ? undefined : button?.['aria-label']}
+        className="absolute inset-0 grid place-items-center outline-none"
+      >
+        {slots.imageContent ??
+          (image || (
+            <>
+              {button && <span className="sr-only">{title}</span>}
+              {slots.imageFallback}
+            </>
+          ))}
       </div>
       {slots.imageOverlay}
     </div>

@@ -43,8 +43,10 @@ export function PanelFrame({ node, busy, expandable = true, minWidth = 0, firstR
   // It keeps inside the window for as long as it can do so without leaving its node.
   const rightmost = window.innerWidth - WINDOW_MARGIN.right - width / 2
   const inWindow = clamp(middle, Math.max(WINDOW_MARGIN.left + width / 2, Math.min(MINIMAP_END + width / 2, rightmost)), rightmost)
-  // A running card shows its progress and the way to stop it at its foot.
-  const lift = busy ? '0px' : `clamp(${-mostLift}px, 100vh - ${top + TOOLBAR_HEIGHT}px - 100%, 0px)`
+  const room = `100vh - ${top + TOOLBAR_HEIGHT}px`
+  // A running card shows its progress and the way to stop it at its foot. Its panel gets lower instead.
+  const lift = busy ? '0px' : `clamp(${-mostLift}px, ${room} - 100%, 0px)`
+  const mostHeight = busy && !isAbove ? `clamp(${NODE_BOTTOM_PANEL_HEIGHT}px, ${room}, 42vh)` : '42vh'
 
   return (
     <ExpandableBottomPanel
@@ -59,7 +61,7 @@ export function PanelFrame({ node, busy, expandable = true, minWidth = 0, firstR
       collapsedLeft={Math.round(clamp(inWindow, middle - width / 2, middle + width / 2))}
       collapsedTop={Math.round(top)}
       collapsedWidth={width}
-      collapsedMaxHeight="42vh"
+      collapsedMaxHeight={mostHeight}
       expanded={expanded}
       onExpandedChange={setExpanded}
       expandLabel={t('canvas.prompt.panel.maximize')}
