@@ -83,6 +83,20 @@ test('a cell commits once, down to segment and row, and only what has changed', 
   expect(readScript().shots[1]).toMatchObject({ visualDescription: 'Picture 2 with @Mara', referencedAssetIds: ['mara'] })
 })
 
+test('a clip that no longer fits its shot says so', async () => {
+  const clip = (at: number, generatedInputSignature: string) =>
+    createSampleWindow({
+      ...{ id: `clip-${at}`, type: 'video-generation' },
+      data: {
+        ...{ sourceScriptWindowId: 'script', sourceScriptShotId: `shot-${at}`, videoBlobHash: 'sha256:clip' },
+        ...{ status: 'complete', inputSignature: 'now', generatedInputSignature },
+      },
+    })
+  await openStoryboard([{}, {}], [clip(1, 'now'), clip(2, 'before')])
+  await expect.element(page.getByRole('row', { name: /Picture 2/ }).getByText('Out of date', { exact: true })).toBeVisible()
+  expect(page.getByText('Out of date', { exact: true }).all()).toHaveLength(1)
+})
+
 test("a deleted shot's video and board keep what they have, and one undo brings all back", async () => {
   const source = { sourceScriptWindowId: 'script', sourceScriptShotId: 'shot-1', sourceScriptShotIndex: 1 }
   const binding = { scriptWindowId: 'script', sourceShotId: 'shot-1', sourceShotIndex: 1 }

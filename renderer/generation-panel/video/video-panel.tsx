@@ -143,6 +143,11 @@ export function VideoPanel({ node }: { node: CanvasNode<'video-generation'> }) {
       {rehearsal && <DirectorStagePromptConstraint />}
       <OwnPromptNote data={data} />
       <PromptField prompt={prompt} kind="video" disabled={isRunning} />
+      {isStaleVideo(data) && (
+        <p role="status" className="flex-none text-xs text-fg-warn">
+          {t('canvas.nodeCards.videoStatus.stale')}
+        </p>
+      )}
     </PanelFrame>
   )
 }

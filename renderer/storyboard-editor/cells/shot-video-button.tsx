@@ -1,9 +1,11 @@
 import { Video } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import type { VideoGenerationData } from '#schema/canvas/node-data'
+import { isStaleVideo } from '#schema/canvas/script-video-signature'
 import { Button, Spinner } from '../../foundation/controls'
 import { MediaThumbnail } from '../../foundation/media'
 import { WithTooltip } from '../../foundation/overlays'
+import { useI18n } from '../../foundation/texts/i18n'
 import { useDialogText } from '../use-dialog-text'
 
 export interface ShotVideoState {
@@ -22,6 +24,7 @@ export interface ShotVideoButtonProps extends ShotVideoState {
 }
 
 export function ShotVideoButton({ onCreate, onUnavailable, ...state }: ShotVideoButtonProps) {
+  const { t } = useI18n()
   const text = useDialogText()
   const { submitting, disabled, ready, video } = state
   if (video?.status === 'generating') return <Generating startedAt={video.startedAt} />
@@ -49,15 +52,22 @@ export function ShotVideoButton({ onCreate, onUnavailable, ...state }: ShotVideo
   )
   if (!video?.videoBlobHash) return button
   return (
-    <div className="shot-take">
-      <MediaThumbnail
-        kind="video"
-        alt=""
-        videoBlobHash={video.videoBlobHash}
-        className="size-full"
-        imageClassName="size-full object-cover"
-      />
-      {button}
+    <div className="grid justify-items-start gap-1">
+      <div className="shot-take">
+        <MediaThumbnail
+          kind="video"
+          alt=""
+          videoBlobHash={video.videoBlobHash}
+          className="size-full"
+          imageClassName="size-full object-cover"
+        />
+        {button}
+      </div>
+      {isStaleVideo(video) && (
+        <span role="status" className="text-2xs text-fg-warn">
+          {t('common.cardNotices.stale')}
+        </span>
+      )}
     </div>
   )
 }
