@@ -1,7 +1,7 @@
 // Opens the studio on a throw-away data folder, connected to the stand-ins: the whole way without keys or costs.
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdir, mkdtemp, rm } from 'node:fs/promises'
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { preparePackages, prepareProgram } from './prepare.mjs'
@@ -23,6 +23,9 @@ const { LocalStore } = (await runnerImport('./main/store/local-store.ts')).modul
 const store = new LocalStore({ userDataFolder })
 store.workspaces.setLocalWorkspaceFolderPath(workspaceFolder)
 store.close()
+// The default provider's tasks need a keychain, which not every machine has.
+const providers = { version: 3, providers: {}, routing: { image: 'openai', video: 'volcengine' } }
+await writeFile(join(userDataFolder, 'byok-providers.json'), JSON.stringify(providers))
 
 const env = { ...process.env, ...standIns.env, ...standIns.cloud.env, TOVAN_DESKTOP_USER_DATA_DIR: userDataFolder }
 const studio = spawn(process.execPath, ['--enable-source-maps', 'dist/main/main.js', ...process.argv.slice(2)], { stdio: 'inherit', env })
