@@ -125,6 +125,15 @@ test('only an upscale that enlarges the picture can be ordered', async () => {
   expect(dataOf()?.generationSource).toMatchObject({ upscaleResolution: '4K' })
 })
 
+test('an edit that is left again gives the focus back to the menu that it was chosen from', async () => {
+  await renderEditing(gradient)
+  await openEdit('Extend')
+  await expect.element(page.getByRole('dialog')).toBeVisible()
+  await userEvent.keyboard('{Escape}')
+  await untilClosed()
+  await expect.element(button('Choose an edit')).toHaveFocus()
+})
+
 test('a paid copy that is undone and redone is not ordered again', async () => {
   const { editor, dataOf } = await renderEditing(gradient)
   await openEdit('Remove background')

@@ -8,13 +8,19 @@ interface FocusHandlers {
 /** For a dialog that took the place of another: from where that one was opened. */
 const openedFrom = new WeakMap<Element, HTMLElement>()
 
+/** The item of a menu goes with it, so what opened the menu stands for it. */
+function openerOf(element: Element | null): Element | null {
+  const menu = element?.closest('[role="menu"]')
+  return menu ? openerOf(document.getElementById(menu.getAttribute('aria-labelledby') ?? '')) : element
+}
+
 /** A dialog gives the focus back to where it was, also one that was opened by no trigger of its own. */
 export function useFocusReturn({ onOpenAutoFocus, onCloseAutoFocus }: FocusHandlers): Required<FocusHandlers> {
   // A field with `autoFocus` takes the focus before the dialog tells that it opens.
   const before = useRef(document.activeElement)
   return {
     onOpenAutoFocus(event) {
-      before.current = document.activeElement
+      before.current = openerOf(document.activeElement)
       onOpenAutoFocus?.(event)
     },
     onCloseAutoFocus(event) {
