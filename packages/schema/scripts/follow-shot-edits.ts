@@ -193,9 +193,25 @@ function followLink(
   const { fromShotId, toShotId } = link
   const [oldFrom, oldTo, from, to] = [before.get(fromShotId), before.get(toShotId), after.get(fromShotId), after.get(toShotId)]
   if (!oldFrom || !oldTo || !from || !to || (oldFrom === from && oldTo === to)) return link
-  const [told, tells] = [createFallbackGeneratedScriptShotLink(oldFrom, oldTo), createFallbackGeneratedScriptShotLink(from, to)]
-  const repeated = LINK_TEXTS.filter((field) => link[field] && link[field] === told[field] && !isEqual(told[field], tells[field]))
-  return repeated.length === 0 ? link : { ...link, ...Object.fromEntries(repeated.map((field) => [field, tells[field]])) }
+  // Links name their shots by number. A number that only moved on is no edit: prompts that are being composed would be refused.
+  const [told, tells] = [
+    createFallbackGeneratedScriptShotLink(...unnumbered(oldFrom, oldTo)),
+    createFallbackGeneratedScriptShotLink(...unnumbered(from, to)),
+  ]
+  const edited = LINK_TEXTS.filter((field) => isSameButForNumbers(link[field], told[field]) && !isEqual(told[field], tells[field]))
+  if (edited.length === 0) return link
+  const next = createFallbackGeneratedScriptShotLink(from, to)
+  return { ...link, ...Object.fromEntries(edited.map((field) => [field, next[field]])) }
+}
+
+const unnumbered = (from: GeneratedScriptShot, to: GeneratedScriptShot) =>
+  [
+    { ...from, index: 0 },
+    { ...to, index: 0 },
+  ] as const
+
+function isSameButForNumbers(text: string | undefined, other: string | undefined): boolean {
+  return Boolean(text) && text?.replace(/\d+/g, '') === other?.replace(/\d+/g, '')
 }
 
 function listPlayedRows({ timelineSegments }: GeneratedScriptShot): string[] | undefined {
