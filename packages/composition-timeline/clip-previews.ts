@@ -2,10 +2,12 @@ import { captureAudioPeaks, captureVideoFrames } from './capture-clip-media'
 
 /** Each capture holds a decoder and one of the browser's six connections, which the preview needs, too. */
 const CAPTURES_AT_ONCE = 2
+/** While the browser is busy, as when the timeline opens, a filmstrip can wait too long for its pictures. */
+const FILMSTRIP_ATTEMPTS = 3
 
 /**
  * The filmstrips and waveforms of a timeline, by blob. Asking starts the capture, so that only what is drawn is read. The answer
- * is undefined until it is there, and empty for good after a failure.
+ * is undefined until it is there, and empty for good after the last failure.
  */
 export class ClipPreviews {
   readonly #urlOf: (blobHash: string) => string
@@ -21,7 +23,7 @@ export class ClipPreviews {
   }
 
   getFrames(blobHash: string): readonly CanvasImageSource[] | undefined {
-    return this.#read(this.#frames, blobHash, (url) => captureVideoFrames(url).catch(() => []))
+    return this.#read(this.#frames, blobHash, (url) => captureVideoFrames(url).catch(() => []), FILMSTRIP_ATTEMPTS)
   }
 
   getPeaks(blobHash: string): ArrayLike<number> | undefined {
@@ -35,13 +37,25 @@ export class ClipPreviews {
     this.#peaks.clear()
   }
 
-  #read<Value>(known: Map<string, Value | undefined>, blobHash: string, capture: (url: string) => Promise<Value>): Value | undefined {
+  #read<Value extends ArrayLike<unknown>>(
+    known: Map<string, Value | undefined>,
+    blobHash: string,
+    capture: (url: string) => Promise<Value>,
+    attempts = 1,
+  ): Value | undefined {
     if (known.has(blobHash)) return known.get(blobHash)
     known.set(blobHash, undefined)
-    this.#waiting.push(async () => {
-      known.set(blobHash, await capture(this.#urlOf(blobHash)))
+    const attempt = async (left: number) => {
+      const value = await capture(this.#urlOf(blobHash))
+      if (!known.has(blobHash)) return
+      if (value.length === 0 && left > 1) {
+        this.#waiting.push(() => attempt(left - 1))
+        return
+      }
+      known.set(blobHash, value)
       this.#onLoaded()
-    })
+    }
+    this.#waiting.push(() => attempt(attempts))
     if (this.#running < CAPTURES_AT_ONCE) void this.#work()
     return undefined
   }
