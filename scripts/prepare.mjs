@@ -23,7 +23,8 @@ const SOURCES = [
 ]
 
 export function preparePackages({ tests = false } = {}) {
-  if (Number(process.versions.node.split('.')[0]) < 20) fail(`TovanStudio needs Node.js 20 or newer; this is ${process.version}.`)
+  const [major, minor] = process.versions.node.split('.').map(Number)
+  if (major < 20 || (major === 20 && minor < 19)) fail(`TovanStudio needs Node.js 20.19 or newer; this is ${process.version}.`)
   requirePrograms({ tests })
   const wanted = createHash('sha256').update(readFileSync('package-lock.json')).update(process.version).digest('hex')
   if (read(INSTALLED) === wanted) return
