@@ -69,6 +69,17 @@ test('twelve answers that arrive together are all stored, also when the user has
   expect(requests.map(({ billingBatch }) => billingBatch?.itemCount)).toEqual(Array(12).fill(12))
 })
 
+test('a script that changes while its composition begins is composed as it is then', async () => {
+  const { actions, requests, answer, edit, shot } = openScript(shotsOf(2))
+  const composed = actions.composeAllScriptPromptsById('script')
+  edit({ visualDescription: '林夏关上窗。' })
+  answer('林夏关窗。')
+  await composed
+  expect(requests).toHaveLength(2)
+  expect(JSON.stringify(requests[0])).toContain('林夏关上窗。')
+  expect(shot().finalPromptStatus).toBe('ready')
+})
+
 test.each([PROMPT_GENERATION_INTERRUPTED, '[CLOUD_NETWORK_ERROR] The cloud could not be reached.'])(
   'a batch cut off by %s is composed again as the batch that was paid, but for a shot that has changed',
   async (message) => {

@@ -10,6 +10,7 @@ import {
   type PromptStart,
   recordPromptStart,
   resolveScriptGenerationSelection,
+  ShotChangedError,
 } from '#schema/workflows/script-prompts/index'
 import { getScriptWorkflowActionState, getUncomposedScriptShots } from '#schema/workflows/script-state/index'
 import { getStoredWorld } from '../../library/worlds/stored-worlds'
@@ -18,8 +19,15 @@ import { readScriptData } from '../assets/prepare-assets'
 import { persistScriptPromptUpdate } from './prompt-commit'
 import { explain, isShotReserved, type PromptRun, reserveShots, runPromptTask, settleBatch, tellCompositionFailed } from './prompt-run'
 
+const START_ATTEMPTS = 3
+
 /** Composes the prompt of one shot, or without `shotId` every prompt that isn't ready. Resolves when all have ended. */
-export async function startComposition(editor: CanvasEditor, windowId: string, shotId?: string): Promise<void> {
+export async function startComposition(
+  editor: CanvasEditor,
+  windowId: string,
+  shotId?: string,
+  attempts: number = START_ATTEMPTS,
+): Promise<void> {
   const data = readScriptData(editor, windowId)
   const script = data?.script
   if (!script) return
@@ -53,6 +61,12 @@ export async function startComposition(editor: CanvasEditor, windowId: string, s
     releases.clear()
     await (shotId === undefined ? settleBatch(editor, runs) : Promise.all(runs))
   } catch (error) {
+    // Nothing has been sent yet. While the script's assets are being made, it changes often.
+    if (error instanceof ShotChangedError && attempts > 1) {
+      for (const release of releases.values()) release()
+      releases.clear()
+      return await startComposition(editor, windowId, shotId, attempts - 1)
+    }
     await persistScriptPromptUpdate(editor, windowId, (stored) => {
       const next = discardStaleScriptPromptResults(stored)
       return next === stored ? undefined : next
