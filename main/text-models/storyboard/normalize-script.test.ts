@@ -55,6 +55,11 @@ test('the request and the world outrank the answer, and a prompt of the model is
   expect(shots[0]?.finalPrompt).not.toContain('My own prompt')
 })
 
+test('a shot in which the model says that nobody speaks has no line', async () => {
+  const { shots } = await normalizeScript({ shots: [shot(1, { dialogueOrNarration: 'None' })] }, request)
+  expect(shots).toMatchObject([{ dialogueOrNarration: undefined, speechMode: 'none', generationContract: { audio: { speech: false } } }])
+})
+
 test('assets get stable ids and defaults, and their texts decide who they are', async () => {
   const voiceDirection = { ageGroup: 'young', language: 'zh', traits: ['calm', 'loud'] }
   const characters = [

@@ -7,6 +7,7 @@ import {
   type ShotGenerationContract,
 } from '#schema/production/shot-generation-contract'
 import { normalizeShotSizeValue } from '#schema/production/shot-size'
+import { hasSpokenWords } from '#schema/production/dialogue'
 import { resolveScriptSpeechMode } from '#schema/production/speech-mode'
 import { cleanPromptText } from '#schema/prompts/prompt-text'
 import { extractPrimaryShotFromVideoPrompt, normalizeVideoPromptLayout } from '#schema/prompts/video-prompt-layout'
@@ -29,7 +30,8 @@ interface PlanSources {
 export function normalizeScriptShot(item: JsonRecord, position: number, fixedSeconds: number | undefined): GeneratedScriptShot | undefined {
   const visualDescription = readLine(item, 'visualDescription', DESCRIPTION_LENGTH) || describeByFinalPrompt(item)
   if (visualDescription === '') return undefined
-  const dialogueOrNarration = readLine(item, 'dialogueOrNarration', 800) || undefined
+  const speech = readLine(item, 'dialogueOrNarration', 800)
+  const dialogueOrNarration = hasSpokenWords(speech) ? speech : undefined
   const speechMode = resolveScriptSpeechMode({ speechMode: readMember(item, 'speechMode'), dialogueOrNarration })
   const defaults = { hasSpeech: speechMode !== 'none', music: 'global_post' } as const
   const contract =

@@ -42,6 +42,10 @@ const LEADING_NOTES = /^\s*(?:(?:\([^)]*\)|[。.!?])\s*)+/u
 const SPEAKER_LABEL = /(^|[;,@])\s*([^\s:;,@()[\]][^:;,@()[\]]{0,79})(\s*\([^)]{0,40}\))?\s*:/gu
 const NESTED_SPEAKER_LABEL = /^\s*@?\s*([^\s:;,@()][^:;,@()]{0,79})(?:\s*\([^)]{0,40}\))?\s*:/u
 
+/** What a column for speech says where nobody speaks. */
+const NO_SPEECH =
+  /^[([【]?\s*(?:none|null|n\/a|no (?:dialogue|dialog|speech|narration)(?: or narration)?|(?:セリフ|台詞)?(?:なし|無し)|暂?[无無](?:(?:对白|对话|台词|旁白|對白|對話|台詞|臺詞)[、,/和或及无無]*)*)[.。]?\s*[)\]】]?[.。]?$/iu
+
 const DIALOGUE_FIELD = '对白或旁白|对白|台词|Dialogue or narration|Dialogue|Speech'
 const DIALOGUE_LABEL = new RegExp(`(?:${DIALOGUE_FIELD})\\s*[:：]`, 'iu')
 const FIELD_LABEL = new RegExp(`(^|[\\s。；;])(?:(${DIALOGUE_FIELD})|声音设计|声音|音效|Sound design|SFX)\\s*[:：]`, 'giu')
@@ -49,6 +53,12 @@ const FIELD_LABEL = new RegExp(`(^|[\\s。；;])(?:(${DIALOGUE_FIELD})|声音设
 /** Full-width punctuation becomes ASCII, so that the rules read both ways of writing alike. */
 export function foldDialogue(text: string | null | undefined): string {
   return toText(text).normalize('NFKC').trim()
+}
+
+/** Whether the text has words to be spoken, unlike "无", "N/A" or a dash. */
+export function hasSpokenWords(dialogue: string | null | undefined): boolean {
+  const text = foldDialogue(dialogue)
+  return /[\p{L}\p{N}]/u.test(text) && !NO_SPEECH.test(text)
 }
 
 /** Puts a line break in the place of every marker such as "[0-2.5秒]". */

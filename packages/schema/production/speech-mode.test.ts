@@ -4,6 +4,8 @@ import { inferScriptSpeechMode, resolveScriptSpeechMode, resolveSpeechDelivery }
 
 const modes = [
   { text: ' ', expected: 'none' },
+  ...['无', '（无对白、无旁白。）', 'N/A', 'No dialogue.', 'セリフなし', '—', '……'].map((text) => ({ text, expected: 'none' })),
+  { text: '“无”', expected: 'dialogue' },
   { text: '哈哈哈', expected: 'none' },
   { text: '哈哈', expected: 'dialogue' },
   { text: '哈'.repeat(49), expected: 'dialogue' },
@@ -17,6 +19,11 @@ const modes = [
   { text: '甲：“哈哈哈！”乙：“嘿嘿嘿”', expected: 'none' },
   { text: `${'“'.repeat(200_000)}走`, expected: 'dialogue' },
   { text: 'No! No! No!', expected: 'dialogue' },
+  { text: '林夏：不要不要不要', expected: 'dialogue' },
+  { text: 'やめてやめてやめて', expected: 'dialogue' },
+  { text: 'Mara: wait wait wait', expected: 'dialogue' },
+  { text: 'ha ha ha', expected: 'none' },
+  { text: '叮铃铃叮铃铃叮铃铃', expected: 'none' },
   { text: '旁白（低沉）：那年冬天', expected: 'narration' },
   { text: 'Voice-over (calm): That winter', expected: 'narration' },
   { text: '旁白：那年冬天', expected: 'dialogue' },

@@ -1,5 +1,5 @@
 import { isOneOf } from '../record-reading'
-import { extractDialogueSpeakerLabels, foldDialogue, NARRATOR_LABELS, WORD_APOSTROPHE } from './dialogue'
+import { extractDialogueSpeakerLabels, foldDialogue, hasSpokenWords, NARRATOR_LABELS, WORD_APOSTROPHE } from './dialogue'
 
 export const SCRIPT_SPEECH_MODES = ['dialogue', 'inner_narration', 'narration', 'offscreen_dialogue', 'none'] as const
 export type ScriptSpeechMode = (typeof SCRIPT_SPEECH_MODES)[number]
@@ -16,20 +16,20 @@ const OFFSCREEN_NOTE = /\(\s*o\.?\s?s\.?\s*\)/iu
 const QUOTED_RUN = new RegExp(`(?!${WORD_APOSTROPHE})["“‘']((?:${WORD_APOSTROPHE}|[^"”’'])+)(["”’'])?`, 'gu')
 const SOUND_SEPARATORS = '[…·，。！？、,.!?\\-—\\s]'
 const nonLinguisticSoundPattern = new RegExp(
-  `^(?:(?:咕噜|咕咚|扑通|哗啦|滴答|轰隆|砰|啪|咔嚓|吱呀|嗡|铛|叮|呼啸|沙沙|潺潺|gurgle|splash|drip|boom|bang|crack|buzz|clang|ding|whoosh|rustle)${SOUND_SEPARATORS}*)+$`,
+  `^(?:(?:咕噜|咕咚|扑通|哗啦|滴答|轰隆|砰|啪|咔嚓|吱呀|嗡|铛|叮|呼啸|沙沙|潺潺|gurgle|splash|drip|boom|bang|crack|buzz|clang|ding|whoosh|rustle|beep|tick|tock|ring|thud|woof)${SOUND_SEPARATORS}*)+$`,
   'iu',
 )
 const REPEATED_SYLLABLE = /^(.{1,4}?)\1{2,}$/su
 /** An ellipsis, which folding writes as three dots, draws a sound out. */
 const PUNCTUATION_BETWEEN = new RegExp(`(?:[,，。、!！?？]|(?<!\\.)\\.(?!\\.))${SOUND_SEPARATORS}*(?!${SOUND_SEPARATORS}).`, 'su')
-/** A Chinese character is a word, such as "跑", unless it is one of these noises. */
-const WORD_CHARACTER =
-  /^(?![哈呵嘿嘻哼呜啊哇咳嗯唔噢哦咚咣哐嗒哒滴嘀嘟叮当铛砰啪嗡呼嘶吱咔咯咕嘎汪喵哗沙轰隆嗖唰噗嘭咻笃嗷呱喳叽哞咩嘘啦啧])\p{Script=Han}$/u
+/** Words that are repeated in speech, such as "跑", "不要" or "wait", begin with none of these noises. */
+const WORD =
+  /^(?:(?![哈呵嘿嘻哼呜啊哇咳嗯唔噢哦咚咣哐嗒哒滴嘀嘟叮当铛砰啪嗡呼嘶吱咔咯咕嘎汪喵哗沙轰隆嗖唰噗嘭咻笃嗷呱喳叽哞咩嘘啦啧噼淅乒扑滋吭])\p{Script=Han}|\p{Script=Hiragana}{2}|(?![aeiou]*h+[aeiou]*$)[a-z]{2})/iu
 const SOUND_MAX_LENGTH = 48
 
 export function inferScriptSpeechMode(dialogue: string | null | undefined): ScriptSpeechMode {
   const text = foldDialogue(dialogue)
-  if (text === '' || looksLikeNonLinguisticSound(text)) return 'none'
+  if (!hasSpokenWords(text) || looksLikeNonLinguisticSound(text)) return 'none'
   if (INNER_NARRATION.test(text)) return 'inner_narration'
   if (OFFSCREEN.test(text)) return 'offscreen_dialogue'
   return NARRATOR_WITH_NOTE.test(text) ? 'narration' : 'dialogue'
@@ -96,5 +96,5 @@ function isSound(utterance: string): boolean {
   if (nonLinguisticSoundPattern.test(sound)) return true
   const [, syllable = ''] = REPEATED_SYLLABLE.exec(sound.replace(new RegExp(SOUND_SEPARATORS, 'gu'), '')) ?? []
   // "救命！救命！救命！" is a cry for help, "哈哈！哈哈！" is laughter.
-  return syllable !== '' && !WORD_CHARACTER.test(syllable) && (Array.from(syllable).length === 1 || !PUNCTUATION_BETWEEN.test(sound))
+  return syllable !== '' && !WORD.test(syllable) && (Array.from(syllable).length === 1 || !PUNCTUATION_BETWEEN.test(sound))
 }
