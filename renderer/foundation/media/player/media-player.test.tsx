@@ -78,6 +78,19 @@ test('a pause keeps the place, even in a video that does not tell its length', a
   expect(jump).not.toHaveBeenCalled()
 })
 
+test('media that could not be read is loaded anew with the next start', async () => {
+  const screen = await show(<Player src="/not-there-yet.webm" />)
+  const failures = vi.fn()
+  document.addEventListener('error', failures, true)
+  onTestFinished(() => document.removeEventListener('error', failures, true))
+  for (const attempt of [1, 2]) {
+    await screen.getByRole('button', { name: 'Play' }).click()
+    await vi.waitFor(() => expect(failures).toHaveBeenCalledTimes(attempt), PATIENCE)
+    await vi.waitFor(() => expect(media()).toHaveLength(0))
+    await expect.element(screen.getByAltText('Harbour')).toBeVisible()
+  }
+})
+
 test('one player plays at a time', async () => {
   const screen = await show(
     <>

@@ -81,6 +81,8 @@ export function useMediaPlayback({ src, durationHint, active, hasPoster }: Media
       onPlay: hear(() => ({ isPlaying: true })),
       onPause: hear(() => ({ isPlaying: false })),
       onEnded: hear(() => ({ isPlaying: false, currentTime: 0, ...(hasPoster && UNMOUNTED) })),
+      // An element never plays again after an error. The next start loads the media anew, from the same place.
+      onError: hear(() => UNMOUNTED),
     },
     controls: {
       isPlaying,
