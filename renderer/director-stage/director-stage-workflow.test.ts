@@ -1,6 +1,9 @@
 import { expect, test } from 'vitest'
+import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import { rectsIntersect } from '#schema/canvas/layout/canvas-selection'
 import { createDirectorStageCameraState, createDirectorStagePreviewState } from '#schema/production/director-stage-output'
+import type { LocalCanvasMediaVersion } from '#schema/records/canvas-media-version'
+import { provideLocalStore } from '../library/test-bridge'
 import { createDirectorStageWorkflow } from './director-stage-workflow'
 import { stageSessionOf } from './stage-sessions'
 import { CAMERA, createStageEditor, createTestStage } from './test-stage'
@@ -56,6 +59,24 @@ test('a capture gets an address that the page can load, and outlasts the next ed
   session.updateObject('actor', { name: 'Lin' })
   expect(outputs()).toMatchObject([{ data: { imageUrl: `tovan://blob/${blobHash}` } }])
   expect(session.host.read().captures).toMatchObject([{ blobHash }])
+})
+
+test('a picture that a new capture replaces stays in the history of its node', async () => {
+  const versions: string[] = []
+  provideLocalStore({
+    listCanvasMediaVersions: async () => [],
+    upsertCanvasMediaVersion: async (version) => {
+      versions.push(version.blobHash)
+      return { ...version, id: 'version', isCurrent: true } as LocalCanvasMediaVersion
+    },
+  })
+  const { editor, workflow, outputs } = setUp()
+  await workflow.capture('stage', [capture])
+  const formerHash = `sha256:${'b'.repeat(64)}`
+  editor.updateWindowData(outputs()[0]!.id, { imageBlobHash: formerHash }, recordedCanvasHistoryCommit('node.data'))
+  expect(versions).toEqual([])
+  await workflow.capture('stage', [capture])
+  await expect.poll(() => versions).toEqual([formerHash, blobHash])
 })
 
 test('no output hides another', async () => {

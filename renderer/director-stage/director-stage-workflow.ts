@@ -4,7 +4,9 @@ import { createWindowFromModule } from '#schema/canvas/create-window-from-module
 import { rectsIntersect } from '#schema/canvas/layout/canvas-selection'
 import { normalizeWorkbenchWindow } from '#schema/canvas/normalize-canvas-window'
 import { type DirectorStageCapture, OUTPUT_GAP, persistDirectorStageCaptures } from '#schema/production/director-stage-capture'
+import { describeShownMedia } from '#schema/workflows/image-editing/shown-media-version'
 import { storeGeneratedAsset } from '../library/asset-files/stored-asset-files'
+import { localStore } from '../library/local-store'
 import type { CanvasEditor } from '../workbench/editor/canvas-editor'
 import { selectOnlyWindow } from '../workbench/editor/editor-state'
 import { type DirectorStagePreviewExport, persistDirectorStagePreviewVideo } from './persist-preview-video'
@@ -28,6 +30,26 @@ export function createDirectorStageWorkflow(editor: CanvasEditor, store = storeG
     })
     if (!editor.isOpen() || !editor.saveDocument({ ...document, windows }, recordedCanvasHistoryCommit(kind))) {
       throw new Error('The canvas did not take the Director Stage output.')
+    }
+    for (const output of windows.filter((window) => !unchanged.has(window))) {
+      const former = before.find(({ id }) => id === output.id)
+      if (former) void keepReplacedMedia(former, output)
+    }
+  }
+
+  /** The node's history has its earlier captures and recordings too. Never rejects. */
+  async function keepReplacedMedia(former: CanvasWindow, output: CanvasWindow) {
+    const store = localStore()
+    if (!store) return
+    const { id: projectId } = editor.get().project
+    const [replaced, shown] = [former, output].map((window) => describeShownMedia(projectId, window))
+    if (!replaced || !shown || replaced.blobHash === shown.blobHash) return
+    try {
+      const versions = await store.listCanvasMediaVersions(projectId, output.id)
+      if (!versions.some(({ blobHash }) => blobHash === replaced.blobHash)) await store.upsertCanvasMediaVersion(replaced)
+      await store.upsertCanvasMediaVersion(shown)
+    } catch (error) {
+      console.error('[TovanStudio][director-stage] media version persistence failed', error)
     }
   }
 
