@@ -35,6 +35,9 @@ const japaneseAliases: Partial<typeof headerAliases> = {
   emotionChange: ['感情', '演技'],
 }
 
+/** These count only where no better named column has texts: a storyboard's "画面" often holds drawings. */
+const DESCRIPTIONS_BESIDE_DRAWINGS = new Set(['内容', 'アクション', '動き'])
+
 /** Parts of headers that tell of speech in any wording. */
 const SPEECH_MARKERS = ['台词', '对白', '旁白', 'dialogue', 'narration', 'voiceover', 'セリフ', '台詞', 'ナレーション']
 
@@ -55,12 +58,26 @@ export function cleanCell(cell: string | null | undefined): string {
   return (cell ?? '').replace(/\r\n?/gu, '\n').trim()
 }
 
-/** Of several columns for one field the leftmost counts. */
-export function inferColumnMapping(headers: readonly string[]): ScriptSpreadsheetColumnMapping {
+/**
+ * Of several columns for one field the leftmost counts, unless it is empty beside another. `countTexts` tells how many
+ * rows fill a column.
+ */
+export function inferColumnMapping(
+  headers: readonly string[],
+  countTexts: (column: number) => number = () => 0,
+): ScriptSpreadsheetColumnMapping {
+  const columns = Object.entries(headers).map(([column, header]) => ({ column: Number(column), header }))
+  const named = columns.map(({ column, header }) => ({ column, field: resolveHeaderField(header) }))
+  const besideDrawings = columns
+    .filter(({ header }) => DESCRIPTIONS_BESIDE_DRAWINGS.has(cleanCell(header)))
+    .map(({ column }) => ({ column, field: 'visualDescription' as const }))
   const mapping: ScriptSpreadsheetColumnMapping = {}
-  for (const [column, header] of Object.entries(headers)) {
-    const field = resolveHeaderField(header)
-    if (field) mapping[field] ??= Number(column)
+  for (const { column, field } of [...named, ...besideDrawings]) {
+    if (!field) continue
+    const chosen = mapping[field]
+    // Every shot has a description, but few have speech or sounds.
+    const wanted = field === 'visualDescription' ? countTexts(column) / 2 : Math.min(1, countTexts(column))
+    if (typeof chosen !== 'number' || countTexts(chosen) < wanted) mapping[field] = column
   }
   return mapping
 }

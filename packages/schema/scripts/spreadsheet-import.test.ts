@@ -15,7 +15,7 @@ test('each row becomes a shot that says what the row says', () => {
     ['镜号', '时长', '画面', '景别', '对白', '音效', '', '连续性', '角色'],
     ['01', '2.5秒', '陈伯敲门。木门打开！他走进来。', '中景/平视', '陈伯：借个火。', '', '第3版', '手里仍拿着信', '陈伯'],
     ['', '', '', '', '', '', '只有备注'],
-    ['', '6.2', '雨停了', '', '', '鸟鸣', '', '', ''],
+    ['', '6.2', '雨停了', '', '无', '鸟鸣', '', '', ''],
   ])
   expect(script).toMatchObject({ title: '雨夜.v2', genre: '表格导入分镜', durationSuggestion: '8.7s', characters: [] })
   expect(script.summary).toBe('从 雨夜.v2.xlsx 导入 2 个镜头。')
@@ -40,6 +40,7 @@ test('each row becomes a shot that says what the row says', () => {
     { columnIndex: 8, header: '角色', value: '陈伯', mappedField: 'characters' },
   ])
   expect(second).toMatchObject({ index: 2, durationSeconds: 7, editorialDurationSeconds: 6.2, speechMode: 'none' })
+  expect(second?.dialogueOrNarration).toBeUndefined()
   expect(second?.generationContract?.audio).toEqual({ speech: false, ambience: true, foley: true, music: 'global_post' })
 })
 
@@ -57,6 +58,52 @@ test('a workbook reads as its program shows it: whole numbers, merged cells and 
     [1, '“谁？”', '茶馆'],
     [2, undefined, '茶馆'],
   ])
+})
+
+describe('between the shots stand', () => {
+  const importShots = (...rows: string[][]) =>
+    importRows(rows).shots.map(({ index, visualDescription, directorPlan, spreadsheetSource }) =>
+      [
+        index,
+        visualDescription,
+        directorPlan?.sceneLocation,
+        spreadsheetSource?.cells.find(({ mappedField }) => mappedField === 'scene')?.header,
+      ].join('|'),
+    )
+  const cases = [
+    {
+      name: 'headings, which tell the scene, and numbers that begin anew',
+      rows: [
+        ['镜号', '时长', '画面'],
+        ['【场景一】老茶馆'],
+        ['1', '2.5', '门开了'],
+        ['2', '4', '他坐下'],
+        ['第二幕'],
+        ['镜号', '时长', '画面'],
+        ['1', '3', '雨停了'],
+      ],
+      shots: ['1|门开了|【场景一】老茶馆|场景', '2|他坐下|【场景一】老茶馆|场景', '3|雨停了||'],
+    },
+    {
+      name: 'headings over a column that tells some scenes itself',
+      rows: [['Description', 'Location'], ['Scene 1'], ['Rain.', ''], ['', 'INT. TEA HOUSE'], ['A door.', ''], ['A hill.', 'Hill']],
+      shots: ['1|Rain.|Scene 1|Location', '2|A door.|INT. TEA HOUSE|Location', '3|A hill.|Hill|Location'],
+    },
+    {
+      name: 'sums, named or not',
+      rows: [
+        ['镜号', '画面', '时长'],
+        ['1', '门开了', '2.5'],
+        ['2', 'Total', '3'],
+        ['', '', '5.5'],
+        ['小计：', '', '5.5秒'],
+        ['', '总时长', '1分06秒'],
+        ['共2个镜头', '', '7.2E-4'],
+      ],
+      shots: ['1|门开了||', '2|Total||'],
+    },
+  ]
+  for (const { name, rows, shots } of cases) test(name, () => expect(importShots(...rows)).toEqual(shots))
 })
 
 describe('a row is refused', () => {
@@ -89,6 +136,7 @@ describe('a row is refused', () => {
       ],
       error: { code: 'missing_visual_description', row: 3 },
     },
+    { name: 'with nothing but a length', rows: [['', '7', '']], error: { code: 'missing_visual_description', row: 2 } },
     { name: 'when there is none', rows: [], error: { code: 'no_shots' } },
   ]
   for (const { name, rows, error } of cases) {
@@ -99,6 +147,24 @@ describe('a row is refused', () => {
     const mapping = { visualDescription: 2, dialogue: 1, sound: 1 }
     expect(() => importRows([header, ['1', '5', 'a']], mapping)).toThrow(expect.objectContaining({ code: 'missing_headers', detail: '1' }))
   })
+})
+
+test('a storyboard with drawings is described by the column beside them', () => {
+  const text = (reference: string, value: string) => `<c r="${reference}" t="str"><v>${value}</v></c>`
+  const bytes = createSampleWorkbook(
+    `<row r="1">${text('A1', 'カット')}${text('B1', '画面')}${text('C1', '内容')}${text('D1', 'セリフ')}</row>
+    <row r="2">${text('A2', '1')}<c r="B2" t="e" vm="1"><v>#VALUE!</v></c>${text('C2', '雨の夜。')}${text('D2', '')}</row>
+    <row r="3">${text('A3', '2')}${text('B3', '=DISPIMG(&quot;ID_1&quot;,1)')}${text('C3', '扉が開く。')}</row>
+    <row r="4">${text('A4', '3')}${text('B4', '黒')}${text('C4', '暗転。')}</row>`,
+  )
+  const { shots } = importScriptSpreadsheet({ bytes, fileName: 'a.xlsx', locale: 'en' })
+  expect(shots.map(({ visualDescription }) => visualDescription)).toEqual(['雨の夜。', '扉が開く。', '暗転。'])
+  expect(
+    importRows([
+      ['内容', '画面'],
+      ['第一段', '门开了'],
+    ]).shots[0]?.visualDescription,
+  ).toBe('门开了')
 })
 
 test('lengths are read in all their spellings', () => {

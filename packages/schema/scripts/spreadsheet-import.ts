@@ -1,6 +1,7 @@
 import { synchronizeGeneratedScriptShotDirectorPlan } from '../production/director-plan'
 import { createDefaultShotGenerationContract } from '../production/shot-generation-contract'
 import { reconcileGeneratedScriptShotLinks } from '../production/shot-links'
+import { hasSpokenWords } from '../production/dialogue'
 import { inferScriptSpeechMode } from '../production/speech-mode'
 import { createRandomUuid } from '../random-uuid'
 import type { TextLanguage } from '../text-language'
@@ -8,6 +9,7 @@ import type { GeneratedScript, GeneratedScriptShot } from '../production/generat
 import { resolveVisibleBoundaryFrames } from './boundary-frames'
 import { SAFE_LOCAL_SCRIPT_SHOT_GROUPING_CAPABILITIES, type ScriptShotGroupingCapabilities } from './shot-grouping-capabilities'
 import { MIN_GENERATION_SECONDS } from './shot-merging'
+import { isSumRow, readSheetHeading } from './sheet-divisions'
 import { cleanCell, type ScriptSpreadsheetColumnMapping } from './spreadsheet-headers'
 import { ScriptSpreadsheetImportError } from './spreadsheet-import-error'
 import { SCRIPT_SPREADSHEET_FIELDS, type ScriptSpreadsheetField, type SpreadsheetSourceCell } from '../production/spreadsheet-source'
@@ -60,7 +62,7 @@ export function importScriptSpreadsheet(file: ScriptSpreadsheetImport): Generate
   if (missingRequiredFields.length > 0 || duplicateColumns.length > 0) {
     throw new ScriptSpreadsheetImportError('missing_headers', { detail: [...missingRequiredFields, ...duplicateColumns].join(',') })
   }
-  const shots = importRows(spreadsheet, mapping)
+  const shots = importRows(spreadsheet, mapping, file.locale)
   if (shots.length === 0) throw new ScriptSpreadsheetImportError('no_shots')
 
   const { fileName, locale } = file
@@ -115,25 +117,62 @@ export function sumDurations(shots: readonly Pick<GeneratedScriptShot, 'duration
   return Number(total.toFixed(6))
 }
 
-function importRows({ rows, headerIndex }: ParsedScriptSpreadsheet, mapping: ScriptSpreadsheetColumnMapping): GeneratedScriptShot[] {
-  const headers = rows[headerIndex]?.cells ?? []
+function importRows({ rows, headerIndex }: ParsedScriptSpreadsheet, columns: ScriptSpreadsheetColumnMapping, locale: TextLanguage) {
+  const headers = (rows[headerIndex]?.cells ?? []).map(cleanCell)
+  // Headings tell scenes also in a sheet that has no column for them.
+  const sceneColumn = columns.scene ?? rows.reduce((width, { cells }) => Math.max(width, cells.length), 0)
+  headers[sceneColumn] ||= locale === 'zh' ? '场景' : 'Scene'
+  const mapping = { ...columns, scene: sceneColumn }
   const fieldsByColumn = new Map(SCRIPT_SPREADSHEET_FIELDS.map((field) => [mapping[field], field]))
   const lastingColumns = LASTING_FIELDS.map((field) => mapping[field])
   const shots: GeneratedScriptShot[] = []
-  for (const sheetRow of rows.slice(headerIndex + 1)) {
-    if (SCRIPT_SPREADSHEET_FIELDS.every((field) => cleanCell(sheetRow.cells[mapping[field] ?? -1]) === '')) continue
+  for (const { row: sheetRow, index, scene } of listShotRows(rows.slice(headerIndex + 1), headers, mapping)) {
     const row = { ...sheetRow, cells: continueCells(sheetRow, lastingColumns) }
-    const texts = Object.fromEntries(
-      SCRIPT_SPREADSHEET_FIELDS.map((field) => [field, cleanCell(row.cells[mapping[field] ?? -1])]),
-    ) as FieldTexts
+    if (scene && !cleanCell(row.cells[sceneColumn])) {
+      row.cells = row.cells.slice()
+      row.cells[sceneColumn] = scene
+    }
+    const texts = readFields(row, mapping)
     const cells = listCells(row).map(({ column, text }): SpreadsheetSourceCell => {
       const mappedField = fieldsByColumn.get(column)
-      const header = cleanCell(headers[column]) || `Column ${column + 1}`
-      return { columnIndex: column, header, value: text, ...(mappedField && { mappedField }) }
+      return { columnIndex: column, header: headers[column] || `Column ${column + 1}`, value: text, ...(mappedField && { mappedField }) }
     })
-    shots.push(createShot(row, texts, cells, shots.length + 1))
+    shots.push(createShot(row, texts, cells, index))
   }
   return shots
+}
+
+/** Leaves out what stands between the shots: headings, whose scenes it tells with the shots below, repeated headers and sums. */
+function* listShotRows(rows: readonly ScriptSpreadsheetRow[], headers: readonly string[], mapping: ScriptSpreadsheetColumnMapping) {
+  let shotCount = 0
+  let seconds = 0
+  /** Many sheets count and add up the shots of each scene anew. */
+  let above = { shotCount, seconds, scene: '' }
+  for (const row of rows) {
+    const cells = listCells(row)
+    const heading = readSheetHeading(cells, mapping)
+    if (heading) above = { shotCount, seconds, scene: heading.scene }
+    const { shotNumber, ...texts } = readFields(row, mapping)
+    if (heading || (shotNumber === '' && Object.values(texts).every((text) => text === ''))) continue
+    const number = parsePositiveInteger(shotNumber)
+    const isNumbered = number === shotCount + 1 || number === shotCount + 1 - above.shotCount
+    const isHeader = cells.length > 1 && cells.every(({ column, text }) => text === headers[column])
+    const isSum =
+      cells.length === 1 && texts.duration !== '' && [seconds, seconds - above.seconds].some((sum) => isSame(sum, texts.duration))
+    if (!isNumbered && (isHeader || isSum || isSumRow(cells))) continue
+    if (!isNumbered && shotNumber !== '') {
+      throw new ScriptSpreadsheetImportError('invalid_shot_number', { row: row.number, detail: shotNumber })
+    }
+    shotCount += 1
+    seconds += parseDuration(texts.duration) ?? 0
+    yield { row, index: shotCount, scene: above.scene }
+  }
+}
+
+const isSame = (seconds: number, text: string) => Math.abs(seconds - Number(text)) < 0.001
+
+function readFields({ cells }: ScriptSpreadsheetRow, mapping: ScriptSpreadsheetColumnMapping): FieldTexts {
+  return Object.fromEntries(SCRIPT_SPREADSHEET_FIELDS.map((field) => [field, cleanCell(cells[mapping[field] ?? -1])])) as FieldTexts
 }
 
 function createShot(
@@ -142,10 +181,8 @@ function createShot(
   cells: SpreadsheetSourceCell[],
   index: number,
 ): GeneratedScriptShot {
-  const { visualDescription, dialogue, sound, continuity } = texts
-  if (texts.shotNumber !== '' && parsePositiveInteger(texts.shotNumber) !== index) {
-    throw new ScriptSpreadsheetImportError('invalid_shot_number', { row, detail: texts.shotNumber })
-  }
+  const { visualDescription, sound, continuity } = texts
+  const dialogue = hasSpokenWords(texts.dialogue) ? texts.dialogue : ''
   const editorialDurationSeconds = texts.duration === '' ? DEFAULT_KIE_VIDEO_DURATION_SECONDS : parseDuration(texts.duration)
   if (editorialDurationSeconds === undefined) throw new ScriptSpreadsheetImportError('invalid_duration', { row, detail: texts.duration })
   if (visualDescription === '') throw new ScriptSpreadsheetImportError('missing_visual_description', { row })

@@ -7,6 +7,7 @@ import {
   mergeScriptSpreadsheetColumnMappings,
   parseScriptSpreadsheet,
   previewScriptSpreadsheet,
+  shouldAnalyzeScriptSpreadsheetColumns,
 } from './storyboard-spreadsheet'
 
 const parseCsv = (text: string | Uint8Array) =>
@@ -160,6 +161,16 @@ test('headers name their fields in many wordings', () => {
   }
   for (const [field, headers] of Object.entries(fields)) expect(headers.map(resolveHeaderField)).toEqual(headers.map(() => field))
   expect(['镜头', '', '备注'].map(resolveHeaderField)).toEqual([undefined, undefined, undefined])
+})
+
+test('a model is asked for the descriptions where their column holds drawings or has no known header', () => {
+  const isAsked = (text: string) => shouldAnalyzeScriptSpreadsheetColumns(parseCsv(text).preview)
+  expect(['カット,画面,芝居\n1,,雨の夜。', 'Plano,Acción\n1,Llueve.', '画面,芝居\n雨の夜。,', '画面,芝居'].map(isAsked)).toEqual([
+    true,
+    true,
+    false,
+    false,
+  ])
 })
 
 test('a preview tells what stands below the best header', () => {

@@ -76,18 +76,20 @@ export function buildParsedSpreadsheet(sheetRows: readonly ScriptSpreadsheetRow[
   if (!header) throw new ScriptSpreadsheetImportError('missing_headers')
   const rows = sheetRows.with(headerIndex, header)
   const columns = new Map(listCells(header).map(({ column, text }) => [column, { index: column, label: text, samples: [] as string[] }]))
+  const textCounts: number[] = []
   let dataRowCount = 0
   let sourceCellCount = 0
   for (const row of rows.slice(headerIndex + 1)) {
     const cells = listCells(row)
     for (const { column, text } of cells) {
+      textCounts[column] = (textCounts[column] ?? 0) + 1
       const samples = columns.get(column)?.samples
       if (samples && samples.length < SAMPLE_COUNT) samples.push(text.slice(0, SAMPLE_LENGTH))
     }
     sourceCellCount += cells.length
     if (cells.length > 0) dataRowCount += 1
   }
-  const suggestedMapping = inferColumnMapping(header.cells)
+  const suggestedMapping = inferColumnMapping(header.cells, (column) => textCounts[column] ?? 0)
   const preview = {
     columns: [...columns.values()],
     headerRowNumber: header.number,
@@ -129,8 +131,14 @@ export function findMissingRequiredFields(mapping: ScriptSpreadsheetColumnMappin
 }
 
 /** Whether a language model has to find the columns, because their headers don't tell enough. */
-export function shouldAnalyzeScriptSpreadsheetColumns({ missingRequiredFields }: ScriptSpreadsheetPreview): boolean {
-  return missingRequiredFields.length > 0
+export function shouldAnalyzeScriptSpreadsheetColumns({
+  missingRequiredFields,
+  suggestedMapping,
+  columns,
+}: ScriptSpreadsheetPreview): boolean {
+  const filled = columns.filter(({ samples }) => samples.length > 0).map(({ index }) => index)
+  const isDescribed = filled.length === 0 || requiredFields.every((field) => filled.includes(suggestedMapping[field] ?? -1))
+  return missingRequiredFields.length > 0 || !isDescribed
 }
 
 /** The user's mapping, with the model's columns for the fields that it leaves open. */

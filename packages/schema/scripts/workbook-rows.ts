@@ -16,7 +16,10 @@ const readTarget = createXmlAttributeReader('Target')
 const readReference = createXmlAttributeReader('r')
 const readType = createXmlAttributeReader('t')
 const readRange = createXmlAttributeReader('ref')
+const readRichValue = createXmlAttributeReader('vm')
 const STORED_FRACTION = /^\s*-?\d+\.\d+\s*$/u
+/** What a cell that shows a picture holds for programs that can't show it; others store an error with a rich value. */
+const PICTURE = /^\s*=?(?:_xlfn\.)?DISPIMG\(/iu
 /** Spreadsheet programs write characters that XML doesn't allow as "_x000D_". */
 const ESCAPED_CHARACTER = /_x([0-9a-f]{4})_/giu
 
@@ -89,6 +92,7 @@ function parseWorksheetRows(xml: string, sharedStrings: readonly string[]): Scri
       if (kind !== 'close') {
         column = columnReferenceToIndex(readReference(attributes))
         type = readType(attributes)
+        if (type === 'e' && readRichValue(attributes) !== undefined) type = 'picture'
         value = undefined
         text.take()
       }
@@ -138,7 +142,7 @@ function sliceCell(xml: string, start: number, end: number): string {
 /** No number format is applied, but a whole number stays one: some programs store 1 as "1.0". */
 function readCellValue(type: string | undefined, value: string | undefined, inlineText: string, sharedStrings: readonly string[]): string {
   if (type === 'inlineStr') return inlineText
-  if (value === undefined) return ''
+  if (value === undefined || type === 'picture' || PICTURE.test(value)) return ''
   if (type === 's') return sharedStrings[Number.parseInt(value, 10)] ?? ''
   if (type === 'str') return unescapeCharacters(decodeXml(value))
   // Spreadsheet programs show 15 digits: 2.4000000000000004 is 2.4.

@@ -84,7 +84,10 @@ export const spreadsheetImport = perEditor((editor) => {
     try {
       const { worldContext: _world, ...model } = modelOf(sheet)
       const { mapping } = await requireCapabilities(editor).analyzeScriptSpreadsheetColumns({ ...model, columns: sheet.preview.columns })
-      const merged = mergeScriptSpreadsheetColumnMappings(sheet.mapping, mapping)
+      // A column without texts gives way to what the model proposes, and stays when there is nothing better.
+      const filled = new Set(sheet.preview.columns.filter(({ samples }) => samples.length > 0).map(({ index }) => index))
+      const told = Object.fromEntries(Object.entries(sheet.mapping).filter(([, column]) => filled.has(column ?? -1)))
+      const merged = mergeScriptSpreadsheetColumnMappings(mergeScriptSpreadsheetColumnMappings(told, mapping), sheet.mapping)
       change(sheet, { analysisStatus: 'succeeded', mapping: merged, ...(!isEqual(merged, sheet.mapping) && { plannedScript: undefined }) })
     } catch (error) {
       console.warn('Spreadsheet column analysis failed.', error)
