@@ -48,7 +48,7 @@ const cases: { name: string; candidate: Partial<AssetPromptCandidate>; codes: st
   },
   { name: 'a dog that says so', candidate: { kind: 'character_sheet', species: '田园犬', imagePrompt: '田园犬，右耳折起' }, codes: [] },
   { name: 'a whole place', candidate: { kind: 'scene_ref', imagePrompt: `${pier}画面中无任何人物、人影。` }, codes: [] },
-  { name: 'a whole place in English', candidate: { kind: 'scene_ref', imagePrompt: pierEn }, codes: [] },
+  { name: 'a whole place in English', candidate: { kind: 'scene_ref', imagePrompt: `${pierEn} Alley, moss.` }, codes: [] },
   {
     name: 'a place with a character of the story in it',
     candidate: { kind: 'scene', imagePrompt: `${pier}林远坐着抽烟，广角镜头。` },
@@ -82,7 +82,7 @@ const cases: { name: string; candidate: Partial<AssetPromptCandidate>; codes: st
 ]
 for (const { name, candidate, codes } of cases) {
   test(`judges ${name}`, () => {
-    const issues = validateReusableAssetImagePrompts([{ name: 'A', ...candidate }], ['林远', '船'])
+    const issues = validateReusableAssetImagePrompts([{ name: 'A', ...candidate }], ['林远', '船', 'Al', 'Moss'])
     expect(issues.map(({ code }) => code)).toEqual(codes)
   })
 }

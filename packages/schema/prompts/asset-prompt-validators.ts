@@ -2,6 +2,7 @@ import type { CharacterSubjectForm } from '../records/character-subject-form'
 import type { WorldAssetKind } from '../records/world'
 import { readTextLanguage } from '../text-language'
 import { characterNegativeDirectivePattern } from './asset-identity-facts'
+import { findNonOverlappingAssetNames } from './asset-name-search'
 import {
   assetLayoutTemplatePattern,
   propLayoutOrRenderingInstructionPattern,
@@ -166,7 +167,7 @@ export function validateSceneAssetPrompt(candidate: AssetPromptCandidate, charac
       `Scene asset "${name}" contains application-owned photographic/layout instruction "${photographic}". Keep reusable topology, architecture, material ownership, weather, palette, and source light only; runtime World style and the scene-board template own rendering and camera layout.`,
     )
   }
-  const character = characterNames.find((characterName) => visibleFacts.includes(characterName))
+  const character = characterNames.find((characterName) => holdsName(visibleFacts, characterName))
   if (character) {
     report(
       'scene_asset_contains_character',
@@ -277,6 +278,11 @@ function issue({ name }: AssetPromptCandidate, code: string, message: string): A
 /** Extracted assets call their kinds "character_sheet", "scene_ref" and "prop_ref". */
 function isKind({ kind }: AssetPromptCandidate, assetKind: WorldAssetKind): boolean {
   return kind === assetKind || kind === (assetKind === 'character' ? 'character_sheet' : `${assetKind}_ref`)
+}
+
+/** As it is written: "Al" stands in no "Alley", and a "rose" is not Rose. */
+function holdsName(text: string, name: string): boolean {
+  return findNonOverlappingAssetNames(text, [name]).some(({ start, end }) => text.slice(start, end) === name)
 }
 
 function findMatch(text: string, pattern: RegExp): string | undefined {
