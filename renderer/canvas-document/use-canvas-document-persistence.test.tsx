@@ -5,9 +5,12 @@ import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import type { CanvasSnapshot } from '#schema/canvas/canvas-snapshot'
 import { createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
+import type { WorldBundle } from '#schema/records/world'
+import { sampleCharacter, sampleWorld } from '#schema/workflows/world-assets/sample-world'
 import { I18nProvider } from '../foundation/texts/i18n'
 import { Toaster } from '../foundation/toasts'
 import { provideLocalStore } from '../library/test-bridge'
+import { resolveWorldAssetWindows } from '../library/worlds/world-asset-windows'
 import { CanvasLoadFailure } from './canvas-load-failure'
 import { TestCanvasStore } from './test-canvas'
 import { useCanvasAdapter } from './use-canvas-adapter'
@@ -15,19 +18,19 @@ import { useCanvasDocumentPersistence } from './use-canvas-document-persistence'
 
 const user = { id: 'mei', name: 'Mei', color: 'blue' }
 const empty = createSampleDocument([])
-const worldAssetRules = { resolveWorldAssetWindows: () => [], resolveWorldAssetCanonicalData: () => null }
+const worldAssetRules = { resolveWorldAssetWindows, resolveWorldAssetCanonicalData: () => null }
 const noStates = new Map()
 const noDrafts: never[] = []
 
 /** A workbench that lists the titles of its nodes. */
-function Canvas({ projectId, name }: { projectId: string; name: string }) {
+function Canvas({ projectId, name, world = null }: { projectId: string; name: string; world?: WorldBundle | null }) {
   const project = { id: projectId, name, documentStorageKey: `canvas:${projectId}` }
   const [{ document }, setSnapshot] = useState<CanvasSnapshot>({ document: empty, presence: [] })
   const documentRef = useRef<CanvasDocument>(document)
   const adapter = useCanvasAdapter({ project, mode: 'solo', currentUser: user })
   const canvas = useCanvasDocumentPersistence({
     ...{ adapter, currentUser: user, project, document, documentRef, setSnapshot },
-    ...{ activeWorld: null, worldAssetGenerationStateByKey: noStates, projectDraftAssets: noDrafts },
+    ...{ activeWorld: world, worldAssetGenerationStateByKey: noStates, projectDraftAssets: noDrafts },
     ...{ onProjectTouched: () => {}, upsertWorldAssetGenerationState: () => {}, worldAssetRules },
   })
   function addNode() {
@@ -36,6 +39,7 @@ function Canvas({ projectId, name }: { projectId: string; name: string }) {
     const windows = [...current.windows, createSampleWindow({ id: title })]
     canvas.saveDocument({ ...current, windows }, recordedCanvasHistoryCommit('node.add'))
   }
+  const clear = () => canvas.saveDocument({ ...documentRef.current, windows: [] }, recordedCanvasHistoryCommit('node.delete'))
   if (canvas.status === 'failed') return <CanvasLoadFailure error={canvas.loadError} onRetry={canvas.retryLoad} />
   return (
     <>
@@ -46,17 +50,23 @@ function Canvas({ projectId, name }: { projectId: string; name: string }) {
       <button type="button" onClick={addNode}>
         Add
       </button>
+      <button type="button" onClick={clear}>
+        Clear
+      </button>
+      <button type="button" onClick={canvas.undo}>
+        Undo
+      </button>
     </>
   )
 }
 
 function openCanvas(store: TestCanvasStore, projectId: string) {
   provideLocalStore(store)
-  const page = (name: string | undefined) => (
+  const page = (name: string | undefined, world?: WorldBundle) => (
     <StrictMode>
       <I18nProvider>
         <Toaster />
-        {name !== undefined && <Canvas projectId={projectId} name={name} />}
+        {name !== undefined && <Canvas {...{ projectId, name, world }} />}
       </I18nProvider>
     </StrictMode>
   )
@@ -79,6 +89,20 @@ test('a project with a new name keeps its canvas as it is, and a canvas that is 
   await screen.rerender(page('Stormy Night'))
   await expect.element(screen.getByText('Note 3')).toBeVisible()
   await vi.waitFor(() => expect(store.document.windows.map(({ title }) => title)).toEqual(['Lamp', 'Note 2', 'Note 3']))
+})
+
+test('a world asset whose node comes back by undo is shown as it is by then', async () => {
+  const worldWith = (name: string) => sampleWorld({ characters: [sampleCharacter({ name })] })
+  const data = { worldId: 'world', entityType: 'character', entityId: 'ann', entityName: 'Ann' }
+  const store = new TestCanvasStore(createSampleDocument([createSampleWindow({ id: 'Ann', type: 'world-asset', data })]))
+  const { page, screen: rendering } = openCanvas(store, 'undone')
+  const screen = await rendering
+  await screen.rerender(page('Rainy Night', worldWith('Ann')))
+  await expect.element(screen.getByText('Ann')).toBeVisible()
+  await screen.getByText('Clear').click()
+  await screen.rerender(page('Rainy Night', worldWith('Lin')))
+  await screen.getByText('Undo').click()
+  await expect.element(screen.getByText('Lin')).toBeVisible()
 })
 
 test('the user reads that changes are not saved, and that they are again', async () => {

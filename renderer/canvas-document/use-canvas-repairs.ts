@@ -50,11 +50,13 @@ export function useCanvasRepairs({
   worldAssetRules,
 }: Options): void {
   const { windows } = document
+  // Undo brings nodes back as they once were, with pictures that their assets no longer have.
+  const assetWindowIds = windows.flatMap(({ id, type }) => (type === 'world-asset' ? id : [])).join()
 
   useEffect(() => {
     if (!isReady || !activeWorld) return
     repair(session, 'system.world-reference-sync', (current) => worldAssetRules.resolveWorldAssetWindows(current, activeWorld, states))
-  }, [session, isReady, document.id, activeWorld, states, worldAssetRules])
+  }, [session, isReady, document.id, assetWindowIds, activeWorld, states, worldAssetRules])
 
   const upsert = useEffectEvent(upsertWorldAssetGenerationState)
   useEffect(() => {
