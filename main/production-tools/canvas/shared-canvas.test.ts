@@ -144,3 +144,16 @@ test("a take for a shot of the interface's storyboard lands on its own node, and
   await expect.poll(() => node('clip').data.videoBlobHash).toBe(clip.blobHash)
   expect(canvas().windows).toHaveLength(2)
 })
+
+test('captures of a stage are out of date once an agent has changed what they show', async () => {
+  const { call } = await openTestTools()
+  const { id: projectId } = await call('create_project', { name: 'Dawn' })
+  const cameras = [{ id: 'front', name: 'Front', position: [0, 1.6, 4], target: [0, 1, 0] }]
+  const stage = await call('update_director_stage', { projectId, expectedRevision: 0, cameras })
+  const update = { projectId, windowId: stage.windowId }
+  const renamed = await call('update_director_stage', { ...update, expectedRevision: stage.revision, title: 'Pier' })
+  expect(renamed.data.cameras).toEqual(stage.data.cameras)
+  const objects = [{ id: 'mara', kind: 'actor', name: 'Mara', transform: { position: [0, 0, 0] } }]
+  const peopled = await call('update_director_stage', { ...update, expectedRevision: renamed.revision, objects })
+  expect(peopled.data.cameras[0].contentVersion).not.toBe(stage.data.cameras[0].contentVersion)
+})

@@ -1,10 +1,10 @@
-import { randomUUID } from 'node:crypto'
 import { z } from 'zod'
 import { createTovanAssetUrl } from '#schema/blob-hash'
 import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
 import { getDefaultMediaNodeSize } from '#schema/canvas/node-sizes'
 import { createInitialDirectorStageData, normalizeDirectorStageData } from '#schema/production/director-stage'
 import { persistDirectorStageCaptures } from '#schema/production/director-stage-capture'
+import { touchDirectorStageCameras } from '#schema/production/director-stage-editing'
 import {
   DIRECTOR_STAGE_ACTOR_PRESETS,
   DIRECTOR_STAGE_PALETTES,
@@ -99,15 +99,16 @@ export const stageTools = [
         : { ...placeNewWindow(canvas.document, 'director-stage'), title: 'Director Stage' }
       const stored = windowId ? normalizeDirectorStageData(node.data) : createInitialDirectorStageData(canvas.project.activeWorldId)
       const objects = lists.objects ?? stored.objects
-      // By the new version a capture that is under way knows that it is out of date.
-      const cameras = lists.cameras?.map((camera) => ({ ...camera, contentVersion: randomUUID() })) ?? stored.cameras
+      const cameras = lists.cameras ?? stored.cameras
       if ([objects, cameras].some((list) => hasRepeats(list.map((item) => item.id))))
         throw new Error('Duplicate object/camera IDs are not allowed.')
       const isActiveKept = lists.activeCameraId === undefined && (windowId !== undefined || !lists.cameras)
       const activeCameraId = isActiveKept ? stored.activeCameraId : (lists.activeCameraId ?? undefined)
       if (activeCameraId && !cameras.some((camera) => camera.id === activeCameraId)) throw new Error('Active camera was not found.')
       const stage = { ...stored.stage, ...setFields({ background, gridVisible }) }
-      const data = normalizeDirectorStageData({ ...stored, stage, objects, cameras, activeCameraId })
+      const updated = normalizeDirectorStageData({ ...stored, stage, objects, cameras, activeCameraId })
+      // Captures that are under way, or that the user has yet to send, no longer show the stage.
+      const data = lists.objects || lists.cameras || background ? touchDirectorStageCameras(updated) : updated
       const edited = patchWindow({ ...node, title: title ?? node.title, data: {} }, { ...data })
       return { windowId: node.id, data: edited.data, revision: saveCanvas(store, canvas, withWindow(canvas.document, edited)) }
     },
