@@ -69,7 +69,6 @@ export function AssetMentionMenu({ options, emptyLabel, exclusiveStyles }: Asset
         onCloseAutoFocus={(event) => event.preventDefault()}
         // As the topmost layer the menu hears Escape before a dialog around the field does.
         onEscapeKeyDown={(event) => {
-          if (event.isComposing) return
           event.preventDefault()
           event.stopPropagation()
           setQuery(undefined)

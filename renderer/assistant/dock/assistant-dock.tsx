@@ -48,8 +48,6 @@ const DockPopover = memo(function DockPopover() {
         onInteractOutside={keep}
         onOpenAutoFocus={keep}
         onCloseAutoFocus={focusDockTrigger}
-        // There Escape takes back the input method's candidates.
-        onEscapeKeyDown={(event) => event.isComposing && keep(event)}
       >
         <Suspense fallback={<Skeleton className="m-3 h-48" />}>
           <AssistantPanel />

@@ -15,6 +15,9 @@ import {
   DialogDescription,
   DialogTitle,
   DialogTrigger,
+  FloatingPanel,
+  FloatingPanelContent,
+  FloatingPanelTrigger,
   FullscreenDialogContent,
   type ModalContentProps,
   Popover,
@@ -89,6 +92,29 @@ for (const { name, act } of closing) {
     await expect.element(screen.getByRole('dialog')).toHaveAttribute('data-state', 'open')
   })
 }
+
+test.each([
+  { surface: 'dialog', Root: Dialog, Trigger: DialogTrigger, Content: DialogContent },
+  { surface: 'popover', Root: Popover, Trigger: PopoverTrigger, Content: PopoverContent },
+  { surface: 'floating panel', Root: FloatingPanel, Trigger: FloatingPanelTrigger, Content: FloatingPanelContent },
+])('the Escape that ends a composition leaves a $surface open', async ({ Root, Trigger, Content }) => {
+  const screen = await renderSurfaces(
+    <Root>
+      <Trigger>Open</Trigger>
+      <Content aria-label="Character" aria-describedby={undefined}>
+        <input aria-label="Name" />
+      </Content>
+    </Root>,
+  )
+  await screen.getByText('Open').click()
+  const field = screen.getByLabelText('Name')
+  await expect.element(field).toHaveFocus()
+  field.element().dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', isComposing: true, bubbles: true, cancelable: true }))
+  await new Promise(requestAnimationFrame)
+  await expect.element(screen.getByRole('dialog')).toHaveAttribute('data-state', 'open')
+  await userEvent.keyboard('{Escape}')
+  await expect.element(screen.getByRole('dialog')).not.toBeInTheDocument()
+})
 
 test('a full-window dialog covers the window and has no close button', async () => {
   const screen = await renderSurfaces(<Example surface={FullscreenDialogContent} />)

@@ -95,7 +95,7 @@ export function FloatingPanelContent({
         if (event.defaultPrevented && !wasCancelled) return
         // Surfaces opened from here report their keys through this tree, too, and answer Escape themselves.
         const inside = event.target instanceof Node && event.currentTarget.contains(event.target)
-        if (event.key === 'Escape' && inside && nativeEvent !== answeredKey.current) panel.close()
+        if (event.key === 'Escape' && inside && !nativeEvent.isComposing && nativeEvent !== answeredKey.current) panel.close()
       }}
     />
   )

@@ -57,7 +57,7 @@ export function FinalPromptDialog({ actionsDisabled, mentionOptions, onClose, ..
 
   return (
     <Dialog open onOpenChange={requestClose}>
-      <DialogContent className="flex h-[85dvh] w-[85vw] max-w-none flex-col gap-4" onEscapeKeyDown={leaveEscapeToTyping}>
+      <DialogContent className="flex h-[85dvh] w-[85vw] max-w-none flex-col gap-4">
         <DialogHeader>
           <div className="flex items-center gap-3">
             <DialogTitle>{title}</DialogTitle>
@@ -118,10 +118,6 @@ export function FinalPromptDialog({ actionsDisabled, mentionOptions, onClose, ..
       </DialogContent>
     </Dialog>
   )
-}
-
-function leaveEscapeToTyping(event: KeyboardEvent) {
-  if (event.isComposing) event.preventDefault()
 }
 
 function PromptNotice({ editor }: { editor: PromptEditor }) {

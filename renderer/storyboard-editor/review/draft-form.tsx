@@ -47,14 +47,7 @@ interface ReviewPanelProps {
 
 export function ReviewPanel({ title, description, align, className, children }: ReviewPanelProps) {
   return (
-    <PopoverContent
-      data-canvas-no-zoom=""
-      aria-label={title}
-      align={align}
-      collisionPadding={16}
-      className={`review-panel ${className}`}
-      onEscapeKeyDown={(event) => event.isComposing && event.preventDefault()}
-    >
+    <PopoverContent data-canvas-no-zoom="" aria-label={title} align={align} collisionPadding={16} className={`review-panel ${className}`}>
       <header>
         <h2 className="text-base font-semibold">{title}</h2>
         <p className="mt-1 text-xs text-fg-muted">{description}</p>
