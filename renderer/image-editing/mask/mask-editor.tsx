@@ -5,7 +5,7 @@ import { Button, type ButtonProps, classNames, Slider } from '../../foundation/c
 import { useI18n } from '../../foundation/texts/i18n'
 import { ControlTooltip } from '../../generation-controls'
 import { ImageEditingPreview, PreviewImage } from '../dialogs/workbench-dialog'
-import { drawStroke, extendStroke, type MaskStroke, pointerToImagePoint } from './mask-strokes'
+import { extendStroke, type MaskStroke, pointerToImagePoint, showStroke } from './mask-strokes'
 
 interface ImageMaskEditorProps {
   sourceUrl: string
@@ -19,6 +19,7 @@ interface ImageMaskEditorProps {
 
 /** In pixels of the screen. */
 const BRUSH = { min: 8, max: 80, first: 32 }
+const EDGE = 1.5
 /** A layer is copied whole for each frame, so it has no more pixels than a screen shows of it. The mask is drawn anew at full size. */
 const MAX_LAYER_SIDE = 1280
 
@@ -30,6 +31,7 @@ export function ImageMaskEditor({ sourceUrl, sourceSize, previewSize, strokes, d
   const ring = useRef<HTMLDivElement>(null)
   const active = useRef<{ pointerId: number; stroke: MaskStroke }>(null)
   const brushLabel = t('canvas.imageEditor.mask.brushSize')
+  const edge = (EDGE * sourceSize.width) / previewSize.width
   const layerSize = scaleImageSize(sourceSize, Math.min(1, MAX_LAYER_SIDE / Math.max(sourceSize.width, sourceSize.height)))
 
   function getSurface() {
@@ -51,7 +53,7 @@ export function ImageMaskEditor({ sourceUrl, sourceSize, previewSize, strokes, d
     ring.current?.style.setProperty('transform', `translate(${event.clientX - shown.x}px, ${event.clientY - shown.y}px)`)
     const surface = getSurface()
     if (!surface || active.current?.pointerId !== event.pointerId) return
-    extendStroke(surface, active.current.stroke, pointerToImagePoint(event, shown, sourceSize))
+    extendStroke(surface, active.current.stroke, edge, pointerToImagePoint(event, shown, sourceSize))
   }
 
   function finishStroke(event: PointerEvent) {
@@ -64,7 +66,7 @@ export function ImageMaskEditor({ sourceUrl, sourceSize, previewSize, strokes, d
   function show(next: readonly MaskStroke[], nextUndone: readonly MaskStroke[]) {
     const surface = getSurface()
     surface?.clearRect(0, 0, sourceSize.width, sourceSize.height)
-    if (surface) for (const stroke of next) drawStroke(surface, stroke)
+    if (surface) for (const stroke of next) showStroke(surface, stroke, edge)
     active.current = null
     setUndone(nextUndone)
     onChange(next)

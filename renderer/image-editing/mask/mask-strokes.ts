@@ -32,12 +32,20 @@ export function drawStroke(surface: Surface, { points, width }: MaskStroke): voi
   surface.stroke()
 }
 
-/** Draws only what is new: redrawing all strokes would slow down with each of them. */
-export function extendStroke(surface: Surface, stroke: MaskStroke, point: ImagePoint): void {
+/** With a light edge, which keeps paint in sight on dark pictures. It goes beneath all paint, so that strokes flow together. */
+export function showStroke(surface: Surface, stroke: MaskStroke, edge: number): void {
+  Object.assign(surface, { globalCompositeOperation: 'destination-over', fillStyle: 'white', strokeStyle: 'white' })
+  drawStroke(surface, { ...stroke, width: stroke.width + 2 * edge })
+  Object.assign(surface, { globalCompositeOperation: 'source-over', fillStyle: 'black', strokeStyle: 'black' })
+  drawStroke(surface, stroke)
+}
+
+/** Shows only what is new: redrawing all strokes would slow down with each of them. */
+export function extendStroke(surface: Surface, stroke: MaskStroke, edge: number, point: ImagePoint): void {
   const last = stroke.points.at(-1)
   if (last && Math.hypot(point.x - last.x, point.y - last.y) < 1) return
   stroke.points.push(point)
-  drawStroke(surface, { ...stroke, points: stroke.points.slice(-2) })
+  showStroke(surface, { ...stroke, points: stroke.points.slice(-2) }, edge)
 }
 
 /** Black is to change, and white to be kept. */
