@@ -96,16 +96,19 @@ export class PreviewCompositor {
   /** One decoding at a time, and then the latest wish: a hand that scrubs is faster than any decoder. */
   async #paintStill(): Promise<void> {
     const scene = this.#scene
-    if (!scene || scene.isPlaying || this.#isDecoding) return
-    this.#isDecoding = true
+    if (!scene || scene.isPlaying) return
     // At the very end the last frame stays.
     const time = Math.min(scene.time + SLACK_SEC, getCompositionDuration(scene.clips) - SLACK_SEC)
     const active = listActiveVideos(scene.clips, time)
+    // Where no clip lies, the picture that is still being decoded must not keep the one before it on the screen.
+    if (active.length === 0) return this.#draw(scene, [], time)
+    if (this.#isDecoding) return
+    this.#isDecoding = true
     const layers = (await Promise.all(active.map((clip) => this.#decode(clip, time)))).flat()
     this.#isDecoding = false
     if (!this.#scene || this.#scene.isPlaying) return
     if (this.#scene.clips === scene.clips) this.#draw(scene, layers, time)
-    if (active.length > 0 && active.every(({ blobHash }) => this.#sources.get(blobHash)?.status === 'error')) this.#enter('degraded')
+    if (active.every(({ blobHash }) => this.#sources.get(blobHash)?.status === 'error')) this.#enter('degraded')
     else if (this.#scene !== scene) await this.#paintStill()
   }
 
