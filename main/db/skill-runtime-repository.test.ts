@@ -43,6 +43,8 @@ test('registering a package again replaces it; a disabled one starts no run', ()
   expect(skills.listPackages()).toEqual([second])
   expect(() => start()).toThrow('Skill package director@1 is disabled.')
   expect(() => start({ skillVersion: '2' })).toThrow('Skill package director@2 is not registered.')
+  skills.registerPackage({ manifest: { id: 'director', version: '3' } })
+  expect(() => start({ skillVersion: '3', abTestId: 'gone' })).toThrow('Skill A/B test gone was not found.')
   expect(startTest().status).toBe('running')
 })
 

@@ -70,6 +70,7 @@ export class SkillRuntimeRepository {
     if (!this.requirePackage(skillId, skillVersion).enabled) {
       throw new Error(`Skill package ${skillId}@${skillVersion} is disabled.`)
     }
+    if (input.abTestId) this.requireAbTest(input.abTestId)
     const id = newSkillRunId()
     this.#insertRun(id, input, workspaceId, timestamp())
     return this.requireRun(id)
