@@ -1,11 +1,16 @@
 import { expect, test } from 'vitest'
+import type { GeneratedScriptTimelineSegment } from '../production/generated-script'
 import type { JsonRecord } from '../record-reading'
 import { createSampleScript, createSampleShot } from '../scripts/sample-scripts'
 import { buildCanvasGuideBoardSources } from './guide-board-sources'
 import { createSampleWindow } from './sample-canvas'
 
 const script = createSampleScript([
-  createSampleShot({ index: 1, visualDescription: 'A sail\n on the horizon' }),
+  createSampleShot({
+    index: 1,
+    visualDescription: '[0-2s] (objective viewpoint | Full shot) A sail\n[2-4s] (objective viewpoint | Full shot) on the horizon',
+    timelineSegments: ['A sail\n', 'on the horizon'].map((visualDescription) => ({ visualDescription }) as GeneratedScriptTimelineSegment),
+  }),
   createSampleShot({ index: 2, visualDescription: '雨'.repeat(80) }),
 ])
 const video = (id: string, data: JsonRecord) =>

@@ -1,5 +1,6 @@
 import { cutText, type JsonRecord, numberOr, toRecord, toText } from '../record-reading'
 import type { GeneratedScript } from '../production/generated-script'
+import { tellShot } from '../production/tell-shot'
 import type { CanvasWindow } from './canvas-document'
 import { once } from './canvas-index'
 import { mapGeneratedScripts, unlessScriptIsDamaged } from './script-shots'
@@ -65,12 +66,12 @@ export function buildCanvasGuideBoardSources(
 }
 
 function listShots(script: GeneratedScript, createSourceSignature: SignGuideBoardSource): GuideBoardShot[] {
-  return script.shots.map(({ id, index, durationSeconds, visualDescription }) => ({
-    id,
-    index,
-    durationSeconds,
-    label: compactGuideBoardShotLabel(visualDescription),
-    sourceSignature: createSourceSignature({ script, shotId: id }),
+  return script.shots.map((shot) => ({
+    id: shot.id,
+    index: shot.index,
+    durationSeconds: shot.durationSeconds,
+    label: compactGuideBoardShotLabel(tellShot(shot)),
+    sourceSignature: createSourceSignature({ script, shotId: shot.id }),
   }))
 }
 

@@ -1,5 +1,6 @@
 import { TriangleAlert } from 'lucide-react'
 import type { GeneratedScriptShot } from '#schema/production/generated-script'
+import { tellShot } from '#schema/production/tell-shot'
 import { formatScriptDurationSeconds } from '#schema/scripts/script-duration'
 import { Checkbox } from '../../foundation/controls'
 import { WithTooltip } from '../../foundation/overlays'
@@ -62,8 +63,6 @@ function ShotRow({ shot, isSelected, warning, onToggle }: ShotRowProps) {
   const { id, index, timelineSegments = [] } = shot
   const isGroup = timelineSegments.length > 1
   const sources = isGroup ? timelineSegments.map(({ sourceShotIndex }) => sourceShotIndex).filter(Number.isFinite) : []
-  // A group's own description begins with timings and camera terms, which would fill the line.
-  const description = isGroup ? timelineSegments.map(({ visualDescription }) => visualDescription).join(' ') : shot.visualDescription
   const duration = `${formatScriptDurationSeconds(shot.durationSeconds)}s`
   return (
     <li data-script-video-selection-id={id}>
@@ -85,7 +84,7 @@ function ShotRow({ shot, isSelected, warning, onToggle }: ShotRowProps) {
               </span>
             )}
           </span>
-          <span className="truncate text-xs text-fg-secondary">{description}</span>
+          <span className="truncate text-xs text-fg-secondary">{tellShot(shot)}</span>
         </span>
         {warning ? (
           <WithTooltip tooltip={warning} side="left">
