@@ -59,6 +59,14 @@ for (const { name, input, context, expected } of dialogueSections) {
   })
 }
 
+test('a noise that stands in the place of a line is a sound, and a "None" is nothing', () => {
+  const composeLine = (dialogueOrNarration: string) =>
+    compose({ prompt: 'A man waits.', context: { dialogueOrNarration, soundEffect: 'rain' } })
+  expect(lineOf(composeLine('Splash!'), 'Sound design')).toBe('Sound design: Splash!; rain')
+  expect(composeLine('Splash!')).not.toContain('Dialogue or narration')
+  expect(composeLine('None')).not.toContain('None')
+})
+
 test('finds a dialogue in a prompt by its quoted lines', () => {
   expect(dialogueAppearsInPrompt('a "I don\'t\nknow" b', 'Lin: "I don\'t know"')).toBe(true)
   expect(dialogueAppearsInPrompt('Lin: "I don\'t care"', 'Lin: "I don\'t know"')).toBe(false)

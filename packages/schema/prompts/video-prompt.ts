@@ -3,8 +3,9 @@ import {
   normalizeShotGenerationContract,
   type ShotGenerationContract,
 } from '../production/shot-generation-contract'
+import { hasSpokenWords } from '../production/dialogue'
 import { describeShotSize } from '../production/shot-size'
-import { inferScriptSpeechMode, resolveSpeechDelivery } from '../production/speech-mode'
+import { inferScriptSpeechMode, looksLikeNonLinguisticSound, resolveSpeechDelivery } from '../production/speech-mode'
 import type { TextLanguage } from '../text-language'
 import { cleanPromptText, includesNormalized, joinClauses, joinPresent, promptLanguage, section } from './prompt-text'
 import { findQuotedPassages } from './quoted-passages'
@@ -100,7 +101,10 @@ function composeCreativePrompt(prompt: string, context: VideoPromptContext, spea
   const labels = sectionLabels(language)
   const { storyTitle, genre, storySetting, storyConstraints } = context
   const shotSize = cleanPromptText(context.shotSize)
-  const dialogue = cleanPromptText(context.dialogueOrNarration)
+  const heard = cleanPromptText(context.dialogueOrNarration)
+  // A noise in the place of a line is to be heard all the same.
+  const isNoise = looksLikeNonLinguisticSound(heard)
+  const dialogue = isNoise || !hasSpokenWords(heard) ? '' : heard
   const untoldDialogue = dialogueAppearsInPrompt(prompt, dialogue) ? '' : dialogue
   const deliver = speaks ? speechDeliveryInstruction : silentSpeechDeliveryInstruction
   return joinPresent(
@@ -119,7 +123,7 @@ function composeCreativePrompt(prompt: string, context: VideoPromptContext, spea
       section(labels.lighting, context.lightingMood),
       section(labels.emotion, context.emotionChange),
       section(labels.dialogue, dialogue && deliver(untoldDialogue, resolveSpeechMode(context), language)),
-      section(labels.sound, context.soundEffect),
+      section(labels.sound, joinClauses([isNoise && heard, context.soundEffect], language)),
     ],
     '\n',
   )
