@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent } from 'react'
 import type { CanvasSize } from '#schema/canvas/canvas-bounds'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
+import { CharacterVoiceSummary } from '../../asset-controls'
 import { EditableWorkspaceTitle } from '../../foundation/page-chrome'
 import { useI18n } from '../../foundation/texts/i18n'
 import { getShownNodeType, getWorkbenchNodeDefinition } from '../../workbench/node-types/node-definitions'
@@ -11,7 +12,7 @@ import { getNodeDisplayName, getNodeTypeTitle } from './node-frame-names'
 
 export interface NodeFrameTitleProps {
   window: CanvasWindow
-  /** Without the size of the media, and without renaming. */
+  /** Without voice and size of the media, and without renaming. */
   compact?: boolean
   /** Hears the size once, when the node doesn't know it yet. */
   onMediaResolution?: ((size: CanvasSize) => void) | undefined
@@ -20,7 +21,7 @@ export interface NodeFrameTitleProps {
   onInvalidRename?: (() => void) | undefined
 }
 
-/** Above a node: its type, its name, and how many pixels its media has. */
+/** Above a node: its type, its name, a character's voice, and how many pixels its media has. */
 export function NodeFrameTitle({ window, compact = false, ...rest }: NodeFrameTitleProps) {
   const { t } = useI18n()
   const { icon: Icon, ink } = getWorkbenchNodeDefinition(getShownNodeType(window)) ?? {}
@@ -71,6 +72,11 @@ function FullTitle({
         />
       ) : (
         <b className="truncate">{name}</b>
+      )}
+      {type === 'world-asset' && (
+        <span className="node-frame-voice">
+          <CharacterVoiceSummary value={data.voiceProfile} compact />
+        </span>
       )}
       {resolution && (
         <span className="ml-auto tabular-nums">

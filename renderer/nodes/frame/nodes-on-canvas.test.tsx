@@ -22,6 +22,16 @@ describe('a node’s title', () => {
     await expect.poll(() => screen.getByRole('button', { name: 'Rename' }).elements()).toHaveLength(1)
   })
 
+  test('lets a character’s voice be heard without selecting the node', async () => {
+    const voiceProfile = { id: 'v1', name: 'Calm woman', sampleBlobHash: 'a'.repeat(64) }
+    const { editor, screen } = await renderNodes([
+      node('world-asset', { entityType: 'character', entityName: 'Lin Yue', voiceProfile }, { width: 240 }),
+    ])
+    await expect.element(screen.getByText('Calm woman')).toBeVisible()
+    await screen.getByRole('button', { name: 'Play sample' }).click()
+    expect(editor.get().selectedWindowId).toBeNull()
+  })
+
   test('renames the node, but not to a name that another one has', async () => {
     const other = node('text-editor', { text: 'Rain' }, { id: 'other', title: 'Rain', x: 600 })
     const { editor, screen } = await renderNodes([node('text-editor', { text: 'Snow' }), other])
