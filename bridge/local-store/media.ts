@@ -1,5 +1,5 @@
 import type { StoredAsset } from '#schema/records/stored-asset'
-import { request } from '../method'
+import { event, request } from '../method'
 import type { ComposeVideoRequest } from '#schema/canvas/composition/composition-export'
 
 export interface VideoFrameMetadata {
@@ -57,6 +57,9 @@ export const media = {
   exportMediaFile: request<(file: MediaExport) => Promise<{ status: 'canceled' } | { status: 'exported'; filePath: string }>>(),
   exportMediaPackage:
     request<(files: MediaPackageExport) => Promise<{ status: 'canceled' } | { status: 'exported'; filePath: string; itemCount: number }>>(),
-  /** Null when the user names no file for the video. */
-  composeVideo: request<(composition: ComposeVideoRequest) => Promise<(StoredAsset & { exportPath: string }) | null>>(),
+  /** Null when the user names no file for the video, or cancels it. It ends with the page that has asked for it. */
+  composeVideo: request<(exportId: string, composition: ComposeVideoRequest) => Promise<(StoredAsset & { exportPath: string }) | null>>(),
+  cancelVideoComposition: request<(exportId: string) => Promise<void>>(),
+  /** From 0 to 1. */
+  onVideoCompositionProgress: event<{ exportId: string; share: number }>(),
 }

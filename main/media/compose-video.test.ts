@@ -153,6 +153,23 @@ test('an export that fails leaves the earlier file as it was', async () => {
   expect([readFileSync(destination, 'utf8'), ...readdirSync(dirname(destination))]).toEqual(['earlier', 'film.mp4'])
 })
 
+test('an export tells how far it is, and one that is stopped leaves nothing', async () => {
+  const { store, media, numbered, destination } = openStudio()
+  writeFileSync(destination, 'earlier')
+  const clips = [{ blobHash: await numbered(30), trimStart: 0, trimEnd: 2, startOffset: 0 }]
+  const stopping = new AbortController()
+  const shares: number[] = []
+  const onProgress = (share: number) => {
+    shares.push(share)
+    stopping.abort()
+  }
+  const storing = vi.spyOn(store.assets, 'storeGeneratedAssetFromFile')
+  const film = media.composeStoredVideo({ clips, width: 160, height: 90 }, destination, { signal: stopping.signal, onProgress })
+  await expect(film).rejects.toThrow('aborted')
+  expect(shares[0]).toSatisfy((share: number) => share >= 0 && share <= 1)
+  expect([readFileSync(destination, 'utf8'), storing.mock.calls]).toEqual(['earlier', []])
+})
+
 test('a clip whose file breaks off fails the export, unless only what is there is used', async () => {
   const { store, media } = openStudio()
   const file = makeMedia(

@@ -28,11 +28,19 @@ export interface TimelineOutputOptions extends PictureFormat {
 
 type FileClip = ComposeVideoClip & { filePath: string }
 
+export interface CompositionRun {
+  /** Stops the work, which then fails with the signal's reason. A film that is already being stored is finished. */
+  signal?: AbortSignal
+  /** How much of the film has its pictures, from 0 to 1. */
+  onProgress?: (share: number) => void
+}
+
 /** Makes one MP4 of stored clips and stores it. With a destination, a copy goes there. */
 export async function composeStoredVideo(
   store: LocalStore,
   request: ComposeVideoRequest,
   exportPath?: string,
+  run: CompositionRun = {},
 ): Promise<StoredAsset & { exportPath?: string }> {
   const assertAccess = freezeLocalOperationAccess(store)
   const { clips } = request
@@ -42,9 +50,10 @@ export async function composeStoredVideo(
     const filePath = join(folder, 'composed.mp4')
     await withCurrentFilePaths(store, clips, (located) =>
       multiTrack
-        ? composeTimelineClips(located.map(requireTrims), { width, height, fps, videoBitrate, audioBitrate }, filePath)
-        : composeVideoClips(located, filePath),
+        ? composeTimelineClips(located.map(requireTrims), { width, height, fps, videoBitrate, audioBitrate }, filePath, run)
+        : composeVideoClips(located, filePath, run),
     )
+    run.signal?.throwIfAborted()
     assertAccess()
     const generationSource = { source: 'canvas_composition', clipCount: clips.length, multiTrack }
     const asset = await store.assets.storeGeneratedAssetFromFile(filePath, { generationSource })
@@ -59,6 +68,7 @@ export async function composeTimelineClips(
   clips: readonly TimelineClip[],
   options: TimelineOutputOptions,
   outputPath: string,
+  { signal, onProgress }: CompositionRun = {},
 ): Promise<void> {
   if (clips.length === 0) throw new Error('Cannot compose timeline from zero clips.')
   const folder = dirname(outputPath)
@@ -83,14 +93,14 @@ export async function composeTimelineClips(
       `${fps}`,
       ...(videoBitrate ? ['-b:v', videoBitrate] : []),
     ]
-    for (const [index, stretch] of planStretches(clips, fps).entries()) {
+    const stretches = planStretches(clips, fps)
+    const frameCount = stretches.reduce((sum, stretch) => sum + stretch.frameCount, 0)
+    for (const [index, stretch] of stretches.entries()) {
       const name = `stretch-${index}.mp4`
-      await runGraph(folder, buildPictureFilter(clips, options, stretch), [
-        ...encoding,
-        '-frames:v',
-        `${stretch.frameCount}`,
-        join(folder, name),
-      ])
+      const output = [...encoding, '-frames:v', `${stretch.frameCount}`, join(folder, name)]
+      await runGraph(folder, buildPictureFilter(clips, options, stretch), output, signal, (frame) =>
+        onProgress?.((stretch.firstFrame + frame) / frameCount),
+      )
       list.push(`file ${name}`, `duration ${(stretch.frameCount / fps).toFixed(6)}`)
     }
   }
@@ -99,14 +109,15 @@ export async function composeTimelineClips(
   const listPath = join(folder, 'stretches.txt')
   await writeFile(listPath, list.join('\n'))
   const sound = buildSoundFilter(clips, ({ filePath }) => withSound.has(filePath), 1)
-  await runGraph(folder, { ...sound, inputs: ['-f', 'concat', '-i', listPath, ...sound.inputs] }, [
+  const output = [
     ...['-map', '0:v', '-map', '[outa]', '-c:v', 'copy', '-c:a', 'aac', ...(audioBitrate ? ['-b:a', audioBitrate] : [])],
     ...['-movflags', '+faststart', outputPath],
-  ])
+  ]
+  await runGraph(folder, { ...sound, inputs: ['-f', 'concat', '-i', listPath, ...sound.inputs] }, output, signal)
 }
 
 /** One after another, at the size and frame rate of the first. */
-export async function composeVideoClips(clips: readonly FileClip[], outputPath: string): Promise<void> {
+export async function composeVideoClips(clips: readonly FileClip[], outputPath: string, run?: CompositionRun): Promise<void> {
   if (!clips[0]) throw new Error('Cannot compose video from zero clips.')
   const { width, height, frameRate: fps } = await probeVideoFrameMetadata(clips[0].filePath)
   const placed: TimelineClip[] = []
@@ -117,14 +128,26 @@ export async function composeVideoClips(clips: readonly FileClip[], outputPath: 
     placed.push({ blobHash, filePath, volume, muted, trimStart, trimEnd, startOffset })
     startOffset += Math.max(0, trimEnd - trimStart)
   }
-  await composeTimelineClips(placed, { width: toEvenDimension(width ?? 1920), height: toEvenDimension(height ?? 1080), fps }, outputPath)
+  const format = { width: toEvenDimension(width ?? 1920), height: toEvenDimension(height ?? 1080), fps }
+  await composeTimelineClips(placed, format, outputPath, run)
 }
 
 /** The graph goes in a file: that of 70 clips is longer than a command line may be on Windows. */
-async function runGraph(folder: string, { inputs, text: graph }: FilterGraph, output: readonly string[]): Promise<void> {
+async function runGraph(
+  folder: string,
+  { inputs, text: graph }: FilterGraph,
+  output: readonly string[],
+  signal?: AbortSignal,
+  onFrame?: (frame: number) => void,
+): Promise<void> {
   const graphPath = join(folder, 'graph.txt')
   await writeFile(graphPath, graph)
-  const runWith = (option: string) => runFfmpeg(['-loglevel', 'error', '-y', ...inputs, option, graphPath, ...output])
+  const readFrame = (news: string) => {
+    const frame = /^frame=\s*(\d+)/m.exec(news)?.[1]
+    if (frame) onFrame?.(Number(frame))
+  }
+  const runWith = (option: string) =>
+    runFfmpeg(['-loglevel', 'error', '-progress', 'pipe:1', '-y', ...inputs, option, graphPath, ...output], signal, readFrame)
   let run = await runWith('-filter_complex_script')
   // Newer versions know only this spelling.
   if (run.code !== 0 && run.text.includes("Unrecognized option 'filter_complex_script'")) run = await runWith('-/filter_complex')

@@ -23,7 +23,7 @@ export function createMediaTools(store: LocalStore): MediaTools {
     extractStoredVideoTailFrame: (video) => frames.extractStoredVideoTailFrame(video),
     getStoredVideoFrameMetadata: (video) => frames.getStoredVideoFrameMetadata(video),
     getStoredVideoPreview: (video) => frames.getStoredVideoPreview(video),
-    composeStoredVideo: (composition, exportPath) => composeStoredVideo(store, composition, exportPath),
+    composeStoredVideo: (composition, exportPath, run) => composeStoredVideo(store, composition, exportPath, run),
     exportStoredMediaFile,
     exportStoredMediaPackage,
   }

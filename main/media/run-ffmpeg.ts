@@ -10,15 +10,15 @@ export interface FfmpegRun {
   text: string
 }
 
-/** Runs ffmpeg to its end, or until the signal stops it. */
-export async function runFfmpeg(args: readonly string[], signal?: AbortSignal): Promise<FfmpegRun> {
+/** Runs ffmpeg to its end, or until the signal stops it. `onOutput` gets what it writes besides. */
+export async function runFfmpeg(args: readonly string[], signal?: AbortSignal, onOutput?: (text: string) => void): Promise<FfmpegRun> {
   signal?.throwIfAborted()
   const child = startProgram(findFfmpeg(), ['-nostdin', '-hide_banner', ...args])
   const stop = () => void endProgram(child)
   signal?.addEventListener('abort', stop)
   try {
     let text = ''
-    child.stdout.resume()
+    child.stdout.setEncoding('utf8').on('data', (chunk: string) => onOutput?.(chunk))
     child.stderr.setEncoding('utf8').on('data', (chunk: string) => (text = (text + chunk).slice(-KEPT_TEXT)))
     const code = await new Promise<number | null>((resolve, reject) => {
       child.once('error', reject)

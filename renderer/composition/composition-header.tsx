@@ -1,4 +1,4 @@
-import { Download, RefreshCw, Scissors } from 'lucide-react'
+import { CircleStop, Download, RefreshCw, Scissors } from 'lucide-react'
 import { type CompositionClip, getCompositionDuration } from '#schema/canvas/composition/composition-clip'
 import type { CompositionData } from '#schema/canvas/composition/composition-record'
 import { COMPOSITION_EXPORT_PRESET_IDS, getCompositionExportPreset } from '#schema/canvas/composition/export-presets'
@@ -12,7 +12,8 @@ import { interpolateMessage } from '../foundation/texts/interpolate-message'
 import { AspectRatioSelector } from '../generation-controls'
 import { useCanvasEditor } from '../workbench/editor/editor-context'
 import { ChoiceSelect } from '../foundation/controls/choice-select'
-import { compositionWorkflow } from './composition-workflow'
+import { formatExportShare } from './composition-status-bar'
+import { cancelExport, compositionWorkflow, useExportShare } from './composition-workflow'
 import { ToolButton } from '../foundation/page-chrome/tool-button'
 
 interface CompositionHeaderProps {
@@ -29,6 +30,8 @@ export function CompositionHeader({ windowId, title, data, clips, canResetOrder,
   const { t } = useI18n()
   const workflow = compositionWorkflow(useCanvasEditor())
   const name = title || t('canvas.compositionDialog.title')
+  const { activeExportId } = data
+  const share = useExportShare(activeExportId)
   const summary = [
     t('canvas.compositionDialog.workspaceSubtitle'),
     interpolateMessage(t('canvas.compositionDialog.summaryClips'), { count: clips.length }),
@@ -57,6 +60,9 @@ export function CompositionHeader({ windowId, title, data, clips, canResetOrder,
         nameOf={(id) => t(`canvas.compositionDialog.exportPreset.${id}`)}
         onChange={(id) => workflow.updateCompositionExportPreset(windowId, id)}
       />
+      {activeExportId && share !== undefined && (
+        <ToolButton icon={CircleStop} label={t('canvas.compositionDialog.cancelExport')} onClick={() => cancelExport(activeExportId)} />
+      )}
       <WithTooltip tooltip={blockerLabel}>
         <span>
           <Button
@@ -66,7 +72,7 @@ export function CompositionHeader({ windowId, title, data, clips, canResetOrder,
             disabled={blockerLabel !== undefined}
             onClick={() => void workflow.runComposition(windowId)}
           >
-            {t('canvas.compositionDialog.compose')}
+            {share === undefined ? t('canvas.compositionDialog.compose') : formatExportShare(share, t)}
           </Button>
         </span>
       </WithTooltip>

@@ -7,6 +7,8 @@ const compositionDialog = {
   clip: { en: 'Clip', zh: '片段', ja: 'クリップ' },
   close: { en: 'Close the cutting room', zh: '关闭剪辑台', ja: '編集室を閉じる' },
   compose: { en: 'Export film', zh: '导出影片', ja: '動画を書き出す' },
+  composing: { en: 'Exporting, {percent}%', zh: '正在导出 {percent}%', ja: '書き出し中 {percent}%' },
+  cancelExport: { en: 'Cancel the export', zh: '取消导出', ja: '書き出しをキャンセル' },
   empty: { en: 'No clips', zh: '暂无片段', ja: 'クリップがありません' },
   selectHint: {
     en: 'Connect videos on the canvas, or upload one.',

@@ -6,7 +6,11 @@ import { createTestEditor } from '../workbench/editor/test-editor'
 import { compositionWorkflow } from './composition-workflow'
 
 const composeVideo = vi.hoisted(() => vi.fn())
-vi.mock('../library/local-store', async (original) => ({ ...(await original<object>()), localStore: () => ({ composeVideo }) }))
+const onVideoCompositionProgress = () => () => {}
+vi.mock('../library/local-store', async (original) => ({
+  ...(await original<object>()),
+  localStore: () => ({ composeVideo, onVideoCompositionProgress }),
+}))
 
 function startExport() {
   const editor = createTestEditor({

@@ -1,3 +1,4 @@
+import { createStore, useStore } from 'zustand'
 import { createTovanAssetUrl } from '#schema/blob-hash'
 import { ignoredCanvasHistoryCommit, recordedCanvasHistoryCommit, unrecordedUserCanvasCommit } from '#schema/canvas/canvas-history-commit'
 import { createCompositionClipEditPatch } from '#schema/canvas/composition/clip-edit-patch'
@@ -29,9 +30,19 @@ import { perEditor } from '../workbench/features/per-editor'
 /** The edits of one opening of the dialog are one undo step of the canvas. */
 export const compositionDialog = createNodeDialogState<{ windowId: string; transactionId: string }>()
 
-const running = new Set<unknown>()
-/** They go on when their project is left, and must not be taken for interrupted ones when it is opened again. */
-export const runningExportIds: RunningExportIds = { has: (id) => running.has(id) || isAgentExportId(id) }
+/** How much of each has been made, from 0 to 1. They go on when their project is left. */
+const running = createStore<Readonly<Record<string, number>>>(() => ({}))
+
+const isRunning = (id: unknown) => typeof id === 'string' && id in running.getState()
+
+/** Must not be taken for interrupted ones when their project is opened again. */
+export const runningExportIds: RunningExportIds = { has: (id) => isRunning(id) || isAgentExportId(id) }
+
+/** Nothing for an export that doesn't run, or that an agent has begun. */
+export const useExportShare = (id: string | undefined) => useStore(running, (exports) => (id === undefined ? undefined : exports[id]))
+
+/** It ends as one whose file the user didn't name. */
+export const cancelExport = (id: string): void => void localStore()?.cancelVideoComposition(id)
 
 const openEditors = new Map<string, CanvasEditor>()
 
@@ -67,7 +78,7 @@ export const compositionWorkflow = perEditor((editor) => {
   async function runComposition(windowId: string): Promise<void> {
     const { t, project } = editor.get()
     const node = find(windowId)
-    if (!node || running.has(node.data.activeExportId ?? '')) return
+    if (!node || isRunning(node.data.activeExportId)) return
     const clips = compactMainTrackClips(readCompositionClips(node.data.clips))
     if (getCompositionExportBlocker(node.data, clips)) return void appToast.error(t('canvas.compositionDialog.exportBlocked'))
     const store = localStore()
@@ -83,11 +94,12 @@ export const compositionWorkflow = perEditor((editor) => {
     const exportHistory = updateCompositionExportHistory(node.data.exportHistory, started)
     const start: CompositionData = { status: 'composing', composeError: undefined, activeExportId: id, exportHistory }
     if (!editor.updateWindowData(windowId, start, unrecordedUserCanvasCommit('composition.export-state'))) return
-    running.add(id)
+    running.setState({ [id]: 0 })
+    const stopListening = store.onVideoCompositionProgress(({ exportId, share }) => exportId === id && running.setState({ [id]: share }))
     const end = (outcome: Omit<ExportOutcome, 'started'>) =>
       writeOutcome(openEditors.get(project.id) ?? editor, windowId, { started, ...outcome })
     try {
-      const film = await store.composeVideo(createComposeVideoRequest(node.data, clips, node.title))
+      const film = await store.composeVideo(id, createComposeVideoRequest(node.data, clips, node.title))
       if (!film) return await end({ kind: 'state', record: { status: 'canceled' }, node: { status: 'idle' } })
       const { blobHash: resultBlobHash, exportPath } = film
       const result = {
@@ -107,7 +119,8 @@ export const compositionWorkflow = perEditor((editor) => {
       await end({ kind: 'error', record: { status: 'failed', error }, node: { status: 'failed', composeError: error } })
       appToast.errorFrom(failure, t('canvas.compositionDialog.exportFailed'), fileProblem(failure, t))
     } finally {
-      running.delete(id)
+      stopListening()
+      running.setState(({ [id]: _ended, ...others }) => others, true)
     }
   }
 

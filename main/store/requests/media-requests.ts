@@ -1,6 +1,7 @@
 import { basename } from 'node:path'
 import { exportFileName } from '#schema/package-file-name'
 import type { Handlers } from '../../platform/bridge'
+import type { AppWindow } from '../../platform/windows/app-window'
 import type { AssetFile, BlobStore } from '../blob-store'
 import type { FileDialogs } from './file-dialogs'
 import {
@@ -12,10 +13,13 @@ import {
   extractVideoPosterFrameInput,
   videoPreviewInput,
 } from './media-inputs'
-import { byInput } from './request-forms'
+import { byId, byIdAndInput, byInput } from './request-forms'
 import type { MediaTools } from './services'
 
 export function mediaRequests(blobs: BlobStore, dialogs: FileDialogs, media: MediaTools): Handlers<'localStore'> {
+  /** The films that are being made, and how to stop each. */
+  const compositions = new Map<string, AbortController>()
+
   return {
     extractVideoLastFrame: byInput(extractVideoLastFrameInput, (video) => media.extractStoredVideoTailFrame(video)),
     extractVideoPosterFrame: byInput(extractVideoPosterFrameInput, (video) => media.extractStoredVideoPosterFrame(video)),
@@ -33,11 +37,26 @@ export function mediaRequests(blobs: BlobStore, dialogs: FileDialogs, media: Med
       const files = request.items.map(({ blobHash }) => requireAssetFile(blobHash))
       return media.exportStoredMediaPackage(request, files, (proposal) => dialogs.chooseDestination(sender, proposal))
     }),
-    composeVideo: byInput(composeVideoInput, async (composition, sender) => {
+    composeVideo: byIdAndInput('Export id', composeVideoInput, async (exportId, composition, sender) => {
       const defaultPath = exportFileName(composition.fileName ?? '', '.mp4', 'TovanStudio Video')
-      const filePath = await dialogs.chooseDestination(sender, { defaultPath, filters: [{ name: 'MP4 Video', extensions: ['mp4'] }] })
-      return filePath === null ? null : { ...(await media.composeStoredVideo(composition, filePath)), exportPath: filePath }
+      const canceling = new AbortController()
+      const { signal } = canceling
+      const stopListening = whenPageGoes(sender.window, () => canceling.abort())
+      compositions.set(exportId, canceling)
+      try {
+        const filePath = await dialogs.chooseDestination(sender, { defaultPath, filters: [{ name: 'MP4 Video', extensions: ['mp4'] }] })
+        if (filePath === null || signal.aborted) return null
+        const onProgress = (share: number) => sender.send('localStore.onVideoCompositionProgress', { exportId, share })
+        return { ...(await media.composeStoredVideo(composition, filePath, { signal, onProgress })), exportPath: filePath }
+      } catch (error) {
+        if (signal.aborted) return null
+        throw error
+      } finally {
+        compositions.delete(exportId)
+        stopListening()
+      }
     }),
+    cancelVideoComposition: byId('Export id', (exportId) => compositions.get(exportId)?.abort()),
   }
 
   function requireAssetFile(blobHash: string): AssetFile {
@@ -45,4 +64,10 @@ export function mediaRequests(blobs: BlobStore, dialogs: FileDialogs, media: Med
     if (!file) throw new Error(`Asset ${blobHash} was not found.`)
     return file
   }
+}
+
+/** Nobody would learn of the outcome, and the next page may start the same work again. Answers how to stop listening. */
+function whenPageGoes(window: AppWindow, listener: () => void): () => void {
+  const stops = (['page-gone', 'navigated', 'closed'] as const).map((event) => window.on(event, listener))
+  return () => stops.forEach((stop) => stop())
 }

@@ -39,7 +39,11 @@ export interface MediaTools {
     files: AssetFile[],
     chooseDestination: ChooseDestination,
   ): Promise<{ status: 'canceled' } | { status: 'exported'; filePath: string; itemCount: number }>
-  composeStoredVideo(composition: ComposeVideoRequest, exportPath?: string): Promise<StoredAsset & { exportPath?: string }>
+  composeStoredVideo(
+    composition: ComposeVideoRequest,
+    exportPath?: string,
+    run?: { signal?: AbortSignal; onProgress?: (share: number) => void },
+  ): Promise<StoredAsset & { exportPath?: string }>
 }
 
 /** Fails with an error that has a `code` of `NovelDocumentErrorCode`. */

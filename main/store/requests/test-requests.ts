@@ -1,3 +1,4 @@
+import { EventEmitter } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -59,7 +60,12 @@ export function openTestRequests({ userId = 'mei', ...options }: Options = {}) {
   function openPage() {
     let givenPath = ''
     const send = async (method: string) => (method === 'DOM.getFileInfo' ? { path: givenPath } : { result: { objectId: 'file' } })
-    const sender = { window: { destroyed: false, page: { send } } as unknown as AppWindow, send: () => {} }
+    const events = new EventEmitter()
+    const on = (event: string, listener: () => void) => {
+      events.on(event, listener)
+      return () => void events.off(event, listener)
+    }
+    const sender = { window: { destroyed: false, page: { send }, on } as unknown as AppWindow, send: () => {} }
     const ask = async (name: string, args: unknown[]) =>
       decode(encode(await requests.answer(name, decode(encode(args)) as unknown[], sender, true)))
     const namespace = (group: string) =>
@@ -74,6 +80,8 @@ export function openTestRequests({ userId = 'mei', ...options }: Options = {}) {
       )
     return {
       ...({ localStore: namespace('localStore'), settings: namespace('settings') } as Pick<TovanApi, 'localStore' | 'settings'>),
+      /** Another page takes its place in the window. */
+      reload: () => void events.emit('navigated'),
       /** The user drops the file on the page. */
       give: async (...filePaths: string[]) => {
         for (const path of filePaths) {

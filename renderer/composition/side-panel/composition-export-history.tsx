@@ -1,11 +1,12 @@
-import { Download } from 'lucide-react'
+import { CircleStop, Download } from 'lucide-react'
 import type { CompositionExportRecord } from '#schema/canvas/composition/composition-record'
 import { getCompositionExportPreset } from '#schema/canvas/composition/export-presets'
 import { Badge, Button } from '../../foundation/controls'
 import { CutText } from '../../foundation/page-chrome'
 import { useI18n } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
-import { ExportFailureNotice } from '../composition-status-bar'
+import { ExportFailureNotice, formatExportShare } from '../composition-status-bar'
+import { cancelExport, useExportShare } from '../composition-workflow'
 import { PanelHeader } from './panel-header'
 
 interface Retry {
@@ -46,11 +47,12 @@ export function CompositionExportHistory({
 }
 
 function ExportCard({
-  record: { presetId, startedAt, status, outputPath, error },
+  record: { id, presetId, startedAt, status, outputPath, error },
   composing,
   onRetry,
 }: Retry & { record: CompositionExportRecord }) {
   const { t } = useI18n()
+  const share = useExportShare(id)
   const hasFailed = status === 'failed' || status === 'interrupted'
   return (
     <li className="grid grid-cols-1 gap-2 rounded-lg bg-card2 p-3">
@@ -59,10 +61,17 @@ function ExportCard({
           <CutText className="font-medium">{t(`canvas.compositionDialog.exportPreset.${getCompositionExportPreset(presetId).id}`)}</CutText>
           <p className="text-xs text-fg-muted tabular-nums">{formatExportTimestamp(startedAt)}</p>
         </div>
-        <Badge tone={hasFailed ? 'error' : 'neutral'}>{t(`${TEXTS}.status.${status}`)}</Badge>
+        <Badge tone={hasFailed ? 'error' : 'neutral'}>
+          {share === undefined ? t(`${TEXTS}.status.${status}`) : formatExportShare(share, t)}
+        </Badge>
       </div>
       {outputPath && <CutText className="text-xs text-fg-secondary">{outputPath}</CutText>}
       {error && <ExportFailureNotice error={error} />}
+      {share !== undefined && (
+        <Button variant="secondary" size="sm" iconLeft={<CircleStop size={14} />} onClick={() => cancelExport(id)}>
+          {t('canvas.compositionDialog.cancelExport')}
+        </Button>
+      )}
       {hasFailed && (
         <Button variant="secondary" size="sm" iconLeft={<Download size={14} />} loading={composing} onClick={onRetry}>
           {t(`${TEXTS}.retry`)}
