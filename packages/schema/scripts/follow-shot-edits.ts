@@ -64,7 +64,8 @@ export function followShotEdits(before: GeneratedScript, after: GeneratedScript)
 }
 
 function followShot(previous: GeneratedScriptShot | undefined, shot: GeneratedScriptShot): GeneratedScriptShot {
-  if (!previous || previous === shot || !isEqual(listPlayedRows(previous), listPlayedRows(shot))) return shot
+  if (!previous || previous === shot) return shot
+  if (!isEqual(listPlayedRows(previous), listPlayedRows(shot))) return isToldAnew(previous, shot) ? shot : tellRearrangedRows(shot)
   const segments = new Map(previous.timelineSegments?.map((segment) => [segment.sourceShotId, segment]))
   const timelineSegments = shot.timelineSegments?.map((segment) => followSegment(segments.get(segment.sourceShotId), segment))
   const next =
@@ -82,6 +83,29 @@ function followShot(previous: GeneratedScriptShot | undefined, shot: GeneratedSc
           incomingState: followFrame(contract.continuity.incomingState, shot, next, 'openingFrame'),
           outgoingState: followFrame(contract.continuity.outgoingState, shot, next, 'closingFrame'),
         },
+      },
+    }),
+  }
+}
+
+const isToldAnew = (previous: GeneratedScriptShot, { timelineSegments = [], visualDescription }: GeneratedScriptShot) =>
+  timelineSegments.length < 2 || visualDescription !== previous.visualDescription
+
+/** Rows came or went. Their unit would otherwise be filmed as it was, and without the lines and sounds that a silent one got. */
+function tellRearrangedRows(unit: GeneratedScriptShot): GeneratedScriptShot {
+  const told = retellGenerationUnit(unit)
+  const contract = told.generationContract
+  const hasSound = Boolean(told.soundEffect)
+  return {
+    ...unit,
+    ...Object.fromEntries(UNIT_TEXTS.map((field) => [field, told[field]])),
+    speechMode: told.speechMode,
+    directorPlan: { ...told.directorPlan, transitionIntent: unit.directorPlan?.transitionIntent },
+    ...(contract && {
+      generationContract: {
+        ...contract,
+        audio: { ...contract.audio, ambience: contract.audio.ambience || hasSound, foley: contract.audio.foley || hasSound },
+        transition: unit.generationContract?.transition ?? contract.transition,
       },
     }),
   }

@@ -40,7 +40,7 @@ export function createScriptShotGroupingRequest({
   locale: TextLanguage
   capabilities?: ScriptShotGroupingCapabilities
 }): ScriptShotGroupingRequest {
-  const shots = resolveGeneratedScriptEditorialShots(script)
+  const shots = listRows(script)
   return {
     prompt: createScriptShotGroupingPrompt(locale, shots.length, sumEditorialSeconds(shots), resolveGroupingLimits(capabilities)),
     sourceText: renderScriptShotGroupingSource(script),
@@ -54,12 +54,12 @@ export function createScriptShotGroupingRequest({
 
 /** The storyboard as the planning model reads it. */
 export function renderScriptShotGroupingSource(script: GeneratedScript): string {
-  return resolveGeneratedScriptEditorialShots(script).map(renderShot).join('\n\n')
+  return listRows(script).map(renderShot).join('\n\n')
 }
 
 /** A plan that leaves every row on its own, for when no model gave a usable one. */
 export function createRetainedScriptShotGroupingPlan(script: GeneratedScript): ScriptShotGroupingPlan {
-  const groups = resolveGeneratedScriptEditorialShots(script).map((shot): ShotGroupingGroup => {
+  const groups = listRows(script).map((shot): ShotGroupingGroup => {
     const contract = normalizeShotGenerationContract(shot.generationContract)
     const segment = {
       sourceShotIndex: shot.index,
@@ -120,7 +120,7 @@ export function materializeScriptShotGrouping(
   })
   return reconcileGeneratedScriptShotLinks({
     ...script,
-    editorialShots: resolveGeneratedScriptEditorialShots(script),
+    editorialShots: listRows(script),
     durationSuggestion: formatRuntime(sumEditorialSeconds(units)),
     shots: renumberShots(units),
     shotLinks: undefined,
@@ -135,7 +135,7 @@ export function evaluateScriptShotGrouping(
   const script = materializeScriptShotGrouping(source, plan, capabilities)
   if (!script) return undefined
   const groupCount = script.shots.length
-  const sourceShotCount = resolveGeneratedScriptEditorialShots(source).length
+  const sourceShotCount = listRows(source).length
   return { kind: groupCount < sourceShotCount ? 'grouped' : 'retained', groupCount, sourceShotCount, script }
 }
 
@@ -146,12 +146,19 @@ export function formatRuntime(seconds: number): string {
   return minutes > 0 ? `${minutes}m ${wholeSeconds % 60}s` : `${wholeSeconds}s`
 }
 
+/** Units that were merged by hand have numbers of their own beside their rows' former ones, but a plan tells rows apart by them. */
+function listRows(script: GeneratedScript): GeneratedScriptShot[] {
+  const rows = resolveGeneratedScriptEditorialShots(script)
+  const isNumbered = rows.every(({ index }, position) => index > (rows[position - 1]?.index ?? 0))
+  return isNumbered ? rows : renumberShots(rows)
+}
+
 /** The rows that each group of the plan names. */
 function pairGroupsWithShots(
   script: GeneratedScript,
   plan: ScriptShotGroupingPlan,
 ): { group: ShotGroupingGroup; shots: GeneratedScriptShot[] }[] | undefined {
-  const shots = resolveGeneratedScriptEditorialShots(script)
+  const shots = listRows(script)
   const indexes = shots.map((shot) => shot.index)
   if (shots.length === 0 || !coversShotIndexes(plan, indexes) || plan.groups.some((group) => group.segments.length === 0)) return undefined
   let end = 0

@@ -57,7 +57,7 @@ export function createTextPatch(script: GeneratedScript, unit: GeneratedScriptSh
     const speechMode = inferScriptSpeechMode(text)
     return { dialogueOrNarration: text, ...allowSpeech(unit, speechMode), speechMode }
   }
-  if (field !== 'visualDescription') return { [field]: text }
+  if (field !== 'visualDescription') return { [field]: text, ...(field === 'soundEffect' && allowSounds(unit, text)) }
   const refs = mentionRefs ?? unit.mentionRefs ?? []
   return { visualDescription: text, mentionRefs: refs, ...replaceMentionedAssets(script, unit, refs) }
 }
@@ -79,7 +79,9 @@ export function createSegmentTextPatch(
     if (extractDialogueSpeakerLabels(text).length > 0) edited.speakerName = undefined
     return { timelineSegments: segments.with(segmentIndex, edited), ...allowSpeech(unit, edited.speechMode) }
   }
-  if (field !== 'visualDescription' || !mentionRefs) return { timelineSegments: segments.with(segmentIndex, edited) }
+  if (field !== 'visualDescription' || !mentionRefs) {
+    return { timelineSegments: segments.with(segmentIndex, edited), ...(field === 'soundEffect' && allowSounds(unit, text)) }
+  }
 
   const timelineSegments = segments.with(segmentIndex, { ...edited, ...replaceMentionedAssets(script, segment, mentionRefs) })
   const unitOnly = (unit.requiredAssetNames ?? []).filter((name) => !segment.requiredAssetNames?.includes(name))
@@ -91,6 +93,12 @@ function allowSpeech(unit: GeneratedScriptShot, speechMode: ScriptSpeechMode): S
   if (speechMode === 'none' || resolveScriptSpeechMode(unit) !== 'none') return {}
   const contract = unit.generationContract
   return { speechMode, ...(contract && { generationContract: { ...contract, audio: { ...contract.audio, speech: true } } }) }
+}
+
+/** An imported row without a sound was planned without any. */
+function allowSounds({ generationContract: contract }: GeneratedScriptShot, text: string): ShotPatch {
+  if (text.trim() === '' || !contract || contract.audio.foley) return {}
+  return { generationContract: { ...contract, audio: { ...contract.audio, ambience: true, foley: true } } }
 }
 
 /** The new mentions take the place of the old ones. What the shot needs without naming it, such as its scene, stays. */

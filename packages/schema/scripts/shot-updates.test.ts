@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { resolveGeneratedScriptShotDirectorPlan } from '../production/director-plan'
 import type { GeneratedScript, GeneratedScriptShot } from '../production/generated-script'
+import { createDefaultShotGenerationContract } from '../production/shot-generation-contract'
 import { reconcileGeneratedScriptShotLinks } from '../production/shot-links'
 import { createSampleAsset } from './sample-assets'
 import { createSampleScript, createSampleShot } from './sample-scripts'
@@ -85,6 +86,19 @@ test('a line typed into a silent clip is spoken in its video', () => {
     ...speaking,
     timelineSegments: [{ speechMode: 'none' }, { speechMode: 'dialogue' }],
   })
+})
+
+test('a shot that was planned without sounds gets one with its text', () => {
+  const contract = createDefaultShotGenerationContract({ hasSpeech: false })
+  const audio = { ...contract.audio, ambience: false, foley: false }
+  const unit = createSampleShot({ index: 1, generationContract: { ...contract, audio } })
+  const script = createSampleScript([unit])
+  const patch = (text: string) => createTextPatch(script, unit, { field: 'soundEffect', text })
+  expect(patch('雷声')).toMatchObject({
+    soundEffect: '雷声',
+    generationContract: { audio: { speech: false, ambience: true, foley: true } },
+  })
+  expect(patch(' ')).toEqual({ soundEffect: ' ' })
 })
 
 test('a shot keeps only the mentions that can be its references', () => {

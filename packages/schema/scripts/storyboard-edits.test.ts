@@ -82,6 +82,38 @@ test('keeps the lengths of rows through merging, reordering and splitting their 
   expect(split?.editorialShots).toEqual(grouped?.editorialShots)
 })
 
+test('a silent unit is filmed with the line and the sound of a row that moves into it, and its former unit without them', () => {
+  const source = createRainNightScript()
+  const rows = [4, 5].map((index) => createSampleShot({ index, visualDescription: `雨停了${index}。` }))
+  const grouped = regroup({ ...source, shots: [...source.shots, ...rows] })
+  const merge = (script: GeneratedScript, ids: string[]) =>
+    editScript(script, () => ({ ...script, shots: mergeScriptShotsById(script.shots, ids)?.shots ?? [] }))
+  const pairs = grouped && merge(merge(grouped, ['shot-1', 'shot-2', 'shot-3']), ['shot-4', 'shot-5'])
+  const move = (script: GeneratedScript) =>
+    editScript(script, () =>
+      moveGeneratedScriptTimelineSegment(script, { shotId: 'shot-1', segmentIndex: 1 }, { shotId: 'shot-4', segmentIndex: 0 }),
+    )
+  const [from, to] = (pairs && move(pairs).shots) ?? []
+  expect(pairs?.shots[1]?.generationContract?.audio.speech).toBe(false)
+  expect(to).toMatchObject({ speechMode: 'dialogue', generationContract: { audio: { speech: true } } })
+  expect(to?.visualDescription).toMatch(/提着灯笼。\n.*雨停了4。\n.*雨停了5。/u)
+  expect(to?.dialogueOrNarration).toBe('[0-3秒] 陈伯：孩子，让我避避雨。')
+  expect(from).toMatchObject({ speechMode: 'none', generationContract: { audio: { speech: false } } })
+  expect(from?.visualDescription).not.toContain('陈伯')
+})
+
+test('rows have numbers of their own when shots are grouped after some were merged by hand', () => {
+  const source = createRainNightScript()
+  const merged = editScript(source, () => ({ ...source, shots: mergeScriptShotsById(source.shots, ['shot-1', 'shot-2'])?.shots ?? [] }))
+  const { sourceText } = createScriptShotGroupingRequest({ script: merged, locale: 'zh' })
+  expect(sourceText.match(/\[SHOT_\d+\]/gu)).toEqual(['[SHOT_0001]', '[SHOT_0002]', '[SHOT_0003]'])
+  expect(regroup(merged)?.editorialShots?.map(({ id, index }) => [id, index])).toEqual([
+    ['shot-1', 1],
+    ['shot-2', 2],
+    ['shot-3', 3],
+  ])
+})
+
 test('drops the rows of a deleted unit and numbers the others', () => {
   const edited = editUnits((units) => units.slice(1))
   expect(edited.editorialShots?.map((row) => [row.id, row.index])).toEqual([['shot-3', 1]])

@@ -100,6 +100,8 @@ function carryIntoRow(row: GeneratedScriptShot, previous: PlayedRow | undefined,
   const playedAlone = playsOneRow(previous.unit) && playsOneRow(played.unit)
   const edited = {
     ...row,
+    // Or a longer clip would count as a longer cut.
+    editorialDurationSeconds: row.editorialDurationSeconds ?? previous.row.editorialDurationSeconds,
     ...pickChanges(previous.row, played.row, ROW_FIELDS),
     ...(playedAlone && pickChanges(previous.unit, played.unit, UNIT_FIELDS)),
   }
