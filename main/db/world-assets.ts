@@ -34,6 +34,14 @@ export function assertWorldAssetNameAvailable(connection: WorldConnection, world
   if (findDuplicateName(assets, name, excludedId)) throw new Error(createDuplicateNameErrorMessage('world_asset', name))
 }
 
+/** Null for an asset that is active or has no row any more. */
+export function findWorldAssetDeletionTime(connection: WorldConnection, { kind, entityId }: WorldAssetSelection): string | null {
+  const row = connection
+    .prepare<{ deletedAt: string | null }>(`SELECT deleted_at AS deletedAt FROM ${tablesOf(kind).entities} WHERE id = @entityId`)
+    .get({ entityId })
+  return row?.deletedAt ?? null
+}
+
 /** Deletes one character, scene or prop for good as far as users can tell: nothing is kept to undo it with. */
 export function deleteWorldAsset(connection: WorldConnection, selection: WorldAssetSelection): void {
   const { entities, label } = tablesOf(selection.kind)

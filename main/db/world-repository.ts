@@ -4,7 +4,7 @@ import type { ArrivingWorldBundle, WorldAssetImageVersion, WorldAssetKind } from
 import type { AccessibleWorkspaceIds } from './workspace-scope'
 import { deleteWorldAssets, type WorldAssetDeletionSnapshot } from './world-asset-deletion'
 import { restoreWorldAssets } from './world-asset-restore'
-import { assertWorldAssetNameAvailable, deleteWorldAsset } from './world-assets'
+import { assertWorldAssetNameAvailable, deleteWorldAsset, findWorldAssetDeletionTime } from './world-assets'
 import { attachCharacterAsset, attachSceneOrPropAsset, type NewAttachment, removeAssetRole } from './world-attachments'
 import { type AssetBlobFacts, ensureAssetBlob, getAssetGenerationSource } from './world-blobs'
 import { getWorld, replaceWorldBundle } from './world-bundle'
@@ -85,6 +85,7 @@ export class WorldRepository {
 
   deleteWorldAssets = (worldId: string, selections: readonly WorldAssetSelection[]) =>
     deleteWorldAssets(this.#connection, worldId, selections)
+  findWorldAssetDeletionTime = (selection: WorldAssetSelection) => findWorldAssetDeletionTime(this.#connection, selection)
   restoreWorldAssets = (snapshot: WorldAssetDeletionSnapshot, restoredName?: string) =>
     restoreWorldAssets(this.#connection, snapshot, restoredName)
 

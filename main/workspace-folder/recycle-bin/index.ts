@@ -2,6 +2,7 @@ export { moveDeletedEntityToTrash, projectFromManifest, takeEntitySnapshot } fro
 export { copyIntoMediaStore, groupFileLocations, preserveReferencedRecycleMedia } from './media-preservation'
 export { moveCanvasNodesToRecycleBin } from './node-deletion'
 export { returnCanvasNodeFiles } from './node-restore'
+export { findUnrecordedDeletions, recordAssetDeletion } from './unrecorded-deletions'
 export { reconcileExternalTrashMoves } from './outside-moves'
 export { RecycleBin, type RecycleBinDeps } from './recycle-bin'
 export { findLiveEntity, type RecycleBinHost } from './recycle-bin-host'
@@ -14,5 +15,5 @@ export {
   relocateRegisteredFiles,
 } from './registered-files'
 export { createTrashItem, moveToTrash } from './trash-moves'
-export { itemManifestName, nodeFileName } from './trash-item-format'
+export { itemManifestName, nodeFileName, type WorldAssetTrashSnapshot } from './trash-item-format'
 export { listTrashedEntityIds } from './trash-listing'

@@ -1,3 +1,4 @@
+import { rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import {
   accessibleScopes,
@@ -14,7 +15,13 @@ import { requireNodeHome, restoreCanvasNodeTrashItem, returnNodeFiles } from './
 import { findLiveEntity, type RecycleBinHost } from './recycle-bin-host'
 import { holdsBlob, registerRecycleMediaFiles, relocateRegisteredFiles } from './registered-files'
 import { prepareStoreRestore } from './store-restore'
-import { isCanvasNodeTrashSnapshot, readTrashEntry, TRASH_ITEM_KINDS, type TrashEntry } from './trash-item-format'
+import {
+  isCanvasNodeTrashSnapshot,
+  isWorldAssetTrashSnapshot,
+  readTrashEntry,
+  TRASH_ITEM_KINDS,
+  type TrashEntry,
+} from './trash-item-format'
 import { listItemFolders, readItems } from './trash-listing'
 import { cleanupRestoredTrashItem, cleanupTrashItemMetadata, moveTrashPath, trashCategoryPath } from './trash-moves'
 import { indexRestoredImage } from './trash-restore'
@@ -43,6 +50,10 @@ async function readWhenEmptied(scope: WorkspaceScope, itemPath: string, kind: st
   const entry = await readTrashEntry(scope, itemPath)
   if (!entry) return undefined
   const { snapshot } = entry.manifest
+  if (isWorldAssetTrashSnapshot(snapshot) && snapshot.missingImage) {
+    const { missingImage: index, ...rest } = snapshot
+    return { ...entry, manifest: { ...entry.manifest, snapshot: { ...rest, index } } }
+  }
   const paths = isCanvasNodeTrashSnapshot(snapshot)
     ? snapshot.files.map((file) => join(entry.payloadPath, file.payloadName))
     : [entry.payloadPath]
@@ -126,6 +137,8 @@ async function adoptPayload(host: RecycleBinHost, entry: TrashEntry): Promise<vo
   }
   host.markDirty(owner, ownerId)
   relocateRegisteredFiles(store, entry.payloadPath, place)
+  // Only the placeholder of a missing image is still there.
+  if (manifest.kind === 'asset') await rm(entry.payloadPath, { force: true })
   await cleanupRestoredTrashItem(entry)
 }
 

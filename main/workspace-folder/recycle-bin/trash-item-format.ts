@@ -56,6 +56,8 @@ export interface WorldAssetTrashSnapshot {
   deletion: WorldAssetDeletionSnapshot
   /** Left out for an asset without an image. */
   index?: WorldAsset
+  /** In place of the index, the image whose file was deleted outside the studio. It brings the asset back when it returns. */
+  missingImage?: WorldAsset
 }
 
 export interface WorldDraftTrashSnapshot {
@@ -123,7 +125,8 @@ export function isWorldTrashSnapshot(value: unknown): value is WorldTrashSnapsho
 export function isWorldAssetTrashSnapshot(value: unknown): value is WorldAssetTrashSnapshot {
   if (!isOfType(value, 'world-asset') || !hasTexts(value.deletion, 'worldId')) return false
   const hasAssets = isListOf(value.deletion.assets, (asset) => hasTexts(asset.selection, 'kind', 'entityId'))
-  return hasAssets && (value.index === undefined || hasTexts(value.index, 'entityId', 'blobHash'))
+  const isImage = (image: unknown) => image === undefined || hasTexts(image, 'entityId', 'blobHash')
+  return hasAssets && isImage(value.index) && isImage(value.missingImage)
 }
 
 export function isWorldDraftTrashSnapshot(value: unknown): value is WorldDraftTrashSnapshot {

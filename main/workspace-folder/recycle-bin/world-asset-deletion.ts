@@ -48,8 +48,7 @@ export async function archiveWorldAssets(
           await trashImage(store, { ...item, sourcePath: join(directory, index.relativePath), snapshot: { ...snapshot, index } }),
         )
       } else {
-        const sourcePath = join(directory, `.tovan-asset-${safeSegment(entityId, 'asset')}.json`)
-        entries.push(await trashPlaceholder({ ...item, sourcePath, snapshot }, asset.selection))
+        entries.push(await trashPlaceholder({ ...item, sourcePath: join(directory, placeholderName(entityId)), snapshot }, asset.selection))
       }
     }
     const assets = manifest.assets.filter(({ entityId }) => !entries.some((entry) => entry.manifest.entityId === entityId))
@@ -128,7 +127,11 @@ async function trashImage(store: LocalStore, request: TrashRequest): Promise<Tra
   return entry
 }
 
-function trashPlaceholder(request: TrashRequest, selection: WorldAssetSelection): Promise<TrashEntry> {
+export function placeholderName(entityId: string): string {
+  return `.tovan-asset-${safeSegment(entityId, 'asset')}.json`
+}
+
+export function trashPlaceholder(request: TrashRequest, selection: WorldAssetSelection): Promise<TrashEntry> {
   return createTrashItem(request, {
     fill: (path) => atomicWriteJson(path, { format: 'tovan-world-asset-recycle-payload', version: 1, selection }),
     undo: (path) => rm(path, { force: true }),

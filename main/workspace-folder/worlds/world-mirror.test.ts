@@ -37,6 +37,48 @@ test('a folder of pictures becomes a world, and follows what happens to them', a
   expect(readFileSync(path('scenes/Street.png'), 'utf8')).toBe('by night')
 })
 
+test('an asset that went with its picture comes back with it, or from the recycle bin', async () => {
+  const { store, service, path, world } = await openCastle()
+  const { id } = store.worlds.updateCharacter(world().characters[0]!.id, { dna: { profile: 'Tall, with a scar' } })
+  await service.flushPendingChanges()
+  const hero = { id, name: 'Hero', dna: { profile: 'Tall, with a scar' } }
+  const lose = async () => {
+    renameSync(path('characters/Hero.png'), path('../Hero.png'))
+    await service.rescan()
+    expect(world().characters).toEqual([])
+  }
+
+  await lose()
+  renameSync(path('../Hero.png'), path('characters/Hero.png'))
+  await service.rescan()
+  expect(world()).toMatchObject({ characters: [hero], characterAssets: [{ parentId: id }] })
+  expect(await service.recycleBin.listRecycleBinItems()).toEqual([])
+
+  await lose()
+  const items = await service.recycleBin.listRecycleBinItems()
+  expect(items).toMatchObject([{ displayName: 'Hero', parentName: 'Castle' }])
+  expect((await service.recycleBin.restoreRecycleBinItems([items[0]!.id])).failures).toEqual([])
+  await service.rescan()
+  expect(world().characters).toMatchObject([hero])
+})
+
+test('assets that an agent has deleted come back from the recycle bin', async () => {
+  const { store, service, path, id: worldId, world } = await openCastle()
+  store.worlds.createScene(worldId, { name: 'Cellar', description: 'Without a picture' })
+  await service.flushPendingChanges()
+  const before = world()
+  const assets = before.scenes.map(({ id: entityId }) => ({ kind: 'scene' as const, entityId }))
+  store.worldAssetDeletion.deleteWorldAssets({ worldId, assets })
+  await service.flushPendingChanges()
+  expect(listVisible(path('scenes'))).toEqual([])
+
+  const items = await service.recycleBin.listRecycleBinItems()
+  expect((await service.recycleBin.restoreRecycleBinItems(items.map((item) => item.id))).failures).toEqual([])
+  await service.rescan()
+  expect(world().scenes).toMatchObject(before.scenes.map(({ id, name, description }) => ({ id, name, description })))
+  expect(listVisible(path('scenes'))).toEqual(['Street.png'])
+})
+
 test('a folder that vanishes during a scan has no missing images', async () => {
   const { store, root, path } = await openCastle()
   const folder = { scope: accessibleScopes(store, root)[0]!, kind: 'world', directory: path() } as const

@@ -1,4 +1,6 @@
 import { dirname, extname, join, relative } from 'node:path'
+import type { WorldBundle } from '#schema/records/world'
+import { readWorldBundle } from '#schema/worlds/read-world-bundle'
 import {
   atomicWriteJson,
   cleanEntityName,
@@ -16,9 +18,12 @@ import { damagedFolderError, followEntityName, provideEntityFolder } from '../mi
 import { compareWithEntry, type FileStamp, hasStamp, readStamp, reservedByOthers } from '../mirror/indexed-files'
 import { followTitle, materializeMediaFile, mediaExtension, recycleFile, retireMediaFile } from '../mirror/media-files'
 import { assertSafeWorkspacePath, ensureSafeWorkspaceDirectory, uniquePath } from '../paths'
+import { findUnrecordedDeletions, recordAssetDeletion, type WorldAssetTrashSnapshot } from '../recycle-bin'
 import { type EntityFolder, entityIdentity } from '../scanning/capture'
 import type { FolderContext } from '../service/folder-context'
 import { imageFolderName, imageKey, imageTitle, listWorldImages, type WorldImage } from './world-images'
+
+type AssetDeletions = Awaited<ReturnType<typeof findUnrecordedDeletions>>
 
 export interface WorldFolder extends EntityFolder {
   manifest: WorldManifest
@@ -57,11 +62,13 @@ export async function writeWorldFolder(context: FolderContext, folder: WorldFold
   for (const name of Object.values(worldAssetDirectoryNames))
     await ensureSafeWorkspaceDirectory(context.requireActiveRoot(), join(directory, name))
   const images = listWorldImages(context.store, bundle)
+  const deletions = await findDeletions(context, folder, bundle)
   const assets = new Map<string, WorldAsset>()
   for (const entry of manifest.assets) {
-    const next = await reconcileImageFile(context, folder, entry, images.get(imageKey(entry)))
+    const next = await reconcileImageFile(context, folder, entry, images.get(imageKey(entry)), deletions)
     if (next) assets.set(imageKey(entry), next)
   }
+  if (deletions.size > 0) await recordDeletions(context, folder, deletions)
   for (const [key, image] of images) {
     const entry = assets.has(key) ? undefined : await exportImage(context, folder, image)
     if (entry) assets.set(key, entry)
@@ -74,12 +81,30 @@ export async function writeWorldFolder(context: FolderContext, folder: WorldFold
   await atomicWriteJson(join(directory, worldManifestName), { ...manifest, name, workspaceId, assets: [...assets.values()], updatedAt })
 }
 
-/** Undefined when the entity has no file afterwards. */
+/** The world's file still describes what has been deleted since it was written. */
+async function findDeletions(context: FolderContext, folder: WorldFolder, bundle: WorldBundle): Promise<AssetDeletions> {
+  const described = folder.isEditedOutside ? undefined : readWorldBundle(await folder.file?.read())
+  if (described?.world.id !== bundle.world.id) return new Map()
+  return findUnrecordedDeletions(context.store, folder.scope, described, bundle)
+}
+
+async function recordDeletions(context: FolderContext, { directory, scope, manifest }: WorldFolder, deletions: AssetDeletions) {
+  const parent = { rootPath: context.requireActiveRoot(), scope, parentId: manifest.worldId, parentName: manifest.name }
+  const former = (await readWorldManifest(directory))?.assets ?? []
+  for (const [entityId, deletion] of deletions) {
+    const image = former.find((entry) => entry.entityId === entityId)
+    const isMissing = image && (await compareWithEntry(directory, image)) === 'missing'
+    await recordAssetDeletion(parent, directory, deletion, isMissing ? image : undefined)
+  }
+}
+
+/** Undefined when the entity has no file afterwards. A deletion that its file takes along into the recycle bin is struck off. */
 async function reconcileImageFile(
   context: FolderContext,
   folder: WorldFolder,
   entry: WorldAsset,
   image: WorldImage | undefined,
+  deletions: AssetDeletions,
 ): Promise<WorldAsset | undefined> {
   const { directory, scope, manifest } = folder
   const filePath = join(directory, entry.relativePath)
@@ -90,10 +115,13 @@ async function reconcileImageFile(
   if (onDisk === 'missing') return isShown ? entry : undefined
   await assertSafeWorkspacePath(directory, filePath)
   if (!image) {
+    const { entityId } = entry
+    const deletion = deletions.get(entityId)
+    const snapshot: WorldAssetTrashSnapshot | undefined = deletion && { type: 'world-asset', deletion, index: entry }
     const parent = { parentId: manifest.worldId, parentName: manifest.name }
-    return (await recycleFile(context, { scope, sourcePath: filePath, kind: 'asset', entityId: entry.entityId, ...parent }))
-      ? undefined
-      : entry
+    if (!(await recycleFile(context, { scope, sourcePath: filePath, kind: 'asset', entityId, ...parent, snapshot }))) return entry
+    deletions.delete(entityId)
+    return undefined
   }
   if (!isShown) {
     await retireMediaFile(context, { blobHash: entry.blobHash, filePath })
