@@ -1,7 +1,6 @@
 import { Dialog as Primitive } from 'radix-ui'
 import type { ComponentProps, CSSProperties } from 'react'
 import { isImageFullscreenOverlayOpen } from './image-fullscreen'
-import { unlessComposing } from './unless-composing'
 import { useFocusReturn } from './use-focus-return'
 
 export interface ModalContentProps extends ComponentProps<typeof Primitive.Content> {
@@ -32,7 +31,7 @@ export function ModalContent({ closeOnInteractOutside = true, onEscapeKeyDown, o
     <Primitive.Content
       {...props}
       {...focus}
-      onEscapeKeyDown={unlessComposing((event) => guardClose(event, onEscapeKeyDown))}
+      onEscapeKeyDown={(event) => guardClose(event, onEscapeKeyDown)}
       onInteractOutside={(event) => {
         if (isOnNotice(event.detail.originalEvent.target)) event.preventDefault()
         else guardClose(event, onInteractOutside)

@@ -6,7 +6,6 @@ import { leaveMovedFocus } from './leave-moved-focus'
 import { mergeRefs } from './merge-refs'
 import { usePortalContentLayerStyle } from './portal-layer'
 import './surface.css'
-import { unlessComposing } from './unless-composing'
 import { useSwitchableOverlay } from './use-switchable-overlay'
 
 interface PopoverContextValue {
@@ -85,7 +84,6 @@ export function PopoverContent({
   variant,
   container,
   onCloseAutoFocus,
-  onEscapeKeyDown,
   onInteractOutside,
   style,
   className,
@@ -107,7 +105,6 @@ export function PopoverContent({
         sideOffset={sideOffset}
         className={popoverContentVariants({ variant, className })}
         style={{ ...style, ...layerStyle, pointerEvents: 'auto' }}
-        onEscapeKeyDown={unlessComposing(onEscapeKeyDown)}
         onInteractOutside={(event) => {
           onInteractOutside?.(event)
           if (!event.defaultPrevented && boundary?.contains(event.detail.originalEvent.target)) event.preventDefault()
