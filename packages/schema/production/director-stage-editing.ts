@@ -8,6 +8,7 @@ import type {
   DirectorStageKeyframe,
   DirectorStageObject,
   DirectorStageObjectKeyframe,
+  DirectorStageTransform,
 } from './director-stage'
 import {
   type DirectorStageActorPreset,
@@ -61,9 +62,13 @@ export function createDirectorStageObject(
 }
 
 export function duplicateDirectorStageObject(source: DirectorStageObject, name: string): DirectorStageObject {
-  const [x, y, z] = source.transform.position
-  const transform = { ...source.transform, position: [x + COPY_OFFSET_METERS, y, z + COPY_OFFSET_METERS] as const }
-  return { ...source, id: createDirectorStageId('stage_object'), name, transform }
+  return { ...source, id: createDirectorStageId('stage_object'), name, transform: moveAside(source.transform) }
+}
+
+/** Where the copy of something with that transform stands. */
+export function moveAside(transform: DirectorStageTransform): DirectorStageTransform {
+  const [x, y, z] = transform.position
+  return { ...transform, position: [x + COPY_OFFSET_METERS, y, z + COPY_OFFSET_METERS] }
 }
 
 export function createDirectorStageCamera(

@@ -11,6 +11,7 @@ import {
   createDirectorStageId,
   createDirectorStageObjectKeyframe,
   hasTimelineKeyframeAtTime,
+  moveAside,
   touchDirectorStageCameras,
   updateDirectorStageActiveSceneObjects,
   updateDirectorStageCamera,
@@ -68,10 +69,12 @@ export function autoColorActors(data: DirectorStageData): DirectorStageData {
   return updateDirectorStageActiveSceneObjects(data, objects)
 }
 
+/** A copied object moves beside the original, never inside it. */
 export function copyKeyframes(data: DirectorStageData, source: StageTarget, copyId: string): DirectorStageData {
   const { keyframes } = data.timeline
   const copies = keyframesOf(keyframes, source).map((keyframe) => ({
     ...keyframe,
+    ...(keyframe.kind === 'object' && { transform: moveAside(keyframe.transform) }),
     id: createDirectorStageId('stage_keyframe'),
     targetId: copyId,
   }))

@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test } from 'vitest'
+import { evaluateDirectorStageDataAtTime } from '#schema/production/director-stage-evaluation'
 import { createDirectorStageObjectKeyframe } from '#schema/production/director-stage-editing'
 import { stageSessionOf } from '../stage-sessions'
 import { ACTOR, createStageEditor, createTestStage } from '../test-stage'
@@ -55,9 +56,11 @@ test('a shorter timeline gathers the keyframes beyond its end in one, and takes 
   expect(session.get().timelineTime).toBe(5)
 })
 
-test('a copy has keyframes of its own, which go when it is deleted', () => {
+test('a copy moves beside the original by keyframes of its own, which go when it is deleted', () => {
   const { session, read } = open(keyedAt(1, 2))
   session.duplicateObject('actor')
+  const [first, copied] = evaluateDirectorStageDataAtTime(read(), 1.5).objects.map(({ transform }) => transform.position)
+  expect(copied).toEqual([first![0] + 0.5, first![1], first![2] + 0.5])
   expect(new Set(read().timeline.keyframes.map(({ id }) => id)).size).toBe(4)
   session.deleteSelected()
   expect(read()).toMatchObject({ objects: [ACTOR], timeline: keyedAt(1, 2).timeline })
