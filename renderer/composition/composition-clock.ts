@@ -3,7 +3,7 @@ import { createStore } from 'zustand'
 import { clamp } from '#schema/record-reading'
 
 const UI_UPDATE_INTERVAL_MS = 1000 / 30
-/** A hidden window gets no frames, and must not find the film over when it is shown again. */
+/** A window that was busy must not find the film over when it goes on. */
 const MAX_CLOCK_STEP_SEC = 0.25
 
 export type CompositionClock = ReturnType<typeof createCompositionClock>
@@ -12,7 +12,15 @@ export type CompositionClock = ReturnType<typeof createCompositionClock>
 export function useCompositionClock(durationSec: number): CompositionClock {
   const [clock] = useState(createCompositionClock)
   useLayoutEffect(() => clock.setDuration(durationSec), [clock, durationSec])
-  useEffect(() => clock.pause, [clock])
+  useEffect(() => {
+    // Without frames the clock stands still, while the clips' elements would play on, past the ends that they are trimmed to.
+    const pauseWhenHidden = () => document.hidden && clock.pause()
+    document.addEventListener('visibilitychange', pauseWhenHidden)
+    return () => {
+      document.removeEventListener('visibilitychange', pauseWhenHidden)
+      clock.pause()
+    }
+  }, [clock])
   return clock
 }
 
