@@ -108,6 +108,17 @@ test('a picture that comes in while videos are ordered neither ends the order no
   expect(warn).toHaveBeenCalledOnce()
 })
 
+test('a batch of which a shot was deleted while the user was asked makes nothing, and says so', async () => {
+  const warn = vi.spyOn(appToast, 'warning').mockClear()
+  const { generate, changeShots, statuses } = openScript()
+  await generate(() => {
+    changeShots((shots) => shots.slice(1))
+    return {}
+  })
+  expect(statuses()).toEqual([])
+  expect(warn).toHaveBeenCalledOnce()
+})
+
 test('neither redo nor a second run buys a finished video again, and what the user set on it stays', async () => {
   const { editor, videos, generate, finishAll, statuses } = openScript()
   await generate()

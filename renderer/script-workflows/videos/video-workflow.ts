@@ -59,7 +59,14 @@ async function createNodes(editor: CanvasEditor, windowId: string, options: Scri
   if (!store || !found) return undefined
   const { data } = found.scriptWindow
   const shotIds = options.sourceShotIds ?? getScriptWorkflowActionState(data).readyVideoShotIds
-  if (shotIds.length === 0 || !shotIds.every((id) => getScriptShotWorkflowActionState(data, id).canCreateVideoNode)) return undefined
+  const tellChanged = () => {
+    if (editor.isOpen()) appToast.warning(t('canvas.scriptDialog.videoCreation.storyboardChanged'))
+  }
+  if (shotIds.length === 0 || !shotIds.every((id) => getScriptShotWorkflowActionState(data, id).canCreateVideoNode)) {
+    // All were ready when the user was asked about the batch.
+    if (options.generationSettings) tellChanged()
+    return undefined
+  }
   const first = placeMissingAssets(editor, found, shotIds) && readShotVideoSource(editor, windowId)
   if (!first) return undefined
 
@@ -67,7 +74,7 @@ async function createNodes(editor: CanvasEditor, windowId: string, options: Scri
   const readUnchanged = () => {
     const source = readShotVideoSource(editor, windowId)
     if (!source || isEqual({ ...source.script, ...assetsOf(first.script) }, first.script)) return source
-    if (editor.isOpen()) appToast.warning(t('canvas.scriptDialog.videoCreation.storyboardChanged'))
+    tellChanged()
     return undefined
   }
   const [episodeId, route] = await Promise.all([ensureEpisode(editor, store, first, options), readOwnKeyVideoRoute()])
