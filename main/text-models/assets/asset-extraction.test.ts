@@ -24,6 +24,13 @@ test('one person under two names is one asset, but two forms of a person stay tw
   expect(candidates[0]).toMatchObject({ aliases, priority: 10, confidence: 0.7, evidence: '林夏在码头等船。' })
 })
 
+test("a long name is kept, and not replaced by one that the asset's texts mention", async () => {
+  const name = "The lighthouse keeper's kitchen above the old harbour"
+  const evidence = 'A boy named Tom Reed ran in.'
+  const { names } = await extract([[prop(name, { evidence }), prop(`${name}, too`, { evidence, aliases: ['Harbour kitchen'] })]])
+  expect(names).toEqual([name, 'Harbour kitchen'])
+})
+
 test('what the audit adds beyond the limit competes by priority, then confidence', async () => {
   const { names } = await extract([[prop('铜铃', { priority: 2 }), prop('马灯'), prop('竹篙')], [prop('哨子', { confidence: 1 })]], 2)
   expect(names).toEqual(['哨子', '马灯', '竹篙'])

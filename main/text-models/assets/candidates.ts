@@ -3,7 +3,7 @@ import type { NovelAssetExtractionRequest } from '#schema/generation/text-reques
 import { cleanPromptText } from '#schema/prompts/prompt-text'
 import { cutText, isOneOf, type JsonRecord } from '#schema/record-reading'
 import type { WorldAssetKind } from '#schema/records/world'
-import { normalizeAssetCandidateName } from '#schema/scripts/asset-naming'
+import { isLongAssetName, normalizeAssetCandidateName } from '#schema/scripts/asset-naming'
 import { keepIdentityFacts } from '#schema/scripts/asset-organizer'
 import type { ExistingWorldMatch, NovelAssetCandidate, NovelAssetKind } from '#schema/scripts/novel-asset-candidate'
 import { clampNumber, readLine, readMember, readStringList } from '../client/answer-reading'
@@ -64,7 +64,9 @@ function readCandidate(item: JsonRecord, sourceText: string, position: number): 
   const writtenPrompt = cleanPromptText(readMember(item, 'imagePrompt', 'generation_prompt'))
   const writtenName = cleanPromptText(readMember(item, 'name', 'title', 'assetName'))
   const texts = { aliases, evidence, summary, visualDescription, storyRole }
-  const name = normalizeAssetCandidateName({ kind, name: writtenName, ...texts, imagePrompt: writtenPrompt, sourceText })
+  const name = isLongAssetName(writtenName)
+    ? normalizeAssetCandidateName({ kind, aliases, fallback: writtenName })
+    : normalizeAssetCandidateName({ kind, name: writtenName, ...texts, imagePrompt: writtenPrompt, sourceText })
   if (!name) return undefined
 
   const imagePrompt = keepIdentityFacts(ENTITY_KINDS[kind], writtenPrompt || visualDescription || evidence || name)

@@ -116,8 +116,14 @@ export function resolveDraftAssetName(
 }
 
 export function isPromptLikeAssetName(text: unknown): boolean {
-  const name = cleanPromptText(text).toLowerCase()
-  return name.length > PROMPT_LENGTH || PROMPT_OPENING.test(name) || promptFragments.some((fragment) => name.includes(fragment))
+  const name = cleanPromptText(text)
+  return name.length > PROMPT_LENGTH || speaksOfPrompt(name)
+}
+
+/** "Mara's grandmother's kitchen in the old lighthouse" is a name all the same, and better than what its description names. */
+export function isLongAssetName(text: unknown): boolean {
+  const name = cleanPromptText(text)
+  return name.length > PROMPT_LENGTH && name.length <= MAX_NAME_LENGTH && !speaksOfPrompt(name)
 }
 
 export function isUsableAssetName(text: unknown, kind: string): text is string {
@@ -155,6 +161,11 @@ export function normalizeAssetDescription(text: unknown): string {
 
 export function readJsonString(record: JsonRecord | null | undefined, key: string): string {
   return cleanPromptText(record?.[key])
+}
+
+function speaksOfPrompt(text: string): boolean {
+  const name = text.toLowerCase()
+  return PROMPT_OPENING.test(name) || promptFragments.some((fragment) => name.includes(fragment))
 }
 
 function checkExtractedName(text: string | undefined, kind: WorldAssetKind | undefined): string | undefined {

@@ -5,7 +5,7 @@ import { setFields } from '../../production/set-fields'
 import { cutText, isOneOf, type JsonRecord, toList, toText } from '../../record-reading'
 import type { DraftTargetKind } from '../../records/draft-asset'
 import type { WorldAssetKind, WorldBundle } from '../../records/world'
-import { fallbackAssetName, isPromptLikeAssetName, normalizeAssetCandidateName } from '../../scripts/asset-naming'
+import { fallbackAssetName, isLongAssetName, isPromptLikeAssetName, normalizeAssetCandidateName } from '../../scripts/asset-naming'
 
 // Keeping a node's image beyond the canvas: as a draft, or as the image of something in a world.
 
@@ -86,6 +86,7 @@ export function resolveCanvasWorldAssetEditorTarget(node: CanvasWindow, activeWo
 }
 
 function displayTargetEntityName(name: string, kind: WorldAssetKind, summary: string | null): string {
+  if (isLongAssetName(name)) return name
   const fallback = (!isPromptLikeAssetName(name) && name.trim()) || fallbackAssetName(kind)
   return normalizeAssetCandidateName({ kind, name, summary, imagePrompt: name, fallback }) ?? fallback
 }

@@ -44,6 +44,11 @@ test('the form and the test for taken names go by the stored name, whatever the 
   expect(findDuplicateWorldAsset(buildAssetGroups(sampleWorld({ props })), name.toUpperCase())?.id).toBe(card.id)
 })
 
+test('a card shows the long name that its user gave', () => {
+  const name = 'The abandoned lighthouse on the northern cliff road'
+  expect(sampleCard({ scenes: [sampleScene({ name, description: 'Home of a keeper named Tom Reed' })] }).name).toBe(name)
+})
+
 test.each([
   { metadata: { imagePrompt: 'Wet cobbles', sourcePrompt: 'Cranes' }, prompt: 'Wet cobbles' },
   { metadata: { imagePrompt: 'Quay', sourcePrompt: 'Cranes' }, prompt: 'Cranes' },

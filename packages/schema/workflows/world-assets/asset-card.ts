@@ -12,7 +12,7 @@ import {
   type WorldAssetKind,
   type WorldBundle,
 } from '../../records/world'
-import { fallbackAssetName, normalizeAssetCandidateName, normalizeAssetDescription } from '../../scripts/asset-naming'
+import { fallbackAssetName, isLongAssetName, normalizeAssetCandidateName, normalizeAssetDescription } from '../../scripts/asset-naming'
 
 /** The role of the image that the user gave an asset for its next generation. */
 export const GENERATION_REFERENCE_ROLE = 'generation_reference'
@@ -120,9 +120,10 @@ function createAssetCard(
   const isCharacter = 'dna' in entity
   const image = findShownAttachment(entity, assets)
   const summary = (isCharacter ? readString(entity.dna, 'profile', 'visualDescription', 'identityLock') : entity.description) ?? ''
-  const name =
-    normalizeAssetCandidateName({ kind, name: entity.name, summary, imagePrompt: entity.name, fallback: entity.name }) ??
-    fallbackAssetName(kind)
+  const found = isLongAssetName(entity.name)
+    ? entity.name
+    : normalizeAssetCandidateName({ kind, name: entity.name, summary, imagePrompt: entity.name, fallback: entity.name })
+  const name = found ?? fallbackAssetName(kind)
   const description = normalizeAssetDescription(summary)
   const previewUrl = visibleStoredImageUrl(image)
   const dragData: AssetCard['dragData'] = {
