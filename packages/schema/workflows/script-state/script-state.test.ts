@@ -46,6 +46,11 @@ test('film terms are no error in an English storyboard, also when the check is g
   const codes = issues.map(({ code }) => code)
   expect(codes).toContain('unitExceedsModelDurationCap')
   expect(codes).not.toContain('craft.english_technical_leak')
+  const imported = { ...createLighthouseScript(), title: '分镜', summary: '从 分镜.xlsx 导入 3 个镜头。' }
+  const shots = imported.shots.map((shot) => ({ ...shot, cameraMotion: 'handheld' }))
+  expect(validateGeneratedScriptStoryboard({ ...imported, shots }).issues.map(({ code }) => code)).not.toContain(
+    'craft.english_technical_leak',
+  )
 })
 
 test('writing the structure into a script makes it ready for prompts, unless a shot has an impossible length', () => {

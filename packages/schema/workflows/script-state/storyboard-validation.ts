@@ -128,8 +128,9 @@ export function validateUnitCap(shot: GeneratedScriptShot, { modelName: model = 
 }
 
 function validateCraft(script: GeneratedScript, options: StoryboardValidationOptions): StoryboardIssue[] {
-  // Options without a sample of text would pass for Chinese.
-  const language = options.locale || options.sourceText || options.prompt ? options : undefined
+  // Options without a sample of text would pass for Chinese, and so would an English sheet that was imported in Chinese.
+  const sample = { sourceText: [script.summary, ...script.shots.map((shot) => shot.visualDescription)].join('\n'), prompt: script.title }
+  const language = options.locale || options.sourceText || options.prompt ? options : sample
   return validateStoryboardCraft(script, language)
     .filter(({ code }) => options.enforceCraft || code === 'english_technical_leak')
     .map(({ code, message: _message, ...issue }) => ({ ...issue, code: `craft.${code}`, scope: issue.shotIndex ? 'shot' : 'global' }))
