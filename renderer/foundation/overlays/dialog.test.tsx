@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { type SyntheticEvent, useState } from 'react'
 import { afterEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { Button, Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../controls'
@@ -161,6 +161,27 @@ test('what opens later lies above, also when a dialog opens again', async () => 
   await screen.getByRole('combobox').click()
   await expect.element(screen.getByRole('option', { name: 'MP4' })).toBeVisible()
   expect(zIndexOf('select-content')).toBeGreaterThan(zIndexOf('dialog-content'))
+})
+
+test('a panel in a bar that keeps its presses closes with the next press outside, also one on such a bar', async () => {
+  const keep = (event: SyntheticEvent) => event.stopPropagation()
+  const screen = await renderSurfaces(
+    <>
+      <div onPointerDown={keep}>
+        <Popover>
+          <PopoverTrigger>Sizes</PopoverTrigger>
+          <PopoverContent aria-label="Sizes">Small, large</PopoverContent>
+        </Popover>
+      </div>
+      <p onPointerDown={keep}>A guide</p>
+    </>,
+  )
+  const panel = screen.getByRole('dialog', { name: 'Sizes' })
+  await screen.getByText('Sizes').click()
+  await panel.click()
+  await expect.element(panel).toHaveAttribute('data-state', 'open')
+  await screen.getByText('A guide').click()
+  await expect.element(panel).not.toBeInTheDocument()
 })
 
 test('a notice can be answered without closing the dialog below', async () => {

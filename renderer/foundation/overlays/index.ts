@@ -1,3 +1,4 @@
+import './hear-every-press'
 export {
   ActionMenu,
   ActionMenuContent,
