@@ -1,8 +1,11 @@
+import { clamp } from '#schema/record-reading'
 import type { ActiveClientBanners, ClientBanner } from './cloud-api'
 
 export const ROTATION_INTERVAL_MS = 5000
 /** However short a cover's address lasts, the list isn't asked for more often. */
 export const REFRESH_FLOOR_MS = 30_000
+/** A timer that is set for longer rings at once. */
+const LONGEST_TIMER_MS = 2 ** 31 - 1
 /** The list is asked for again this long before the address of a cover stops working. */
 export const SIGNED_URL_REFRESH_LEAD_MS = 30_000
 export const FAILED_COVER_RETRY_MS = 60_000
@@ -20,5 +23,5 @@ export function nextRefreshDelay({ banners, next_refresh_at, server_time }: Acti
   if (due.length === 0) return null
   // The service's clock counts, since the times are its own.
   const now = Date.parse(server_time)
-  return Math.max(REFRESH_FLOOR_MS, Math.min(...due) - (Number.isNaN(now) ? Date.now() : now))
+  return clamp(Math.min(...due) - (Number.isNaN(now) ? Date.now() : now), REFRESH_FLOOR_MS, LONGEST_TIMER_MS)
 }

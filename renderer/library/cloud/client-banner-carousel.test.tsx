@@ -85,6 +85,11 @@ const refreshes = [
     delay: HALF_MINUTE,
   },
   { name: 'when the service wants it', answer: { ...answerOf(), next_refresh_at: '2024-12-24T08:01:00Z' }, delay: 60_000 },
+  {
+    name: 'before a timer would overflow and ring at once',
+    answer: answerOf(banner('a', { cover_url_expires_at: '2099-01-01T00:00:00Z' })),
+    delay: 2 ** 31 - 1,
+  },
   { name: 'never without a time', answer: answerOf(banner('a', { cover_url_expires_at: 'soon' })), delay: null },
 ]
 for (const { name, answer, delay } of refreshes) {
