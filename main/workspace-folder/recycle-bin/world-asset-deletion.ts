@@ -51,8 +51,8 @@ export async function archiveWorldAssets(
         entries.push(await trashPlaceholder({ ...item, sourcePath: join(directory, placeholderName(entityId)), snapshot }, asset.selection))
       }
     }
-    const assets = manifest.assets.filter(({ entityId }) => !entries.some((entry) => entry.manifest.entityId === entityId))
-    await atomicWriteJson(join(directory, worldManifestName), { ...manifest, assets })
+    // Whatever the world's file went on describing would come back into the recycle bin after its removal from there.
+    await host.reconcileFromStore('world', worldId)
     return { result, itemIds: entries.map((entry) => entry.manifest.id) }
   } catch (error) {
     const blocked = new Map<string, unknown>()

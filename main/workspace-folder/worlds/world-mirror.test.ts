@@ -123,15 +123,19 @@ test('an edited world file is taken in, also when the studio writes first', asyn
   expect(readFileSync(path('../Keep.world/world.json'), 'utf8')).toContain('"name": "Keep"')
 })
 
-test('a deleted asset comes back with its picture', async () => {
+test('a deleted asset comes back with its picture, until it is removed for good', async () => {
   const { service, path, id, world } = await openCastle()
-  const { undoToken } = await service.recycleBin.deleteWorldAssets({
-    worldId: id,
-    assets: [{ kind: 'scene', entityId: world().scenes[0]!.id }],
-  })
+  const deletion = { worldId: id, assets: [{ kind: 'scene' as const, entityId: world().scenes[0]!.id }] }
+  const { undoToken } = await service.recycleBin.deleteWorldAssets(deletion)
   await service.rescan()
   expect(listVisible(path('scenes'))).toEqual([])
   await service.recycleBin.undoWorldAssetDeletion(undoToken)
   await service.rescan()
   expect([listVisible(path('scenes')), world().scenes.length]).toEqual([['Street.png'], 1])
+
+  await service.recycleBin.deleteWorldAssets(deletion)
+  const [item] = await service.recycleBin.listRecycleBinItems()
+  await service.recycleBin.removeRecycleBinItems([item!.id], true)
+  await service.rescan()
+  expect(await service.recycleBin.listRecycleBinItems()).toEqual([])
 })
