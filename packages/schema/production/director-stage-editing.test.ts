@@ -33,13 +33,13 @@ test('new objects stand in rows of four, new cameras within their limits', () =>
 
 test('an actor walks a path over the whole timeline as far as its speed allows, at its own height', () => {
   const actor = createDirectorStageObject('actor', 'teen', 0, 'x')
-  const raised = { ...actor, transform: { ...actor.transform, position: [0, 2, 0] as const } }
+  const raised = { ...actor, transform: { ...actor.transform, position: [0, 2, 0] as const, rotation: [0, 2, 0] as const } }
   const keyframes = createDirectorStageObjectPathKeyframes(raised, straightPath, 5)
   expect(keyframes).toHaveLength(21)
   expect(keyframes[1]?.time).toBe(0.25)
   expect(keyframes.map(({ pose }) => pose).lastIndexOf('walk')).toBe(19)
   const end = keyframes.at(-1)
-  expect(end).toMatchObject({ time: 5, pose: 'stand' })
+  expect(end).toMatchObject({ time: 5, pose: 'stand', transform: { rotation: [0, 0, 0] } })
   expect(end?.transform.position.map((value) => Number(value.toFixed(6)))).toEqual([0, 2, 7])
   expect(createDirectorStageCameraPathKeyframes(camera([0, 3, 0]), straightPath, 5)).toHaveLength(30)
 })

@@ -7,7 +7,7 @@ import type {
   Vector3,
 } from './director-stage'
 import { createDirectorStageCameraKeyframe, createDirectorStageObjectKeyframe } from './director-stage-editing'
-import { interpolateVector } from './director-stage-evaluation'
+import { faceMovementDirection, interpolateVector } from './director-stage-evaluation'
 
 export const DIRECTOR_STAGE_CAMERA_MOTION_PRESETS = [
   'push_in',
@@ -44,9 +44,12 @@ export function createDirectorStageObjectPathKeyframes(
   duration: number,
 ): DirectorStageObjectKeyframe[] {
   const { points } = createDirectorStageMotionPathPlan(drawnPoints, duration, 'object')
-  return spreadOverTimeline(points, duration, ([x, , z], time, isLast) => {
-    const transform = { ...object.transform, position: [x, object.transform.position[1], z] as const }
-    return createDirectorStageObjectKeyframe({ ...object, transform, pose: isLast ? 'stand' : 'walk' }, time)
+  return spreadOverTimeline(points, duration, (point, time, isLast) => {
+    const transform = { ...object.transform, position: [point[0], object.transform.position[1], point[2]] as const }
+    if (!isLast) return createDirectorStageObjectKeyframe({ ...object, transform, pose: 'walk' }, time)
+    // Whoever has arrived goes on looking where it went.
+    const arrived = faceMovementDirection(transform, points.at(-2) ?? point, point, 'walk')
+    return createDirectorStageObjectKeyframe({ ...object, transform: arrived, pose: 'stand' }, time)
   })
 }
 
