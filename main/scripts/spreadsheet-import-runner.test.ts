@@ -124,6 +124,17 @@ test('a job plans, groups and audits an imported storyboard', async () => {
   expect(canvases.get(PROJECT)?.updatedAt).toMatch(/^2099-01-01T00:00:00\.0/u)
 })
 
+test('a planned group that is too long for a clip is split, not thrown away', async () => {
+  const segments = [1, 2, 3].map((sourceShotIndex) => ({ sourceShotIndex }))
+  const models = createModels((mode, answer) =>
+    mode === 'script_shot_grouping' ? { shotGroupingPlan: { groups: [{ segments }] } } : answer,
+  )
+  const script = { ...imported, shots: imported.shots.map((shot) => ({ ...shot, editorialDurationSeconds: 7, durationSeconds: 7 })) }
+  await createRunner(models.generate).run(startJob(undefined, script))
+  expect(readData()).toMatchObject({ shotGroupingStatus: 'succeeded', spreadsheetImportJob: { status: 'succeeded' } })
+  expect(readData().script.shots.map(({ timelineSegments }) => timelineSegments?.length)).toEqual([2, 1])
+})
+
 test('whichever save is refused, one retry finishes the job', async () => {
   let saves = 0
   await createRunner(createModels().generate, () => ++saves > 0).run(startJob())

@@ -9,7 +9,11 @@ import {
   requiresScriptSpreadsheetDurationPlanning,
 } from '#schema/scripts/import-duration-planning'
 import { syncScriptShotAssetReferences } from '#schema/scripts/script-asset-mentions'
-import { createScriptShotGroupingRequest, materializeScriptShotGrouping } from '#schema/scripts/shot-grouping'
+import {
+  createScriptShotGroupingRequest,
+  fitScriptShotGroupingPlanToDuration,
+  materializeScriptShotGrouping,
+} from '#schema/scripts/shot-grouping'
 import { readScriptShotGroupingPlan } from '#schema/scripts/shot-grouping-plan'
 import { evaluateScriptSpreadsheetCompression } from '#schema/scripts/spreadsheet-import'
 import {
@@ -122,7 +126,8 @@ export class ScriptSpreadsheetImportRunner {
     if (grouping.status === 'fulfilled') {
       const grouped = applyAnswer(job, 'grouping', 'Spreadsheet grouping did not preserve all source shots.', () => {
         const plan = readScriptShotGroupingPlan(grouping.value.shotGroupingPlan)
-        const candidate = materializeScriptShotGrouping(sourceScript, plan, capabilities)
+        const fitted = fitScriptShotGroupingPlanToDuration(sourceScript, plan, capabilities)
+        const candidate = fitted && materializeScriptShotGrouping(sourceScript, fitted, capabilities)
         return candidate && evaluateScriptSpreadsheetCompression(sourceScript, candidate) && candidate
       })
       script = grouped ?? script

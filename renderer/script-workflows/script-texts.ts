@@ -24,6 +24,11 @@ export const scriptTexts = {
           zh: '镜头未能合并为视频片段，请重试。',
           ja: 'ショットをクリップにまとめられませんでした。もう一度お試しください。',
         },
+        groupShotsTooLong: {
+          en: 'A shot is longer than one clip can be. Shorten it, then combine the shots.',
+          zh: '有镜头超过了单个视频片段的最长时长，请先缩短该镜头再合并。',
+          ja: '1本のクリップに収まらない長さのショットがあります。短くしてからまとめてください。',
+        },
         groupShotsInterrupted: {
           en: 'Grouping the shots was interrupted. Group them again to go on.',
           zh: '镜头合并被中断，请重新合并后继续。',

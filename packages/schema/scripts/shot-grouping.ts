@@ -79,6 +79,12 @@ export function createRetainedScriptShotGroupingPlan(script: GeneratedScript): S
   return { groups }
 }
 
+/** Whether each row fits into a clip of its own; if not, no plan can be carried out, and none is worth paying for. */
+export function canGroupScriptShots(script: GeneratedScript, capabilities: Partial<ScriptShotGroupingCapabilities>): boolean {
+  const limits = resolveGroupingLimits(capabilities)
+  return listRows(script).every((shot) => fitsLimits([shot], limits))
+}
+
 /** Splits groups that are too long or too full. Nothing when the plan doesn't fit the script, or a row the limits. */
 export function fitScriptShotGroupingPlanToDuration(
   script: GeneratedScript,

@@ -171,6 +171,15 @@ test('a grouping keeps what the user wrote while it ran', async () => {
   expect(data().script).toMatchObject({ title: 'Edited', shots: Array(3).fill({ finalPrompt: 'Mine', unitRole: 'generation_unit' }) })
 })
 
+test('no grouping is paid for that could not be carried out', async () => {
+  const model = startModel()
+  const shots = script.shots.map((shot) => ({ ...shot, durationSeconds: 20, editorialDurationSeconds: 20 }))
+  const { editor, data } = open(withNode({ script: { ...script, shots } }))
+  expect(await shotGrouping(editor).groupShots('s')).toMatchObject({ error: expect.stringContaining('longer than one clip') })
+  expect(data().shotGroupingStatus).toBe('failed')
+  expect(model.calls).toEqual([])
+})
+
 test('a late audit leaves a script alone that has been generated since', async () => {
   const model = startModel()
   const { editor, data } = open(withNode({ script }))

@@ -3,6 +3,7 @@ import type { ScriptGenerationRequest } from '#schema/generation/text-requests'
 import { createRandomUuid } from '#schema/random-uuid'
 import { toTexts } from '#schema/record-reading'
 import {
+  canGroupScriptShots,
   createScriptShotGroupingRequest,
   evaluateScriptShotGrouping,
   fitScriptShotGroupingPlanToDuration,
@@ -43,6 +44,7 @@ export const shotGrouping = perEditor((editor) => {
     try {
       const model = describeScriptModel(editor, data)
       const limits = await readShotGroupingCapabilities(model.generationMode)
+      assertShotsFitClips(data.script, limits, editor.get().t)
       const plan = await requestShotGroupingPlan(editor, run, data.script, model, limits)
       const script = guard.read()?.script
       if (!script) return undefined
@@ -86,6 +88,11 @@ export const shotGrouping = perEditor((editor) => {
     },
   }
 })
+
+/** To be asked before a model is paid for a plan. */
+export function assertShotsFitClips(script: GeneratedScript, limits: ScriptShotGroupingCapabilities, t: Translate): void {
+  if (!canGroupScriptShots(script, limits)) throw new Error(t('canvas.scriptDialog.prompts.groupShotsTooLong'))
+}
 
 export async function requestShotGroupingPlan(
   editor: CanvasEditor,

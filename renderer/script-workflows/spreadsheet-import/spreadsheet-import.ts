@@ -25,6 +25,7 @@ import { perEditor } from '../../workbench/features/per-editor'
 import { describeScriptModel, findScriptNode, requestScript, requireCapabilities } from '../generation/script-requests'
 import { presentImportedScript, selectWorldStyle } from '../generation/select-world-style'
 import { readShotGroupingCapabilities } from '../grouping/grouping-limits'
+import { assertShotsFitClips } from '../grouping/shot-grouping'
 import { assetAudit } from './asset-audit'
 import { formatSpreadsheetImportError, type ImportFailure } from './import-error-text'
 import { importJobs } from './import-jobs'
@@ -185,6 +186,7 @@ export const spreadsheetImport = perEditor((editor) => {
         const { workspaceId: _workspace, ...selection } = modelOf(sheet)
         const limits = await readShotGroupingCapabilities(selection.generationMode)
         if (!current(sheet)) return
+        assertShotsFitClips(script, limits, editor.get().t)
         await importJobs(editor).start(placeScript(sheet, script), script, selection, limits)
         if (current(sheet)) finish('started')
       }),
