@@ -4,7 +4,7 @@ import { reconcileGeneratedScriptShotLinks } from '../production/shot-links'
 import { hasSpokenWords } from '../production/dialogue'
 import { inferScriptSpeechMode } from '../production/speech-mode'
 import { createRandomUuid } from '../random-uuid'
-import type { TextLanguage } from '../text-language'
+import { readTextLanguage, type TextLanguage } from '../text-language'
 import type { GeneratedScript, GeneratedScriptShot } from '../production/generated-script'
 import { resolveVisibleBoundaryFrames } from './boundary-frames'
 import { SAFE_LOCAL_SCRIPT_SHOT_GROUPING_CAPABILITIES, type ScriptShotGroupingCapabilities } from './shot-grouping-capabilities'
@@ -62,7 +62,7 @@ export function importScriptSpreadsheet(file: ScriptSpreadsheetImport): Generate
   if (missingRequiredFields.length > 0 || duplicateColumns.length > 0) {
     throw new ScriptSpreadsheetImportError('missing_headers', { detail: [...missingRequiredFields, ...duplicateColumns].join(',') })
   }
-  const shots = importRows(spreadsheet, mapping, file.locale)
+  const shots = importRows(spreadsheet, mapping)
   if (shots.length === 0) throw new ScriptSpreadsheetImportError('no_shots')
 
   const { fileName, locale } = file
@@ -117,11 +117,11 @@ export function sumDurations(shots: readonly Pick<GeneratedScriptShot, 'duration
   return Number(total.toFixed(6))
 }
 
-function importRows({ rows, headerIndex }: ParsedScriptSpreadsheet, columns: ScriptSpreadsheetColumnMapping, locale: TextLanguage) {
+function importRows({ rows, headerIndex }: ParsedScriptSpreadsheet, columns: ScriptSpreadsheetColumnMapping) {
   const headers = (rows[headerIndex]?.cells ?? []).map(cleanCell)
   // Headings tell scenes also in a sheet that has no column for them.
   const sceneColumn = columns.scene ?? rows.reduce((width, { cells }) => Math.max(width, cells.length), 0)
-  headers[sceneColumn] ||= locale === 'zh' ? '场景' : 'Scene'
+  headers[sceneColumn] ||= readTextLanguage(headers.join(' ')) === 'zh' ? '场景' : 'Scene'
   const mapping = { ...columns, scene: sceneColumn }
   const fieldsByColumn = new Map(SCRIPT_SPREADSHEET_FIELDS.map((field) => [mapping[field], field]))
   const lastingColumns = LASTING_FIELDS.map((field) => mapping[field])
