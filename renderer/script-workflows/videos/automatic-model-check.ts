@@ -1,7 +1,7 @@
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { indexWindows } from '#schema/canvas/canvas-index'
 import { isGenerationRunning } from '#schema/canvas/generation-state/index'
-import { asNode } from '#schema/canvas/node-data'
+import { asNode, type VideoGenerationData } from '#schema/canvas/node-data'
 import { isEqual } from '#schema/is-equal'
 import {
   queueShotVideos,
@@ -13,11 +13,13 @@ import {
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { readOwnKeyVideoCatalogue } from './own-key-video'
 
+const isMadeOrRunning = (data: VideoGenerationData) => data.status === 'complete' || isGenerationRunning(data)
+
 /** False when a model that was chosen automatically can't make its shot, or the shot's inputs changed during the check. */
 export async function checkAutomaticModels(editor: CanvasEditor, store: RoutingStore, batch: ShotVideoBatch, plan: ScriptVideoPlan) {
   const document = queueShotVideos(plan.document, plan.dueWindowIds, batch.options.expectedCreditsByShotId)
   const nodes = plan.videos
-    .filter(({ existing }) => !existing || !isGenerationRunning(existing.data))
+    .filter(({ existing, windowId }) => plan.dueWindowIds.includes(windowId) || !existing || !isMadeOrRunning(existing.data))
     .flatMap(({ windowId }) => asNode(indexWindows(document.windows).get(windowId), 'video-generation') ?? [])
     .filter(({ data }) => data.autoModel)
   if (nodes.length === 0) return true

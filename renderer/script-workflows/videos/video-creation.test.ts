@@ -138,6 +138,25 @@ test('neither redo nor a second run buys a finished video again, and what the us
   expect(videos()[1]!.data).toMatchObject(mine)
 })
 
+test('a finished clip with settings of its own is made again only when the user has chosen others for the batch', async () => {
+  const { editor, videos, generate, finishAll, changeShots, statuses } = openScript()
+  await generate(({ parameters }) => ({ parameters: { ...parameters, generationMode: 'local_byok' } }))
+  editor.updateWindowData(videos()[2]!.id, { videoResolution: '1080p', videoModel: 'own-model' })
+  finishAll()
+  const { id, data } = videos()[2]!
+  editor.updateWindowDataWithoutHistory(id, { generatedInputSignature: data.inputSignature })
+
+  changeShots(([first, ...others]) => [{ ...first!, finalPrompt: '雨夜' }, ...others])
+  expect((await generate()).credits.localTasks).toBe(1)
+  expect(statuses()).toEqual(['queued', 'complete', 'complete'])
+  expect(videos()[2]!.data).toMatchObject({ videoResolution: '1080p', videoModel: 'own-model' })
+
+  finishAll()
+  const chosen = await generate(({ parameters }) => ({ parameters: { ...parameters, videoResolution: '480p' }, hasChosenParameters: true }))
+  expect(chosen.credits.localTasks).toBe(3)
+  expect(statuses()).toEqual(['queued', 'queued', 'queued'])
+})
+
 test('a shot that was not priced is not bought: its video turns out of date, and the next batch makes it', async () => {
   const { editor, videos, generate, finishAll, changeShots, statuses } = openScript()
   await generate()

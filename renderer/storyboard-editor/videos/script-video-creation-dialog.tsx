@@ -64,9 +64,14 @@ function CreationForm({ pending }: { pending: PendingScriptVideoCreation }) {
   const overCapHint = t(`${TEXTS}.${offer.switchesOverCap ? 'overCapSwitched' : 'overCapShot'}`)
   const change = (patch: Partial<PendingScriptVideoCreation>) => changePendingScriptVideoCreation(editor, () => patch)
 
-  function changeParameters(patch: VideoParametersPatch) {
+  function changeParameters(patch: VideoParametersPatch, cause: 'user' | 'automatic') {
     if (patch.generationMode === 'cloud' && !isCloudAllowed) askToSignIn()
-    else changePendingScriptVideoCreation(editor, (now) => ({ parameters: { ...now.parameters, ...patch } }))
+    else {
+      changePendingScriptVideoCreation(editor, ({ parameters: now, hasChosenParameters = false }) => ({
+        parameters: { ...now, ...patch },
+        hasChosenParameters: hasChosenParameters || cause === 'user',
+      }))
+    }
   }
 
   function confirm() {

@@ -33,6 +33,8 @@ export interface PendingScriptVideoCreation {
   /** Only this read may fill them in. */
   autoRoutingRequestId: string
   parameters: VideoGenerationParameters
+  /** The user has changed them. Only then are finished videos made again for them. */
+  hasChosenParameters?: boolean
   localVideoProvider: VideoProvider
   /** Counts only with a provider that has that model. */
   switchOverCapToSeedance25: boolean
@@ -47,10 +49,12 @@ export function describeScriptVideoOffer(pending: PendingScriptVideoCreation, ac
   const { action, existingBySourceShotId, videoCreditInputsByShotId, autoRoutingUnits: units } = pending
   const shots = pending.shots.filter(({ id }) => pending.selectedShotIds.includes(id))
   const { parameters, cloudModel } = fitToAccount(pending.parameters, account, defaultCloudModelId)
+  const keepsFinishedVideos = !pending.hasChosenParameters
   const credits = estimateScriptVideoCredits({
     ...{ shots, existingBySourceShotId, videoCreditInputsByShotId },
     cloudAccount: account,
     generationSettings: parameters,
+    keepsFinishedVideos,
     fallbackGenerationMode: parameters.generationMode,
   })
   const autoGenerate = action === 'generate'
@@ -71,6 +75,7 @@ export function describeScriptVideoOffer(pending: PendingScriptVideoCreation, ac
     videoModelOverrides: Object.fromEntries(switchesOverCap ? overCapShotIds.map((id) => [id, VOLCENGINE_SEEDANCE_25_MODEL]) : []),
     ensureComposition: true,
     generationSettings: parameters,
+    keepsFinishedVideos,
     expectedCreditsByShotId: credits.byShotId,
   }
   return {

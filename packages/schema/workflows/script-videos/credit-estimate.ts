@@ -28,6 +28,7 @@ interface Batch {
   fallbackGenerationMode: GenerationMode
   cloudAccount?: Pick<CloudGenerationAccount, 'videoModels' | 'balanceCredits'> | undefined
   generationSettings?: VideoGenerationParameters | undefined
+  keepsFinishedVideos?: boolean | undefined
   videoCreditInputsByShotId?: ReadonlyMap<string, VideoCreditInput> | undefined
 }
 
@@ -50,9 +51,11 @@ export function estimateScriptVideoCredits(batch: Batch): ScriptVideoCreditEstim
   }
 }
 
-function isDue(data: VideoGenerationData | undefined, { generationSettings: settings, fallbackGenerationMode }: Batch): boolean {
+function isDue(data: VideoGenerationData | undefined, batch: Batch): boolean {
   if (data?.status !== 'complete') return !data || !isGenerationRunning(data)
-  return isStaleVideo(data) || (settings !== undefined && scriptVideoGenerationSettingsDiffer(data, settings, fallbackGenerationMode))
+  const { generationSettings: settings, fallbackGenerationMode, keepsFinishedVideos } = batch
+  if (isStaleVideo(data) || !settings || keepsFinishedVideos) return isStaleVideo(data)
+  return scriptVideoGenerationSettingsDiffer(data, settings, fallbackGenerationMode)
 }
 
 function priceShot(shot: GeneratedScriptShot, batch: Batch): number | undefined {

@@ -22,6 +22,8 @@ export interface ScriptVideoOptions {
   videoModelOverrides?: Readonly<Record<string, string>>
   ensureComposition?: boolean
   generationSettings?: VideoGenerationParameters
+  /** The settings were only proposed: a video that is finished and up to date keeps its own, and isn't made again for them. */
+  keepsFinishedVideos?: boolean
   /** What the user has confirmed. When it is given, the cloud makes no shot that it doesn't name. */
   expectedCreditsByShotId?: Readonly<Record<string, number>>
 }

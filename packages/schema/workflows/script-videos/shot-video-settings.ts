@@ -1,4 +1,5 @@
 import type { VideoGenerationData } from '../../canvas/node-data'
+import { isStaleVideo } from '../../canvas/script-video-signature'
 import { resolveMediaGenerationMode } from '../../generation/generation-mode'
 import { DEFAULT_KIE_VIDEO_GENERATE_AUDIO, DEFAULT_KIE_VIDEO_MODEL, DEFAULT_KIE_VIDEO_RESOLUTION } from '../../generation/video-models'
 import type { VideoGenerationParameters } from '../../generation/video-parameters'
@@ -14,9 +15,10 @@ export function resolveShotVideoSettings(
   existing: VideoGenerationData | undefined,
   inherited: VideoGenerationData | undefined,
 ): VideoGenerationData {
-  const { generationSettings, autoGenerate, videoModelOverrides } = batch.options
+  const { generationSettings, autoGenerate, keepsFinishedVideos, videoModelOverrides } = batch.options
+  const isKept = keepsFinishedVideos && existing?.status === 'complete' && !isStaleVideo(existing)
   const settings =
-    generationSettings && (!existing || autoGenerate)
+    generationSettings && (!existing || (autoGenerate && !isKept))
       ? chosenSettings(generationSettings, existing)
       : keptSettings(batch, existing, inherited)
   const { videoDurationSeconds, cloudDurationSeconds } = resolveScriptVideoDurationSettings(
@@ -26,7 +28,7 @@ export function resolveShotVideoSettings(
   )
   return {
     ...settings,
-    videoModel: videoModelOverrides?.[shot.id] ?? settings.videoModel,
+    videoModel: (!isKept && videoModelOverrides?.[shot.id]) || settings.videoModel,
     videoDurationSeconds,
     cloudDurationSeconds,
     videoDurationSource: existing?.videoDurationSource === 'manual' ? 'manual' : 'script',
