@@ -90,3 +90,22 @@ test('the older names of the main picture are one role, also for locked revision
   for (const held of [worlds.getWorld(worldId)!.sceneAssets, locked])
     expect(held.map(({ blobHash }) => blobHash)).toEqual([testBlobHash(3)])
 })
+
+test('a main picture that was never recorded joins the history when another replaces it', () => {
+  const { worlds, worldId } = openTestWorld()
+  const { id } = worlds.createScene(worldId, { name: 'Pier', description: 'At dawn', metadata: { imagePrompt: 'A pier' } })
+  const attach = (index: number, role: string | null, source: string) =>
+    worlds.attachSceneAsset(id, { role, blobHash: testBlobHash(index), generationSource: { source, prompt: 'A pier, painted' } })
+  attach(1, null, 'local_import')
+  attach(2, 'generation_reference', 'local_import')
+  attach(3, 'reference', 'kie')
+  attach(4, 'reference', 'kie')
+  attach(1, 'reference', 'local_import')
+  const known = { entityId: id, description: 'At dawn', basePrompt: 'A pier', isCurrent: false }
+  const versions = worlds.listAssetImageVersions(worldId).sort((one, other) => one.blobHash.localeCompare(other.blobHash))
+  expect(versions).toMatchObject([
+    { ...known, blobHash: testBlobHash(1), source: 'uploaded', generationPrompt: null },
+    { ...known, blobHash: testBlobHash(3), source: 'generated', generationPrompt: 'A pier, painted' },
+    { ...known, blobHash: testBlobHash(4), source: 'generated' },
+  ])
+})

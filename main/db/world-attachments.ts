@@ -1,5 +1,6 @@
 import { countedImageRole, isCanonicalImageRole } from '#schema/records/canonical-image-role'
-import type { ArrivingAttachment, AssetAttachmentRecord, WorldAssetKind } from '#schema/records/world'
+import { readString } from '#schema/record-reading'
+import type { ArrivingAttachment, AssetAttachmentRecord, CharacterRecord, SceneRecord, WorldAssetKind } from '#schema/records/world'
 import { newEntityId } from './entity-id'
 import { findExistingAssetFiles } from './existing-asset-files'
 import { readJsonObject } from './json-column'
@@ -8,7 +9,7 @@ import { IS_ACTIVE, tablesOf } from './world-assets'
 import { type AssetBlobFacts, ensureAssetBlob, getAssetGenerationSource, normalizePreviewUrl } from './world-blobs'
 import { requireCharacter, updateCharacter } from './world-characters'
 import type { WorldConnection } from './world-connection'
-import { clearCurrentAssetImageVersion } from './world-image-versions'
+import { clearCurrentAssetImageVersion, insertAssetImageVersion } from './world-image-versions'
 import { recordAttachmentRevision } from './world-revision-snapshots'
 import { requireSceneOrProp, type SceneOrProp, updateSceneOrProp } from './world-scenes-and-props'
 
@@ -49,6 +50,7 @@ export function withPreviews<Row extends { blobHash: string; generationSource: s
 export function attachCharacterAsset(connection: WorldConnection, characterId: string, input: NewAttachment): AssetAttachmentRecord {
   const character = requireCharacter(connection, characterId)
   return connection.transaction(() => {
+    keepReplacedImage(connection, 'character', character, input)
     const attachment = attachAsset(connection, 'character', characterId, input, character.revision + 1)
     if (isCanonicalImageRole('character', attachment.role)) {
       clearCurrentAssetImageVersion(connection, character.worldId, 'character', characterId)
@@ -69,6 +71,7 @@ export function attachSceneOrPropAsset(
 ): AssetAttachmentRecord {
   const entity = requireSceneOrProp(connection, kind, entityId)
   return connection.transaction(() => {
+    keepReplacedImage(connection, kind, entity, input)
     const attachment = attachAsset(connection, kind, entityId, input)
     if (isCanonicalImageRole(kind, attachment.role)) {
       clearCurrentAssetImageVersion(connection, entity.worldId, kind, entityId)
@@ -97,6 +100,45 @@ export function insertAttachment(connection: WorldConnection, kind: WorldAssetKi
        VALUES (@id, @parentId, @role, @label, @blobHash, @revision, @createdAt, @updatedAt)`,
     )
     .run({ ...attachment, role: attachment.role ?? null })
+}
+
+/** A main picture that was never recorded, such as one from the workspace folder, joins the history before another replaces it. */
+function keepReplacedImage(
+  connection: WorldConnection,
+  kind: WorldAssetKind,
+  entity: CharacterRecord | SceneRecord,
+  { blobHash, role }: NewAttachment,
+): void {
+  if (!isCanonicalImageRole(kind, role)) return
+  const { attachments, parentId } = tablesOf(kind)
+  const replaced = connection
+    .prepare<{ role: string | null; blobHash: string; createdAt: string }>(
+      `SELECT role, blob_hash AS blobHash, created_at AS createdAt FROM ${attachments}
+       WHERE ${parentId} = @entityId AND deleted_at IS NULL AND blob_hash <> @blobHash AND blob_hash NOT IN (
+         SELECT blob_hash FROM world_asset_image_versions WHERE world_id = @worldId AND entity_kind = @kind AND entity_id = @entityId
+       )`,
+    )
+    .all({ entityId: entity.id, worldId: entity.worldId, kind, blobHash })
+  for (const image of replaced.filter((attachment) => isCanonicalImageRole(kind, attachment.role))) {
+    const generationSource = getAssetGenerationSource(connection, image.blobHash)
+    const isUploaded = generationSource.source === 'local_import'
+    const [description, facts] =
+      'dna' in entity ? [readString(entity.dna, 'profile', 'visualDescription'), entity.dna] : [entity.description, entity.metadata]
+    insertAssetImageVersion(connection, {
+      id: newEntityId('asset_version'),
+      worldId: entity.worldId,
+      entityKind: kind,
+      entityId: entity.id,
+      blobHash: image.blobHash,
+      source: isUploaded ? 'uploaded' : 'generated',
+      description: description ?? '',
+      basePrompt: readString(facts, 'imagePrompt') ?? '',
+      generationPrompt: isUploaded ? null : (readString(generationSource, 'prompt', 'providerPrompt', 'originalPrompt') ?? null),
+      generationSource,
+      isCurrent: false,
+      createdAt: image.createdAt,
+    })
+  }
 }
 
 /** Without a given revision the attachments of a parent and role are counted, deleted ones included. */
