@@ -6,10 +6,13 @@ import {
   duplicateDirectorStageObject,
 } from '#schema/production/director-stage-editing'
 import type { DirectorStageActorPreset, DirectorStagePrimitivePreset } from '#schema/production/director-stage-presets'
+import { vectorDistance } from '#schema/production/director-stage-motion'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import type { StageTarget } from '../timeline/keyframes'
 import * as edits from './stage-edits'
 import type { SessionCore } from './workspace-state'
+
+const CLOSEST_METERS = 0.25
 
 export interface WorldCharacter {
   id: string
@@ -20,10 +23,22 @@ export interface WorldCharacter {
 
 /** Adding, changing and removing actors, props and cameras. */
 export function createCastActions({ host: { read, t }, get, set, commit, select }: SessionCore) {
-  const count = (kind: DirectorStageObject['kind']) => read().objects.filter((object) => object.kind === kind).length
-  const numbered = (name: 'actor' | 'object' | 'camera', present: number) =>
-    interpolateMessage(t(`directorStage.defaultNames.${name}`), { index: present + 1 })
+  const listObjects = (kind: DirectorStageObject['kind']) => read().objects.filter((object) => object.kind === kind)
   const nameCopy = ({ name }: { name: string }) => interpolateMessage(t('directorStage.defaultNames.copy'), { name })
+
+  /** Of several that are left after a deletion, one may have the next number already. */
+  function numbered(kind: 'actor' | 'object' | 'camera', present: readonly { name: string }[], index = present.length + 1): string {
+    const name = interpolateMessage(t(`directorStage.defaultNames.${kind}`), { index })
+    return present.some((other) => other.name === name) ? numbered(kind, present, index + 1) : name
+  }
+
+  /** On the first free place, or it would appear inside another. */
+  function placeObject(create: (place: number) => DirectorStageObject, place = read().objects.length): DirectorStageObject {
+    const object = create(place)
+    const { position } = object.transform
+    const isTaken = read().objects.some(({ transform }) => vectorDistance(transform.position, position) < CLOSEST_METERS)
+    return isTaken ? placeObject(create, place + 1) : object
+  }
 
   function addObject(object: DirectorStageObject, data = read()) {
     if (commit(edits.appendObject(data, object))) select({ kind: 'object', id: object.id })
@@ -48,17 +63,20 @@ export function createCastActions({ host: { read, t }, get, set, commit, select 
       else if (get().selected?.kind === 'object') select(undefined)
     },
     addActor: (preset: DirectorStageActorPreset, character?: WorldCharacter) => {
-      const name = character?.name ?? numbered('actor', count('actor'))
-      const actor = createDirectorStageObject('actor', preset, read().objects.length, name, edits.actorPaletteAt(count('actor')))
+      const actors = listObjects('actor')
+      const name = character?.name ?? numbered('actor', actors)
+      const actor = placeObject((place) => createDirectorStageObject('actor', preset, place, name, edits.actorPaletteAt(actors.length)))
       addObject(
         character ? { ...actor, worldBinding: { kind: 'character', entityId: character.id, entityRevision: character.revision } } : actor,
       )
     },
-    addPrimitive: (preset: DirectorStagePrimitivePreset) =>
-      addObject(createDirectorStageObject('primitive', preset, read().objects.length, numbered('object', count('primitive')))),
+    addPrimitive: (preset: DirectorStagePrimitivePreset) => {
+      const name = numbered('object', listObjects('primitive'))
+      addObject(placeObject((place) => createDirectorStageObject('primitive', preset, place, name)))
+    },
     createCameraFromView: () => {
       const view = get().viewport?.getCurrentView()
-      if (view) addCamera(createDirectorStageCamera(view, numbered('camera', read().cameras.length)))
+      if (view) addCamera(createDirectorStageCamera(view, numbered('camera', read().cameras)))
     },
     updateObject: (id: string, patch: Partial<DirectorStageObject>) => commit(edits.updateObject(read(), id, patch, get().timelineTime)),
     updateCamera: (id: string, patch: Partial<DirectorStageCamera>) => commit(edits.updateCamera(read(), id, patch, get().timelineTime)),

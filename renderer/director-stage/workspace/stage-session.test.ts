@@ -66,6 +66,17 @@ test('a copy moves beside the original by keyframes of its own, which go when it
   expect(read()).toMatchObject({ objects: [ACTOR], timeline: keyedAt(1, 2).timeline })
 })
 
+test('what is added after a deletion has a name and a place of its own', () => {
+  const { session, read } = open()
+  session.addActor('girl')
+  session.selectObject('actor')
+  session.deleteSelected()
+  session.addActor('boy')
+  const [girl, boy] = read().objects
+  expect([girl!.name, boy!.name]).toEqual(['Actor 2', 'Actor 3'])
+  expect(boy!.transform.position).not.toEqual(girl!.transform.position)
+})
+
 test('deleting the active camera leaves none active', () => {
   const { session, read } = open()
   session.activateCamera('camera')
