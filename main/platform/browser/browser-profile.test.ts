@@ -22,7 +22,7 @@ test.runIf(process.platform === 'linux')(
 test.runIf(process.platform === 'linux')('what a killed browser has left and no later one can use goes', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'browser-profile-'))
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
-  for (const left of ['temporary', 'BrowserMetrics', 'Default/Cache/Cache_Data']) mkdirSync(join(folder, left), { recursive: true })
+  for (const left of ['temporary', 'BrowserMetrics']) mkdirSync(join(folder, left), { recursive: true })
   writeFileSync(join(folder, 'temporary/SingletonSocket'), '')
   symlinkSync(join(folder, 'temporary/SingletonSocket'), join(folder, 'SingletonSocket'))
   symlinkSync(`${hostname()}-99999999`, join(folder, 'SingletonLock'))

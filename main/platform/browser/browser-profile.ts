@@ -3,11 +3,8 @@ import { hostname } from 'node:os'
 import { dirname, join } from 'node:path'
 import { isProgramRunning } from '../programs'
 
-/**
- * What would only grow. The browser files its cache under the port of the program's server, which is another at each start, and
- * keeps its metrics for an upload that never happens.
- */
-const LEFTOVERS = ['Default/Cache', 'BrowserMetrics']
+/** The browser keeps them for an upload that never happens. */
+const METRICS = 'BrowserMetrics'
 
 /**
  * Makes a profile ready for a browser that nobody else may use it with. A new one gets the settings that no switch offers: the
@@ -15,7 +12,7 @@ const LEFTOVERS = ['Default/Cache', 'BrowserMetrics']
  */
 export async function prepareProfile(folder: string): Promise<void> {
   await mkdir(join(folder, 'Default'), { recursive: true })
-  await Promise.all([removeSocketFolder(folder), ...LEFTOVERS.map((path) => removeLeftover(join(folder, path)))])
+  await Promise.all([removeSocketFolder(folder), removeLeftover(join(folder, METRICS))])
   await removeForeignLock(join(folder, 'SingletonLock'))
   const preferences = {
     credentials_enable_service: false,

@@ -4,11 +4,12 @@ import type { AddressInfo } from 'node:net'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { type Detour, NO_WINDOWS, type OwnAddresses } from '../windows/page-rules'
-import { ASSET_PATH, INTERFACE_ORIGIN, OWN_PATTERNS, ownPath, ownUrl } from './own-addresses'
+import { ASSET_PATH, CODE_PATH, INTERFACE_ORIGIN, OWN_PATTERNS, ownPath, ownUrl } from './own-addresses'
 import type { PageHandler, PageResponse } from './page-handler'
 import { type AcceptUpgrade, type PageServer, refuseUpgrade } from './page-server'
 
 const KEY_HEADER = 'x-tovan-key'
+const { host: INTERFACE_HOST } = new URL(INTERFACE_ORIGIN)
 
 /**
  * Serves the interface's page, the stored media and the script bridge on a port of this machine. Windows send their requests
@@ -65,7 +66,14 @@ export class InterfaceServer implements PageServer, OwnAddresses {
 
   detour(url: string, access: 'everything' | 'pages'): Detour | undefined {
     const path = ownPath(url)
-    return path === undefined ? undefined : { url: `http://127.0.0.1:${this.port}${path}`, headers: { [KEY_HEADER]: this.#keys[access] } }
+    if (path === undefined) return undefined
+    // Under an address that no port changes, the browser finds the code that it has kept and compiled at former starts.
+    const origin = path.startsWith(CODE_PATH) ? INTERFACE_ORIGIN : `http://127.0.0.1:${this.port}`
+    return { url: origin + path, headers: { [KEY_HEADER]: this.#keys[access] } }
+  }
+
+  get resolverRule() {
+    return `MAP ${INTERFACE_HOST}:80 127.0.0.1:${this.port}`
   }
 
   keepHtml(windowId: string, html: string) {
@@ -105,7 +113,8 @@ export class InterfaceServer implements PageServer, OwnAddresses {
     const allowed = isKey(key, this.#keys.everything) || (!service && isKey(key, this.#keys.pages))
     // Stored media and the cloud's answers have the interface's origin, but are none of its scripts.
     const wouldRun = service && /script|worker|worklet/.test(String(headers['sec-fetch-dest']))
-    if (!allowed || wouldRun || !this.#isAddressed(headers.host)) {
+    const isAddressed = this.#isAddressed(headers.host) || (headers.host === INTERFACE_HOST && path.startsWith(CODE_PATH))
+    if (!allowed || wouldRun || !isAddressed) {
       response.writeHead(403).end()
       return
     }

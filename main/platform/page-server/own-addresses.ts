@@ -10,6 +10,9 @@ export const ASSET_PATH = '/tovan-asset/'
 
 const ASSET_SCHEMES = /^tovan(-asset)?:\/\//
 
+/** The interface's scripts, styles and fonts. Their names tell what is in them, so one that has been read never changes. */
+export const CODE_PATH = '/assets/'
+
 export const OWN_PATTERNS = [`${INTERFACE_ORIGIN}/*`, 'tovan://*', 'tovan-asset://*']
 
 /** Where one of the program's own addresses lies under the interface's origin. Undefined for all others. */

@@ -57,6 +57,28 @@ test('a page jumps to the end of a long video without loading what lies between'
   expect(sent).toBeLessThan(statSync(video).size / 2)
 }, 60_000)
 
+test('the code of the interface is read once, not again at later starts', async () => {
+  mkdirSync(join(folder, 'page/assets'))
+  writeFileSync(join(folder, 'page/assets/code-1a2b.js'), 'document.title = "Ready"')
+  writeFileSync(join(folder, 'page/code.html'), '<script src="/assets/code-1a2b.js"></script>')
+  const asked: string[] = []
+  for (let start = 0; start < 2; start++) {
+    const pages = serveFolder(join(folder, 'page'))
+    const own = new InterfaceServer((request) => {
+      asked.push(new URL(request.url).pathname)
+      return pages(request)
+    })
+    await own.start()
+    const program = new AppWindows({ profileFolder: join(folder, 'kept-profile'), own, hidden: true })
+    const window = await program.open({ width: 800, height: 600, title: 'Test', backgroundColor: '#0f1014' })
+    await window.loadUrl(`${INTERFACE_ORIGIN}/code.html`)
+    expect(await window.evaluate('document.title')).toBe('Ready')
+    await program.close()
+    await own.close()
+  }
+  expect(asked.filter((path) => path.startsWith('/assets/'))).toHaveLength(1)
+}, 60_000)
+
 test('serves no file beside its folder', async () => {
   const pages = serveFolder(join(folder, 'page'))
   for (const path of ['/..%2fsecret.txt', '/%2e%2e/secret.txt', '/..%5csecret.txt'])

@@ -152,6 +152,7 @@ function startProgram(profile: string) {
     `import { AppWindows } from ${from('app-windows.ts')}
      import { InterfaceServer } from ${from('../page-server/interface-server.ts')}
      const own = new InterfaceServer(async () => ({ status: 404, headers: {} }))
+     await own.start()
      const window = await new AppWindows({ profileFolder: ${JSON.stringify(join(folder, profile))}, own }).open(${JSON.stringify(LOOK)})
      window.on('closed', () => process.stdout.write('closed '))
      process.stdout.write('opened ')`,

@@ -29,7 +29,9 @@ interface Events {
   'all-closed': []
 }
 
-const REACH_NOBODY = '--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1'
+const REACH_NOBODY = 'MAP * ~NOTFOUND, EXCLUDE 127.0.0.1'
+/** In bytes. It holds the interface's code and whatever media fits in beside it. */
+const CACHE_SIZE = 128 * 1024 ** 2
 
 /** All windows of the program. */
 export class AppWindows {
@@ -57,10 +59,11 @@ export class AppWindows {
 
   /** Opens a window for the interface. It can show nothing else. */
   async open(options: AppWindowOptions): Promise<AppWindow> {
-    const { own, profileFolder } = this.#options
+    const { own, profileFolder, switches = [] } = this.#options
     this.#interface ??= this.#browser({
       rules: interfaceRules(own),
       profileFolder,
+      switches: [...switches, `--host-resolver-rules=${own.resolverRule}`, `--disk-cache-size=${CACHE_SIZE}`],
       dark: true,
       onStart: () => this.#events.emit('starting'),
       onExit: (lost) => lost && this.#events.emit('lost'),
@@ -80,8 +83,9 @@ export class AppWindows {
 
   /** Opens a page out of sight that works at full speed and forgets everything when it closes. */
   async openWorker(options: AppWindowOptions): Promise<AppWindow> {
-    const rules = workerRules(this.#options.own)
-    const browser = await this.#passingBrowser({ rules, onOpen: () => {}, hidden: true, switches: [REACH_NOBODY] })
+    const { own } = this.#options
+    const switches = [`--host-resolver-rules=${own.resolverRule}, ${REACH_NOBODY}`]
+    const browser = await this.#passingBrowser({ rules: workerRules(own), onOpen: () => {}, hidden: true, switches })
     return this.#open(browser, options)
   }
 

@@ -27,6 +27,8 @@ export interface Detour {
 /** Where the program's own addresses lead. */
 export interface OwnAddresses {
   readonly patterns: string[]
+  /** Tells a browser where the interface's own host is. */
+  readonly resolverRule: string
   /** Undefined for an address of somebody else. `pages` gives access to the interface's code only, not to media or services. */
   detour(url: string, access: 'everything' | 'pages'): Detour | undefined
   /** Keeps a document for a window, in place of its last one, and returns the address. */
