@@ -32,11 +32,13 @@ const SUM = new RegExp(
 )
 const MAX_LENGTH = 200
 
-/** Reads the row's only text as a heading, unless it can be a shot's. */
+/** Reads the row's only text as a heading, unless it can be a shot's. Beside a scene's name may stand how long it is. */
 export function readSheetHeading([cell, ...others]: readonly Cell[], mapping: ScriptSpreadsheetColumnMapping): SheetHeading | undefined {
-  if (!cell || others.length > 0 || cell.text.length > MAX_LENGTH) return undefined
+  if (!cell || cell.text.length > MAX_LENGTH || !others.every(isAmount)) return undefined
   const text = plain(cell.text)
-  const isScene = SCENE.test(text) || cell.column === mapping.scene
+  const namesScene = SCENE.test(text)
+  if (others.length > 0 && !namesScene) return undefined
+  const isScene = namesScene || cell.column === mapping.scene
   const isHeading =
     cell.column === mapping.visualDescription
       ? BARE_HEADING.test(text)
@@ -46,10 +48,11 @@ export function readSheetHeading([cell, ...others]: readonly Cell[], mapping: Sc
 
 /** Whether the row only tells how many shots there are, or how long they play together. */
 export function isSumRow(cells: readonly Cell[]): boolean {
-  if (cells.some(({ text }) => text.length > MAX_LENGTH)) return false
-  const texts = cells.map(({ text }) => plain(text))
-  return texts.some((text) => SUM.test(text)) && texts.every((text) => SUM.test(text) || ONLY_AMOUNTS.test(text))
+  const isSum = ({ text }: Cell) => text.length <= MAX_LENGTH && SUM.test(plain(text))
+  return cells.some(isSum) && cells.every((cell) => isSum(cell) || isAmount(cell))
 }
+
+const isAmount = ({ text }: Cell) => text.length <= MAX_LENGTH && ONLY_AMOUNTS.test(plain(text))
 
 /** Without the marks around it, as in "【场景一】" or "—— Scene 1 ——". */
 function plain(text: string): string {

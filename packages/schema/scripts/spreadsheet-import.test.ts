@@ -75,7 +75,7 @@ describe('between the shots stand', () => {
       name: 'headings, which tell the scene, and numbers that begin anew',
       rows: [
         ['镜号', '时长', '画面'],
-        ['【场景一】老茶馆'],
+        ['【场景一】老茶馆', '6.5秒'],
         ['1', '2.5', '门开了'],
         ['2', '4', '他坐下'],
         ['第二幕'],
