@@ -7,6 +7,7 @@ import {
   readWorldManifest,
   temporaryNameMark,
   type WorkspaceScope,
+  type WorldAsset,
 } from '../formats'
 import { assertSafeWorkspacePath, ensureSafeWorkspaceDirectory, isInside, lstatOrNull, pathExists } from '../paths'
 import { moveWithoutOverwrite } from '../paths/safe-move'
@@ -127,14 +128,15 @@ async function adoptPayload(host: RecycleBinHost, entry: TrashEntry): Promise<vo
       ? isLive && record.image && (await holdsBlob(place, record.image.index.blobHash))
       : await isEntityFolder(entry, place)
   if (!isItsOwn) return
+  const directory = basename(dirname(place)) === record.image?.folderName ? dirname(dirname(place)) : dirname(place)
+  const worldManifest = record.image && (await readWorldManifest(directory))
+  // Another asset may have been made of the same image meanwhile.
+  const isClaimed = ({ relativePath, entityId }: WorldAsset) => join(directory, relativePath) === place && entityId !== manifest.entityId
+  if (worldManifest?.assets.some(isClaimed)) return
 
   await registerRecycleMediaFiles(store, entry, place)
   if (record.image || !isLive) record.restore(record.name, place)
-  if (record.image) {
-    const directory = basename(dirname(place)) === record.image.folderName ? dirname(dirname(place)) : dirname(place)
-    const worldManifest = await readWorldManifest(directory)
-    if (worldManifest) await indexRestoredImage(directory, worldManifest, record.image.index, place, record.name)
-  }
+  if (record.image && worldManifest) await indexRestoredImage(directory, worldManifest, record.image.index, place, record.name)
   host.markDirty(owner, ownerId)
   relocateRegisteredFiles(store, entry.payloadPath, place)
   // Only the placeholder of a missing image is still there.

@@ -55,11 +55,17 @@ test('an asset that went with its picture comes back with it, or from the recycl
   expect(await service.recycleBin.listRecycleBinItems()).toEqual([])
 
   await lose()
+  const other = store.worlds.createCharacter(world().world.id, { name: 'Hero' })
+  renameSync(path('../Hero.png'), path('characters/Hero.png'))
+  await service.rescan()
+  store.worlds.updateCharacter(other.id, { name: 'Double' })
+  await service.rescan()
+  expect(world().characters).toMatchObject([{ id: other.id }])
   const items = await service.recycleBin.listRecycleBinItems()
   expect(items).toMatchObject([{ displayName: 'Hero', parentName: 'Castle' }])
   expect((await service.recycleBin.restoreRecycleBinItems([items[0]!.id])).failures).toEqual([])
   await service.rescan()
-  expect(world().characters).toMatchObject([hero])
+  expect(world().characters).toMatchObject([{ id: other.id }, hero])
 })
 
 test('assets that an agent has deleted come back from the recycle bin', async () => {
