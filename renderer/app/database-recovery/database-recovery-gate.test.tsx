@@ -42,6 +42,7 @@ test('behind a broken database nothing of the interface begins', async () => {
   await button('Repair and restart').dblClick()
   await expect.element(page.getByRole('alert')).toHaveTextContent('The repair did not succeed.')
   await expect.element(button('Quit')).toBeEnabled()
+  await expect.element(page.getByRole('heading', { name: 'Your library can’t be opened' })).toBeVisible()
   expect(retryAndRestart).toHaveBeenCalledOnce()
   expect(listProjects).not.toHaveBeenCalled()
   log.mockRestore()

@@ -25,6 +25,7 @@ export function DatabaseRecoveryScreen({ state, error, running, runAction }: Dat
   const repairing = running === 'repair' || status === 'repairing'
   const busy = running !== null || repairing || status === 'restoring'
   const offersRepair = !restored && (state.canRetry || repairing)
+  const failureTitle = offersRepair ? 'databaseRecovery.title' : 'databaseRecovery.startupTitle'
 
   return (
     <main className="grid h-full overflow-y-auto p-6">
@@ -34,7 +35,7 @@ export function DatabaseRecoveryScreen({ state, error, running, runAction }: Dat
       >
         {!restored && <TriangleAlert size={24} className="text-warn" />}
         <div className="grid gap-2">
-          <h1 className="text-xl font-semibold tracking-title">{t(titleOf(state))}</h1>
+          <h1 className="text-xl font-semibold tracking-title">{t(restored ? 'databaseRecovery.restoredTitle' : failureTitle)}</h1>
           <p className="text-fg-secondary">{t(descriptionOf(state))}</p>
           {offersRepair && <p className="text-fg-secondary">{t('databaseRecovery.repairDescription')}</p>}
           {backup && !restored && (
@@ -77,11 +78,6 @@ export function DatabaseRecoveryScreen({ state, error, running, runAction }: Dat
       </section>
     </main>
   )
-}
-
-function titleOf({ status, errorCode }: DatabaseRecoveryState): MessageKey {
-  if (status === 'restored') return 'databaseRecovery.restoredTitle'
-  return errorCode === 'DATABASE_STARTUP_FAILED' ? 'databaseRecovery.startupTitle' : 'databaseRecovery.title'
 }
 
 function descriptionOf({ status, errorCode }: DatabaseRecoveryState): MessageKey {
