@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { WHEEL_SURFACE } from '#canvas/wheel-routing'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
+import { toRecord, toText } from '#schema/record-reading'
 import { CutText } from '../../foundation/page-chrome'
 import { useI18n } from '../../foundation/texts/i18n'
 import { useCanvasEditor, useEditorState } from '../../workbench/editor/editor-context'
@@ -65,6 +66,8 @@ function ExpandedText({ window: node, isOpen, onClosed }: { window: CanvasWindow
       firstRow={<CutText className="px-1 font-semibold">{title}</CutText>}
     >
       <TextNodeEditor
+        // An imported document is another text, and opens at its own beginning.
+        key={toText(toRecord(data.sourceDocument).importedAt)}
         namespace={`text-node-${id}`}
         value={text}
         placeholder={t('canvas.nodeCards.textImport.placeholder')}

@@ -116,6 +116,18 @@ test('a double click opens the text large, and Escape brings it back', async () 
   await expect.element(panel).not.toBeInTheDocument()
 })
 
+test('a document that takes the place of the open text is shown from its beginning', async () => {
+  const { editor, screen, dataOf } = await renderNodes([note({ text: 'Rain' })], {}, <ExpandedTextEditor />)
+  await screen.getByText('Rain').dblClick()
+  const field = screen.getByRole('textbox')
+  await expect.element(field).toHaveFocus()
+  editor.updateWindowData('note', { text: 'Snow fell.\n'.repeat(900), sourceDocument: { importedAt: '2026-12-27T01:00:00.000Z' } })
+  await expect.element(field).toHaveTextContent('Snow')
+  await expect.element(field).toHaveFocus()
+  await userEvent.keyboard('More ')
+  expect(dataOf('note')?.text).toMatch(/^More Snow/)
+})
+
 test('a document from the disk becomes the text, and a broken one says so', async () => {
   const importNovelDocument = vi.fn()
   provideLocalStore({ importNovelDocument })
