@@ -104,7 +104,7 @@ export function useCanvasDocumentPersistence(inputs: Inputs): CanvasDocumentPers
     if (canWrite) session.resume()
   }, [session, canWrite])
 
-  useCanvasRepairs({ ...inputs, projectId: project.id, document, session, canWrite, isReady: status === 'ready' })
+  const { followWorld } = useCanvasRepairs({ ...inputs, projectId: project.id, document, session, canWrite, isReady: status === 'ready' })
 
   return useMemo(
     () => ({
@@ -115,9 +115,15 @@ export function useCanvasDocumentPersistence(inputs: Inputs): CanvasDocumentPers
       saveDocument: (...change) => session.saveDocument(...change),
       flushPersistence: () => session.flush(),
       updateViewport: (viewport) => session.updateViewport(viewport),
-      undo: () => session.undo(),
-      redo: () => session.redo(),
+      undo() {
+        session.undo()
+        followWorld()
+      },
+      redo() {
+        session.redo()
+        followWorld()
+      },
     }),
-    [session, status, loadError, history],
+    [session, status, loadError, history, followWorld],
   )
 }

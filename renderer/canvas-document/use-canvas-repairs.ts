@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent } from 'react'
+import { useCallback, useEffect, useEffectEvent } from 'react'
 import type { NewWorldAssetGenerationState } from '#bridge/local-store/worlds'
 import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
 import { type IgnoredCanvasCommitKind, ignoredCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
@@ -36,7 +36,10 @@ interface Options extends CanvasRepairInputs {
   canWrite: boolean
 }
 
-/** Brings a loaded canvas up to date with what has happened around it. None of this can be undone, and none of it moves the project up in the list. */
+/**
+ * Brings a loaded canvas up to date with what has happened around it. None of this can be undone, and none of it moves the project
+ * up in the list. `followWorld` is for whoever brings nodes back as they once were.
+ */
 export function useCanvasRepairs({
   session,
   isReady,
@@ -48,15 +51,14 @@ export function useCanvasRepairs({
   projectDraftAssets: drafts,
   upsertWorldAssetGenerationState,
   worldAssetRules,
-}: Options): void {
+}: Options): { followWorld: () => void } {
   const { windows } = document
-  // Undo brings nodes back as they once were, with pictures that their assets no longer have.
-  const assetWindowIds = windows.flatMap(({ id, type }) => (type === 'world-asset' ? id : [])).join()
 
-  useEffect(() => {
+  const followWorld = useCallback(() => {
     if (!isReady || !activeWorld) return
     repair(session, 'system.world-reference-sync', (current) => worldAssetRules.resolveWorldAssetWindows(current, activeWorld, states))
-  }, [session, isReady, document.id, assetWindowIds, activeWorld, states, worldAssetRules])
+  }, [session, isReady, activeWorld, states, worldAssetRules])
+  useEffect(followWorld, [followWorld, document.id])
 
   const upsert = useEffectEvent(upsertWorldAssetGenerationState)
   useEffect(() => {
@@ -73,6 +75,8 @@ export function useCanvasRepairs({
   useEffect(() => {
     if (isReady) repair(session, 'system.legacy-generation-state', finishLegacyScripts)
   }, [session, isReady, windows])
+
+  return { followWorld }
 }
 
 function repair(session: CanvasSession, kind: IgnoredCanvasCommitKind, change: (windows: CanvasWindow[]) => CanvasWindow[]): void {
