@@ -4,7 +4,7 @@ import type { ArrivingWorldBundle, WorldAssetImageVersion, WorldAssetKind } from
 import type { AccessibleWorkspaceIds } from './workspace-scope'
 import { deleteWorldAssets, type WorldAssetDeletionSnapshot } from './world-asset-deletion'
 import { restoreWorldAssets } from './world-asset-restore'
-import { assertWorldAssetNameAvailable, deleteWorldAsset, findWorldAssetDeletionTime } from './world-assets'
+import { deleteWorldAsset, findWorldAssetDeletionTime } from './world-assets'
 import { attachCharacterAsset, attachSceneOrPropAsset, type NewAttachment, removeAssetRole } from './world-attachments'
 import { type AssetBlobFacts, ensureAssetBlob, getAssetGenerationSource } from './world-blobs'
 import { getWorld, replaceWorldBundle } from './world-bundle'
@@ -21,7 +21,6 @@ import {
 } from './world-image-versions'
 import {
   archiveWorld,
-  assertWorldNameAvailable,
   createWorld,
   findWorldStanding,
   getWorldRecordByDeletedState,
@@ -29,7 +28,6 @@ import {
   type NewWorld,
   requireWorld,
   reviveWorld,
-  touchWorld,
   updateWorld,
   worldIdForEntity,
 } from './world-records'
@@ -56,14 +54,8 @@ export class WorldRepository {
   findWorldStanding = (worldId: string) => findWorldStanding(this.#connection, worldId)
   reviveWorld = (worldId: string, name: string, status: string) => reviveWorld(this.#connection, worldId, name, status)
   worldIdForEntity = (kind: WorldAssetKind, entityId: string) => worldIdForEntity(this.#connection, kind, entityId)
-  touchWorld = (worldId: string) => touchWorld(this.#connection, worldId)
   replaceWorldBundle = (bundle: ArrivingWorldBundle, creationWorkspaceId?: string) =>
     replaceWorldBundle(this.#connection, bundle, creationWorkspaceId)
-
-  assertWorldNameAvailable = (workspaceId: string, name: string, excludedId?: string) =>
-    assertWorldNameAvailable(this.#connection, workspaceId, name, excludedId)
-  assertWorldAssetNameAvailable = (worldId: string, name: string, excludedId?: string) =>
-    assertWorldAssetNameAvailable(this.#connection, worldId, name, excludedId)
 
   listCharacters = (worldId: string) => listCharacters(this.#connection, worldId)
   requireCharacter = (characterId: string) => requireCharacter(this.#connection, characterId)
