@@ -314,6 +314,22 @@ test.for(['cloud', 'local_byok'])('only the cloud asks for credits: %s', async (
   expect(insufficientCreditsDialogOpen.get(editor)).toBe(generationMode === 'cloud')
 })
 
+test("the image of a story's asset goes to the world that it was bought for, though the project has taken another", async () => {
+  const { call, localStore } = installTestBridge()
+  const saved = vi.fn<(input: unknown) => Promise<unknown>>(async () => ({ world: { world: { id: 'world' } }, entityId: 'ann' }))
+  Object.assign(localStore, {
+    assembleShotReferences: async () => ({ references: [], warnings: [] }),
+    getWorld: async () => null,
+    materializeGeneratedWorldAsset: saved,
+  })
+  const binding = { sourceTextWindowId: 'text', candidateId: 'ann', worldId: 'world', entityId: 'ann', entityType: 'character' }
+  const { editor, queue } = openTestQueue([mediaNode('image', 'a')])
+  editor.set({ project: { ...editor.get().project, activeWorldId: 'other' } })
+  queue('a', { worldId: 'world', worldAssetBinding: binding })
+  ;(await call(0)).finish('result')
+  await expect.poll(() => saved.mock.calls[0]?.[0]).toMatchObject({ worldId: 'world', entityId: 'ann', blobHash: 'result' })
+})
+
 test('an image whose world refuses it stays, and only the save is repeated', { timeout: 30_000 }, async () => {
   const { call, calls } = installTestBridge()
   const worldAssetBinding = { sourceTextWindowId: 'text', candidateId: 'ann', worldId: 'world', kind: 'character' }

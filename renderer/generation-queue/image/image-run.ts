@@ -1,5 +1,5 @@
 import { hasUnavailableConnectedWorldAsset } from '#schema/canvas/generation-inputs/index'
-import { getRunAspectRatioId, type ImageRun, isResuming } from '#schema/canvas/generation-run/index'
+import { getRunAspectRatioId, type ImageRun, isResuming, isWorldBound } from '#schema/canvas/generation-run/index'
 import { isAssetMaterializationRetry, NO_FAILURE } from '#schema/canvas/generation-state/index'
 import type { ImageGenerationData } from '#schema/canvas/node-data'
 import { readImageEdit } from '#schema/generation/image-edits'
@@ -22,7 +22,8 @@ export async function runQueuedImageGeneration(editor: CanvasEditor, run: ImageR
   if (refusal) return refuseRun(editor, run, t(refusal))
 
   const mode = getRunMode(editor, run)
-  const worldId = (run.state.scriptAssetBinding ? undefined : project.activeWorldId) ?? (toText(run.state.worldId) || undefined)
+  // The project may have taken another world since the image was ordered for an asset of this one.
+  const worldId = (isWorldBound(run.state) ? undefined : project.activeWorldId) ?? (toText(run.state.worldId) || undefined)
   patchRun(editor, run, { ...createStartPatch(run), generationMode: mode, worldId })
   const analytics = beginGenerationAnalytics(run, mode)
   try {
