@@ -1,5 +1,5 @@
 import { readdirSync, readFileSync, renameSync, statSync, truncateSync, writeFileSync } from 'node:fs'
-import { dirname } from 'node:path'
+import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { type Entry, open } from 'yauzl'
 import { openTestStore } from '../store/test-store'
@@ -151,6 +151,15 @@ test('an export that fails leaves the earlier file as it was', async () => {
   const clips = [{ blobHash: await add('damaged.mp4'), trimStart: 0, trimEnd: 1, startOffset: 0 }]
   await expect(media.composeStoredVideo({ clips }, destination)).rejects.toThrow('ffmpeg exited with code 1')
   expect([readFileSync(destination, 'utf8'), ...readdirSync(dirname(destination))]).toEqual(['earlier', 'film.mp4'])
+})
+
+test('a film is not begun when it could not be written', async () => {
+  const { store, media, numbered, destination } = openStudio()
+  const clips = [{ blobHash: await numbered(30) }]
+  const storing = vi.spyOn(store.assets, 'storeGeneratedAssetFromFile')
+  const film = media.composeStoredVideo({ clips }, join(dirname(destination), 'unplugged', 'film.mp4'))
+  await expect(film).rejects.toThrow('ENOENT')
+  expect(storing).not.toHaveBeenCalled()
 })
 
 test('an export tells how far it is, and one that is stopped leaves nothing', async () => {

@@ -1,4 +1,4 @@
-import { writeFile } from 'node:fs/promises'
+import { access, constants, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { ComposeVideoClip } from '#schema/canvas/composition/composition-clip'
 import type { ComposeVideoRequest } from '#schema/canvas/composition/composition-export'
@@ -43,6 +43,8 @@ export async function composeStoredVideo(
   run: CompositionRun = {},
 ): Promise<StoredAsset & { exportPath?: string }> {
   const assertAccess = freezeLocalOperationAccess(store)
+  // Otherwise the user would learn of it after minutes of work.
+  if (exportPath !== undefined) await access(dirname(exportPath), constants.W_OK)
   const { clips } = request
   const multiTrack = request.width !== undefined || request.height !== undefined || clips.some(isPlaced)
   const { width = 1920, height = 1080, fps = 30, videoBitrate = '8M', audioBitrate = '192k' } = request
