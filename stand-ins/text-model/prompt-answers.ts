@@ -1,4 +1,5 @@
 import type { GeneratedScriptShot, GeneratedScriptTimelineSegment } from '#schema/production/generated-script'
+import { findShotSizeOption } from '#schema/production/shot-size'
 import { joinClauses } from '#schema/prompts/prompt-text'
 import { formatTimelineSpeech } from '#schema/prompts/script-shot-timeline'
 import {
@@ -35,7 +36,7 @@ export function answerPromptOptimization(user: string) {
   if (shot?.timelineSegments?.length) return { prompt: shot.timelineSegments.map((segment) => writeCut(segment, language)).join('\n') }
 
   const told = shot
-    ? [shot.shotSize, shot.cameraMotion, shot.visualDescription, shot.dialogueOrNarration, shot.lightingMood]
+    ? [nameShotSize(shot.shotSize, language), shot.cameraMotion, shot.visualDescription, shot.dialogueOrNarration, shot.lightingMood]
     : [currentUserPrompt]
   const action = joinClauses(told, language)
   const phases = timelineContract.ranges.map((range, position, { length }) => {
@@ -52,9 +53,12 @@ export function answerPromptPolish(user: string) {
   return { prompt: /[\p{L}\p{N}]$/u.test(prompt) ? prompt + stop : prompt }
 }
 
+/** Scripts keep it in Chinese. */
+const nameShotSize = (size = '', language: TextLanguage) => (language === 'en' && size ? (findShotSizeOption(size)?.en ?? size) : size)
+
 function writeCut(segment: GeneratedScriptTimelineSegment, language: TextLanguage): string {
   const [words, usual] = [CUT_WORDS[language], STORYBOARD_WORDING[language]]
-  const framing = segment.shotSize || usual.sizes.medium
+  const framing = nameShotSize(segment.shotSize, language) || usual.sizes.medium
   const path = (segment.cameraMotion || usual.locked).replace(/[;；]/gu, usual.comma)
   const motion = { start: framing, path, end: framing, focus: words.focus }
   const speech = formatTimelineSpeech(segment, language)
