@@ -23,7 +23,7 @@ export {
   SelectValue,
   selectTriggerVariants,
 } from './select'
-export { ShortcutKeys } from './shortcut-keys'
+export { hasCommandKey, ShortcutKeys } from './shortcut-keys'
 export { Skeleton } from './skeleton'
 export { Slider, type SliderProps } from './slider'
 export { Spinner } from './spinner'

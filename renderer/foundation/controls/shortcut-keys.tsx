@@ -2,6 +2,9 @@ import type { ComponentProps } from 'react'
 import './badge.css'
 import { classNames } from './class-names'
 
+/** Elsewhere Ctrl does the same, and is what people look for on their keyboard. */
+export const hasCommandKey = navigator.platform.startsWith('Mac')
+
 export interface ShortcutKeysProps extends ComponentProps<'span'> {
   /** One key cap per label, such as "⌘" and "C". */
   keys: readonly string[]
@@ -12,7 +15,7 @@ export function ShortcutKeys({ keys, className, ...props }: ShortcutKeysProps) {
     <span data-slot="shortcut-keys" {...props} className={classNames('shortcut-keys', className)}>
       {keys.map((key) => (
         <kbd key={key} className="key-cap">
-          {key}
+          {key === '⌘' && !hasCommandKey ? 'Ctrl' : key}
         </kbd>
       ))}
     </span>

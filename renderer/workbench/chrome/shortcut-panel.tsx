@@ -17,6 +17,7 @@ import {
   ZoomIn,
   ZoomOut,
 } from 'lucide-react'
+import { hasCommandKey } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
 import { ShortcutColumn } from './shortcut-column'
 import { ShortcutGesture } from './shortcut-gesture'
@@ -82,7 +83,7 @@ export function ShortcutPanel() {
           icon={Keyboard}
           label={t('canvas.shortcuts.rows.temporaryToolSwitch')}
           hint={t('canvas.shortcuts.holdAnyKey')}
-          alternatives={[['Shift'], ['Ctrl'], ['Alt / Option'], ['⌘'], ['Space']]}
+          alternatives={[['Shift'], ['Ctrl'], ['Alt / Option'], ...(hasCommandKey ? [['⌘']] : []), ['Space']]}
           separator={t('canvas.toolbar.shortcutAlternative')}
         />
       </div>
