@@ -9,7 +9,13 @@ import { settleWorldBundle } from '#schema/worlds/settle-world-bundle'
 import { RepairQueries } from '../db'
 import type { BlobReferenceType } from './blob-references'
 import type { StoreCore } from './store-core'
-import { createWorkspaceScopeCache, insertWorkspaceScopeCache, type Row, type WorkspaceScopeCache } from './workspace-scope-cache'
+import {
+  createWorkspaceScopeCache,
+  insertWorkspaceScopeCache,
+  type Row,
+  withoutMissingWorlds,
+  type WorkspaceScopeCache,
+} from './workspace-scope-cache'
 import { announceWorldChange } from './world-writes'
 
 /** What only backups hold, under ids of its own. */
@@ -95,9 +101,6 @@ export class RepairApplication {
     if (this.#core.repositories.projects.get(projectId)?.workspaceId !== workspaceId) throw new Error('Invalid repaired production owner.')
     const fault = findProductionFault(cache, projectId)
     if (fault) throw new Error(fault)
-    if (cache.shots.some(({ scene_id }) => typeof scene_id === 'string' && !this.#queries.isSceneOfWorkspace(scene_id, workspaceId))) {
-      throw new Error("Repaired Shot refers to another Workspace's Scene.")
-    }
     this.#insertRows({ ...cache, projects: [], canvas_media_versions: [] }, workspaceId, projectId)
     const row = cache.projects.find(({ id }) => id === projectId)
     const among = (rows: Row[], id: unknown) => (rows.some((other) => other.id === id) ? id : null)
@@ -134,11 +137,15 @@ export class RepairApplication {
     return id !== null
   }
 
-  #insertRows(cache: WorkspaceScopeCache, workspaceId: string, ownerId: string): void {
+  #insertRows(rows: WorkspaceScopeCache, workspaceId: string, ownerId: string): void {
+    const cache = withoutMissingWorlds(this.#core.db, rows)
     for (const row of Object.values(cache).flat()) {
       for (const worldId of [row.world_id, row.promoted_world_id]) {
         if (typeof worldId === 'string') requireWorldInWorkspace(this.#core, worldId, workspaceId)
       }
+    }
+    if (cache.shots.some(({ scene_id }) => typeof scene_id === 'string' && !this.#queries.isSceneOfWorkspace(scene_id, workspaceId))) {
+      throw new Error("Repaired Shot refers to another Workspace's Scene.")
     }
     this.#reference(findBlobHashesInText(JSON.stringify(cache)), workspaceId, 'silent_repair_production', ownerId)
     insertWorkspaceScopeCache(this.#core.db, cache, workspaceId)

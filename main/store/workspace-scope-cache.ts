@@ -23,7 +23,7 @@ const TABLES = {
 export type WorkspaceScopeCache = Record<keyof typeof TABLES, Row[]>
 
 /** What refers to worlds and their scenes. */
-export const WORLD_COLUMNS = new Set(['active_world_id', 'world_id', 'scene_id', 'promoted_world_id'])
+const WORLD_COLUMNS = new Set(['active_world_id', 'world_id', 'scene_id', 'promoted_world_id'])
 
 const TABLE_NAMES = Object.keys(TABLES) as (keyof typeof TABLES)[]
 
@@ -67,6 +67,22 @@ function rewriteRow(row: Row, ids: IdMap): Row {
   return Object.fromEntries(columns)
 }
 
+/** What refers to a world or a scene that is gone refers to nothing afterwards. */
+export function clearWorldReferences(rows: readonly Row[], isGone: (id: unknown) => boolean): Row[] {
+  const clear = ([column, value]: [string, unknown]) => [column, WORLD_COLUMNS.has(column) && isGone(value) ? null : value]
+  return rows.map((row) => Object.fromEntries(Object.entries(row).map(clear)))
+}
+
+/** Productions keep pointing to a world that lies in the recycle bin, but their copies can't. */
+export function withoutMissingWorlds(db: Database, cache: WorkspaceScopeCache): WorkspaceScopeCache {
+  const living = db.prepare(
+    `SELECT id FROM worlds WHERE deleted_at IS NULL
+     UNION ALL SELECT scenes.id FROM scenes JOIN worlds ON worlds.id = world_id WHERE worlds.deleted_at IS NULL`,
+  )
+  const ids = new Set(living.pluck().all())
+  return mapWorkspaceScopeCache(cache, (rows) => clearWorldReferences(rows, (id) => !ids.has(id)))
+}
+
 /** Fails, for the surrounding transaction to undo, on anything that the rows can't be: they may come from a file. */
 export function insertWorkspaceScopeCache(db: Database, cache: WorkspaceScopeCache, workspaceId: string): void {
   if (cache.projects.some((project) => project.workspace_id !== workspaceId)) throw new Error('Invalid isolated project owner.')
@@ -95,7 +111,7 @@ export function restoreIsolatedWorkspaceCache(
   core.write(() => {
     if (bundles.some(({ world }) => world.workspaceId !== workspaceId)) throw new Error('Invalid isolated World owner.')
     for (const bundle of bundles) worlds.replaceWorldBundle(bundle, workspaceId)
-    insertWorkspaceScopeCache(core.db, cache, workspaceId)
+    insertWorkspaceScopeCache(core.db, withoutMissingWorlds(core.db, cache), workspaceId)
     bindIsolatedBlobs(core, workspaceId, bundles, cache, canvasBlobHashes)
     settings.setJson(doneKey, true)
   }, 'none')

@@ -1,6 +1,6 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import type { LocalWorkspaceState } from '#bridge/local-store/workspace-folder'
 import { addTestBlob, openTestStore } from '../../store/test-store'
 import type { WorkspaceSnapshot } from '../formats'
@@ -103,6 +103,40 @@ test('an isolated folder gets projects of its own that still show their pictures
   await isolateLocalScope(store, rootPath, scope.workspace.id, 'workspace_local_copy')
   expect(store.projects.listProjects()).toMatchObject([{ name: 'Pilot', id: expect.not.stringContaining(id) }])
   expect(store.blobs.getAssetFile(blobHashes[0]!)).not.toBeNull()
+})
+
+test('a production is copied and restored without the world that lies in the recycle bin', async () => {
+  const { store, rootPath, scope, bin, addProject, repair } = await openFolder()
+  const { id: projectId, directory } = await addProject('Pilot', [])
+  const { id: worldId, workspaceId } = store.worlds.createWorld({ name: 'Coast' })
+  const { id: sceneId } = store.worlds.createScene(worldId, { name: 'Quay' })
+  const manifest = { format: 'tovan-world-directory', version: 1, worldId, workspaceId, name: 'Coast', assets: [] }
+  mkdirSync(join(scope.rootPath, 'Coast.world'))
+  writeFileSync(join(scope.rootPath, 'Coast.world/.tovan-world.json'), JSON.stringify(manifest))
+  const show = store.production.createShow({ projectId, worldId, title: 'Tides' })
+  const episode = store.production.upsertEpisode({ projectId, showId: show.id, title: 'One' })
+  store.production.createShot(episode.id, { index: 0, prompt: 'Rain', sceneId })
+  await backUpRecoveryRecord(store, rootPath, 'restore_client')
+  await bin.moveWorldToRecycleBin(worldId)
+  const listShots = () => {
+    const [project] = store.projects.listProjects()
+    const [found] = store.production.listEpisodes({ projectId: project!.id })
+    return store.production.getEpisode(found!.id)?.shots
+  }
+
+  store.repositories.workspaces.ensureLocal('workspace_local_copy')
+  store.activateLocalWorkspace('workspace_local_copy')
+  const copy = `${rootPath}-copy`
+  onTestFinished(() => rmSync(copy, { recursive: true }))
+  cpSync(rootPath, copy, { recursive: true })
+  await isolateLocalScope(store, copy, scope.workspace.id, 'workspace_local_copy')
+  expect(listShots()).toMatchObject([{ prompt: 'Rain', sceneId: null }])
+
+  store.activateLocalWorkspace(scope.workspace.id)
+  store.projects.deleteProject(projectId)
+  rmSync(directory, { recursive: true })
+  await repair()
+  expect(listShots()).toMatchObject([{ prompt: 'Rain', sceneId: null }])
 })
 
 test('older media are copied into the folder, and a damaged one withholds the receipt', async () => {

@@ -3,7 +3,7 @@ import { dirname, resolve } from 'node:path'
 import { isEqual } from '#schema/is-equal'
 import { collectBlobHashesFromJsonValue, type IdMap, rewriteJsonValue } from '#schema/worlds/reference-rewriting'
 import type { LocalStore } from '../../store'
-import { mapWorkspaceScopeCache, type Row, WORLD_COLUMNS } from '../../store/workspace-scope-cache'
+import { clearWorldReferences, mapWorkspaceScopeCache } from '../../store/workspace-scope-cache'
 import { atomicWriteJson, readJson, workspaceMarkerName } from '../formats'
 import { assertSafeWorkspacePath, isInside, pathExists } from '../paths'
 import { isJournalOf, isolationFilePath, type ScopeIsolationJournal } from './isolation-journal'
@@ -35,7 +35,12 @@ export async function isolateLocalScope(store: LocalStore, root: string, sourceS
   store.workspaces.restoreIsolatedWorkspaceCache(
     targetScope,
     journal.worlds.filter(({ world }) => world.workspaceId === targetScope),
-    mapWorkspaceScopeCache(journal.cache, (rows) => withoutExcluded(rows, excludedIds)),
+    mapWorkspaceScopeCache(journal.cache, (rows) =>
+      clearWorldReferences(
+        rows.filter((row) => !excludedIds.has(row.id) && !excludedIds.has(row.project_id)),
+        (id) => excludedIds.has(id),
+      ),
+    ),
     [...collectBlobHashesFromJsonValue(changes.map(({ before }) => before))],
   )
   for (const change of changes) await rewriteFile(root, change, ids)
@@ -50,13 +55,6 @@ function findExclusions({ replacements, targetScope, changes }: ScopeIsolationJo
   const excludedIds = new Set(foreign.flatMap((change) => [...listFileIds(change), ...listNestedIds([change.before, change.after])]))
   for (const [oldId, newId] of replacements) if (excludedIds.has(oldId)) excludedIds.add(newId)
   return { excludedDirectories: [...new Set(foreign.map(({ path }) => dirname(path)))], excludedIds }
-}
-
-function withoutExcluded(rows: readonly Row[], excludedIds: ReadonlySet<unknown>): Row[] {
-  const clear = ([column, value]: [string, unknown]) => [column, WORLD_COLUMNS.has(column) && excludedIds.has(value) ? null : value]
-  return rows
-    .filter((row) => !excludedIds.has(row.id) && !excludedIds.has(row.project_id))
-    .map((row) => Object.fromEntries(Object.entries(row).map(clear)))
 }
 
 async function rewriteFile(root: string, { path, before, after }: ScopeIsolationJournal['changes'][number], ids: IdMap): Promise<void> {
