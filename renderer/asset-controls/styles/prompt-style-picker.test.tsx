@@ -37,7 +37,7 @@ test.each<{ sources: Partial<StyleSources>; value: string }>([
   { sources: { policy: { styleProfileId: 'ink' } }, value: 'style:world-profile:ink' },
   { sources: { policy: { styleOverride: { stylePrompt: 'mine' } } }, value: 'style:custom-override' },
   { sources: { policy: updatePolicyStyle(undefined, 'style:no-preset') }, value: 'style:no-preset' },
-  { sources: { isWorldBound: false }, value: 'style:preset:noir_suspense' },
+  { sources: { isWorldBound: false }, value: 'style:no-preset' },
 ])('$sources chooses $value', ({ sources, value }) => expect(chosenStyleValue({ ...world, policy: undefined, ...sources })).toBe(value))
 
 test('inside a drawer a preset is found and chosen, and Escape closes one thing at a time', async () => {

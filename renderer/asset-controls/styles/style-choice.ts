@@ -48,13 +48,13 @@ export function updatePolicyStyle(policy: ReferencePolicy | null | undefined, va
   return withShotReferenceStyle(policy, { styleProfileId: after(worldStyleProfileValuePrefix), styleOverride })
 }
 
+/** Without a world, only a style that was chosen is sent to the model. */
 export function chosenStyleValue(sources: StyleSources): string {
   const { styleOverride, styleProfileId } = sources.policy ?? {}
   if (isNoPresetStyleOverride(styleOverride)) return noPresetStyleValue
   if (styleOverride) return styleOverride.preset ? stylePresetValuePrefix + styleOverride.preset : customStyleOverrideValue
-  const defaultProfile = defaultProfileOf(sources)
-  if (styleProfileId) return profileValue(styleProfileId, sources.isWorldBound ? defaultProfile : undefined)
-  return !sources.isWorldBound && defaultProfile?.preset ? stylePresetValuePrefix + defaultProfile.preset : inheritWorldStyleValue
+  if (styleProfileId) return profileValue(styleProfileId, sources.isWorldBound ? defaultProfileOf(sources) : undefined)
+  return sources.isWorldBound ? inheritWorldStyleValue : noPresetStyleValue
 }
 
 export function buildStyleOptions(sources: StyleSources, t: Translate): StyleOption[] {

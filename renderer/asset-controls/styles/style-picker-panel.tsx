@@ -7,7 +7,7 @@ import { useI18n } from '../../foundation/texts/i18n'
 import { ControlTooltip } from '../../generation-controls'
 import { EmptyStyleResults } from './empty-style-results'
 import { type PickerPlacement, resolveCompactPickerPlacement } from './picker-placement'
-import { inheritWorldStyleValue, listStyleOptions, type StyleOption } from './style-choice'
+import { inheritWorldStyleValue, listStyleOptions, noPresetStyleValue, type StyleOption } from './style-choice'
 import { VisualStyleCard } from './visual-style-card'
 import { type StyleLibraryView, WorldStyleLibraryNavigation } from './world-style-library-navigation'
 
@@ -26,6 +26,11 @@ interface StylePickerPanelProps {
   onValueChange: (value: string) => void
   onClose: () => void
 }
+
+const SUMMARIES = new Map<string, 'inheritedSummary' | 'noPresetHint'>([
+  [inheritWorldStyleValue, 'inheritedSummary'],
+  [noPresetStyleValue, 'noPresetHint'],
+])
 
 /** Mounted only while it is open, so that it always begins small, on the world's styles and without a search. */
 export function StylePickerPanel({ options, value, label, disabled, triggerRef, contentRef, onClose, ...props }: StylePickerPanelProps) {
@@ -98,9 +103,7 @@ export function StylePickerPanel({ options, value, label, disabled, triggerRef, 
       firstRow={
         <>
           <h2 className="truncate text-base font-semibold">{title}</h2>
-          <p className="text-xs text-fg-muted">
-            {t(value === inheritWorldStyleValue ? 'canvas.prompt.style.inheritedSummary' : 'canvas.prompt.style.nodeOverrideSummary')}
-          </p>
+          <p className="text-xs text-fg-muted">{t(`canvas.prompt.style.${SUMMARIES.get(value) ?? 'nodeOverrideSummary'}`)}</p>
         </>
       }
     >
