@@ -157,6 +157,23 @@ test('a finished clip with settings of its own is made again only when the user 
   expect(statuses()).toEqual(['queued', 'queued', 'queued'])
 })
 
+test('clips that were made one by one on own keys are not bought again once the cloud is the default', async () => {
+  const { editor, videos, generate, finishAll, statuses } = openScript()
+  editor.set({ generationModeDefault: 'local_byok' })
+  for (const sourceShotId of ['shot-1', 'shot-2']) await requestScriptVideoCreation(editor, 'script', { autoGenerate: true, sourceShotId })
+  finishAll()
+  editor.set({ generationModeDefault: 'cloud' })
+  expect((await generate()).credits.byShotId).toEqual({ 'shot-3': 8 })
+  expect(statuses()).toEqual(['complete', 'complete', 'queued'])
+  finishAll()
+  expect((await generate()).credits.byShotId).toEqual({})
+  expect(videos().map(({ data }) => [data.generationMode, isStaleVideo(data)])).toEqual([
+    ['local_byok', false],
+    ['local_byok', false],
+    ['cloud', false],
+  ])
+})
+
 test('a shot that was not priced is not bought: its video turns out of date, and the next batch makes it', async () => {
   const { editor, videos, generate, finishAll, changeShots, statuses } = openScript()
   await generate()

@@ -16,7 +16,7 @@ export function resolveShotVideoSettings(
   inherited: VideoGenerationData | undefined,
 ): VideoGenerationData {
   const { generationSettings, autoGenerate, keepsFinishedVideos, videoModelOverrides } = batch.options
-  const isKept = keepsFinishedVideos && existing?.status === 'complete' && !isStaleVideo(existing)
+  const isKept = keepsFinishedVideos && isUpToDate(existing)
   const settings =
     generationSettings && (!existing || (autoGenerate && !isKept))
       ? chosenSettings(generationSettings, existing)
@@ -35,6 +35,8 @@ export function resolveShotVideoSettings(
   }
 }
 
+const isUpToDate = (video: VideoGenerationData | undefined) => video?.status === 'complete' && !isStaleVideo(video)
+
 function chosenSettings(settings: VideoGenerationParameters, existing: VideoGenerationData | undefined) {
   const { cloudModelId, cloudResolution, ...others } = settings
   // They are part of a video's signature. Changing them would buy a finished own-key video again for nothing.
@@ -51,6 +53,8 @@ function keptSettings(batch: ShotVideoBatch, existing: VideoGenerationData | und
   const known: VideoGenerationData = { ...inherited, ...setFields(existing ?? {}) }
   const { generationMode: scriptMode } = resolveScriptGenerationSelection(batch.scriptWindow.data, batch.defaultMode)
   const { cloudModelId, cloudModelSelectionSource, cloudResolution, voiceModeSelectionSource = 'default' } = known
+  // A finished video was made in its mode. It would look out of date, and be bought again, if it followed a new default.
+  const madeInMode = !batch.options.forceRegenerate && isUpToDate(existing) ? existing?.generationMode : undefined
   return {
     ...{ cloudModelId, cloudModelSelectionSource, cloudResolution, voiceModeSelectionSource },
     autoModel: known.autoModel ?? false,
@@ -59,7 +63,7 @@ function keptSettings(batch: ShotVideoBatch, existing: VideoGenerationData | und
     generateAudio: known.generateAudio ?? DEFAULT_KIE_VIDEO_GENERATE_AUDIO,
     voiceMode: (voiceModeSelectionSource === 'manual' && known.voiceMode) || 'voice_reference',
     aspectRatioId: existing?.aspectRatioId ?? batch.options.aspectRatioId,
-    generationMode: resolveMediaGenerationMode(existing ?? inherited ?? {}, scriptMode),
+    generationMode: madeInMode ?? resolveMediaGenerationMode(existing ?? inherited ?? {}, scriptMode),
     generationModeSelectionSource:
       known.generationModeSelectionSource ?? batch.scriptWindow.data.generationModeSelectionSource ?? 'default',
   } satisfies VideoGenerationData
