@@ -57,11 +57,13 @@ export class RepairQueries {
     return this.#db.prepare<[unknown], Row>('SELECT project_id, world_id FROM world_draft_assets WHERE id = ?').get(id)
   }
 
-  hasEquivalentDraft({ world_id, blob_hash, label = null, target_kind }: Row): boolean {
+  /** A canvas node has one open draft in a world, so a later one of the same node has taken the draft's place. */
+  hasEquivalentDraft({ world_id, blob_hash, label = null, target_kind, source_node_id = null }: Row): boolean {
     return this.#exists(
-      `world_draft_assets WHERE world_id = @world_id AND project_id IS NULL AND blob_hash = @blob_hash AND label IS @label
-        AND target_kind = @target_kind AND status <> 'deleted' AND deleted_at IS NULL`,
-      { world_id, blob_hash, label, target_kind },
+      `world_draft_assets WHERE world_id = @world_id AND project_id IS NULL AND status <> 'deleted' AND deleted_at IS NULL
+        AND ((blob_hash = @blob_hash AND label IS @label AND target_kind = @target_kind)
+          OR (status = 'draft' AND source_node_id = @source_node_id))`,
+      { world_id, blob_hash, label, target_kind, source_node_id },
     )
   }
 

@@ -139,6 +139,18 @@ test('a production is copied and restored without the world that lies in the rec
   expect(listShots()).toMatchObject([{ prompt: 'Rain', sceneId: null }])
 })
 
+test('a draft that a later picture of its node has replaced is not restored', async () => {
+  const { store, rootPath, repair } = await openFolder()
+  const { id: worldId } = store.worlds.createWorld({ name: 'Coast' })
+  const addDraft = (label: string) =>
+    store.drafts.createDraftAsset({ worldId, blobHash: addTestBlob(store, label), targetKind: 'scene_ref', label, sourceNodeId: 'node' })
+  addDraft('Pier')
+  await backUpRecoveryRecord(store, rootPath, 'restore_client')
+  addDraft('Pier at night')
+  await repair()
+  expect(store.drafts.listDraftAssets({ worldId })).toMatchObject([{ label: 'Pier at night' }])
+})
+
 test('older media are copied into the folder, and a damaged one withholds the receipt', async () => {
   const { store, rootPath } = await openFolder()
   const [sound, damaged] = ['sound', 'damaged'].map((content) => store.blobs.getAssetFile(addTestBlob(store, content))!)
