@@ -23,12 +23,7 @@ import { VideoGenerationModule } from './modules/video-generation-module'
 import { WorldAssetModule } from './modules/world-asset-module'
 import { ScriptModule } from './script/script-module'
 import { TextEditorModule } from './text/text-editor-module'
-import {
-  DEFAULT_KIE_VIDEO_DURATION_SECONDS,
-  DEFAULT_KIE_VIDEO_GENERATE_AUDIO,
-  DEFAULT_KIE_VIDEO_MODEL,
-  DEFAULT_KIE_VIDEO_RESOLUTION,
-} from '#schema/generation/video-models'
+import { DEFAULT_KIE_VIDEO_DURATION_SECONDS, DEFAULT_KIE_VIDEO_GENERATE_AUDIO } from '#schema/generation/video-models'
 import { CompositionModule } from './modules/composition-module'
 
 export interface ModuleOptions {
@@ -91,10 +86,9 @@ const NODE_MODULES: { [Type in WorkbenchNodeType]: NodeModule<Type extends Store
     'video-generation': {
       Component: VideoGenerationModule,
       defaultSize: getDefaultMediaNodeSize(),
+      // Without a model and a resolution it follows the user's defaults until its first run.
       createData: (options) => ({
         ...generationOf(options),
-        videoModel: DEFAULT_KIE_VIDEO_MODEL,
-        videoResolution: DEFAULT_KIE_VIDEO_RESOLUTION,
         videoDurationSeconds: DEFAULT_KIE_VIDEO_DURATION_SECONDS,
         videoDurationSource: 'default',
         generateAudio: DEFAULT_KIE_VIDEO_GENERATE_AUDIO,

@@ -42,6 +42,7 @@ test('stored choices are fitted to the model', () => {
 test.each([
   ['kie', 'doubao-seedance-2-0-260128', 'bytedance/seedance-2'],
   ['kie', 'doubao-seedance-2-5-260628', 'bytedance/seedance-2-fast'],
+  ['kie', 'seedance2', 'bytedance/seedance-2'],
   ['kie', 'bytedance/seedance-2.5', 'bytedance/seedance-2.5'],
   ['volcengine', 'bytedance/seedance-2-mini', 'doubao-seedance-2-0-fast-260128'],
 ])('%s takes %s as %s', (provider, stored, model) => expect(normalizeVideoModelForProvider(provider, stored)).toBe(model))

@@ -55,15 +55,17 @@ export function wholeSecondsBetween(minimum: number, maximum: number): number[] 
   return Array.from({ length: Math.max(0, maximum - minimum + 1) }, (_, index) => minimum + index)
 }
 
-/** The model of that provider which stands for a stored one. Only Seedance 2 has a counterpart in the other catalogue. */
+/** The model of that provider which stands for a stored one. Only Seedance 2 has a counterpart in the other catalogues. */
 export function normalizeVideoModelForProvider(provider: string | null | undefined, stored: unknown): string {
   const [kieSeedance, volcengineSeedance] = [KIE_VIDEO_MODELS[0], VOLCENGINE_VIDEO_MODELS[0]]
+  const isSeedance = isOneOf([kieSeedance, volcengineSeedance, 'seedance2'], stored)
   const isVolcengineModel = isOneOf(VOLCENGINE_VIDEO_MODELS, stored)
   if (provider === 'volcengine') {
     if (isVolcengineModel) return stored
-    return stored === kieSeedance ? volcengineSeedance : DEFAULT_VOLCENGINE_VIDEO_MODEL
+    return isSeedance ? volcengineSeedance : DEFAULT_VOLCENGINE_VIDEO_MODEL
   }
-  if (provider === 'kie' && isVolcengineModel) return stored === volcengineSeedance ? kieSeedance : DEFAULT_KIE_VIDEO_MODEL
+  if (provider === 'kie' && (isVolcengineModel || isOneOf(RUNWAY_VIDEO_MODELS, stored)))
+    return isSeedance ? kieSeedance : DEFAULT_KIE_VIDEO_MODEL
   return isVideoModelId(stored) ? stored : DEFAULT_KIE_VIDEO_MODEL
 }
 

@@ -2,7 +2,9 @@ import { expect, test } from 'vitest'
 import type { VideoGenerationData } from '#schema/canvas/node-data'
 import type { CloudGenerationAccount, CloudVideoModel } from '#schema/generation/cloud-account'
 import { sampleVideoModel } from '#schema/generation/sample-cloud-models'
+import type { ProviderSummary } from '#schema/generation/provider-settings'
 import { DIRECTOR_STAGE_NATIVE_EDIT_CLOUD_MODEL_ID } from '#schema/generation/video-operation'
+import { createModuleDefinitions } from '../../nodes/module-definitions'
 import { createVideoRunPatch, directorStagePatch, fitToCloudModel, resolveVideoSetup } from './video-setup'
 
 const upright = sampleVideoModel('upright', {
@@ -17,6 +19,24 @@ const inCloud = (data: VideoGenerationData, videoModels: CloudVideoModel[] = [up
     account: { videoModels } as CloudGenerationAccount,
     isLoading: { cloud: false, local_byok: false },
   })
+
+test("a new video is made with the user's default model, and keeps it", () => {
+  const created = createModuleDefinitions((key) => key)
+    .find(({ type }) => type === 'video-generation')!
+    .createInitialData()
+  const withDefault = (data: VideoGenerationData, videoModel: string) => {
+    const volcengine = { provider: 'volcengine', configured: true, capabilities: ['video'], videoModel, videoResolution: '480p' }
+    return resolveVideoSetup(data, {
+      ...{ defaultMode: 'local_byok', isCloudAllowed: false, cloudDefaults: undefined, account: undefined },
+      ...{ routing: { text: 'gemini', image: 'kie', video: 'volcengine' }, providers: { volcengine: volcengine as ProviderSummary } },
+      isLoading: { cloud: false, local_byok: false },
+    })
+  }
+  const setup = withDefault(created, 'doubao-seedance-2-0-260128')
+  const queued = createVideoRunPatch({ id: 'new', data: created }, setup, undefined)
+  expect(queued).toMatchObject({ generationModel: 'doubao-seedance-2-0-260128', generationResolution: '480p' })
+  expect(withDefault(queued, 'doubao-seedance-2-5-260628').modelId).toBe('doubao-seedance-2-0-260128')
+})
 
 test('what is shown for a vanished model is also what is queued', () => {
   const setup = inCloud(STALE)
