@@ -26,7 +26,7 @@ test('every script offers its shots with the videos made from them', () => {
     createSampleWindow({ id: 'empty', type: 'script', data: { script: createSampleScript([]) } }),
   ]
   const cache = new WeakMap()
-  const build = () => buildCanvasGuideBoardSources(windows, cache, ({ shotId }) => `signed ${shotId}`)
+  const build = () => buildCanvasGuideBoardSources(windows, cache, ({ shotId }) => ({ sourceSignature: `signed ${shotId}` }))
   const sources = build()
   expect(sources).toEqual([
     {

@@ -21,6 +21,8 @@ export interface GuideBoardShot {
   label: string
   /** Changes when a board drawn from the shot is out of date. */
   sourceSignature: string
+  /** The same for boards that were drawn by an earlier version. */
+  earlierSourceSignature?: string
   /** The videos made from the shot, if any. */
   videoSources?: GuideBoardVideo[]
 }
@@ -38,18 +40,21 @@ export interface GuideBoardVideo {
 /** A changed script is another record, so what is known of a record holds as long as it lives. */
 export type GuideBoardShotCache = WeakMap<GeneratedScript, readonly GuideBoardShot[]>
 
-export type SignGuideBoardSource = (source: { script: GeneratedScript; shotId: string }) => string
+export type SignGuideBoardSource = (source: {
+  script: GeneratedScript
+  shotId: string
+}) => Pick<GuideBoardShot, 'sourceSignature' | 'earlierSourceSignature'>
 
 const LABEL_LENGTH = 60
 
 export function buildCanvasGuideBoardSources(
   windows: readonly CanvasWindow[],
   cache: GuideBoardShotCache,
-  createSourceSignature: SignGuideBoardSource,
+  signSource: SignGuideBoardSource,
 ): GuideBoardSource[] {
   const shotsByScript = new Map<string, readonly GuideBoardShot[]>()
   for (const [scriptWindowId, script] of mapGeneratedScripts(windows)) {
-    const shots = cache.get(script) ?? unlessScriptIsDamaged([], () => listShots(script, createSourceSignature))
+    const shots = cache.get(script) ?? unlessScriptIsDamaged([], () => listShots(script, signSource))
     cache.set(script, shots)
     if (shots.length > 0) shotsByScript.set(scriptWindowId, shots)
   }
@@ -65,13 +70,13 @@ export function buildCanvasGuideBoardSources(
   })
 }
 
-function listShots(script: GeneratedScript, createSourceSignature: SignGuideBoardSource): GuideBoardShot[] {
+function listShots(script: GeneratedScript, signSource: SignGuideBoardSource): GuideBoardShot[] {
   return script.shots.map((shot) => ({
     id: shot.id,
     index: shot.index,
     durationSeconds: shot.durationSeconds,
     label: compactGuideBoardShotLabel(tellShot(shot)),
-    sourceSignature: createSourceSignature({ script, shotId: shot.id }),
+    ...signSource({ script, shotId: shot.id }),
   }))
 }
 

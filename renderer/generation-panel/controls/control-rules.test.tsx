@@ -37,12 +37,25 @@ test.each([
   )
 })
 
-const shots = ['inserted', 'bound'].map((id, place) => ({ id, index: place + 1, durationSeconds: 3, label: id, sourceSignature: id }))
+const shots = ['inserted', 'bound'].map((id, place) => ({
+  id,
+  index: place + 1,
+  durationSeconds: 3,
+  label: id,
+  sourceSignature: id,
+  earlierSourceSignature: `earlier ${id}`,
+}))
 const binding = { scriptWindowId: 'script', sourceShotId: 'bound', sourceShotIndex: 1, sourceSignature: 'bound' }
 const lost = { storyboardGuideBinding: { ...binding, sourceShotId: 'gone' } }
 
 test.each<[string, ImageGenerationData, string | undefined, string | undefined]>([
   ['keeps its shot when another takes its number', {}, 'bound', undefined],
+  [
+    'is as up to date as before after an update',
+    { storyboardGuideBinding: { ...binding, sourceSignature: 'earlier bound' } },
+    'bound',
+    undefined,
+  ],
   ['goes by the number once the id is gone', lost, 'inserted', 'sourceStale'],
   ['has no shot when it is known to be lost', { ...lost, storyboardGuideSourceMissing: true }, undefined, undefined],
   ['notices a new instruction', { storyboardGuideUserInstruction: 'Closer' }, 'bound', 'instructionChanged'],

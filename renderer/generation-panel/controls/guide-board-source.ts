@@ -18,7 +18,7 @@ export function resolveGuideBoardSource(data: ImageGenerationData, sources: read
     const drawnFrom = data.storyboardGuideSourceVideoInputSignature
     const isStale = videoId
       ? !video || Boolean(drawnFrom && video.inputSignature && ![video.sourceSignature, video.inputSignature].includes(drawnFrom))
-      : shot && shot.sourceSignature !== binding.sourceSignature
+      : shot && shot.sourceSignature !== binding.sourceSignature && shot.earlierSourceSignature !== binding.sourceSignature
     if (isStale) return 'sourceStale'
     return toText(data.storyboardGuideUserInstruction) === toText(binding.userInstruction) ? undefined : 'instructionChanged'
   }

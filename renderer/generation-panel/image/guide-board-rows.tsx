@@ -21,7 +21,7 @@ export function useGuideBoardRun(node: Board, windows: readonly CanvasWindow[]) 
   const editor = useCanvasEditor()
   const generation = isStoryboardGuideBoard(node) ? guideBoardGenerationSlot.of(editor) : undefined
   const sources = useMemo(
-    () => (generation ? buildCanvasGuideBoardSources(windows, shotCache, generation.createSourceSignature) : []),
+    () => (generation ? buildCanvasGuideBoardSources(windows, shotCache, generation.signSource) : []),
     [generation, windows],
   )
   const { script, shot } = resolveGuideBoardSource(node.data, sources)

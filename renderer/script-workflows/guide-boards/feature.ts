@@ -1,4 +1,7 @@
-import { createStoryboardGuideBoardSourceSignature } from '#schema/workflows/guide-boards/board-source'
+import {
+  createEarlierGuideBoardSourceSignature,
+  createStoryboardGuideBoardSourceSignature,
+} from '#schema/workflows/guide-boards/board-source'
 import type { CanvasFeature } from '../../workbench/features/canvas-feature'
 import { guideBoardBarSlot } from '../../workbench/features/node-bar-slots'
 import { guideBoardGenerationSlot } from '../../workbench/features/script-generation-slots'
@@ -11,7 +14,10 @@ export const guideBoardFeature: CanvasFeature = {
     guideBoardBarSlot.fill(() => GuideBoardBarButton),
     guideBoardGenerationSlot.fill((editor) => ({
       generateCanvasGuideBoard: (boardWindowId, shot) => generateGuideBoard(editor, { ...shot, boardWindowId }),
-      createSourceSignature: createStoryboardGuideBoardSourceSignature,
+      signSource: (source) => ({
+        sourceSignature: createStoryboardGuideBoardSourceSignature(source),
+        earlierSourceSignature: createEarlierGuideBoardSourceSignature(source),
+      }),
     })),
   ],
 }

@@ -7,7 +7,7 @@ export const scriptGenerationSlot = createSlot<(windowId: string) => void>()
 export interface GuideBoardGeneration {
   /** Queues the board itself. */
   generateCanvasGuideBoard: (boardWindowId: string, shot: { scriptWindowId: string; shotId: string; shotIndex: number }) => void
-  createSourceSignature: SignGuideBoardSource
+  signSource: SignGuideBoardSource
 }
 
 export const guideBoardGenerationSlot = createSlot<GuideBoardGeneration>()

@@ -3,18 +3,26 @@ import { findScriptShot } from '../../canvas/script-shots'
 import { stableStringify } from '../../canvas/stable-hash'
 import { fingerprint } from '../../fingerprint'
 import { resolveGeneratedScriptDirectorBible } from '../../production/director-bible'
+import { resolveGeneratedScriptShotDirectorPlan } from '../../production/director-plan'
 import type { GeneratedScript, GeneratedScriptShot } from '../../production/generated-script'
+import { withoutReviewRequests } from '../../production/shot-link-fallback'
 import { findGeneratedScriptShotLinks } from '../../production/shot-links'
 import { cleanPromptText } from '../../prompts/prompt-text'
 import { toText } from '../../record-reading'
 
 /** Another value puts every stored board out of date. */
-const STORYBOARD_GUIDE_BOARD_PROMPT_VERSION = 'guide-board-1'
+const STORYBOARD_GUIDE_BOARD_PROMPT_VERSION = 'guide-board-2'
+const EARLIER_PROMPT_VERSION = 'guide-board-1'
 
 export interface GuideBoardShotSource {
   scriptWindowId: string
   shotId: string
   shotIndex?: number | undefined
+}
+
+export interface GuideBoardSignatureSource {
+  script: GeneratedScript
+  shotId: string
 }
 
 /** What a video node says of its shot, which may differ from the script by now. */
@@ -70,13 +78,29 @@ export function createStoryboardGuideBoardVideoScript(
   }
 }
 
-/** Changes with all of the script that a board is drawn from. Its references don't count: who checks it later doesn't know them. */
-export function createStoryboardGuideBoardSourceSignature({ script, shotId }: { script: GeneratedScript; shotId: string }): string {
+/** Changes with what a board's prompt tells. Its references don't count: who checks it later doesn't know them. */
+export function createStoryboardGuideBoardSourceSignature({ script, shotId }: GuideBoardSignatureSource): string {
+  const shot = resolveStoryboardGuideBoardShot(script, shotId)
+  const plan = resolveGeneratedScriptShotDirectorPlan(shot)
+  const { incoming, outgoing } = findGeneratedScriptShotLinks(script, shotId)
+  const [handedOver, handedOn] = [incoming, outgoing].map((link) => link && withoutReviewRequests(link).actionBridge)
+  const { durationSeconds, visualDescription, shotSize, cameraMotion, requiredAssetNames } = shot
+  const { cameraAngle, composition, blocking, propContinuity, openingFrame, actionProgression, closingFrame } = plan
+  return sign(STORYBOARD_GUIDE_BOARD_PROMPT_VERSION, {
+    ...{ durationSeconds, visualDescription, shotSize, cameraMotion, requiredAssetNames },
+    ...{ cameraAngle, composition, blocking, propContinuity, openingFrame, actionProgression, closingFrame },
+    ...{ handedOver, handedOn, arc: toText(shot.emotionChange) || plan.dramaticPurpose },
+    pacingPlan: resolveGeneratedScriptDirectorBible(script).pacingPlan,
+  })
+}
+
+/** As boards of earlier versions were signed, with texts of the neighbouring shots that no board shows. */
+export function createEarlierGuideBoardSourceSignature({ script, shotId }: GuideBoardSignatureSource): string {
   const shot = resolveStoryboardGuideBoardShot(script, shotId)
   const { id, index, durationSeconds, visualDescription, shotSize, lightingMood, cameraMotion, emotionChange } = shot
   const { incoming, outgoing } = findGeneratedScriptShotLinks(script, shotId)
-  const source = {
-    version: STORYBOARD_GUIDE_BOARD_PROMPT_VERSION,
+  return sign(EARLIER_PROMPT_VERSION, {
+    version: EARLIER_PROMPT_VERSION,
     directorBible: resolveGeneratedScriptDirectorBible(script),
     shot: {
       ...{ id, index, durationSeconds, visualDescription, shotSize, lightingMood, cameraMotion, emotionChange },
@@ -86,6 +110,7 @@ export function createStoryboardGuideBoardSourceSignature({ script, shotId }: { 
       incomingLink: incoming,
       outgoingLink: outgoing,
     },
-  }
-  return `${STORYBOARD_GUIDE_BOARD_PROMPT_VERSION}:${fingerprint(stableStringify(source))}`
+  })
 }
+
+const sign = (version: string, source: object) => `${version}:${fingerprint(stableStringify(source))}`

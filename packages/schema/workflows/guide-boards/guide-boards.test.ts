@@ -4,8 +4,11 @@ import { findMediaRun, type ImageRun } from '../../canvas/generation-run/index'
 import { signGuideBoardVideo } from '../../canvas/guide-board-sources'
 import { asNode, type VideoGenerationData } from '../../canvas/node-data'
 import { createSampleConnection, createSampleDocument, createSampleWindow } from '../../canvas/sample-canvas'
-import { createLighthouseScript, createSampleScript, createSampleShot } from '../../scripts/sample-scripts'
+import type { GeneratedScript } from '../../production/generated-script'
+import { createLighthouseScript, createRainNightScript, createSampleScript, createSampleShot } from '../../scripts/sample-scripts'
+import { editScript } from '../../scripts/storyboard-edits'
 import { prepareImageRequest } from '../image-run/image-request'
+import { materializeGeneratedScriptStoryboardStructure } from '../script-state/storyboard-structure'
 import { buildStoryboardGuideBoardPrompt } from './board-prompt'
 import { createStoryboardGuideBoardManualReferences, getStoryboardGuideBoardVideoReferenceWindows } from './board-references'
 import { createStoryboardGuideBoardSourceSignature } from './board-source'
@@ -51,6 +54,21 @@ test('the signature follows the shot, and survives being stored', () => {
   const sign = (script = scriptOf(5)) => createStoryboardGuideBoardSourceSignature({ script, shotId: 'shot-1' })
   expect(sign(JSON.parse(JSON.stringify(scriptOf(5))))).toBe(sign())
   expect(sign(scriptOf(6))).not.toBe(sign())
+})
+
+test("a board is out of date after a neighbour's edit only when its prompt tells of the change", () => {
+  const script = materializeGeneratedScriptStoryboardStructure(createRainNightScript())
+  const source = { script, shotId: 'shot-2', locale: 'zh' } as const
+  const follow = (edit: (script: GeneratedScript) => Partial<GeneratedScript>) => {
+    const edited = { ...source, script: editScript(script, (before) => ({ ...before, ...edit(before) })) }
+    return [buildStoryboardGuideBoardPrompt, createStoryboardGuideBoardSourceSignature].map((tell) => tell(edited) !== tell(source))
+  }
+  const neighbour = { soundEffect: '雷声', visualDescription: '林夏熄了灯。' }
+  expect(follow(({ shots: [first, ...others] }) => ({ shots: [{ ...first!, ...neighbour }, ...others] }))).toEqual([false, false])
+  expect(follow(({ shotLinks = [] }) => ({ shotLinks: shotLinks.map((link) => ({ ...link, actionBridge: '门已半开' })) }))).toEqual([
+    true,
+    true,
+  ])
 })
 
 test("a board is out of date when its video's prompt changes, and not when the video is given the board", () => {
