@@ -19,6 +19,7 @@ const cases = [
     from: 'tovan://scene/scene/夜?back=scene%2F%E5%A4%9C',
     to: 'tovan://scene/scene/new 夜?back=scene%2Fnew%20%E5%A4%9C',
   },
+  { name: 'no part of another id in an address', from: 'tovan://character/character_meiling', to: 'tovan://character/character_meiling' },
   { name: 'no id inside prose', from: 'see character_mei', to: 'see character_mei' },
   {
     name: 'values at every depth, and no keys',

@@ -39,22 +39,25 @@ function blobHashesFromString(text: string): string[] {
   return isBlobHash(addressed) ? [...hashes, addressed] : hashes
 }
 
+/** Whole ids only: one may be the beginning of another. */
 function rewriteAddress(address: string, ids: IdMap): string {
-  let rewritten = address
-  for (const [id, newId] of ids) {
-    rewritten = rewritten.replaceAll(id, newId)
-    const encoded = encode(id)
-    if (encoded !== undefined && encoded !== id) rewritten = rewritten.replaceAll(encoded, encodeURIComponent(newId))
+  const parts = address.split(/([/?#&=:])/)
+  let rewritten = ''
+  for (let start = 0; start < parts.length; ) {
+    let end = parts.length
+    while (end > start + 1 && !findRenewed(parts.slice(start, end).join(''), ids)) end--
+    const part = parts.slice(start, end).join('')
+    rewritten += findRenewed(part, ids) ?? part
+    start = end
   }
   return rewritten
 }
 
-function encode(text: string): string | undefined {
-  try {
-    return encodeURIComponent(text)
-  } catch {
-    return undefined
-  }
+function findRenewed(part: string, ids: IdMap): string | undefined {
+  const renewed = ids.get(part)
+  if (renewed !== undefined || !part.includes('%')) return renewed
+  const decoded = ids.get(decode(part) ?? '')
+  return decoded && encodeURIComponent(decoded)
 }
 
 function decode(text: string): string | undefined {
