@@ -111,6 +111,7 @@ export function restoreIsolatedWorkspaceCache(
   core.write(() => {
     if (bundles.some(({ world }) => world.workspaceId !== workspaceId)) throw new Error('Invalid isolated World owner.')
     for (const bundle of bundles) worlds.replaceWorldBundle(bundle, workspaceId)
+    for (const draft of cache.world_draft_assets) worlds.ensureAssetBlob({ blobHash: String(draft.blob_hash) })
     insertWorkspaceScopeCache(core.db, withoutMissingWorlds(core.db, cache), workspaceId)
     bindIsolatedBlobs(core, workspaceId, bundles, cache, canvasBlobHashes)
     settings.setJson(doneKey, true)

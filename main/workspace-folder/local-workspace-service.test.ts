@@ -5,7 +5,7 @@ import { expect, test, vi } from 'vitest'
 import { openTestStore } from '../store/test-store'
 import { relocateWorkspaceRoot } from './relocation/relocate-root'
 import { classifyLocalWorkspaceError } from './service/public-errors'
-import { generate, imageNode, listVisible, newFolder, openTestFolder, startService, textNode } from './test-folder'
+import { generate, imageNode, listVisible, newFolder, openTestFolder, picture, startService, textNode } from './test-folder'
 
 const OTHER_DRIVE = '/dev/shm'
 const hasOtherDrive = existsSync(OTHER_DRIVE) && statSync(OTHER_DRIVE).dev !== statSync(tmpdir()).dev
@@ -184,6 +184,31 @@ test('an account gets a folder of its own, which later takes its name', async ()
   expect(service.getState()).toMatchObject({ status: 'ready', projectCount: 2 })
   expect([listVisible(root), listVisible(join(root, 'meilin'))]).toEqual([['local', 'meilin'], ['Mine.project']])
 })
+
+test.each(['this', 'another'])(
+  "an account whose folder is a copy from %s computer gets the copy's content as its own",
+  async (computer) => {
+    const original = await openTestFolder()
+    const { id: worldId } = original.store.worlds.createWorld({ name: 'Coast' })
+    const blobHash = await generate(original.store, await picture('red'))
+    original.store.drafts.createDraftAsset({ worldId, blobHash, targetKind: 'unclassified', label: 'Pier' })
+    await original.service.flushPendingChanges()
+    const copy = newFolder()
+    cpSync(original.root, copy, { recursive: true })
+
+    const { store, service } = computer === 'this' ? original : await openTestFolder()
+    await service.stop()
+    store.setAccessContext('mei')
+    store.workspaces.setLocalWorkspaceFolderPath(copy)
+    await service.start({ waitForScan: true })
+    expect(service.getState()).toMatchObject({ status: 'ready', projectCount: 1, worldCount: 1 })
+    const [world] = store.worlds.listWorlds()
+    expect(world!.id).not.toBe(worldId)
+    expect(store.drafts.listDraftAssets({ worldId: world!.id })).toMatchObject([{ label: 'Pier', blobHash }])
+    expect(store.blobs.getAssetFile(blobHash)?.filePath).toBe(join(copy, 'local/Coast.world/Pier.png'))
+    expect(await service.recycleBin.listRecycleBinItems()).toEqual([])
+  },
+)
 
 test('folders of earlier layouts are moved into place without replacing one another', async () => {
   const { service, root } = await openTestFolder()

@@ -112,7 +112,8 @@ function toMediaVersion(projectId: string, file: MediaVersionFile): LocalCanvasM
   return { id, projectId, windowId, ...media, ...unknown, generationSnapshot: {}, isCurrent: false, createdAt }
 }
 
-function toDraftRows({ worldId, updatedAt }: WorldManifest, asset: WorldAsset): Row[] {
+/** A draft as far as its world's folder tells. */
+export function toDraftRows({ worldId, updatedAt }: WorldManifest, asset: WorldAsset): Row[] {
   const type = getCanvasExternalMediaDescriptor(asset.relativePath)
   if (asset.kind !== 'draft' || !asset.entityId || !isBlobHash(asset.blobHash) || type?.kind !== 'image') return []
   const row = {

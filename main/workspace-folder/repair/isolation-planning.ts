@@ -4,6 +4,7 @@ import { isRecord, toList, toRecord } from '#schema/record-reading'
 import type { WorldBundle } from '#schema/records/world'
 import { readWorldBundle } from '#schema/worlds/read-world-bundle'
 import { rewriteJsonValue } from '#schema/worlds/reference-rewriting'
+import { RepairQueries } from '../../db'
 import type { LocalStore } from '../../store'
 import { rewriteWorkspaceScopeCache, type Row, type WorkspaceScopeCache } from '../../store/workspace-scope-cache'
 import {
@@ -23,10 +24,12 @@ import {
   trashDirectoryName,
   workspaceMarkerName,
   worldFileName,
+  type WorldManifest,
   worldManifestName,
 } from '../formats'
 import { assertSafeWorkspacePath, pathExists } from '../paths'
 import { itemManifestName, nodeFileName } from '../recycle-bin'
+import { toDraftRows } from './folder-copies'
 import { addIsolatedIds, listBundleIds, type ScopeIsolationJournal } from './isolation-journal'
 import { listNestedIds } from './repair-content'
 
@@ -76,6 +79,10 @@ export async function planIsolation(
     const manifest = manifests.find(({ projectId }) => projectId === row.id)
     if (manifest) row.active_world_id = findActiveWorld(row, manifest, cache, worlds)
   }
+  const worldManifests = active.flatMap(({ before }) => parseWorldManifest(before) ?? [])
+  for (const manifest of worldManifests.filter(({ worldId }) => worlds.some(({ world }) => world.id === worldId))) {
+    cache.world_draft_assets.push(...listShownDrafts(store, manifest, cache.world_draft_assets))
+  }
   addIsolatedIds(
     ids,
     targetScope,
@@ -92,6 +99,15 @@ export async function planIsolation(
       { path: workspaceMarkerName, before: markerFile, after: marker },
     ],
   }
+}
+
+/** Without its row, a draft would look deleted, and its picture would go into the recycle bin. Those in `known` belong to projects. */
+function listShownDrafts(store: LocalStore, manifest: WorldManifest, known: readonly Row[]): Row[] {
+  const rows = new RepairQueries(store.db).listWorldDrafts(manifest.worldId, manifest.workspaceId)
+  return manifest.assets
+    .flatMap((asset) => toDraftRows(manifest, asset))
+    .filter(({ id }) => !known.some((row) => row.id === id))
+    .map((draft) => rows.find((row) => row.id === draft.id && row.status === 'draft' && row.deleted_at === null) ?? draft)
 }
 
 /** The workspace that a manifest or a world file names. */
