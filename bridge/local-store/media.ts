@@ -58,7 +58,7 @@ export const media = {
   exportMediaPackage:
     request<(files: MediaPackageExport) => Promise<{ status: 'canceled' } | { status: 'exported'; filePath: string; itemCount: number }>>(),
   /** Null when the user names no file for the video, or cancels it. It ends with the page that has asked for it. */
-  composeVideo: request<(exportId: string, composition: ComposeVideoRequest) => Promise<(StoredAsset & { exportPath: string }) | null>>(),
+  composeVideo: request<(composition: ComposeVideoRequest, exportId?: string) => Promise<(StoredAsset & { exportPath: string }) | null>>(),
   cancelVideoComposition: request<(exportId: string) => Promise<void>>(),
   /** From 0 to 1. */
   onVideoCompositionProgress: event<{ exportId: string; share: number }>(),

@@ -99,7 +99,7 @@ export const compositionWorkflow = perEditor((editor) => {
     const end = (outcome: Omit<ExportOutcome, 'started'>) =>
       writeOutcome(openEditors.get(project.id) ?? editor, windowId, { started, ...outcome })
     try {
-      const film = await store.composeVideo(id, createComposeVideoRequest(node.data, clips, node.title))
+      const film = await store.composeVideo(createComposeVideoRequest(node.data, clips, node.title), id)
       if (!film) return await end({ kind: 'state', record: { status: 'canceled' }, node: { status: 'idle' } })
       const { blobHash: resultBlobHash, exportPath } = film
       const result = {

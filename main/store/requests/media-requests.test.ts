@@ -13,8 +13,8 @@ test('a composition is completed, and made once the user has named its file', as
     { blobHash: 'a', mediaKind: 'film', audioRole: 'noise', transitionIn: { type: 'crossfade' } },
     { blobHash: 'b', mediaKind: 'audio', audioRole: 'music', transitionIn: { type: 'wipe', durationSeconds: 3 } },
   ] as never
-  expect(await localStore.composeVideo('first', { clips })).toBeNull()
-  expect(await localStore.composeVideo('second', { clips, fileName: 'Dawn/1.MP4' })).toEqual({ exportPath: '/films/dawn.mp4' })
+  expect(await localStore.composeVideo({ clips })).toBeNull()
+  expect(await localStore.composeVideo({ clips, fileName: 'Dawn/1.MP4' })).toEqual({ exportPath: '/films/dawn.mp4' })
   expect(dialogs.shown).toMatchObject([{ defaultPath: 'TovanStudio Video.mp4' }, { defaultPath: 'Dawn-1.mp4' }])
   expect(composeStoredVideo.mock.calls).toMatchObject([
     [
@@ -39,7 +39,7 @@ test('a film is no longer made once the user cancels it, or its page is gone', a
     })
   const { localStore, dialogs, reload } = openTestRequests({ media: { composeStoredVideo } as never })
   dialogs.answers.push('/a.mp4', '/b.mp4')
-  const films = ['a', 'b'].map((id) => localStore.composeVideo(id, { clips: [{ blobHash: 'a' }] }))
+  const films = ['a', 'b'].map((id) => localStore.composeVideo({ clips: [{ blobHash: 'a' }] }, id))
   await expect.poll(() => signals.length).toBe(2)
   await localStore.cancelVideoComposition('b')
   expect([await films[1], signals.map(({ aborted }) => aborted)]).toEqual([null, [false, true]])

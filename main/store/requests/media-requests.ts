@@ -1,8 +1,10 @@
+import { randomUUID } from 'node:crypto'
 import { basename } from 'node:path'
 import { exportFileName } from '#schema/package-file-name'
-import type { Handlers } from '../../platform/bridge'
+import { answer, type Handlers } from '../../platform/bridge'
 import type { AppWindow } from '../../platform/windows/app-window'
 import type { AssetFile, BlobStore } from '../blob-store'
+import { requireString } from './argument-readers'
 import type { FileDialogs } from './file-dialogs'
 import {
   composeVideoInput,
@@ -13,7 +15,7 @@ import {
   extractVideoPosterFrameInput,
   videoPreviewInput,
 } from './media-inputs'
-import { byId, byIdAndInput, byInput } from './request-forms'
+import { byId, byInput } from './request-forms'
 import type { MediaTools } from './services'
 
 export function mediaRequests(blobs: BlobStore, dialogs: FileDialogs, media: MediaTools): Handlers<'localStore'> {
@@ -37,25 +39,28 @@ export function mediaRequests(blobs: BlobStore, dialogs: FileDialogs, media: Med
       const files = request.items.map(({ blobHash }) => requireAssetFile(blobHash))
       return media.exportStoredMediaPackage(request, files, (proposal) => dialogs.chooseDestination(sender, proposal))
     }),
-    composeVideo: byIdAndInput('Export id', composeVideoInput, async (exportId, composition, sender) => {
-      const defaultPath = exportFileName(composition.fileName ?? '', '.mp4', 'TovanStudio Video')
-      const canceling = new AbortController()
-      const { signal } = canceling
-      const stopListening = whenPageGoes(sender.window, () => canceling.abort())
-      compositions.set(exportId, canceling)
-      try {
-        const filePath = await dialogs.chooseDestination(sender, { defaultPath, filters: [{ name: 'MP4 Video', extensions: ['mp4'] }] })
-        if (filePath === null || signal.aborted) return null
-        const onProgress = (share: number) => sender.send('localStore.onVideoCompositionProgress', { exportId, share })
-        return { ...(await media.composeStoredVideo(composition, filePath, { signal, onProgress })), exportPath: filePath }
-      } catch (error) {
-        if (signal.aborted) return null
-        throw error
-      } finally {
-        compositions.delete(exportId)
-        stopListening()
-      }
-    }),
+    composeVideo: answer(
+      (composition, exportId = randomUUID()) => [composeVideoInput(composition), requireString(exportId, 'Export id')],
+      async (composition, exportId, sender) => {
+        const defaultPath = exportFileName(composition.fileName ?? '', '.mp4', 'TovanStudio Video')
+        const canceling = new AbortController()
+        const { signal } = canceling
+        const stopListening = whenPageGoes(sender.window, () => canceling.abort())
+        compositions.set(exportId, canceling)
+        try {
+          const filePath = await dialogs.chooseDestination(sender, { defaultPath, filters: [{ name: 'MP4 Video', extensions: ['mp4'] }] })
+          if (filePath === null || signal.aborted) return null
+          const onProgress = (share: number) => sender.send('localStore.onVideoCompositionProgress', { exportId, share })
+          return { ...(await media.composeStoredVideo(composition, filePath, { signal, onProgress })), exportPath: filePath }
+        } catch (error) {
+          if (signal.aborted) return null
+          throw error
+        } finally {
+          compositions.delete(exportId)
+          stopListening()
+        }
+      },
+    ),
     cancelVideoComposition: byId('Export id', (exportId) => compositions.get(exportId)?.abort()),
   }
 

@@ -61,7 +61,7 @@ const refused: [method: string, args: unknown[], message: string][] = [
   ['getVideoPreview', [{ frame: 'last' }], 'Video preview frame must be poster or first.'],
   ['exportMediaFile', [{ kind: 'text' }], 'Export media kind must be image, video, or audio.'],
   ['exportMediaPackage', [{ items: [{ kind: 'image', blobHash: missingBlob }] }], `Asset ${missingBlob} was not found.`],
-  ['composeVideo', ['export', { clips: [] }], 'Compose video requires a non-empty clips array.'],
+  ['composeVideo', [{ clips: [] }], 'Compose video requires a non-empty clips array.'],
   // A page that was taken over can name every file of the machine.
   ['importAssetFilePaths', [['/etc/passwd']], 'passwd was neither dropped on this window nor chosen in it.'],
   ['importCanvasExternalMedia', [{ projectId: 'p', files: [image] }], 'passwd was neither dropped on this window nor chosen in it.'],

@@ -20,7 +20,7 @@ export function byInput<Input, Result>(
 export function byIdAndInput<Input, Result>(
   label: string,
   read: (value: unknown) => Input,
-  run: (id: string, input: Input, sender: Sender) => Answer<Result>,
+  run: (id: string, input: Input) => Answer<Result>,
 ): RequestHandler<[string, Input], Result> {
   return answer<[string, Input], Result>((id, input) => [requireString(id, label), read(input)], run)
 }
