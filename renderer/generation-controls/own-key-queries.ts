@@ -12,6 +12,7 @@ import type { QuerySwitch } from './generation-queries'
 
 /** Whoever saves a provider or a route invalidates everything under this key. */
 export const byokQueryKey = ['byok'] as const
+const providerSummariesQueryKey = [...byokQueryKey, 'provider-summaries'] as const
 
 export type ProviderSummaries = Partial<Record<LocalByokProviderId, ProviderSummary>>
 
@@ -31,7 +32,7 @@ export function useByokRoutingQuery({ enabled = true }: QuerySwitch = {}) {
 /** A provider that can't be read is left out. */
 export function useProviderSummariesQuery({ enabled = true }: QuerySwitch = {}) {
   return useQuery({
-    queryKey: [...byokQueryKey, 'provider-summaries'],
+    queryKey: providerSummariesQueryKey,
     async queryFn(): Promise<ProviderSummaries> {
       const answers = await Promise.allSettled(LOCAL_BYOK_PROVIDER_IDS.map(async (provider) => byokService().getProvider(provider)))
       return Object.fromEntries(answers.flatMap((answer) => (answer.status === 'fulfilled' ? [[answer.value.provider, answer.value]] : [])))
@@ -40,12 +41,14 @@ export function useProviderSummariesQuery({ enabled = true }: QuerySwitch = {}) 
   })
 }
 
-/** The route changes only when the provider has taken the model. A provider offers just one image model. */
+/** The route changes only when the provider has taken the model, or has had it before. */
 export function useChooseOwnKeyModelMutation() {
   const client = useQueryClient()
   return useMutation({
     async mutationFn({ capability, provider, modelId }: OwnKeyModelChoice) {
-      if (capability !== 'image') await byokService().updateProviderModels({ provider, [`${capability}Model`]: modelId })
+      const model = `${capability}Model` as const
+      const summaries = client.getQueryData<ProviderSummaries>(providerSummariesQueryKey)
+      if (summaries?.[provider]?.[model] !== modelId) await byokService().updateProviderModels({ provider, [model]: modelId })
       await byokService().setRoute(capability, provider)
     },
     onSettled: () => client.invalidateQueries({ queryKey: byokQueryKey }),

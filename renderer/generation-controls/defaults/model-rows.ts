@@ -75,7 +75,10 @@ export function buildLocalGenerationModelRows(
   return BYOK_CAPABILITIES.map((capability) => {
     const options = LOCAL_BYOK_PROVIDER_IDS.flatMap((provider) => {
       const summary = summaries?.[provider]
-      return summary && isConfiguredFor(summary, capability) ? localOptionsForProvider(capability, summary, t) : []
+      if (!summary || !isConfiguredFor(summary, capability)) return []
+      const offered = localOptionsForProvider(capability, summary, t)
+      // A key from the environment has its model from there, too.
+      return summary.source?.kind === 'env' ? offered.filter(({ modelId }) => modelId === summary[`${capability}Model`]) : offered
     })
     const routed = routing?.[capability]
     const value = routed && toLocalModelOptionValue(routed, summaries?.[routed]?.[`${capability}Model`] ?? '')
