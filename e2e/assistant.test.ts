@@ -49,7 +49,7 @@ test('the assistant draws from a document, asks before it reads the disk, can be
     { text: 'Thinking aloud. '.repeat(2000), pauseMs: 100 },
   )
   await ask(page, 'Take in my file')
-  await panel.getByRole('alert').getByText(story).waitFor(WAITING)
+  await panel.getByRole('alert').getByText(story, { exact: true }).waitFor(WAITING)
   await button(page, 'Decline').click()
   await panel.getByText(/^About: /).waitFor()
   await panel.getByText(/Thinking aloud/).waitFor(WAITING)

@@ -94,10 +94,10 @@ export class LiveAssistantConversation {
   }
 
   /** A newer question refuses the one that is open. */
-  async requestPermission({ title, details }: PermissionQuestion): Promise<boolean> {
+  async requestPermission(question: PermissionQuestion): Promise<boolean> {
     this.resolvePermission(false)
     if (this.signal.aborted) return false
-    this.state.permission = { id: randomUUID(), title, details }
+    this.state.permission = { ...question, id: randomUUID() }
     return new Promise((answer) => (this.#answerPermission = answer))
   }
 

@@ -3,6 +3,7 @@ import { Client, StreamableHTTPClientTransport } from '@modelcontextprotocol/cli
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { openTestRuntime, WAIT } from '../test-runtime'
 import { createAgentGateway } from './agent-gateway'
+import { describeSubjects } from './call-subjects'
 import { AssistantToolScheduler } from './tool-scheduler'
 
 test('a read-only conversation can read and nothing else; wrong arguments reach no tool', async () => {
@@ -38,6 +39,16 @@ test('a removal waits for the user; a refusal holds for the request, and a stop 
   await expect(turn.call('archive_world', { worldId })).rejects.toThrow('AGENT_OPERATION_DECLINED')
   expect(receipts().map(({ status }) => status)).toEqual(['not_started', 'declined', 'not_started'])
   expect(store.worlds.listWorlds()).toHaveLength(1)
+})
+
+test('the user is told by name what a call would remove, and where it would write', async () => {
+  const { store, worldId } = await openTestRuntime()
+  store.worlds.updateWorld(worldId, { name: 'Harbour' })
+  const assets = [{ kind: 'prop', entityId: store.worlds.createProp(worldId, { name: 'Lamp' }).id }]
+  const subjects = [{ worldId }, { worldId, assets }, { clips: [], destinationPath: '/film.mp4' }].map((args) =>
+    describeSubjects(store, args),
+  )
+  expect(subjects).toEqual(['Harbour', 'Harbour\nLamp', '/film.mp4'])
 })
 
 test('the model is shown few tools until it asks for more, or reads a module that names them', async () => {

@@ -3,17 +3,20 @@ import type { JsonRecord } from '#schema/record-reading'
 import type { AssistantOperationReceipt } from '#schema/records/assistant-conversation'
 import { ASSISTANT_MESSAGE_MAX_CHARS } from '#schema/records/assistant-limits'
 import { fingerprint } from '../../db'
+import type { ProductionServices } from '../../production-tools'
 import { interruptedOperation } from '../conversation/restored-state'
 import type { PermissionQuestion, ToolResult } from '../engine-contract'
 import type { StudioHarness } from '../harness/studio-harness'
 import type { ToolPlan } from '../harness/tool-plan'
 import { noteGuideRead } from '../skills/loaded-guidance'
+import { describeSubjects } from './call-subjects'
 import type { StudioToolDiscovery } from './tool-discovery'
 import { needsPermission, PARALLEL_ASSISTANT_READS } from './tool-kinds'
 import { operationReferences, refusal, resultReferences, unpack } from './tool-results'
 import { AssistantToolScheduler } from './tool-scheduler'
 
 interface Deps {
+  services: ProductionServices
   harness: StudioHarness
   discovery: StudioToolDiscovery
   callTool(name: string, args: JsonRecord): Promise<ToolResult>
@@ -89,7 +92,8 @@ export class CheckedCalls {
 
   async #isPermitted(tool: string, args: JsonRecord): Promise<boolean> {
     if (!needsPermission(tool, args)) return true
-    const isAllowed = await this.#deps.requestPermission({ title: tool, details: JSON.stringify(args, null, 2) })
+    const subjects = describeSubjects(this.#deps.services.localStore, args)
+    const isAllowed = await this.#deps.requestPermission({ title: tool, details: JSON.stringify(args, null, 2), subjects })
     // A stop refuses the question too, and that is no answer of the user's.
     this.#deps.assertMayCall()
     return isAllowed

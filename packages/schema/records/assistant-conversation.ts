@@ -84,6 +84,8 @@ export interface AssistantPermissionRequest {
   id: string
   title: string
   details: string
+  /** What the call would touch, by the names that the user knows. Only the studio tells it, never an agent. */
+  subjects?: string
 }
 
 /** How full the model's window was at the last step, in tokens. */

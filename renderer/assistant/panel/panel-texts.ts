@@ -23,6 +23,7 @@ export const assistantPanelTexts = {
     responding: { en: 'Answering…', zh: '正在回复…', ja: '返信中…' },
     tool: { en: 'Using a tool…', zh: '正在使用工具…', ja: 'ツールを使用中…' },
     pending: { en: 'Waiting for your permission', zh: '等待你的许可', ja: '許可を待っています' },
+    callDetails: { en: 'Details', zh: '详细信息', ja: '詳細' },
     allow: { en: 'Allow', zh: '允许', ja: '許可' },
     decline: { en: 'Decline', zh: '拒绝', ja: '拒否' },
     restored: { en: 'From history', zh: '来自历史记录', ja: '履歴から' },

@@ -10,8 +10,8 @@ interface PermissionRequestProps {
   onAnswer: (id: string, allow: boolean) => void
 }
 
-/** The tool's own name and all its arguments are shown: several tools share one label. */
-export function PermissionRequest({ request: { id, title, details }, answering, onAnswer }: PermissionRequestProps) {
+/** The tool's own name and all its arguments can be read: several tools share one label. */
+export function PermissionRequest({ request: { id, title, details, subjects }, answering, onAnswer }: PermissionRequestProps) {
   const { t } = useI18n()
   const label = toolLabel(title, t)
   return (
@@ -25,12 +25,20 @@ export function PermissionRequest({ request: { id, title, details }, answering, 
         {t('assistantRuntime.pending')} · {label}
         {label !== title && <code className="font-mono text-2xs font-regular text-fg-muted">{title}</code>}
       </h3>
-      <pre
-        tabIndex={0}
-        className="max-h-48 min-h-0 overflow-y-auto rounded-md bg-well px-3 py-2 font-mono text-xs wrap-anywhere whitespace-pre-wrap select-text"
-      >
-        {details}
-      </pre>
+      {subjects && (
+        <p tabIndex={0} className="max-h-32 flex-none overflow-y-auto wrap-anywhere whitespace-pre-line select-text">
+          {subjects}
+        </p>
+      )}
+      <details open={!subjects}>
+        <summary className="cursor-pointer text-xs text-fg-secondary">{t('assistantRuntime.callDetails')}</summary>
+        <pre
+          tabIndex={0}
+          className="mt-2 max-h-48 overflow-y-auto rounded-md bg-well px-3 py-2 font-mono text-xs wrap-anywhere whitespace-pre-wrap select-text"
+        >
+          {details}
+        </pre>
+      </details>
       <div className="flex justify-end gap-2">
         <Button variant="secondary" size="sm" disabled={answering} onClick={() => onAnswer(id, false)}>
           {t('assistantRuntime.decline')}

@@ -1,0 +1,17 @@
+import { type JsonRecord, readString, toList, toRecord } from '#schema/record-reading'
+import type { WorldAssetKind } from '#schema/records/world'
+import { listWorldEntities } from '#schema/workflows/world-assets/canonical-data'
+import type { LocalStore } from '../../store'
+
+/** What a call that needs the user's permission would touch, by the names that the user knows. */
+export function describeSubjects(store: LocalStore, args: JsonRecord): string | undefined {
+  const path = args.destinationPath ?? args.filePath
+  if (typeof path === 'string') return path
+  const bundle = store.worlds.getWorld(readString(args, 'worldId') ?? '')
+  if (!bundle) return undefined
+  const assets = toList(args.assets).map((asset) => {
+    const { kind, entityId } = toRecord(asset)
+    return listWorldEntities(bundle, kind as WorldAssetKind).find(({ id }) => id === entityId)?.name ?? String(entityId)
+  })
+  return [bundle.world.name, assets.join(' · ')].filter(Boolean).join('\n')
+}
