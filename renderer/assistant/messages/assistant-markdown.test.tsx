@@ -6,12 +6,12 @@ test.each([false, true])('a reply loads nothing, runs nothing, and links only to
   const text = [
     '<script>alert(1)</script>\n\n<img src="http://127.0.0.1/raw.png">',
     '![inline](http://127.0.0.1/a.png) ![referred][picture]\n\n[picture]: http://127.0.0.1/b.png',
-    '[script](javascript:alert(1)) [file](file:///etc/passwd) [near](/settings) [web](HTTPS://example.com)',
+    '[script](javascript:alert(1)) [file](file:///etc/passwd) [near](/settings) [plain](http://example.com) [web](HTTPS://example.com)',
     '3. third\n\n```\nnever closed',
   ].join('\n\n')
   const { container } = await render(<AssistantMarkdown text={text} isGrowing={isGrowing} />)
   expect(container.querySelector('script, img, a, link')).toBeNull()
-  expect([...container.querySelectorAll('button')].map(({ textContent }) => textContent)).toEqual(['web'])
+  expect([...container.querySelectorAll('[role=link]')].map(({ textContent }) => textContent)).toEqual(['web'])
   expect(container.textContent).toMatch(/inline.*referred/)
   expect(container.querySelector('ol')?.start).toBe(3)
 })

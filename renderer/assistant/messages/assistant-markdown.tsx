@@ -1,13 +1,14 @@
 import { Check } from 'lucide-react'
 import { Lexer } from 'marked'
-import { memo } from 'react'
+import { memo, type ReactNode } from 'react'
 import Markdown, { type Components } from 'react-markdown'
 import remarkGfm from 'remark-gfm'
 import remend from 'remend'
 import './assistant-markdown.css'
 
 const PLUGINS = [remarkGfm]
-const WEB_ADDRESS = /^https?:\/\//i
+/** What the studio opens. */
+const WEB_ADDRESS = /^https:\/\//i
 
 const components: Components = {
   h1: 'h3',
@@ -18,14 +19,7 @@ const components: Components = {
       <table>{children}</table>
     </div>
   ),
-  a: ({ href = '', children }) =>
-    WEB_ADDRESS.test(href) ? (
-      <button type="button" title={href} onClick={() => void window.tovan?.system.openExternalUrl(href).catch(() => {})}>
-        {children}
-      </button>
-    ) : (
-      <span>{children}</span>
-    ),
+  a: ({ href = '', children }) => (WEB_ADDRESS.test(href) ? <Link href={href}>{children}</Link> : <span title={href}>{children}</span>),
   // Loading it would tell its server whatever the model has put into the address.
   img: ({ alt }) => (alt ? <span className="text-fg-secondary">{alt}</span> : null),
   input: ({ checked = false }) => (
@@ -33,6 +27,16 @@ const components: Components = {
       {checked && <Check size={11} />}
     </span>
   ),
+}
+
+/** Neither an anchor, which the window itself could follow, nor a button, which doesn't wrap with the words around it. */
+function Link({ href, children }: { href: string; children: ReactNode }) {
+  const open = () => void window.tovan?.system.openExternalUrl(href).catch(() => {})
+  return (
+    <span role="link" tabIndex={0} title={href} onClick={open} onKeyDown={({ key }) => key === 'Enter' && open()}>
+      {children}
+    </span>
+  )
 }
 
 /** A model's words, which nobody has checked: no HTML is drawn, and nothing is loaded. */
