@@ -8,8 +8,11 @@ import { clamp } from '#schema/record-reading'
 /** The header, the node's own bar and its title. */
 const TOP = 144
 const BOTTOM = 32
+/** The header and the node's title, which is all where the assistant's panel leaves little room. */
+const LOW_TOP = 88
 const SIDES = 160
 const PANEL_GAP = 16
+const LEAST_HEIGHT = 260
 /** The toolbar at the foot of the canvas, above which a node's panel stays. */
 export const TOOLBAR_HEIGHT = 72
 /** Until the panel is on the screen. */
@@ -18,7 +21,12 @@ export const NODE_BOTTOM_PANEL_HEIGHT = 172
 /** The strip of the view in which a node has the header above it, and its panel below. */
 export function getRoomForNode(viewHeight: number, panelHeight: number): { middle: number; height: number } {
   const below = panelHeight > 0 ? PANEL_GAP + panelHeight + TOOLBAR_HEIGHT : BOTTOM
-  const height = Math.max(260, viewHeight - TOP - below)
+  const room = viewHeight - TOP - below
+  if (panelHeight === 0 && room < LEAST_HEIGHT) {
+    const height = Math.max(LEAST_HEIGHT / 2, viewHeight - LOW_TOP - PANEL_GAP)
+    return { middle: LOW_TOP + height / 2, height }
+  }
+  const height = Math.max(LEAST_HEIGHT, room)
   return { middle: TOP + height / 2, height }
 }
 

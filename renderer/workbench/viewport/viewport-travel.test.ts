@@ -97,8 +97,9 @@ test.each([
   { name: 'a large one stays readable', node: box(4000, 3000), panel: 0, zoom: 0.55, middle: 456 },
   { name: 'a panel keeps its room', node: box(400, 396), panel: 172, zoom: 1, middle: 342 },
   { name: 'a low window keeps some for the node', node: box(100, 260), panel: 700, zoom: 1, middle: 274 },
-])('$name', ({ node, panel, zoom, middle }) => {
-  const viewport = focusCanvasViewport(node, { width: 1000, height: 800 }, panel)
+  { name: 'a node stands wholly above a panel of half the window', node: box(400, 196), panel: 0, height: 300, zoom: 1, middle: 186 },
+])('$name', ({ node, panel, height = 800, zoom, middle }) => {
+  const viewport = focusCanvasViewport(node, { width: 1000, height }, panel)
   expect(viewport.zoom).toBe(zoom)
   expect(viewport.x + (node.x + node.width / 2) * zoom).toBeCloseTo(500)
   expect(viewport.y + (node.y + node.height / 2) * zoom).toBeCloseTo(middle)
