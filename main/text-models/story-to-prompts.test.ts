@@ -1,8 +1,13 @@
-import { expect, test } from 'vitest'
+import { mkdtemp, readdir, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
 import { validateVideoPromptTimeline } from '#schema/prompts/video-prompt-timeline'
 import { createScriptShotGroupingRequest, materializeScriptShotGrouping } from '#schema/scripts/shot-grouping'
 import { validateStoryboardCraft } from '#schema/scripts/storyboard-craft-validation'
 import { readSampleStory } from '../../stand-ins/sample-stories'
+import { UnfinishedOrders } from './client/unfinished-orders'
+import { GeminiNovelAssetProvider } from './gemini-novel-asset-provider'
 import { testTextModel } from './test-text-model'
 
 const journeys = [
@@ -66,10 +71,38 @@ test('storyboard and assets are asked for at once; when one fails, the same orde
   }
 })
 
-test('nothing is paid for a request without any text', async () => {
-  const { client, steps } = await testTextModel()
-  await expect(client.generateScript({ prompt: ' ', responseMode: 'text_parallel_pipeline' })).rejects.toThrow(
-    'Script prompt or source text is required.',
-  )
+test('an order that ended with the program is paid only for what was missing, and then forgotten', async () => {
+  const { standIn, paidSteps } = await testTextModel()
+  const folder = await mkdtemp(join(tmpdir(), 'unfinished-orders-'))
+  onTestFinished(() => rm(folder, { recursive: true, force: true }))
+  const start = () =>
+    new GeminiNovelAssetProvider({
+      ...{ keys: { getTextProviderConfig: () => standIn.configFor('gemini') }, fetch },
+      unfinishedOrders: new UnfinishedOrders(folder),
+    })
+  const request = { prompt: '林夏在码头等船。', responseMode: 'text_parallel_pipeline' } as const
+  standIn.faults.at('storyboard', { kind: 'stall' })
+  start()
+    .generateScript({ ...request, runId: 'run-1' })
+    .catch(() => {})
+  await expect.poll(async () => [paidSteps(), (await readdir(folder)).length]).toEqual([['assets', 'asset-audit'], 2])
+
+  const { script } = await start().generateScript({ ...request, runId: 'run-2' })
+  expect(script.characters).not.toEqual([])
+  expect(paidSteps()).toEqual(['assets', 'asset-audit', 'storyboard'])
+  expect(await readdir(folder)).toEqual([])
+  await start().generateScript({ ...request, runId: 'run-3' })
+  expect(paidSteps()).toHaveLength(6)
+})
+
+test('nothing is paid for a script without any text, or of a whole novel unless a part or a short film of it is wanted', async () => {
+  const { client, steps, paidSteps } = await testTextModel()
+  const responseMode = 'text_parallel_pipeline'
+  await expect(client.generateScript({ prompt: ' ', responseMode })).rejects.toThrow('Script prompt or source text is required.')
+  const novel = { prompt: '', sourceText: readSampleStory('en').repeat(20), responseMode } as const
+  await expect(client.generateScript(novel)).rejects.toMatchObject({ code: 'SCRIPT_SOURCE_TOO_LONG' })
   expect(steps()).toEqual([])
+  for (const order of [{ prompt: 'Only the first chapter' }, { shotPlanningMode: 'fixed', targetShotCount: 8 } as const])
+    await client.generateScript({ ...novel, ...order }).catch(() => {})
+  expect(paidSteps().filter((step) => step === 'storyboard')).toHaveLength(2)
 })

@@ -13,6 +13,7 @@ export class TextModelError extends Error {
     | 'PROVIDER_QUOTA_EXHAUSTED'
     | 'SCRIPT_RESPONSE_JSON_INVALID'
     | 'SCRIPT_RESPONSE_TRUNCATED'
+    | 'SCRIPT_SOURCE_TOO_LONG'
     | undefined
   readonly httpStatus: number | undefined
 

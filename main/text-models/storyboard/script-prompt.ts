@@ -1,7 +1,7 @@
 import type { ScriptGenerationRequest } from '#schema/generation/text-requests'
 import { normalizeVideoDurationSeconds } from '#schema/generation/video-models'
 import { cutText } from '#schema/record-reading'
-import { estimateScriptShotScale, resolveScriptShotPlan, type ScriptShotPlan } from '#schema/scripts/shot-plan'
+import { estimateScriptShotScale, MAXIMUM_SHOT_COUNT, resolveScriptShotPlan, type ScriptShotPlan } from '#schema/scripts/shot-plan'
 import { detectScriptStoryboardLanguage } from '#schema/scripts/storyboard-language'
 import { cleanTextBlock, cutLine } from '../client/answer-reading'
 import { TextModelError } from '../client/text-model-error'
@@ -46,11 +46,21 @@ export function resolveFixedShotSeconds({ targetShotDurationSeconds }: ScriptGen
   return targetShotDurationSeconds ? normalizeVideoDurationSeconds(targetShotDurationSeconds) : undefined
 }
 
+/** Throws for a script that can't come about, before anything is paid for it. */
+export function checkScriptOrder(request: ScriptGenerationRequest): void {
+  const hasInstruction = cleanTextBlock(request.prompt) !== ''
+  if (!hasInstruction && cleanTextBlock(request.sourceText) === '') throw new TextModelError('Script prompt or source text is required.')
+  // An instruction may ask for a part of the text, and a plan for a short film of it.
+  const { recommendedShotCount, hardShotCount } = resolveScriptShotPlan(request)
+  if (hasInstruction || hardShotCount || recommendedShotCount <= MAXIMUM_SHOT_COUNT) return
+  throw new TextModelError(`The text would take about ${recommendedShotCount} shots.`, { code: 'SCRIPT_SOURCE_TOO_LONG' })
+}
+
 /** The user prompt of a full script and of a storyboard alone. */
 export function buildScriptPrompt(request: ScriptGenerationRequest): string {
+  checkScriptOrder(request)
   const sourceText = cutText(cleanTextBlock(request.sourceText), MAX_SCRIPT_SOURCE_CHARACTERS)
   const instruction = cleanTextBlock(request.prompt)
-  if (sourceText === '' && instruction === '') throw new TextModelError('Script prompt or source text is required.')
   const plan = resolveScriptShotPlan({ ...request, sourceText })
   const [count, runtime, unit] = [describeShotCount(plan), describeRuntime(plan), describeGenerationUnit(request)]
   const requirements = [

@@ -10,7 +10,7 @@ import { ENTITY_KINDS } from '../assets/candidates'
 import type { TextModel } from '../client/text-model'
 import { bindShotsToAssets, normalizeScript } from './normalize-script'
 import { askForScript } from './script-call'
-import { buildScriptPrompt } from './script-prompt'
+import { buildScriptPrompt, checkScriptOrder } from './script-prompt'
 import { textStoryboardResponseSchema } from './script-schema'
 import { textStoryboardSystemInstruction } from './system-prompts'
 
@@ -52,8 +52,7 @@ export async function generateTextParallelPipeline(
   const { prompt, sourceText, locale, worldContext, windowId } = request
   const text = joinPresent([prompt.trim(), sourceText?.trim()], '\n\n')
   const storyboard = { ...request, responseMode: 'text_storyboard_table', cloudTaskId: undefined } as const
-  // Without a text the storyboard fails before its call, and an extraction would be paid for nothing.
-  if (text === '') return generateTextStoryboard(model, storyboard)
+  checkScriptOrder(storyboard)
 
   const order = JSON.stringify([model.receipt, { ...storyboard, runId: undefined }])
   const earlier = left.get(windowId)

@@ -31,7 +31,8 @@ export const targetAverageEditorialSeconds = 2.5
 export const maxAverageEditorialSeconds = 3
 export const minAverageEditorialSeconds = 2.25
 export const targetDurationTolerance = 0.1
-const MAXIMUM_SHOT_COUNT = 500
+/** More don't fit into what a text model can answer, either. */
+export const MAXIMUM_SHOT_COUNT = 500
 
 /** The time that one script request to a text model may take. */
 export const SCRIPT_GENERATION_TIMEOUT_MS = 60 * 60 * 1000

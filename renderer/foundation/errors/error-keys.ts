@@ -192,6 +192,7 @@ const errorKeyByCode: Readonly<Record<string, MessageKey>> = {
   PROVIDER_TIMEOUT: 'canvas.prompt.errors.providerTimeout',
   SCRIPT_RESPONSE_JSON_INVALID: 'canvas.prompt.errors.scriptResponseJsonInvalid',
   SCRIPT_RESPONSE_TRUNCATED: 'canvas.prompt.errors.scriptResponseTruncated',
+  SCRIPT_SOURCE_TOO_LONG: 'canvas.prompt.errors.scriptSourceTooLong',
   SCRIPT_STORYBOARD_INVALID: 'canvas.prompt.errors.scriptStoryboardInvalid',
   GENERATION_AUDIO_REFERENCE_LIMIT_EXCEEDED: 'canvas.prompt.errors.tooManyReferenceAudios',
   GENERATION_IMAGE_REFERENCE_LIMIT_EXCEEDED: 'canvas.prompt.errors.tooManyReferenceImages',

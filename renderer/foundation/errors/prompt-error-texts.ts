@@ -115,6 +115,11 @@ export const promptErrorTexts = {
     zh: '剧本有 {actual} 个镜头，应为 {minimum} 至 {maximum} 个，请重新生成。',
     ja: '脚本のショット数が{actual}で、指定の{minimum}〜{maximum}に合っていません。もう一度生成してください。',
   },
+  scriptSourceTooLong: {
+    en: 'This text is too long for one script. Copy a chapter of it, paste it on the canvas, and write the script from that.',
+    zh: '文本过长，无法写成一个剧本。请复制其中一章粘贴到画布上，再用它写剧本。',
+    ja: 'テキストが長すぎて、1本の脚本にできません。1章をコピーしてキャンバスに貼り付け、そこから脚本を書いてください。',
+  },
   scriptStoryboardInvalid: {
     en: 'The storyboard came back incomplete. Generate the script again.',
     zh: '返回的分镜不完整，请重新生成剧本。',
