@@ -45,33 +45,9 @@ export function createDefaultNodeTitle(
   return `${title}${number}`
 }
 
-// World units around a node. The gap is the larger one, so that a node that moved beyond another never touches it again.
-const TITLE_ROOM = 28
-const FREE_GAP = 48
-
 const STEP = 36
 const TRIES = 20
 const TRIES_BELOW_EACH_OTHER = 6
-
-/** The wanted place, or the next one straight to a side of it where the node covers no other. Rows grow to the right first, as one reads. */
-export function findFreePosition(wanted: CanvasPoint, { width, height }: CanvasSize, taken: readonly CanvasBox[]): CanvasPoint {
-  const findCovered = ({ x, y }: CanvasPoint) => {
-    const room = { x: x - TITLE_ROOM, y: y - TITLE_ROOM, width: width + 2 * TITLE_ROOM, height: height + 2 * TITLE_ROOM }
-    return taken.find((box) => rectsIntersect(box, room))
-  }
-  const sides: { farness: number; moveBeyond: (covered: CanvasBox) => Partial<CanvasPoint> }[] = [
-    { farness: 1, moveBeyond: (covered) => ({ x: covered.x + covered.width + FREE_GAP }) },
-    { farness: 2, moveBeyond: (covered) => ({ y: covered.y + covered.height + FREE_GAP }) },
-    { farness: 2, moveBeyond: (covered) => ({ x: covered.x - width - FREE_GAP }) },
-    { farness: 3, moveBeyond: (covered) => ({ y: covered.y - height - FREE_GAP }) },
-  ]
-  const places = sides.map(({ farness, moveBeyond }) => {
-    let place = wanted
-    for (let covered = findCovered(place); covered; covered = findCovered(place)) place = { ...place, ...moveBeyond(covered) }
-    return { place, distance: farness * (Math.abs(place.x - wanted.x) + Math.abs(place.y - wanted.y)) }
-  })
-  return places.reduce((nearest, next) => (next.distance < nearest.distance ? next : nearest)).place
-}
 
 /** A free place for what is made from a node: to its right, else a little lower and further on. */
 export function findAvailableDerivedModulePosition(source: CanvasBox, size: CanvasSize, windows: readonly CanvasBox[]): CanvasPoint {

@@ -2,6 +2,7 @@ import type { CanvasDocument, CanvasWindow } from '../../canvas/canvas-document'
 import { createId } from '../../canvas/create-id'
 import { createGenerationRunId, createNewRunPatch } from '../../canvas/generation-state/index'
 import { signGuideBoardVideo } from '../../canvas/guide-board-sources'
+import { findFreePosition } from '../../canvas/layout/free-position'
 import { getScriptBatchLayoutOrigin } from '../../canvas/layout/script-batches'
 import type { CanvasNode, ImageGenerationData } from '../../canvas/node-data'
 import { getDefaultMediaNodeSize } from '../../canvas/node-sizes'
@@ -143,10 +144,14 @@ function describeFromVideo(
   })
 }
 
-/** Above its video, or in a column of boards beside the script. */
-function findBoardPlace(windows: readonly CanvasWindow[], { scriptNode, video }: GuideBoardPlan) {
+/** Above its video, or free beside that place, since shot videos stand in rows. Without one in a column of boards beside the script. */
+function findBoardPlace(windows: readonly CanvasWindow[], { scriptNode, board, video }: GuideBoardPlan) {
   const size = getDefaultMediaNodeSize()
-  if (video) return { x: video.x + (video.width - size.width) / 2, y: video.y - size.height - GAP_ABOVE_VIDEO }
+  if (video) {
+    const above = { x: video.x + (video.width - size.width) / 2, y: video.y - size.height - GAP_ABOVE_VIDEO }
+    const others = windows.filter(({ id }) => id !== board?.id)
+    return findFreePosition(above, size, others)
+  }
   const { x, y } = getScriptBatchLayoutOrigin({ scriptWindow: scriptNode, items: [size], side: 'right' })
   return { x, y: y + windows.filter(isStoryboardGuideBoard).length * (size.height + GAP_BETWEEN_BOARDS) }
 }

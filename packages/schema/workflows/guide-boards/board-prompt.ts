@@ -43,7 +43,7 @@ export function buildStoryboardGuideBoardPrompt({
   const { incoming, outgoing } = findGeneratedScriptShotLinks(script, shotId)
   const { panelCount, columns, rows } = resolveStoryboardGuideBoardLayout(shot)
   const edge = panelCount === 6 ? 1 : 2
-  const value = (text: string | undefined, limit: number) => compact(text, limit) || words.unspecified
+  const value = (text: string | undefined, limit: number) => (text === words.followVideo ? text : compact(text, limit) || words.unspecified)
   const [handedOver, handedOn] = [incoming, outgoing].map((link) => link && withoutReviewRequests(link).actionBridge)
   return [
     words.heading(shot.index),

@@ -3,12 +3,15 @@ import type { WorldReferenceStore } from '../../canvas/generation-inputs/index'
 import { findMediaRun, type ImageRun } from '../../canvas/generation-run/index'
 import { signGuideBoardVideo } from '../../canvas/guide-board-sources'
 import { asNode, type VideoGenerationData } from '../../canvas/node-data'
+import { rectsIntersect } from '../../canvas/layout/canvas-selection'
 import { createSampleConnection, createSampleDocument, createSampleWindow } from '../../canvas/sample-canvas'
 import type { GeneratedScript } from '../../production/generated-script'
 import { createLighthouseScript, createRainNightScript, createSampleScript, createSampleShot } from '../../scripts/sample-scripts'
 import { editScript } from '../../scripts/storyboard-edits'
 import { prepareImageRequest } from '../image-run/image-request'
 import { materializeGeneratedScriptStoryboardStructure } from '../script-state/storyboard-structure'
+import { writeGuideBoard } from './board-node'
+import { type GuideBoardPlan, planGuideBoard } from './board-plan'
 import { buildStoryboardGuideBoardPrompt } from './board-prompt'
 import { createStoryboardGuideBoardManualReferences, getStoryboardGuideBoardVideoReferenceWindows } from './board-references'
 import { createStoryboardGuideBoardSourceSignature } from './board-source'
@@ -76,6 +79,19 @@ test("a board is out of date when its video's prompt changes, and not when the v
   const withBoard = { ...video, referencePolicy: { ...video.referencePolicy, propRefs: [], motionBoardBlobHash: 'board' } }
   expect(signGuideBoardVideo(withBoard)).toBe(signGuideBoardVideo(video))
   expect(signGuideBoardVideo({ ...video, prompt: 'Mara waits' })).not.toBe(signGuideBoardVideo(video))
+})
+
+test("a video's board stands free, and follows the prompt that the user wrote", () => {
+  const size = { width: 569, height: 320 }
+  const videoOf = (id: string, y: number, shotId: string) =>
+    createSampleWindow({ ...size, id, y, type: 'video-generation', data: { sourceScriptWindowId: 'script', sourceScriptShotId: shotId } })
+  const script = createSampleWindow({ id: 'script', type: 'script', x: 2000, data: { script: createLighthouseScript() } })
+  const document = createSampleDocument([script, videoOf('upper', 0, 'shot-1'), videoOf('lower', 392, 'shot-2')])
+  const plan = planGuideBoard(document, { scriptWindowId: 'script', shotId: 'shot-2', sourceVideoWindowId: 'lower' }) as GuideBoardPlan
+  const surroundings = { title: 'Guide', description: '', locale: 'en', worldId: undefined, defaultMode: 'local_byok' } as const
+  const board = writeGuideBoard(document, plan, surroundings).document.windows.at(-1)!
+  expect(document.windows.filter((window) => rectsIntersect(window, board))).toEqual([])
+  expect(board.data.prompt).toContain('Follow the current video-card prompt exactly; angle')
 })
 
 const asset = (id: string, entityType: string, entityId: string, entityRevision: number) =>
