@@ -38,9 +38,9 @@ export const characterLibraryTexts = {
           ja: 'まず設定で Volcengine Ark のキーを追加してください。',
         },
         manualOnlyHint: {
-          en: 'Without library credentials in Settings, you can only link an asset by its ID.',
-          zh: '未在设置中填写素材库凭证时，只能通过素材 ID 手动绑定。',
-          ja: '設定にライブラリの認証情報がない場合は、ID による手動連携のみ可能です。',
+          en: "To link this character, add the library's credentials in Settings.",
+          zh: '要绑定该角色，请先在设置中填写素材库凭证。',
+          ja: 'このキャラクターを連携するには、設定でライブラリの認証情報を追加してください。',
         },
         realPersonHint: {
           en: 'A real person must have given consent in the Volcengine console.',

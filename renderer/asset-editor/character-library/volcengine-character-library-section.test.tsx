@@ -24,7 +24,7 @@ test('a refused binding keeps what was typed, and the next try links the image t
   )
   bind.mockRejectedValueOnce(new Error('Refused.'))
   await showSection(
-    { configured: false },
+    { configured: true, accessStatus: 'untested' },
     { getCharacterBinding: async () => binding, bindExistingCharacterAsset: bind, unlinkCharacter: async () => (binding = null) },
   )
   await button('Link by asset ID').click()
@@ -50,4 +50,10 @@ test('a binding of an earlier image stays out of date when registering fails, an
   await expect.element(page.getByText('Out of date')).toBeVisible()
   expect(ensureCharacterAsset).toHaveBeenCalledWith('world', 'ann')
   await expect.element(page.getByText('asset-1')).not.toBeInTheDocument()
+})
+
+test("without the library's credentials, which every link needs, none is offered", async () => {
+  await showSection({ configured: false }, { getCharacterBinding: async () => null })
+  await expect.element(page.getByText("add the library's credentials in Settings")).toBeVisible()
+  await expect.element(button('Link by asset ID')).toBeDisabled()
 })

@@ -57,7 +57,13 @@ export function VolcengineCharacterLibrarySection({ asset, worldId }: { asset: A
           {hint && <p>{t(`${TEXTS}.${hint}`)}</p>}
           {binding?.characterType === 'real_person' && <p>{t(`${TEXTS}.realPersonHint`)}</p>}
           <div className="flex gap-2">
-            <Button type="button" variant="secondary" size="sm" disabled={!library?.profileId} onClick={() => setManualOpen(true)}>
+            <Button
+              type="button"
+              variant="secondary"
+              size="sm"
+              disabled={!library?.profileId || !library.configured}
+              onClick={() => setManualOpen(true)}
+            >
               {t(`${TEXTS}.actions.advancedBinding`)}
             </Button>
             {binding && status !== 'foreign_account' && <UnlinkButton loading={pending === 'unlink'} onConfirm={state.unlink} />}
