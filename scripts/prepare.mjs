@@ -2,7 +2,7 @@
 import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { isAbsolute, join } from 'node:path'
 import { readBuildSettings } from './build-settings.mjs'
 import { requirePrograms } from './programs.mjs'
 
@@ -43,7 +43,9 @@ export function prepareProgram() {
 }
 
 export function run(command, args, options = {}) {
-  const result = spawnSync(command, args, { stdio: 'inherit', shell: process.platform === 'win32', ...options })
+  // On Windows, npm is a script that only a shell starts. A program's path holds blanks there, at which a shell would cut it.
+  const shell = process.platform === 'win32' && !isAbsolute(command)
+  const result = spawnSync(command, args, { stdio: 'inherit', shell, ...options })
   if (result.status !== 0) process.exit(result.status ?? 1)
 }
 

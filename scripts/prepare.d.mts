@@ -1,0 +1,5 @@
+import type { SpawnSyncOptions } from 'node:child_process'
+
+export function preparePackages(options?: { tests?: boolean }): void
+export function prepareProgram(): void
+export function run(command: string, args: readonly string[], options?: SpawnSyncOptions): void
