@@ -1,6 +1,6 @@
 // Starts the studio from source. The page changes while you edit it; a change of the main process asks for a new start.
-import { spawn } from 'node:child_process'
 import { createServer as createTcpServer } from 'node:net'
+import { launchStudio } from './launch.mjs'
 import { preparePackages, prepareProgram } from './prepare.mjs'
 
 preparePackages()
@@ -16,8 +16,7 @@ await server.listen()
 const address = `http://127.0.0.1:${port}/`
 console.log(`The interface alone, on browser storage: ${address}`)
 const env = { ...process.env, TOVAN_INTERFACE_URL: address }
-const studio = spawn(process.execPath, ['--enable-source-maps', 'dist/main/main.js', ...process.argv.slice(2)], { stdio: 'inherit', env })
-for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => studio.kill(signal))
+const studio = launchStudio(env)
 studio.on('close', (code) => {
   void server.close().finally(() => process.exit(code ?? 1))
 })

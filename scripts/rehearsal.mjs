@@ -1,9 +1,9 @@
 // Opens the studio on a throw-away data folder, connected to the stand-ins: the whole way without keys or costs.
-import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { launchStudio } from './launch.mjs'
 import { preparePackages, prepareProgram } from './prepare.mjs'
 
 preparePackages()
@@ -28,8 +28,7 @@ const providers = { version: 3, providers: {}, routing: { image: 'openai', video
 await writeFile(join(userDataFolder, 'byok-providers.json'), JSON.stringify(providers))
 
 const env = { ...process.env, ...standIns.env, ...standIns.cloud.env, TOVAN_DESKTOP_USER_DATA_DIR: userDataFolder }
-const studio = spawn(process.execPath, ['--enable-source-maps', 'dist/main/main.js', ...process.argv.slice(2)], { stdio: 'inherit', env })
-for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => studio.kill(signal))
+const studio = launchStudio(env)
 const [code] = await once(studio, 'close')
 
 await standIns.close()
