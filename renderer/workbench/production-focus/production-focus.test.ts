@@ -32,11 +32,14 @@ test('a pointer that only crosses a script lights nothing; one that rests does',
 })
 
 test('a click holds the production until the next press elsewhere, immersion until Escape', () => {
-  const { actions, lit } = openCanvas()
+  const { editor, actions, lit } = openCanvas()
   actions.selectWindowWithProductionScope('script')
   expect(lit()).toEqual(['script', 'story'])
   pressElsewhere()
   expect(lit()).toEqual([])
+  actions.selectWindowWithProductionScope('script')
+  editor.createModuleWithData('text-editor', { text: 'Chapter two' }, { x: 0, y: 0 })
+  expect(lit(), 'what is pasted is dimmed').toEqual([])
 
   actions.enterProductionImmersion('script')
   pressElsewhere()

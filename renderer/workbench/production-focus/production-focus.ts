@@ -94,9 +94,12 @@ export const productionFocusActions = perEditor((editor) => {
 
     /** Keeps the focus in step with the document, the view and the user's presses, and answers how to stop. */
     follow(): () => void {
-      const unsubscribe = editor.store.subscribe(({ document, projectView }, before) => {
+      const unsubscribe = editor.store.subscribe(({ document, projectView, selectedWindowId }, before) => {
         const focus = productionFocus.get(editor)
+        const hasMovedOn = selectedWindowId !== before.selectedWindowId && !!selectedWindowId
         if (projectView === 'folder' && before.projectView !== 'folder') exitProductionImmersion()
+        // A node that has just been pasted, dropped or added can be seen.
+        else if (focus?.heldBy === 'click' && hasMovedOn && !litScope.get(editor)?.windowIds.has(selectedWindowId)) focusOn(null)
         else if (focus && hasOtherContent(document, before.document)) show(focus)
       })
       const listening = new AbortController()
