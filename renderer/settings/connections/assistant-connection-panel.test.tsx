@@ -70,8 +70,10 @@ test('tokens go to the clipboard and stay nowhere in the page; a grant that coul
 test('remote access is asked for with the personal workspace and a whole allowance; a cancelled consent is no error', async () => {
   const { screen, settings, button } = await openPanel()
   const [allowance, enable] = [screen.getByRole('spinbutton'), button('Enable remote connection')]
-  await allowance.fill('1.5')
-  await expect.element(enable).toBeDisabled()
+  for (const wrong of ['1.5', '']) {
+    await allowance.fill(wrong)
+    await expect.element(enable).toBeDisabled()
+  }
   await allowance.fill('3')
   await screen.getByRole('switch').click()
   await enable.click()

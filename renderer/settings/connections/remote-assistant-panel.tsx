@@ -4,6 +4,7 @@ import { MAX_REMOTE_SUBMISSIONS, type RemoteAssistantInput, type RemoteAssistant
 import type { TovanApi } from '#bridge/contract'
 import { Badge, Button, Field, Input, Skeleton, ToggleSwitch } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
+import { toIntlLocale } from '../../foundation/texts/locale'
 import { FeedbackLine, Notice } from '../feedback-line'
 import { SelectField } from '../select-field'
 import { CardHeading, SettingsCard } from '../settings-card'
@@ -45,7 +46,7 @@ export function RemoteAssistantPanel({ settings }: Pick<TovanApi, 'settings'>) {
 }
 
 function Binding({ settings, overview }: Pick<TovanApi, 'settings'> & { overview: RemoteAssistantOverview }) {
-  const { t } = useI18n()
+  const { t, locale } = useI18n()
   const queryClient = useQueryClient()
   const [chosen, setChosen] = useState<Partial<RemoteAssistantInput>>({})
   const [limitText, setLimitText] = useState('20')
@@ -65,11 +66,12 @@ function Binding({ settings, overview }: Pick<TovanApi, 'settings'> & { overview
   const input: RemoteAssistantInput = {
     workspaceId: overview.workspaceId ?? chosen.workspaceId ?? workspaces.find(({ kind }) => kind === 'personal')?.id ?? '',
     generationMode: overview.generationMode ?? chosen.generationMode ?? 'local_byok',
-    maxGenerationSubmissions: overview.maxGenerationSubmissions ?? Number(limitText),
+    maxGenerationSubmissions: overview.maxGenerationSubmissions ?? (limitText === '' ? NaN : Number(limitText)),
     shareOutputs: overview.shareOutputs ?? chosen.shareOutputs ?? false,
   }
   const limit = input.maxGenerationSubmissions
-  const canEnable = authenticated && input.workspaceId !== '' && Number.isInteger(limit) && limit >= 0 && limit <= MAX_REMOTE_SUBMISSIONS
+  const isLimitValid = Number.isInteger(limit) && limit >= 0 && limit <= MAX_REMOTE_SUBMISSIONS
+  const canEnable = authenticated && input.workspaceId !== '' && isLimitValid
   const isLocked = isBound || action.isPending || !authenticated
   const copy = (url: string) =>
     navigator.clipboard.writeText(url).then(
@@ -99,7 +101,7 @@ function Binding({ settings, overview }: Pick<TovanApi, 'settings'> & { overview
           onChange={(generationMode) => setChosen({ ...chosen, generationMode })}
         />
       </div>
-      <Field label={t('remoteMcp.limit')}>
+      <Field label={t('remoteMcp.limit')} error={!isLimitValid && `0 – ${MAX_REMOTE_SUBMISSIONS.toLocaleString(toIntlLocale(locale))}`}>
         <Input
           type="number"
           className="w-32"
