@@ -13,9 +13,15 @@ const upright = sampleVideoModel('upright', {
 const REHEARSAL = { blobHash: 'rehearsal', durationSeconds: 7.01, sourceWindowId: 'stage' }
 const STALE = { cloudModelId: 'vanished', cloudResolution: '1080p', cloudDurationSeconds: 15, aspectRatioId: '16:9' }
 
-const inCloud = (data: VideoGenerationData, videoModels: CloudVideoModel[] = [upright]) =>
+const inCloud = (data: VideoGenerationData, videoModels: CloudVideoModel[] = [upright], video: string | null = null) =>
   resolveVideoSetup(data, {
-    ...{ defaultMode: 'cloud', isCloudAllowed: true, cloudDefaults: undefined, routing: null, providers: undefined },
+    ...{
+      defaultMode: 'cloud',
+      isCloudAllowed: true,
+      cloudDefaults: { text: null, image: null, video },
+      routing: null,
+      providers: undefined,
+    },
     account: { videoModels } as CloudGenerationAccount,
     isLoading: { cloud: false, local_byok: false },
   })
@@ -36,6 +42,16 @@ test("a new video is made with the user's default model, and keeps it", () => {
   const queued = createVideoRunPatch({ id: 'new', data: created }, setup, undefined)
   expect(queued).toMatchObject({ generationModel: 'doubao-seedance-2-0-260128', generationResolution: '480p' })
   expect(withDefault(queued, 'doubao-seedance-2-5-260628').modelId).toBe('doubao-seedance-2-0-260128')
+})
+
+test.each<{ data: VideoGenerationData; modelId: string }>([
+  { data: {}, modelId: 'new' },
+  { data: { cloudModelSelectionSource: 'manual' }, modelId: 'old' },
+  { data: { autoModel: true }, modelId: 'old' },
+  { data: { generationRunId: 'run' }, modelId: 'old' },
+])('with another default in the cloud, a video with $data is made by the $modelId model', ({ data, modelId }) => {
+  const models = ['old', 'new'].map((id) => sampleVideoModel(id))
+  expect(inCloud({ cloudModelId: 'old', ...data }, models, 'new').modelId).toBe(modelId)
 })
 
 test('what is shown for a vanished model is also what is queued', () => {

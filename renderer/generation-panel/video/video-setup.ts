@@ -57,8 +57,10 @@ export function resolveVideoSetup(data: VideoGenerationData, access: VideoAccess
   const ownProvider = summary && isConfiguredFor(summary, 'video') ? routed : undefined
   const operation = readVideoOperation(data.videoOperation)
   const isEdit = operation !== undefined && operation.mode !== 'extend'
-  const pinnedId = data.cloudModelId ?? access.cloudDefaults?.video
-  const cloudModel = isCloud ? resolveCloudVideoModel(access.account?.videoModels, pinnedId, data.cloudDurationSeconds) : null
+  // The panel fills in a model as soon as it is opened. Until the first run, only a chosen one keeps the node from following the default.
+  const isSettled = data.cloudModelSelectionSource === 'manual' || data.autoModel || data.generationRunId || data.sourceScriptWindowId
+  const wantedId = (isSettled ? data.cloudModelId : undefined) ?? access.cloudDefaults?.video ?? data.cloudModelId
+  const cloudModel = isCloud ? resolveCloudVideoModel(access.account?.videoModels, wantedId, data.cloudDurationSeconds) : null
   const videoModel = normalizeVideoModelForProvider(routed, data.videoModel ?? summary?.videoModel)
   const parameters = createDefaultVideoGenerationParameters({
     autoModel: data.autoModel,
