@@ -30,7 +30,7 @@ const capabilityService = { usesCloudGeneration: () => false, generateImage: asy
 const services = {
   localStore: store,
   capabilityService,
-  generationTasks: createGenerationQueue(store, capabilityService),
+  generationTasks: createGenerationQueue({ localStore: store, capabilityService, renderWorker: {} as never }),
 } as unknown as ProductionServices
 const endpoint = await startMcpHttpServer({
   host: '127.0.0.1',

@@ -37,7 +37,11 @@ const connectBuiltin: Engines['connectBuiltin'] = (tools, options) => ({
 })
 
 const runtime = new DesktopAgentRuntime({
-  services: { localStore: store, capabilityService: {}, generationTasks: createGenerationQueue(store, {} as never) } as ProductionServices,
+  services: {
+    localStore: store,
+    capabilityService: {},
+    generationTasks: createGenerationQueue({ localStore: store, capabilityService: {} as never, renderWorker: {} as never }),
+  } as ProductionServices,
   engines: { connectBuiltin } as Engines,
   skills: new AssistantSkills(new ProductionGuide(join(import.meta.dirname, 'agent-skill/guide.json'))),
 })

@@ -111,7 +111,8 @@ const restarts: { name: string; kind?: GenerationTaskKind; input?: object; befor
     before: () => tasks.setProviderTaskId('t', 'gentask'),
     after: INTERRUPTED,
   },
-  { name: 'an image has failed', kind: 'image', input: CLOUD, after: INTERRUPTED },
+  { name: 'a cloud picture waits for its result', kind: 'image', input: CLOUD, after: COLLECTED },
+  { name: "a picture of the user's own provider has failed", kind: 'image', after: INTERRUPTED },
   {
     name: 'a prompt has failed',
     kind: 'prompt',

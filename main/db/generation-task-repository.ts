@@ -31,8 +31,8 @@ FROM local_generation_tasks`
 const IS_ACCESSIBLE = `workspace_id IN ${ACCESSIBLE_WORKSPACES}`
 const IS_OF_RUN = `CASE WHEN json_valid(input_json) THEN json_extract(input_json, '$.runId') = @runId END`
 
-/** A cloud video of the main process whose result can still be collected. The interface recovers its own tasks. */
-const IS_COLLECTABLE = `(kind = 'video' AND cancel_requested = 0 AND provider_task_id GLOB 'gentask_*'
+/** A cloud picture or video of the main process whose result can still be collected. The interface recovers its own tasks. */
+const IS_COLLECTABLE = `(kind IN ('image', 'video') AND cancel_requested = 0 AND provider_task_id GLOB 'gentask_*'
   AND CASE WHEN json_valid(input_json) THEN
     json_extract(input_json, '$.generationMode') = 'cloud' AND json_extract(input_json, '$.surface') IS NOT 'desktop_ui'
   END)`

@@ -16,15 +16,17 @@ interface TestOptions extends Partial<Pick<ProductionServices, 'renderWorker'>>,
   concurrency?: number
 }
 
+const NO_RENDER_WORKER = { runDesktopRenderJob: () => Promise.reject(new Error('No render worker in this test.')) }
+
 /** The real queue, store and capability service. `calls` are the requests that reached a provider; the test answers them. */
-export function openTestServices({ store = openTestStore(), concurrency, renderWorker, ...workers }: TestOptions = {}) {
+export function openTestServices({ store = openTestStore(), concurrency, renderWorker = NO_RENDER_WORKER, ...workers }: TestOptions = {}) {
   const { service: capabilityService, calls } = openTestCapabilities({ store, routing: { image: 'kie', video: 'kie' }, ...workers })
   const services: ProductionServices = {
     localStore: store,
     capabilityService,
-    generationTasks: createGenerationQueue(store, capabilityService, concurrency),
+    generationTasks: createGenerationQueue({ localStore: store, capabilityService, renderWorker }, concurrency),
     media: createMediaTools(store),
-    renderWorker: renderWorker ?? { runDesktopRenderJob: () => Promise.reject(new Error('No render worker in this test.')) },
+    renderWorker,
     productionGuide: openTestGuide(),
   }
   return { store, services, calls }

@@ -26,7 +26,7 @@ export function agentServices(deps: Deps): Pick<DesktopServices, 'production' | 
   return {
     production(desktop, { capabilityService, renderWorker }): ProductionServices {
       const { store: localStore } = desktop
-      const generationTasks = createGenerationQueue(localStore, capabilityService, generationConcurrency(env))
+      const generationTasks = createGenerationQueue({ localStore, capabilityService, renderWorker }, generationConcurrency(env))
       return { localStore, capabilityService, generationTasks, renderWorker, productionGuide, media: deps.mediaTools(desktop) }
     },
 

@@ -42,6 +42,29 @@ test.for<[string, Fault, number]>([
   expect(cloud.ledger.charges).toMatchObject([{ amount: 8 }])
 })
 
+test("an agent's picture of a character is collected for its World after the studio lost sight of it, and bought once", async () => {
+  const { cloud, store, provider } = await openTestCloud()
+  const { call, createFilm } = await openTestTools({ store, cloud: provider })
+  const { projectId, worldId, characterId: entityId, canvas } = await createFilm()
+  const targetAsset = { kind: 'character_sheet', entityId }
+  cloud.faults.at('poll', { kind: 'cut', when: 'before' }, { times: 99 })
+  await call('submit_image_generation', { projectId, worldId, targetAsset, prompt: 'Ann at dawn', generationMode: 'cloud' })
+  const task = () => store.tasks.listGenerationTasks({ kind: 'image' })[0]!
+  await vi.waitUntil(() => task().status === 'failed', { timeout: 20_000 })
+
+  cloud.faults.clear()
+  await call('list_generation_tasks')
+  await vi.waitUntil(() => task().status === 'completed', { timeout: 20_000 })
+  const { blobHash, savedWorldAsset } = task().result!
+  expect(savedWorldAsset).toMatchObject({ worldId, entityId, blobHash })
+  expect(store.worlds.getWorld(worldId)!.characterAssets).toMatchObject([{ blobHash }])
+  expect(canvas().windows.find(({ data }) => data.generationTaskId === task().id)!.data).toMatchObject({
+    status: 'complete',
+    imageBlobHash: blobHash,
+  })
+  expect(cloud.ledger.charges).toHaveLength(1)
+})
+
 test('one whose submission never arrived is not bought behind its back', async () => {
   const { cloud, call, task, until } = await submitShot('submit-video', { kind: 'cut', when: 'before' })
   await until('failed')

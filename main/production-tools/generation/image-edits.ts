@@ -85,7 +85,7 @@ export function assertEditTargetIsFree(store: LocalStore, { projectId, canvasWin
 
 /** An edit's result in the size and form that were asked for. Any other image as it is. */
 export async function normalizeMcpImageEditResult(
-  { localStore: store, renderWorker }: ProductionServices,
+  { localStore: store, renderWorker }: Pick<ProductionServices, 'localStore' | 'renderWorker'>,
   { generationSource: source }: ImageGenerationRequest,
   generated: GeneratedImageAsset,
 ): Promise<GeneratedImageAsset> {

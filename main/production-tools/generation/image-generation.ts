@@ -1,14 +1,19 @@
+import type { ImageGenerationRequest } from '#schema/generation/media-requests'
+import type { LocalGenerationTask } from '#schema/records/generation-task'
 import { refreshMaterializedWorldCanvases } from '../canvas/episode-canvas'
 import { ensureMcpImageCanvasWindow } from '../canvas/image-target'
 import { keepInHistory } from '../canvas/task-node'
+import type { NodeTarget } from '../canvas/project-canvas'
 import { toPlainJson } from '../lookups'
 import type { ProductionServices } from '../production-services'
 import { normalizeMcpImageEditResult } from './image-edits'
 import type { PreparedImageGeneration } from './prepare-image'
 import { onCanvas, type ShownGeneration } from './shown-run'
-import { attachMcpGeneratedImage } from './world-image-target'
+import { attachMcpGeneratedImage, findRecordedImageTarget } from './world-image-target'
 
-export function imageGeneration(services: ProductionServices, { input, target, canvasTarget }: PreparedImageGeneration): ShownGeneration {
+export type ImageServices = Pick<ProductionServices, 'localStore' | 'capabilityService' | 'renderWorker'>
+
+export function imageGeneration(services: ImageServices, { input, target, canvasTarget }: PreparedImageGeneration): ShownGeneration {
   const { localStore: store, capabilityService } = services
   return {
     kind: 'image',
@@ -30,4 +35,10 @@ export function imageGeneration(services: ProductionServices, { input, target, c
       }
     },
   }
+}
+
+/** Follows the cloud task that a stored one has ordered. It orders nothing. */
+export function collectedImage(services: ImageServices, { input, providerTaskId }: LocalGenerationTask, canvasTarget?: NodeTarget) {
+  const request = { ...input, cloudTaskId: providerTaskId } as unknown as ImageGenerationRequest
+  return imageGeneration(services, { input: request, target: findRecordedImageTarget(services.localStore, request), canvasTarget })
 }

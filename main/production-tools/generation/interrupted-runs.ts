@@ -3,14 +3,15 @@ import { isAgentExportId } from '#schema/canvas/composition/composition-record'
 import { isGenerationRunning } from '#schema/canvas/generation-state/run-ownership'
 import { recoverInterruptedComposition } from '#schema/canvas/interrupted-composition'
 import { normalizeGenerationError } from '#schema/generation/generation-error'
+import type { ProgressListener } from '#schema/generation/progress'
 import { readString, toText } from '#schema/record-reading'
 import { CLOUD_TASK_RECOVERY_REQUIRED, DESKTOP_GENERATION_INTERRUPTED, type LocalGenerationTask } from '#schema/records/generation-task'
 import { failureMessage } from '#schema/generation/technical-message'
-import type { CapabilityService } from '../../capabilities'
 import type { LocalStore } from '../../store'
 import { findCanvas, requireCanvas, saveCanvas, withWindow } from '../canvas/project-canvas'
 import { type NodeRun, showCancellation, showFailure, showResult } from '../canvas/task-node'
 import { resolveVideoCanvasTarget } from '../canvas/video-target'
+import { collectedImage, type ImageServices } from './image-generation'
 import { abandonedNodes, followOnNode, liveAgentWork, onCanvas } from './shown-run'
 import { McpGenerationTaskManager, type ReportProviderTask } from './task-manager'
 
@@ -23,11 +24,12 @@ const UNRECOVERABLE_CODES = [
 ]
 
 /** The queue, with what takes up the work that the program's end or a change of account cut off. */
-export function createGenerationQueue(store: LocalStore, capabilities: CapabilityService, concurrency?: number): McpGenerationTaskManager {
+export function createGenerationQueue(services: ImageServices, concurrency?: number): McpGenerationTaskManager {
+  const { localStore: store } = services
   let isTidy = false
   store.onAccessChange(() => (isTidy = false))
   return new McpGenerationTaskManager(store, concurrency, {
-    recover: (task, report) => recoverCloudVideo(store, capabilities, task, report),
+    recover: (task, report) => collectResult(services, task, report),
     tidy() {
       if (isTidy && !abandonedNodes.mayExist) return
       isTidy = true
@@ -48,18 +50,23 @@ export function findTaskNode(store: LocalStore, { id: taskId, kind, input }: Loc
   return target && { ...target, kind, taskId }
 }
 
-function recoverCloudVideo(store: LocalStore, capabilities: CapabilityService, task: LocalGenerationTask, report: ReportProviderTask) {
-  return followOnNode(store, findTaskNode(store, task), async (show) => {
-    let hasEnded = false
+function collectResult(services: ImageServices, task: LocalGenerationTask, report: ReportProviderTask) {
+  const { localStore: store, capabilityService } = services
+  const node = findTaskNode(store, task)
+  return followOnNode(store, node, async (show) => {
+    let [hasEnded, isFetched] = [false, false]
+    const onProgress: ProgressListener = (event) => {
+      hasEnded ||= event.providerStatus === 'failed' || event.providerStatus === 'canceled'
+      isFetched ||= event.stage === 'complete'
+      if (event.taskId) report(event.taskId, hasEnded)
+      show(event)
+    }
     try {
-      return await capabilities.recoverPersistedMcpVideo(task, (event) => {
-        hasEnded ||= event.providerStatus === 'failed' || event.providerStatus === 'canceled'
-        if (event.taskId) report(event.taskId, hasEnded)
-        show(event)
-      })
+      if (task.kind === 'image') return await collectedImage(services, task, node).generate(onProgress, task.id)
+      return await capabilityService.recoverPersistedMcpVideo(task, onProgress)
     } catch (cause) {
       // By that text a later sweep knows to try again.
-      const isFinal = hasEnded || UNRECOVERABLE_CODES.includes(normalizeGenerationError(cause).code)
+      const isFinal = hasEnded || isFetched || UNRECOVERABLE_CODES.includes(normalizeGenerationError(cause).code)
       throw new Error(isFinal ? failureMessage(cause) : CLOUD_TASK_RECOVERY_REQUIRED, { cause })
     }
   })

@@ -50,12 +50,12 @@ function toSubmission(store: LocalStore, generation: ShownGeneration): Generatio
           return await generation.generate((event) => {
             if (event.taskId) {
               report(event.taskId, event.providerStatus === 'failed')
-              isCollectable = kind === 'video' && event.provider === 'cloud' && event.providerStatus !== 'failed'
+              isCollectable = event.provider === 'cloud' && event.providerStatus !== 'failed'
             }
             show(event)
           }, taskId)
         } catch (cause) {
-          // The cloud may have a paid video that only the network kept from arriving. By that text a sweep knows to fetch it.
+          // The cloud may have a paid result that only the network kept from arriving. By that text a sweep knows to fetch it.
           const isCutOff = isCollectable && CLOUD_TRANSPORT_CODES.has(normalizeGenerationError(cause).code)
           throw isCutOff ? new Error(CLOUD_TASK_RECOVERY_REQUIRED, { cause }) : cause
         }

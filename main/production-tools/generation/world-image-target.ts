@@ -1,5 +1,6 @@
+import type { ImageGenerationRequest } from '#schema/generation/media-requests'
 import type { GeneratedImageAsset } from '#schema/generation/results'
-import { readString } from '#schema/record-reading'
+import { isOneOf, readString, toRecord, toText } from '#schema/record-reading'
 import type { CharacterRecord, SceneRecord, WorldAssetKind } from '#schema/records/world'
 import { listWorldEntities } from '#schema/workflows/world-assets/canonical-data'
 import type { LocalStore } from '../../store'
@@ -39,6 +40,20 @@ export function resolveMcpWorldImageTarget(
   const entity = listWorldEntities(bundle, ASSET_KINDS[kind]).find(({ id }) => id === entityId)
   if (!entity) throw new Error(`${kind} target ${entityId} was not found in World ${worldId}.`)
   return { worldId, kind, styleProfileId, label: label || entity.name, asset: { kind: ASSET_KINDS[kind], entity } }
+}
+
+/** The target that a request was recorded with. Nothing when it is gone by now: the picture is paid for all the same. */
+export function findRecordedImageTarget(store: LocalStore, { generationSource: source }: ImageGenerationRequest) {
+  const { kind, entityId, label } = toRecord(source?.worldAssetTarget)
+  if (!isOneOf(WORLD_IMAGE_TARGET_KINDS, kind)) return undefined
+  const targetAsset = { kind, entityId: toText(entityId) || undefined, label: toText(label) || undefined }
+  const place = { worldId: readString(source, 'worldId'), styleProfileId: readString(source, 'styleProfileId') }
+  try {
+    return resolveMcpWorldImageTarget(store, { targetAsset, ...place })
+  } catch (error) {
+    console.warn('[MCP recovery] The picture can no longer be attached to its World.', error)
+    return undefined
+  }
 }
 
 /** Answers what the result says under `savedWorldAsset`. */
