@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import { CloudGenerationProvider, type CloudNetwork } from '../cloud'
 import {
   type AdapterServices,
@@ -12,7 +13,7 @@ import {
   VolcengineVideoProvider,
 } from '../media-providers'
 import type { AccountDesktop } from '../shell/services'
-import { GeminiNovelAssetProvider } from '../text-models'
+import { GeminiNovelAssetProvider, UnfinishedOrders } from '../text-models'
 import type { CapabilityService } from './capability-service'
 import { registerCapabilityIpc } from './register-capability-ipc'
 import type { OwnKeyMediaAdapters } from './workers'
@@ -39,7 +40,10 @@ export function connectCapabilities(
     workspaceFolder,
     account: cloudAccount,
     resolveAuthState,
-    textModel: new GeminiNovelAssetProvider({ keys, fetch: network.fetch }),
+    textModel: new GeminiNovelAssetProvider({
+      ...{ keys, fetch: network.fetch },
+      unfinishedOrders: new UnfinishedOrders(join(userDataFolder, 'unfinished-text-orders')),
+    }),
     adapters: createAdapters({ keys, store, network }, characterAssets),
     cloud: new CloudGenerationProvider({ store, account: cloudAccount, network: cloudNetwork, userDataFolder }),
     readDuration,

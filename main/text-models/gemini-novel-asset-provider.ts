@@ -17,6 +17,7 @@ import { prepareVideoPromptSourceInput } from '#schema/scripts/video-prompt-sour
 import { extractNovelAssets } from './assets/asset-extraction'
 import { organizeAssetDescription } from './assets/description-organizer'
 import { TextModel } from './client/text-model'
+import type { RecallAnswer, UnfinishedOrders } from './client/unfinished-orders'
 import { analyzeSpreadsheetColumns } from './column-mapping'
 import { planSpreadsheetDurations } from './duration-planning'
 import { optimizeVideoPrompt } from './prompt-optimization'
@@ -28,6 +29,7 @@ interface Deps {
   keys: { getTextProviderConfig(): TextProviderConfig | Promise<TextProviderConfig> }
   /** Of the default network session, which follows the proxy settings and waits for as long as a model writes. */
   fetch: typeof globalThis.fetch
+  unfinishedOrders?: Pick<UnfinishedOrders, 'carryOut'>
 }
 
 /** All that the studio asks of the user's own text model, whichever provider it is with. */
@@ -39,8 +41,8 @@ export class GeminiNovelAssetProvider {
     this.#deps = deps
   }
 
-  async extractNovelAssets(request: NovelAssetExtractionRequest): Promise<NovelAssetExtractionResult> {
-    return extractNovelAssets(await this.#openModel(), request)
+  extractNovelAssets(request: NovelAssetExtractionRequest): Promise<NovelAssetExtractionResult> {
+    return this.#carryOut(undefined, async (recall) => extractNovelAssets(await this.#openModel(undefined, recall), request))
   }
 
   async organizeAssetDescription(request: AssetDescriptionRequest): Promise<AssetDescriptionResult> {
@@ -51,8 +53,16 @@ export class GeminiNovelAssetProvider {
     return analyzeSpreadsheetColumns(await this.#openModel(request.modelId), request)
   }
 
-  async generateScript(request: ScriptGenerationRequest): Promise<ScriptGenerationResult> {
-    const model = await this.#openModel(request.modelId)
+  generateScript(request: ScriptGenerationRequest): Promise<ScriptGenerationResult> {
+    return this.#carryOut(request.runId, async (recall) => this.#writeScript(await this.#openModel(request.modelId, recall), request))
+  }
+
+  async optimizeVideoPrompt(request: VideoPromptOptimizationRequest): Promise<VideoPromptOptimizationResult> {
+    const prepared = prepareVideoPromptSourceInput(request)
+    return optimizeVideoPrompt(await this.#openModel(request.modelId), prepared)
+  }
+
+  #writeScript(model: TextModel, request: ScriptGenerationRequest): Promise<ScriptGenerationResult> {
     switch (request.responseMode) {
       case 'spreadsheet_duration_planning':
         return planSpreadsheetDurations(model, request)
@@ -67,14 +77,14 @@ export class GeminiNovelAssetProvider {
     }
   }
 
-  async optimizeVideoPrompt(request: VideoPromptOptimizationRequest): Promise<VideoPromptOptimizationResult> {
-    const prepared = prepareVideoPromptSourceInput(request)
-    return optimizeVideoPrompt(await this.#openModel(request.modelId), prepared)
+  /** For what takes several answers. */
+  #carryOut<Result>(runId: string | undefined, order: (recall?: RecallAnswer) => Promise<Result>): Promise<Result> {
+    return this.#deps.unfinishedOrders?.carryOut(runId, order) ?? order()
   }
 
   /** Read for every operation, so that a change of key, model or routing counts at once. */
-  async #openModel(modelId?: string): Promise<TextModel> {
+  async #openModel(modelId?: string, recall?: RecallAnswer): Promise<TextModel> {
     const config = await this.#deps.keys.getTextProviderConfig()
-    return new TextModel({ ...config, textModel: modelId?.trim() || config.textModel }, this.#deps.fetch)
+    return new TextModel({ ...config, textModel: modelId?.trim() || config.textModel }, this.#deps.fetch, recall)
   }
 }

@@ -5,6 +5,7 @@ import { withoutKey } from '../../provider-keys/provider-messages'
 import { joinEventStream } from './event-stream'
 import { failureWithoutKey, httpFailure, TextModelError } from './text-model-error'
 import { chatCompletions, type ModelAnswer, type ModelCall, nativeGemini, type Transport, withSchemaText } from './transports'
+import type { RecallAnswer } from './unfinished-orders'
 
 const MIN_WAIT_MS = 120_000
 /** A slow model's pace. A provider that doesn't stream sends nothing before all is written, and is paid for it all the same. */
@@ -15,11 +16,13 @@ export class TextModel {
   readonly #config: TextProviderConfig
   readonly #fetch: typeof globalThis.fetch
   readonly #transport: Transport
+  readonly #recall: RecallAnswer
   #usage: TextModelUsage | undefined
 
-  constructor(config: TextProviderConfig, fetch: typeof globalThis.fetch) {
+  constructor(config: TextProviderConfig, fetch: typeof globalThis.fetch, recall: RecallAnswer = (_question, ask) => ask()) {
     this.#config = config
     this.#fetch = fetch
+    this.#recall = recall
     this.#transport = config.provider === 'gemini' && config.apiMode === 'native' ? nativeGemini : chatCompletions
   }
 
@@ -39,7 +42,8 @@ export class TextModel {
 
   async answer(call: ModelCall): Promise<ModelAnswer> {
     try {
-      const answer = this.#transport.read(await this.#exchange(call))
+      const { apiKey: _secret, ...model } = this.#config
+      const answer = await this.#recall({ model, call }, async () => this.#transport.read(await this.#exchange(call)))
       this.#usage = mergeUsage(this.#usage, answer.usage)
       return answer
     } catch (failure) {
