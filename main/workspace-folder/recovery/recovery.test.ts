@@ -89,6 +89,10 @@ test('the repair restores, once, what only a backup holds, and nothing that the 
   expect(store.blobs.getAssetFile(lost.blobHashes[0]!)?.filePath).toContain(join('.tovan', 'media'))
 
   store.projects.deleteProject(project!.id)
+  store.db.exec('DELETE FROM blob_workspace_refs')
+  await collectWorkspaceCasGarbage(store, rootPath)
+  rmSync(store.workspaces.getWorkspaceRecoveryDirectory(), { recursive: true })
+  rmSync(join(rootPath, '.tovan/recovery'), { recursive: true })
   await repair()
   await finish?.()
   expect(await repair()).toBeUndefined()

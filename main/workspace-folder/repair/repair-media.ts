@@ -14,11 +14,14 @@ import { assertSafeWorkspacePath, ensureSafeWorkspaceDirectory, isInside, pathEx
 import { moveWithoutOverwrite } from '../paths/safe-move'
 import { copyIntoMediaStore, holdsBlob, type MediaFile, registerVerifiedFile } from '../recycle-bin'
 
-/** Gives each planned medium a verified file in the workspace, outside its backups, and answers those files by their blobs. */
+/**
+ * Gives each planned medium a verified file in the workspace, outside its backups, and answers those files by their blobs. After
+ * the plan was applied, one that is found nowhere any more has been deleted since.
+ */
 export async function recoverMedia(
   store: LocalStore,
   rootPath: string,
-  { planned, verified }: Record<'planned' | 'verified', readonly MediaFile[]>,
+  { planned, verified, isApplied }: Record<'planned' | 'verified', readonly MediaFile[]> & { isApplied: boolean },
   guard: () => Promise<void>,
 ): Promise<Map<string, string>> {
   const originals = new Map(verified.map((file) => [file.blobHash, file]))
@@ -30,6 +33,7 @@ export async function recoverMedia(
       continue
     }
     const original = originals.get(blobHash)
+    if (!original && isApplied) continue
     if (!original) throw new Error('Workspace recovery original is temporarily unavailable. Repair will resume on the next load.')
     await guard()
     const filePath = await copyIntoMediaStore(rootPath, original)

@@ -72,7 +72,9 @@ export async function runSilentUpgradeRepair(host: RepairHost, rootPath: string)
   await writeOwnerReceipt(repair, pending)
 
   const { plan } = pending
-  const restored = await recoverMedia(store, rootPath, { planned: pending.media, verified: sources.flatMap(({ media }) => media) }, guard)
+  const isApplied = store.silentRepair.isRepairCompleted(repairReceiptKey(repair), repair)
+  const media = { planned: pending.media, verified: sources.flatMap((source) => source.media), isApplied }
+  const restored = await recoverMedia(store, rootPath, media, guard)
   await guard()
   store.silentRepair.applySilentWorkspaceRepair({
     receiptKey: repairReceiptKey(repair),
