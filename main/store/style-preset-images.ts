@@ -79,8 +79,7 @@ export async function readBundledWorldStyleAnchorFiles(anchorRoot: string, prese
   const anchorPresetId = resolveWorldStyleAnchorPresetId(presetId)
   if (anchorPresetId === undefined) return []
   const folder = join(anchorRoot, anchorPresetId)
-  const entries = await readdir(folder, { withFileTypes: true })
-  const names = entries.flatMap((entry) => (entry.isFile() && /\.webp$/i.test(entry.name) ? entry.name : [])).sort()
+  const names = (await readdir(folder)).filter((name) => /\.webp$/i.test(name)).sort()
   if (names.length < 1 || names.length > 3) {
     throw new Error(`Bundled style preset ${presetId} must provide 1-3 style anchors (${anchorPresetId}).`)
   }

@@ -1,9 +1,8 @@
 import { createHash, randomUUID } from 'node:crypto'
-import type { Dirent } from 'node:fs'
-import { readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
-import { errorCode, pathExists } from '../paths'
+import { errorCode, type FolderEntry, listEntries, pathExists } from '../paths'
 import { temporaryNameMark } from './folder-names'
 
 const MOST_ATTEMPTS = 8
@@ -63,9 +62,9 @@ export function renameReplacingWithWindowsRetry(source: string, target: string, 
 }
 
 /** Empty for a folder that is not there. */
-export async function readOptionalDirectoryEntries(folder: string): Promise<Dirent[]> {
+export async function readOptionalDirectoryEntries(folder: string): Promise<FolderEntry[]> {
   try {
-    return await retryWhileShared(() => readdir(folder, { withFileTypes: true }))
+    return await retryWhileShared(() => listEntries(folder))
   } catch (error) {
     if (errorCode(error) === 'ENOENT' || !(await pathExists(folder).catch(() => true))) return []
     throw error

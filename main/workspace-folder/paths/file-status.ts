@@ -1,6 +1,9 @@
-import type { Stats } from 'node:fs'
-import { lstat } from 'node:fs/promises'
+import type { Dirent, Stats } from 'node:fs'
+import { lstat, readdir } from 'node:fs/promises'
+import { join } from 'node:path'
 import { isRecord } from '#schema/record-reading'
+
+export type FolderEntry = Pick<Dirent, 'name' | 'isFile' | 'isDirectory' | 'isSymbolicLink'>
 
 /** Such as "ENOENT"; empty for a failure without a code. */
 export function errorCode(error: unknown): string {
@@ -19,4 +22,23 @@ export async function lstatOrNull(path: string): Promise<Stats | null> {
 
 export async function pathExists(path: string): Promise<boolean> {
   return (await lstatOrNull(path)) !== null
+}
+
+/** Fails when the folder can't be read. */
+export async function listEntries(folder: string): Promise<FolderEntry[]> {
+  const entries: FolderEntry[] = await readdir(folder, { withFileTypes: true })
+  if (!entries.some((entry) => entry.isSymbolicLink())) return entries
+  // On Windows, whatever OneDrive keeps is listed as a link, and only a look at it tells that it is none.
+  const present = entries.map(async (entry) => {
+    if (!entry.isSymbolicLink()) return entry
+    const found = await lstatOrNull(join(folder, entry.name))
+    if (!found) return []
+    return {
+      name: entry.name,
+      isFile: () => found.isFile(),
+      isDirectory: () => found.isDirectory(),
+      isSymbolicLink: () => found.isSymbolicLink(),
+    }
+  })
+  return (await Promise.all(present)).flat()
 }

@@ -1,4 +1,4 @@
-export { errorCode, lstatOrNull, pathExists } from './file-status'
+export { errorCode, type FolderEntry, listEntries, lstatOrNull, pathExists } from './file-status'
 export { firstFreePath, numberedName, safeSegment, uniquePath, withoutExtension } from './free-paths'
 export {
   assertManifestRelativePath,

@@ -2,7 +2,7 @@ import type { Stats } from 'node:fs'
 import { constants, copyFile, link, lstat, mkdir, open, readdir, rename, rmdir, unlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { hashFile } from '../../store/blob-files'
-import { errorCode, lstatOrNull } from './file-status'
+import { errorCode, listEntries, lstatOrNull } from './file-status'
 import { isInside } from './path-guards'
 
 /** On Windows, drives without hard links, such as most USB sticks, answer "EISDIR". */
@@ -78,7 +78,7 @@ async function moveDirectory(source: string, target: string, before: Stats): Pro
 
 /** For a folder that another program holds open, and for drives that rename onto no folder. */
 async function moveDirectoryContents(source: string, target: string): Promise<void> {
-  const children = await readdir(source, { withFileTypes: true })
+  const children = await listEntries(source)
   if (children.some((child) => !child.isFile() && !child.isDirectory())) {
     throw failure('EINVAL', 'Directory recovery does not move symbolic links or special files.')
   }

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { isEqual } from '#schema/is-equal'
 import { hashFile } from '../../store/blob-files'
 import { isIgnoredName } from '../formats'
-import { lstatOrNull, pathExists } from '../paths'
+import { listEntries, lstatOrNull, pathExists } from '../paths'
 
 export type InventoryEntry = { path: string; kind: 'directory' } | { path: string; kind: 'file'; size: number; hash: string }
 
@@ -38,7 +38,7 @@ export async function verifyContains(root: string, entries: readonly InventoryEn
 /** What a file manager leaves in every folder that it has shown doesn't count. */
 export async function isEmptyFolder(path: string): Promise<boolean> {
   if (!(await lstatOrNull(path))?.isDirectory()) return false
-  return (await readdir(path, { withFileTypes: true })).every((entry) => entry.isFile() && isIgnoredName(entry.name))
+  return (await listEntries(path)).every((entry) => entry.isFile() && isIgnoredName(entry.name))
 }
 
 export async function removeEmptyFolder(path: string): Promise<void> {

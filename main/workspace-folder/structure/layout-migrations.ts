@@ -22,6 +22,7 @@ import {
   assertSafeWorkspacePath,
   ensureSafeWorkspaceDirectory,
   firstFreePath,
+  listEntries,
   lstatOrNull,
   numberedName,
   pathExists,
@@ -74,7 +75,7 @@ export async function migrateLegacyTrashLayout(rootPath: string, scopes: readonl
   for (const scope of scopes) {
     const [source, bin] = [join(legacy, scope.relativeRoot), join(scope.rootPath, trashDirectoryName)]
     if (!(await isFolder(source))) continue
-    for (const entry of await readdir(source, { withFileTypes: true })) {
+    for (const entry of await listEntries(source)) {
       const [path, target] = [join(source, entry.name), join(bin, entry.name)]
       await assertSafeWorkspacePath(rootPath, path)
       if (!entry.isDirectory() || !(await pathExists(target))) {
@@ -92,7 +93,7 @@ export async function migrateLegacyTrashLayout(rootPath: string, scopes: readonl
 
 /** Earlier versions kept projects and worlds in the root itself. */
 export async function migrateFlatWorkspaceDirectories(rootPath: string, scopes: readonly WorkspaceScope[]): Promise<void> {
-  for (const entry of await readdir(rootPath, { withFileTypes: true })) {
+  for (const entry of await listEntries(rootPath)) {
     const kind = entityDirectoryKind(entry.name)
     if (!kind || !entry.isDirectory()) continue
     const source = join(rootPath, entry.name)
