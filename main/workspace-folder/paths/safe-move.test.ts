@@ -30,8 +30,8 @@ test('a folder that cannot be renamed moves piece by piece, and all goes back wh
   await expect(moveWithoutOverwrite(path('source'), path('target'))).rejects.toMatchObject({ code: 'EIO' })
   expect([readdirSync(path('source')), existsSync(path('target'))]).toEqual([['a', 'inner'], false])
   vi.mocked(rename).mockRejectedValueOnce({ code: 'EPERM' })
-  // As Windows answers on drives without hard links.
-  vi.mocked(link).mockRejectedValueOnce({ code: 'EISDIR' })
+  // As Windows answers for files that OneDrive keeps.
+  vi.mocked(link).mockRejectedValueOnce({ code: 'UNKNOWN' })
   await moveWithoutOverwrite(path('source'), path('target'))
   expect([readFileSync(path('target/inner/b'), 'utf8'), existsSync(path('source'))]).toEqual(['source/inner/b', false])
 })

@@ -5,8 +5,6 @@ import { hashFile } from '../../store/blob-files'
 import { errorCode, listEntries, lstatOrNull } from './file-status'
 import { isInside } from './path-guards'
 
-/** On Windows, drives without hard links, such as most USB sticks, answer "EISDIR". */
-const NO_HARD_LINK = ['EXDEV', 'EPERM', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS', 'EISDIR']
 const NO_FOLDER_RENAME = ['EPERM', 'EACCES', 'ENOTEMPTY']
 
 /** Never replaces anything and never follows a link. A taken target fails with the code "EEXIST", and the source stays. */
@@ -22,7 +20,8 @@ export async function moveWithoutOverwrite(source: string, target: string): Prom
 async function moveFile(source: string, target: string, before: Stats): Promise<void> {
   let isCopy = false
   await link(source, target).catch((error: unknown) => {
-    if (!NO_HARD_LINK.includes(errorCode(error))) throw error
+    if (errorCode(error) === 'EEXIST') throw error
+    // USB sticks, network drives and cloud folders have no hard links, and each system has its own codes for that.
     isCopy = true
     return copyFile(source, target, constants.COPYFILE_EXCL)
   })
