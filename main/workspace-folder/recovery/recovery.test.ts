@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import type { LocalWorkspaceState } from '#bridge/local-store/workspace-folder'
 import { addTestBlob, openTestStore } from '../../store/test-store'
-import type { WorkspaceSnapshot } from '../formats'
+import { readWorkspaceMarker, type WorkspaceSnapshot } from '../formats'
 import { openTestBin } from '../recycle-bin/test-bin'
 import { isolateLocalScope, runSilentUpgradeRepair } from '../repair'
 import {
@@ -141,6 +141,29 @@ test('a production is copied and restored without the world that lies in the rec
   rmSync(directory, { recursive: true })
   await repair()
   expect(listShots()).toMatchObject([{ prompt: 'Rain', sceneId: null }])
+})
+
+test('a repair that an isolation interrupts goes on under the new ids, without what was deleted meanwhile', async () => {
+  const { store, rootPath, scope, state, addProject, repair } = await openFolder()
+  const projects = [await addProject('Lost', ['Hero']), await addProject('Unwanted', [])]
+  await backUpRecoveryRecord(store, rootPath, 'restore_client')
+  for (const { id, directory } of projects) {
+    store.projects.deleteProject(id)
+    rmSync(directory, { recursive: true })
+  }
+  await repair()
+  store.projects.deleteProject(store.projects.listProjects().find(({ name }) => name === 'Unwanted')!.id)
+
+  store.repositories.workspaces.ensureLocal('workspace_local_copy')
+  store.activateLocalWorkspace('workspace_local_copy')
+  await isolateLocalScope(store, rootPath, scope.workspace.id, 'workspace_local_copy')
+  state.workspaceId = (await readWorkspaceMarker(rootPath))!.workspaceId
+  await (await repair())?.()
+  const [project, ...others] = store.projects.listProjects()
+  expect(others).toEqual([])
+  expect(project).toMatchObject({ name: 'Lost', workspaceId: 'workspace_local_copy' })
+  expect(store.canvas.getCanvasDocument(project!.id)).toMatchObject({ windows: [{ title: 'Hero' }] })
+  expect(await repair()).toBeUndefined()
 })
 
 test('a draft that a later picture of its node has replaced is not restored', async () => {

@@ -1,10 +1,10 @@
 import { mkdir } from 'node:fs/promises'
-import { dirname, resolve } from 'node:path'
+import { basename, dirname, resolve } from 'node:path'
 import { isEqual } from '#schema/is-equal'
 import { collectBlobHashesFromJsonValue, type IdMap, rewriteJsonValue } from '#schema/worlds/reference-rewriting'
 import type { LocalStore } from '../../store'
 import { clearWorldReferences, mapWorkspaceScopeCache } from '../../store/workspace-scope-cache'
-import { atomicWriteJson, readJson, workspaceMarkerName } from '../formats'
+import { atomicWriteJson, readJson, scopeMarkerName, workspaceMarkerName } from '../formats'
 import { assertSafeWorkspacePath, isInside, pathExists } from '../paths'
 import { isJournalOf, isolationFilePath, type ScopeIsolationJournal } from './isolation-journal'
 import { listFileIds, planIsolation, readNamedWorkspace } from './isolation-planning'
@@ -45,7 +45,16 @@ export async function isolateLocalScope(store: LocalStore, root: string, sourceS
   )
   for (const change of changes) await rewriteFile(root, change, ids)
   store.workspaces.rewriteWorkspaceFolderSnapshots(root, (snapshot) => rewriteJsonValue(snapshot, ids))
-  await atomicWriteJson(path, { ...journal, completed: true, excludedDirectories })
+  // Every start reads it, so only what proves the former ids is kept.
+  const proof = journal.changes.filter((change) => [workspaceMarkerName, scopeMarkerName].includes(basename(change.path)))
+  await atomicWriteJson(path, {
+    root,
+    targetScope,
+    replacements: journal.replacements,
+    changes: proof,
+    completed: true,
+    excludedDirectories,
+  })
 }
 
 /** Journals of earlier versions also took in the folders of other workspaces. */
