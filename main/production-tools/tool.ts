@@ -10,13 +10,13 @@ export interface Tool<Services = ProductionServices> {
   /** With the errors, all that an agent knows of the tool. */
   description: string
   input: z.ZodType
-  run(input: unknown, services: Services): unknown
+  run(input: unknown, services: Services, callerHasGone: AbortSignal): unknown
 }
 
 interface ToolDefinition<Shape extends z.ZodRawShape, Services> extends Pick<Tool, 'name' | 'title' | 'description'> {
   input: Shape
   /** Answers the result, or throws what the agent will read. */
-  run(input: z.output<z.ZodObject<Shape>>, services: Services): unknown
+  run(input: z.output<z.ZodObject<Shape>>, services: Services, callerHasGone: AbortSignal): unknown
 }
 
 /** Tools are defined once, with their schemas; a server only binds them to its services. */
@@ -45,8 +45,8 @@ export function registerTools<Services>(server: McpServer, tools: readonly Tool<
   for (const tool of tools) {
     const { name, title, description, input: inputSchema } = tool
     const annotations = productionToolKind(name) === 'read' ? READ_ONLY : undefined
-    server.registerTool(name, { title, description, inputSchema, annotations }, async (input) =>
-      textResult(await tool.run(input, services)),
+    server.registerTool(name, { title, description, inputSchema, annotations }, async (input, { mcpReq }) =>
+      textResult(await tool.run(input, services, mcpReq.signal)),
     )
   }
 }

@@ -199,3 +199,18 @@ test('the queue keeps its limits, gives each item its own cap, and records every
       .sort(),
   ).toEqual(['completed', 'completed', 'completed', 'failed'])
 })
+
+test('a script that was finished after its client had given up is handed over to the same call, which buys no other', async () => {
+  const { client, call, calls } = await openTestTools()
+  const request = { prompt: 'A keeper lights the lamp', generationMode: 'local_byok' }
+  await expect(client.callTool({ name: 'generate_script', arguments: request }, { timeout: 200 })).rejects.toThrow()
+  calls[0]!.succeed({ script: { title: 'The lamp' } })
+  await settle()
+  expect(await call('generate_script', request)).toMatchObject({ script: { title: 'The lamp' } })
+  expect(calls).toHaveLength(1)
+
+  const another = call('generate_script', request)
+  await expect.poll(() => calls.length).toBe(2)
+  calls[1]!.succeed({ script: { title: 'Another lamp' } })
+  expect(await another).toMatchObject({ script: { title: 'Another lamp' } })
+})

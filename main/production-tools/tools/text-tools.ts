@@ -4,6 +4,7 @@ import type { GeneratedScript } from '#schema/production/generated-script'
 import { isRecord, type JsonRecord } from '#schema/record-reading'
 import { createNovelAssetExtractionWorldContext } from '#schema/worlds/world-identity-context'
 import type { LocalStore } from '../../store'
+import { collectScriptDraft } from '../generation/script-drafts'
 import {
   assetKind,
   generationContract,
@@ -73,7 +74,7 @@ export const textTools = [
     name: 'generate_script',
     title: 'Generate script',
     description:
-      'Write a shot-level script with its characters, scenes and props from a prompt, a source text or both. Every call is charged and can take minutes. Returns a draft and saves nothing: store its assets with create_character, create_scene and create_prop, and its shots with upsert_episode and replace_episode_shots. The draft holds about 5,000 characters for each shot, so give a long text scene by scene. You may also write the shots yourself at no cost.',
+      'Write a shot-level script with its characters, scenes and props from a prompt, a source text or both. Every draft is charged and can take minutes; if you stopped waiting for one, repeat the same call to get it. Returns a draft and saves nothing: store its assets with create_character, create_scene and create_prop, and its shots with upsert_episode and replace_episode_shots. The draft holds about 5,000 characters for each shot, so give a long text scene by scene. You may also write the shots yourself at no cost.',
     input: {
       prompt: z.string().default(''),
       sourceText: z.string().optional(),
@@ -100,8 +101,10 @@ export const textTools = [
       pacingShotSeconds: z.number().positive().optional(),
       pacingSceneSeconds: z.number().positive().optional(),
     },
-    run: ({ worldId, ...request }, { localStore, capabilityService }) =>
-      capabilityService.generateScript({ ...request, worldContext: worldContextOf(localStore, worldId) }),
+    run({ worldId, ...settings }, { localStore, capabilityService }, callerHasGone) {
+      const request = { ...settings, worldContext: worldContextOf(localStore, worldId) }
+      return collectScriptDraft(localStore, request, callerHasGone, () => capabilityService.generateScript(request))
+    },
   }),
   defineTool({
     name: 'optimize_video_prompt',
