@@ -117,7 +117,8 @@ async function start(logs: Logs) {
   const closeWindows = () => windows.close()
   const closeWindowsLast = life.beforeQuit('windows', closeWindows)
   life.on('second-instance', () => void window.bringForward())
-  life.on('window-all-closed', () => process.platform !== 'darwin' && !tellsFailure && void life.quit())
+  // On macOS too: the icon in the dock is the browser's, and goes with it.
+  life.on('window-all-closed', () => !tellsFailure && void life.quit())
   windows.on('all-closed', () => life.announce('window-all-closed'))
   windows.on('lost', () => window.recover())
 
@@ -144,7 +145,6 @@ async function start(logs: Logs) {
     closeWindowsLast()
     life.beforeQuit('windows', closeWindows)
     life.beforeQuit('last edits', saveLastEdits)
-    life.on('activate', () => void window.bringForward())
   } catch (error) {
     // What a start-up misses that was told to quit is no failure.
     if (!life.quitting) await window.showFailure(error)

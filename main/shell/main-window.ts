@@ -59,7 +59,7 @@ export class MainWindow {
     return this.#opening
   }
 
-  /** What the user gets who starts the program again or chooses it on the desktop. Never rejects. */
+  /** What the user gets who starts the program again. Never rejects. */
   async bringForward(): Promise<void> {
     try {
       const window = await this.open()

@@ -6,8 +6,6 @@ export interface AppLifeEvents {
   /** The program was started again on the same user-data folder; that start has ended. */
   'second-instance': []
   'window-all-closed': []
-  /** The user chose the program on the desktop while it runs (the dock of macOS). */
-  activate: []
 }
 
 interface QuitStep {
