@@ -48,6 +48,9 @@ const QUIET = [
   '--disable-features=Translate,MediaRouter,DialMediaRouteProvider,OptimizationHints',
   // Sub-pixel text gets a layer of its own wherever its ground changes: hundreds on a large canvas, sorted anew with every move.
   '--enable-prefer-compositing-to-lcd-text',
+  // On Windows, Edge and a browser with an administrator's rights would start themselves anew, without the pipe to the studio.
+  '--edge-skip-compat-layer-relaunch',
+  '--do-not-de-elevate',
   // Linux desktops tell programs apart by it.
   '--class=TovanStudio',
   // The profile holds no passwords, so nobody has to unlock the system's key store for it.
