@@ -132,7 +132,8 @@ function toStoredState(state: AssistantConversationState): AssistantConversation
 
 function titleOf(state: AssistantConversationState): string {
   const request = state.messages.find((message) => message.role === 'user')
-  return cutText(request?.text.replace(/\s+/g, ' ') ?? '', TITLE_LENGTH)
+  const text = request?.text.replace(/\s+/g, ' ').trim() ?? ''
+  return text.length > TITLE_LENGTH ? `${cutText(text, TITLE_LENGTH - 1)}…` : text
 }
 
 function recordProgress(journal: AssistantJournal, state: AssistantConversationState): void {
