@@ -9,14 +9,16 @@ interface Targets {
   zoomBy: (levels: number) => void
 }
 
-/** These need the keys themselves. */
-const KEYED_CONTROLS =
-  'input, textarea, [contenteditable], [role=combobox], [role=listbox], [role=menu], [role=slider], [role=radio], [data-radix-popper-content-wrapper]'
+/** These need all keys themselves. */
+const TYPED_CONTROLS = 'input, textarea, [contenteditable], [role=listbox], [role=menu], [data-radix-popper-content-wrapper]'
+/** These leave the shortcuts with Ctrl or Command to the timeline: whoever has changed a clip's select takes that back with Ctrl+Z. */
+const CHOSEN_CONTROLS = '[role=combobox], [role=slider], [role=radio]'
 
 export function useTimelineKeys(targets: Targets): void {
   const press = useEffectEvent((event: KeyboardEvent) => {
     const target = event.target instanceof Element ? event.target : undefined
-    if (event.defaultPrevented || target?.closest(KEYED_CONTROLS)) return
+    if (event.defaultPrevented || target?.closest(TYPED_CONTROLS)) return
+    if (!event.ctrlKey && !event.metaKey && target?.closest(CHOSEN_CONTROLS)) return
     // Whoever has come to a button with Tab presses it with Space.
     if (event.key === ' ' && target?.matches('button:focus-visible')) return
     const action = findAction(event, targets)
