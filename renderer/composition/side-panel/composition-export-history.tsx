@@ -5,6 +5,8 @@ import { Badge, Button } from '../../foundation/controls'
 import { CutText } from '../../foundation/page-chrome'
 import { useI18n } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
+import { toIntlLocale } from '../../foundation/texts/locale'
+import type { Locale } from '../../foundation/texts/text-tree'
 import { ExportFailureNotice, formatExportShare } from '../composition-status-bar'
 import { cancelExport, useExportShare } from '../composition-workflow'
 import { PanelHeader } from './panel-header'
@@ -51,7 +53,7 @@ function ExportCard({
   composing,
   onRetry,
 }: Retry & { record: CompositionExportRecord }) {
-  const { t } = useI18n()
+  const { t, locale } = useI18n()
   const share = useExportShare(id)
   const hasFailed = status === 'failed' || status === 'interrupted'
   return (
@@ -59,7 +61,7 @@ function ExportCard({
       <div className="flex items-start justify-between gap-2">
         <div className="min-w-0">
           <CutText className="font-medium">{t(`canvas.compositionDialog.exportPreset.${getCompositionExportPreset(presetId).id}`)}</CutText>
-          <p className="text-xs text-fg-muted tabular-nums">{formatExportTimestamp(startedAt)}</p>
+          <p className="text-xs text-fg-muted tabular-nums">{formatExportTimestamp(startedAt, locale)}</p>
         </div>
         <Badge tone={hasFailed ? 'error' : 'neutral'}>
           {share === undefined ? t(`${TEXTS}.status.${status}`) : formatExportShare(share, t)}
@@ -81,8 +83,9 @@ function ExportCard({
   )
 }
 
-function formatExportTimestamp(time: string): string {
+function formatExportTimestamp(time: string, locale: Locale): string {
   const date = new Date(time)
   if (Number.isNaN(date.getTime())) return time
-  return date.toLocaleString(undefined, { year: 'numeric', month: '2-digit', day: '2-digit', hour: '2-digit', minute: '2-digit' })
+  const format = { year: 'numeric', month: '2-digit', day: '2-digit', hour: '2-digit', minute: '2-digit' } as const
+  return date.toLocaleString(toIntlLocale(locale), format)
 }
