@@ -29,7 +29,7 @@ export const directorStageTexts = {
       empty: { en: 'Add an actor or a prop to begin.', zh: '添加角色或道具即可开始。', ja: '人物か小道具を追加して始めましょう。' },
       addActor: { en: 'Add actor', zh: '添加角色', ja: '人物' },
       addPrimitive: { en: 'Add prop', zh: '添加道具', ja: '小道具' },
-      worldCharacters: { en: 'Characters of the world', zh: '世界中的角色', ja: 'ワールドのキャラクター' },
+      worldCharacters: { en: 'Characters of the World', zh: '世界中的角色', ja: 'ワールドのキャラクター' },
       placed: { en: 'On the stage', zh: '已放置', ja: '配置済み' },
     },
     defaultNames: {

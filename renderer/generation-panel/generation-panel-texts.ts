@@ -63,9 +63,9 @@ export const generationPanelTexts = {
       emptyPreview: { en: 'No description', zh: '暂无描述', ja: '説明はありません' },
       pin: { en: 'Always send', zh: '固定发送', ja: '常に送信' },
       unpin: { en: 'Unpin', zh: '取消固定', ja: '固定を解除' },
-      openWorld: { en: 'Choose from the world', zh: '从世界中选择', ja: 'ワールドから選ぶ' },
+      openWorld: { en: 'Choose from the World', zh: '从世界中选择', ja: 'ワールドから選ぶ' },
       openWorldDescription: {
-        en: 'Add characters, scenes or props of the world',
+        en: 'Add characters, scenes or props of the World',
         zh: '添加世界中的角色、场景或道具',
         ja: 'ワールドのキャラクター、シーン、小道具を追加',
       },

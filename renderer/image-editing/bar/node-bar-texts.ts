@@ -51,7 +51,7 @@ export const nodeBarTexts = {
           ja: 'プロンプトを作成できるショットがありません。',
         },
         worldAssetUnavailable: {
-          en: 'This asset is no longer in its world.',
+          en: 'This asset is no longer in its World.',
           zh: '此资产已不在其世界中。',
           ja: 'このアセットはワールドにありません。',
         },
@@ -95,7 +95,7 @@ export const nodeBarTexts = {
       pagePosition: { en: '{current} / {total}', zh: '{current} / {total}', ja: '{current} / {total}' },
     },
     imageManagement: {
-      title: { en: 'Save to world', zh: '存入世界', ja: 'ワールドに保存' },
+      title: { en: 'Save to World', zh: '存入世界', ja: 'ワールドに保存' },
       description: {
         en: 'Keep this image as a draft, or give it to a character, scene or prop.',
         zh: '将图片存为草稿，或用作角色、场景、道具的图片。',
@@ -109,11 +109,11 @@ export const nodeBarTexts = {
       },
       worldTarget: { en: 'Belongs to', zh: '归属', ja: '対象' },
       selectTarget: { en: 'Choose…', zh: '请选择…', ja: '選択…' },
-      noTargets: { en: 'None in this world', zh: '此世界中暂无', ja: 'このワールドにはありません' },
+      noTargets: { en: 'None in this World', zh: '此世界中暂无', ja: 'このワールドにはありません' },
       saveDraft: { en: 'Save as a draft', zh: '存为草稿', ja: '下書きとして保存' },
       viewDraft: { en: 'Show drafts', zh: '查看草稿', ja: '下書きを表示' },
-      saveWorld: { en: 'Save to world', zh: '存入世界', ja: 'ワールドに保存' },
-      savedToWorld: { en: 'Saved to the world', zh: '已存入世界', ja: 'ワールドに保存済み' },
+      saveWorld: { en: 'Save to World', zh: '存入世界', ja: 'ワールドに保存' },
+      savedToWorld: { en: 'Saved to the World', zh: '已存入世界', ja: 'ワールドに保存済み' },
       saveFailed: { en: "The image couldn't be saved", zh: '图片保存失败', ja: '画像を保存できませんでした' },
       saveDisabled: {
         notGenerated: {
@@ -122,7 +122,7 @@ export const nodeBarTexts = {
           ja: '保存できるのは保存済みの画像だけです。',
         },
         noWorld: {
-          en: 'Choose a world for this project first.',
+          en: 'Choose a World for this project first.',
           zh: '请先为此项目选择世界。',
           ja: '先にこのプロジェクトのワールドを選んでください。',
         },

@@ -1,7 +1,7 @@
 import type { TextTree } from '../../foundation/texts/text-tree'
 
 const worldContentRetained = {
-  en: 'Nothing in your world is deleted.',
+  en: 'Nothing in your World is deleted.',
   zh: '世界中的内容不会被删除。',
   ja: 'ワールドの内容は削除されません。',
 }
