@@ -1,5 +1,5 @@
 import { isCompositionClipExportable, normalizeCompositionClipUpdate } from '#schema/canvas/composition/clip-ranges'
-import { type CompositionClip, isMainTrackClip, roundSeconds } from '#schema/canvas/composition/composition-clip'
+import { type CompositionClip, isMainTrackClip, roundSeconds, sameClips } from '#schema/canvas/composition/composition-clip'
 import { compactMainTrackClipsInSequence, hasMainTrackClipSequenceChanged, reorderSlots } from '#schema/canvas/composition/main-track'
 import { isEqual } from '#schema/is-equal'
 
@@ -19,7 +19,10 @@ export const EMPTY_TIMELINE_HISTORY: TimelineHistory = { undo: [], redo: [] }
 
 export const recordStep = ({ undo }: TimelineHistory, step: TimelineStep): TimelineHistory => ({ undo: [...undo, step], redo: [] })
 
-/** Takes back, or makes again, only what the step did: an upload, an inspector's edit or a new shot that came since stays. */
+/**
+ * Takes back, or makes again, only what the step did: an upload, an inspector's edit or a new shot that came since stays. A step that
+ * changes nothing any more, because its clip has gone with its node, is passed over.
+ */
 export function travel(
   history: TimelineHistory,
   direction: 'undo' | 'redo',
@@ -28,9 +31,11 @@ export function travel(
   const step = history[direction].at(-1)
   if (!step) return undefined
   const { undo, redo } = history
-  return direction === 'undo'
-    ? { history: { undo: undo.slice(0, -1), redo: [...redo, step] }, clips: applyDifference(clips, step.after, step.before) }
-    : { history: { undo: [...undo, step], redo: redo.slice(0, -1) }, clips: applyDifference(clips, step.before, step.after) }
+  const next =
+    direction === 'undo'
+      ? { history: { undo: undo.slice(0, -1), redo: [...redo, step] }, clips: applyDifference(clips, step.after, step.before) }
+      : { history: { undo: [...undo, step], redo: redo.slice(0, -1) }, clips: applyDifference(clips, step.before, step.after) }
+  return (sameClips(clips, next.clips) && travel(next.history, direction, clips)) || next
 }
 
 function applyDifference(current: Clips, from: Clips, to: Clips): CompositionClip[] {

@@ -112,6 +112,16 @@ test('undo takes back a trim that the clip sync has moved by a hair', () => {
   expect(travel(history, 'undo', [{ ...before, trimEnd: 0.2 + 0.1 }])?.clips).toEqual([before])
 })
 
+test('one undo takes back the last edit of which something is left', () => {
+  const trimmed = replaceClip(FILM, named('a'), editClip(named('a'), { trimEnd: 1 }))
+  const split = splitClip(trimmed, trimmed.find(({ id }) => id === 'b')!, 3.5, 'new')
+  const history = recordStep(recordStep(EMPTY_TIMELINE_HISTORY, { before: FILM, after: trimmed }), { before: trimmed, after: split })
+  const left = compactMainTrackClips(split.filter(({ id }) => id !== 'b' && id !== 'new'))
+  const undone = travel(history, 'undo', left)!
+  expect(undone.clips.find(({ id }) => id === 'a')).toMatchObject({ trimEnd: 2 })
+  expect(undone.history.undo).toEqual([])
+})
+
 test('the view follows the playhead no further than it must', () => {
   const follow = (currentScrollLeft: number, playheadContentX: number) =>
     getTimelineFollowScrollLeft({ currentScrollLeft, playheadContentX, viewportWidth: 1000, contentWidth: 5000 })
