@@ -134,6 +134,15 @@ describe('stories and scripts', () => {
     expect(editor.get()).toMatchObject({ selectedWindowId: editor.documentRef.current.windows[0]?.id, editingTextWindowId: null })
   })
 
+  test('the script of one chapter does not cover the next', () => {
+    const chapters = [node({ id: 'one', x: 0, width: 320, height: 320 }), node({ id: 'two', x: 384, width: 320, height: 320 })]
+    const editor = createTestEditor({ windows: chapters })
+    const scripts = chapters.map(({ id }) => editor.prepareScriptFromTextWindow(id, 'Snow'))
+    const { windows } = editor.documentRef.current
+    expect(scripts).toEqual(windows.slice(2).map(({ id }) => id))
+    expect(windows.flatMap((window) => windows.filter((other) => other !== window && rectsIntersect(window, other)))).toEqual([])
+  })
+
   test('a text is handed to its script, and forgets what was read from the old text', () => {
     const assets = [{ id: 'mara' }]
     const text = node({ id: 'story', data: { text: 'Rain', extractedAssets: assets, worldDraft: {} } })

@@ -3,6 +3,7 @@ import type { CanvasBox, CanvasSize } from '#schema/canvas/canvas-bounds'
 import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
 import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import { createUserCanvasConnection } from '#schema/canvas/connection-rules'
+import { findFreePosition } from '#schema/canvas/layout/free-position'
 import { derivedModuleGap } from '#schema/canvas/layout/layout-gaps'
 import type { CanvasEditor } from '../editor/canvas-editor'
 import { selectOnlyWindow } from '../editor/editor-state'
@@ -30,6 +31,12 @@ export function createStoryScriptActions(editor: CanvasEditor): StoryScriptActio
 
   const find = (windowId: string, type: string) =>
     documentRef.current.windows.find((window) => window.id === windowId && window.type === type)
+
+  /** The chapters of a story often lie side by side. */
+  function findFree(wanted: CanvasPoint, size: CanvasSize): CanvasPoint {
+    const { windows, groups } = documentRef.current
+    return findFreePosition(wanted, size, [...windows, ...groups])
+  }
 
   return {
     createStoryScriptStarter() {
@@ -63,7 +70,7 @@ export function createStoryScriptActions(editor: CanvasEditor): StoryScriptActio
       let next = { ...document, windows: document.windows.map((window) => (window === source ? written : window)) }
       let script = connected
       if (!script && definition) {
-        const position = getStoryScriptTargetPosition(source, definition.defaultSize)
+        const position = findFree(getStoryScriptTargetPosition(source, definition.defaultSize), definition.defaultSize)
         script = createNode(definition, position, document.windows, { title: createDefaultNodeTitle(definition, document.windows) })
         next = connect({ ...next, windows: [...next.windows, script] }, source, script)
       }
