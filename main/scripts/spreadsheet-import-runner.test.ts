@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
-import type { JsonRecord } from '#schema/record-reading'
+import { type JsonRecord, toRecord } from '#schema/record-reading'
 import type { GeneratedScript } from '#schema/production/generated-script'
 import { createSampleAsset } from '#schema/scripts/sample-assets'
 import { createTextWorkbook } from '#schema/scripts/sample-workbook'
@@ -133,6 +133,17 @@ test('a planned group that is too long for a clip is split, not thrown away', as
   await createRunner(models.generate).run(startJob(undefined, script))
   expect(readData()).toMatchObject({ shotGroupingStatus: 'succeeded', spreadsheetImportJob: { status: 'succeeded' } })
   expect(readData().script.shots.map(({ timelineSegments }) => timelineSegments?.length)).toEqual([2, 1])
+})
+
+test('a row that the cloud plans longer than a clip can be is cut to a clip, so that the paid grouping can be used', async () => {
+  const models = createModels((mode, answer) => {
+    const { shots = [] } = toRecord(answer.script) as Partial<GeneratedScript>
+    const longer = shots.map((shot) => ({ ...shot, durationSeconds: 24, editorialDurationSeconds: 20 }))
+    return mode === 'spreadsheet_duration_planning' ? { script: { ...toRecord(answer.script), shots: longer } } : answer
+  })
+  await createRunner(models.generate).run(startJob())
+  expect(readData().spreadsheetImportJob).toMatchObject({ status: 'succeeded', sourceScript: { shots: [{}, { durationSeconds: 15 }, {}] } })
+  expect(models.asked).toEqual(QUESTIONS)
 })
 
 test('whichever save is refused, one retry finishes the job', async () => {

@@ -92,15 +92,16 @@ export class ScriptSpreadsheetImportRunner {
   }
 
   async #settleDurations(input: ScriptSpreadsheetImportRunInput, job: SpreadsheetImportJob): Promise<void> {
+    const { maxDurationSeconds } = job.capabilities
     if (requiresScriptSpreadsheetDurationPlanning(job.sourceScript)) {
       const request = createScriptSpreadsheetDurationPlanningRequest({
         script: job.sourceScript,
         locale: job.selection.locale ?? 'zh',
-        generationDurationCapSeconds: job.capabilities.maxDurationSeconds,
+        generationDurationCapSeconds: maxDurationSeconds,
       })
       const answer = await this.#step(input, job, 'duration', request)
       const planned = applyAnswer(job, 'duration', 'Spreadsheet duration planning did not preserve the source shots.', () =>
-        mergeScriptSpreadsheetDurationPlan(job.sourceScript, readScript(answer)),
+        mergeScriptSpreadsheetDurationPlan(job.sourceScript, readScript(answer), maxDurationSeconds),
       )
       if (!planned) throw new Error(job.duration.error)
       job.sourceScript = planned

@@ -75,16 +75,17 @@ export function renderScriptSpreadsheetDurationPlanningSource({ shots }: Pick<Ge
     .join('\n\n')
 }
 
-/** The script with the planned lengths; nothing when the plan doesn't fit it shot by shot. */
+/** The script with the planned lengths, as far as a clip can be that long; nothing when the plan doesn't fit it shot by shot. */
 export function mergeScriptSpreadsheetDurationPlan(
   source: GeneratedScript,
   plan: Pick<GeneratedScript, 'shots'>,
+  maxClipSeconds = MAX_IMPORTED_EDITORIAL_DURATION_SECONDS,
 ): GeneratedScript | undefined {
   if (plan.shots.length !== source.shots.length) return undefined
   const planned = new Map(plan.shots.map((shot) => [shot.index, shot]))
   const shots: GeneratedScriptShot[] = []
   for (const shot of source.shots) {
-    const lengths = spreadsheetShotUsesAutomaticDuration(shot) ? readPlannedLengths(planned.get(shot.index)) : {}
+    const lengths = spreadsheetShotUsesAutomaticDuration(shot) ? readPlannedLengths(planned.get(shot.index), maxClipSeconds) : {}
     if (!lengths) return undefined
     shots.push(lengths.durationSeconds ? synchronizeGeneratedScriptShotDirectorPlan({ ...shot, ...lengths }) : shot)
   }
@@ -110,10 +111,12 @@ export function describePerformance(shot: GeneratedScriptShot) {
 
 function readPlannedLengths(
   shot: GeneratedScriptShot | undefined,
+  maxClipSeconds: number,
 ): Partial<Pick<GeneratedScriptShot, 'durationSeconds' | 'editorialDurationSeconds'>> | undefined {
-  const durationSeconds = shot?.durationSeconds
-  if (durationSeconds === undefined || !Number.isInteger(durationSeconds)) return undefined
-  if (durationSeconds < MIN_GENERATION_SECONDS || durationSeconds > MAX_IMPORTED_EDITORIAL_DURATION_SECONDS) return undefined
+  const planned = shot?.durationSeconds
+  if (planned === undefined || !Number.isInteger(planned)) return undefined
+  if (planned < MIN_GENERATION_SECONDS || planned > MAX_IMPORTED_EDITORIAL_DURATION_SECONDS) return undefined
+  const durationSeconds = Math.min(planned, maxClipSeconds)
   const editorial = shot?.editorialDurationSeconds ?? durationSeconds
   const playsInClip = editorial >= MIN_EDITORIAL_DURATION_SECONDS && editorial <= durationSeconds
   return { durationSeconds, editorialDurationSeconds: playsInClip ? editorial : durationSeconds }

@@ -137,7 +137,7 @@ export const spreadsheetImport = perEditor((editor) => {
       }),
       runId: `${sheet.target.windowId ?? 'canvas-import'}:spreadsheet-duration-planning:${createRandomUuid()}`,
     })
-    const plannedScript = mergeScriptSpreadsheetDurationPlan(script, plan.script)
+    const plannedScript = mergeScriptSpreadsheetDurationPlan(script, plan.script, limits.maxDurationSeconds)
     if (!plannedScript) throw new ScriptSpreadsheetImportError('duration_planning_failed')
     change(sheet, { plannedScript })
     return analyzeScriptSpreadsheetProduction(plannedScript, limits).risk !== 'high'
