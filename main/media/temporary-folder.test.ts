@@ -1,9 +1,12 @@
 import { spawnSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { inTemporaryFolder, removeAbandonedFolders } from './temporary-folder'
+
+vi.mock('node:fs/promises', { spy: true })
 
 test('a start clears away what a killed studio was working on, and nothing else', async () => {
   const parent = mkdtempSync(join(tmpdir(), 'tovan-test-'))
@@ -20,4 +23,11 @@ test('a start clears away what a killed studio was working on, and nothing else'
     expect(readdirSync(parent).sort()).toEqual([...kept, folder.slice(parent.length + 1)].sort())
   })
   expect(readdirSync(parent).sort()).toEqual(kept.sort())
+})
+
+test('work that is done stays done when its folder can’t be removed', async () => {
+  vi.mocked(rm).mockRejectedValueOnce(Object.assign(new Error('resource busy or locked'), { code: 'EBUSY' }))
+  let folder = ''
+  onTestFinished(() => rm(folder, { recursive: true }))
+  expect(await inTemporaryFolder('tovan-compose-', async (path) => (folder = path))).toBe(folder)
 })

@@ -12,7 +12,8 @@ export async function inTemporaryFolder<Result>(prefix: string, work: (folder: s
   try {
     return await work(folder)
   } finally {
-    await rm(folder, { recursive: true, force: true })
+    // Virus scanners on Windows hold new files for a moment. The work is done all the same, and the next start clears away the rest.
+    await rm(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 }).catch(() => {})
   }
 }
 
