@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto'
-import { constants, copyFile, open, rename, rm } from 'node:fs/promises'
+import { constants, copyFile, open, rm } from 'node:fs/promises'
 import { dirname, extname, join, posix } from 'node:path'
 import type { MediaExport, MediaPackageExport } from '#bridge/local-store/media'
 import { chooseMediaExtension, normalizeMediaExportFileName } from '#schema/media-export-name'
 import { extensionFromMimeType, inferAssetKind, normalizeMimeType } from '#schema/media-types'
 import { exportFileName } from '#schema/package-file-name'
+import { renameReplacingWithWindowsRetry } from '../platform/shared-files'
 import type { AssetFile } from '../store/blob-store'
 import { createStoredZip } from '../store/packages/stored-zip-writer'
 import type { ChooseDestination } from '../store/requests/services'
@@ -66,7 +67,7 @@ export async function copyToDestination(source: string, destination: string): Pr
   const unfinished = join(dirname(destination), `${randomUUID()}.part`)
   try {
     await copyFile(source, unfinished)
-    await rename(unfinished, destination)
+    await renameReplacingWithWindowsRetry(unfinished, destination)
   } catch (error) {
     await rm(unfinished, { force: true })
     throw error

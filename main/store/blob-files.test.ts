@@ -2,11 +2,14 @@ import { spawn } from 'node:child_process'
 import { createHash, randomBytes } from 'node:crypto'
 import { once } from 'node:events'
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
+import { rename } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { blobFilePath, readChunks, storeBlobBytes, storeBlobFile } from './blob-files'
+
+vi.mock('node:fs/promises', { spy: true })
 
 const bytes = randomBytes(700_000)
 const blobHash = `sha256:${createHash('sha256').update(bytes).digest('hex')}`
@@ -81,4 +84,13 @@ test.each(failures)('keeps nothing of a file $name', async ({ expectedHash, brok
   }
   await expect(storeBlobFile(root, source(), '', expectedHash)).rejects.toThrow(message)
   expect(filesIn(root)).toEqual([])
+})
+
+test('a virus scanner that looks at a new file on Windows does not keep it from being stored', async () => {
+  const real = Object.getOwnPropertyDescriptor(process, 'platform')!
+  onTestFinished(() => void Object.defineProperty(process, 'platform', real))
+  Object.defineProperty(process, 'platform', { ...real, value: 'win32' })
+  vi.mocked(rename).mockRejectedValueOnce(Object.assign(new Error('operation not permitted'), { code: 'EPERM' }))
+  const { filePath } = await storeBlobBytes(newRoot(), bytes, '.mp4')
+  expect(readFileSync(filePath).equals(bytes)).toBe(true)
 })

@@ -1,8 +1,9 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { createReadStream } from 'node:fs'
-import { type FileHandle, mkdir, open, readdir, rename, rm, stat } from 'node:fs/promises'
+import { type FileHandle, mkdir, open, readdir, rm, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
+import { renameReplacingWithWindowsRetry } from '../platform/shared-files'
 
 export interface BlobFile {
   blobHash: string
@@ -115,7 +116,7 @@ export class IncomingFile {
     const filePath = blobFilePath(root, blobHash, extension)
     if (!(await isIntact(filePath, blobHash, sizeBytes))) {
       await mkdir(dirname(filePath), { recursive: true })
-      await rename(this.#path, filePath)
+      await renameReplacingWithWindowsRetry(this.#path, filePath)
     }
     return { blobHash, sizeBytes, filePath }
   }

@@ -1,12 +1,13 @@
 import { randomUUID } from 'node:crypto'
-import { rename, rm, writeFile } from 'node:fs/promises'
+import { rm, writeFile } from 'node:fs/promises'
+import { renameReplacingWithWindowsRetry } from '../shared-files'
 
 /** Replaces a file that only its owner may read. A crash leaves the old one or the new one, whole. */
 export async function replacePrivateFile(path: string, contents: string | Uint8Array): Promise<void> {
   const temporary = `${path}.${randomUUID()}.tmp`
   try {
     await writeFile(temporary, contents, { mode: 0o600, flush: true })
-    await rename(temporary, path)
+    await renameReplacingWithWindowsRetry(temporary, path)
   } finally {
     await rm(temporary, { force: true })
   }

@@ -1,6 +1,7 @@
-import { mkdir, open, readdir, rename, rm, stat } from 'node:fs/promises'
+import { mkdir, open, readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { NetworkSession } from '../../platform/network'
+import { renameReplacingWithWindowsRetry } from '../../platform/shared-files'
 import type { DesktopUpdatePackage } from './release-manifest'
 import { verifyDownloadedPackage } from './verify-downloaded-package'
 
@@ -39,7 +40,7 @@ export async function downloadPackage(download: PackageDownload): Promise<string
     await rm(part, { force: true })
     throw error
   }
-  await rename(part, path)
+  await renameReplacingWithWindowsRetry(part, path)
   return path
 }
 

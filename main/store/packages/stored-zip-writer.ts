@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto'
-import { type FileHandle, open, rename, rm } from 'node:fs/promises'
+import { type FileHandle, open, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { crc32 } from 'node:zlib'
+import { renameReplacingWithWindowsRetry } from '../../platform/shared-files'
 import { copyBytes, writeBytes } from './copy-bytes'
 
 interface Entry {
@@ -40,7 +41,7 @@ export async function createStoredZip(filePath: string, write: (zip: StoredZipWr
     } finally {
       await file.close()
     }
-    await rename(unfinishedPath, filePath)
+    await renameReplacingWithWindowsRetry(unfinishedPath, filePath)
   } catch (error) {
     await rm(unfinishedPath, { force: true })
     throw error

@@ -1,12 +1,11 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { readFile, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import { setTimeout as delay } from 'node:timers/promises'
+import { isWindowsSharingFailure, renameReplacingWithWindowsRetry, retryWhileShared } from '../../platform/shared-files'
 import { errorCode, type FolderEntry, listEntries, pathExists } from '../paths'
 import { temporaryNameMark } from './folder-names'
 
-const MOST_ATTEMPTS = 8
-const RETRY_STEP_MS = 25
+export { isWindowsSharingFailure, renameReplacingWithWindowsRetry, retryWhileShared }
 
 /** Undefined for a file that is missing or no JSON. A file that can't be read just now fails, so that nobody takes it for missing. */
 export async function readJson(filePath: string): Promise<unknown> {
@@ -57,10 +56,6 @@ export function temporaryPathFor(filePath: string): string {
   return Buffer.byteLength(basename(filePath) + marked) > 255 ? join(dirname(filePath), marked) : filePath + marked
 }
 
-export function renameReplacingWithWindowsRetry(source: string, target: string, check?: () => Promise<void> | void): Promise<void> {
-  return retryWhileShared(() => rename(source, target), check)
-}
-
 /** Empty for a folder that is not there. */
 export async function readOptionalDirectoryEntries(folder: string): Promise<FolderEntry[]> {
   try {
@@ -68,22 +63,5 @@ export async function readOptionalDirectoryEntries(folder: string): Promise<Fold
   } catch (error) {
     if (errorCode(error) === 'ENOENT' || !(await pathExists(folder).catch(() => true))) return []
     throw error
-  }
-}
-
-/** On Windows, virus scanners and indexers hold new files for a moment. */
-export function isWindowsSharingFailure(error: unknown): boolean {
-  return process.platform === 'win32' && ['EPERM', 'EACCES', 'EBUSY'].includes(errorCode(error))
-}
-
-export async function retryWhileShared<Result>(work: () => Promise<Result>, check?: () => Promise<void> | void): Promise<Result> {
-  for (let attempt = 1; ; attempt++) {
-    await check?.()
-    try {
-      return await work()
-    } catch (error) {
-      if (attempt === MOST_ATTEMPTS || !isWindowsSharingFailure(error)) throw error
-      await delay(RETRY_STEP_MS * attempt)
-    }
   }
 }
