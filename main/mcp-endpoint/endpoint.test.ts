@@ -14,7 +14,7 @@ const CALLBACK = 'http://127.0.0.1:9/callback'
 const VERIFIER = 'v'.repeat(43)
 
 function openEndpoint() {
-  const { services, store } = openTestServices()
+  const { services, store, calls } = openTestServices()
   const strings = new SecureStrings(new MemoryKeychain())
   const persistence = new SecureFile(join(store.userDataFolder, 'mcp-oauth.enc'), strings)
   async function start(options?: Partial<McpEndpointOptions>) {
@@ -23,7 +23,7 @@ function openEndpoint() {
     onTestFinished(() => handle.close().catch(() => {}))
     return handle
   }
-  return { start, strings, folder: store.userDataFolder }
+  return { start, strings, calls, folder: store.userDataFolder }
 }
 
 function send(
@@ -151,4 +151,31 @@ test('no token lies in the clear: that of an earlier version is taken over', asy
   const stored = readdirSync(folder).filter((name) => name.startsWith('mcp-'))
   expect(stored).toEqual(['mcp-oauth.enc', 'mcp-token.enc'])
   expect(stored.map((name) => readFileSync(join(folder, name), 'latin1')).join()).not.toMatch(new RegExp(`earlier-token|${token}`))
+})
+
+test('a client that gives up a call on the network is heard: the same call gets the script, and buys no other', async () => {
+  const { start, calls } = openEndpoint()
+  const { url } = await start()
+  const answers: number[] = []
+  const client = new Client({ name: 'Director', version: '1' })
+  const transport = new StreamableHTTPClientTransport(new URL(url), {
+    requestInit: { headers: bearer('static') },
+    async fetch(...request) {
+      const response = await fetch(...request)
+      answers.push(response.status)
+      return response
+    },
+  })
+  await client.connect(transport)
+  const order = { name: 'generate_script', arguments: { prompt: 'A keeper lights the lamp', generationMode: 'local_byok' } }
+  const givingUp = new AbortController()
+  const first = client.callTool(order, { signal: givingUp.signal })
+  await expect.poll(() => calls.length).toBe(1)
+  givingUp.abort()
+  await expect(first).rejects.toThrow()
+  // After the notice that the client is ready comes the one that it has given up.
+  await expect.poll(() => answers.filter((status) => status === 202)).toHaveLength(2)
+  calls[0]!.succeed({ script: { title: 'The lamp' } })
+  expect(await client.callTool(order)).toMatchObject({ content: [{ text: expect.stringContaining('The lamp') }] })
+  expect(calls).toHaveLength(1)
 })

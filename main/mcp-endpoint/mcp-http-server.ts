@@ -2,6 +2,7 @@ import { once } from 'node:events'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { McpServer } from '@modelcontextprotocol/server'
 import type { McpConnection } from '#bridge/assistant-connections'
+import { isRecord, toRecord } from '#schema/record-reading'
 import type { SecureFile } from '../platform/secure-strings'
 import { ClientActivity, LEGACY_CLIENT } from './client-activity'
 import { endpointUrl, type McpServerConfig } from './endpoint-config'
@@ -31,6 +32,7 @@ export interface McpEndpointHandle {
 interface Endpoint extends McpEndpointOptions {
   oauth: LocalMcpOAuthService
   activity: ClientActivity
+  open: Set<{ clientId: string; body: unknown; response: ServerResponse }>
 }
 
 const SSE_KEEP_ALIVE_INTERVAL_MS = 15_000
@@ -62,7 +64,7 @@ export async function startMcpHttpServer(options: McpEndpointOptions): Promise<M
   const oauth = new LocalMcpOAuthService(endpointUrl({ ...options, port: address.port }), options.confirmAuthorization, options.persistence)
   await oauth.restore()
   const activity = new ClientActivity()
-  endpoint = { ...options, oauth, activity }
+  endpoint = { ...options, oauth, activity, open: new Set() }
   return {
     url: oauth.resourceUrl,
     persistentAuthorization: options.persistence !== undefined,
@@ -101,7 +103,17 @@ async function handleRequest(endpoint: Endpoint, request: IncomingMessage, respo
     const challenge = `Bearer error="insufficient_scope", scope="${required.join(' ')}", ${metadata}`
     return respondError(response, 403, -32003, `Missing required scope: ${missing.join(', ')}`, { 'WWW-Authenticate': challenge })
   }
+  endCancelledRequest(endpoint, authorization.clientId, body)
   await serveTools(endpoint, authorization.clientId, request, response, body)
+}
+
+/** The server of a request doesn't hear by itself that the client has stopped waiting: the notice is a request of its own. */
+function endCancelledRequest({ open }: Endpoint, clientId: string, notice: unknown): void {
+  if (!isRecord(notice) || notice.method !== 'notifications/cancelled') return
+  const { requestId } = toRecord(notice.params)
+  const [cancelled, ...others] = [...open].filter((request) => request.clientId === clientId && toRecord(request.body).id === requestId)
+  // Programs that share a token may number their requests alike.
+  if (others.length === 0) cancelled?.response.end()
 }
 
 function authorizeRequest({ headers }: IncomingMessage, endpoint: Endpoint): { clientId: string; scopes: readonly McpScope[] } | undefined {
@@ -129,7 +141,10 @@ async function serveTools(endpoint: Endpoint, clientId: string, request: Incomin
     const isStreaming = response.headersSent && response.statusCode === 200 && response.writable && !response.writableEnded
     if (isStreaming && !response.writableNeedDrain) response.write(': keepalive\n\n')
   }, SSE_KEEP_ALIVE_INTERVAL_MS).unref()
+  const served = { clientId, body, response }
+  endpoint.open.add(served)
   response.once('close', () => {
+    endpoint.open.delete(served)
     clearInterval(keepAlive)
     void Promise.allSettled([transport.close(), server.close()])
   })
