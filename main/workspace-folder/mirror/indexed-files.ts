@@ -1,6 +1,6 @@
 import type { Stats } from 'node:fs'
 import { lstat, unlink } from 'node:fs/promises'
-import { join, relative } from 'node:path'
+import { basename, dirname, join, relative } from 'node:path'
 import { readOptionalDirectoryEntries, isIgnoredName } from '../formats'
 import { lstatOrNull, pathExists } from '../paths'
 import { type EntityFolder, manifestNames } from '../scanning/capture'
@@ -76,10 +76,15 @@ export async function listMissing<Entry extends ListedFile>(
   const missing: Entry[] = []
   for (const entry of entries) {
     if (listed.has(entry.relativePath)) continue
-    if (respelled.has(entry) || !(await pathExists(join(directory, entry.relativePath)))) missing.push(entry)
+    if (respelled.has(entry) || (await isGone(join(directory, entry.relativePath)))) missing.push(entry)
   }
   if (missing.length > 0 && !(await pathExists(join(directory, manifestNames[kind])))) throw damagedFolderError(folder)
   return missing
+}
+
+/** Up to macOS 13, iCloud Drive leaves a stand-in for a file that it keeps on its server alone to save space. */
+async function isGone(path: string): Promise<boolean> {
+  return !(await pathExists(path)) && !(await pathExists(join(dirname(path), `.${basename(path)}.icloud`)))
 }
 
 function findRespelled<Entry extends ListedFile>(entries: readonly Entry[], files: readonly ListedFile[]): Map<Entry, ListedFile> {

@@ -277,3 +277,18 @@ test('projects and their folders follow each other’s names', async () => {
   expect(await service.rescan()).toMatchObject({ status: 'ready' })
   expect(listVisible(scope)).toEqual(['A-B-2.project', 'A-B.project', 'Dropped.project', 'Dusk.project'])
 })
+
+test('what iCloud Drive keeps on its server for a while is not taken for deleted', async () => {
+  const { store, service, save, path, nodes } = await openTestFolder()
+  const clip = await generate(store, 'clip', 'video')
+  await save({ id: 'a', type: 'video-generation', title: 'Shot', data: { videoBlobHash: clip } }, textNode('b', 'Rain', 'Notes'))
+  const before = nodes()
+  const names = ['Shot.mp4', 'Notes.md']
+  for (const name of names) renameSync(path(name), path(`.${name}.icloud`))
+  expect(await service.rescan()).toMatchObject({ status: 'ready' })
+  await save(...before)
+  expect([nodes(), await service.recycleBin.listRecycleBinItems()]).toEqual([before, []])
+  for (const name of names) renameSync(path(`.${name}.icloud`), path(name))
+  expect(await service.rescan()).toMatchObject({ status: 'ready' })
+  expect([nodes(), readBlob(store, clip), listVisible(path())]).toEqual([before, 'clip', ['Notes.md', 'Shot.mp4']])
+})
