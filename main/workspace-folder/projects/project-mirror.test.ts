@@ -286,7 +286,6 @@ test('what iCloud Drive keeps on its server for a while is not taken for deleted
   const names = ['Shot.mp4', 'Notes.md']
   for (const name of names) renameSync(path(name), path(`.${name}.icloud`))
   expect(await service.rescan()).toMatchObject({ status: 'ready' })
-  await save(...before)
   expect([nodes(), await service.recycleBin.listRecycleBinItems()]).toEqual([before, []])
   for (const name of names) renameSync(path(`.${name}.icloud`), path(name))
   expect(await service.rescan()).toMatchObject({ status: 'ready' })
