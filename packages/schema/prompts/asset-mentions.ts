@@ -40,6 +40,8 @@ export interface AssetMentionOption extends AssetMentionReference {
   sourceLabel: string
   description?: string
   videoBlobHash?: string
+  /** Older texts name the asset so, and no menu offers it. */
+  isFormerName?: boolean
 }
 
 export interface AssetMentionSnapshot {

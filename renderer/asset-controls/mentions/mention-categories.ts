@@ -49,7 +49,10 @@ export function filterMentionOptions(options: readonly AssetMentionOption[], cat
   const wanted = normalizeMentionLabel(query)
   const holds = (text = '') => normalizeMentionLabel(text).includes(wanted)
   return options.filter(
-    (option) => (category === 'all' || getMentionMenuCategory(option) === category) && (holds(option.label) || holds(option.description)),
+    (option) =>
+      !option.isFormerName &&
+      (category === 'all' || getMentionMenuCategory(option) === category) &&
+      (holds(option.label) || holds(option.description)),
   )
 }
 

@@ -41,7 +41,15 @@ export function buildScriptAssetMentionOptions(input: {
     )
   })
   const options = [...assets.map((asset) => assetOption(asset, t)), ...world, ...nodes]
-  return mergeCanvasMentionOptions(options.filter(({ label }) => label.trim() !== ''))
+  const merged = mergeCanvasMentionOptions(options.filter(({ label }) => label.trim() !== ''))
+  return [...merged, ...assets.flatMap((asset) => formerName(asset, merged) || [])]
+}
+
+/** Video prompts go on naming a renamed asset as the script did. */
+function formerName({ id, name, proposedName }: GeneratedScriptAsset, options: readonly AssetMentionOption[]) {
+  const label = proposedName?.trim()
+  const option = options.find(({ scriptAssetId }) => scriptAssetId === id)
+  return label && label !== name && option && { ...option, id: `${option.id}:former-name`, label, isFormerName: true }
 }
 
 function assetOption(asset: GeneratedScriptAsset, t: Translate): AssetMentionOption {
