@@ -65,7 +65,8 @@ export function followShotEdits(before: GeneratedScript, after: GeneratedScript)
 
 function followShot(previous: GeneratedScriptShot | undefined, shot: GeneratedScriptShot): GeneratedScriptShot {
   if (!previous || previous === shot) return shot
-  if (!isEqual(listPlayedRows(previous), listPlayedRows(shot))) return isToldAnew(previous, shot) ? shot : tellRearrangedRows(shot)
+  if (!isEqual(listPlayedRows(previous), listPlayedRows(shot)))
+    return isToldAnew(previous, shot) ? shot : tellRearrangedRows(previous, shot)
   const segments = new Map(previous.timelineSegments?.map((segment) => [segment.sourceShotId, segment]))
   const timelineSegments = shot.timelineSegments?.map((segment) => followSegment(segments.get(segment.sourceShotId), segment))
   const next =
@@ -92,23 +93,40 @@ const isToldAnew = (previous: GeneratedScriptShot, { timelineSegments = [], visu
   timelineSegments.length < 2 || visualDescription !== previous.visualDescription
 
 /** Rows came or went. Their unit would otherwise be filmed as it was, and without the lines and sounds that a silent one got. */
-function tellRearrangedRows(unit: GeneratedScriptShot): GeneratedScriptShot {
+function tellRearrangedRows(previous: GeneratedScriptShot, unit: GeneratedScriptShot): GeneratedScriptShot {
   const told = retellGenerationUnit(unit)
+  const written = pickWrittenPlan(previous, unit)
   const contract = told.generationContract
   const hasSound = Boolean(told.soundEffect)
   return {
     ...unit,
     ...Object.fromEntries(UNIT_TEXTS.map((field) => [field, told[field]])),
     speechMode: told.speechMode,
-    directorPlan: { ...told.directorPlan, transitionIntent: unit.directorPlan?.transitionIntent },
+    directorPlan: { ...told.directorPlan, transitionIntent: unit.directorPlan?.transitionIntent, ...written },
     ...(contract && {
       generationContract: {
         ...contract,
         audio: { ...contract.audio, ambience: contract.audio.ambience || hasSound, foley: contract.audio.foley || hasSound },
+        continuity: {
+          incomingState: written.openingFrame ?? contract.continuity.incomingState,
+          outgoingState: written.closingFrame ?? contract.continuity.outgoingState,
+        },
         transition: unit.generationContract?.transition ?? contract.transition,
       },
     }),
   }
+}
+
+/** What the plan of a unit of several rows says beyond their own plans, and can still say of those that it has now. */
+function pickWrittenPlan(previous: GeneratedScriptShot, unit: GeneratedScriptShot): Partial<DirectorPlan> {
+  const [before = [], after = []] = [listPlayedRows(previous), listPlayedRows(unit)]
+  if (before.length < 2) return {}
+  const { directorPlan: told = {} } = retellGenerationUnit(previous)
+  const outdated: (keyof DirectorPlan)[] = ['sceneBeat', 'actionProgression']
+  if (before[0] !== after[0]) outdated.push('openingFrame', 'firstFrameState')
+  if (before.at(-1) !== after.at(-1)) outdated.push('closingFrame', 'lastFrameState')
+  const fields = Object.entries(unit.directorPlan ?? {}) as [keyof DirectorPlan, unknown][]
+  return Object.fromEntries(fields.filter(([field, value]) => value && !outdated.includes(field) && !isEqual(value, told[field])))
 }
 
 /** A unit of several rows tells in its own texts what they tell. */

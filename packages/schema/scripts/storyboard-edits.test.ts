@@ -102,6 +102,26 @@ test('a silent unit is filmed with the line and the sound of a row that moves in
   expect(from?.visualDescription).not.toContain('陈伯')
 })
 
+test("what was written into a unit's plan stays when a row moves in, unless it tells of the rows themselves", () => {
+  const plan = { composition: '过肩', generationMode: 'first_frame_i2v', closingFrame: '门合上', actionProgression: '两人对视' } as const
+  const edited = editUnits(([pair, single]) =>
+    pair && single ? [{ ...pair, directorPlan: { ...pair.directorPlan, ...plan } }, single] : [],
+  )
+  const [pair, single] = edited.shots.map(({ id }) => id)
+  const moveIn = (segmentIndex: number) =>
+    editScript(edited, () =>
+      moveGeneratedScriptTimelineSegment(edited, { shotId: single!, segmentIndex: 0 }, { shotId: pair!, segmentIndex }),
+    ).shots[0]
+  const { actionProgression: _rows, closingFrame, ...kept } = plan
+  expect(moveIn(0)).toMatchObject({
+    directorPlan: { ...kept, closingFrame },
+    generationContract: { continuity: { outgoingState: closingFrame } },
+  })
+  expect(moveIn(0)?.directorPlan?.actionProgression).toMatch(/\[0-.*\[/u)
+  expect(moveIn(2)?.directorPlan).toMatchObject(kept)
+  expect(moveIn(2)?.directorPlan?.closingFrame).not.toBe(closingFrame)
+})
+
 test('rows have numbers of their own when shots are grouped after some were merged by hand', () => {
   const source = createRainNightScript()
   const merged = editScript(source, () => ({ ...source, shots: mergeScriptShotsById(source.shots, ['shot-1', 'shot-2'])?.shots ?? [] }))
