@@ -14,9 +14,9 @@ export const shotVideoTexts = {
         batchCreateConfirm: { en: 'Create ({count})', zh: '创建（{count}）', ja: '作成（{count}）' },
         batchGenerateTitle: { en: 'Generate shot videos', zh: '生成镜头视频', ja: 'ショット動画を生成' },
         batchGenerateDescription: {
-          en: 'Each chosen shot gets one clip on the canvas. Clips that are finished and up to date are not made again.',
-          zh: '为所选镜头在画布上各生成一段视频。已完成且未过期的视频不会重复生成。',
-          ja: '選んだショットごとにクリップを 1 本生成します。完成済みで最新のクリップは作り直しません。',
+          en: 'Each chosen shot gets one clip on the canvas. Finished clips are made again only when they are out of date, or when you change a setting here.',
+          zh: '为所选镜头在画布上各生成一段视频。已完成的视频只有在过期或您在此更改设置时才会重新生成。',
+          ja: '選んだショットごとにクリップを 1 本生成します。完成済みのクリップを作り直すのは、内容が古くなっている場合と、ここで設定を変えた場合だけです。',
         },
         batchGenerateConfirm: { en: 'Generate ({count})', zh: '生成（{count}）', ja: '生成（{count}）' },
         selectAll: { en: 'Select all', zh: '全选', ja: 'すべて選択' },
