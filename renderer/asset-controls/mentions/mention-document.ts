@@ -78,10 +78,12 @@ export function $removeDanglingTriggers(): void {
  * and text that names an option becomes a chip. `typing` is left alone, since the user may be on the way to a longer label.
  */
 export function $matchChipsToOptions(options: Options, typing?: TextNode): void {
-  const optionsById = new Map(options.map((option) => [option.id, option]))
+  // An asset that was renamed is there under both names.
+  const signName = ({ id, label }: AssetMentionOption) => JSON.stringify([id, label])
+  const optionsByName = new Map(options.map((option) => [signName(option), option]))
   for (const node of $mentionNodes()) {
-    const option = optionsById.get(node.option.id)
-    if (option?.label !== node.option.label) node.replace($createTextNode(node.getTextContent()))
+    const option = optionsByName.get(signName(node.option))
+    if (!option) node.replace($createTextNode(node.getTextContent()))
     else if (!isEqual(option, node.option)) node.replace(new AssetMentionNode(option))
   }
   for (const node of $getRoot().getAllTextNodes()) {

@@ -3,14 +3,21 @@ import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { asNode, type ImageGenerationData } from '#schema/canvas/node-data'
 import { imageAddress } from '#schema/canvas/visible-images'
 import { worldStyleProfileUsesCurrentPublicPresetDefinition } from '#schema/production/legacy-style-presets'
+import type { GeneratedScriptAsset } from '#schema/production/generated-script'
 import { setFields } from '#schema/production/set-fields'
 import { parseWorldStyle } from '#schema/production/world-style'
 import { selectableWorldStylePresets } from '#schema/production/world-style-catalogue'
 import { noPresetStyleId } from '#schema/production/world-style-resolution'
-import { type AssetMentionOption, isStyleMentionOption, noPresetStyleMentionId } from '#schema/prompts/asset-mentions'
+import {
+  type AssetMentionOption,
+  isStyleMentionOption,
+  noPresetStyleMentionId,
+  normalizeMentionLabel,
+} from '#schema/prompts/asset-mentions'
 import { cutText, isOneOf, readString, toText } from '#schema/record-reading'
 import { worldAssetKindToGeneratedImageTargetKind } from '#schema/records/canonical-image-role'
 import { WORLD_ASSET_KINDS, type WorldBundle } from '#schema/records/world'
+import { getScriptAssetCandidates } from '#schema/scripts/mention-candidates'
 import { buildAssetGroups } from '#schema/workflows/world-assets/index'
 import type { Translate } from '../../foundation/texts/i18n'
 import {
@@ -104,7 +111,24 @@ export function buildCanvasReferenceMentionOptions(input: {
   const isUsable = ({ kind }: AssetMentionOption) => targetWindowType === 'video-generation' || (kind !== 'video' && kind !== 'audio')
   const nodes = windows.flatMap((window, index) => (window.id === targetWindowId ? [] : (nodeOption(window, index + 1, t) ?? [])))
   const offered = targetWindowType === 'script' ? worldOptions.filter((known) => !isStyleMentionOption(known)) : worldOptions
-  return mergeCanvasMentionOptions([...offered, ...nodes.filter(isUsable)].filter(({ label }) => label.trim() !== ''))
+  const options = mergeCanvasMentionOptions([...offered, ...nodes.filter(isUsable)].filter(({ label }) => label.trim() !== ''))
+  const scripts = windows.flatMap((window) => asNode(window, 'script')?.data.script ?? [])
+  return withFormerNames(options, scripts.flatMap(getScriptAssetCandidates))
+}
+
+/** Video prompts go on naming a renamed asset as its script did. */
+export function withFormerNames(options: readonly AssetMentionOption[], assets: readonly GeneratedScriptAsset[]): AssetMentionOption[] {
+  const taken = new Set(options.map(({ label }) => normalizeMentionLabel(label)))
+  const former = assets.flatMap(({ id, kind, proposedName, promotedEntityId, worldMatch }) => {
+    const label = proposedName?.trim()
+    const entityId = promotedEntityId ?? worldMatch?.entityId
+    if (!label || taken.has(normalizeMentionLabel(label))) return []
+    const known = options.find((other) => other.scriptAssetId === id || (entityId && other.entityId === entityId && other.kind === kind))
+    if (!known) return []
+    taken.add(normalizeMentionLabel(label))
+    return [{ ...known, label, isFormerName: true }]
+  })
+  return [...options, ...former]
 }
 
 export function nodeOption(window: CanvasWindow, number: number, t: Translate): AssetMentionOption | undefined {

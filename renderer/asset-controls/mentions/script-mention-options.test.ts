@@ -4,6 +4,7 @@ import { createSampleAsset } from '#schema/scripts/sample-assets'
 import { createSampleScript } from '#schema/scripts/sample-scripts'
 import { extractAssetMentionReferencesFromText } from '#schema/prompts/asset-mentions'
 import { filterMentionOptions } from './mention-categories'
+import { buildCanvasReferenceMentionOptions } from './mention-options'
 import { buildScriptAssetMentionOptions } from './script-mention-options'
 
 test('an asset and the node that shows it are one option, with or without an entity', () => {
@@ -30,14 +31,28 @@ test('an asset and the node that shows it are one option, with or without an ent
 })
 
 test('a renamed asset is still found where a prompt has its former name, and offered under the new one alone', () => {
-  const characters = [createSampleAsset({ id: 'mara', name: 'Miss Quill', proposedName: 'Mara', kind: 'character' })]
+  const characters = [
+    createSampleAsset({ id: 'mara', name: 'Miss Quill', proposedName: 'Mara', kind: 'character', promotedEntityId: 'entity' }),
+  ]
   const options = buildScriptAssetMentionOptions({
     windows: [],
     worldBundle: null,
     script: createSampleScript([], { characters }),
     t: String,
   })
-  const mentioned = extractAssetMentionReferencesFromText('@Mara waits for @Miss Quill', options)
-  expect(mentioned.map(({ scriptAssetId }) => scriptAssetId)).toEqual(['mara', 'mara'])
+  const mentioned = extractAssetMentionReferencesFromText('@Mara waits. @Miss Quill smiles.', options)
+  expect(mentioned.map(({ scriptAssetId }) => scriptAssetId)).toEqual(['mara'])
   expect(filterMentionOptions(options, 'all', '').map(({ label }) => label)).toEqual(['Miss Quill'])
+
+  const windows = [
+    createSampleWindow({ id: 'script', type: 'script', data: { script: createSampleScript([], { characters }) } }),
+    createSampleWindow({
+      id: 'asset',
+      type: 'world-asset',
+      data: { entityType: 'character', entityId: 'entity', entityName: 'Miss Quill' },
+    }),
+  ]
+  const clip = { targetWindowId: 'clip', targetWindowType: 'video-generation' }
+  const ofClip = buildCanvasReferenceMentionOptions({ windows, ...clip, worldOptions: [], t: String })
+  expect(extractAssetMentionReferencesFromText('@Mara waits.', ofClip)).toMatchObject([{ windowId: 'asset', entityId: 'entity' }])
 })

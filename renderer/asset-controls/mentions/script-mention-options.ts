@@ -11,7 +11,14 @@ import {
   findScriptAssetForWorldEntity,
 } from '#schema/workflows/script-assets/asset-windows'
 import type { Translate } from '../../foundation/texts/i18n'
-import { buildWorldAssetMentionOptions, describe, mergeCanvasMentionOptions, nodeOption, pictureOf } from './mention-options'
+import {
+  buildWorldAssetMentionOptions,
+  describe,
+  mergeCanvasMentionOptions,
+  nodeOption,
+  pictureOf,
+  withFormerNames,
+} from './mention-options'
 
 /** What the texts of a storyboard can mention: the script's assets, the world, and the pictures of the canvas. */
 export function buildScriptAssetMentionOptions(input: {
@@ -41,15 +48,7 @@ export function buildScriptAssetMentionOptions(input: {
     )
   })
   const options = [...assets.map((asset) => assetOption(asset, t)), ...world, ...nodes]
-  const merged = mergeCanvasMentionOptions(options.filter(({ label }) => label.trim() !== ''))
-  return [...merged, ...assets.flatMap((asset) => formerName(asset, merged) || [])]
-}
-
-/** Video prompts go on naming a renamed asset as the script did. */
-function formerName({ id, name, proposedName }: GeneratedScriptAsset, options: readonly AssetMentionOption[]) {
-  const label = proposedName?.trim()
-  const option = options.find(({ scriptAssetId }) => scriptAssetId === id)
-  return label && label !== name && option && { ...option, id: `${option.id}:former-name`, label, isFormerName: true }
+  return withFormerNames(mergeCanvasMentionOptions(options.filter(({ label }) => label.trim() !== '')), assets)
 }
 
 function assetOption(asset: GeneratedScriptAsset, t: Translate): AssetMentionOption {
