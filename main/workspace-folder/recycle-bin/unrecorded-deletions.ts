@@ -3,8 +3,8 @@ import { WORLD_ASSET_KINDS, type WorldBundle } from '#schema/records/world'
 import type { WorldAssetDeletionSnapshot } from '../../db'
 import type { LocalStore } from '../../store'
 import type { WorldAsset, WorkspaceScope } from '../formats'
-import type { WorldAssetTrashSnapshot } from './trash-item-format'
-import { listTrashedEntityIds } from './trash-listing'
+import { isWorldAssetTrashSnapshot, readTrashEntry, type WorldAssetTrashSnapshot } from './trash-item-format'
+import { listItemFolders, readItems } from './trash-listing'
 import type { TrashRequest } from './trash-moves'
 import { placeholderName, trashPlaceholder } from './world-asset-deletion'
 
@@ -22,22 +22,34 @@ export async function findUnrecordedDeletions(
   const gone = WORLD_ASSET_KINDS.flatMap((kind) =>
     described[`${kind}s`].filter(({ id }) => !present.has(id)).map((entity) => ({ selection: { kind, entityId: entity.id }, entity })),
   )
-  const recorded = new Set(gone.length > 0 ? await listTrashedEntityIds(scope, 'asset') : [])
+  const recorded = gone.length > 0 ? await listRecordedDeletions(scope) : []
   return new Map(
-    gone
-      .filter(({ entity }) => !recorded.has(entity.id))
-      .map(({ selection, entity }) => {
-        const asset = {
-          selection,
-          previousStatus: entity.status,
-          entity,
-          attachments: described[`${selection.kind}Assets`].filter(({ parentId }) => parentId === entity.id),
-          imageVersions: described.assetImageVersions.filter(({ entityId }) => entityId === entity.id),
-        }
-        const deletedAt = repositories.worlds.findWorldAssetDeletionTime(selection) ?? new Date().toISOString()
-        return [entity.id, { worldId: world.id, workspaceId: world.workspaceId, deletedAt, assets: [asset] }]
-      }),
+    gone.flatMap(({ selection, entity }) => {
+      const deletedAt = repositories.worlds.findWorldAssetDeletionTime(selection)
+      // An earlier deletion that was undone, or a mere picture of the asset, brings nothing back.
+      const isRecorded = recorded.some(
+        ({ assets, ...deletion }) =>
+          (deletedAt === null || deletion.deletedAt === deletedAt) && assets.some((asset) => asset.selection.entityId === entity.id),
+      )
+      if (isRecorded) return []
+      const asset = {
+        selection,
+        previousStatus: entity.status,
+        entity,
+        attachments: described[`${selection.kind}Assets`].filter(({ parentId }) => parentId === entity.id),
+        imageVersions: described.assetImageVersions.filter(({ entityId }) => entityId === entity.id),
+      }
+      const { id: worldId, workspaceId } = world
+      return [[entity.id, { worldId, workspaceId, deletedAt: deletedAt ?? new Date().toISOString(), assets: [asset] }] as const]
+    }),
   )
+}
+
+async function listRecordedDeletions(scope: WorkspaceScope): Promise<WorldAssetDeletionSnapshot[]> {
+  return readItems(await listItemFolders(scope, 'asset'), async (itemPath) => {
+    const snapshot = (await readTrashEntry(scope, itemPath))?.manifest.snapshot
+    return isWorldAssetTrashSnapshot(snapshot) ? snapshot.deletion : undefined
+  })
 }
 
 /** For an asset that has no file in the world's folder, or none any more. */

@@ -85,6 +85,23 @@ test('assets that an agent has deleted come back from the recycle bin', async ()
   expect(listVisible(path('scenes'))).toEqual(['Street.png'])
 })
 
+test('an asset that an agent deletes once more after taking that back comes back as it was last', async () => {
+  const { store, service, id: worldId, world } = await openCastle()
+  const { id: entityId } = store.worlds.createScene(worldId, { name: 'Cellar' })
+  await service.flushPendingChanges()
+  const remove = () => store.worldAssetDeletion.deleteWorldAssets({ worldId, assets: [{ kind: 'scene', entityId }] })
+  const { undoToken } = remove()
+  await service.flushPendingChanges()
+  store.worldAssetDeletion.undoWorldAssetDeletion(undoToken)
+  store.worlds.updateScene(entityId, { description: 'Flooded' })
+  await service.flushPendingChanges()
+  remove()
+  await service.flushPendingChanges()
+  const items = await service.recycleBin.listRecycleBinItems()
+  await service.recycleBin.restoreRecycleBinItems(items.map((item) => item.id))
+  expect(world().scenes).toContainEqual(expect.objectContaining({ id: entityId, description: 'Flooded' }))
+})
+
 test('a folder that vanishes during a scan has no missing images', async () => {
   const { store, root, path } = await openCastle()
   const folder = { scope: accessibleScopes(store, root)[0]!, kind: 'world', directory: path() } as const
