@@ -31,16 +31,18 @@ interface Column {
   title: DialogTextKey
   /** In pixels. The picture's column has none and takes what is left; the stylesheet has those of the fixed ones. */
   width?: number
+  /** Its texts are long, so it grows with a table that is wider than its least width. */
+  grows?: true
   fixed?: 'prompt' | 'video' | 'actions'
 }
 
 const CONTENT_COLUMNS: Column[] = [
   { title: 'shots.visualDescription' },
   { title: 'shots.shotSize', width: 90 },
-  { title: 'shots.lightingMood', width: 124 },
-  { title: 'shots.dialogue', width: 176 },
-  { title: 'shots.sound', width: 116 },
-  { title: 'shots.cameraMotion', width: 116 },
+  { title: 'shots.lightingMood', width: 124, grows: true },
+  { title: 'shots.dialogue', width: 176, grows: true },
+  { title: 'shots.sound', width: 116, grows: true },
+  { title: 'shots.cameraMotion', width: 116, grows: true },
   { title: 'prompts.videoPrompt', fixed: 'prompt' },
   { title: 'prompts.tryShot', fixed: 'video' },
   { title: 'shots.actions', fixed: 'actions' },
@@ -80,8 +82,12 @@ export function ShotTable({ segments, linkReviews, composingShotIds, videoStateO
       <table data-detailed={detailed} className="shot-table">
         <thead>
           <tr>
-            {columns.map(({ title, width, fixed }) => (
-              <th key={title} data-fixed={fixed} style={{ width }}>
+            {columns.map(({ title, width, grows, fixed }) => (
+              <th
+                key={title}
+                data-fixed={fixed}
+                style={{ width: grows ? `max(${width}px, ${width} / var(--least-width) * 100cqw)` : width }}
+              >
                 <span className={fixed === 'actions' ? 'sr-only' : undefined}>{text(title)}</span>
               </th>
             ))}
