@@ -7,7 +7,7 @@ export const scriptDialogTexts = {
         stepProgress: {
           assets: { en: '{ready} of {total} ready', zh: '已就绪 {ready}/{total}', ja: '{ready}/{total} 準備完了' },
           prompts: { en: '{ready} of {total} prompts', zh: '提示词 {ready}/{total}', ja: 'プロンプト {ready}/{total}' },
-          grouping: { en: 'Grouping shots…', zh: '正在编组…', ja: 'カットをまとめています…' },
+          grouping: { en: 'Grouping shots…', zh: '正在编组…', ja: 'ショットをまとめています…' },
           groupingFailed: { en: 'Grouping failed', zh: '编组失败', ja: 'まとめに失敗しました' },
         },
       },
@@ -24,7 +24,7 @@ export const scriptDialogTexts = {
           processingWithCount: {
             en: 'Shots being read for assets: {count}. You can edit the storyboard meanwhile.',
             zh: '正在从 {count} 个镜头中识别资产，期间可以继续编辑分镜。',
-            ja: '{count} カットからアセットを確認しています。その間も絵コンテを編集できます。',
+            ja: '{count} ショットからアセットを確認しています。その間も絵コンテを編集できます。',
           },
         },
       },

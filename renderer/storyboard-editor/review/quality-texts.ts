@@ -11,7 +11,7 @@ export const qualityTexts = {
       overview: {
         unknownScene: { en: 'Unnamed place', zh: '未命名场景', ja: '場所未設定' },
         sceneCount: { en: 'Scenes: {count}', zh: '{count} 场', ja: '{count} シーン' },
-        shotCount: { en: 'Shots: {count}', zh: '{count} 个镜头', ja: '{count} カット' },
+        shotCount: { en: 'Shots: {count}', zh: '{count} 个镜头', ja: '{count} ショット' },
         blockerCount: { en: 'Errors: {count}', zh: '{count} 个错误', ja: 'エラー {count}' },
         reviewCount: { en: 'To review: {count}', zh: '{count} 项待审核', ja: '要確認 {count}' },
         linkProgress: { en: '{reviewed} of {total}', zh: '{reviewed}/{total}', ja: '{reviewed}/{total}' },
@@ -19,15 +19,19 @@ export const qualityTexts = {
         modelCapHint: {
           en: 'The video model makes clips of up to {max}s, with up to {segments} shots each.',
           zh: '视频模型单次最长生成 {max} 秒，每段最多 {segments} 个镜头。',
-          ja: '動画モデルは最長 {max} 秒、最大 {segments} カットのクリップを生成します。',
+          ja: '動画モデルは最長 {max} 秒、最大 {segments} ショットのクリップを生成します。',
         },
         returnPosition: { en: 'Go back', zh: '返回原位置', ja: '元の位置へ' },
         nextReview: { en: 'Next to review', zh: '下一个待审核', ja: '次の要確認へ' },
         scrollLeft: { en: 'Scroll left', zh: '向左滚动', ja: '左へスクロール' },
         scrollRight: { en: 'Scroll right', zh: '向右滚动', ja: '右へスクロール' },
         sceneLabel: { en: 'Scene {scene}', zh: '第 {scene} 场', ja: 'シーン {scene}' },
-        sceneRange: { en: 'Shots {from}–{to} · {duration}s', zh: '镜头 {from}–{to} · {duration}s', ja: 'カット {from}–{to} · {duration}s' },
-        sceneSingle: { en: 'Shot {from} · {duration}s', zh: '镜头 {from} · {duration}s', ja: 'カット {from} · {duration}s' },
+        sceneRange: {
+          en: 'Shots {from}–{to} · {duration}s',
+          zh: '镜头 {from}–{to} · {duration}s',
+          ja: 'ショット {from}–{to} · {duration}s',
+        },
+        sceneSingle: { en: 'Shot {from} · {duration}s', zh: '镜头 {from} · {duration}s', ja: 'ショット {from} · {duration}s' },
         sceneIssues: { en: '{count} to review', zh: '{count} 项待审核', ja: '要確認 {count}' },
         sceneReady: { en: 'Ready', zh: '已就绪', ja: '準備完了' },
       },
@@ -100,7 +104,7 @@ export const qualityTexts = {
           unitExceedsModelSegmentCap: {
             en: '{segments} shots are over the limit of {max} of {model}.',
             zh: '{segments} 个镜头超过了{model}的 {max} 镜上限。',
-            ja: '{segments} カットは{model}の上限 {max} を超えています。',
+            ja: '{segments} ショットは{model}の上限 {max} を超えています。',
           },
           craft: {
             english_technical_leak: {

@@ -5,7 +5,7 @@ export const shotTableTexts = {
     scriptDialog: {
       emptyValue: { en: 'None', zh: '无', ja: 'なし' },
       shots: {
-        index: { en: 'Shot', zh: '镜号', ja: 'カット' },
+        index: { en: 'Shot', zh: '镜号', ja: 'ショット' },
         duration: { en: 'Length', zh: '时长', ja: '長さ' },
         durationHint: { en: 'Length, in the cut', zh: '生成 / 成片时长', ja: '生成 / 編集の長さ' },
         editorialDuration: { en: 'In the cut', zh: '成片', ja: '編集' },
@@ -17,7 +17,7 @@ export const shotTableTexts = {
         dialogue: { en: 'Dialogue', zh: '对白', ja: 'セリフ' },
         sound: { en: 'Sound', zh: '音效', ja: '効果音' },
         cameraMotion: { en: 'Camera', zh: '运镜', ja: 'カメラ' },
-        actions: { en: 'Shot actions', zh: '镜头操作', ja: 'カットの操作' },
+        actions: { en: 'Shot actions', zh: '镜头操作', ja: 'ショットの操作' },
       },
       shotSizes: {
         extremeWide: { en: 'Extreme wide', zh: '大远景', ja: '超ロング' },
@@ -31,10 +31,10 @@ export const shotTableTexts = {
         extremeCloseUp: { en: 'Extreme close-up', zh: '大特写', ja: '超クローズアップ' },
       },
       notices: {
-        videoUnavailable: { en: "This shot can't be tried yet", zh: '该镜头暂时无法试拍', ja: 'このカットはまだ試せません' },
-        groupingProcessing: { en: 'Grouping shots into clips', zh: '正在把镜头编组为片段', ja: 'カットをクリップにまとめています' },
-        groupingFailed: { en: "The shots couldn't be grouped", zh: '镜头编组失败', ja: 'カットをまとめられませんでした' },
-        groupingPending: { en: "The shots aren't grouped yet", zh: '镜头尚未编组', ja: 'カットはまだまとめられていません' },
+        videoUnavailable: { en: "This shot can't be tried yet", zh: '该镜头暂时无法试拍', ja: 'このショットはまだ試せません' },
+        groupingProcessing: { en: 'Grouping shots into clips', zh: '正在把镜头编组为片段', ja: 'ショットをクリップにまとめています' },
+        groupingFailed: { en: "The shots couldn't be grouped", zh: '镜头编组失败', ja: 'ショットをまとめられませんでした' },
+        groupingPending: { en: "The shots aren't grouped yet", zh: '镜头尚未编组', ja: 'ショットはまだまとめられていません' },
         groupingIncompatible: {
           en: "Some clips exceed the video model's limits",
           zh: '部分片段超出视频模型的限制',
@@ -53,7 +53,7 @@ export const shotTableTexts = {
         structureDescription: {
           en: "Complete the structure to store the director's notes, the shot plans and the links between shots.",
           zh: '补全结构后，会写入导演总纲、镜头计划和镜头衔接。',
-          ja: '構成を補完すると、演出方針、各カットのプラン、カットのつなぎが保存されます。',
+          ja: '構成を補完すると、演出方針、各ショットのプラン、ショットのつなぎが保存されます。',
         },
         scriptDescription: {
           en: 'Errors that will weaken the prompts: {count}. The quality check lists them.',
@@ -65,14 +65,14 @@ export const shotTableTexts = {
         videoPrompt: { en: 'Video prompt', zh: '视频提示词', ja: '動画プロンプト' },
         viewPrompt: { en: 'Open the prompt of clip {shot}', zh: '打开片段 {shot} 的提示词', ja: 'クリップ {shot} のプロンプトを開く' },
         pendingPrompt: { en: 'Written when you compose prompts', zh: '合成提示词后显示', ja: 'プロンプトを作成すると表示されます' },
-        generationUnitSegments: { en: 'Clip · {count}', zh: '片段 · {count}', ja: '{count} カット' },
-        addShot: { en: 'Add a shot', zh: '添加镜头', ja: 'カットを追加' },
+        generationUnitSegments: { en: 'Clip · {count}', zh: '片段 · {count}', ja: '{count} ショット' },
+        addShot: { en: 'Add a shot', zh: '添加镜头', ja: 'ショットを追加' },
         showAdvancedDetails: { en: 'Production details', zh: '制作细节', ja: '制作の詳細' },
         hideAdvancedDetails: { en: 'Hide details', zh: '收起细节', ja: '詳細を隠す' },
         advancedDetailsHint: {
           en: "Director's plans, links between shots and the quality check",
           zh: '导演计划、镜头衔接与质量检查',
-          ja: '演出プラン、カットのつなぎ、品質チェック',
+          ja: '演出プラン、ショットのつなぎ、品質チェック',
         },
         promptReviewOpen: { en: 'Review prompts', zh: '审阅提示词', ja: 'プロンプトを確認' },
         promptReviewClose: { en: 'Back to the table', zh: '返回表格', ja: '表に戻る' },
@@ -85,7 +85,7 @@ export const shotTableTexts = {
         promptReviewUnitMeta: {
           en: 'Shots {from}–{to} · {duration}s',
           zh: '镜头 {from}–{to} · {duration}s',
-          ja: 'カット {from}–{to} · {duration}s',
+          ja: 'ショット {from}–{to} · {duration}s',
         },
         promptReviewComposing: {
           en: 'Writing the prompt from the scene and its assets',
@@ -102,18 +102,22 @@ export const shotTableTexts = {
         promptReviewStale: {
           en: 'Their shot or one next to it has changed. Compose them again before making videos.',
           zh: '镜头或相邻镜头已修改，生成视频前请重新合成。',
-          ja: 'そのカットか前後のカットが変更されました。動画を作る前に作成し直してください。',
+          ja: 'そのショットか前後のショットが変更されました。動画を作る前に作成し直してください。',
         },
-        groupShots: { en: 'Group shots', zh: '镜头编组', ja: 'カットをまとめる' },
+        groupShots: { en: 'Group shots', zh: '镜头编组', ja: 'ショットをまとめる' },
         groupShotsRunning: { en: 'Grouping…', zh: '正在编组…', ja: 'まとめています…' },
         groupShotsRetry: { en: 'Group again', zh: '重新编组', ja: 'もう一度まとめる' },
         groupShotsHint: {
           en: 'Gathers neighbouring shots into clips of up to {max}s. Their prompts must be composed again.',
           zh: '把相邻镜头编为最长 {max} 秒的片段，之后需重新合成提示词。',
-          ja: '隣り合うカットを最長 {max} 秒のクリップにまとめます。プロンプトは作成し直す必要があります。',
+          ja: '隣り合うショットを最長 {max} 秒のクリップにまとめます。プロンプトは作成し直す必要があります。',
         },
         groupingTargetModel: { en: 'the video model', zh: '当前视频模型', ja: '動画モデル' },
-        groupingProcessing: { en: 'Shots being grouped: {source}', zh: '正在编组 {source} 个镜头', ja: '{source} カットをまとめています' },
+        groupingProcessing: {
+          en: 'Shots being grouped: {source}',
+          zh: '正在编组 {source} 个镜头',
+          ja: '{source} ショットをまとめています',
+        },
         groupingTarget: {
           en: 'Clips of up to {max}s for {model}',
           zh: '按{model}的上限，每段最长 {max} 秒',
@@ -122,40 +126,40 @@ export const shotTableTexts = {
         groupingFailedSummary: {
           en: 'Shots that wait to be grouped: {source}',
           zh: '{source} 个镜头尚未编组',
-          ja: '{source} カットがまとめられていません',
+          ja: '{source} ショットがまとめられていません',
         },
         groupingRetryRequired: {
           en: 'Group the shots before composing prompts',
           zh: '请先完成编组，再合成提示词',
-          ja: 'プロンプトを作成する前にカットをまとめてください',
+          ja: 'プロンプトを作成する前にショットをまとめてください',
         },
         groupingSummary: {
           en: '{source} shots in {units} clips, {duration}s in all, up to {segments} in a clip',
           zh: '{source} 个镜头编为 {units} 个片段，共 {duration} 秒，单段最多 {segments} 镜',
-          ja: '{source} カットを {units} クリップに、合計 {duration} 秒、1 クリップ最大 {segments} カット',
+          ja: '{source} ショットを {units} クリップに、合計 {duration} 秒、1 クリップ最大 {segments} ショット',
         },
         groupingIncompatible: {
           en: 'The limit of {model} is {max}s and {segments} shots in a clip. Split the longer clips or group again.',
           zh: '{model}每段最长 {max} 秒、最多 {segments} 镜，请拆分或重新编组。',
-          ja: '{model}の上限は 1 クリップ {max} 秒、{segments} カットです。分割するか、まとめ直してください。',
+          ja: '{model}の上限は 1 クリップ {max} 秒、{segments} ショットです。分割するか、まとめ直してください。',
         },
         mergeWithNext: { en: 'Merge with the next', zh: '与下一片段合并', ja: '次と結合' },
-        splitShot: { en: 'Split into shots', zh: '拆分为单个镜头', ja: 'カットに分割' },
+        splitShot: { en: 'Split into shots', zh: '拆分为单个镜头', ja: 'ショットに分割' },
         deleteShot: { en: 'Delete', zh: '删除', ja: '削除' },
         deleteShotConfirmTitle: { en: 'Delete this clip?', zh: '删除这个片段？', ja: 'このクリップを削除しますか？' },
         deleteShotConfirmDescription: {
           en: 'Its shots and its prompt leave the storyboard. A video that was made of it stays on the canvas.',
           zh: '其中的镜头和提示词会从分镜中移除，已生成的视频仍保留在画布上。',
-          ja: 'カットとプロンプトが絵コンテから削除されます。生成済みの動画はキャンバスに残ります。',
+          ja: 'ショットとプロンプトが絵コンテから削除されます。生成済みの動画はキャンバスに残ります。',
         },
         mergeConfirm: { en: 'Merge', zh: '合并', ja: '結合' },
-        mergeConfirmTitle: { en: 'Merge these shots?', zh: '合并这些镜头？', ja: 'これらのカットを結合しますか？' },
+        mergeConfirmTitle: { en: 'Merge these shots?', zh: '合并这些镜头？', ja: 'これらのショットを結合しますか？' },
         mergeConfirmDescription: {
           en: '{shots} shots become {groups} clip of {duration}s. Its prompt must be composed again.',
           zh: '{shots} 个镜头将合并为 {groups} 个 {duration} 秒的片段，提示词需要重新合成。',
-          ja: '{shots} カットが {duration} 秒のクリップ {groups} 本になります。プロンプトは作成し直す必要があります。',
+          ja: '{shots} ショットが {duration} 秒のクリップ {groups} 本になります。プロンプトは作成し直す必要があります。',
         },
-        mergeRejectedTitle: { en: "These shots can't be merged", zh: '无法合并这些镜头', ja: 'これらのカットは結合できません' },
+        mergeRejectedTitle: { en: "These shots can't be merged", zh: '无法合并这些镜头', ja: 'これらのショットは結合できません' },
         mergeRejectedDescription: {
           en: 'Together they last {duration}s.',
           zh: '合并后共 {duration} 秒。',
@@ -170,7 +174,7 @@ export const shotTableTexts = {
         mergeWarningMixedScenes: {
           en: 'The shots play in different places.',
           zh: '这些镜头发生在不同场景。',
-          ja: 'カットの場所が異なります。',
+          ja: 'ショットの場所が異なります。',
         },
         tryShot: { en: 'Try shot', zh: '试拍', ja: '試し撮り' },
         createVideo: { en: 'Try shot', zh: '试拍', ja: '試し撮り' },
@@ -194,7 +198,7 @@ export const shotTableTexts = {
         tryShotBusy: {
           en: 'Wait until the script is written and its shots are grouped',
           zh: '请等待剧本生成和镜头编组完成',
-          ja: '脚本の生成とカットのまとめが終わるまでお待ちください',
+          ja: '脚本の生成とショットのまとめが終わるまでお待ちください',
         },
         tryShotNotReady: {
           en: 'The clip needs a finished prompt, and a picture of each asset in it',
