@@ -66,10 +66,10 @@ export function ScriptAssetGroup({ windowId, kind, cards, selection, disabled, o
       imageFallback: (
         <>
           <ViewfinderCorners />
-          <span className="grid justify-items-center gap-1.5 px-4 text-center text-xs text-fg-muted">
+          <div className="grid justify-items-center gap-1.5 px-4 text-center text-xs text-fg-muted">
             <Icon />
-            {t(`canvas.scriptDialog.assets.${EMPTY_PROMPTS[kind]}`)}
-          </span>
+            <p>{t(`canvas.scriptDialog.assets.${EMPTY_PROMPTS[kind]}`)}</p>
+          </div>
         </>
       ),
       metadata:
