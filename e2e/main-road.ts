@@ -54,7 +54,7 @@ export async function writeStoryboard(page: Page) {
 /** The pictures of the assets and the prompts of the shots. Answers the script's node. */
 export async function prepareShots(page: Page) {
   await page.getByRole('tab', { name: /^Assets/ }).click()
-  await dialogButton(page, 'Generate all assets').click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Generate all assets' }).click()
   await page.getByRole('tab', { name: /^Prompts/ }).click()
   await dialogButton(page, 'Compose all prompts').click()
   const prepared = { promptCompositionStatus: 'succeeded', assetPreparationStatus: 'succeeded' }

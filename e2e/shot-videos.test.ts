@@ -20,14 +20,20 @@ async function confirmBatch(page: Page, count: number): Promise<number> {
   return price
 }
 
-test('each shot gets one clip at the confirmed price, through undo, redo and a crash', { timeout: 400_000 }, async () => {
+test('each asset and each shot is paid for once at the price that was shown, through undo, redo and a crash', {
+  timeout: 400_000,
+}, async () => {
   const cloud = await startCloudStandIn()
   onTestFinished(() => cloud.close())
   const environment = { ...cloud.env, ...(await startKeychain()) }
   const studio = await startStudio({ environment })
   const account = await signIn(studio.page, cloud)
   await writeStoryboard(studio.page)
+  await studio.page.getByRole('tab', { name: /^Assets/ }).click()
+  const picturePrice = await studio.page.getByRole('button', { name: /^Generate all assets · \d+ credits$/ }).textContent()
   const script = await prepareShots(studio.page)
+  const pictures = cloud.ledger.of({ step: 'submit-image' })
+  expect(picturePrice).toContain(` ${pictures.reduce((sum, { amount }) => sum + amount, 0)} `)
   const count = script.data.script!.shots.length
   const balance = cloud.credits.balance(account.id)
   const spent = () => balance - cloud.credits.balance(account.id)

@@ -8,6 +8,7 @@ import type { MessageKey } from '../foundation/texts/messages'
 import { GenerationCancelButton } from '../generation-controls'
 import { cancelScriptBatchById } from '../generation-queue'
 import { scriptAssetActions } from '../script-workflows/assets/script-asset-actions'
+import { useGenerateAllLabel } from '../script-workflows/assets/use-generate-all-label'
 import { scriptPromptActions } from '../script-workflows/prompts/prompt-actions'
 import { useCanvasEditor } from '../workbench/editor/editor-context'
 import type { ScriptWorkspace } from '../workbench/node-types/module-definition'
@@ -24,6 +25,7 @@ export interface ScriptBatchButtonProps {
 export function ScriptBatchButton({ windowId, workspace, data, workflow }: ScriptBatchButtonProps) {
   const { t } = useI18n()
   const editor = useCanvasEditor()
+  const generateAllLabel = useGenerateAllLabel(windowId, data)
   const isAssets = workspace === 'assets'
   // An audit counts as work on the assets, but nothing can stop it.
   const isAuditing = data.spreadsheetAssetAuditStatus === 'processing'
@@ -43,7 +45,7 @@ export function ScriptBatchButton({ windowId, workspace, data, workflow }: Scrip
   return (
     <ScriptBatchActionTooltip disabled={obstacle !== undefined} reason={obstacle && t(obstacle)} side="top">
       <Button type="button" size="lg" iconLeft={<Sparkles />} disabled={obstacle !== undefined} onClick={start}>
-        {t(`canvas.scriptDialog.footer.${isAssets ? 'generateAllAssets' : 'composeAllPrompts'}`)}
+        {isAssets ? generateAllLabel : t('canvas.scriptDialog.footer.composeAllPrompts')}
       </Button>
     </ScriptBatchActionTooltip>
   )

@@ -1,12 +1,5 @@
 import { unrecordedUserCanvasCommit } from '#schema/canvas/canvas-history-commit'
-import { indexWindows } from '#schema/canvas/canvas-index'
-import {
-  canFetchPaidResult,
-  getImageGenerationTaskData,
-  hasPendingAssetMaterialization,
-  isGenerationRunning,
-  withImageGenerationTaskData,
-} from '#schema/canvas/generation-state/index'
+import { withImageGenerationTaskData } from '#schema/canvas/generation-state/index'
 import type { ImageGenerationData } from '#schema/canvas/node-data'
 import type { CloudGenerationAccount } from '#schema/generation/cloud-account'
 import { resolveAvailableCloudAssetImageModelId } from '#schema/generation/cloud-model-choice'
@@ -14,8 +7,7 @@ import type { GeneratedScript } from '#schema/production/generated-script'
 import type { WorldBundle } from '#schema/records/world'
 import { createScriptAssetProvenance } from '#schema/workflows/materialization/script-asset'
 import { createScriptAssetImageRun, type ScriptAssetImageOptions } from '#schema/workflows/script-assets/asset-image-run'
-import { findScriptAssetRun } from '#schema/workflows/script-assets/asset-state-sync'
-import { findScriptAssetGenerationWindow } from '#schema/workflows/script-assets/asset-windows'
+import { listDueAssetImages } from '#schema/workflows/script-assets/due-asset-images'
 import { createEntityRequest, findAssetEntityId, linkPreparedAsset } from '#schema/workflows/script-assets/prepare-identities'
 import { resolveScriptGenerationSelection } from '#schema/workflows/script-prompts/index'
 import { getScriptAssetGenerationFailurePatch, getUngeneratedScriptAssets, patchScriptAssets } from '#schema/workflows/script-state/index'
@@ -77,7 +69,6 @@ async function provideEntities(editor: CanvasEditor, { scriptWindowId, worldId, 
   return { bundle, entityIds, failures }
 }
 
-/** Nothing is bought twice: not for two assets of one entity, not while a run goes on elsewhere, and not when the image only has to be fetched or saved. */
 function queueImages(
   editor: CanvasEditor,
   { scriptWindowId, assetIds, options }: AssetImageBatch,
@@ -96,21 +87,17 @@ function queueImages(
     locale: locale === 'zh' ? 'zh' : 'en',
   } as const
   const document = editor.documentRef.current
-  const windowsById = indexWindows(document.windows)
   const generations = readWorldAssetGenerations({ ...editor.get(), document })
   const cards = buildAssetGroups(bundle)
   const runs = new Map<string, ImageGenerationData>()
   const paidWindowIds: string[] = []
-  for (const asset of getUngeneratedScriptAssets(script)) {
+  const assets = getUngeneratedScriptAssets(script).filter(({ id }) => assetIds.includes(id))
+  for (const due of listDueAssetImages(assets, { scriptWindowId, windows: document.windows, bundle, generations })) {
+    const { asset, previous, paidWindowId } = due
     const { worldAssetWindowId: windowId } = asset
     const card = findAssetCardById(cards[asset.kind], asset.promotedEntityId)
-    if (!assetIds.includes(asset.id) || !card || !windowId || runs.has(windowId)) continue
-    const bound = findScriptAssetGenerationWindow(document.windows, scriptWindowId, asset)
-    const previous = getImageGenerationTaskData(bound)
-    if ([previous, findScriptAssetRun(asset, windowsById, bundle, generations)].some((run) => run && isGenerationRunning(run))) continue
-    const isPaid = previous && (hasPendingAssetMaterialization(previous) || canFetchPaidResult(previous))
-    if (bound && isPaid) paidWindowIds.push(bound.id)
-    else runs.set(windowId, createScriptAssetImageRun({ asset, card, windowId, previous }, order))
+    if (paidWindowId) paidWindowIds.push(paidWindowId)
+    else if (card && windowId) runs.set(windowId, createScriptAssetImageRun({ asset, card, windowId, previous }, order))
   }
   const updatedAt = new Date().toISOString()
   const windows = document.windows.map((window) => {

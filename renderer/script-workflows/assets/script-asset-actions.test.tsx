@@ -2,8 +2,11 @@ import { expect, test, vi } from 'vitest'
 import { getImageGenerationTaskData } from '#schema/canvas/generation-state/index'
 import type { ScriptData } from '#schema/canvas/node-data'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
+import type { CloudImageModel } from '#schema/generation/cloud-account'
 import { createSampleAsset } from '#schema/scripts/sample-assets'
 import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
+import { listDueAssetImages, priceDueAssetImages } from '#schema/workflows/script-assets/due-asset-images'
+import { getUngeneratedScriptAssets } from '#schema/workflows/script-state/index'
 import {
   attachStoredCharacterAsset,
   createStoredCharacter,
@@ -59,6 +62,39 @@ test('a failed picture is ordered again, but not one that is paid for and only f
   assetPasses(editor).syncAssets()
   await generateAll()
   expect(runs()).toMatchObject([{ status: 'queued', prompt: expect.stringContaining('yellow oilskin') }, { imageBlobHash: 'paid' }])
+})
+
+test('the price that is told beforehand is that of the pictures that are then ordered', async () => {
+  const characters = [mara, { ...mara, id: 'double' }, createSampleAsset({ id: 'tom', name: 'Tom' })]
+  const { editor, worldId, nodes, runs, generateAll } = await openScript({ script: { ...script, characters } })
+  const { id: tomId } = await createStoredCharacter(worldId, { name: 'Tom' })
+  await attachStoredCharacterAsset(tomId, { blobHash: `sha256:${'1'.repeat(64)}`, role: 'character_sheet' })
+  const prices = { '2K': 3, '4K': 5 }
+  const models = [
+    { id: 'painter', available: true, targetKinds: [], pricing: { creditsByResolution: prices } },
+  ] as unknown as CloudImageModel[]
+  async function tellPrice() {
+    const { windows } = editor.documentRef.current
+    const surroundings = { scriptWindowId: 'script', windows, bundle: await requireWorld(worldId), generations: new Map() }
+    const assets = getUngeneratedScriptAssets(readScriptData(editor, 'script')!.script!)
+    return priceDueAssetImages(listDueAssetImages(assets, surroundings), models)
+  }
+  const orderedPrice = () =>
+    runs()
+      .filter((run) => run?.status === 'queued')
+      .reduce((sum, run) => sum + prices[run!.imageResolution as '2K' | '4K'], 0)
+
+  expect(await tellPrice()).toBe(6)
+  await generateAll()
+  expect(orderedPrice()).toBe(6)
+
+  const nodeOf = (assetId: string) => nodes()[runs().findIndex((run) => run?.scriptAssetBinding?.assetId === assetId)]!.id
+  editor.updateImageGenerationTaskData(nodeOf('mara'), { status: 'complete', imageBlobHash: 'paid', assetStoreError: 'Disk full' })
+  editor.updateImageGenerationTaskData(nodeOf('key'), { status: 'failed', imageResolution: '4K' })
+  assetPasses(editor).syncAssets()
+  expect(await tellPrice()).toBe(5)
+  await generateAll()
+  expect(orderedPrice()).toBe(5)
 })
 
 test('a cancelled preparation queues nothing', async () => {

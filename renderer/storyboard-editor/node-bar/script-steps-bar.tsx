@@ -12,6 +12,7 @@ import { ControlSeparator, GenerationCancelButton, NodeBarButton } from '../../g
 import { cancelScriptBatchById, type ScriptBatchKind } from '../../generation-queue'
 import { useScriptAssetPreparationActive } from '../../script-workflows/assets/preparation-registry'
 import { scriptAssetActions } from '../../script-workflows/assets/script-asset-actions'
+import { useGenerateAllLabel } from '../../script-workflows/assets/use-generate-all-label'
 import { scriptGeneration } from '../../script-workflows/generation/script-generation'
 import { scriptPromptActions } from '../../script-workflows/prompts/prompt-actions'
 import { activeScriptVideoWindowIds } from '../../script-workflows/videos/video-workflow'
@@ -34,6 +35,7 @@ export function ScriptStepsBar({ windowId }: { windowId: string }) {
   const isCreatingVideos = activeScriptVideoWindowIds.useValue().has(windowId)
   const isPreparingAssets = useScriptAssetPreparationActive(windowId)
   const workflow = useMemo(() => getScriptWorkflowActionState(data, isPreparingAssets), [data, isPreparingAssets])
+  const generateAllLabel = useGenerateAllLabel(windowId, data)
   const generate = () => scriptGeneration(editor).requestScriptGeneration(windowId)
   if (!data?.script) return canGenerate && <GenerateScriptButton onClick={generate} />
 
@@ -62,7 +64,7 @@ export function ScriptStepsBar({ windowId }: { windowId: string }) {
       ) : (
         <NodeBarButton
           icon={<Images />}
-          label={t('canvas.scriptDialog.footer.generateAllAssets')}
+          label={generateAllLabel}
           {...hinder(findAssetsObstacle(workflow))}
           onClick={() => void scriptAssetActions(editor).requestGenerateAllScriptAssets(windowId)}
         />
