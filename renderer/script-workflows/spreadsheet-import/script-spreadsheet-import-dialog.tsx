@@ -54,7 +54,8 @@ export function ScriptSpreadsheetImportDialog({
   onCompress,
 }: ScriptSpreadsheetImportDialogProps) {
   const { t, locale } = useI18n()
-  const busy = importing || compressing || analysisStatus === 'processing'
+  // A review holds nobody up: a model may be slow, or never answer.
+  const busy = importing || compressing
   const { isLocked, lockFor } = useBusyLock(busy)
   const cancelRef = useRef<HTMLButtonElement>(null)
   const issues = getScriptSpreadsheetMappingIssues(mapping)

@@ -1,5 +1,5 @@
 import { toast } from 'sonner'
-import { afterEach, describe, expect, test, vi } from 'vitest'
+import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
@@ -9,7 +9,9 @@ import { SAFE_LOCAL_SCRIPT_SHOT_GROUPING_CAPABILITIES } from '#schema/scripts/sh
 import { createScriptSpreadsheetJob, type SpreadsheetImportJob } from '#schema/scripts/spreadsheet-import-job'
 import { TooltipProvider } from '../../foundation/overlays'
 import { I18nProvider } from '../../foundation/texts/i18n'
+import { createTestEditor } from '../../workbench/editor/test-editor'
 import { ScriptSpreadsheetImportDialog, type ScriptSpreadsheetImportDialogProps } from './script-spreadsheet-import-dialog'
+import { pendingSpreadsheet, spreadsheetImport } from './spreadsheet-import'
 import { SpreadsheetImportController, type SpreadsheetImportSurroundings } from './spreadsheet-import-controller'
 
 afterEach(() => void toast.dismiss())
@@ -58,6 +60,12 @@ describe('the dialog', () => {
       props: { mapping: {}, analysisStatus: 'processing' },
       notice: ['status', 'Checking the columns…'],
       canImport: false,
+    },
+    {
+      name: 'a running review of a complete mapping',
+      props: { analysisStatus: 'processing' },
+      notice: ['status', 'Checking the columns…'],
+      canImport: true,
     },
     {
       name: 'a large storyboard',
@@ -114,6 +122,27 @@ describe('the dialog', () => {
     await userEvent.keyboard('{Escape}')
     expect(onOpenChange).toHaveBeenCalledExactlyOnceWith(false)
   })
+})
+
+test('an import goes on without a review that is slow, and its late answer changes nothing', async () => {
+  let answerReview = (_answer: unknown) => {}
+  const capabilities = {
+    analyzeScriptSpreadsheetColumns: () => new Promise((resolve) => (answerReview = resolve)),
+    generateScript: () => Promise.reject(new Error('Busy')),
+  }
+  vi.stubGlobal('tovan', { capabilities })
+  onTestFinished(() => void vi.unstubAllGlobals())
+  const editor = createTestEditor()
+  const actions = spreadsheetImport(editor)
+  void actions.open(new File(['Visual description,Remark\nMara wipes the lamp.,Slow'], 'shots.csv'), { position: { x: 0, y: 0 } })
+  await vi.waitFor(() => expect(pendingSpreadsheet.get(editor)).toBeTruthy())
+  const review = actions.analyzeColumns()
+  await actions.keepOriginal()
+  const left = pendingSpreadsheet.get(editor)
+  expect(left).toMatchObject({ analysisStatus: 'idle', error: expect.any(String) })
+  answerReview({ mapping: { dialogue: 1 } })
+  await review
+  expect(pendingSpreadsheet.get(editor)).toBe(left)
 })
 
 describe('the background job', () => {

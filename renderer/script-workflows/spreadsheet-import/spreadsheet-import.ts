@@ -55,6 +55,7 @@ export const pendingSpreadsheet = createFeatureState<PendingSpreadsheet | null>(
 
 export const spreadsheetImport = perEditor((editor) => {
   let answer: ((outcome: ImportOutcome) => void) | undefined
+  let latestReview = 0
 
   /** Nothing when another file has taken its place, or the dialog is closed. */
   function current({ file }: PendingSpreadsheet) {
@@ -81,6 +82,8 @@ export const spreadsheetImport = perEditor((editor) => {
   async function analyzeColumns() {
     const sheet = pendingSpreadsheet.get(editor)
     if (!sheet || sheet.running || sheet.analysisStatus === 'processing') return
+    const review = ++latestReview
+    const settle = (patch: Partial<PendingSpreadsheet>) => review === latestReview && change(sheet, patch)
     change(sheet, { analysisStatus: 'processing' })
     try {
       const { worldContext: _world, ...model } = modelOf(sheet)
@@ -89,18 +92,19 @@ export const spreadsheetImport = perEditor((editor) => {
       const filled = new Set(sheet.preview.columns.filter(({ samples }) => samples.length > 0).map(({ index }) => index))
       const told = Object.fromEntries(Object.entries(sheet.mapping).filter(([, column]) => filled.has(column ?? -1)))
       const merged = mergeScriptSpreadsheetColumnMappings(mergeScriptSpreadsheetColumnMappings(told, mapping), sheet.mapping)
-      change(sheet, { analysisStatus: 'succeeded', mapping: merged, ...(!isEqual(merged, sheet.mapping) && { plannedScript: undefined }) })
+      settle({ analysisStatus: 'succeeded', mapping: merged, ...(!isEqual(merged, sheet.mapping) && { plannedScript: undefined }) })
     } catch (error) {
       console.warn('Spreadsheet column analysis failed.', error)
-      change(sheet, { analysisStatus: 'failed' })
+      settle({ analysisStatus: 'failed' })
     }
   }
 
-  /** A failure stays in the dialog, where the user can try again. */
+  /** Goes on without a review that hasn't answered. A failure stays in the dialog, where the user can try again. */
   async function attempt(running: 'import' | 'compress', failure: ImportFailure, work: (sheet: PendingSpreadsheet) => Promise<void>) {
     const sheet = pendingSpreadsheet.get(editor)
-    if (!sheet || sheet.running || sheet.analysisStatus === 'processing') return
-    change(sheet, { running, error: undefined })
+    if (!sheet || sheet.running) return
+    latestReview += 1
+    change(sheet, { running, error: undefined, ...(sheet.analysisStatus === 'processing' && { analysisStatus: 'idle' }) })
     try {
       await work(sheet)
     } catch (error) {
