@@ -150,6 +150,17 @@ for (const { name, kind, input, before, after } of restarts) {
   })
 }
 
+test('finished generations are left unread when interrupted ones are looked for', () => {
+  create('t', { input: CLOUD })
+  tasks.setProviderTaskId('t', 'gentask_1')
+  tasks.settleForExecution('t', ANONYMOUS, { result: {} })
+  let readInputs = 0
+  db.function('json_valid', () => ++readInputs)
+  tasks.recoverInterruptedTasks()
+  tasks.listInterruptedCloudTasks()
+  expect(readInputs).toBe(0)
+})
+
 test('a collection that may be tried again is queued again; any other failure stays', () => {
   create('t', { input: CLOUD })
   tasks.setProviderTaskId('t', 'gentask_1')

@@ -31,8 +31,11 @@ FROM local_generation_tasks`
 const IS_ACCESSIBLE = `workspace_id IN ${ACCESSIBLE_WORKSPACES}`
 const IS_OF_RUN = `CASE WHEN json_valid(input_json) THEN json_extract(input_json, '$.runId') = @runId END`
 
-/** A cloud picture or video of the main process whose result can still be collected. The interface recovers its own tasks. */
-const IS_COLLECTABLE = `(kind IN ('image', 'video') AND cancel_requested = 0 AND provider_task_id GLOB 'gentask_*'
+/**
+ * A cloud picture or video of the main process whose result can still be collected. The interface recovers its own tasks.
+ * The plus keeps SQLite from finding the rows by their kind, which would read the input of every generation there ever was.
+ */
+const IS_COLLECTABLE = `(+kind IN ('image', 'video') AND cancel_requested = 0 AND provider_task_id GLOB 'gentask_*'
   AND CASE WHEN json_valid(input_json) THEN
     json_extract(input_json, '$.generationMode') = 'cloud' AND json_extract(input_json, '$.surface') IS NOT 'desktop_ui'
   END)`
@@ -43,6 +46,7 @@ const RECOVERY = {
   legacy: LEGACY_DESKTOP_INTERRUPTED,
 }
 const HAS_RECOVERY_ERROR = '(error = @legacy OR instr(error, @markerCode) = 1)'
+const MAY_BE_INTERRUPTED = `status IN ('queued', 'running', 'failed')`
 
 export interface OperationTask {
   taskId: string
@@ -177,8 +181,8 @@ export class GenerationTaskRepository {
       this.#db
         .prepare(
           `UPDATE local_generation_tasks SET status = 'queued', error = @marker, completed_at = NULL, updated_at = @time
-          WHERE ${IS_COLLECTABLE} AND (status = 'running' OR (status = 'queued' AND error IS NOT @marker)
-            OR (status = 'failed' AND error = @legacy))`,
+          WHERE ${MAY_BE_INTERRUPTED} AND (status = 'running' OR (status = 'queued' AND error IS NOT @marker)
+            OR (status = 'failed' AND error = @legacy)) AND ${IS_COLLECTABLE}`,
         )
         .run(parameters)
       this.#db
@@ -194,7 +198,7 @@ export class GenerationTaskRepository {
   /** The accessible tasks whose result the cloud may still have, oldest first. */
   listInterruptedCloudTasks(): LocalGenerationTask[] {
     return this.#list(
-      `${IS_COLLECTABLE} AND status IN ('queued', 'running', 'failed') AND ${HAS_RECOVERY_ERROR}
+      `${MAY_BE_INTERRUPTED} AND ${HAS_RECOVERY_ERROR} AND ${IS_COLLECTABLE}
       ORDER BY created_at, rowid LIMIT 200`,
       RECOVERY,
     )
@@ -206,7 +210,7 @@ export class GenerationTaskRepository {
       id,
       `status = 'queued', error = @marker, completed_at = NULL`,
       RECOVERY,
-      `status IN ('queued', 'running', 'failed') AND cancel_requested = 0 AND ${HAS_RECOVERY_ERROR}`,
+      `${MAY_BE_INTERRUPTED} AND cancel_requested = 0 AND ${HAS_RECOVERY_ERROR}`,
     )
   }
 
