@@ -147,3 +147,21 @@ test("the late answer to a push that was settled meanwhile doesn't queue its emp
   expect(sync.require(operationId).status).toBe('synced')
   expect(conflicts()).toEqual([])
 })
+
+test("the next start forgets what is settled, but for each entity's newest operation and those of conflicts", () => {
+  const accept = (title: string, entityId?: string) => {
+    const id = change(title, entityId)
+    sync.markAccepted(id, 1)
+    return id
+  }
+  accept('first')
+  const conflicted = change('mine')
+  sync.markConflict({ operationId: conflicted, serverRevision: 4, remotePayload: {} })
+  sync.discardEntityChangesForRemoteWins(...PROJECT)
+  accept('second')
+  const kept = [conflicted, accept('third'), accept('other', 'q'), change('waiting')]
+
+  sync.recoverInterrupted()
+  expect(db.prepare('SELECT id FROM sync_operations ORDER BY rowid').pluck().all()).toEqual(kept)
+  expect(conflicts()).toHaveLength(1)
+})

@@ -64,6 +64,7 @@ export class SyncOperationRepository {
     this.#db
       .prepare(`UPDATE sync_operations SET status = 'failed', error_json = ?, updated_at = ? WHERE status = 'pushing'`)
       .run(JSON.stringify(INTERRUPTED), timestamp())
+    this.#forgetSettled()
   }
 
   /**
@@ -277,6 +278,20 @@ export class SyncOperationRepository {
     const row = this.#db.prepare<[string], SyncOperationRow>(`${OPERATIONS} WHERE id = ?`).get(operationId)
     if (!row) throw new Error(`Sync operation ${operationId} was not found.`)
     return toOperation(row)
+  }
+
+  /**
+   * Every pause in the work leaves a settled operation. The newest of an entity tells a recovery that the cloud has changed since
+   * its backup, and a conflict names its own; no push is under way whose late answer could ask for another.
+   */
+  #forgetSettled(): void {
+    this.#db
+      .prepare(
+        `DELETE FROM sync_operations WHERE status = 'synced' AND id NOT IN (SELECT operation_id FROM sync_conflicts) AND rowid NOT IN (
+          SELECT max(rowid) FROM sync_operations WHERE status = 'synced' GROUP BY workspace_id, entity_type, entity_id
+        )`,
+      )
+      .run()
   }
 
   #listOfEntity(entity: Entity, condition: string): SyncOperation[] {

@@ -65,6 +65,19 @@ describe("an earlier edition's store", () => {
     expect(await start()).toMatchObject({ projects: ['new', 'old'], failures: [] })
   })
 
+  test('is never looked at again either when the start forgets its settled changes', async () => {
+    const { userDataDir, earlierDir, start, query } = newApplicationData()
+    makeStore(userDataDir, CURRENT, ['new']).close()
+    const earlier = makeStore(earlierDir, CURRENT, ['old'])
+    const change = { workspace_id: LOCAL_SHARED_WORKSPACE_ID, entity_type: 'project', entity_id: 'old', operation_type: 'upsert' }
+    const operation = (id: string) => ({ ...change, id, payload_json: '{}', client_id: 'client', idempotency_key: id, status: 'synced' })
+    insertRows(earlier, 'sync_operations', [operation('first'), operation('second')])
+    earlier.close()
+    expect(await start()).toMatchObject({ projects: ['new', 'old'], failures: [] })
+    expect(query('SELECT id FROM sync_operations')).toEqual([['second']])
+    expect(readImportMarker(userDataDir)?.retained).toBe(true)
+  })
+
   test('that has gone its own way from the same projects is neither merged nor recorded', async () => {
     const { userDataDir, earlierDir, start } = newApplicationData()
     makeStore(userDataDir, CURRENT, ['film']).close()

@@ -23,6 +23,9 @@ const IDENTITIES: Record<string, string[]> = {
   [IMAGE_VERSIONS]: IMAGE_VERSION_IDENTITY,
 }
 
+/** Where the store forgets some of a table's rows in time. */
+const LASTING_ROWS: Record<string, string> = { sync_operations: `SELECT * FROM sync_operations WHERE status <> 'synced'` }
+
 export function compareStores<Result>(sourcePath: string, targetPath: string, compare: (stores: Stores) => Result): Result {
   return readDatabase(sourcePath, (source) => readDatabase(targetPath, (target) => compare({ source, target })))
 }
@@ -46,7 +49,7 @@ export function* pairRows(
 export function assertPrimaryKeysPresent(stores: Stores, table: string): void {
   const columns = IDENTITIES[table] ?? primaryKeyOf(stores.source, table)
   if (columns.length === 0) return
-  for (const [older, current] of pairRows(stores, table, columns)) {
+  for (const [older, current] of pairRows(stores, table, columns, { select: LASTING_ROWS[table] })) {
     if (current && (table !== IMAGE_VERSIONS || keepsImageVersion(older, current))) continue
     throw new Error(
       table === ASSISTANT_EVENTS
