@@ -40,7 +40,7 @@ test('files of the desktop become nodes, and are there again after a restart', a
   await dropFiles(page, files)
   await page.getByText('3 of 7 files could not be imported.').waitFor()
   await page.getByRole('radio', { name: 'Folder' }).click()
-  const names = ['Text1', 'sea.png', 'map.png', 'clip.mp4', 'rain.mp3']
+  const names = ['story.txt', 'sea.png', 'map.png', 'clip.mp4', 'rain.mp3']
   await vi.waitFor(async () => expect(await listNodes(page)).toEqual(names), WAITING)
   const readTypes = () =>
     page.evaluate(async () => {

@@ -139,7 +139,8 @@ test('a story becomes a text, a picture lies beside it, and what is neither is t
     ORIGIN,
   )
   const [text, picture] = editor.documentRef.current.windows
-  expect(text).toMatchObject({ type: 'text-editor', x: 0, data: { text: ' Once ', sourceDocument: { sourceBlobHash: 'sha256:1' } } })
+  expect(text).toMatchObject({ type: 'text-editor', title: 'story.pdf', x: 0 })
+  expect(text!.data).toMatchObject({ text: ' Once ', sourceDocument: { sourceBlobHash: 'sha256:1' } })
   expect(text!.data.sourceDocument).not.toHaveProperty('text')
   expect(picture!.x).toBeGreaterThan(2 * text!.width)
   expect(new Set(readNotices())).toEqual(new Set(['The canvas can’t use this type of content.', 'This content could not be read.']))

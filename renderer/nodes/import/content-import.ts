@@ -13,6 +13,7 @@ import { createUploadedMediaVersion, persistImportedMediaHistory } from './impor
 import { createSlot } from '../../workbench/features/slot'
 import type { CanvasImport } from '../../workbench/features/workbench-slots'
 import type { ExternalMediaImport } from './external-media-import'
+import { createExternalMediaTitle } from './external-media-title'
 
 /**
  * Makes a script of a table of shots. Resolves when the user has finished with it, so that the next table can have its turn.
@@ -25,10 +26,11 @@ export type ContentImport = Omit<CanvasImport, 'replaceExternalMedia'>
 export function createContentImport(editor: CanvasEditor, { importExternalMedia }: ExternalMediaImport): ContentImport {
   const { get } = editor
 
-  function createTextNode(text: string, position: CanvasPoint, sourceDocument?: JsonRecord): boolean {
+  function createTextNode(text: string, position: CanvasPoint, sourceDocument?: JsonRecord & { fileName: string }): boolean {
     const { activeWorldId } = get().project
     const data = setFields({ text, editorMode: 'editing', worldId: activeWorldId ?? undefined, sourceDocument })
-    return editor.createModuleWithData('text-editor', data, position) !== undefined
+    const title = sourceDocument && createExternalMediaTitle(editor.documentRef.current.windows, sourceDocument.fileName)
+    return editor.createModuleWithData('text-editor', data, position, title) !== undefined
   }
 
   async function importNovel(file: File, position: CanvasPoint) {
