@@ -77,11 +77,11 @@ function InitializationCover({ progress }: { progress: WorkspaceInitializationPr
         </div>
         <FrameProgress label={description} value={percent / 100} />
         <div className="flex w-full justify-between gap-4 text-xs text-fg-muted tabular-nums">
-          <span>
+          <p>
             {counted
               ? interpolateMessage(t('projects.workspaceFolder.initializationCount'), counted)
               : t(slow ? 'projects.workspaceFolder.initializationSlow' : 'projects.workspaceFolder.initializationWorking')}
-          </span>
+          </p>
           <span>{percent}%</span>
         </div>
       </div>

@@ -116,7 +116,11 @@ export const workspaceFolderTexts = {
     zh: '无法读取工作区文件夹。',
     ja: 'ワークスペースフォルダーを読み込めませんでした。',
   },
-  selectFailed: { en: 'This folder could not be opened.', zh: '无法打开此文件夹。', ja: 'このフォルダーを開けませんでした。' },
+  selectFailed: {
+    en: 'This folder could not be opened. Make a new one and choose it.',
+    zh: '无法打开此文件夹，请新建一个再选择。',
+    ja: 'このフォルダーを開けませんでした。新しいフォルダーを作って選んでください。',
+  },
   syncFailed: {
     en: 'The workspace folder takes no changes right now.',
     zh: '工作区文件夹暂时无法写入。',
