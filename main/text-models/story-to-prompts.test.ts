@@ -71,14 +71,14 @@ test('storyboard and assets are asked for at once; when one fails, the same orde
   }
 })
 
-test('an order that ended with the program is paid only for what was missing, and then forgotten', async () => {
+test('an order that ended with the program, or before its result was stored, is paid only for what was missing, and then forgotten', async () => {
   const { standIn, paidSteps } = await testTextModel()
   const folder = await mkdtemp(join(tmpdir(), 'unfinished-orders-'))
   onTestFinished(() => rm(folder, { recursive: true, force: true }))
-  const start = () =>
+  const start = (storingMs?: number) =>
     new GeminiNovelAssetProvider({
       ...{ keys: { getTextProviderConfig: () => standIn.configFor('gemini') }, fetch },
-      unfinishedOrders: new UnfinishedOrders(folder),
+      unfinishedOrders: new UnfinishedOrders(folder, storingMs),
     })
   const request = { prompt: '林夏在码头等船。', responseMode: 'text_parallel_pipeline' } as const
   standIn.faults.at('storyboard', { kind: 'stall' })
@@ -89,9 +89,10 @@ test('an order that ended with the program is paid only for what was missing, an
 
   const { script } = await start().generateScript({ ...request, runId: 'run-2' })
   expect(script.characters).not.toEqual([])
+  expect((await start(0).generateScript({ ...request, runId: 'run-3' })).script).toEqual(script)
   expect(paidSteps()).toEqual(['assets', 'asset-audit', 'storyboard'])
   expect(await readdir(folder)).toEqual([])
-  await start().generateScript({ ...request, runId: 'run-3' })
+  await start().generateScript({ ...request, runId: 'run-4' })
   expect(paidSteps()).toHaveLength(6)
 })
 

@@ -8,18 +8,24 @@ import type { ModelAnswer } from './transports'
 export type RecallAnswer = (question: unknown, ask: () => Promise<ModelAnswer>) => Promise<ModelAnswer>
 
 const MAX_AGE_MS = 7 * 24 * 60 * 60 * 1000
+/** Whoever gives an order stores its result at once, but a busy machine takes a moment. */
+const STORING_MS = 10_000
 
 /**
- * Keeps the answers of orders that take several, each until its order has ended. Those that are left when the program starts
- * belong to orders that ended with it: the same order, given again, buys only what is missing.
+ * Keeps the answers of orders that take several, each until the order's result has been stored. Those that are left when the
+ * program starts belong to orders that ended with it: the same order, given again, buys only what is missing.
  */
 export class UnfinishedOrders {
   readonly #folder: string
+  readonly #storingMs: number
   readonly #inTurn = createQueue()
+  /** The answers of the order that has kept each last. */
+  readonly #keptWith = new Map<string, ReadonlySet<string>>()
   #left: Promise<Set<string>> | undefined
 
-  constructor(folder: string) {
+  constructor(folder: string, storingMs = STORING_MS) {
     this.#folder = folder
+    this.#storingMs = storingMs
   }
 
   async carryOut<Result>(runId: string | undefined, order: (recall: RecallAnswer) => Promise<Result>): Promise<Result> {
@@ -27,27 +33,38 @@ export class UnfinishedOrders {
     const left = await this.#left
     const names = new Set<string>()
     let hasEnded = false
+    let storingMs = 0
     try {
-      return await order(async (question, ask) => {
+      const result = await order(async (question, ask) => {
         const name = nameAnswer(question, runId)
         const known = left.has(name) ? await this.#read(name) : undefined
         const answer = known ?? (await ask())
         await this.#inTurn(async () => {
           if (hasEnded) return
           names.add(name)
+          this.#keptWith.set(name, names)
           if (!known) await replacePrivateFile(join(this.#folder, name), JSON.stringify(answer))
         }).catch(warn)
         return answer
       })
+      storingMs = this.#storingMs
+      return result
     } finally {
       hasEnded = true
-      await this.#inTurn(async () => {
-        for (const name of names) {
-          left.delete(name)
-          await rm(join(this.#folder, name), { force: true })
-        }
-      }).catch(warn)
+      for (const name of names) left.delete(name)
+      if (storingMs > 0) setTimeout(() => void this.#forget(names), storingMs).unref()
+      else await this.#forget(names)
     }
+  }
+
+  #forget(names: ReadonlySet<string>): Promise<void> {
+    return this.#inTurn(async () => {
+      for (const name of names) {
+        if (this.#keptWith.get(name) !== names) continue
+        this.#keptWith.delete(name)
+        await rm(join(this.#folder, name), { force: true })
+      }
+    }).catch(warn)
   }
 
   async #findLeft(): Promise<Set<string>> {
