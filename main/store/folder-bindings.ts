@@ -25,7 +25,7 @@ export class FolderBindings {
     const sole = this.getSoleFolderPath()
     if (sole) return sole
     const legacy = this.#settings.getString(LEGACY_FOLDER_PATH_KEY)
-    const snapshot = this.#settings.getJson(folderSnapshotKey(userId))
+    const snapshot = this.#settings.getJson(FOLDER_SNAPSHOT_PREFIX + folderOwner(userId))
     if (!legacy || !isRecord(snapshot) || snapshot.rootPath !== legacy) return null
     this.setFolderPath(userId, legacy)
     return legacy
@@ -89,11 +89,11 @@ export class FolderBindings {
 const ANONYMOUS = 'anonymous'
 
 function folderPathKey(userId: string | null): string {
-  return FOLDER_PATH_PREFIX + (userId ?? ANONYMOUS)
+  return FOLDER_PATH_PREFIX + folderOwner(userId)
 }
 
-export function folderSnapshotKey(userId: string | null): string {
-  return FOLDER_SNAPSHOT_PREFIX + (userId ?? ANONYMOUS)
+export function folderOwner(userId: string | null): string {
+  return userId ?? ANONYMOUS
 }
 
 /** Whether two paths name one directory, also through links. A folder that is gone is compared by its parent. */

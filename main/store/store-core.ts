@@ -10,6 +10,7 @@ import { openDatabase, type SchemaMode } from '../db'
 import { BlobReferences } from './blob-references'
 import { currentDesktopExecutionScope, outsideDesktopExecutionScope, remoteWorkspaceId } from './execution-scope'
 import { FolderBindings } from './folder-bindings'
+import { FolderSnapshots } from './folder-snapshots'
 import { type AnnouncedChange, mergeChanges } from './store-changes'
 import { createRepositories, type StoreRepositories } from './store-repositories'
 import { chooseCloudForNewAccount } from './store-settings'
@@ -50,6 +51,7 @@ export class StoreCore {
   readonly db: Database
   readonly repositories: StoreRepositories
   readonly folderBindings: FolderBindings
+  readonly folderSnapshots: FolderSnapshots
   readonly blobReferences: BlobReferences
   /** Where media files were kept before there were workspace folders. */
   readonly legacyAssetRoot: string
@@ -76,6 +78,7 @@ export class StoreCore {
     try {
       this.repositories = createRepositories(this.db, this)
       this.folderBindings = new FolderBindings(this.db)
+      this.folderSnapshots = new FolderSnapshots(this.repositories.settings)
       this.blobReferences = new BlobReferences(this)
       this.restoreLocalWorkspaceScope()
       // What the previous process left unfinished, of every account.

@@ -103,7 +103,8 @@ test('moving the folder moves all that is bound to it, and nothing else', () => 
   addTestBlob(store, 'outside')
   const context = { ownerId: 'lan', rootPath: source, localWorkspaceId: SHARED }
   store.repositories.settings.setJson(silentWorkspaceRepairSettingKey('receipt', context), { completed: true })
-  store.workspaces.setLocalWorkspaceFolderSnapshot({ rootPath: source, entries: [1] })
+  const revision = store.workspaces.setLocalWorkspaceFolderSnapshot({ rootPath: source, entries: [1] })
+  store.workspaces.updateLocalWorkspaceFolderSnapshot(revision, { capturedAt: 'later', replacedPaths: [], entries: [{}] })
   store.workspaces.setLocalWorkspaceFolderSnapshotForUser('lan', { rootPath: other, entries: [2] })
   store.setAccessContext('lan')
   store.workspaces.setLocalWorkspaceFolderPath(source)
@@ -116,7 +117,7 @@ test('moving the folder moves all that is bound to it, and nothing else', () => 
   const folderOf = (userId: string) => store.folderBindings.getFolderPath(userId)
   expect([folderOf('mei'), folderOf('lan'), folderOf('kai')]).toEqual([target, target, other])
   expect(store.getActiveLocalWorkspaceId()).toBe(SHARED)
-  expect(store.workspaces.getLocalWorkspaceFolderSnapshot()).toEqual({ rootPath: target, entries: [1] })
+  expect(store.workspaces.getLocalWorkspaceFolderSnapshot()).toEqual({ rootPath: target, capturedAt: 'later', entries: [1, {}] })
   expect(store.workspaces.getLocalWorkspaceFolderSnapshotForUser('lan')).toEqual({ rootPath: other, entries: [2] })
   expect(store.workspaces.getSilentWorkspaceRepairReceipt('receipt', { ...context, rootPath: target })).toEqual({ completed: true })
   const files = store.db.prepare('SELECT file_path FROM asset_files ORDER BY rowid').pluck().all() as string[]

@@ -5,7 +5,8 @@ import type { LocalProject } from '#schema/records/project'
 import { LOCAL_SHARED_WORKSPACE_ID } from '#schema/records/workspace'
 import type { WorldBundle } from '#schema/records/world'
 import { toOwnerKey } from '../db'
-import { FOLDER_SNAPSHOT_PREFIX, folderSnapshotKey, sameWorkspaceDirectory } from './folder-bindings'
+import { sameWorkspaceDirectory } from './folder-bindings'
+import type { FolderSnapshotUpdate } from './folder-snapshots'
 import type { StoreCore } from './store-core'
 import { moveWorkspaceBindings, type RepairContext, silentWorkspaceRepairSettingKey } from './workspace-relocation'
 import { captureWorkspaceScopeCache, restoreIsolatedWorkspaceCache, type WorkspaceScopeCache } from './workspace-scope-cache'
@@ -79,24 +80,29 @@ export class WorkspaceFolders {
     return this.getLocalWorkspaceFolderSnapshotForUser(this.#userId)
   }
 
-  setLocalWorkspaceFolderSnapshot(snapshot: JsonRecord | null): void {
-    this.setLocalWorkspaceFolderSnapshotForUser(this.#userId, snapshot)
+  /** Answers the revision that updates of it must name. */
+  setLocalWorkspaceFolderSnapshot(snapshot: JsonRecord | null): string {
+    return this.setLocalWorkspaceFolderSnapshotForUser(this.#userId, snapshot)
+  }
+
+  /** False when the account's snapshot is no longer of that revision. */
+  updateLocalWorkspaceFolderSnapshot(revision: string, update: FolderSnapshotUpdate): boolean {
+    return this.#core.folderSnapshots.update(this.#userId, revision, update)
   }
 
   getLocalWorkspaceFolderSnapshotForUser(userId: string | null): unknown {
-    return this.#settings.getJson(folderSnapshotKey(userId))
+    return this.#core.folderSnapshots.get(userId)
   }
 
-  setLocalWorkspaceFolderSnapshotForUser(userId: string | null, snapshot: JsonRecord | null): void {
-    this.#store(folderSnapshotKey(userId), snapshot)
+  setLocalWorkspaceFolderSnapshotForUser(userId: string | null, snapshot: JsonRecord | null): string {
+    return this.#core.folderSnapshots.set(userId, snapshot)
   }
 
   rewriteWorkspaceFolderSnapshots(folderPath: string, rewrite: (snapshot: JsonRecord) => JsonRecord): void {
-    this.#core.write(() => {
-      for (const { key, value } of this.#core.repositories.settings.readByPrefix(FOLDER_SNAPSHOT_PREFIX)) {
-        if (isRecord(value) && value.rootPath === folderPath) this.#settings.setJson(key, rewrite(value))
-      }
-    }, 'none')
+    this.#core.write(
+      () => this.#core.folderSnapshots.rewrite((snapshot) => (snapshot.rootPath === folderPath ? rewrite(snapshot) : undefined)),
+      'none',
+    )
   }
 
   getLocalWorkspaceAccountDirectoryName(userId: string): string | null {

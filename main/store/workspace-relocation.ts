@@ -1,8 +1,7 @@
 import { createHash } from 'node:crypto'
 import { realpathSync } from 'node:fs'
 import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path'
-import { isRecord } from '#schema/record-reading'
-import { FOLDER_SNAPSHOT_PREFIX, sameWorkspaceDirectory } from './folder-bindings'
+import { sameWorkspaceDirectory } from './folder-bindings'
 import type { StoreCore } from './store-core'
 
 /** Whose repair of which folder a receipt stands for. */
@@ -60,11 +59,13 @@ function realPathOf(folderPath: string): string[] {
 }
 
 function moveFolderSnapshots(core: StoreCore, isSource: (path: unknown) => path is string, targetRoot: string): string[] {
-  return core.repositories.settings.readByPrefix(FOLDER_SNAPSHOT_PREFIX).flatMap(({ key, value }) => {
-    if (!isRecord(value) || !isSource(value.rootPath)) return []
-    core.repositories.settings.setJson(key, { ...value, rootPath: targetRoot })
-    return [value.rootPath]
+  const moved: string[] = []
+  core.folderSnapshots.rewrite((snapshot) => {
+    if (!isSource(snapshot.rootPath)) return undefined
+    moved.push(snapshot.rootPath)
+    return { ...snapshot, rootPath: targetRoot }
   })
+  return moved
 }
 
 function copySettings(core: StoreCore, fromPrefix: string, toPrefix: string): void {

@@ -1,7 +1,10 @@
-import { sep } from 'node:path'
+import { relative, sep } from 'node:path'
 import type { LocalStore } from '../../store'
-import type { EntityKind, WorkspaceScope, WorkspaceSnapshot } from '../formats'
+import { type EntityKind, workspaceMarkerName, type WorkspaceScope, type WorkspaceSnapshot } from '../formats'
 import { entityIdentity, type FolderRecord, toFolderRecords, toSnapshotEntries } from './capture'
+
+/** How much smaller the changes must be than all of it. */
+const MIN_SAVING = 4
 
 /** Each entity's folder as it was when the store and that folder last agreed. Folders are named by their whole paths. */
 export class Baseline {
@@ -11,6 +14,9 @@ export class Baseline {
   /** All that the store changed before this time is in the folder. */
   #capturedAt: string
   #isSaved: boolean
+  /** Since all of it was saved. */
+  readonly #changed = new Set<string>()
+  #savedRevision: string | undefined
 
   /** Without a root it stands for no folder. */
   constructor(root?: Pick<WorkspaceSnapshot, 'rootPath' | 'workspaceId'>, stored?: WorkspaceSnapshot) {
@@ -51,6 +57,7 @@ export class Baseline {
       this.#directories.set(entityIdentity(record.kind, record.id), directory)
     }
     this.#records.set(directory, record)
+    this.#changed.add(directory)
     this.#isSaved = false
   }
 
@@ -65,6 +72,7 @@ export class Baseline {
     if (!record) return
     if (record.id !== undefined) this.#directories.delete(entityIdentity(record.kind, record.id))
     this.#records.delete(directory)
+    this.#changed.add(directory)
     this.#isSaved = false
   }
 
@@ -76,8 +84,28 @@ export class Baseline {
   /** For the account that is active. What the others have stored stays as it is. */
   save(store: LocalStore): void {
     if (this.#isSaved || !this.#root) return
-    const entries = toSnapshotEntries(this.#root.rootPath, this.#records)
-    store.workspaces.setLocalWorkspaceFolderSnapshot({ version: 1, ...this.#root, capturedAt: this.#capturedAt, entries })
+    if (!this.#saveChanges(store, this.#root.rootPath)) {
+      const entries = toSnapshotEntries(this.#root.rootPath, this.#records)
+      const snapshot = { version: 1, ...this.#root, capturedAt: this.#capturedAt, entries }
+      this.#savedRevision = store.workspaces.setLocalWorkspaceFolderSnapshot(snapshot)
+      this.#changed.clear()
+    }
     this.#isSaved = true
   }
+
+  /** False when all of it has to be saved, or may as well be. */
+  #saveChanges(store: LocalStore, rootPath: string): boolean {
+    if (this.#savedRevision === undefined) return false
+    const changed = new Map([...this.#records].filter(([directory]) => this.#changed.has(directory)))
+    if (countEntries(changed) * MIN_SAVING > countEntries(this.#records)) return false
+    return store.workspaces.updateLocalWorkspaceFolderSnapshot(this.#savedRevision, {
+      capturedAt: this.#capturedAt,
+      replacedPaths: [workspaceMarkerName, ...[...this.#changed].map((directory) => relative(rootPath, directory))],
+      entries: toSnapshotEntries(rootPath, changed),
+    })
+  }
+}
+
+function countEntries(records: ReadonlyMap<string, FolderRecord>): number {
+  return [...records.values()].reduce((sum, { entries }) => sum + entries.size + 1, 0)
 }
