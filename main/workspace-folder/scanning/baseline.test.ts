@@ -21,7 +21,7 @@ test('a change of one film is stored without the files of all others, and read b
   const root = { rootPath, workspaceId: 'w' }
   mkdirSync(rootPath)
   writeFileSync(join(rootPath, workspaceMarkerName), '{}')
-  const stored = () => new Baseline(root, readStoredBaseline(store, rootPath)).list().sort()
+  const stored = () => new Map(new Baseline(root, readStoredBaseline(store, rootPath)).list())
   const wholeSnapshot = () => store.repositories.settings.getJson(FOLDER_SNAPSHOT_PREFIX + folderOwner(null))
 
   const baseline = new Baseline(root)
@@ -35,7 +35,7 @@ test('a change of one film is stored without the files of all others, and read b
   baseline.forget(at('Film 3'))
   baseline.advanceTo('2026-05-01T08:00:00.000Z')
   baseline.save(store)
-  expect(stored()).toEqual(baseline.list().sort())
+  expect(stored()).toEqual(new Map(baseline.list()))
   expect(readStoredBaseline(store, rootPath)?.capturedAt).toBe('2026-05-01T08:00:00.000Z')
   expect(wholeSnapshot()).toEqual(whole)
 
@@ -43,8 +43,8 @@ test('a change of one film is stored without the files of all others, and read b
   const other = new Baseline(root)
   other.set(at('Film 4'), film('p4', 'canvas.json'))
   other.save(store)
-  expect(stored()).toEqual(other.list())
+  expect(stored()).toEqual(new Map(other.list()))
   baseline.forget(at('Film 5'))
   baseline.save(store)
-  expect(stored()).toEqual(baseline.list().sort())
+  expect(stored()).toEqual(new Map(baseline.list()))
 })
