@@ -1,8 +1,7 @@
-import { mkdtemp, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { rm } from 'node:fs/promises'
 import type { AgentConfiguration, AgentProbeResult, AssistantEngineInfo, BuiltinEngineInfo } from '#schema/records/assistant-engines'
 import type { GenerationSettings } from '#schema/records/generation-settings'
+import { makeTemporaryFolder } from '../platform/temporary-folder'
 import type { AgentConfigurations } from './agent-configurations'
 import { agentErrorCode } from './agent-error'
 import type { AgentConnectOptions, AgentNetwork, AgentSession, AssistantToolSet } from './engine-contract'
@@ -79,7 +78,7 @@ export async function probeAgent(engines: Engines, configuration: AgentConfigura
     if (agent?.availability !== 'available')
       throw new Error(agent?.installed ? 'AGENT_WINDOWS_LAUNCHER_UNSUPPORTED' : 'AGENT_NOT_INSTALLED')
     if (agent.transport !== 'acp') throw new Error('AGENT_PROBE_ACP_ONLY')
-    cwd = await mkdtemp(join(tmpdir(), 'tovan-agent-probe-'))
+    cwd = await makeTemporaryFolder('tovan-agent-probe-')
     const silent = { instructions: '', mcp: { url: '', token: '' }, onEvent: () => {}, requestPermission: async () => false }
     return {
       ok: true,

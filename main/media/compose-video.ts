@@ -10,7 +10,7 @@ import { copyToDestination } from './export-media'
 import { freezeLocalOperationAccess } from './operation-access'
 import { probeHeaders, probeVideoFrameMetadata } from './probe-media'
 import { runFfmpeg } from './run-ffmpeg'
-import { inTemporaryFolder } from './temporary-folder'
+import { inTemporaryFolder } from '../platform/temporary-folder'
 import {
   buildPictureFilter,
   buildSoundFilter,

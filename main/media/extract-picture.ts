@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { runFfmpeg } from './run-ffmpeg'
-import { inTemporaryFolder } from './temporary-folder'
+import { inTemporaryFolder } from '../platform/temporary-folder'
 
 /** DVDs and some cameras store pixels that aren't square; a PNG has none such. */
 export const SQUARE_PIXELS = "scale=w='round(iw*sar)':h=ih,setsar=1"

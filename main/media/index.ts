@@ -9,7 +9,6 @@ export { extractVideoFrameAtIndex } from './extract-video-frame'
 export { freezeLocalOperationAccess } from './operation-access'
 export { probeCanvasExternalMedia, probeVideoFrameMetadata } from './probe-media'
 export { runFfmpeg } from './run-ffmpeg'
-export { inTemporaryFolder, removeAbandonedFolders } from './temporary-folder'
 export { WebImages } from './web-images'
 
 /** Reads, makes and exports media with ffmpeg. The store itself then learns the size and length of new videos, too. */

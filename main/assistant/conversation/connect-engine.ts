@@ -1,7 +1,6 @@
-import { mkdtemp, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { rm } from 'node:fs/promises'
 import type { AssistantConversation } from '#schema/records/assistant-conversation'
+import { makeTemporaryFolder } from '../../platform/temporary-folder'
 import type { ProductionServices } from '../../production-tools'
 import { AssistantResourceScope } from '../access'
 import type { AgentConnectOptions, AgentSession, AssistantToolSet } from '../engine-contract'
@@ -38,7 +37,7 @@ export async function connectEngine(deps: Deps, entry: LiveAssistantConversation
   const { state, signal } = entry
   const scope = new AssistantResourceScope()
   entry.cleanup = () => scope.close()
-  const cwd = scope.own(await mkdtemp(join(tmpdir(), 'tovan-agent-')), (folder) => rm(folder, { recursive: true, force: true }), true)
+  const cwd = scope.own(await makeTemporaryFolder('tovan-agent-'), (folder) => rm(folder, { recursive: true, force: true }), true)
 
   const guidance = await skills.resolve(state.skills, state.skillSnapshot)
   signal.throwIfAborted()

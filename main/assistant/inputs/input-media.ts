@@ -1,7 +1,8 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { AssistantInputRange } from '#schema/records/assistant-inputs'
-import { inTemporaryFolder, runFfmpeg } from '../../media'
+import { runFfmpeg } from '../../media'
+import { inTemporaryFolder } from '../../platform/temporary-folder'
 
 /** Models shrink what is larger. */
 export const IMAGE_SIDE_PIXELS = 1568

@@ -1,8 +1,8 @@
-import { mkdtemp, readFile, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { clamp } from '#schema/record-reading'
 import { probeCanvasExternalMedia, runFfmpeg } from '../../media'
+import { inTemporaryFolder } from '../../platform/temporary-folder'
 
 /** Providers take 15 seconds, and an MP3 is up to 0.06 s longer than the sound in it. */
 export const KIE_REFERENCE_AUDIO_MAX_DURATION_SECONDS = 14.9
@@ -28,9 +28,8 @@ export async function prepareKieReferenceAudio(
   return { data: await trimAudioReference(filePath, limit), sourceSeconds }
 }
 
-async function trimAudioReference(filePath: string, seconds: number): Promise<Buffer> {
-  const folder = await mkdtemp(join(tmpdir(), 'tovan-voice-'))
-  try {
+function trimAudioReference(filePath: string, seconds: number): Promise<Buffer> {
+  return inTemporaryFolder('tovan-voice-', async (folder) => {
     const output = join(folder, 'cut.mp3')
     const input = ['-loglevel', 'error', '-i', filePath, '-map', '0:a:0', '-vn', '-t', String(seconds)]
     const encoding = ['-ac', '1', '-ar', '44100', '-c:a', 'libmp3lame', '-b:a', '128k', '-f', 'mp3']
@@ -38,7 +37,5 @@ async function trimAudioReference(filePath: string, seconds: number): Promise<Bu
     const data = code === 0 ? await readFile(output) : undefined
     if (data && data.length >= 1000) return data
     throw new Error(`Failed to normalize KIE reference audio: ${text.slice(-8192).trim() || `ffmpeg exited with code ${code}`}`)
-  } finally {
-    await rm(folder, { recursive: true, force: true })
-  }
+  })
 }

@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto'
-import { constants, copyFile, mkdtemp, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { constants, copyFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { z } from 'zod'
 import { activateCanvasMediaVersionInDocument } from '#schema/canvas/activate-media-version'
 import { isGenerationRunning } from '#schema/canvas/generation-state/run-ownership'
 import type { LocalCanvasMediaVersion } from '#schema/records/canvas-media-version'
+import { inTemporaryFolder } from '../../platform/temporary-folder'
 import type { LocalStore } from '../../store'
 import { settleAgentEdit } from '../canvas/episode-canvas'
 import { findWindow, type LoadedCanvas, requireCanvas } from '../canvas/project-canvas'
@@ -145,14 +145,11 @@ export const mediaTools = [
     async run({ items, destinationPath: filePath }, { localStore: store, media }) {
       const files = items.map((item) => found(store.blobs.getAssetFile(item.blobHash), 'Asset', item.blobHash))
       const destination = await resolveDestination(store.userDataFolder, filePath, ['zip'])
-      const folder = await mkdtemp(join(tmpdir(), 'tovan-mcp-export-'))
-      try {
+      await inTemporaryFolder('tovan-mcp-export-', async (folder) => {
         const packed = join(folder, 'media.zip')
         await media.exportStoredMediaPackage({ items }, files, async () => packed)
         await copyFile(packed, destination, constants.COPYFILE_EXCL)
-      } finally {
-        await rm(folder, { recursive: true, force: true })
-      }
+      })
       return { status: 'exported', filePath, itemCount: items.length }
     },
   }),

@@ -1,7 +1,7 @@
-import { mkdtemp, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { ImportedWorldPackage } from '#bridge/local-store/packages'
 import { failureMessage } from '#schema/generation/technical-message'
+import { inTemporaryFolder } from '../../platform/temporary-folder'
 import type { Packages } from './packages'
 import { type DownloadOptions, downloadWorldSharePackage } from './world-share-download'
 import { parseWorldShareUrl, ShareLinkError } from './world-share-url'
@@ -21,14 +21,12 @@ export async function importWorldFromLink({
   ...options
 }: ShareLinkImport): Promise<ImportedWorldPackage> {
   const url = parseWorldShareUrl(link, options.policy)
-  const folder = await mkdtemp(join(temporaryFolder, 'tovan-world-link-'))
-  try {
+  const download = async (folder: string) => {
     const filePath = join(folder, 'shared.world')
     await downloadWorldSharePackage(url, filePath, options)
-    return await packages.importWorldPackage(filePath, { mode: 'duplicate' }).catch((error: unknown) => {
+    return packages.importWorldPackage(filePath, { mode: 'duplicate' }).catch((error: unknown) => {
       throw new ShareLinkError('IMPORT_FAILED', failureMessage(error), { cause: error })
     })
-  } finally {
-    await rm(folder, { recursive: true, force: true })
   }
+  return inTemporaryFolder('tovan-world-link-', download, temporaryFolder)
 }

@@ -1,14 +1,23 @@
 import { mkdtemp, readdir, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { isProgramRunning } from '../platform/programs'
+import { isProgramRunning } from './programs'
 
 /** Behind the prefix stands the process that works in the folder. */
 const NAME = /^tovan-[a-z-]+-p(\d+)-\w{6}$/
 
+/** Whoever makes one removes it. Should the studio be killed before, the next start does. */
+export function makeTemporaryFolder(prefix: string, parent = tmpdir()): Promise<string> {
+  return mkdtemp(join(parent, `${prefix}p${process.pid}-`))
+}
+
 /** A fresh folder for what runs write, which goes with all of it whatever the outcome. */
-export async function inTemporaryFolder<Result>(prefix: string, work: (folder: string) => Promise<Result>): Promise<Result> {
-  const folder = await mkdtemp(join(tmpdir(), `${prefix}p${process.pid}-`))
+export async function inTemporaryFolder<Result>(
+  prefix: string,
+  work: (folder: string) => Promise<Result>,
+  parent?: string,
+): Promise<Result> {
+  const folder = await makeTemporaryFolder(prefix, parent)
   try {
     return await work(folder)
   } finally {
