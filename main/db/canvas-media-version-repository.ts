@@ -23,7 +23,8 @@ export class CanvasMediaVersionRepository {
     this.#scope = new WorkspaceScope(accessibleWorkspaceIds)
   }
 
-  list(projectId: string, windowId: string): LocalCanvasMediaVersion[] {
+  /** Newest first. Those of all nodes without a node's id. */
+  list(projectId: string, windowId?: string): LocalCanvasMediaVersion[] {
     return this.#scope
       .all(
         this.#db.prepare<unknown[], VersionRow>(
@@ -32,7 +33,7 @@ export class CanvasMediaVersionRepository {
             generation_run_id AS generationRunId, generation_task_id AS generationTaskId,
             generation_snapshot_json AS generationSnapshot, is_current AS isCurrent, version.created_at AS createdAt
           FROM canvas_media_versions version JOIN projects ON projects.id = version.project_id
-          WHERE project_id = @projectId AND window_id = @windowId AND projects.workspace_id IN ${ACCESSIBLE_WORKSPACES}
+          WHERE project_id = @projectId ${windowId === undefined ? '' : 'AND window_id = @windowId'} AND projects.workspace_id IN ${ACCESSIBLE_WORKSPACES}
           ORDER BY version.created_at DESC, version.id DESC`,
         ),
         { projectId, windowId },

@@ -56,7 +56,8 @@ test('a batch is deleted as a whole or not at all', () => {
 test('undoing a deletion brings everything back, once', () => {
   const { worlds, worldId, lin, bundle, states, deleteLin } = openWorldWithLin()
   const deleted = fromRecycleBin(deleteLin())
-  const restored = worlds.restoreWorldAssets(deleted)
+  worlds.restoreWorldAssets(deleted)
+  const restored = worlds.getWorld(worldId)!
   const [character] = bundle.characters
   expect(restored.characters).toEqual([{ ...character, revision: (character?.revision ?? 0) + 2, updatedAt: deleted.deletedAt }])
   expect(restored.characterAssets.map((asset) => asset.blobHash)).toEqual([testBlobHash(2)])
@@ -74,7 +75,8 @@ test('a name taken meanwhile needs another one, and newer progress stays', () =>
   worlds.createProp(worldId, { name: 'lin' })
   states.upsert({ ...state, state: { status: 'complete' } })
   expect(() => worlds.restoreWorldAssets(deleted)).toThrow('[DUPLICATE_NAME]')
-  expect(worlds.restoreWorldAssets(deleted, ' Captain Lin ').characters[0]?.name).toBe('Captain Lin')
+  worlds.restoreWorldAssets(deleted, ' Captain Lin ')
+  expect(worlds.requireCharacter(lin).name).toBe('Captain Lin')
   expect(states.get(worldId, 'character', lin)?.state).toEqual({ status: 'complete' })
 })
 
@@ -85,7 +87,8 @@ test('an asset whose rows are gone is made again from the snapshot alone', () =>
   expect(() => worlds.restoreWorldAssets({ ...deleted, workspaceId: undefined })).toThrow(
     'This legacy recycle record requires its original local database to restore.',
   )
-  const restored = worlds.restoreWorldAssets(deleted)
+  worlds.restoreWorldAssets(deleted)
+  const restored = worlds.getWorld(worldId)!
   const [character] = bundle.characters
   expect(restored.characters).toEqual([{ ...character, revision: (character?.revision ?? 0) + 1, updatedAt: deleted.deletedAt }])
   expect(restored.characterAssets).toEqual(bundle.characterAssets.map((asset) => ({ ...asset, updatedAt: deleted.deletedAt })))
@@ -94,10 +97,11 @@ test('an asset whose rows are gone is made again from the snapshot alone', () =>
 })
 
 test('an older record without a workspace or an entity still restores a row that is there', () => {
-  const { worlds, deleteLin } = openWorldWithLin()
+  const { worlds, worldId, deleteLin } = openWorldWithLin()
   const older = { attachments: undefined, entity: undefined, revisionSnapshots: undefined, generationState: undefined }
   const deleted = { ...fromRecycleBin(deleteLin(), older), workspaceId: undefined }
-  expect(worlds.restoreWorldAssets(deleted).characterAssets).toHaveLength(1)
+  worlds.restoreWorldAssets(deleted)
+  expect(worlds.getWorld(worldId)?.characterAssets).toHaveLength(1)
 })
 
 const damaged: { message: string; change: (entry: WorldAssetDeletionEntry) => Partial<WorldAssetDeletionEntry> }[] = [

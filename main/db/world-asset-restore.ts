@@ -1,13 +1,12 @@
 import { trimEntityName } from '#schema/entity-names'
 import { isOneOf } from '#schema/record-reading'
-import { WORLD_ASSET_KINDS, type WorldBundle } from '#schema/records/world'
+import { WORLD_ASSET_KINDS } from '#schema/records/world'
 import { timestamp } from './timestamp'
 import type { WorldAssetDeletionEntry, WorldAssetDeletionSnapshot } from './world-asset-deletion'
 import { WorldAssetGenerationStateRepository } from './world-asset-generation-state-repository'
 import { assertWorldAssetNameAvailable, tablesOf } from './world-assets'
 import { insertAttachment } from './world-attachments'
 import { ensureAssetBlob } from './world-blobs'
-import { getWorld } from './world-bundle'
 import { insertCharacter } from './world-characters'
 import type { WorldConnection } from './world-connection'
 import { insertAssetImageVersion } from './world-image-versions'
@@ -19,7 +18,7 @@ import { insertSceneOrProp } from './world-scenes-and-props'
  * Brings deleted world assets back, or none of them. A snapshot works once: afterwards, and after a later deletion of
  * the same asset, its deletion time no longer matches the row.
  */
-export function restoreWorldAssets(connection: WorldConnection, snapshot: WorldAssetDeletionSnapshot, restoredName?: string): WorldBundle {
+export function restoreWorldAssets(connection: WorldConnection, snapshot: WorldAssetDeletionSnapshot, restoredName?: string): void {
   const { worldId } = snapshot
   const world = requireWorld(connection, worldId)
   if (snapshot.workspaceId && snapshot.workspaceId !== world.workspaceId) {
@@ -31,9 +30,6 @@ export function restoreWorldAssets(connection: WorldConnection, snapshot: WorldA
     for (const entry of snapshot.assets) restoreAsset(connection, snapshot, entry, now, restoredName)
     touchWorld(connection, worldId, now)
   })
-  const bundle = getWorld(connection, worldId)
-  if (!bundle) throw new Error(`World ${worldId} was not found after restoring assets.`)
-  return bundle
 }
 
 function restoreAsset(

@@ -21,17 +21,21 @@ export function tablesOf(kind: WorldAssetKind) {
   return TABLES[kind]
 }
 
-/** Characters, scenes and props of a world share their names. */
-export function assertWorldAssetNameAvailable(connection: WorldConnection, worldId: string, name: string, excludedId?: string): void {
-  requireEntityName('world_asset', name)
-  const assets = connection
+export function listWorldAssetNames(connection: WorldConnection, worldId: string): { id: string; name: string }[] {
+  return connection
     .prepare<{ id: string; name: string }>(
       WORLD_ASSET_KINDS.map((kind) => `SELECT id, name FROM ${tablesOf(kind).entities} WHERE world_id = @worldId AND ${IS_ACTIVE}`).join(
         ' UNION ALL ',
       ),
     )
     .all({ worldId })
-  if (findDuplicateName(assets, name, excludedId)) throw new Error(createDuplicateNameErrorMessage('world_asset', name))
+}
+
+/** Characters, scenes and props of a world share their names. */
+export function assertWorldAssetNameAvailable(connection: WorldConnection, worldId: string, name: string, excludedId?: string): void {
+  requireEntityName('world_asset', name)
+  if (findDuplicateName(listWorldAssetNames(connection, worldId), name, excludedId))
+    throw new Error(createDuplicateNameErrorMessage('world_asset', name))
 }
 
 /** Null for an asset that is active or has no row any more. */

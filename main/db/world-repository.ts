@@ -4,7 +4,7 @@ import type { ArrivingWorldBundle, WorldAssetImageVersion, WorldAssetKind } from
 import type { AccessibleWorkspaceIds } from './workspace-scope'
 import { deleteWorldAssets, type WorldAssetDeletionSnapshot } from './world-asset-deletion'
 import { restoreWorldAssets } from './world-asset-restore'
-import { deleteWorldAsset, findWorldAssetDeletionTime } from './world-assets'
+import { deleteWorldAsset, findWorldAssetDeletionTime, listWorldAssetNames } from './world-assets'
 import { attachCharacterAsset, attachSceneOrPropAsset, type NewAttachment, removeAssetRole } from './world-attachments'
 import { type AssetBlobFacts, ensureAssetBlob, getAssetGenerationSource } from './world-blobs'
 import { getWorld, replaceWorldBundle } from './world-bundle'
@@ -77,6 +77,7 @@ export class WorldRepository {
 
   deleteWorldAssets = (worldId: string, selections: readonly WorldAssetSelection[]) =>
     deleteWorldAssets(this.#connection, worldId, selections)
+  listWorldAssetNames = (worldId: string) => listWorldAssetNames(this.#connection, worldId)
   findWorldAssetDeletionTime = (selection: WorldAssetSelection) => findWorldAssetDeletionTime(this.#connection, selection)
   restoreWorldAssets = (snapshot: WorldAssetDeletionSnapshot, restoredName?: string) =>
     restoreWorldAssets(this.#connection, snapshot, restoredName)

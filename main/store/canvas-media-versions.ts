@@ -34,15 +34,14 @@ export class CanvasMediaVersions {
   listCanvasVideoVersionsForDocument(projectId: string, document: JsonRecord): Map<string, LocalCanvasMediaVersion[]> {
     this.#core.requireProject(projectId)
     const videoNodes = toList(document.windows).filter((node) => readString(node, 'type') === 'video-generation')
-    const windowIds = new Set(videoNodes.map((node) => readString(node, 'id')).filter((id) => id !== undefined))
-    return new Map(
-      [...windowIds].map((windowId) => {
-        if (this.#versions.list(projectId, windowId).length === 0) {
-          this.seedCanvasMediaVersionsFromDocument(projectId, document, windowId)
-        }
-        return [windowId, this.#list(projectId, windowId)]
-      }),
-    )
+    const windowIds = videoNodes.map((node) => readString(node, 'id')).filter((id) => id !== undefined)
+    const histories = new Map(windowIds.map((windowId): [string, LocalCanvasMediaVersion[]] => [windowId, []]))
+    const known = new Set(this.#versions.listWindowIds(projectId))
+    this.seedCanvasMediaVersionsFromDocument(projectId, document, (windowId) => histories.has(windowId) && !known.has(windowId))
+    for (const version of this.#versions.list(projectId)) {
+      histories.get(version.windowId)?.push(this.restoreCanvasMediaVersionGenerationSnapshot(version))
+    }
+    return histories
   }
 
   /** The node shows the stored version from then on. The caller saves that in the canvas document. */
@@ -119,13 +118,13 @@ export class CanvasMediaVersions {
     this.#core.requireProject(projectId)
     if (this.#versions.list(projectId, windowId).length > 0) return
     const document = this.#canvas.peekCanvasDocument(projectId)
-    if (document) this.seedCanvasMediaVersionsFromDocument(projectId, document, windowId)
+    if (document) this.seedCanvasMediaVersionsFromDocument(projectId, document, (id) => id === windowId)
   }
 
   /** A document may name any blob: only media that the account can read already counts. */
-  seedCanvasMediaVersionsFromDocument(projectId: string, document: JsonRecord, windowId?: string): void {
+  seedCanvasMediaVersionsFromDocument(projectId: string, document: JsonRecord, isWanted = (_windowId: string) => true): void {
     const shown = listShownCanvasMedia(this.#core.requireProject(projectId), document).filter(
-      (media) => (windowId === undefined || media.windowId === windowId) && this.#core.blobReferences.canAccessBlob(media.blobHash),
+      (media) => isWanted(media.windowId) && this.#core.blobReferences.canAccessBlob(media.blobHash),
     )
     if (shown.length > 0) this.#core.write(() => shown.forEach((media) => this.#store(media)), 'none')
   }

@@ -39,9 +39,10 @@ test('an asset from the recycle bin has its images in reach again, and gives acc
   const [entry] = snapshot.assets
   const forged = { ...entry!.attachments![0]!, id: 'scene_asset_forged', blobHash: foreign }
   const kept = { ...snapshot, assets: [{ ...entry!, attachments: [...entry!.attachments!, forged] }] }
-  const restored = store.worldAssetDeletion.restoreWorldAssetsFromRecycleBin(kept, 'Old pier')
-  expect(restored.scenes).toMatchObject([{ id: pier.id, name: 'Old pier' }])
-  expect(restored.sceneAssets).toMatchObject([{ blobHash }])
+  store.worldAssetDeletion.restoreWorldAssetsFromRecycleBin(kept, 'Old pier')
+  const restored = store.worlds.getWorld(worldId)
+  expect(restored?.scenes).toMatchObject([{ id: pier.id, name: 'Old pier' }])
+  expect(restored?.sceneAssets).toMatchObject([{ blobHash }])
   const references = store.db.prepare(
     `SELECT blob_hash, reference_id FROM blob_workspace_refs WHERE reference_type = 'world_asset_restore'`,
   )

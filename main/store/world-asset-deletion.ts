@@ -44,21 +44,23 @@ export class WorldAssetDeletion {
   undoWorldAssetDeletion(undoToken: string): WorldBundle {
     const latest = this.#latest
     if (latest?.undoToken !== undoToken) throw new Error('This World asset deletion can no longer be undone.')
-    const restored = this.#restore(latest.snapshot)
+    this.#restore(latest.snapshot)
     this.#latest = null
-    return restored
+    const { worldId } = latest.snapshot
+    const bundle = this.#core.repositories.worlds.getWorld(worldId)
+    if (!bundle) throw new Error(`World ${worldId} was not found after restoring assets.`)
+    return bundle
   }
 
   /** A name replaces that of every asset in the snapshot, so it is meant for a single one. */
-  restoreWorldAssetsFromRecycleBin(snapshot: WorldAssetDeletionSnapshot, name?: string): WorldBundle {
-    return this.#core.write(() => {
-      const restored = this.#restore(snapshot, name)
+  restoreWorldAssetsFromRecycleBin(snapshot: WorldAssetDeletionSnapshot, name?: string): void {
+    this.#core.write(() => {
+      this.#restore(snapshot, name)
       for (const asset of snapshot.assets) {
         const { entityId } = asset.selection
         const blobs = listBlobs(asset).map((blobHash) => ({ blobHash, type: 'world_asset_restore' as const, referenceId: entityId }))
         bindArrivedBlobs(this.#core, snapshot.worldId, blobs)
       }
-      return restored
     })
   }
 
@@ -73,10 +75,10 @@ export class WorldAssetDeletion {
     return canvasDocuments.listNaming(projectIds, entityIds)
   }
 
-  #restore(snapshot: WorldAssetDeletionSnapshot, name?: string): WorldBundle {
-    return this.#core.write(() => {
+  #restore(snapshot: WorldAssetDeletionSnapshot, name?: string): void {
+    this.#core.write(() => {
       announceWorldChange(this.#core, snapshot.worldId)
-      return this.#core.repositories.worlds.restoreWorldAssets(snapshot, name)
+      this.#core.repositories.worlds.restoreWorldAssets(snapshot, name)
     })
   }
 }

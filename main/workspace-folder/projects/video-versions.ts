@@ -7,6 +7,7 @@ import {
   mediaVersionsDirectoryName,
   type ProjectAsset,
   readMediaVersionList,
+  readOptionalDirectoryEntries,
   sha256Hex,
   writeMediaVersionList,
 } from '../formats'
@@ -40,12 +41,18 @@ export async function exportProjectVideoVersions(
   const folder = join(directory, mediaVersionsDirectoryName)
   const histories = store.mediaVersions.listCanvasVideoVersionsForDocument(projectId, document)
   const before = await readMediaVersionList(directory)
+  const listedNames = new Map(before.toReversed().map((copy) => [copyKey(copy), copy.fileName]))
+  const present = new Set((await readOptionalDirectoryEntries(folder)).filter((entry) => entry.isFile()).map(({ name }) => name))
   const copies: MediaVersionFile[] = []
   for (const node of listNodes(document)) {
     for (const version of histories.get(node.id) ?? []) {
       if (version.mediaKind !== 'video' || version.isCurrent) continue
       const { id: versionId, windowId, blobHash, createdAt } = version
-      const fileName = await provideCopy(context, folder, node, version, before.find(isCopyOf(version))?.fileName)
+      const listedName = listedNames.get(copyKey(version))
+      // A listed copy isn't read again, and keeps its name when its node gets another title. Some drives spell names in
+      // another way than the list, and find them all the same.
+      const isCopied = listedName !== undefined && (present.has(listedName) || (await isFile(join(folder, listedName))))
+      const fileName = isCopied ? listedName : await provideCopy(context, folder, node, version)
       if (fileName) copies.push({ fileName, versionId, windowId, blobHash, isCurrent: false, createdAt })
     }
   }
@@ -87,17 +94,10 @@ export async function adoptVideoVersions({ store }: FolderContext, directory: st
   }
 }
 
-/** Answers the copy's name. One that is listed is not read again, and keeps its name when its node gets another title. */
-async function provideCopy(
-  context: FolderContext,
-  folder: string,
-  node: StoredNode,
-  version: LocalCanvasMediaVersion,
-  listedName: string | undefined,
-) {
+/** Answers the copy's name. */
+async function provideCopy(context: FolderContext, folder: string, node: StoredNode, version: LocalCanvasMediaVersion) {
   const { blobHash, createdAt, id } = version
   const file = context.store.blobs.getAssetFile(blobHash)
-  if (listedName && (await isFile(join(folder, listedName)))) return listedName
   if (!file) return undefined
   const extension = mediaExtension(file, 'video')
   const name = `${fileTitleOf(node).slice(0, 50)}-${createdAt.replace(/\D/g, '').slice(0, 14)}-${sha256Hex(id).slice(0, 8)}`
@@ -108,6 +108,10 @@ async function provideCopy(
   }
   const path = await uniquePath(folder, name, extension)
   return (await materializeMediaFile(context, file, path)) ? path.slice(folder.length + 1) : undefined
+}
+
+function copyKey({ windowId, blobHash }: { windowId: string; blobHash: string }): string {
+  return `${windowId} ${blobHash}`
 }
 
 function isCopyOf({ windowId, blobHash }: { windowId: string; blobHash: string }) {

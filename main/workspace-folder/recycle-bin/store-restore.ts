@@ -78,8 +78,7 @@ function prepareWorldAsset(store: LocalStore, { manifest }: TrashEntry, { deleti
   ) {
     throw new Error('World asset recovery identity mismatch.')
   }
-  const bundle = store.worlds.getWorld(deletion.worldId)
-  const others = bundle ? [...bundle.characters, ...bundle.scenes, ...bundle.props] : []
+  const others = store.repositories.worlds.listWorldAssetNames(deletion.worldId)
   return {
     name: asset.entity?.name ?? manifest.displayName,
     image: index && { folderName: worldAssetDirectoryNames[asset.selection.kind], index },
