@@ -18,11 +18,11 @@ export function Form({ onSubmit, children }: { onSubmit: () => void; children: R
 }
 
 /** Nothing while there is no failure. */
-export function FailureNotice({ className, children, ...props }: ComponentProps<'div'>) {
+export function FailureNotice({ className, children, ...props }: ComponentProps<'p'>) {
   if (!children) return null
   return (
-    <div role="alert" {...props} className={classNames('rounded-md bg-error-light px-3 py-2 text-fg-danger', className)}>
+    <p role="alert" {...props} className={classNames('rounded-md bg-error-light px-3 py-2 text-fg-danger', className)}>
       {children}
-    </div>
+    </p>
   )
 }
