@@ -61,3 +61,30 @@ test('the workspace folder follows what is pulled, and takes none of it for an e
   expect(await carryOver()).toEqual(['Pier.png', 'Plan.md', 'Poster.png'])
   expect(readFileSync(studio.store.blobs.getAssetFile(second)!.filePath)).toEqual(blue)
 }, 60_000)
+
+test('an asset that the other device deletes once more comes back from the recycle bin as it was last', async () => {
+  const devices = await openTestDevices()
+  const [home, studio] = [await withFolder(devices.home), await withFolder(devices.studio)]
+  const worldId = home.store.worlds.createWorld({ name: 'Harbour' }).id
+  const entityId = home.store.worlds.createScene(worldId, { name: 'Quay' }).id
+  home.store.worlds.attachSceneAsset(entityId, { blobHash: await generate(home.store, await picture('red')), role: 'reference' })
+  async function carryOver() {
+    await home.settle()
+    await studio.settle()
+  }
+  const remove = () => home.store.worldAssetDeletion.deleteWorldAssets({ worldId, assets: [{ kind: 'scene', entityId }] })
+  await carryOver()
+  const { undoToken } = remove()
+  await carryOver()
+  home.store.worldAssetDeletion.undoWorldAssetDeletion(undoToken)
+  home.store.worlds.updateScene(entityId, { description: 'Flooded' })
+  await carryOver()
+  remove()
+  await carryOver()
+
+  const { recycleBin } = studio.folder
+  await recycleBin.restoreRecycleBinItems((await recycleBin.listRecycleBinItems()).map((item) => item.id))
+  await studio.settle()
+  await home.settle()
+  expect(home.store.worlds.getWorld(worldId)?.scenes).toMatchObject([{ id: entityId, description: 'Flooded' }])
+}, 60_000)

@@ -26,6 +26,11 @@ export async function restoreTrashItems(
 ): Promise<RecycleBinBatchResult> {
   if (itemIds.length === 0) return { items: [], failures: [] }
   const { entries, failures } = pickEntries(await resolveRecycleBinItems(host, kinds), itemIds)
+  // Of two states of the same content, the last one comes back.
+  entries.sort(
+    ({ manifest: one }, { manifest: other }) =>
+      kinds.indexOf(one.kind) - kinds.indexOf(other.kind) || other.deletedAt.localeCompare(one.deletedAt),
+  )
   const restored: { entry: TrashEntry; restoredName: string }[] = []
   for (const entry of entries) {
     try {

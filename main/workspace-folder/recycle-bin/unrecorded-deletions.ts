@@ -26,11 +26,11 @@ export async function findUnrecordedDeletions(
   return new Map(
     gone.flatMap(({ selection, entity }) => {
       const deletedAt = repositories.worlds.findWorldAssetDeletionTime(selection)
-      // An earlier deletion that was undone, or a mere picture of the asset, brings nothing back.
-      const isRecorded = recorded.some(
-        ({ assets, ...deletion }) =>
-          (deletedAt === null || deletion.deletedAt === deletedAt) && assets.some((asset) => asset.selection.entityId === entity.id),
-      )
+      // An earlier deletion that was undone, or a mere picture of the asset, brings nothing of the last state back.
+      const isRecorded = recorded.some(({ assets, ...deletion }) => {
+        const asset = assets.find((candidate) => candidate.selection.entityId === entity.id)
+        return asset && (deletedAt === null ? asset.entity?.updatedAt === entity.updatedAt : deletion.deletedAt === deletedAt)
+      })
       if (isRecorded) return []
       const asset = {
         selection,
