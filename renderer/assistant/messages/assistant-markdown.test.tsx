@@ -15,3 +15,13 @@ test.each([false, true])('a reply loads nothing, runs nothing, and links only to
   expect(container.textContent).toMatch(/inline.*referred/)
   expect(container.querySelector('ol')?.start).toBe(3)
 })
+
+test('code has letters of one width, and its long lines wrap in the panel', async () => {
+  const { container } = await render(
+    <AssistantMarkdown text={`\`iiii\` \`MMMM\`\n\n\`\`\`\n${'A lamp in the fog. '.repeat(200)}\n\`\`\``} />,
+  )
+  const [narrow, wide] = [...container.querySelectorAll('code')].map((code) => code.getBoundingClientRect().width)
+  expect(narrow).toBeCloseTo(wide!)
+  const block = container.querySelector('pre')!
+  expect(block.scrollWidth).toBe(block.clientWidth)
+})
