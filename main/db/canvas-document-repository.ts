@@ -7,6 +7,8 @@ import { timestamp } from './timestamp'
 /** Knows no workspaces: callers check that the project is accessible first. */
 export class CanvasDocumentRepository {
   readonly #db: Database
+  /** When each text was written that is known to be readable: to see whether a large one is takes ten times as long as to write it. */
+  readonly #readableSince = new Map<string, string>()
 
   constructor(db: Database) {
     this.#db = db
@@ -82,11 +84,15 @@ export class CanvasDocumentRepository {
            ON CONFLICT (project_id) DO NOTHING`
         : `UPDATE canvas_documents SET document_json = @text, updated_at = @now, revision = revision + 1
            WHERE project_id = @projectId AND revision = @expectedRevision
-             AND CASE WHEN json_valid(document_json) THEN json_type(document_json) = 'object' ELSE 0 END`
-    const { changes } = this.#db.prepare(statement).run({ projectId, text: toDocumentText(document), now: timestamp(), expectedRevision })
-    return changes === 1
-      ? { saved: true, snapshot: { document, revision: expectedRevision + 1 } }
-      : { saved: false, snapshot: this.getSnapshot(projectId) }
+             AND (updated_at = @readableSince
+               OR CASE WHEN json_valid(document_json) THEN json_type(document_json) = 'object' ELSE 0 END)`
+    const [now, readableSince] = [timestamp(), this.#readableSince.get(projectId) ?? null]
+    const { changes } = this.#db
+      .prepare(statement)
+      .run({ projectId, text: toDocumentText(document), now, expectedRevision, readableSince })
+    if (changes !== 1) return { saved: false, snapshot: this.getSnapshot(projectId) }
+    this.#readableSince.set(projectId, now)
+    return { saved: true, snapshot: { document, revision: expectedRevision + 1 } }
   }
 
   delete(projectId: string): void {

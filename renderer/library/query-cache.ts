@@ -50,21 +50,35 @@ focusManager.setEventListener((tellFocus) => {
 
 type Change = Omit<LocalStoreChange, 'occurredAt'>
 
-let burst: Change[] = []
+/** A reading that takes longer keeps no other waiting. */
+const READING_MS = 1000
 
-/** Has the changed content read again, once for all changes of a moment. */
+let burst: Change[] = []
+let isReading = false
+
+/**
+ * Has the changed content read again, once for all changes of a moment. What changes during that waits for it: of a large World
+ * whose assets come back one by one, the page would read each state, and keep the program from the next asset.
+ */
 export function noteStoredChange(change: Change): void {
   burst.push(change)
-  if (burst.length > 1) return
-  setTimeout(() => {
-    const changes = burst
-    burst = []
-    for (const scope of new Set(changes.map((change) => change.scope))) {
-      // No setting is part of a cover.
-      const predicate = isConcerned(scope === 'settings' ? [] : changes.filter((change) => change.scope === scope))
-      for (const queryKey of STALE_KEYS[scope] ?? []) void queryClient.invalidateQueries({ queryKey, predicate })
-    }
-  }, BURST_MS)
+  if (burst.length === 1 && !isReading) setTimeout(readAgain, BURST_MS)
+}
+
+async function readAgain(): Promise<void> {
+  const changes = burst
+  burst = []
+  isReading = true
+  const start = performance.now()
+  const readings = [...new Set(changes.map((change) => change.scope))].flatMap((scope) => {
+    // No setting is part of a cover.
+    const predicate = isConcerned(scope === 'settings' ? [] : changes.filter((change) => change.scope === scope))
+    return (STALE_KEYS[scope] ?? []).map((queryKey) => queryClient.invalidateQueries({ queryKey, predicate }))
+  })
+  await Promise.race([Promise.all(readings), new Promise((resolve) => setTimeout(resolve, READING_MS))])
+  isReading = false
+  // As long a pause as the reading took leaves the program half of its time.
+  if (burst.length > 0) setTimeout(readAgain, Math.max(BURST_MS, performance.now() - start))
 }
 
 /** A cover takes a whole canvas or world to read, so that those of other projects and worlds stay as they are. */
