@@ -4,8 +4,7 @@ import { expect, test } from 'vitest'
 import { generate, imageNode, newFolder, picture, startService, textNode } from '../workspace-folder/test-folder'
 import { openTestDevices, type TestDevice } from './test-devices'
 
-async function withFolder(device: TestDevice) {
-  const root = newFolder()
+async function withFolder(device: TestDevice, root = newFolder()) {
   const folder = await startService(device.store)
   await folder.selectRoot(root)
   const scan = async () => {
@@ -87,4 +86,29 @@ test('an asset that the other device deletes once more comes back from the recyc
   await studio.settle()
   await home.settle()
   expect(home.store.worlds.getWorld(worldId)?.scenes).toMatchObject([{ id: entityId, description: 'Flooded' }])
+}, 60_000)
+
+test('two devices that share a folder on a cloud drive take no file of the other for an edit', async () => {
+  const devices = await openTestDevices()
+  const root = newFolder()
+  const [home, studio] = [await withFolder(devices.home, root), await withFolder(devices.studio, root)]
+  const worldId = home.store.worlds.createWorld({ name: 'Harbour' }).id
+  const sceneId = home.store.worlds.createScene(worldId, { name: 'Quay' }).id
+  home.store.worlds.attachSceneAsset(sceneId, { blobHash: await generate(home.store, await picture('red')), role: 'reference' })
+  await home.settle()
+  await studio.settle()
+  await home.settle()
+  const pushes = devices.count('sync-push')
+  await studio.settle()
+  await home.settle()
+  expect(devices.count('sync-push')).toBe(pushes)
+
+  studio.store.worlds.createProp(worldId, { name: 'Lantern' })
+  await home.settle()
+  await studio.settle()
+  await home.settle()
+  expect([home, studio].map(({ store }) => store.worlds.getWorld(worldId)?.props)).toMatchObject([
+    [{ name: 'Lantern' }],
+    [{ name: 'Lantern' }],
+  ])
 }, 60_000)

@@ -1,4 +1,5 @@
 import { createTovanAssetUrl } from '#schema/blob-hash'
+import { isEqual } from '#schema/is-equal'
 import type { WorldBundle } from '#schema/records/world'
 
 /** The bundle as it is written to its file: without addresses that hold on this machine only. */
@@ -12,6 +13,19 @@ export function stableWorldFileBundle(bundle: WorldBundle): WorldBundle {
     // Files of earlier versions have no such list.
     ...(bundle.assetImageVersions && { assetImageVersions: bundle.assetImageVersions.map(withStablePreview) }),
   }
+}
+
+/**
+ * Each computer knows in its own way where a picture came from, and keeps to that. Two that share a folder would otherwise
+ * take each other's files for edits without an end.
+ */
+export function isSameWorld(one: WorldBundle, other: WorldBundle): boolean {
+  return isEqual(withoutSources(stableWorldFileBundle(one)), withoutSources(stableWorldFileBundle(other)))
+}
+
+function withoutSources({ world, ...lists }: WorldBundle) {
+  const entries = Object.entries(lists).map(([name, list]) => [name, list.map((entry) => ({ ...entry, generationSource: null }))])
+  return { world, ...Object.fromEntries(entries) }
 }
 
 function withStablePreview<Entry extends { blobHash?: string | null }>(entry: Entry): Entry {

@@ -1,11 +1,11 @@
 import { join } from 'node:path'
-import { isEqual } from '#schema/is-equal'
 import type { WorldBundle } from '#schema/records/world'
 import { readWorldBundle } from '#schema/worlds/read-world-bundle'
 import { collectBundleBlobHashes } from '#schema/worlds/world-bundle-contents'
 import { storeWorldBundle } from '../../store/world-bundles'
 import {
   atomicWriteJson,
+  isSameWorld,
   readJson,
   readWorldManifest,
   stableWorldFileBundle,
@@ -94,7 +94,7 @@ async function adoptWorldFile(context: FolderContext, folder: WorldFolder): Prom
   const bundle = readWorldBundle(await file.read())
   if (!bundle) throw agreed ? damagedFolderError(folder) : new Error(INVALID_DOCUMENT)
   assertIdentity(bundle, manifest)
-  if (!isEqual(stableWorldFileBundle(bundle), stableWorldFileBundle(stored))) {
+  if (!isSameWorld(bundle, stored)) {
     if (agreed && lastChangeOf(stored) > agreed.modifiedAtMs)
       await keepLosingVersion(join(folder.directory, worldFileName), stableWorldFileBundle(stored), 'studio')
     await storeBundle(context, folder, bundle)

@@ -4,6 +4,7 @@ import { readWorldBundle } from '#schema/worlds/read-world-bundle'
 import {
   atomicWriteJson,
   cleanEntityName,
+  isSameWorld,
   mappedTitleIsUnchanged,
   readWorldManifest,
   stableWorldFileBundle,
@@ -62,7 +63,8 @@ export async function writeWorldFolder(context: FolderContext, folder: WorldFold
   for (const name of Object.values(worldAssetDirectoryNames))
     await ensureSafeWorkspaceDirectory(context.requireActiveRoot(), join(directory, name))
   const images = listWorldImages(context.store, bundle)
-  const deletions = await findDeletions(context, folder, bundle)
+  const described = await readDescribedWorld(folder)
+  const deletions: AssetDeletions = described ? await findUnrecordedDeletions(context.store, folder.scope, described, bundle) : new Map()
   const assets = new Map<string, WorldAsset>()
   for (const entry of manifest.assets) {
     const next = await reconcileImageFile(context, folder, entry, images.get(imageKey(entry)), deletions)
@@ -74,18 +76,21 @@ export async function writeWorldFolder(context: FolderContext, folder: WorldFold
     if (entry) assets.set(key, entry)
   }
   if (!folder.isEditedOutside) {
-    const written = await writeDocumentFile(join(directory, worldFileName), stableWorldFileBundle(bundle), folder.file)
+    const { file } = folder
+    const written =
+      file && described && isSameWorld(described, bundle)
+        ? { hash: file.hash, sizeBytes: file.sizeBytes, modifiedAtMs: file.modifiedAtMs }
+        : await writeDocumentFile(join(directory, worldFileName), stableWorldFileBundle(bundle), file)
     context.writtenDocuments.set(entityIdentity('world', manifest.worldId), written)
   }
   const { name, workspaceId, updatedAt } = bundle.world
   await atomicWriteJson(join(directory, worldManifestName), { ...manifest, name, workspaceId, assets: [...assets.values()], updatedAt })
 }
 
-/** The world's file still describes what has been deleted since it was written. */
-async function findDeletions(context: FolderContext, folder: WorldFolder, bundle: WorldBundle): Promise<AssetDeletions> {
-  const described = folder.isEditedOutside ? undefined : readWorldBundle(await folder.file?.read())
-  if (described?.world.id !== bundle.world.id) return new Map()
-  return findUnrecordedDeletions(context.store, folder.scope, described, bundle)
+/** The world as it was when its file was written: with all that has been deleted since. */
+async function readDescribedWorld({ isEditedOutside, file, manifest }: WorldFolder): Promise<WorldBundle | undefined> {
+  const described = isEditedOutside ? undefined : readWorldBundle(await file?.read())
+  return described?.world.id === manifest.worldId ? described : undefined
 }
 
 async function recordDeletions(context: FolderContext, { directory, scope, manifest }: WorldFolder, deletions: AssetDeletions) {
