@@ -1,4 +1,4 @@
-import { toTexts } from '#schema/record-reading'
+import { readString, toRecord, toTexts } from '#schema/record-reading'
 import type { CloudCapability, GenerationSettings } from '#schema/records/generation-settings'
 import type { LocalSettingsRepository } from '../db'
 import type { StoreCore } from './store-core'
@@ -6,6 +6,8 @@ import type { StoreCore } from './store-core'
 const CLOUD_DEFAULT_KEY = 'generation.cloud_default'
 const LAST_ACCOUNT_KEY = 'account.last_active'
 const AGENT_WORK_KEY = 'agents.projects_with_work'
+const AGENT_DRAFTS_KEY = 'agents.cloud_drafts'
+const MOST_AGENT_DRAFTS = 20
 
 /** Another account than the last one starts with the cloud as its default. The same one, after a restart or a new sign-in, keeps its choice. */
 export function chooseCloudForNewAccount(settings: LocalSettingsRepository, userId: string): void {
@@ -56,6 +58,20 @@ export class StoreSettings {
   forgetAgentWork(projectId: string): void {
     const others = this.listProjectsWithAgentWork().filter((id) => id !== projectId)
     this.#core.repositories.settings.setJson(AGENT_WORK_KEY, others)
+  }
+
+  /** The cloud task that writes a script which an agent has ordered and not got yet. */
+  findAgentDraft(order: string): string | undefined {
+    return readString(this.#core.repositories.settings.getJson(AGENT_DRAFTS_KEY), order)
+  }
+
+  /** Without a task the order is forgotten. */
+  noteAgentDraft(order: string, taskId: string | undefined): void {
+    if (this.findAgentDraft(order) === taskId) return
+    const { settings } = this.#core.repositories
+    const { [order]: _former, ...others } = toRecord(settings.getJson(AGENT_DRAFTS_KEY))
+    const drafts = taskId === undefined ? others : { ...others, [order]: taskId }
+    settings.setJson(AGENT_DRAFTS_KEY, Object.fromEntries(Object.entries(drafts).slice(-MOST_AGENT_DRAFTS)))
   }
 
   /** The stored id may name a project that is gone by now. */

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { episodeIds } from '#schema/canvas/episode-ids'
 import { settle } from '../../capabilities/test-capabilities'
 import { currentDesktopExecutionScope, LocalStore, withDesktopExecutionScope, withGenerationOperation } from '../../store'
@@ -213,4 +213,29 @@ test('a script that was finished after its client had given up is handed over to
   await expect.poll(() => calls.length).toBe(2)
   calls[1]!.succeed({ script: { title: 'Another lamp' } })
   expect(await another).toMatchObject({ script: { title: 'Another lamp' } })
+})
+
+test("the cloud's draft of a script is collected after a restart, and ordered anew only once an agent has got it", async () => {
+  const before = await openTestTools({ store: openTestStore({ userId: 'mei' }) })
+  const request = { prompt: 'A keeper lights the lamp', generationMode: 'cloud' }
+  before.call('generate_script', request).catch(() => {})
+  await expect.poll(() => before.calls.length).toBe(1)
+  before.calls[0]!.emit({ provider: 'cloud', stage: 'submitted', taskId: 'gentask_1' })
+
+  const store = new LocalStore(before.store)
+  onTestFinished(() => store.close())
+  store.setAccessContext('mei')
+  const { call, calls } = await openTestTools({ store })
+  const outcomes = [
+    { taskId: 'gentask_1', end: () => calls[0]!.fail(new Error('[CLOUD_NETWORK_ERROR] Offline')) },
+    { taskId: 'gentask_1', end: () => calls[1]!.succeed({ script: { title: 'The lamp' } }) },
+    { taskId: undefined, end: () => calls[2]!.succeed({ script: { title: 'Another lamp' } }) },
+  ]
+  for (const [index, { taskId, end }] of outcomes.entries()) {
+    const draft = call('generate_script', request).catch(() => {})
+    await expect.poll(() => calls.length).toBe(index + 1)
+    expect((calls[index]!.request as { cloudTaskId?: string }).cloudTaskId).toBe(taskId)
+    end()
+    await draft
+  }
 })

@@ -101,10 +101,8 @@ export const textTools = [
       pacingShotSeconds: z.number().positive().optional(),
       pacingSceneSeconds: z.number().positive().optional(),
     },
-    run({ worldId, ...settings }, { localStore, capabilityService }, callerHasGone) {
-      const request = { ...settings, worldContext: worldContextOf(localStore, worldId) }
-      return collectScriptDraft(localStore, request, callerHasGone, () => capabilityService.generateScript(request))
-    },
+    run: ({ worldId, ...settings }, services, callerHasGone) =>
+      collectScriptDraft(services, { ...settings, worldContext: worldContextOf(services.localStore, worldId) }, callerHasGone),
   }),
   defineTool({
     name: 'optimize_video_prompt',
