@@ -27,6 +27,8 @@ export async function writeDocumentFile(path: string, document: unknown, present
   const bytes = Buffer.from(serializeJson(document))
   const hash = sha256Hex(bytes)
   if (present?.hash === hash) return { hash, sizeBytes: present.sizeBytes, modifiedAtMs: present.modifiedAtMs }
+  if (present?.storedAs === hash)
+    return { hash: present.hash, sizeBytes: present.sizeBytes, modifiedAtMs: present.modifiedAtMs, storedAs: hash }
   await replaceFile(path, bytes)
   return { hash, ...stampOf(await lstat(path)) }
 }

@@ -5,7 +5,7 @@ import { isRecord, type JsonRecord, readString, toList } from '#schema/record-re
 import { hasCanvasProjectContentChanged } from '#schema/records/canvas-document'
 import { collectBlobHashesFromJsonValue } from '#schema/worlds/reference-rewriting'
 import type { LocalStore } from '../../store'
-import { withoutExecutableGeneration } from '../../store/packages/executable-generation'
+import { withOwnGenerationOnly, withoutExecutableGeneration } from '../../store/packages/executable-generation'
 import {
   atomicWriteJson,
   canvasFileName,
@@ -34,7 +34,7 @@ import { type EntityFolder, entityIdentity } from '../scanning/capture'
 import type { FolderContext } from '../service/folder-context'
 import { adoptProjectFiles, listProjectFiles } from './adopt-files'
 import { listNodes } from './node-content'
-import { isCanvasEditedOutside, openProjectFolder, type ProjectFolder } from './project-folder'
+import { isCanvasEditedOutside, isContinuedElsewhere, openProjectFolder, type ProjectFolder } from './project-folder'
 import { adoptVideoVersions } from './video-versions'
 import { writeManifest, writeProjectFolder } from './write-project'
 
@@ -118,20 +118,55 @@ async function adoptCanvas(context: FolderContext, folder: ProjectFolder, folder
     await keepForeignCanvas(context, folder, canvas)
     return canvas.hash
   }
+  const isContinued = isContinuedElsewhere(context, folder)
   const document = await canvas.read()
   if (!isCanvasDocument(document))
     throw context.baseline.get(directory)?.entries.size ? damagedFolderError(folder) : new Error(INVALID_CANVAS)
   await registerStoredMedia(context, collectBlobHashesFromJsonValue(document), scope.workspace.id)
   const stored = store.canvas.getCanvasDocument(projectId)
   if (isEqual(stored, document)) return canvas.hash
-  const hasStoreChanged = stored && !folderWins && sha256Hex(serializeJson(stored)) !== manifest.canvasHash
+  const hasStoreChanged =
+    stored && !folderWins && (isContinued ? isAheadOfFolder(context, stored, projectId) : hashOf(stored) !== manifest.canvasHash)
   if (hasStoreChanged && hasCanvasProjectContentChanged(stored, document))
     await keepLosingVersion(join(directory, canvasFileName), stored, 'studio')
-  store.canvas.saveCanvasDocument(projectId, withoutForeignRuns(document, stored))
+  if (isContinued) takeContinuation(context, folder, canvas, withOwnGenerationOnly(document, stored))
+  else store.canvas.saveCanvasDocument(projectId, withoutForeignRuns(document, stored))
   return canvas.hash
 }
 
-/** A canvas that came with its manifest, as from a backup or another computer, looks unedited, and the store's will replace it. */
+/** Whether the folder never had what the store has. */
+function isAheadOfFolder({ store, baseline, writtenDocuments }: FolderContext, stored: JsonRecord, projectId: string): boolean {
+  const written = writtenDocuments.get(entityIdentity('project', projectId))
+  return written
+    ? ![written.hash, written.storedAs].includes(hashOf(stored))
+    : baseline.isOlderThan(store.requireProject(projectId).updatedAt)
+}
+
+function hashOf(document: JsonRecord): string {
+  return sha256Hex(serializeJson(document))
+}
+
+/**
+ * Each computer keeps its own runs and calls off the other's, so the file isn't written again for them. The project gets the time
+ * of the edit, not of its arrival: what the other computer does next is later.
+ */
+function takeContinuation(
+  { store, writtenDocuments }: FolderContext,
+  { manifest }: ProjectFolder,
+  file: DocumentFile,
+  document: JsonRecord,
+) {
+  const { projectId, updatedAt } = manifest
+  store.write(() => {
+    store.canvas.saveCanvasDocument(projectId, document)
+    store.repositories.projects.upsert({ ...store.requireProject(projectId), updatedAt })
+  })
+  const { hash, sizeBytes, modifiedAtMs } = file
+  const storedAs = hashOf(document)
+  writtenDocuments.set(entityIdentity('project', projectId), { hash, sizeBytes, modifiedAtMs, storedAs })
+}
+
+/** A canvas that came with its manifest, as from a backup, looks unedited, and the store's will replace it. */
 async function keepForeignCanvas(context: FolderContext, { directory, manifest }: ProjectFolder, canvas: DocumentFile): Promise<void> {
   const { projectId } = manifest
   const isWritten = context.writtenDocuments.get(entityIdentity('project', projectId))?.hash === canvas.hash

@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { canvasFileName, type ProjectManifest, readProjectManifest } from '../formats'
 import { type DocumentFile, inspectDocumentFile } from '../mirror/document-files'
 import { damagedFolderError } from '../mirror/entity-folders'
+import { hasStamp } from '../mirror/indexed-files'
 import { type EntityFolder, entityIdentity } from '../scanning/capture'
 import type { FolderContext } from '../service/folder-context'
 
@@ -22,7 +23,25 @@ export async function openProjectFolder(context: FolderContext, folder: EntityFo
   return { ...folder, manifest, canvas }
 }
 
-export function isCanvasEditedOutside(context: FolderContext, { canvas, manifest }: ProjectFolder): boolean {
+export function isCanvasEditedOutside(context: FolderContext, folder: ProjectFolder): boolean {
+  const { canvas, manifest } = folder
   const written = context.writtenDocuments.get(entityIdentity('project', manifest.projectId))
-  return canvas !== undefined && canvas.hash !== manifest.canvasHash && canvas.hash !== written?.hash
+  if (!canvas || canvas.hash === written?.hash) return false
+  return canvas.hash !== manifest.canvasHash || isContinuedElsewhere(context, folder)
+}
+
+/**
+ * Whether another computer that shares the folder has gone on with the project, and written canvas and manifest. The copy from a
+ * backup has an older manifest.
+ */
+export function isContinuedElsewhere({ store, baseline, writtenDocuments }: FolderContext, folder: ProjectFolder): boolean {
+  const { canvas, manifest, directory } = folder
+  const { projectId, canvasHash, updatedAt } = manifest
+  if (canvas?.hash !== canvasHash || updatedAt < store.requireProject(projectId).updatedAt) return false
+  const written = writtenDocuments.get(entityIdentity('project', projectId))
+  if (written) return written.hash !== canvas.hash
+  // The studio's own last write before it was killed is in no baseline either.
+  const known = baseline.get(directory)?.entries.get(canvasFileName)
+  const savedAt = store.repositories.canvasDocuments.getVersion(projectId)?.updatedAt
+  return known !== undefined && !hasStamp(canvas, known) && savedAt !== undefined && canvas.modifiedAtMs > Date.parse(savedAt)
 }

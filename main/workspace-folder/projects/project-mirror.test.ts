@@ -1,8 +1,9 @@
-import { cpSync, existsSync, linkSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, linkSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { importScriptSpreadsheet } from '#schema/scripts/spreadsheet-import'
 import { createTextWorkbook } from '#schema/scripts/sample-workbook'
+import type { JsonRecord } from '#schema/record-reading'
 import type { LocalStore } from '../../store'
 import { openTestStore } from '../../store/test-store'
 import { generate, imageNode, listVisible, newFolder, openTestFolder, picture, probeMedia, startService, textNode } from '../test-folder'
@@ -290,4 +291,31 @@ test('what iCloud Drive keeps on its server for a while is not taken for deleted
   for (const name of names) renameSync(path(`.${name}.icloud`), path(name))
   expect(await service.rescan()).toMatchObject({ status: 'ready' })
   expect([nodes(), readBlob(store, clip), listVisible(path())]).toEqual([before, 'clip', ['Notes.md', 'Shot.mp4']])
+})
+
+test('two computers that share the folder go on with each other’s canvas, and each with its own runs', async () => {
+  const { service, root, projectId, path, save, nodes } = await openTestFolder()
+  const run = { id: 'shot', type: 'image-generation', data: { status: 'generating', generationRunId: 'run', generationTaskId: 'task' } }
+  await save(textNode('Story', 'one'), run)
+  const other = openTestStore()
+  const otherService = await startService(other)
+  await otherService.selectRoot(root)
+  const settle = async () => {
+    for (const each of [service, otherService, service, otherService]) await each.rescan()
+  }
+  await settle()
+  const { windows } = other.canvas.getCanvasDocument(projectId)!
+  expect(windows).toMatchObject([{ data: { text: 'one' } }, { id: 'shot', data: { status: 'idle' } }])
+
+  const [, called] = windows as JsonRecord[]
+  await otherService.saveCanvasDocument(projectId, { windows: [textNode('Story', 'two'), called!], connections: [] })
+  await settle()
+  expect(nodes()).toMatchObject([{ data: { text: 'two' } }, run])
+  await save(textNode('Story', 'three'), run)
+  await settle()
+  expect(other.canvas.getCanvasDocument(projectId)).toMatchObject({ windows: [{ data: { text: 'three' } }, { data: { status: 'idle' } }] })
+  const written = () => ['canvas.json', '.tovan-project.json'].map((name) => statSync(path(name)).mtimeMs)
+  const before = written()
+  await settle()
+  expect([written(), listVisible(path())]).toEqual([before, ['Story.md']])
 })

@@ -52,7 +52,8 @@ export async function writeCanvas(
     manifest.canvasHash = written.hash
   }
   // Last, so that the next pass meets the same differences when this one is broken off.
-  if (!isEqual(manifest, folder.manifest)) await writeManifest(directory, manifest)
+  // The time alone is no difference: two computers that share the folder would write theirs in turns.
+  if (!isEqual({ ...manifest, updatedAt: folder.manifest.updatedAt }, folder.manifest)) await writeManifest(directory, manifest)
   return manifest
 }
 

@@ -18,11 +18,13 @@ export interface FolderDeps {
 
 type KeptState = Omit<LocalWorkspaceState, 'projectCount' | 'worldCount' | 'legacyBrowse' | 'writable' | 'recoveryDirectory'>
 
-/** A canvas or world file as the service wrote it last. */
+/** A canvas or world file as the service wrote it last, or took it over from another computer. */
 export interface WrittenDocument {
   hash: string
   sizeBytes: number
   modifiedAtMs: number
+  /** The hash of what the store has made of another computer's file, which stays as it is. */
+  storedAs?: string
 }
 
 export interface UnreadableFile {
