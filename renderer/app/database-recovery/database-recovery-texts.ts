@@ -60,9 +60,9 @@ export const databaseRecoveryTexts = {
   },
   errors: {
     DATABASE_BACKUP_FAILED: {
-      en: 'No backup could be made, so your library was left as it is. Free some space on the drive, then start again.',
-      zh: '未能创建备份，因此你的库没有改动。请清理磁盘空间后重新启动。',
-      ja: 'バックアップを作れなかったため、ライブラリには手を付けていません。空き容量を増やしてから起動し直してください。',
+      en: 'No backup could be made, so your library was left as it is. Either the drive is full or the library’s file is damaged. Free some space, then start again.',
+      zh: '未能创建备份，因此你的库没有改动。可能是磁盘空间不足，或库文件已损坏。请清理磁盘空间后重新启动。',
+      ja: 'バックアップを作れなかったため、ライブラリには手を付けていません。空き容量が足りないか、ファイルが壊れている可能性があります。空きを作ってから起動し直してください。',
     },
     DATABASE_BACKUP_UNAVAILABLE: {
       en: 'The backup is missing or damaged. Your library was left as it is.',
