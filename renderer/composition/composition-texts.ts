@@ -39,8 +39,8 @@ const compositionDialog = {
     exportReady: { en: 'Exported', zh: '已导出', ja: '書き出し済み' },
     exportInterrupted: {
       en: 'The studio was closed before the export had ended.',
-      zh: '导出尚未完成，工作室就已关闭。',
-      ja: '書き出しが終わる前にスタジオが閉じられました。',
+      zh: '导出尚未完成，程序就已关闭。',
+      ja: '書き出しが終わる前にアプリが閉じられました。',
     },
   },
   exportPreset: {

@@ -15,14 +15,14 @@ export const settingsTexts = {
       network: { en: 'Network', zh: '网络', ja: 'ネットワーク' },
       networkDescription: {
         en: 'How the studio reaches providers and the web.',
-        zh: '工作室连接供应商和网络的方式。',
+        zh: '程序连接供应商和网络的方式。',
         ja: 'プロバイダーやウェブへの接続方法です。',
       },
       diagnostics: { en: 'Updates', zh: '更新', ja: 'アップデート' },
       diagnosticsDescription: {
         en: 'Keep the studio current, and send its logs when support asks for them.',
-        zh: '保持工作室为最新版本，并在客服需要时发送日志。',
-        ja: 'スタジオを最新に保ち、サポートから依頼されたときにログを送信します。',
+        zh: '保持程序为最新版本，并在客服需要时发送日志。',
+        ja: 'アプリを最新に保ち、サポートから依頼されたときにログを送信します。',
       },
       workspace: { en: 'Workspace', zh: '工作区', ja: 'ワークスペース' },
       workspaceDescription: {
@@ -143,8 +143,8 @@ export const settingsTexts = {
       selected: { en: 'The workspace folder is set', zh: '已设置工作区文件夹', ja: 'ワークスペースフォルダーを設定しました' },
       conflictTitle: {
         en: 'The folder and the studio differ',
-        zh: '文件夹与工作室的内容不一致',
-        ja: 'フォルダーとスタジオの内容が異なります',
+        zh: '文件夹与程序中的内容不一致',
+        ja: 'フォルダーとアプリの内容が違います',
       },
     },
   },

@@ -25,8 +25,8 @@ export const assistantEngineTexts = {
       manage: { en: 'Local agents', zh: '管理本机智能体', ja: 'ローカルエージェント' },
       hint: {
         en: 'Say how an agent on this computer is started. The studio runs this command, so enter only programs you trust.',
-        zh: '设置本机智能体的启动方式。工作室会运行此命令，请只填写你信任的程序。',
-        ja: 'エージェントの起動方法を指定します。スタジオがこのコマンドを実行するため、信頼できるプログラムだけを入力してください。',
+        zh: '设置本机智能体的启动方式。TovanStudio 会运行此命令，请只填写你信任的程序。',
+        ja: 'エージェントの起動方法を指定します。TovanStudio がこのコマンドを実行するため、信頼できるプログラムだけを入力してください。',
       },
       template: { en: 'Choose an agent', zh: '选择智能体', ja: 'エージェントを選択' },
       custom: { en: 'Another agent (ACP)…', zh: '其他智能体（ACP）…', ja: 'ほかのエージェント（ACP）…' },

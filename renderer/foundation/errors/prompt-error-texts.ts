@@ -24,7 +24,7 @@ export const promptErrorTexts = {
   },
   generationTaskTimeout: {
     en: 'The studio stopped waiting after 60 minutes. The task may still finish at the provider.',
-    zh: '已等待 60 分钟，工作室不再等待。任务仍可能在供应商处完成。',
+    zh: '等待 60 分钟后已停止。任务仍可能在供应商处完成。',
     ja: '60分を超えたため待機を終了しました。タスクはプロバイダー側で完了する場合があります。',
   },
   insufficientCredits: { en: 'Not enough credits.', zh: '积分不足。', ja: 'クレジットが足りません。' },

@@ -52,7 +52,7 @@ export const workspaceFolderTexts = {
     foreignContent: {
       en: 'Your present folder also holds files that aren’t the studio’s. Take them out first, so that they don’t move along.',
       zh: '当前文件夹中还有不属于本应用的文件。请先将它们移出，以免被一并移动。',
-      ja: '現在のフォルダーには、スタジオのものではないファイルもあります。一緒に移動されないよう、先に取り出してください。',
+      ja: '現在のフォルダーには、このアプリのものではないファイルもあります。一緒に移動されないよう、先に取り出してください。',
     },
     notAllowed: {
       en: 'This folder can’t be used. Choose one of your own, such as a new folder in Documents.',

@@ -56,8 +56,8 @@ export const connectionTexts = {
           title: { en: 'Approve and begin', zh: '确认并开始', ja: '承認して開始' },
           description: {
             en: 'Confirm the change in your assistant if it asks, and keep the studio open.',
-            zh: '如果助手请求确认，请同意，并保持工作室开启。',
-            ja: '確認を求められたら承認し、スタジオを開いたままにします。',
+            zh: '如果助手请求确认，请同意，并保持程序开启。',
+            ja: '確認を求められたら承認し、アプリを開いたままにします。',
           },
         },
       },

@@ -154,7 +154,7 @@ export const providerTexts = {
         },
         safeStorageUnavailable: {
           en: 'Keys can’t be saved, because this computer’s keychain is missing or locked. Unlock it and restart the studio, or start the studio with one of these environment variables: {variables}',
-          zh: '本机的钥匙串缺失或已锁定，无法保存密钥。请解锁后重启工作室，或在启动时设置以下任一环境变量：{variables}',
+          zh: '本机的钥匙串缺失或已锁定，无法保存密钥。请解锁后重启程序，或在启动时设置以下任一环境变量：{variables}',
           ja: 'キーチェーンが見つからないかロックされているため、キーを保存できません。ロックを解除して再起動するか、次のいずれかの環境変数を設定して起動してください：{variables}',
         },
         keyUnreadable: {
@@ -199,7 +199,7 @@ export const providerTexts = {
         },
         mediaModelListUnsupported: {
           en: 'The studio can use none of this service’s models.',
-          zh: '工作室无法使用此服务的任何模型。',
+          zh: '程序无法使用此服务的任何模型。',
           ja: 'このサービスのモデルはいずれも使用できません。',
         },
         mediaModelListAuthFailed: { en: 'The service refused the key.', zh: '服务拒绝了此密钥。', ja: 'サービスがキーを拒否しました。' },

@@ -41,7 +41,7 @@ export const updateTexts = {
       readyTitle: { en: 'The update is ready', zh: '更新已就绪', ja: 'アップデートの準備ができました' },
       readyDescription: {
         en: 'Your work is saved, then the studio restarts with version {version}.',
-        zh: '保存你的工作后，工作室将以版本 {version} 重新启动。',
+        zh: '保存你的工作后，程序将以版本 {version} 重新启动。',
         ja: '作業を保存してから、バージョン{version}で再起動します。',
       },
       blockedDescription: {
@@ -88,7 +88,7 @@ export const updateTexts = {
       },
       UPDATE_UNSUPPORTED_PLATFORM: {
         en: 'You are using version {current}. On this system the studio doesn’t update itself.',
-        zh: '当前版本为 {current}。在此系统上工作室不会自动更新。',
+        zh: '当前版本为 {current}。在此系统上程序不会自动更新。',
         ja: 'バージョン{current}を使用しています。このシステムでは自動アップデートは行われません。',
       },
       UPDATE_UNSUPPORTED_OS: {
@@ -129,7 +129,7 @@ export const updateTexts = {
       },
       UPDATE_INVALID_INSTALL_LOCATION: {
         en: 'The studio can’t be updated where it is now. Open the installer yourself.',
-        zh: '无法在当前位置更新工作室，请手动打开安装程序。',
+        zh: '无法在当前位置更新程序，请手动打开安装程序。',
         ja: '現在の場所ではアップデートできません。インストーラーを手動で開いてください。',
       },
       UPDATE_SILENT_INSTALL_FAILED: {
