@@ -102,19 +102,19 @@ test('every frame of a film is the one that its clip shows at that time, across 
   )
 })
 
-test('a crossfade blends two pictures, and a mono voice leaves the film its stereo sound', async () => {
+test('a crossfade blends two pictures frame by frame, and a mono voice leaves the film its stereo sound', async () => {
   const { media, add, destination } = openStudio()
-  const plain = (level: number) =>
-    add('plain.mp4', '-f', 'lavfi', '-i', `color=s=160x90:r=30:d=3,geq=lum=${level}:cb=128:cr=128`, '-pix_fmt', 'yuv420p')
+  const plain = (level: number, fps: number) =>
+    add('plain.mp4', '-f', 'lavfi', '-i', `color=s=160x90:r=${fps}:d=3,geq=lum=${level}:cb=128:cr=128`, '-pix_fmt', 'yuv420p')
   const voice = await add('voice.wav', '-f', 'lavfi', '-i', 'sine=d=1:r=16000')
   const clips = [
     { blobHash: voice, mediaKind: 'audio', track: 100, startOffset: 1, trimStart: 0, trimEnd: 1 },
-    { blobHash: await plain(100), trimStart: 0, trimEnd: 2, startOffset: 0 },
-    { blobHash: await plain(200), trimStart: 1, trimEnd: 3, startOffset: 1, transitionIn: { type: 'crossfade', durationSeconds: 1 } },
+    { blobHash: await plain(100, 30), trimStart: 0, trimEnd: 2, startOffset: 0 },
+    { blobHash: await plain(200, 2), trimStart: 1, trimEnd: 3, startOffset: 1, transitionIn: { type: 'crossfade', durationSeconds: 1 } },
   ] as const
   const film = await media.composeStoredVideo({ clips: [...clips], width: 160, height: 90 }, destination)
   expect(film).toMatchObject({ width: 160, durationSeconds: expect.closeTo(3, 1) })
-  expect([29, 45, 60].map((frame) => readLevels(destination)[frame])).toEqual(near([100, 150, 200]))
+  expect([29, 42, 45, 60].map((frame) => readLevels(destination)[frame])).toEqual(near([100, 140, 150, 200]))
   expect((await runFfmpeg(['-i', destination])).text).toContain('48000 Hz, stereo')
   expect(listHeardSeconds(destination)).toEqual([1])
 })

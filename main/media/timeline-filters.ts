@@ -77,8 +77,17 @@ export function buildPictureFilter(
       seek > 0 ? `setpts=PTS+${fixed(seek)}/TB` : FROM_START,
       `trim=end=${fixed(clip.trimEnd)}`,
       ...sizeFilters(clip, format),
-      ...(crossfade > 0 ? ['format=yuva420p', `fade=t=in:st=${fixed(clip.trimStart)}:d=${fixed(crossfade)}:alpha=1`] : []),
-      `setpts=PTS+${fixed(shift - SLACK_SECONDS)}/TB`,
+      ...(crossfade > 0
+        ? [
+            'format=yuva420p',
+            `setpts=PTS+${fixed(shift + from - SLACK_SECONDS)}/TB`,
+            // In the film's frames, or a clip with few pictures would appear in jumps, and one that stands still not at all.
+            `fps=${fps}:round=up`,
+            'tpad=stop=-1:stop_mode=clone',
+            `fade=t=in:st=${fixed(Math.max(0, getClipStart(clip) - SLACK_SECONDS))}:d=${fixed(crossfade)}:alpha=1`,
+            `setpts=PTS-${firstFrame}`,
+          ]
+        : [`setpts=PTS+${fixed(shift - SLACK_SECONDS)}/TB`]),
     ]
     const [x, y] = isMainTrackClip(clip) ? [0, 0] : [Math.round(width * (clip.x ?? 0)), Math.round(height * (clip.y ?? 0))]
     const [start, end] = [getClipStart(clip), getClipEnd(clip)].map((time) => fixed(time - from - SLACK_SECONDS))
