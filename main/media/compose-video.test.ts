@@ -102,7 +102,7 @@ test('every frame of a film is the one that its clip shows at that time, across 
   )
 })
 
-test('a crossfade blends two pictures frame by frame, and a mono voice leaves the film its stereo sound', async () => {
+test('a crossfade blends two pictures frame by frame, and a mono voice is as loud in the stereo sound as it was', async () => {
   const { media, add, destination } = openStudio()
   const plain = (level: number, fps: number) =>
     add('plain.mp4', '-f', 'lavfi', '-i', `color=s=160x90:r=${fps}:d=3,geq=lum=${level}:cb=128:cr=128`, '-pix_fmt', 'yuv420p')
@@ -117,6 +117,9 @@ test('a crossfade blends two pictures frame by frame, and a mono voice leaves th
   expect([29, 42, 45, 60].map((frame) => readLevels(destination)[frame])).toEqual(near([100, 140, 150, 200]))
   expect((await runFfmpeg(['-i', destination])).text).toContain('48000 Hz, stereo')
   expect(listHeardSeconds(destination)).toEqual([1])
+  const samples = decodeMedia(destination, '-ac', '1', '-f', 's16le')
+  const peak = new Int16Array(samples.buffer, samples.byteOffset, samples.length / 2).reduce((most, sample) => Math.max(most, sample), 0)
+  expect(peak / 2 ** 15).toBeGreaterThan(0.11)
 })
 
 test('sound that begins late in its file, or pauses there, stays with its picture', async () => {

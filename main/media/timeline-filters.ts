@@ -122,7 +122,9 @@ export function buildSoundFilter(
     const [fadeIn, fadeOut = 0] = [getCrossfadeDuration(clip), fadeOuts.get(clip)]
     const filters = [
       // The mix would take the format of its first sound, which may be a mono voice of 16 kHz.
-      'aformat=sample_fmts=fltp:sample_rates=48000:channel_layouts=stereo',
+      'aformat=sample_fmts=fltp:sample_rates=48000:channel_layouts=mono|stereo',
+      // The conversion would make a mono sound 3 dB quieter than it was.
+      'pan=stereo|c0=FL+FC|c1=FR+FC',
       // Recordings begin late and have gaps, which the mix would close: all that follows would come before its picture.
       'aresample=async=1:first_pts=0',
       `atrim=start=${fixed(clip.trimStart)}:end=${fixed(clip.trimEnd)}`,
