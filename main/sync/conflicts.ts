@@ -1,5 +1,6 @@
 import type { SyncResolution } from '#bridge/sync'
 import { isEqual } from '#schema/is-equal'
+import { readString, toRecord } from '#schema/record-reading'
 import type { PersonalSyncConflict, PulledSyncEntity, SyncOperation } from '#schema/records/sync-operation'
 import { downloadMissingAssets } from './media-transfer'
 import { fetchRemoteEntity } from './sync-cloud'
@@ -29,20 +30,33 @@ export function markConflict(run: SyncRun, operation: SyncOperation, { serverRev
   run.queue.markConflict({ operationId: operation.id, serverRevision, remotePayload: payload })
 }
 
-/** Local content wins, but a local deletion gives way to what lives in the cloud. Tells whether the cloud's content was applied. */
+/** Local content wins unless it gives way. Tells whether the cloud's content was applied. */
 export async function automaticallyResolveConflict(run: SyncRun, operation: SyncOperation, remote: PulledSyncEntity): Promise<boolean> {
-  const { sync } = run.store
   markConflict(run, operation, remote)
-  const latest = sync.getSyncEntityOperation(remote)
-  if (latest?.operationType === 'delete' && remote.deletedAt === null) {
+  if (givesWay(run, remote)) {
     await downloadMissingAssets(run, remote.payload)
-    if (sync.getSyncEntityOperation(remote)?.id === latest.id) return takeRemote(run, remote)
+    if (givesWay(run, remote)) return takeRemote(run, remote)
   }
   // The user may have decided meanwhile.
   if (run.queue.getConflicted(remote.workspaceId, remote.entityType, remote.entityId)) {
-    sync.resolvePersonalSyncLocalWins(remote, remote.serverRevision)
+    run.store.sync.resolvePersonalSyncLocalWins(remote, remote.serverRevision)
   }
   return false
+}
+
+/**
+ * A local deletion does to what lives in the cloud. So does what this device has from elsewhere, such as an old copy of a
+ * workspace folder, unless it was edited after the cloud's last change.
+ */
+function givesWay({ store }: SyncRun, remote: PulledSyncEntity): boolean {
+  const { entityType, entityId, deletedAt, payload } = remote
+  const { syncState, worlds, projects } = store.repositories
+  const operation = store.sync.getSyncEntityOperation(remote)
+  if (operation?.operationType === 'delete') return deletedAt === null
+  if (!operation || syncState.getEntityState(remote).serverRevision !== null) return false
+  const local = entityType === 'world' ? worlds.getWorldRecord(entityId) : projects.get(entityId)
+  const changedAt = deletedAt ?? readString(toRecord(payload.project ?? toRecord(payload.bundle).world), 'updatedAt')
+  return local !== null && changedAt !== undefined && Date.parse(changedAt) >= Date.parse(local.updatedAt)
 }
 
 /** Local changes are given up only together with the arrival of the cloud's content, whose media must be there. */

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from 'node:fs'
+import { cpSync, readdirSync, readFileSync } from 'node:fs'
 import { basename } from 'node:path'
 import { expect, test } from 'vitest'
 import { generate, imageNode, newFolder, picture, startService, textNode } from '../workspace-folder/test-folder'
@@ -20,7 +20,7 @@ async function withFolder(device: TestDevice, root = newFolder()) {
       .filter((path) => /\.(md|png)$/.test(path) && !/(^|[\\/])\./.test(path))
       .map((path) => basename(path))
       .sort()
-  return { ...device, folder, settle, listFiles }
+  return { ...device, root, folder, settle, listFiles }
 }
 
 test('the workspace folder follows what is pulled, and takes none of it for an edit of its own', async () => {
@@ -111,4 +111,35 @@ test('two devices that share a folder on a cloud drive take no file of the other
     [{ name: 'Lantern' }],
     [{ name: 'Lantern' }],
   ])
+}, 60_000)
+
+test('an old copy of the folder on a new computer brings nothing back that the others have changed or deleted since', async () => {
+  const devices = await openTestDevices()
+  const home = await withFolder(devices.home)
+  const { store, folder } = home
+  const worldId = store.worlds.createWorld({ name: 'Harbour' }).id
+  const { id } = store.projects.createProjectFromWorld('Dawn', worldId)
+  const deletedId = store.projects.createProject('Dusk').id
+  const episodeId = store.production.upsertEpisode({ projectId: id, title: 'One' }).id
+  const write = (text: string) =>
+    folder.saveCanvasDocument(id, { windows: [textNode('Notes', text), imageNode('Poster', image)], connections: [] })
+  const image = await generate(store, await picture('red'))
+  await write('old')
+  await home.settle()
+  const copy = newFolder()
+  cpSync(home.root, copy, { recursive: true })
+  await write('new')
+  store.worlds.createProp(worldId, { name: 'Lantern' })
+  await folder.recycleBin.moveProjectToRecycleBin(deletedId)
+  await home.settle()
+
+  const fresh = await withFolder(await devices.openDevice(), copy)
+  await fresh.settle()
+  await home.settle()
+  for (const device of [home, fresh]) {
+    expect(device.store.projects.listProjects()).toMatchObject([{ id }])
+    expect(device.store.canvas.getCanvasDocument(id)).toMatchObject({ windows: [{ data: { text: 'new' } }, {}] })
+    expect(device.store.worlds.getWorld(worldId)?.props).toMatchObject([{ name: 'Lantern' }])
+    expect(device.store.production.getEpisode(episodeId)).not.toBeNull()
+  }
 }, 60_000)

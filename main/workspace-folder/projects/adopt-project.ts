@@ -56,7 +56,7 @@ export async function adoptProjectDirectory(context: FolderContext, found: Entit
 
   // Also a project whose first adoption was broken off.
   const isNewToStore = isNew || (store.canvas.getCanvasDocumentRevision(projectId) === 0 && indexed.size > 0)
-  const canvasHash = await adoptCanvas(context, folder, adoption.folderWins || isNewToStore)
+  const canvasHash = await adoptCanvas(context, folder, { folderWins: adoption.folderWins || isNewToStore, isNewToStore })
   const { assets, failures, isPartial } = await adoptProjectFiles(context, folder, files, { isNewToStore })
   if (isNewToStore) await adoptVideoVersions(context, folder.directory, projectId)
   const manifest = { ...folder.manifest, canvasHash, assets }
@@ -109,7 +109,11 @@ function bringBack(store: LocalStore, folder: EntityFolder, manifest: ProjectMan
 }
 
 /** Answers the hash of the canvas file that the store is in line with afterwards. */
-async function adoptCanvas(context: FolderContext, folder: ProjectFolder, folderWins: boolean): Promise<string | null> {
+async function adoptCanvas(
+  context: FolderContext,
+  folder: ProjectFolder,
+  { folderWins, isNewToStore }: { folderWins: boolean; isNewToStore: boolean },
+): Promise<string | null> {
   const { store } = context
   const { canvas, manifest, directory, scope } = folder
   const { projectId } = manifest
@@ -129,8 +133,19 @@ async function adoptCanvas(context: FolderContext, folder: ProjectFolder, folder
     stored && !folderWins && (isContinued ? isAheadOfFolder(context, stored, projectId) : hashOf(stored) !== manifest.canvasHash)
   if (hasStoreChanged && hasCanvasProjectContentChanged(stored, document))
     await keepLosingVersion(join(directory, canvasFileName), stored, 'studio')
-  if (isContinued) takeContinuation(context, folder, canvas, withOwnGenerationOnly(document, stored))
-  else store.canvas.saveCanvasDocument(projectId, withoutForeignRuns(document, stored))
+  const arriving = isContinued ? withOwnGenerationOnly(document, stored) : withoutForeignRuns(document, stored)
+  store.write(() => {
+    store.canvas.saveCanvasDocument(projectId, arriving)
+    // The time of the last edit, not of its arrival: what another computer has done since is later.
+    if (isContinued || (isNewToStore && canvas.hash === manifest.canvasHash))
+      store.repositories.projects.upsert({ ...store.requireProject(projectId), updatedAt: manifest.updatedAt })
+  })
+  if (isContinued) {
+    // Each computer keeps its own runs and calls off the other's, so the file isn't written again for them.
+    const { hash, sizeBytes, modifiedAtMs } = canvas
+    const storedAs = hashOf(arriving)
+    context.writtenDocuments.set(entityIdentity('project', projectId), { hash, sizeBytes, modifiedAtMs, storedAs })
+  }
   return canvas.hash
 }
 
@@ -144,26 +159,6 @@ function isAheadOfFolder({ store, baseline, writtenDocuments }: FolderContext, s
 
 function hashOf(document: JsonRecord): string {
   return sha256Hex(serializeJson(document))
-}
-
-/**
- * Each computer keeps its own runs and calls off the other's, so the file isn't written again for them. The project gets the time
- * of the edit, not of its arrival: what the other computer does next is later.
- */
-function takeContinuation(
-  { store, writtenDocuments }: FolderContext,
-  { manifest }: ProjectFolder,
-  file: DocumentFile,
-  document: JsonRecord,
-) {
-  const { projectId, updatedAt } = manifest
-  store.write(() => {
-    store.canvas.saveCanvasDocument(projectId, document)
-    store.repositories.projects.upsert({ ...store.requireProject(projectId), updatedAt })
-  })
-  const { hash, sizeBytes, modifiedAtMs } = file
-  const storedAs = hashOf(document)
-  writtenDocuments.set(entityIdentity('project', projectId), { hash, sizeBytes, modifiedAtMs, storedAs })
 }
 
 /** A canvas that came with its manifest, as from a backup, looks unedited, and the store's will replace it. */
