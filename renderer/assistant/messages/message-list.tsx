@@ -20,9 +20,10 @@ export function MessageList() {
     <div
       ref={scrollerRef}
       role="log"
+      tabIndex={0}
       aria-label={t('assistantRuntime.conversation')}
       aria-busy={status !== undefined}
-      className="min-h-0 flex-auto overflow-y-auto overscroll-contain"
+      className="min-h-0 flex-auto overflow-y-auto overscroll-contain -outline-offset-2"
       onScroll={onScroll}
     >
       <div className="space-y-4 px-4 pt-1 pb-3 select-text">

@@ -15,7 +15,7 @@ export const skillPickerTexts = {
       coverAlt: { en: 'Cover of {name}', zh: '{name}的封面', ja: '{name}のカバー' },
       detailAction: { en: 'Details', zh: '查看详情', ja: '詳細を見る' },
       detail: { en: 'About this skill', zh: '技能详情', ja: 'スキルの詳細' },
-      defaultEnabled: { en: 'Always on', zh: '默认启用', ja: '常にオン' },
+      defaultEnabled: { en: 'Always on', zh: '始终启用', ja: '常にオン' },
       defaultSelection: { en: 'Studio basics only', zh: '仅使用基础技能', ja: '基本スキルのみ' },
       selectedCount: { en: '{count} chosen', zh: '已选 {count} 项', ja: '{count}件を選択中' },
       clear: { en: 'Clear', zh: '清空', ja: 'クリア' },
