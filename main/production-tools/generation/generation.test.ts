@@ -68,12 +68,16 @@ test('an upscale that would not enlarge the picture is refused, and the larger o
   expect(await call('preview_image_edit', { ...edit, resolution: '4K' })).toMatchObject({ input: { resolution: '4K' } })
 })
 
-test('a preview names the model and size that the settings of the own provider give', async () => {
+test('preview and capabilities name the model and size that the settings of the own provider give', async () => {
   const { call, createFilm } = await openTestTools()
   const { projectId, shotIds } = await createFilm()
   const { items: images } = await call('preview_image_generation_batch', { items: [{ projectId, prompt: 'A lamp' }] })
   const { items: videos } = await call('preview_video_generation_batch', { items: [{ shotId: shotIds[0], prompt: 'A lamp' }] })
   expect([images[0].resolution, videos[0].resolution, videos[0].model]).toEqual(['1K', '1080p', 'bytedance/seedance-2'])
+  expect(await call('get_generation_capabilities')).toMatchObject({
+    image: { defaultResolution: '1K' },
+    video: { defaultResolution: '1080p', defaultModel: 'bytedance/seedance-2' },
+  })
 })
 
 test('a batch with one item that cannot run queues nothing', async () => {

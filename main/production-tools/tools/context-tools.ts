@@ -4,9 +4,7 @@ import { DEFAULT_KIE_IMAGE_RESOLUTION, IMAGE_RESOLUTION_IDS, VIDEO_RESOLUTION_ID
 import { SCRIPT_RESPONSE_MODES } from '#schema/generation/text-requests'
 import {
   DEFAULT_KIE_VIDEO_GENERATE_AUDIO,
-  DEFAULT_KIE_VIDEO_MODEL,
   DEFAULT_KIE_VIDEO_RESOLUTION,
-  DEFAULT_VOLCENGINE_VIDEO_MODEL,
   KIE_VIDEO_MODELS,
   MAX_VIDEO_DURATION_SECONDS,
   MIN_VIDEO_DURATION_SECONDS,
@@ -33,16 +31,18 @@ import { MAX_STAGE_CAMERAS, MAX_STAGE_OBJECTS } from './stage-tools'
 import { DEFAULT_SCRIPT_RESPONSE_MODE } from './text-tools'
 
 type Catalogue = Awaited<ReturnType<CapabilityService['getLocalMediaCatalog']>>
+type MediaDefaults = Awaited<ReturnType<CapabilityService['getLocalMediaDefaults']>>
 
 interface Route {
   routeDetails: object
   videoProvider?: string | null
   imageCatalogue?: Catalogue
   videoCatalogue?: Catalogue
+  imageDefaults?: MediaDefaults
+  videoDefaults?: MediaDefaults
 }
 
 const LOCAL_VIDEO_MODELS: Record<string, readonly string[]> = { kie: KIE_VIDEO_MODELS, volcengine: VOLCENGINE_VIDEO_MODELS, runway: [] }
-const DEFAULT_VIDEO_MODELS: Record<string, string> = { kie: DEFAULT_KIE_VIDEO_MODEL, volcengine: DEFAULT_VOLCENGINE_VIDEO_MODEL }
 
 const MODEL_SELECTION = {
   parameter: 'modelId',
@@ -149,12 +149,14 @@ function summarizeWorld({ world: { id, name, revision, status }, characters, sce
 
 async function readRoute(capabilities: CapabilityService, mode: GenerationMode): Promise<Route> {
   if (mode === 'cloud') return { routeDetails: await capabilities.getCloudGenerationAccount() }
-  const [routing, imageCatalogue, videoCatalogue] = await Promise.all([
+  const [routing, imageCatalogue, videoCatalogue, imageDefaults, videoDefaults] = await Promise.all([
     capabilities.getLocalGenerationRouting(),
     capabilities.getLocalMediaCatalog('image'),
     capabilities.getLocalMediaCatalog('video'),
+    capabilities.getLocalMediaDefaults('image'),
+    capabilities.getLocalMediaDefaults('video'),
   ])
-  return { routeDetails: routing, videoProvider: routing.video, imageCatalogue, videoCatalogue }
+  return { routeDetails: routing, videoProvider: routing.video, imageCatalogue, videoCatalogue, imageDefaults, videoDefaults }
 }
 
 function describeText(mode: GenerationMode) {
@@ -173,11 +175,11 @@ function describeText(mode: GenerationMode) {
   }
 }
 
-function describeImages({ imageCatalogue = null }: Route) {
+function describeImages({ imageCatalogue = null, imageDefaults }: Route) {
   return {
     mediaCatalog: imageCatalogue,
     resolutions: IMAGE_RESOLUTION_IDS,
-    defaultResolution: DEFAULT_KIE_IMAGE_RESOLUTION,
+    defaultResolution: imageDefaults?.resolution || DEFAULT_KIE_IMAGE_RESOLUTION,
     aspectRatios: IMAGE_ASPECT_RATIO_IDS,
     referenceRoles: GENERATION_REFERENCE_ROLES,
     maxResolvedReferences: MAX_PROVIDER_IMAGE_REFERENCES,
@@ -186,15 +188,16 @@ function describeImages({ imageCatalogue = null }: Route) {
   }
 }
 
-function describeVideos({ videoProvider = null, videoCatalogue = null }: Route) {
+function describeVideos({ videoProvider = null, videoCatalogue = null, videoDefaults }: Route) {
   return {
     activeLocalProvider: videoProvider,
     mediaCatalog: videoCatalogue,
     acceptedLocalModelIds: videoCatalogue?.models.map(({ id }) => id) ?? LOCAL_VIDEO_MODELS[videoProvider ?? ''] ?? [],
-    defaultModel: videoCatalogue?.defaultModel ?? DEFAULT_VIDEO_MODELS[videoProvider ?? ''] ?? null,
+    // Runway's can't be asked for by name.
+    defaultModel: (videoProvider !== 'runway' && videoDefaults?.model) || null,
     localModelsByProvider: LOCAL_VIDEO_MODELS,
     resolutions: VIDEO_RESOLUTION_IDS,
-    defaultResolution: DEFAULT_KIE_VIDEO_RESOLUTION,
+    defaultResolution: videoDefaults?.resolution || DEFAULT_KIE_VIDEO_RESOLUTION,
     aspectRatios: VIDEO_ASPECT_RATIO_IDS,
     durationSeconds: {
       min: MIN_VIDEO_DURATION_SECONDS,

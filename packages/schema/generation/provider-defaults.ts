@@ -1,4 +1,5 @@
 import type { MediaProtocol } from './own-key-providers'
+import { DEFAULT_KIE_VIDEO_MODEL, DEFAULT_VOLCENGINE_VIDEO_MODEL } from './video-models'
 
 /** What a provider is called with where the user has chosen nothing. The addresses are those of the providers' documentation. */
 export const PROVIDER_DEFAULTS = {
@@ -18,13 +19,17 @@ export const PROVIDER_DEFAULTS = {
   },
   seedream: { baseUrl: 'https://ark.cn-beijing.volces.com/api/v3', imageModel: 'doubao-seedream-5-0-260128', imageResolution: '2K' },
   runway: { baseUrl: 'https://api.dev.runwayml.com', videoModel: 'seedance2_fast', videoResolution: '720p' },
-  volcengine: { baseUrl: 'https://ark.cn-beijing.volces.com/api/v3', videoModel: 'doubao-seedance-2-0-260128', videoResolution: '720p' },
+  volcengine: {
+    baseUrl: 'https://ark.cn-beijing.volces.com/api/v3',
+    videoModel: DEFAULT_VOLCENGINE_VIDEO_MODEL,
+    videoResolution: '720p',
+  },
   custom: { baseUrl: '', textModel: '', maxOutputTokens: 32_768 },
   kie: {
     baseUrl: 'https://api.kie.ai',
     imageModel: 'gpt-image-2-text-to-image',
     imageResolution: '1K',
-    videoModel: 'bytedance/seedance-2-fast',
+    videoModel: DEFAULT_KIE_VIDEO_MODEL,
     videoResolution: '720p',
   },
 } as const
