@@ -143,3 +143,25 @@ test('an old copy of the folder on a new computer brings nothing back that the o
     expect(device.store.production.getEpisode(episodeId)).not.toBeNull()
   }
 }, 60_000)
+
+test('a node that the other device has deleted comes back from the recycle bin', async () => {
+  const devices = await openTestDevices()
+  const [home, studio] = [await withFolder(devices.home), await withFolder(devices.studio)]
+  const { id } = home.store.projects.createProject('Dawn')
+  const [notes, poster] = [textNode('Notes', 'one'), imageNode('Poster', await generate(home.store, await picture('red')))]
+  const connections = [{ id: 'connection', fromWindowId: 'Notes', toWindowId: 'Poster' }]
+  await home.folder.saveCanvasDocument(id, { windows: [notes, poster], connections })
+  await home.settle()
+  await studio.settle()
+  await home.folder.saveCanvasDocument(id, { windows: [notes], connections: [] })
+  await home.settle()
+  await studio.settle()
+
+  const { recycleBin } = studio.folder
+  const items = await recycleBin.listRecycleBinItems()
+  expect(await recycleBin.restoreRecycleBinItems(items.map((item) => item.id))).toMatchObject({ items: [{}], failures: [] })
+  await studio.settle()
+  await home.settle()
+  expect(home.store.canvas.getCanvasDocument(id)).toMatchObject({ windows: [notes, poster], connections })
+  expect(studio.listFiles()).toEqual(['Notes.md', 'Poster.png'])
+}, 60_000)

@@ -1,6 +1,7 @@
 import { type EntityKind, readEntityId } from '../formats'
 import { lstatOrNull } from '../paths'
 import { adoptProjectDirectory } from '../projects/adopt-project'
+import { recycleRemovedNodes } from '../projects/removed-nodes'
 import { reconcileProjectFromStore } from '../projects/write-project'
 import { findLiveEntity, moveDeletedEntityToTrash, type RecycleBinHost } from '../recycle-bin'
 import { captureEntityFolder, type EntityFolder } from '../scanning/capture'
@@ -40,6 +41,8 @@ export async function mirrorFolder(context: FolderContext, folder: EntityFolder,
     acknowledgeDeletion(context, kind, knownId)
     return undefined
   }
+  if (kind === 'project' && knownId !== undefined && findLiveEntity(store, kind, knownId))
+    await recycleRemovedNodes(context, recycleBinHost(context), folder, knownId)
   const adopt = kind === 'project' ? adoptProjectDirectory : adoptWorldDirectory
   const { directory, failures, isPartial } = await adopt(context, folder, adoption)
   context.watchers.watchEntity(directory)
