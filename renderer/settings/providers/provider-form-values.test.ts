@@ -25,6 +25,9 @@ test.each<[LocalByokProviderId, ProviderEdits, string | undefined]>([
   ['kie', { baseUrl: 'https://api.kie.ai//' }, undefined],
   ['kie', { mediaProtocol: 'aipai' }, 'keyRequired.kie'],
   ['kie', { videoModel: ' ' }, 'endpointModelRequired'],
+  ['kie', { apiKey: ' sk-1\n' }, undefined],
+  ['kie', { apiKey: '密钥：sk-1' }, 'keyInvalid'],
+  ['kie', { apiKey: 'sk\u200b-1' }, 'keyInvalid'],
 ])('%s with %o: %s', (provider, edits, problem) => {
   expect(formProblem(providerForm(provider, 'video', summaryOf(provider), edits))).toBe(problem && `settings.providers.feedback.${problem}`)
 })

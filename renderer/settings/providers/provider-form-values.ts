@@ -87,6 +87,8 @@ export function formProblem(form: ProviderForm): MessageKey | undefined {
   const baseUrl = values.baseUrl.trim()
   if (baseUrl && !(/^https?:\/\//i.test(baseUrl) && URL.canParse(baseUrl))) return 'settings.providers.feedback.addressInvalid'
   if (!hasUsableKey(form)) return `settings.providers.feedback.keyRequired.${provider}`
+  // No request can carry such a key, and a generation couldn't tell that from a lost answer.
+  if (/[^ -~]/.test(values.apiKey.trim())) return 'settings.providers.feedback.keyInvalid'
   const hasNoDefaults = provider === 'custom' || isMediaService(form)
   return hasNoDefaults && !(baseUrl && values[`${capability}Model`].trim())
     ? 'settings.providers.feedback.endpointModelRequired'

@@ -162,6 +162,11 @@ export const providerTexts = {
           zh: '无法在本机读取已保存的密钥，请重新输入。',
           ja: '保存済みのキーをこのコンピューターで読み取れません。もう一度入力してください。',
         },
+        keyInvalid: {
+          en: 'This key holds characters that no key has. Copy it again, without anything around it.',
+          zh: '密钥中含有无效字符。请重新复制，不要带上其他文字。',
+          ja: 'キーに使えない文字が含まれています。キーだけをもう一度コピーしてください。',
+        },
         addressInvalid: {
           en: 'Enter the whole address, beginning with https:// or http://.',
           zh: '请输入以 https:// 或 http:// 开头的完整地址。',
