@@ -165,3 +165,21 @@ test('a node that the other device has deleted comes back from the recycle bin',
   expect(home.store.canvas.getCanvasDocument(id)).toMatchObject({ windows: [notes, poster], connections })
   expect(studio.listFiles()).toEqual(['Notes.md', 'Poster.png'])
 }, 60_000)
+
+test('a project that the other device has deleted with its world comes back in that world', async () => {
+  const devices = await openTestDevices()
+  const [home, studio] = [await withFolder(devices.home), await withFolder(devices.studio)]
+  const worldId = home.store.worlds.createWorld({ name: 'Harbour' }).id
+  const { id } = home.store.projects.createProjectFromWorld('Dawn', worldId)
+  await home.settle()
+  await studio.settle()
+  await home.folder.recycleBin.moveProjectToRecycleBin(id)
+  await home.folder.recycleBin.moveWorldToRecycleBin(worldId)
+  await home.settle()
+  await studio.settle()
+  const { recycleBin } = studio.folder
+  await recycleBin.restoreRecycleBinItems((await recycleBin.listRecycleBinItems()).map((item) => item.id))
+  await studio.settle()
+  await home.settle()
+  expect(home.store.projects.listProjects()).toMatchObject([{ id, activeWorldId: worldId }])
+}, 60_000)

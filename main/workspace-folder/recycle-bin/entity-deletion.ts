@@ -77,7 +77,11 @@ export function projectFromManifest({ projectId: id, workspaceId, name, activeWo
 /** What the store still keeps of the project is at least as new as its files. */
 async function readDeletedProject(store: LocalStore, projectId: string, directory: string): Promise<ProjectTrashSnapshot | undefined> {
   const manifest = await readProjectManifest(directory)
-  const project = store.repositories.projects.getIncludingDeleted(projectId) ?? (manifest && projectFromManifest(manifest))
+  const kept = store.repositories.projects.getIncludingDeleted(projectId)
+  // Its world may have been deleted with it, and is found again when both come back.
+  const project = kept
+    ? { ...kept, activeWorldId: kept.activeWorldId ?? manifest?.activeWorldId ?? null }
+    : manifest && projectFromManifest(manifest)
   const document = store.repositories.canvasDocuments.get(projectId) ?? (await readJson(join(directory, canvasFileName)))
   return project && { type: 'project', project, document: isCanvasDocument(document) ? document : null }
 }
