@@ -22,14 +22,18 @@ export class FolderSnapshots {
   readonly #settings: LocalSettingsRepository
   /** Of the snapshots that this process has stored, by owner. */
   readonly #revisions = new Map<string, string>()
+  /** As they are stored, by owner: a start asks several times. */
+  readonly #known = new Map<string, unknown>()
 
   constructor(settings: LocalSettingsRepository) {
     this.#settings = settings
   }
 
+  /** The answer is shared, so nobody changes it. */
   get(userId: string | null): unknown {
     const owner = folderOwner(userId)
-    return this.#withUpdate(owner, this.#settings.getJson(FOLDER_SNAPSHOT_PREFIX + owner))
+    if (!this.#known.has(owner)) this.#known.set(owner, this.#withUpdate(owner, this.#settings.getJson(FOLDER_SNAPSHOT_PREFIX + owner)))
+    return this.#known.get(owner)
   }
 
   /** Answers the revision that an update must name. */
@@ -41,6 +45,7 @@ export class FolderSnapshots {
   update(userId: string | null, revision: string, update: FolderSnapshotUpdate): boolean {
     const owner = folderOwner(userId)
     if (this.#revisions.get(owner) !== revision) return false
+    this.#known.delete(owner)
     this.#settings.setJson(UPDATE_PREFIX + owner, { revision, ...update })
     return true
   }
@@ -57,6 +62,7 @@ export class FolderSnapshots {
 
   #set(owner: string, snapshot: JsonRecord | null): string {
     const revision = randomUUID()
+    this.#known.delete(owner)
     if (snapshot) this.#settings.setJson(FOLDER_SNAPSHOT_PREFIX + owner, { ...snapshot, revision })
     else this.#settings.delete(FOLDER_SNAPSHOT_PREFIX + owner)
     this.#revisions.set(owner, revision)

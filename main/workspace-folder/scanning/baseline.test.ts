@@ -38,6 +38,9 @@ test('a change of one film is stored without the files of all others, and read b
   expect(stored()).toEqual(new Map(baseline.list()))
   expect(readStoredBaseline(store, rootPath)?.capturedAt).toBe('2026-05-01T08:00:00.000Z')
   expect(wholeSnapshot()).toEqual(whole)
+  // A start asks for the long list several times.
+  const { workspaces } = store
+  expect(workspaces.getLocalWorkspaceFolderSnapshot()).toBe(workspaces.getLocalWorkspaceFolderSnapshot())
 
   // What another start or an earlier version of the program stores as a whole stands for itself.
   const other = new Baseline(root)
