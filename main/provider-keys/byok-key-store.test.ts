@@ -30,14 +30,16 @@ describe('the document', () => {
   })
 
   test.each([
-    ['of a later version is set aside', '{"version":99,"providers":{"future":1}}', 2],
-    ['that is torn is never written over', '{"version":3,"provi', 1],
-  ])('%s', async (_name, text, files) => {
+    ['of a later version', '{"version":99,"providers":{"future":1}}'],
+    ['that is torn', '{"version":3,"provi'],
+  ])('%s is set aside by the next save', async (_name, text) => {
     const keys = testKeyStore()
     writeFileSync(keys.filePath, text)
-    await keys.setProvider({ provider: 'gemini', apiKey: 'key' }).catch(() => {})
+    expect((await keys.getProviderSummary('gemini')).configured).toBe(false)
+    await keys.setProvider({ provider: 'gemini', apiKey: 'key' })
+    expect((await keys.getProviderSummary('gemini')).configured).toBe(true)
     const contents = readdirSync(dirname(keys.filePath)).map((name) => readFileSync(join(dirname(keys.filePath), name), 'utf8'))
-    expect(contents).toHaveLength(files)
+    expect(contents).toHaveLength(2)
     expect(contents).toContain(text)
   })
 

@@ -34,12 +34,13 @@ export class KeyFile {
     })
   }
 
-  /** Null when the file holds something unknown. */
+  /** Null when the file holds something unknown, or is damaged: the user must be able to enter the keys again. */
   async #read(): Promise<KeyDocument | null> {
     try {
       return parseKeyDocument(JSON.parse(await readFile(this.#path, 'utf8')))
     } catch (error) {
       if (isMissingFile(error)) return emptyStore()
+      if (error instanceof SyntaxError) return null
       throw error
     }
   }
