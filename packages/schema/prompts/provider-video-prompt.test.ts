@@ -32,8 +32,8 @@ test('a timed prompt is never cut', () => {
   )
 })
 
-test('instructions about a cast of voices need a voice', () => {
-  const providerInstructions = ['  Obey   all. ', 'VOICE CAST LOCK: use them.', ' ']
+test('instructions about voices need a voice', () => {
+  const providerInstructions = ['  Obey   all. ', 'VOICE CAST LOCK: use them.', 'Speak with the assigned @Audio slot.', ' ']
   expect(composeProviderVideoPrompt({ prompt: 'rain', references: [], providerInstructions })).toBe('rain\nObey all.')
   expect(composeProviderVideoPrompt({ prompt: 'rain', references: [voice], providerInstructions })).toContain('\nVOICE CAST LOCK')
 })

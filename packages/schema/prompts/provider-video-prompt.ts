@@ -54,7 +54,8 @@ export function composeProviderVideoPrompt(input: ProviderVideoPromptInput): str
 
   const prompt = rewriteVideoPromptReferenceMentions(input.prompt, references, markerStyle)
   const hasVoice = references.some(isVoiceReference)
-  const instructions = joinInstructions(input.providerInstructions, (text) => hasVoice || !text.includes('VOICE CAST LOCK'))
+  // Told to speak with a sample that isn't there, a model may leave its lines out.
+  const instructions = joinInstructions(input.providerInstructions, (text) => hasVoice || !/VOICE CAST LOCK|@Audio/.test(text))
   const locks = composeVoiceDialogueLocks(prompt, references, markerStyle)
   const roomBeside = (bindings: string) => limit - joinPresent([bindings, instructions, locks], '\n').length - 1
   // A prompt that is cut must keep more than the note about the cut.
