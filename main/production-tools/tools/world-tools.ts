@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { normalizeNameKey } from '#schema/entity-names'
 import { setFields } from '#schema/production/set-fields'
+import { VOICE_AGE_GROUPS, VOICE_LANGUAGES, VOICE_TRAITS } from '#schema/production/voice-direction'
 import { type JsonRecord, toText } from '#schema/record-reading'
 import type { WorldAssetKind, WorldBundle } from '#schema/records/world'
 import type { LocalStore } from '../../store'
@@ -23,6 +24,7 @@ const style = jsonObject
   )
 const lore = jsonObject.optional().describe('Free facts of the setting, such as {"era":"…","rules":"…"}.')
 const gender = z.enum(['male', 'female']).optional().describe('Also chooses a default voice, which the user can change in the World.')
+const VOICE_DIRECTION = `"voiceDirection" says how the default voice should sound: {"ageGroup":"child","language":"en","traits":[]}. Age groups: ${VOICE_AGE_GROUPS.join(', ')}. Languages: ${VOICE_LANGUAGES.join(', ')}. Traits: ${VOICE_TRAITS.join(', ')}.`
 export const assetLook = {
   visualDescription: z.string().optional().describe('What stays the same in every picture of it.'),
   imagePrompt: z
@@ -71,7 +73,13 @@ export const worldTools = [
     name: 'create_character',
     description:
       "Add a character to a World. Its name must be unused among the World's characters, scenes and props; prompts mention it as @Name.",
-    input: { worldId: id, name: text, gender, ...texts, dna: jsonObject.optional().describe('Further facts, such as species.') },
+    input: {
+      worldId: id,
+      name: text,
+      gender,
+      ...texts,
+      dna: jsonObject.optional().describe(`Further facts, such as species. ${VOICE_DIRECTION}`),
+    },
     run: ({ worldId, gender, dna, ...described }, { localStore: store }) =>
       refreshed(
         store,
@@ -85,7 +93,14 @@ export const worldTools = [
   defineTool({
     name: 'update_character',
     description: 'Change a character. What is left out stays; dna replaces the stored facts whole. Refreshes the canvases that show it.',
-    input: { characterId: id, name: text.optional(), gender, ...texts, dna: jsonObject.optional(), status: entityStatus.optional() },
+    input: {
+      characterId: id,
+      name: text.optional(),
+      gender,
+      ...texts,
+      dna: jsonObject.optional().describe(VOICE_DIRECTION),
+      status: entityStatus.optional(),
+    },
     run({ characterId, name, gender, status, dna, ...described }, { localStore: store }) {
       const stored = store.repositories.worlds.requireCharacter(characterId)
       const facts = restateFacts(dna ?? stored.dna, { ...described, name: name ?? stored.name }, 'profile')

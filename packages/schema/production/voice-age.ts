@@ -11,7 +11,10 @@ const AGE_WORDS: readonly (readonly [VoiceAgeTag, RegExp])[] = [
     'elderly',
     /老者|老人|老翁|老汉|老妪|老妇|老太太|婆婆|奶奶|爷爷|祖父|祖母|长者|耄耋|花甲|古稀|年迈|高龄|白发苍苍|鹤发|暮年|六旬|七旬|八旬|九旬|\b(?:elderly|senior|(?<!middle-)aged|old man|old woman|grandfather|grandmother|septuagenarian|octogenarian|nonagenarian)\b/i,
   ],
-  ['child', /婴儿|幼儿|孩童|儿童|小孩|病童|男孩|女孩|童年|幼年|\b(?:baby|toddler|child|kid)\b/i],
+  [
+    'child',
+    /婴儿|幼儿|孩童|儿童|小孩|病童|男孩|女孩|童年|幼年|\b(?:baby|toddler|child|kid|(?<!\bteen(?:age|aged)?[ -])boy|little girl)\b/i,
+  ],
   ['young', /少女|少年|青年|年轻|青春|\b(?:young|teen|teenage)\b/i],
   ['mature', /中年|壮年|大叔|大婶|母亲|父亲|御姐|成熟|\b(?:middle-aged|mother|father|mature)\b/i],
 ]
@@ -20,7 +23,8 @@ const AGE_NUMBERS = [
   /(?:年龄|年纪)[^0-9]{0,5}([0-9]{1,3})/,
   /\bage[^0-9]{0,5}([0-9]{1,3})/i,
   // A demon of 1000岁 is no infant of 000岁.
-  /(?<![0-9])([0-9]{1,3})\s*(?:岁|years? old)/i,
+  /(?<![0-9])([0-9]{1,3})(?:\s*岁|[\s-]*years?[\s-]old)/i,
+  /\b(?:man|woman|boy|girl|lad) (?:of|in (?:his|her) (?:early |mid-? ?|late )?)\s*([0-9]{1,3})/i,
 ]
 
 const NAME_ADULT = /(?:妇人|农妇|母亲|妈妈|父亲|爸爸|大叔|大婶)$/

@@ -86,7 +86,10 @@ function rankedVoices(gender: VoiceGender, ageTag: VoiceAgeTag | undefined, pref
   const voices = DEFAULT_VOICE_CATALOG.filter((voice) => voice.gender === gender)
   const monsters = preferred.has('monster') ? voicesTagged(voices, 'monster') : []
   if (monsters.length > 0) return monsters
-  return selectAgeCompatibleVoices(voicesTagged(voices, preferred.has('western') ? 'western' : 'chinese'), ageTag)
+  const speaking = voicesTagged(voices, preferred.has('western') ? 'western' : 'chinese')
+  // A clip takes the sound of a voice, not its language: a foreign child sounds more like one than an adult does.
+  const children = ageTag === 'child' && voicesTagged(speaking, 'child').length === 0 ? voicesTagged(voices, 'child') : []
+  return children.length > 0 ? children : selectAgeCompatibleVoices(speaking, ageTag)
 }
 
 function selectAgeCompatibleVoices(voices: readonly CatalogueVoice[], ageTag: VoiceAgeTag | undefined): readonly CatalogueVoice[] {
