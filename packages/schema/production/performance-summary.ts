@@ -6,13 +6,15 @@ const MAX_LENGTH = 48
 const MIN_CLAUSE_LENGTH = 12
 const CLAUSE_ENDS = ['。', '；', '，', '. ', '; ', ', ']
 
-/** The first text that says anything, cut at the end of a clause. */
+/** The first text that says anything, cut at the end of a clause, or else of a word. */
 export function compactPerformanceSummary(...candidates: unknown[]): string | undefined {
   const text = collapse(candidates.map(toText).find(Boolean) ?? '')
   if (text.length <= MAX_LENGTH) return text || undefined
   const start = text.slice(0, MAX_LENGTH)
   const clauseEnd = Math.max(...CLAUSE_ENDS.map((end) => start.lastIndexOf(end)))
-  return clauseEnd >= MIN_CLAUSE_LENGTH ? start.slice(0, clauseEnd).trim() : cutText(text, MAX_LENGTH)
+  const wordEnd = text.lastIndexOf(' ', MAX_LENGTH)
+  const end = [clauseEnd, wordEnd].find((position) => position >= MIN_CLAUSE_LENGTH)
+  return end === undefined ? cutText(text, MAX_LENGTH) : text.slice(0, end).trim()
 }
 
 /** What the picture was last corrected to comes first: the character's description may not say it. */

@@ -177,6 +177,11 @@ test('a shot that joins its neighbours gets their anchors on top of the limit', 
 })
 
 const summaries = [
+  {
+    name: 'ends with a whole word',
+    texts: ['Narrow stone platform of a closed country station at night'],
+    expected: 'Narrow stone platform of a closed country',
+  },
   { name: 'takes the first text that says anything', texts: [' ', 4, ' 短发 \n 灰衣 '], expected: '短发 灰衣' },
   { name: 'ends at a late clause', texts: [`${'甲'.repeat(20)}，${'乙'.repeat(39)}`], expected: '甲'.repeat(20) },
   { name: 'ignores an early clause', texts: [`${'甲'.repeat(5)}，${'乙'.repeat(54)}`], expected: `${'甲'.repeat(5)}，${'乙'.repeat(42)}` },
