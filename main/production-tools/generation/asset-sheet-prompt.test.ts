@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { SceneRecord } from '#schema/records/world'
+import { readProseLanguage } from '#schema/text-language'
 import { composeCanonicalWorldAssetPrompt } from './asset-sheet-prompt'
 
 test.each([
@@ -10,4 +11,5 @@ test.each([
   const prompt = composeCanonicalWorldAssetPrompt('scene', entity, added)
   expect(prompt).toContain(visualDescription)
   expect(prompt).toContain(added)
+  expect(readProseLanguage(prompt)).toBe(readProseLanguage(added))
 })

@@ -10,6 +10,7 @@ import { normalizeAssetCharacterSubjectForm } from '#schema/prompts/character-id
 import { composeWorldAssetImagePrompt } from '#schema/prompts/world-asset-image-prompt'
 import { readString, toText } from '#schema/record-reading'
 import type { CharacterRecord, SceneRecord, WorldAssetKind } from '#schema/records/world'
+import { readProseLanguage } from '#schema/text-language'
 
 const CLEAN_FACTS = {
   character: normalizeCharacterAssetIdentityFacts,
@@ -17,7 +18,7 @@ const CLEAN_FACTS = {
   prop: normalizePropAssetIdentityFacts,
 }
 
-/** The prompt of a character's, scene's or prop's sheet: what the World knows of it, and what the agent adds. */
+/** The prompt of a character's, scene's or prop's sheet, in their language: what the World knows of it, and what the agent adds. */
 export function composeCanonicalWorldAssetPrompt(
   kind: WorldAssetKind,
   entity: CharacterRecord | SceneRecord,
@@ -30,12 +31,14 @@ export function composeCanonicalWorldAssetPrompt(
   const visualDescription = readString(facts, 'visualDescription') ?? description
   // Explicit facts replace the descriptions, so the agent's few words must not stand alone.
   const canonical = readString(facts, 'imagePrompt', 'sourcePrompt') ?? visualDescription
+  const explicitPrompt = mergeAssetIdentityFacts(clean(canonical), clean(requestedPrompt))
   return composeWorldAssetImagePrompt({
     kind,
     name,
     description,
     visualDescription,
-    explicitPrompt: mergeAssetIdentityFacts(clean(canonical), clean(requestedPrompt)),
+    explicitPrompt,
+    locale: readProseLanguage(explicitPrompt || name),
     ...('dna' in entity && {
       gender: entity.gender,
       ageGroup: readCharacterVoiceDirection(facts.voiceDirection)?.ageGroup,
