@@ -86,6 +86,17 @@ for (const { name, fail, kept } of failures) {
   })
 }
 
+test('a change that was made after the clock had been set back is still the newest', () => {
+  const interrupted = change('one')
+  sync.markPushing([interrupted])
+  sync.recoverInterrupted()
+  vi.setSystemTime('2024-05-01T00:00:00.000Z')
+  const later = change('two')
+  expect(pending()).toEqual(['one'])
+  sync.markAccepted(interrupted, 1)
+  expect(sync.findSendable(later)?.payload).toEqual({ title: 'two' })
+})
+
 test('offers pending operations before failed ones, each entity once and no more than asked for', () => {
   sync.markFailed([change('failed', 'a')], { message: 'Too large' })
   change('b', 'b')

@@ -42,8 +42,9 @@ const DELIVERY_UNCERTAIN = `(CASE WHEN json_valid(error_json) THEN
 
 const OPERATIONS = `SELECT *, ${DELIVERY_UNCERTAIN} AS delivery_uncertain FROM sync_operations`
 const OF_ENTITY = 'workspace_id = @workspaceId AND entity_type = @entityType AND entity_id = @entityId'
-const OLDEST_FIRST = 'ORDER BY created_at, rowid'
-const NEWEST_FIRST = 'ORDER BY created_at DESC, rowid DESC'
+// By the order in which they were queued. Their times may go back, since the computer's clock can be corrected.
+const OLDEST_FIRST = 'ORDER BY rowid'
+const NEWEST_FIRST = 'ORDER BY rowid DESC'
 
 interface Entity {
   workspaceId: string
@@ -121,12 +122,11 @@ export class SyncOperationRepository {
     return this.#db
       .prepare<[object], string>(
         `SELECT id FROM (
-          SELECT id, status, created_at, rowid AS place,
-            row_number() OVER (PARTITION BY entity_type, entity_id ORDER BY created_at, rowid) AS turn
+          SELECT id, status, rowid AS place, row_number() OVER (PARTITION BY entity_type, entity_id ${OLDEST_FIRST}) AS turn
           FROM sync_operations WHERE workspace_id = @workspaceId AND status IN ('pending', 'failed', 'pushing', 'conflict')
         )
         WHERE turn = 1 AND status IN ('pending', 'failed')
-        ORDER BY status = 'failed', created_at, place LIMIT CAST(@limit AS INTEGER)`,
+        ORDER BY status = 'failed', place LIMIT CAST(@limit AS INTEGER)`,
       )
       .pluck()
       .all({ workspaceId, limit: clamp(limit, 1, 500) })
