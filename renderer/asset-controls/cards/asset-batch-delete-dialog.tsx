@@ -11,6 +11,7 @@ import {
 } from '../../foundation/overlays'
 import { useI18n } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
+import { useHasRecycleBin } from '../../library/use-has-recycle-bin'
 
 export interface AssetBatchDeleteDialogProps {
   open: boolean
@@ -31,6 +32,7 @@ export interface AssetBatchDeleteDialogProps {
 export function AssetBatchDeleteDialog(props: AssetBatchDeleteDialogProps) {
   const { worldAssetCount, scriptOnlyCount = 0, draftCount = 0, audit, auditLoading, auditError = false, deleteLoading } = props
   const { t } = useI18n()
+  const hasRecycleBin = useHasRecycleBin()
   const counted = (key: 'description' | 'scriptOnlyDescription' | 'draftDescription' | 'scriptCandidateNotice', count: number) =>
     count > 0 && interpolateMessage(t(`worlds.batchDelete.${key}`), { count })
   const hasAssets = worldAssetCount + scriptOnlyCount > 0
@@ -48,6 +50,7 @@ export function AssetBatchDeleteDialog(props: AssetBatchDeleteDialogProps) {
     worldAssetCount > 0 && counted('scriptCandidateNotice', scriptOnlyCount),
     hasAssets && counted('draftDescription', draftCount),
     hasAssets && t('worlds.batchDelete.undoNotice'),
+    hasRecycleBin && worldAssetCount > 0 && t('worlds.batchDelete.recycleBinNotice'),
   ].filter((note) => note !== false)
 
   return (

@@ -58,6 +58,11 @@ export const assetCardTexts = {
         ja: 'ワールドにない {count} 件は、脚本から外すだけです。',
       },
       undoNotice: { en: 'You can undo this for 10 seconds.', zh: '删除后 10 秒内可以撤销。', ja: '削除後 10 秒間は元に戻せます。' },
+      recycleBinNotice: {
+        en: 'What the World held stays in the recycle bin.',
+        zh: '世界中的资产会保留在回收站。',
+        ja: 'ワールドのアセットはごみ箱に残ります。',
+      },
       deleting: { en: 'Deleting…', zh: '正在删除…', ja: '削除しています…' },
     },
   },
