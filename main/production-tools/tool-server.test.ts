@@ -122,8 +122,11 @@ test('an episode is cut and exported, and the cut outlasts changes of its World 
   await call('update_shot', { shotId: shotIds[0], prompt: 'Other words' })
   expect(node(videoWindowIds[0]).data).toMatchObject({ prompt: 'My own words', status: 'complete' })
 
+  expect(await call('update_shot', { shotId: shotIds[1], prompt: 'Other words' })).toHaveProperty('warning')
+
   const destinationPath = join(newFolder(), 'film.mp4')
-  const { blobHash } = await call('export_composition', { projectId, windowId, destinationPath })
+  const { blobHash, outdatedShotIndexes } = await call('export_composition', { projectId, windowId, destinationPath })
+  expect(outdatedShotIndexes).toEqual([2])
   expect((await call('get_video_frame_metadata', { videoBlobHash: blobHash })).durationSeconds).toBeCloseTo(1.5, 0)
   expect(node(windowId).data).toMatchObject({
     status: 'complete',

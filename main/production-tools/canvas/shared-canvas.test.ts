@@ -66,6 +66,25 @@ test("the user goes on with an agent's episode, and pays only for what is missin
   expect(await generateVideos()).toEqual([first, second])
 })
 
+test('a clip is out of date only for as long as its shot has another text', async () => {
+  const { call, calls, storeClip, shotIds, ids, node } = await openSharedFilm()
+  const shotId = shotIds[1]
+  const { prompt } = await call('update_shot', { shotId, prompt: '@Ann lights the lamp in the @Lamp room' })
+  await call('submit_video_generation', { shotId, prompt, modelId: 'bytedance/seedance-2', aspectRatio: '9:16' })
+  await settle()
+  calls[1]!.succeed(await storeClip('blue'))
+  await expect.poll(() => node(ids.video(shotId)).data.status).toBe('complete')
+  for (const [text, isStale] of [
+    ['The lamp falls', true],
+    [prompt, false],
+    ['@Ann falls', true],
+    [prompt, false],
+  ] as const) {
+    await call('update_shot', { shotId, prompt: text })
+    expect(isStaleVideo(node(ids.video(shotId)).data), text).toBe(isStale)
+  }
+})
+
 test('an agent goes on with a shot that the user added, but never takes over a run that the user pays for', async () => {
   const { store, call, projectId, episodeId, sceneId, canvas, node, ids, generateVideos, count } = await openSharedFilm()
   const due = await generateVideos((shots) => [

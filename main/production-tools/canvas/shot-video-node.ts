@@ -54,15 +54,16 @@ export function buildVideoData(
     siblingScriptPrompts: [],
     promptSource: stored.promptSource,
   })
-  // A finished video keeps the record of how it was made, and turns out of date with another prompt.
-  const finished = linked.prompt === stored.prompt ? stored : applyScriptVideoInputPatch(stored, { ...linked })
+  const promptContext = { ...buildVideoPromptContextFromShot(shot, episode.title) }
+  // A finished video keeps the record of how it was made. It is out of date for as long as the shot has another prompt.
+  const finished = linked.prompt === stored.prompt ? stored : applyScriptVideoInputPatch(stored, { ...linked, promptContext })
   return {
     ...settings,
     ...(hasVideo ? finished : { ...stored, generationSource: settings.generationSource }),
     ...linked,
     hasLaidOutInputs: true,
     status,
-    promptContext: { ...buildVideoPromptContextFromShot(shot, episode.title) },
+    promptContext,
     shotId: shot.id,
     sourceScriptShotId: scriptShotId,
     sourceScriptWindowId: episodeIds(episode.id).script,

@@ -16,6 +16,8 @@ export interface NodeRun extends NodeTarget {
 }
 
 const NO_FAILURE = { generationError: undefined, generationErrorCode: undefined, generationRetryable: undefined }
+/** The next change signs what the node says now, which is what its new video was made from. */
+export const SIGNED_ANEW = { inputSignature: undefined, generatedInputSignature: undefined }
 const NO_PROGRESS = { generationStage: undefined, generationProviderStatus: undefined, generationPollAttempt: undefined }
 
 /** An agent's run may overtake another of an agent, whose result stays in the history. What the user is paying for would be lost. */
@@ -143,7 +145,7 @@ function resultFields(store: LocalStore, run: NodeRun, data: JsonRecord, result:
     generationStage: 'complete',
     renderedAspectRatioId: readString(source, 'aspectRatio') ?? readString(data, 'generationAspectRatioId', 'aspectRatioId'),
   }
-  if (run.kind === 'video') return { ...shared, ...videoFileFields(file), generationSource: source, generatedInputSignature: undefined }
+  if (run.kind === 'video') return { ...shared, ...videoFileFields(file), generationSource: source, ...SIGNED_ANEW }
   return {
     ...shared,
     imageUrl: createTovanAssetUrl(file.blobHash),

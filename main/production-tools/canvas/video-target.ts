@@ -1,3 +1,4 @@
+import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { shotVideoWindowId } from '#schema/canvas/episode-ids'
 import { isGenerationRunning } from '#schema/canvas/generation-state/run-ownership'
 import type { JsonRecord } from '#schema/record-reading'
@@ -5,7 +6,7 @@ import type { LocalStore } from '../../store'
 import { findMedia, findShot } from '../lookups'
 import { settleAgentEdit, syncEpisodeToCanvas } from './episode-canvas'
 import { findCanvas, findWindow, type NodeTarget, patchWindow, requireCanvas, withWindow } from './project-canvas'
-import { isBusyForTheUser, queueOnNode, videoFileFields } from './task-node'
+import { isBusyForTheUser, queueOnNode, SIGNED_ANEW, videoFileFields } from './task-node'
 
 export interface VideoDestination {
   projectId?: string
@@ -53,6 +54,13 @@ export function resolveVideoCanvasTarget(
   return { projectId: episode.projectId, windowId: (isLaidOut ? undefined : ofInterface?.id) ?? laidOutId }
 }
 
+/** The node that another run for that destination would give a new clip, if it has one. */
+export function findNodeWithClip(store: LocalStore, destination: VideoDestination): CanvasWindow | undefined {
+  const target = resolveVideoCanvasTarget(store, destination)
+  const node = target && findWindow(requireCanvas(store, target.projectId).document, target.windowId)
+  return node?.data.videoBlobHash ? node : undefined
+}
+
 /** Lays the shot's episode out when its node is missing. */
 export function ensureMcpVideoCanvasWindow(store: LocalStore, destination: VideoDestination): NodeTarget | undefined {
   const target = resolveVideoCanvasTarget(store, destination)
@@ -91,7 +99,7 @@ export function placeShotVideos(
       completedAt,
       generationTaskId: taskId,
       generationError: undefined,
-      generatedInputSignature: undefined,
+      ...SIGNED_ANEW,
     })
     const { mimeType, sizeBytes, width = null, height = null, durationSeconds = null } = file
     store.mediaVersions.commitCanvasMediaVersion(

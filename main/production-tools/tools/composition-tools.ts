@@ -14,6 +14,7 @@ import { COMPOSITION_EXPORT_PRESET_IDS, getCompositionExportPreset } from '#sche
 import { compactMainTrackClipsInSequence } from '#schema/canvas/composition/main-track'
 import { prepareComposition } from '#schema/canvas/composition/prepare-composition'
 import { recoverInterruptedComposition } from '#schema/canvas/interrupted-composition'
+import { isStaleVideo } from '#schema/canvas/script-video-signature'
 import { setFields } from '#schema/production/set-fields'
 import { failureMessage } from '#schema/generation/technical-message'
 import type { LocalStore } from '../../store'
@@ -111,7 +112,7 @@ export const compositionTools = [
   defineTool({
     name: 'export_composition',
     description:
-      'Render a composition node to an MP4 with its aspect ratio and preset, once every shot has its clip. Answers the stored video, records the export on the node, and with destinationPath also writes that file, never over another. Costs nothing; can take minutes. If your call ends before it does, it goes on: find its outcome in the exportHistory of the node, with get_canvas_document.',
+      'Render a composition node to an MP4 with its aspect ratio and preset, once every shot has its clip. Answers the stored video, records the export on the node, and with destinationPath also writes that file, never over another. outdatedShotIndexes lists shots whose text was changed after their clip was made. Costs nothing; can take minutes. If your call ends before it does, it goes on: find its outcome in the exportHistory of the node, with get_canvas_document.',
     input: { projectId: id, windowId: id, destinationPath: destinationPath.optional() },
     async run({ destinationPath: exportPath, ...target }, services: ExportServices) {
       const { localStore: store, media } = services
@@ -121,6 +122,10 @@ export const compositionTools = [
       const { blocker, input, durationSeconds } = prepareComposition(data, undefined, canvas.document.windows)
       if (input.clips.length > MAX_CLIPS) throw new Error('Composition exceeds the 200-clip export limit.')
       if (blocker) throw new Error(`Composition is not ready: ${JSON.stringify(blocker)}`)
+      const outdatedShotIndexes = readCompositionClips(data.clips).flatMap(({ sourceWindowId }) => {
+        const source = findWindow(canvas.document, sourceWindowId)?.data
+        return source && isStaleVideo(source) ? [source.sourceScriptShotIndex] : []
+      })
 
       const presetId = getCompositionExportPreset(data.exportPresetId).id
       const entry: CompositionExportRecord = { id: AGENT_EXPORT_PREFIX + randomUUID(), presetId, status: 'running', startedAt: now() }
@@ -146,7 +151,7 @@ export const compositionTools = [
             ...{ resultMimeType: mimeType ?? undefined, resultSizeBytes: sizeBytes, resultDurationSeconds: durationSeconds },
           },
         )
-        return { ...asset, exportPath }
+        return { ...asset, exportPath, outdatedShotIndexes }
       } catch (failure) {
         const error = failureMessage(failure)
         recordExport(

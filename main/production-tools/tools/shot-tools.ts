@@ -1,10 +1,12 @@
 import { z } from 'zod'
+import { isStaleVideo } from '#schema/canvas/script-video-signature'
 import { SHOT_TAKE_EVIDENCE_SOURCES, SHOT_TAKE_VERDICTS } from '#schema/production/shot-creative'
 import { SHOT_CREATIVE_CONTRACT_FIELDS, SHOT_MODULE_FIELD_OWNERSHIP } from '#schema/production/shot-module-plan'
 import { SHOT_TAKE_QUALITY_DIMENSIONS } from '#schema/production/shot-take-quality'
 import { normalizeStyleOverride } from '#schema/production/world-style'
 import { refreshMaterializedEpisodeCanvas } from '../canvas/episode-canvas'
 import { refreshSkillRunTrace } from '../canvas/skill-traces'
+import { findNodeWithClip } from '../canvas/video-target'
 import { normalizeShotPolicy } from '../generation/shot-policy'
 import { blobHash, id, jsonObject, text } from '../input-fragments'
 import { requireWorld } from '../lookups'
@@ -12,18 +14,21 @@ import { defineTool } from '../tool'
 import { shotFields } from './episode-tools'
 
 const ids = z.array(z.string()).optional()
+const CLIP_IS_OLDER = "The shot's clip was made before this change. The film shows it until another is generated."
 
 export const shotTools = [
   defineTool({
     name: 'update_shot',
     title: 'Update shot',
     description:
-      'Change one shot. What is left out stays, null clears a field, and an object replaces the stored one whole. Refreshes its canvas nodes; generates nothing.',
+      'Change one shot. What is left out stays, null clears a field, and an object replaces the stored one whole. Refreshes its canvas nodes; generates nothing. A warning says when the shot has a clip from before the change.',
     input: { shotId: id, prompt: z.string().optional(), ...shotFields },
     run({ shotId, ...patch }, { localStore: store }) {
       const shot = store.production.updateShot(shotId, patch)
       refreshMaterializedEpisodeCanvas(store, shot.episodeId)
-      return shot
+      const clip = findNodeWithClip(store, { shotId })
+      const isOlder = clip && (isStaleVideo(clip.data) || Object.keys(patch).some((field) => field !== 'prompt' && field !== 'status'))
+      return isOlder ? { ...shot, warning: CLIP_IS_OLDER } : shot
     },
   }),
   defineTool({
