@@ -11,7 +11,15 @@ import { normalizeWorkbenchWindow } from '#schema/canvas/normalize-canvas-window
 import { setFields } from '#schema/production/set-fields'
 import type { VideoAspectRatioId } from '#schema/production/shot-generation-contract'
 import { type JsonRecord, readString, toText } from '#schema/record-reading'
-import { assetsOfShot, buildEpisodeScript, type EpisodeContents, type PlannedShot, resolveEpisodeStoryText } from './episode-script'
+import {
+  assetsOfShot,
+  buildEpisodeScript,
+  EPISODE_WORDING,
+  type EpisodeContents,
+  episodeLanguage,
+  type PlannedShot,
+  resolveEpisodeStoryText,
+} from './episode-script'
 import { NODE_GAP } from './project-canvas'
 
 export interface EpisodeLayout {
@@ -52,7 +60,8 @@ export function buildEpisodeWindows(contents: EpisodeContents, layout: EpisodeLa
 
   const marks = { episodeId: episode.id, source: EPISODE_SOURCE }
   const sourceTitle = episode.sourceRefs.map((source) => readString(source, 'title')).find(Boolean)
-  const title = toText(layout.story.title) || stored.get(ids.story)?.title || sourceTitle || `故事 · ${episode.title}`
+  const wording = EPISODE_WORDING[episodeLanguage(contents)]
+  const title = toText(layout.story.title) || stored.get(ids.story)?.title || sourceTitle || `${wording.story} · ${episode.title}`
   const text = toText(layout.story.text) || asNode(stored.get(ids.story), 'text-editor')?.data.text || resolveEpisodeStoryText(contents)
   const script = asNode(stored.get(ids.script), 'script')
   const isRenamed = script?.title && script.title !== script.data.script?.title
@@ -74,14 +83,21 @@ export function buildEpisodeWindows(contents: EpisodeContents, layout: EpisodeLa
     ),
     ...shots.map((planned, row) => {
       const { shot, videoWindowId: id } = planned
-      const shotTitle = titleOf(id, /^Shot \d+ 视频$/, `Shot ${shot.index} 视频`)
+      const shotTitle = titleOf(id, /^Shot \d+(?: 视频)?$/, `Shot ${shot.index}${wording.video}`)
       return node(id, 'video-generation', row, 100 + shot.index, shotTitle, layout.videoData(planned, dataOf(id)))
     }),
-    node(ids.composition, 'composition', 0, 300, titleOf(ids.composition, /^剪辑 · /, `剪辑 · ${episode.title}`), {
-      ...(!stored.has(ids.composition) && { clips: [], clipOrderMode: 'automatic', aspectRatioId: layout.aspectRatioId, status: 'idle' }),
-      expectedShotCount: shots.length,
-      ...marks,
-    }),
+    node(
+      ids.composition,
+      'composition',
+      0,
+      300,
+      titleOf(ids.composition, /^(?:剪辑|Composition) · /, `${wording.composition} · ${episode.title}`),
+      {
+        ...(!stored.has(ids.composition) && { clips: [], clipOrderMode: 'automatic', aspectRatioId: layout.aspectRatioId, status: 'idle' }),
+        expectedShotCount: shots.length,
+        ...marks,
+      },
+    ),
   ]
 }
 

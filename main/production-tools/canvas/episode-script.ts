@@ -7,6 +7,7 @@ import type { EpisodeRecord, ShotRecord } from '#schema/production/shot'
 import { resolveWorldStyleProfile } from '#schema/production/world-style-resolution'
 import { readString } from '#schema/record-reading'
 import type { WorldAssetKind, WorldBundle } from '#schema/records/world'
+import { readProseLanguage, type TextLanguage } from '#schema/text-language'
 import { listWorldEntities } from '#schema/workflows/world-assets/canonical-data'
 import { type ShotAssemblyPolicy, shotContract } from '../generation/shot-policy'
 
@@ -34,13 +35,27 @@ export interface EpisodeContents {
   assets: EpisodeAsset[]
 }
 
-export function resolveEpisodeStoryText({ episode, shots }: EpisodeContents): string {
+export const EPISODE_WORDING = {
+  zh: { story: '故事', outline: '故事梗概', dialogue: '对白：', video: ' 视频', composition: '剪辑' },
+  en: { story: 'Story', outline: 'Story outline', dialogue: 'Dialogue: ', video: '', composition: 'Composition' },
+}
+
+/** That of the film, since its agent can't tell which one the interface speaks. */
+export function episodeLanguage({ episode, shots }: EpisodeContents): TextLanguage {
+  return readProseLanguage([episode.title, ...shots.map(({ shot }) => shot.prompt)].join('\n'))
+}
+
+export function resolveEpisodeStoryText(contents: EpisodeContents): string {
+  const { episode, shots } = contents
   const sources = episode.sourceRefs.flatMap((source) => readString(source, 'text', 'content', 'sourceText', 'preview') ?? [])
   if (sources.length > 0) return sources.join('\n\n')
+  const language = episodeLanguage(contents)
+  const wording = EPISODE_WORDING[language]
   const beats = shots.map(
-    ({ shot: { index, prompt, dialogue } }) => `${index}. ${prompt.trim()}${dialogue?.trim() ? `\n对白：${dialogue.trim()}` : ''}`,
+    ({ shot: { index, prompt, dialogue } }) =>
+      `${index}. ${prompt.trim()}${dialogue?.trim() ? `\n${wording.dialogue}${dialogue.trim()}` : ''}`,
   )
-  return [`《${episode.title}》`, '故事梗概', ...beats].join('\n\n')
+  return [language === 'zh' ? `《${episode.title}》` : episode.title, wording.outline, ...beats].join('\n\n')
 }
 
 /** The assets of a shot: its characters, its scene, its props. */

@@ -133,7 +133,7 @@ test("a shot's node follows its show, but what the user has set on it stays thro
   const show = store.production.createShow({ projectId, worldId, title: 'Gulls', format: { videoAspectRatio: '9:16' } })
   store.db.prepare('UPDATE episodes SET show_id = ?').run(show.id)
   await call('update_shot', { shotId: shotIds[1], durationSeconds: 6 })
-  expect(node(id)).toMatchObject({ title: 'Shot 2 视频', data: { aspectRatioId: '9:16', videoDurationSeconds: 6 } })
+  expect(node(id)).toMatchObject({ title: 'Shot 2', data: { aspectRatioId: '9:16', videoDurationSeconds: 6 } })
 
   const data = {
     ...{ aspectRatioId: '1:1', videoModel: 'bytedance/seedance-2', videoResolution: '1080p', generateAudio: false },
