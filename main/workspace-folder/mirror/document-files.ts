@@ -23,10 +23,16 @@ export async function inspectDocumentFile(path: string, written: WrittenDocument
   return { ...stamp, hash: sha256Hex(bytes), read: async () => parse(bytes) }
 }
 
-export async function writeDocumentFile(path: string, document: unknown, present: WrittenDocument | undefined): Promise<WrittenDocument> {
+/** The hash of each document's file. Stored documents never change, and the scan that follows a save meets the same one again. */
+const knownHashes = new WeakMap<object, string>()
+
+export async function writeDocumentFile(path: string, document: object, present: WrittenDocument | undefined): Promise<WrittenDocument> {
+  const asPresent = ({ hash, sizeBytes, modifiedAtMs }: WrittenDocument) => ({ hash, sizeBytes, modifiedAtMs })
+  if (present && present.hash === knownHashes.get(document)) return asPresent(present)
   const bytes = Buffer.from(serializeJson(document))
   const hash = sha256Hex(bytes)
-  if (present?.hash === hash) return { hash, sizeBytes: present.sizeBytes, modifiedAtMs: present.modifiedAtMs }
+  knownHashes.set(document, hash)
+  if (present?.hash === hash) return asPresent(present)
   if (present?.storedAs === hash)
     return { hash: present.hash, sizeBytes: present.sizeBytes, modifiedAtMs: present.modifiedAtMs, storedAs: hash }
   await replaceFile(path, bytes)
