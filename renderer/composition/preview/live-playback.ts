@@ -6,6 +6,9 @@ import { getMediaTime, isClipActive } from './clip-timing'
 
 /** Less than this is let be, so that ordinary playing needs no seeks. */
 const PLAYBACK_DRIFT_TOLERANCE_SEC = 0.4
+/** More than this is seen on lips. It is caught up by playing a little faster or slower, which isn't heard. */
+const VISIBLE_DRIFT_SEC = 0.03
+const MAX_RATE_CHANGE = 0.1
 /** An element that waits for its turn stands where it will begin. */
 const WAITING_TOLERANCE_SEC = 0.02
 
@@ -29,8 +32,10 @@ export function synchronizeLivePlayback(
   if (media.seeking) return
   // A source that is shorter than its clip stays at its end, where playing would start it again.
   const target = Math.min(getMediaTime(clip, time), media.duration || Number.POSITIVE_INFINITY)
-  const isOff = Math.abs(media.currentTime - target) > (plays ? PLAYBACK_DRIFT_TOLERANCE_SEC : WAITING_TOLERANCE_SEC)
+  const delay = target - media.currentTime
+  const isOff = Math.abs(delay) > (plays ? PLAYBACK_DRIFT_TOLERANCE_SEC : WAITING_TOLERANCE_SEC)
   if (isOff) media.currentTime = target
+  media.playbackRate = isOff || Math.abs(delay) < VISIBLE_DRIFT_SEC ? 1 : 1 + clamp(delay, -MAX_RATE_CHANGE, MAX_RATE_CHANGE)
   if (plays && media.paused && (isOff || !media.ended)) media.play().catch(() => {})
 }
 
