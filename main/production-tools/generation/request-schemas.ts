@@ -55,9 +55,11 @@ export const imageRequest = z.object({
 })
 
 export const videoRequest = z.object({
-  prompt: text.describe('The final prompt. "@Name" adds the pictures of that World asset as references.'),
+  prompt: text.describe(
+    'The final prompt, with all that is to be seen and heard. "@Name" adds the pictures of that World asset as references.',
+  ),
   ...shared,
-  shotId: id.optional().describe("Shows the run on the shot's node, and takes length, references, dialogue and contract from the shot."),
+  shotId: id.optional().describe("Shows the run on the shot's node, and takes length, references and voices from the shot."),
   canvasWindowId: id.optional().describe("An existing video node to fill instead of the shot's own. Needs projectId."),
   model: id.optional().describe('Older name of modelId on the own-key route.'),
   resolution: z

@@ -5,6 +5,8 @@ import { blobHash, entityStatus, generationContract, id, jsonObject, text } from
 import { found } from '../lookups'
 import { defineTool } from '../tool'
 
+export const SHOT_PROMPT =
+  'What is seen and heard, with camera, light, emotion and lines; World assets as @Name. A submitted clip is told no words of the other fields.'
 export const shotFields = {
   sceneId: id.nullable().optional().describe("A scene of the project's World."),
   dialogue: z.string().nullable().optional().describe('One line for each speaker: "Name: words".'),
@@ -65,9 +67,7 @@ export const episodeTools = [
       "Replace ALL shots of an episode. The new shots get new ids; the old shots' plans and reviews are deleted, and so are their video nodes. Once clips exist, change shots with update_shot instead.",
     input: {
       episodeId: id,
-      shots: z
-        .array(z.object({ index: z.int().positive(), prompt: text.describe('What the clip shows; World assets as @Name.'), ...shotFields }))
-        .max(500),
+      shots: z.array(z.object({ index: z.int().positive(), prompt: text.describe(SHOT_PROMPT), ...shotFields })).max(500),
     },
     run(input, { localStore: store }) {
       const shots = store.production.replaceEpisodeShots(input)

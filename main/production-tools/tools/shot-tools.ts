@@ -11,9 +11,11 @@ import { normalizeShotPolicy } from '../generation/shot-policy'
 import { blobHash, id, jsonObject, text } from '../input-fragments'
 import { requireWorld } from '../lookups'
 import { defineTool } from '../tool'
-import { shotFields } from './episode-tools'
+import { SHOT_PROMPT, shotFields } from './episode-tools'
 
 const ids = z.array(z.string()).optional()
+/** What a new clip would take from the shot besides its prompt. */
+const SENT_WITH_PROMPT = ['sceneId', 'dialogue', 'durationSeconds', 'referencePolicy']
 const CLIP_IS_OLDER = "The shot's clip was made before this change. The film shows it until another is generated."
 
 export const shotTools = [
@@ -22,12 +24,12 @@ export const shotTools = [
     title: 'Update shot',
     description:
       'Change one shot. What is left out stays, null clears a field, and an object replaces the stored one whole. Refreshes its canvas nodes; generates nothing. A warning says when the shot has a clip from before the change.',
-    input: { shotId: id, prompt: z.string().optional(), ...shotFields },
+    input: { shotId: id, prompt: z.string().optional().describe(SHOT_PROMPT), ...shotFields },
     run({ shotId, ...patch }, { localStore: store }) {
       const shot = store.production.updateShot(shotId, patch)
       refreshMaterializedEpisodeCanvas(store, shot.episodeId)
       const clip = findNodeWithClip(store, { shotId })
-      const isOlder = clip && (isStaleVideo(clip.data) || Object.keys(patch).some((field) => field !== 'prompt' && field !== 'status'))
+      const isOlder = clip && (isStaleVideo(clip.data) || SENT_WITH_PROMPT.some((field) => field in patch))
       return isOlder ? { ...shot, warning: CLIP_IS_OLDER } : shot
     },
   }),
