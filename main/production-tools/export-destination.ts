@@ -1,4 +1,4 @@
-import { realpath } from 'node:fs/promises'
+import { lstat, realpath } from 'node:fs/promises'
 import { basename, dirname, extname, isAbsolute, join } from 'node:path'
 import { z } from 'zod'
 import { listMediaExtensions } from '#schema/media-types'
@@ -20,6 +20,9 @@ export async function resolveDestination(userDataFolder: string, path: string, e
   const destination = join(await realpath(dirname(path)), basename(path))
   if (isInside(await realpath(userDataFolder), destination))
     throw new Error("destinationPath must lie outside TovanStudio's own data folder.")
+  // Not only when it is copied there: a film may take minutes to render.
+  if (await lstat(destination).catch(() => undefined))
+    throw new Error('EEXIST: file already exists at destinationPath. Choose another name.')
   return destination
 }
 

@@ -25,6 +25,10 @@ export const expectedRevision = z
     'The canvas revision that you last read, with get_canvas_document. After a conflict read again, and apply your change to what is there now.',
   )
 
+/** Many clients give a call up after a minute. */
+export const MAX_WAIT_SECONDS = 50
+export const waitSeconds = z.number().min(0).max(MAX_WAIT_SECONDS)
+
 export const generationMode = z
   .enum(GENERATION_MODES)
   .optional()

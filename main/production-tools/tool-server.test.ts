@@ -134,6 +134,14 @@ test('an episode is cut and exported, and the cut outlasts changes of its World 
     exportHistory: [{ status: 'complete' }],
   })
   expect(existsSync(destinationPath)).toBe(true)
+
+  await expect(call('export_composition', { projectId, windowId, destinationPath })).rejects.toThrow('EEXIST')
+  expect(node(windowId).data).toMatchObject({ status: 'complete', exportHistory: [{ status: 'complete' }] })
+  const { status, exportId } = await call('export_composition', { projectId, windowId, waitSeconds: 0 })
+  expect(status).toBe('running')
+  await expect
+    .poll(() => node(windowId).data, { timeout: 20_000 })
+    .toMatchObject({ exportHistory: [{ id: exportId, status: 'complete' }, {}] })
 })
 
 test("two episodes lie clear of each other and of the user's nodes, also on a canvas that lacks parts", async () => {
@@ -195,7 +203,11 @@ test('a misspelled field is refused, and the next picture shows the look that wa
   const waiting = call('get_generation_tasks', { taskIds, statusOnly: true, waitSeconds: 50 })
   const picture = { blobHash: addTestBlob(store), kind: 'image', mimeType: 'image/png', generationSource: { prompt: 'A long prompt' } }
   for (const order of calls) order.succeed(picture)
-  expect(await waiting).toMatchObject({ allTerminal: true, counts: { completed: 2 } })
+  const { blobHash } = picture
+  expect(await waiting).toMatchObject({ allTerminal: true, counts: { completed: 2 }, tasks: [{ blobHash }, { blobHash }] })
+  const listed = await call('list_generation_tasks', { statusOnly: true })
+  expect(listed).toMatchObject([{ kind: 'image', status: 'completed', prompt: 'As described' }, {}])
+  expect(JSON.stringify(listed)).not.toContain('A long prompt')
   expect(JSON.stringify(store.worlds.getWorld(worldId))).toContain('A long prompt')
   expect(JSON.stringify(await call('get_world', { worldId }))).not.toContain('A long prompt')
 })

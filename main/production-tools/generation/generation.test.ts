@@ -135,7 +135,10 @@ test("an asset's picture is made in its World's style, and then goes with the sh
   const other = await call('create_character', { worldId, name: 'MaryAnn' })
   await call('attach_character_asset', { worldId, entityId: other.id, blobHash: addTestBlob(store, 'other') })
   await call('set_active_project', { projectId: (await createFilm('Other')).projectId })
-  await call('submit_video_generation', { projectId, prompt: 'At the door', promptContext: { dialogueOrNarration: 'MaryAnn: Hello.' } })
+  const video = { projectId, prompt: 'At the door', promptContext: { dialogueOrNarration: 'MaryAnn: Hello.' } }
+  const { items } = await call('preview_video_generation_batch', { items: [video] })
+  expect(items).toMatchObject([{ worldReferences: ['character: MaryAnn'], replacesClip: false }])
+  await call('submit_video_generation', video)
   await settle()
   const sheets = calls[1]!.request.referenceMedia!.filter(({ referenceRole }) => referenceRole === 'character')
   expect(sheets.map(({ referenceName }) => referenceName)).toEqual(['MaryAnn'])

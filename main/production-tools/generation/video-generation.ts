@@ -66,7 +66,8 @@ function toVideoRequest(prepared: PreparedVideoGeneration): VideoGenerationReque
   }
 }
 
-function completeFromWorld(store: LocalStore, prepared: PreparedVideoGeneration): VideoGenerationRequest {
+/** The request as it will run, with the World's references before its own. */
+export function completeFromWorld(store: LocalStore, prepared: PreparedVideoGeneration): VideoGenerationRequest {
   const request = toVideoRequest(prepared)
   const {
     generationSource: source = {},

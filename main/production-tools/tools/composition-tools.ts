@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { setTimeout as pause } from 'node:timers/promises'
 import { z } from 'zod'
 import { createTovanAssetUrl } from '#schema/blob-hash'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
@@ -32,7 +33,7 @@ import {
 } from '../canvas/project-canvas'
 import { destinationPath, type ExportServices, prepareExport } from '../export-destination'
 import { liveAgentWork } from '../generation/shown-run'
-import { blobHash, expectedRevision, id, videoAspectRatio } from '../input-fragments'
+import { blobHash, expectedRevision, id, videoAspectRatio, waitSeconds } from '../input-fragments'
 import { defineTool } from '../tool'
 
 export const MAX_CLIPS = 200
@@ -112,9 +113,16 @@ export const compositionTools = [
   defineTool({
     name: 'export_composition',
     description:
-      'Render a composition node to an MP4 with its aspect ratio and preset, once every shot has its clip. Answers the stored video, records the export on the node, and with destinationPath also writes that file, never over another. outdatedShotIndexes lists shots whose text was changed after their clip was made. Costs nothing; can take minutes. If your call ends before it does, it goes on: find its outcome in the exportHistory of the node, with get_canvas_document.',
-    input: { projectId: id, windowId: id, destinationPath: destinationPath.optional() },
-    async run({ destinationPath: exportPath, ...target }, services: ExportServices) {
+      'Render a composition node to an MP4 with its aspect ratio and preset ("project" makes 1920 pixels on the long side, also from smaller clips), once every shot has its clip. Answers the stored video, records the export on the node, and with destinationPath also writes that file, never over another. outdatedShotIndexes lists shots whose text was changed after their clip was made. Costs nothing; can take minutes: pass waitSeconds if your client gives calls up. The export goes on after your call; its end stands in the exportHistory of the node, which get_canvas_document reads.',
+    input: {
+      projectId: id,
+      windowId: id,
+      destinationPath: destinationPath.optional(),
+      waitSeconds: waitSeconds
+        .optional()
+        .describe('Answers after this time at the latest, with status "running" while the film is not ready.'),
+    },
+    async run({ destinationPath: exportPath, waitSeconds, ...target }, services: ExportServices) {
       const { localStore: store, media } = services
       const copyOut = exportPath ? await prepareExport(services, exportPath, 'video', ['mp4']) : undefined
       const canvas = requireCanvas(store, target.projectId)
@@ -129,41 +137,48 @@ export const compositionTools = [
 
       const presetId = getCompositionExportPreset(data.exportPresetId).id
       const entry: CompositionExportRecord = { id: AGENT_EXPORT_PREFIX + randomUUID(), presetId, status: 'running', startedAt: now() }
-      liveAgentWork.add(entry.id)
-      try {
-        store.settings.noteAgentWork(target.projectId)
-        recordExport(store, target, entry, { status: 'composing', activeExportId: entry.id, composeError: undefined })
-        const asset = await media.composeStoredVideo(input)
-        await copyOut?.(asset.blobHash)
-        const { blobHash: resultBlobHash, mimeType, sizeBytes } = asset
-        recordExport(
-          store,
-          target,
-          { ...entry, status: 'complete', finishedAt: now(), resultBlobHash, outputPath: exportPath },
-          {
-            ...{
-              status: 'complete',
-              activeExportId: undefined,
-              composedAt: now(),
-              resultBlobHash,
-              resultUrl: createTovanAssetUrl(resultBlobHash),
+      const render = async () => {
+        liveAgentWork.add(entry.id)
+        try {
+          store.settings.noteAgentWork(target.projectId)
+          recordExport(store, target, entry, { status: 'composing', activeExportId: entry.id, composeError: undefined })
+          const asset = await media.composeStoredVideo(input)
+          await copyOut?.(asset.blobHash)
+          const { blobHash: resultBlobHash, mimeType, sizeBytes } = asset
+          recordExport(
+            store,
+            target,
+            { ...entry, status: 'complete', finishedAt: now(), resultBlobHash, outputPath: exportPath },
+            {
+              ...{
+                status: 'complete',
+                activeExportId: undefined,
+                composedAt: now(),
+                resultBlobHash,
+                resultUrl: createTovanAssetUrl(resultBlobHash),
+              },
+              ...{ resultMimeType: mimeType ?? undefined, resultSizeBytes: sizeBytes, resultDurationSeconds: durationSeconds },
             },
-            ...{ resultMimeType: mimeType ?? undefined, resultSizeBytes: sizeBytes, resultDurationSeconds: durationSeconds },
-          },
-        )
-        return { ...asset, exportPath, outdatedShotIndexes }
-      } catch (failure) {
-        const error = failureMessage(failure)
-        recordExport(
-          store,
-          target,
-          { ...entry, status: 'failed', finishedAt: now(), error },
-          { status: 'failed', activeExportId: undefined, composeError: error },
-        )
-        throw failure
-      } finally {
-        liveAgentWork.delete(entry.id)
+          )
+          return { ...asset, exportPath, outdatedShotIndexes }
+        } catch (failure) {
+          const error = failureMessage(failure)
+          recordExport(
+            store,
+            target,
+            { ...entry, status: 'failed', finishedAt: now(), error },
+            { status: 'failed', activeExportId: undefined, composeError: error },
+          )
+          throw failure
+        } finally {
+          liveAgentWork.delete(entry.id)
+        }
       }
+      const exported = render()
+      if (waitSeconds === undefined) return exported
+      // Its node tells how it ended.
+      exported.catch(() => {})
+      return Promise.race([exported, pause(waitSeconds * 1000, { status: 'running', exportId: entry.id, ...target }, { ref: false })])
     },
   }),
 ]

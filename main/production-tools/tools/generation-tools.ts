@@ -9,6 +9,8 @@ import {
 import type { LocalGenerationTask } from '#schema/records/generation-task'
 import { failureMessage } from '#schema/generation/technical-message'
 import { isMediaTaskId } from '../../provider-keys'
+import type { LocalStore } from '../../store'
+import { findNodeWithClip } from '../canvas/video-target'
 import { preflightImageGenerationBatch, preflightVideoGenerationBatch } from '../generation/credit-preflight'
 import { imageGeneration } from '../generation/image-generation'
 import { freezeGenerationMode, modelUnavailable, requestedMcpModelId, routeMismatch } from '../generation/model-choice'
@@ -22,8 +24,8 @@ import {
 import { imageRequest, type ImageToolRequest, videoRequest, type VideoToolRequest } from '../generation/request-schemas'
 import { enqueue, runImmediately } from '../generation/shown-run'
 import { submitIdempotently } from '../generation/submit-idempotently'
-import { resumedVideo, videoGeneration } from '../generation/video-generation'
-import { id, operationId } from '../input-fragments'
+import { completeFromWorld, resumedVideo, videoGeneration } from '../generation/video-generation'
+import { id, MAX_WAIT_SECONDS, operationId } from '../input-fragments'
 import type { ProductionServices } from '../production-services'
 import { closedObject, defineTool } from '../tool'
 
@@ -78,7 +80,7 @@ export const generationTools = [
   }),
   defineTool({
     name: 'preview_video_generation_batch',
-    description: `Check 1 to 50 video requests ${PREVIEW} referenceCount counts only those that a request names: a shot's pictures and voices are added when it runs.`,
+    description: `Check 1 to 50 video requests ${PREVIEW} referenceCount counts the references that the item passes, worldReferences names those that the studio adds from the World. replacesClip is true where the shot already has a clip.`,
     input: { items: batchOf(videoRequest.extend({ operationId }), BATCH_LIMITS.previewMin) },
     run: ({ items }, services) =>
       preview('video', items, async () => {
@@ -86,7 +88,7 @@ export const generationTools = [
         assertMcpVideoGenerationBatchExecutable(services.localStore, prepared)
         const cloud = await preflightVideoGenerationBatch(services, prepared)
         const defaults = await services.capabilityService.getLocalMediaDefaults('video')
-        return { cloud, items: prepared.map((item, index) => describeVideo(item, index, defaults)) }
+        return { cloud, items: prepared.map((item, index) => describeVideo(services.localStore, item, index, defaults)) }
       }),
   }),
   defineTool({
@@ -199,10 +201,11 @@ function describeImage(
   }
 }
 
-function describeVideo(item: PreparedVideoGeneration, index: number, ownDefaults: MediaDefaults) {
+function describeVideo(store: LocalStore, item: PreparedVideoGeneration, index: number, ownDefaults: MediaDefaults) {
   const { generationMode, aspectRatio, durationSeconds, referenceImages = [], referenceMedia = [] } = item
   const modelId = generationMode === 'cloud' ? item.cloudModelId : item.model
   const defaults = generationMode === 'cloud' ? {} : ownDefaults
+  const sent = completeFromWorld(store, item).referenceMedia ?? []
   return {
     index,
     canvasProjectId: item.projectId ?? null,
@@ -217,6 +220,8 @@ function describeVideo(item: PreparedVideoGeneration, index: number, ownDefaults
     aspectRatio,
     durationSeconds,
     referenceCount: referenceImages.length + referenceMedia.length,
+    worldReferences: sent.slice(0, sent.length - referenceMedia.length).map(({ label, referenceRole }) => `${referenceRole}: ${label}`),
+    replacesClip: findNodeWithClip(store, item) !== undefined,
     dependency: item.generationContract?.dependency ?? 'independent',
   }
 }
@@ -227,6 +232,6 @@ function createBatchSubmissionResult(tasks: readonly LocalGenerationTask[]) {
     count: tasks.length,
     taskIds,
     tasks: tasks.map(({ id, kind, status, createdAt }) => ({ id, kind, status, createdAt })),
-    poll: { tool: 'get_generation_tasks', arguments: { taskIds } },
+    poll: { tool: 'get_generation_tasks', arguments: { taskIds, statusOnly: true, waitSeconds: MAX_WAIT_SECONDS } },
   }
 }

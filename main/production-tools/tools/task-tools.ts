@@ -1,15 +1,15 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { z } from 'zod'
+import { readString, toText } from '#schema/record-reading'
+import type { LocalGenerationTask } from '#schema/records/generation-task'
 import { showCancellation } from '../canvas/task-node'
 import { findTaskNode } from '../generation/interrupted-runs'
-import { id } from '../input-fragments'
+import { id, waitSeconds } from '../input-fragments'
 import { found } from '../lookups'
 import { defineTool } from '../tool'
 
 const STATUSES = ['queued', 'running', 'completed', 'failed', 'canceled'] as const
 
-/** Many clients give a call up after a minute. */
-const MAX_WAIT_SECONDS = 50
 const LOOK_AGAIN_MS = 1000
 
 export const taskTools = [
@@ -38,13 +38,8 @@ export const taskTools = [
       'Read up to 200 generation tasks, counted by status. allTerminal is true once every one has completed, failed or been canceled.',
     input: {
       taskIds: z.array(id).min(1).max(200),
-      statusOnly: z.boolean().optional().describe('Leaves out the requests and results, which are long. Use it while you wait.'),
-      waitSeconds: z
-        .number()
-        .min(0)
-        .max(MAX_WAIT_SECONDS)
-        .default(0)
-        .describe('Answers when all are over, or after this time. It saves you asking again and again.'),
+      statusOnly: z.boolean().optional().describe('Answers only status, error and blobHash of each task. The whole record is long.'),
+      waitSeconds: waitSeconds.default(0).describe('Answers when all are over, or after this time. It saves you asking again and again.'),
     },
     async run({ taskIds, statusOnly, waitSeconds }, { generationTasks }) {
       const end = Date.now() + waitSeconds * 1000
@@ -60,15 +55,34 @@ export const taskTools = [
         missingTaskIds: taskIds.filter((taskId) => !tasks.some((task) => task.id === taskId)),
         allTerminal: tasks.length === taskIds.length && count('queued') + count('running') === 0,
         counts: Object.fromEntries(STATUSES.map((status) => [status, count(status)])),
-        tasks: statusOnly ? tasks.map((task) => ({ id: task.id, status: task.status, error: task.error })) : tasks,
+        tasks: statusOnly ? tasks.map(outcomeOf) : tasks,
       }
     },
   }),
   defineTool({
     name: 'list_generation_tasks',
     description:
-      'List generation tasks, newest first (50 unless limit says otherwise). Look here before repeating a submission whose answer you never got.',
-    input: { status: z.enum(STATUSES).optional(), kind: z.enum(['image', 'video']).optional(), limit: z.int().min(1).max(200).optional() },
-    run: (filter, { generationTasks }) => generationTasks.list(filter),
+      'List generation tasks, newest first (50 unless limit says otherwise). Look here, with statusOnly, before repeating a submission whose answer you never got.',
+    input: {
+      statusOnly: z
+        .boolean()
+        .optional()
+        .describe('Answers of each task only what it was, when, and how it ended. The whole record is long.'),
+      status: z.enum(STATUSES).optional(),
+      kind: z.enum(['image', 'video']).optional(),
+      limit: z.int().min(1).max(200).optional(),
+    },
+    run({ statusOnly, ...filter }, { generationTasks }) {
+      const tasks = generationTasks.list(filter)
+      if (!statusOnly) return tasks
+      return tasks.map((task) => {
+        const { kind, createdAt, input } = task
+        const { shotId, canvasWindowId } = input
+        const prompt = readString(input.generationSource, 'originalPrompt') ?? toText(input.prompt)
+        return { ...outcomeOf(task), kind, createdAt, shotId, canvasWindowId, prompt: prompt.slice(0, 100) }
+      })
+    },
   }),
 ]
+
+const outcomeOf = ({ id, status, error, result }: LocalGenerationTask) => ({ id, status, error, blobHash: result?.blobHash })
