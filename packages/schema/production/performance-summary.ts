@@ -12,7 +12,8 @@ export function compactPerformanceSummary(...candidates: unknown[]): string | un
   if (text.length <= MAX_LENGTH) return text || undefined
   const start = text.slice(0, MAX_LENGTH)
   const clauseEnd = Math.max(...CLAUSE_ENDS.map((end) => start.lastIndexOf(end)))
-  const wordEnd = text.lastIndexOf(' ', MAX_LENGTH)
+  // Chinese and Japanese have no spaces between words: one that stands far ahead ends nothing.
+  const wordEnd = /^[a-zÀ-ɏ]{2}/i.test(text.slice(MAX_LENGTH - 1)) ? text.lastIndexOf(' ', MAX_LENGTH) : -1
   const end = [clauseEnd, wordEnd].find((position) => position >= MIN_CLAUSE_LENGTH)
   return end === undefined ? cutText(text, MAX_LENGTH) : text.slice(0, end).trim()
 }

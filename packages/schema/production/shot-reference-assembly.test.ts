@@ -182,6 +182,11 @@ const summaries = [
     texts: ['Narrow stone platform of a closed country station at night'],
     expected: 'Narrow stone platform of a closed country',
   },
+  {
+    name: 'keeps what follows a space in Chinese',
+    texts: [`${'甲'.repeat(14)} ${'乙'.repeat(45)}`],
+    expected: `${'甲'.repeat(14)} ${'乙'.repeat(33)}`,
+  },
   { name: 'takes the first text that says anything', texts: [' ', 4, ' 短发 \n 灰衣 '], expected: '短发 灰衣' },
   { name: 'ends at a late clause', texts: [`${'甲'.repeat(20)}，${'乙'.repeat(39)}`], expected: '甲'.repeat(20) },
   { name: 'ignores an early clause', texts: [`${'甲'.repeat(5)}，${'乙'.repeat(54)}`], expected: `${'甲'.repeat(5)}，${'乙'.repeat(42)}` },
