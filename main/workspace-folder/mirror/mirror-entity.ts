@@ -1,5 +1,6 @@
-import { type EntityKind, readEntityId } from '../formats'
-import { lstatOrNull } from '../paths'
+import { join } from 'node:path'
+import { canvasFileName, type EntityKind, readEntityId, readProjectManifest, readWorldManifest, worldFileName } from '../formats'
+import { lstatOrNull, pathExists } from '../paths'
 import { adoptProjectDirectory } from '../projects/adopt-project'
 import { recycleRemovedNodes } from '../projects/removed-nodes'
 import { reconcileProjectFromStore } from '../projects/write-project'
@@ -43,6 +44,7 @@ export async function mirrorFolder(context: FolderContext, folder: EntityFolder,
   }
   if (kind === 'project' && knownId !== undefined && findLiveEntity(store, kind, knownId))
     await recycleRemovedNodes(context, recycleBinHost(context), folder, knownId)
+  if (knownId === undefined && (await isBeingFilled(context, folder))) return undefined
   const adopt = kind === 'project' ? adoptProjectDirectory : adoptWorldDirectory
   const { directory, failures, isPartial } = await adopt(context, folder, adoption)
   context.watchers.watchEntity(directory)
@@ -50,6 +52,19 @@ export async function mirrorFolder(context: FolderContext, folder: EntityFolder,
   if (failures.length > 0) throw new Error(failures.join('\n'))
   baseline.set(directory, await captureEntityFolder(directory, kind))
   return undefined
+}
+
+/** Another computer that shares the folder has just made it. Its document comes last, and is seen when it does. */
+async function isBeingFilled({ store }: FolderContext, { directory, kind }: EntityFolder): Promise<boolean> {
+  const { projects, worlds } = store.repositories
+  if (kind === 'project') {
+    const manifest = await readProjectManifest(directory)
+    if (!manifest || manifest.assets.length > 0 || projects.getIncludingDeleted(manifest.projectId)) return false
+  } else {
+    const manifest = await readWorldManifest(directory)
+    if (!manifest || manifest.assets.length > 0 || worlds.findWorldStanding(manifest.worldId)) return false
+  }
+  return !(await pathExists(join(directory, kind === 'project' ? canvasFileName : worldFileName)))
 }
 
 /** As `mirrorFolder`, for an entity of the store, which may be new or just deleted. */

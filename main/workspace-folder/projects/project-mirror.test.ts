@@ -319,3 +319,29 @@ test('two computers that share the folder go on with each other’s canvas, and 
   await settle()
   expect([written(), listVisible(path())]).toEqual([before, ['Story.md']])
 })
+
+test('what another computer is still writing into the shared folder is taken in when it is whole', async () => {
+  const { store, service, root } = await openTestFolder()
+  const { store: other, service: otherService, root: otherRoot } = await openTestFolder()
+  const worldId = other.worlds.createWorld({ name: 'Harbour' }).id
+  const { id } = other.projects.createProjectFromWorld('Dawn', worldId)
+  await otherService.saveCanvasDocument(id, { windows: [textNode('Story', 'one')], connections: [] })
+  await otherService.flushPendingChanges()
+  const documents = { 'Harbour.world': ['.tovan-world.json', 'world.json'], 'Dawn.project': ['.tovan-project.json', 'canvas.json'] }
+  for (const [folder, [name]] of Object.entries(documents)) {
+    const manifest = JSON.parse(read(join(otherRoot, 'local', folder, name!))) as JsonRecord
+    mkdirSync(join(root, 'local', folder))
+    writeFileSync(
+      join(root, 'local', folder, name!),
+      JSON.stringify({ ...manifest, ...('canvasHash' in manifest && { canvasHash: null }), assets: [] }),
+    )
+  }
+  await service.rescan()
+  expect([store.projects.listProjects().length, store.worlds.listWorlds()]).toEqual([1, []])
+
+  for (const folder of Object.keys(documents)) cpSync(join(otherRoot, 'local', folder), join(root, 'local', folder), { recursive: true })
+  await service.rescan()
+  expect(store.worlds.listWorlds()).toMatchObject([{ id: worldId, name: 'Harbour' }])
+  expect(store.projects.listProjects()).toContainEqual(expect.objectContaining({ id, activeWorldId: worldId }))
+  expect(store.canvas.getCanvasDocument(id)).toMatchObject({ windows: [{ id: 'Story', data: { text: 'one' } }] })
+})
