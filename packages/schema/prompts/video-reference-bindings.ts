@@ -1,4 +1,5 @@
 import { DEFAULT_VOICE_CATALOG, type VoiceGender } from '../production/voice-catalogue'
+import { voiceDescription, voiceDisplayName } from '../production/voice-presentation'
 import type { TextLanguage } from '../text-language'
 import { compactStyleReferenceIsolationContract, styleReferenceIsolationContract } from './asset-sheet-templates'
 import { cleanPromptText, escapePattern, joinPresent } from './prompt-text'
@@ -199,13 +200,18 @@ export function isDirectorStagePreview({ sourceKind }: VideoPromptReference): bo
   return cleanPromptText(sourceKind).toLowerCase() === STAGE_PREVIEW
 }
 
-/** What the program knows about the sound of the voice, which it does for its own voices alone. */
-export function findVoiceDescription({ blobHash, voiceProfileName }: VideoPromptReference): string {
+/** The voice's name, and what the program knows about its sound, which it does for its own voices alone. */
+export function tellVoice(
+  { blobHash, voiceProfileName }: VideoPromptReference,
+  language: TextLanguage,
+): { profile: string; description: string } {
   const name = cleanPromptText(voiceProfileName)
   const voice =
     DEFAULT_VOICE_CATALOG.find(({ sampleBlobHash }) => sampleBlobHash === blobHash) ??
     DEFAULT_VOICE_CATALOG.find((candidate) => candidate.name === name)
-  return voice?.description ?? ''
+  return voice
+    ? { profile: voiceDisplayName({ id: voice.id, name }, language), description: voiceDescription(voice, language) }
+    : { profile: name, description: '' }
 }
 
 function roleOf({ referenceRole, sourceKind, mediaKind }: VideoPromptReference): GenerationReferenceRole {
@@ -230,8 +236,7 @@ function describeRole(role: GenerationReferenceRole, reference: VideoPromptRefer
 }
 
 function describeVoice(reference: VideoPromptReference, language: TextLanguage): string {
-  const profile = cleanPromptText(reference.voiceProfileName)
-  const description = findVoiceDescription(reference)
+  const { profile, description } = tellVoice(reference, language)
   const gender = reference.voiceGender
   return language === 'zh'
     ? joinPresent([profile && `音色配置“${profile}”`, gender && VOICE_GENDERS_ZH[gender], description && `声音特征“${description}”`], '，')

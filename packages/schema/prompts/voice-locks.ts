@@ -2,11 +2,11 @@ import { cleanPromptText, escapePattern, joinPresent, promptLanguage } from './p
 import { findQuotedPassages } from './quoted-passages'
 import { extractDialogueFromVideoPrompt } from './video-prompt-layout'
 import {
-  findVoiceDescription,
   type IndexedVideoReference,
   indexVideoReferences,
   inferRole,
   type ReferenceMarkerStyle,
+  tellVoice,
   type VideoPromptReference,
 } from './video-reference-bindings'
 
@@ -21,8 +21,8 @@ const HEADING = {
   en: '=== ONE-TO-ONE CHARACTER / VISUAL / VOICE / LINE BINDING (HIGHEST PRIORITY) ===',
 }
 const CLOSING = {
-  zh: '严格按以上编号一一对应；说话人切换时必须同步切换到该角色的音色，不得互换音频槽位、沿用上一位说话人的音色、让音色互相串染或使用模型默认音色。',
-  en: "Keep the numbered bindings exact. When the speaker changes, switch to that speaker's voice. Never swap audio slots, carry over the previous voice, or use a model-default voice.",
+  zh: '严格按以上编号一一对应；说话人切换时必须同步切换到该角色的音色，不得互换音频槽位、沿用上一位说话人的音色、让音色互相串染或使用模型默认音色。样本只决定音色，每句台词的情绪以镜头为准。',
+  en: "Keep the numbered bindings exact. When the speaker changes, switch to that speaker's voice. Never swap audio slots, carry over the previous voice, or use a model-default voice. A sample gives the timbre alone: the emotion of each line follows the shot.",
 }
 
 /**
@@ -100,8 +100,7 @@ function composeEnglishEntry(
   visualMarker: string | undefined,
   hasLines: boolean,
 ): string {
-  const profile = cleanPromptText(reference.voiceProfileName)
-  const description = findVoiceDescription(reference)
+  const { profile, description } = tellVoice(reference, 'en')
   const details = joinPresent(
     [
       profile && `profile "${profile}"`,
@@ -121,8 +120,7 @@ function composeChineseEntry(
   visualMarker: string | undefined,
   hasLines: boolean,
 ): string {
-  const profile = cleanPromptText(reference.voiceProfileName)
-  const description = findVoiceDescription(reference)
+  const { profile, description } = tellVoice(reference, 'zh')
   const gender = reference.voiceGender && { female: '女性声音', male: '男性声音' }[reference.voiceGender]
   const details = joinPresent([profile && `音色“${profile}”`, gender, description], '，')
   const character = `角色“${speaker}”${visualMarker ? `（人物参考 ${visualMarker}）` : ''}`

@@ -1,12 +1,12 @@
 import { Mic, Pause, Play } from 'lucide-react'
 import type { SyntheticEvent } from 'react'
+import { voiceDisplayName } from '#schema/production/voice-presentation'
 import { readCharacterVoiceProfile } from '#schema/production/voice-profile'
 import { Button, classNames } from '../../foundation/controls'
 import { WithTooltip } from '../../foundation/overlays'
 import { CutText } from '../../foundation/page-chrome'
 import { useI18n } from '../../foundation/texts/i18n'
 import { useVoicePreview, type VoicePreview } from './use-voice-preview'
-import { voiceDisplayName } from './voice-presentation'
 
 const keepHere = (event: SyntheticEvent) => event.stopPropagation()
 

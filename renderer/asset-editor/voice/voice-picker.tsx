@@ -1,7 +1,8 @@
 import { Check, FileAudio, Mars, Upload, Venus } from 'lucide-react'
 import { DEFAULT_VOICE_CATALOG } from '#schema/production/voice-catalogue'
 import { type CharacterVoiceProfile, createCharacterVoiceProfile } from '#schema/production/voice-profile'
-import { voiceDescription, voiceDisplayName, type VoicePreview, VoicePreviewButton } from '../../asset-controls'
+import { voiceDescription, voiceDisplayName } from '#schema/production/voice-presentation'
+import { type VoicePreview, VoicePreviewButton } from '../../asset-controls'
 import { Button, classNames, Tabs, TabsContent, TabsList, TabsTrigger } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
 

@@ -1,6 +1,7 @@
-import { type CatalogueVoice, findCatalogueVoice } from '#schema/production/voice-catalogue'
-import type { Locale } from '../../foundation/texts/text-tree'
+import { type CatalogueVoice, findCatalogueVoice } from './voice-catalogue'
 import { VOICE_NAMES, VOICE_TONES } from './voice-words'
+
+type Locale = 'zh' | 'en' | 'ja'
 
 /** A built-in voice is stored under its Chinese name, and shown in the user's language. Any other keeps the name it was given. */
 export function voiceDisplayName({ id, name }: { id?: string; name: string }, locale: Locale): string {

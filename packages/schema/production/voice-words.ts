@@ -1,6 +1,4 @@
-import type { Locale } from '../../foundation/texts/text-tree'
-
-type Translation = Record<Exclude<Locale, 'zh'>, string>
+type Translation = Record<'en' | 'ja', string>
 
 /** By the catalogue's own names, without the number that tells voices of one kind apart. */
 export const VOICE_NAMES: Record<string, Translation> = {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { DEFAULT_VOICE_CATALOG } from '#schema/production/voice-catalogue'
+import { DEFAULT_VOICE_CATALOG } from './voice-catalogue'
 import { voiceDescription, voiceDisplayName } from './voice-presentation'
 
 test('every built-in voice has an English name of its own and an English description', () => {
