@@ -13,7 +13,8 @@ const AGE_WORDS: readonly (readonly [VoiceAgeTag, RegExp])[] = [
   ],
   [
     'child',
-    /婴儿|幼儿|孩童|儿童|小孩|病童|男孩|女孩|童年|幼年|\b(?:baby|toddler|child|kid|(?<!\bteen(?:age|aged)?[ -])boy|little girl)\b/i,
+    // After a grown-up it is somebody else: "a mother who lost her boy".
+    /婴儿|幼儿|孩童|儿童|小孩|病童|男孩|女孩|童年|幼年|(?<!\b(?:man|woman|mother|father|wife|husband)\b.*)\b(?:baby|toddler|child|kid|(?<!\bteen(?:age|aged)?[ -])boy|little girl)\b/is,
   ],
   ['young', /少女|少年|青年|年轻|青春|\b(?:young|teen|teenage)\b/i],
   ['mature', /中年|壮年|大叔|大婶|母亲|父亲|御姐|成熟|\b(?:middle-aged|mother|father|mature)\b/i],
