@@ -1,4 +1,4 @@
-import { cpSync, existsSync, linkSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, linkSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { importScriptSpreadsheet } from '#schema/scripts/spreadsheet-import'
@@ -344,4 +344,26 @@ test('what another computer is still writing into the shared folder is taken in 
   expect(store.worlds.listWorlds()).toMatchObject([{ id: worldId, name: 'Harbour' }])
   expect(store.projects.listProjects()).toContainEqual(expect.objectContaining({ id, activeWorldId: worldId }))
   expect(store.canvas.getCanvasDocument(id)).toMatchObject({ windows: [{ id: 'Story', data: { text: 'one' } }] })
+})
+
+test('two computers that share the folder and each had a project of the same name leave both alone', async () => {
+  const { store, service, root } = await openTestFolder()
+  const other = openTestStore()
+  other.projects.createProject('Pilot')
+  const otherService = await startService(other)
+  await otherService.selectRoot(root)
+  const settle = async () => {
+    for (const each of [service, otherService, service, otherService]) await each.rescan()
+  }
+  await settle()
+  const look = () => ({
+    names: [store, other].map(({ projects }) => projects.listProjects().map(({ name }) => name)),
+    folders: readdirSync(join(root, 'local'))
+      .filter((name) => name.endsWith('.project'))
+      .map((name) => [name, statSync(join(root, 'local', name, '.tovan-project.json')).mtimeMs]),
+  })
+  const before = look()
+  await settle()
+  expect(look()).toEqual(before)
+  expect(before).toMatchObject({ names: [{ length: 2 }, { length: 2 }], folders: { length: 2 } })
 })

@@ -45,6 +45,10 @@ export async function writeCanvas(
   const { directory, canvas } = folder
   const { id, name, workspaceId, activeWorldId, updatedAt } = context.store.requireProject(folder.manifest.projectId)
   const manifest = { ...folder.manifest, name, workspaceId, activeWorldId, updatedAt }
+  // Another computer that shares the folder calls it so, and would take the name back: here it belongs to another project.
+  const { name: sharedName } = folder.manifest
+  if (name !== sharedName && context.store.projects.listProjects().some((other) => other.id !== id && other.name === sharedName))
+    manifest.name = sharedName
   if (document && !isCanvasEditedOutside(context, folder)) {
     manifest.assets = await writeNodeFiles(context, folder, document)
     const written = await writeDocumentFile(join(directory, canvasFileName), document, canvas)
