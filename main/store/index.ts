@@ -10,6 +10,7 @@ export {
 } from './execution-scope'
 export { type GenerationOperation, generationOperation, withGenerationOperation } from './generation-operation'
 export { LocalStore } from './local-store'
+export { isStarterProjectDocument } from './packages/starter-project'
 export { readSyncAssetBlobHashes } from './pulled/payload-readers'
 export { registerLocalStoreIpc, type StoreRequestOptions } from './requests/register-local-store-ipc'
 export { storeGeneratedAssetInput } from './requests/file-inputs'

@@ -178,7 +178,8 @@ export const compositionTools = [
       if (waitSeconds === undefined) return exported
       // Its node tells how it ended.
       exported.catch(() => {})
-      return Promise.race([exported, pause(waitSeconds * 1000, { status: 'running', exportId: entry.id, ...target }, { ref: false })])
+      const underWay = { status: 'running', exportId: entry.id, ...target, outdatedShotIndexes }
+      return Promise.race([exported, pause(waitSeconds * 1000, underWay, { ref: false })])
     },
   }),
 ]

@@ -18,6 +18,7 @@ import type { WorldBundle } from '#schema/records/world'
 import { failureMessage } from '#schema/generation/technical-message'
 import type { CapabilityService } from '../../capabilities'
 import { GUIDE_ENTRY } from '../../production-guide'
+import { isStarterProjectDocument } from '../../store'
 import { summarizeCanvasDocument } from '../canvas/canvas-projection'
 import { freezeGenerationMode } from '../generation/model-choice'
 import { MAX_CLOUD_DURATION_SECONDS } from '../generation/prepare-video'
@@ -99,15 +100,17 @@ export const contextTools = [
       const project = findActiveProject(store)
       const world = resolveMcpWorldBundle(store, undefined)
       const episodes = project ? store.production.listEpisodes({ projectId: project.id }) : []
+      const canvas = project ? store.canvas.peekCanvasDocument(project.id) : null
       return {
         productionGuide: { tool: 'read_production_guide', entrypoint: GUIDE_ENTRY },
         activeProjectId: project?.id ?? null,
         project: project ?? null,
+        isSampleProject: isStarterProjectDocument(canvas),
         activeWorld: world && summarizeWorld(world),
         episodes: episodes.map(({ id, index, title, status, updatedAt }) => {
           return { id, index, title, status, shotCount: store.production.listShots(id).length, updatedAt }
         }),
-        canvas: summarizeCanvasDocument(project ? store.canvas.peekCanvasDocument(project.id) : null),
+        canvas: summarizeCanvasDocument(canvas),
         defaultGenerationMode: freezeGenerationMode(capabilityService, undefined),
       }
     },
