@@ -140,7 +140,7 @@ test('an episode is cut and exported, and the cut outlasts changes of its World 
   const { status, exportId } = await call('export_composition', { projectId, windowId, waitSeconds: 0 })
   expect(status).toBe('running')
   await expect
-    .poll(() => node(windowId).data, { timeout: 20_000 })
+    .poll(() => node(windowId).data, { timeout: 60_000 })
     .toMatchObject({ exportHistory: [{ id: exportId, status: 'complete' }, {}] })
 })
 

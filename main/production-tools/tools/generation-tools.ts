@@ -38,7 +38,7 @@ type MediaDefaults = { model?: string; resolution?: string }
 
 const batchOf = <Shape extends z.ZodRawShape>(item: z.ZodObject<Shape>, min: number) =>
   z.array(closedObject(item.shape)).min(min).max(BATCH_LIMITS.max)
-const QUEUED = 'Answers at once with the stored task; follow it with get_generation_task.'
+const QUEUED = 'Answers at once with the stored task; follow it with get_generation_tasks, which can wait.'
 const BATCHED =
   'Every item is checked first, and if one fails nothing is queued. Answers the task ids; follow them with get_generation_tasks.'
 const PREVIEW =

@@ -4,6 +4,7 @@ import { SHOT_TAKE_EVIDENCE_SOURCES, SHOT_TAKE_VERDICTS } from '#schema/producti
 import { SHOT_CREATIVE_CONTRACT_FIELDS, SHOT_MODULE_FIELD_OWNERSHIP } from '#schema/production/shot-module-plan'
 import { SHOT_TAKE_QUALITY_DIMENSIONS } from '#schema/production/shot-take-quality'
 import { normalizeStyleOverride } from '#schema/production/world-style'
+import type { LocalStore } from '../../store'
 import { refreshMaterializedEpisodeCanvas } from '../canvas/episode-canvas'
 import { refreshSkillRunTrace } from '../canvas/skill-traces'
 import { findNodeWithClip } from '../canvas/video-target'
@@ -16,7 +17,12 @@ import { SHOT_PROMPT, shotFields } from './episode-tools'
 const ids = z.array(z.string()).optional()
 /** What a new clip would take from the shot besides its prompt. */
 const SENT_WITH_PROMPT = ['sceneId', 'dialogue', 'durationSeconds', 'referencePolicy']
-const CLIP_IS_OLDER = "The shot's clip was made before this change. The film shows it until another is generated."
+
+function warnOfOlderClip(store: LocalStore, shotId: string, patch: object = {}): string | undefined {
+  const clip = findNodeWithClip(store, { shotId })
+  const isOlder = clip && (isStaleVideo(clip.data) || SENT_WITH_PROMPT.some((field) => field in patch))
+  return isOlder ? "The shot's clip was made before this change. The film shows it until another is generated." : undefined
+}
 
 export const shotTools = [
   defineTool({
@@ -28,9 +34,7 @@ export const shotTools = [
     run({ shotId, ...patch }, { localStore: store }) {
       const shot = store.production.updateShot(shotId, patch)
       refreshMaterializedEpisodeCanvas(store, shot.episodeId)
-      const clip = findNodeWithClip(store, { shotId })
-      const isOlder = clip && (isStaleVideo(clip.data) || SENT_WITH_PROMPT.some((field) => field in patch))
-      return isOlder ? { ...shot, warning: CLIP_IS_OLDER } : shot
+      return { ...shot, warning: warnOfOlderClip(store, shotId, patch) }
     },
   }),
   defineTool({
@@ -79,7 +83,7 @@ export const shotTools = [
       const composed = store.shotCreative.composeShotContract(input)
       refreshMaterializedEpisodeCanvas(store, composed.shot.episodeId)
       refreshSkillRunTrace(store, composed.plan.skillRunId)
-      return composed
+      return { ...composed, warning: warnOfOlderClip(store, composed.shot.id) }
     },
   }),
   defineTool({

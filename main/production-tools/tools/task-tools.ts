@@ -28,7 +28,7 @@ export const taskTools = [
   defineTool({
     name: 'get_generation_task',
     description:
-      "Read one generation task. A completed task's result holds the blobHash of its media; a failed one's error says why. Videos take minutes.",
+      "Read one generation task, with all that was sent and came back. A completed task's result holds the blobHash of its media; a failed one's error says why. Videos take minutes.",
     input: { taskId: id },
     run: ({ taskId }, { generationTasks }) => found(generationTasks.get(taskId), 'Generation task', taskId),
   }),
