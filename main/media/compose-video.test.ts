@@ -141,6 +141,19 @@ test('a picture that begins later than its sound stays with it', async () => {
   expect(Math.abs(levels[60]! - levelOf(30))).toBeLessThan(levelOf(3) - levelOf(0))
 })
 
+test('a clip whose times do not begin at 0 shows what its preview shows, also where it was split', async () => {
+  const { media, add, destination } = openStudio()
+  const picture = 'color=s=160x90:r=30:d=2,geq=lum=30+3*N:cb=128:cr=128'
+  // Without an edit list, the pictures begin two frames late.
+  const blobHash = await add('late.mp4', '-f', 'lavfi', '-i', picture, '-pix_fmt', 'yuv420p', '-crf', '5', '-use_editlist', '0')
+  const clips = [
+    { blobHash, trimStart: 0, trimEnd: 1, startOffset: 0 },
+    { blobHash, trimStart: 1, trimEnd: 2, startOffset: 1 },
+  ]
+  await media.composeStoredVideo({ clips, width: 160, height: 90 }, destination)
+  expect(readLevels(destination)).toEqual(near(Array.from({ length: 60 }, (_, frame) => levelOf(Math.max(0, frame - 2)))))
+})
+
 test('clips that are only joined take the size and rate of the first', async () => {
   const { media, numbered, destination } = openStudio()
   const clips = [{ blobHash: await numbered(24) }, { blobHash: await numbered(30, '64x64'), trimStart: 1 }]

@@ -148,8 +148,9 @@ async function runGraph(
     const frame = /^frame=\s*(\d+)/m.exec(news)?.[1]
     if (frame) onFrame?.(Number(frame))
   }
+  // With the files' own times, as the preview has them: not every file begins at 0.
   const runWith = (option: string) =>
-    runFfmpeg(['-loglevel', 'error', '-progress', 'pipe:1', '-y', ...inputs, option, graphPath, ...output], signal, readFrame)
+    runFfmpeg(['-loglevel', 'error', '-progress', 'pipe:1', '-y', '-copyts', ...inputs, option, graphPath, ...output], signal, readFrame)
   let run = await runWith('-filter_complex_script')
   // Newer versions know only this spelling.
   if (run.code !== 0 && run.text.includes("Unrecognized option 'filter_complex_script'")) run = await runWith('-/filter_complex')

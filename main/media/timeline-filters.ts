@@ -40,8 +40,6 @@ const NEW_CLIPS_PER_STRETCH = 4
 const SLACK_SECONDS = 0.001
 /** Decoded before the wanted time, since the picture that is shown then began earlier. */
 const LEAD_IN_SECONDS = 0.25
-/** A picture that begins later than its sound stands still until then. Most begin a few milliseconds off, which is no gap. */
-const FROM_START = "setpts='if(lt(STARTT,0.05),PTS-STARTPTS,if(N,PTS,0))'"
 
 export function planStretches(clips: readonly TimelineClip[], fps: number): Stretch[] {
   const frameAt = (seconds: number) => Math.max(0, Math.ceil((seconds - SLACK_SECONDS) * fps))
@@ -74,7 +72,8 @@ export function buildPictureFilter(
     const crossfade = getCrossfadeDuration(clip)
     const filters = [
       'settb=AVTB',
-      seek > 0 ? `setpts=PTS+${fixed(seek)}/TB` : FROM_START,
+      // A picture that begins later than its sound stands still until then.
+      `setpts='if(N,PTS,min(PTS,${fixed(seek)}/TB))'`,
       `trim=end=${fixed(clip.trimEnd)}`,
       ...sizeFilters(clip, format),
       ...(crossfade > 0
@@ -92,7 +91,7 @@ export function buildPictureFilter(
     const [x, y] = isMainTrackClip(clip) ? [0, 0] : [Math.round(width * (clip.x ?? 0)), Math.round(height * (clip.y ?? 0))]
     const [start, end] = [getClipStart(clip), getClipEnd(clip)].map((time) => fixed(time - from - SLACK_SECONDS))
     // Without `-noaccurate_seek`, a clip whose picture has ended before its sound would have no last frame to repeat.
-    inputs.push(...(seek > 0 ? ['-noaccurate_seek', '-ss', fixed(seek)] : []), '-an', '-i', clip.filePath)
+    inputs.push(...(seek > 0 ? ['-noaccurate_seek', '-seek_timestamp', '1', '-ss', fixed(seek)] : []), '-an', '-i', clip.filePath)
     chains.push(
       `[${index}:v:0]${filters.join(',')}[v${index}]`,
       // Outside its time it is moved off the canvas: `enable` goes by whichever input was read last, and is a frame off at cuts.
@@ -125,6 +124,8 @@ export function buildSoundFilter(
       'aformat=sample_fmts=fltp:sample_rates=48000:channel_layouts=mono|stereo',
       // The conversion would make a mono sound 3 dB quieter than it was.
       'pan=stereo|c0=FL+FC|c1=FR+FC',
+      // An MP3 counts its encoder's delay as time before the first sound.
+      ...(clip.mediaKind === 'audio' ? ['asetpts=PTS-STARTPTS'] : []),
       // Recordings begin late and have gaps, which the mix would close: all that follows would come before its picture.
       'aresample=async=1:first_pts=0',
       `atrim=start=${fixed(clip.trimStart)}:end=${fixed(clip.trimEnd)}`,
