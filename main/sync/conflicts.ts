@@ -1,6 +1,6 @@
 import type { SyncResolution } from '#bridge/sync'
 import { isEqual } from '#schema/is-equal'
-import { readString, toRecord } from '#schema/record-reading'
+import { readString, toList, toRecord } from '#schema/record-reading'
 import type { PersonalSyncConflict, PulledSyncEntity, SyncOperation } from '#schema/records/sync-operation'
 import { downloadMissingAssets } from './media-transfer'
 import { fetchRemoteEntity } from './sync-cloud'
@@ -30,18 +30,43 @@ export function markConflict(run: SyncRun, operation: SyncOperation, { serverRev
   run.queue.markConflict({ operationId: operation.id, serverRevision, remotePayload: payload })
 }
 
-/** Local content wins unless it gives way. Tells whether the cloud's content was applied. */
+/** Local content wins unless it gives way. Tells whether any of the cloud's content was applied. */
 export async function automaticallyResolveConflict(run: SyncRun, operation: SyncOperation, remote: PulledSyncEntity): Promise<boolean> {
+  const { store, queue } = run
   markConflict(run, operation, remote)
-  if (givesWay(run, remote)) {
+  if (givesWay(run, remote) || findEpisodes(run, remote) === 'remote') {
     await downloadMissingAssets(run, remote.payload)
-    if (givesWay(run, remote)) return takeRemote(run, remote)
+    if (givesWay(run, remote)) {
+      if (findEpisodes(run, remote) !== 'local') return takeRemote(run, remote)
+      return store.write(() => {
+        const isTaken = takeRemote(run, { ...remote, payload: { ...remote.payload, production: undefined } })
+        store.enqueueProjectSync(remote.entityId)
+        return isTaken
+      })
+    }
   }
   // The user may have decided meanwhile.
-  if (run.queue.getConflicted(remote.workspaceId, remote.entityType, remote.entityId)) {
-    run.store.sync.resolvePersonalSyncLocalWins(remote, remote.serverRevision)
-  }
-  return false
+  if (!queue.getConflicted(remote.workspaceId, remote.entityType, remote.entityId)) return false
+  return store.writeTogether(() => {
+    const isJoined = findEpisodes(run, remote) === 'remote'
+    if (isJoined) store.pulled.applyPulledProduction(remote)
+    store.sync.resolvePersonalSyncLocalWins(remote, remote.serverRevision)
+    return isJoined
+  })
+}
+
+/**
+ * Which side alone has episodes of a project that this device has not had from the cloud. They are in no file, so a project that
+ * came out of a workspace folder has none, and must not take them from the other side.
+ */
+function findEpisodes({ store }: SyncRun, remote: PulledSyncEntity): 'local' | 'remote' | undefined {
+  const { entityType, entityId, deletedAt, payload } = remote
+  const isNew = store.repositories.syncState.getEntityState(remote).serverRevision === null
+  if (entityType !== 'project' || deletedAt !== null || !isNew || !store.repositories.projects.get(entityId)) return undefined
+  const isLocal = store.production.listEpisodes({ projectId: entityId }).length > 0
+  const isRemote = toList(toRecord(payload.production).episodes).length > 0
+  if (isLocal === isRemote) return undefined
+  return isLocal ? 'local' : 'remote'
 }
 
 /**

@@ -183,3 +183,33 @@ test('a project that the other device has deleted with its world comes back in t
   await home.settle()
   expect(home.store.projects.listProjects()).toMatchObject([{ id, activeWorldId: worldId }])
 }, 60_000)
+
+test('a project that another computer has got from a folder takes no episodes from the cloud, nor from the one that made them', async () => {
+  const devices = await openTestDevices()
+  const root = newFolder()
+  const [home, studio] = [await withFolder(devices.home, root), await withFolder(devices.studio, root)]
+  const { id } = home.store.projects.createProject('Dawn')
+  const write = (device: typeof home, text: string) =>
+    device.folder.saveCanvasDocument(id, { windows: [textNode('Notes', text)], connections: [] })
+  await write(home, 'one')
+  const episodeId = home.store.production.upsertEpisode({ projectId: id, title: 'One' }).id
+  const expectOnAll = (text: string, ...all: Pick<TestDevice, 'store'>[]) => {
+    for (const { store } of all) {
+      expect(store.canvas.getCanvasDocument(id)).toMatchObject({ windows: [{ data: { text } }] })
+      expect(store.production.getEpisode(episodeId)).not.toBeNull()
+    }
+  }
+  // The folder is there before the cloud has anything of it.
+  await studio.settle()
+  await home.settle()
+  await studio.settle()
+  expectOnAll('one', home, studio)
+
+  const copy = newFolder()
+  cpSync(root, copy, { recursive: true })
+  const fresh = await withFolder(await devices.openDevice(), copy)
+  await write(fresh, 'two')
+  await fresh.settle()
+  await home.settle()
+  expectOnAll('two', home, fresh)
+}, 60_000)

@@ -59,6 +59,11 @@ export class PulledContent {
     return true
   }
 
+  /** Only the shows, episodes, shots and drafts of a project, whose own content stays. */
+  applyPulledProduction({ entityId, workspaceId, payload }: PulledSyncEntity): void {
+    this.#core.write(() => replaceProjectProductionFromSync(this.#core, entityId, workspaceId, payload))
+  }
+
   emitPulledSyncBatchChanges(entities: readonly Omit<SyncEntityKey, 'workspaceId'>[]): void {
     const idsOf = (type: string) => entities.filter(({ entityType }) => entityType === type).map(({ entityId }) => entityId)
     const [projectIds, worldIds] = [idsOf('project'), idsOf('world')]
