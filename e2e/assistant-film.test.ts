@@ -26,7 +26,7 @@ test('the assistant makes a film on one request, and each picture, clip and step
   const projectId = await page.evaluate(async () => (await window.tovan!.localStore.getActiveProjectId())!)
 
   const allowExport = async () => {
-    await panelOf(page).getByRole('alert').getByText('film.mp4').waitFor(WAITING)
+    await panelOf(page).getByRole('alert').getByText('film.mp4').first().waitFor(WAITING)
     await button(page, 'Allow').click()
   }
   const call: CallTool = async (name, args) => {
