@@ -1,4 +1,4 @@
-import { type PointerEvent, useState } from 'react'
+import { type KeyboardEvent, type PointerEvent, useState } from 'react'
 import type { CompositionClip } from '#schema/canvas/composition/composition-clip'
 import { type ClipDrag, resolveClipDrag } from '#timeline/clip-drag'
 import { findClipAt, LABEL_COLUMN_WIDTH, TIMELINE_RULER_HEIGHT, type TimelineLayout, xToTime } from '#timeline/timeline-geometry'
@@ -57,10 +57,12 @@ export function useTimelinePointer({ clips, selected, clock, layout, snaps, onSe
     setGesture(undefined)
   }
 
+  const cancel = () => setGesture(undefined)
+  const onKeyDown = ({ key }: KeyboardEvent) => key === 'Escape' && cancel()
   const drag = gesture?.kind === 'drag' ? gesture.drag : undefined
   return {
     outcome: drag && resolveClipDrag(clips, drag, layout, snaps),
     cursor: drag?.grip === 'body' ? 'grabbing' : isOverHandle ? 'ew-resize' : undefined,
-    handlers: { onPointerDown, onPointerMove, onPointerUp, onPointerCancel: () => setGesture(undefined) },
+    handlers: { onPointerDown, onPointerMove, onPointerUp, onPointerCancel: cancel, onKeyDown },
   }
 }
