@@ -34,10 +34,10 @@ export function markConflict(run: SyncRun, operation: SyncOperation, { serverRev
 export async function automaticallyResolveConflict(run: SyncRun, operation: SyncOperation, remote: PulledSyncEntity): Promise<boolean> {
   const { store, queue } = run
   markConflict(run, operation, remote)
-  if (givesWay(run, remote) || findEpisodes(run, remote) === 'remote') {
+  if (givesWay(run, remote) || findProduction(run, remote) === 'remote') {
     await downloadMissingAssets(run, remote.payload)
     if (givesWay(run, remote)) {
-      if (findEpisodes(run, remote) !== 'local') return takeRemote(run, remote)
+      if (findProduction(run, remote) !== 'local') return takeRemote(run, remote)
       return store.write(() => {
         const isTaken = takeRemote(run, { ...remote, payload: { ...remote.payload, production: undefined } })
         store.enqueueProjectSync(remote.entityId)
@@ -48,7 +48,7 @@ export async function automaticallyResolveConflict(run: SyncRun, operation: Sync
   // The user may have decided meanwhile.
   if (!queue.getConflicted(remote.workspaceId, remote.entityType, remote.entityId)) return false
   return store.writeTogether(() => {
-    const isJoined = findEpisodes(run, remote) === 'remote'
+    const isJoined = findProduction(run, remote) === 'remote'
     if (isJoined) store.pulled.applyPulledProduction(remote)
     store.sync.resolvePersonalSyncLocalWins(remote, remote.serverRevision)
     return isJoined
@@ -56,15 +56,16 @@ export async function automaticallyResolveConflict(run: SyncRun, operation: Sync
 }
 
 /**
- * Which side alone has episodes of a project that this device has not had from the cloud. They are in no file, so a project that
- * came out of a workspace folder has none, and must not take them from the other side.
+ * Which side alone has episodes or drafts of a project that this device has not had from the cloud. They are in no file, so a
+ * project that came out of a workspace folder has none, and must not take them from the other side.
  */
-function findEpisodes({ store }: SyncRun, remote: PulledSyncEntity): 'local' | 'remote' | undefined {
+function findProduction({ store }: SyncRun, remote: PulledSyncEntity): 'local' | 'remote' | undefined {
   const { entityType, entityId, deletedAt, payload } = remote
   const isNew = store.repositories.syncState.getEntityState(remote).serverRevision === null
   if (entityType !== 'project' || deletedAt !== null || !isNew || !store.repositories.projects.get(entityId)) return undefined
-  const isLocal = store.production.listEpisodes({ projectId: entityId }).length > 0
-  const isRemote = toList(toRecord(payload.production).episodes).length > 0
+  const { episodes, draftAssets } = toRecord(payload.production)
+  const [projectId, isRemote] = [entityId, [episodes, draftAssets].some((rows) => toList(rows).length > 0)]
+  const isLocal = store.production.listEpisodes({ projectId }).length > 0 || store.drafts.listDraftAssets({ projectId }).length > 0
   if (isLocal === isRemote) return undefined
   return isLocal ? 'local' : 'remote'
 }

@@ -1,4 +1,4 @@
-import { cpSync, readdirSync, readFileSync } from 'node:fs'
+import { cpSync, existsSync, readdirSync, readFileSync } from 'node:fs'
 import { basename } from 'node:path'
 import { expect, test } from 'vitest'
 import { generate, imageNode, newFolder, picture, startService, textNode } from '../workspace-folder/test-folder'
@@ -184,7 +184,7 @@ test('a project that the other device has deleted with its world comes back in t
   expect(home.store.projects.listProjects()).toMatchObject([{ id, activeWorldId: worldId }])
 }, 60_000)
 
-test('a project that another computer has got from a folder takes no episodes from the cloud, nor from the one that made them', async () => {
+test('a project that another computer has got from a folder takes no episodes and drafts from the cloud, nor from the one that made them', async () => {
   const devices = await openTestDevices()
   const root = newFolder()
   const [home, studio] = [await withFolder(devices.home, root), await withFolder(devices.studio, root)]
@@ -193,10 +193,14 @@ test('a project that another computer has got from a folder takes no episodes fr
     device.folder.saveCanvasDocument(id, { windows: [textNode('Notes', text)], connections: [] })
   await write(home, 'one')
   const episodeId = home.store.production.upsertEpisode({ projectId: id, title: 'One' }).id
+  const blobHash = await generate(home.store, await picture('red'))
+  home.store.drafts.createDraftAsset({ projectId: id, blobHash, targetKind: 'unclassified', label: 'Pier' })
   const expectOnAll = (text: string, ...all: Pick<TestDevice, 'store'>[]) => {
     for (const { store } of all) {
       expect(store.canvas.getCanvasDocument(id)).toMatchObject({ windows: [{ data: { text } }] })
       expect(store.production.getEpisode(episodeId)).not.toBeNull()
+      expect(store.drafts.listDraftAssets({ projectId: id })).toMatchObject([{ label: 'Pier' }])
+      expect(existsSync(store.blobs.getAssetFile(blobHash)?.filePath ?? '')).toBe(true)
     }
   }
   // The folder is there before the cloud has anything of it.

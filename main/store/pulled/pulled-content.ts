@@ -53,15 +53,19 @@ export class PulledContent {
       if (pulled.deletedAt !== null) this.#archive(pulled)
       else if (entityType === 'project') this.#applyProject(pulled)
       else this.#applyWorld(pulled)
-      for (const hash of blobHashes) core.blobReferences.bindBlobToWorkspace(hash, workspaceId, 'sync_entity', `${entityType}:${entityId}`)
+      this.#bindBlobs(pulled, blobHashes)
       syncOperations.setPulledRevision(workspaceId, entityType, entityId, serverRevision)
     })
     return true
   }
 
   /** Only the shows, episodes, shots and drafts of a project, whose own content stays. */
-  applyPulledProduction({ entityId, workspaceId, payload }: PulledSyncEntity): void {
-    this.#core.write(() => replaceProjectProductionFromSync(this.#core, entityId, workspaceId, payload))
+  applyPulledProduction(pulled: PulledSyncEntity): void {
+    const { entityId, workspaceId, payload } = pulled
+    this.#core.write(() => {
+      replaceProjectProductionFromSync(this.#core, entityId, workspaceId, payload)
+      this.#bindBlobs(pulled, readSyncAssetBlobHashes({ production: payload.production }))
+    })
   }
 
   emitPulledSyncBatchChanges(entities: readonly Omit<SyncEntityKey, 'workspaceId'>[]): void {
@@ -87,6 +91,11 @@ export class PulledContent {
         core.emitChange('assets', { entityId: blobHash })
       })
     }, 'media')
+  }
+
+  #bindBlobs({ workspaceId, entityType, entityId }: SyncEntityKey, blobHashes: Iterable<string>): void {
+    const { blobReferences } = this.#core
+    for (const hash of blobHashes) blobReferences.bindBlobToWorkspace(hash, workspaceId, 'sync_entity', `${entityType}:${entityId}`)
   }
 
   /** The other device may only have moved it to the recycle bin, and media history and conversations are in no snapshot. */
