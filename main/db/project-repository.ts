@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { Database } from 'better-sqlite3'
 import { createDuplicateNameErrorMessage, findDuplicateName, requireEntityName, trimEntityName } from '#schema/entity-names'
 import { type LocalProject, PROJECT_DOCUMENT_STORAGE_PREFIX } from '#schema/records/project'
-import { timestamp } from './timestamp'
+import { timestamp, timestampAfter } from './timestamp'
 import { ACCESSIBLE_WORKSPACES, type AccessibleWorkspaceIds, WorkspaceScope } from './workspace-scope'
 
 const COLUMNS = `id, workspace_id AS workspaceId, name, document_storage_key AS documentStorageKey,
@@ -203,9 +203,9 @@ export class ProjectRepository {
   }
 
   #update(projectId: string, assignment?: string, values: Record<string, unknown> = {}): LocalProject {
-    this.requireAccessible(projectId)
+    const now = timestampAfter(this.requireAccessible(projectId).updatedAt)
     const assignments = [assignment, 'updated_at = @now'].filter(Boolean).join(', ')
-    this.#db.prepare(`UPDATE projects SET ${assignments} WHERE id = @projectId`).run({ ...values, projectId, now: timestamp() })
+    this.#db.prepare(`UPDATE projects SET ${assignments} WHERE id = @projectId`).run({ ...values, projectId, now })
     return this.requireAccessible(projectId)
   }
 }

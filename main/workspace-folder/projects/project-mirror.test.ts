@@ -1,6 +1,6 @@
 import { cpSync, existsSync, linkSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { importScriptSpreadsheet } from '#schema/scripts/spreadsheet-import'
 import { createTextWorkbook } from '#schema/scripts/sample-workbook'
 import type { JsonRecord } from '#schema/record-reading'
@@ -367,3 +367,26 @@ test('two computers that share the folder and each had a project of the same nam
   expect(look()).toEqual(before)
   expect(before).toMatchObject({ names: [{ length: 2 }, { length: 2 }], folders: { length: 2 } })
 })
+
+for (const hours of [-1, 1]) {
+  test(`two computers that share the folder lose no edit when the clock of one is off by ${hours} h`, async () => {
+    const { service, root, projectId, save, nodes } = await openTestFolder()
+    await save(textNode('Story', 'one'))
+    const other = openTestStore()
+    const otherService = await startService(other)
+    await otherService.selectRoot(root)
+    const expectOnBoth = async (text: string) => {
+      for (const each of [service, otherService, service, otherService]) await each.rescan()
+      for (const windows of [nodes(), other.canvas.getCanvasDocument(projectId)?.windows])
+        expect(windows).toMatchObject([{ data: { text } }])
+    }
+    await expectOnBoth('one')
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + hours * 3_600_000 })
+    onTestFinished(() => void vi.useRealTimers())
+    await otherService.saveCanvasDocument(projectId, { windows: [textNode('Story', 'two')], connections: [] })
+    vi.useRealTimers()
+    await expectOnBoth('two')
+    await save(textNode('Story', 'three'))
+    await expectOnBoth('three')
+  })
+}
