@@ -4,8 +4,7 @@ export function timestamp(): string {
 }
 
 /** The time of a change is later than that of the one before it, which a computer with another clock may have made. */
-export function timestampAfter(previous: string): string {
-  const now = timestamp()
+export function timestampAfter(previous: string, now = timestamp()): string {
   const next = new Date(Date.parse(previous) + 1)
   return previous > now && !Number.isNaN(next.getTime()) ? next.toISOString() : now
 }

@@ -4,7 +4,7 @@ import type { WorldPatch } from '#schema/records/new-world-records'
 import type { WorldAssetKind, WorldRecord, WorldSummary } from '#schema/records/world'
 import { newEntityId } from './entity-id'
 import { readJsonObject, toJsonText } from './json-column'
-import { timestamp } from './timestamp'
+import { timestamp, timestampAfter } from './timestamp'
 import { ACCESSIBLE_WORKSPACES } from './workspace-scope'
 import type { WorldConnection } from './world-connection'
 
@@ -99,7 +99,7 @@ export function updateWorld(connection: WorldConnection, worldId: string, patch:
     style: patch.style ?? current.style,
     status: patch.status ?? current.status,
     revision: current.revision + 1,
-    updatedAt: timestamp(),
+    updatedAt: timestampAfter(current.updatedAt),
   })
   return requireWorld(connection, worldId)
 }
@@ -112,7 +112,9 @@ export function archiveWorld(connection: WorldConnection, worldId: string): void
 }
 
 export function touchWorld(connection: WorldConnection, worldId: string, now = timestamp()): void {
-  connection.prepare('UPDATE worlds SET updated_at = @now WHERE id = @worldId AND deleted_at IS NULL').run({ worldId, now })
+  const live = 'WHERE id = @worldId AND deleted_at IS NULL'
+  const world = connection.prepare<{ updatedAt: string }>(`SELECT updated_at AS updatedAt FROM worlds ${live}`).get({ worldId })
+  if (world) connection.prepare(`UPDATE worlds SET updated_at = @now ${live}`).run({ worldId, now: timestampAfter(world.updatedAt, now) })
 }
 
 export function assertWorldNameAvailable(connection: WorldConnection, workspaceId: string, name: string, excludedId?: string): void {

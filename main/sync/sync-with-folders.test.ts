@@ -1,6 +1,6 @@
 import { cpSync, existsSync, readdirSync, readFileSync } from 'node:fs'
 import { basename } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { generate, imageNode, newFolder, picture, startService, textNode } from '../workspace-folder/test-folder'
 import { openTestDevices, type TestDevice } from './test-devices'
 
@@ -216,4 +216,29 @@ test('a project that another computer has got from a folder takes no episodes an
   await fresh.settle()
   await home.settle()
   expectOnAll('two', home, fresh)
+}, 60_000)
+
+test('after the clock was set back, a new installation keeps what the folder has and the cloud lacks', async () => {
+  const devices = await openTestDevices()
+  const home = await withFolder(devices.home)
+  const { id } = home.store.projects.createProject('Dawn')
+  const worldId = home.store.worlds.createWorld({ name: 'Harbour' }).id
+  const edit = async (text: string) => {
+    await home.folder.saveCanvasDocument(id, { windows: [textNode('Notes', text)], connections: [] })
+    home.store.worlds.updateWorld(worldId, { lore: { text } })
+    home.store.worlds.createProp(worldId, { name: text })
+  }
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 3_600_000 })
+  onTestFinished(() => void vi.useRealTimers())
+  await edit('one')
+  vi.useRealTimers()
+  await home.settle()
+  await edit('two')
+  await home.folder.rescan()
+  await home.folder.stop()
+
+  const fresh = await withFolder(await devices.openDevice(), home.root)
+  await fresh.settle()
+  expect(fresh.store.canvas.getCanvasDocument(id)).toMatchObject({ windows: [{ data: { text: 'two' } }] })
+  expect(fresh.store.worlds.getWorld(worldId)).toMatchObject({ world: { lore: { text: 'two' } }, props: [{}, {}] })
 }, 60_000)
