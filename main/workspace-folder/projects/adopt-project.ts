@@ -164,13 +164,16 @@ function hashOf(document: JsonRecord): string {
 /** A canvas that came with its manifest, as from a backup, looks unedited, and the store's will replace it. */
 async function keepForeignCanvas(context: FolderContext, { directory, manifest }: ProjectFolder, canvas: DocumentFile): Promise<void> {
   const { projectId } = manifest
-  const isWritten = context.writtenDocuments.get(entityIdentity('project', projectId))?.hash === canvas.hash
-  if (isWritten || hasStamp(canvas, context.baseline.get(directory)?.entries.get(canvasFileName))) return
+  const identity = entityIdentity('project', projectId)
+  const written = context.writtenDocuments.get(identity)
+  if (written?.hash === canvas.hash || hasStamp(canvas, context.baseline.get(directory)?.entries.get(canvasFileName))) return
   const savedAt = context.store.repositories.canvasDocuments.getVersion(projectId)?.updatedAt
   const document = savedAt && canvas.modifiedAtMs > Date.parse(savedAt) ? await canvas.read() : undefined
   if (isCanvasDocument(document) && hasCanvasProjectContentChanged(context.store.canvas.peekCanvasDocument(projectId), document)) {
     await keepLosingVersion(join(directory, canvasFileName), document, 'folder')
   }
+  const { hash, sizeBytes, modifiedAtMs } = canvas
+  if (written) context.writtenDocuments.set(identity, { hash, sizeBytes, modifiedAtMs })
 }
 
 /** A file may come from anywhere, and what waits to be generated in it would cost money. The store's own runs go on. */

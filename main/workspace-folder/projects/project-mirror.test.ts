@@ -390,3 +390,22 @@ for (const hours of [-1, 1]) {
     await expectOnBoth('three')
   })
 }
+
+test('of two edits that two computers make in the shared folder at the same time, the earlier one stays beside the canvas', async () => {
+  const { service, root, projectId, save, nodes, path } = await openTestFolder()
+  await save(textNode('Story', 'one'))
+  const other = openTestStore()
+  const otherService = await startService(other)
+  await otherService.selectRoot(root)
+  const settle = async () => {
+    for (const each of [service, otherService, service, otherService]) await each.rescan()
+  }
+  await settle()
+  await save(textNode('Story', 'earlier'))
+  await otherService.saveCanvasDocument(projectId, { windows: [textNode('Story', 'later')], connections: [] })
+  await settle()
+  for (const windows of [nodes(), other.canvas.getCanvasDocument(projectId)?.windows])
+    expect(windows).toMatchObject([{ data: { text: 'later' } }])
+  expect(listVisible(path())).toEqual(['Story.md', 'canvas (folder version).json'])
+  expect(JSON.parse(read(path('canvas (folder version).json')))).toMatchObject({ windows: [{ data: { text: 'earlier' } }] })
+})

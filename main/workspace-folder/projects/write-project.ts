@@ -1,9 +1,11 @@
 import { join } from 'node:path'
 import { createEmptyDocument } from '#schema/canvas/canvas-document'
 import { isEqual } from '#schema/is-equal'
+import { isCanvasDocument } from '#schema/canvas/read-canvas-document'
 import type { JsonRecord } from '#schema/record-reading'
+import { hasCanvasProjectContentChanged } from '#schema/records/canvas-document'
 import { canvasFileName, type ProjectManifest, projectManifestName, replaceFile, serializeJson } from '../formats'
-import { writeDocumentFile } from '../mirror/document-files'
+import { keepLosingVersion, writeDocumentFile } from '../mirror/document-files'
 import { followEntityName, provideEntityFolder } from '../mirror/entity-folders'
 import { entityIdentity } from '../scanning/capture'
 import type { FolderContext } from '../service/folder-context'
@@ -50,6 +52,7 @@ export async function writeCanvas(
   if (name !== sharedName && context.store.projects.listProjects().some((other) => other.id !== id && other.name === sharedName))
     manifest.name = sharedName
   if (document && !isCanvasEditedOutside(context, folder)) {
+    await keepUnseenCanvas(context, folder, document)
     manifest.assets = await writeNodeFiles(context, folder, document)
     const written = await writeDocumentFile(join(directory, canvasFileName), document, canvas)
     context.writtenDocuments.set(entityIdentity('project', id), written)
@@ -59,6 +62,14 @@ export async function writeCanvas(
   // The time alone is no difference: two computers that share the folder would write theirs in turns.
   if (!isEqual({ ...manifest, updatedAt: folder.manifest.updatedAt }, folder.manifest)) await writeManifest(directory, manifest)
   return manifest
+}
+
+/** Another computer that shares the folder has written it since the last scan, and this one a later edit. */
+async function keepUnseenCanvas(context: FolderContext, { directory, manifest, canvas }: ProjectFolder, document: JsonRecord) {
+  const written = context.writtenDocuments.get(entityIdentity('project', manifest.projectId))
+  const unseen = written && canvas && canvas.hash !== written.hash ? await canvas.read() : undefined
+  if (isCanvasDocument(unseen) && hasCanvasProjectContentChanged(unseen, document))
+    await keepLosingVersion(join(directory, canvasFileName), unseen, 'folder')
 }
 
 export function writeManifest(directory: string, manifest: ProjectManifest): Promise<void> {
