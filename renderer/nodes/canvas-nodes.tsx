@@ -1,7 +1,7 @@
-import { useMemo } from 'react'
+import { useLayoutEffect, useMemo } from 'react'
 import { hasAllShotVideoNodes } from '#schema/workflows/script-videos/batch-completion'
 import { useI18n } from '../foundation/texts/i18n'
-import { useEditorState } from '../workbench/editor/editor-context'
+import { useCanvasEditor, useEditorState } from '../workbench/editor/editor-context'
 import { getDraggingGroupWindowIds, selectRaisedWindowIds } from '../workbench/editor/editor-selectors'
 import { type EditorState, isConnecting } from '../workbench/editor/editor-state'
 import {
@@ -17,6 +17,7 @@ import { NodeTabOrder } from './frame/node-tab-order'
 import { WorkbenchWindowNode } from './frame/workbench-window-node'
 import { litScope } from '../workbench/production-focus/production-focus'
 import { useWorldAssetDisplay } from './frame/use-world-asset-display'
+import { nodeNotes } from './media/node-notes'
 import { useStillProgressWhileDragging } from './use-still-progress-while-dragging'
 
 /** The nodes of the open canvas, each in its frame. Nodes of types that this version doesn't know aren't drawn. */
@@ -27,6 +28,9 @@ export function CanvasNodes({ plan }: { plan: CanvasRenderPlan }) {
   const raisedWindowIds = useEditorState(selectRaisedWindowIds)
   const movingWindowIds = useEditorState(selectMovingWindowIds)
   useStillProgressWhileDragging()
+  const editor = useCanvasEditor()
+  // The document can still be changed while layout effects end.
+  useLayoutEffect(() => nodeNotes(editor).write, [editor])
   const scope = litScope.useValue()
   const displayOf = useWorldAssetDisplay()
   const { windows, connections, groups } = state

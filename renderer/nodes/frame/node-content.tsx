@@ -12,6 +12,7 @@ import {
   WorldAssetSummaryCard,
 } from '../cards/summary-cards'
 import { shouldRenderCanvasMediaModule } from '../media/canvas-media-placeholder'
+import { nodeNotes } from '../media/node-notes'
 import { isCanvasNodeWorkflowActive } from '#schema/canvas/is-canvas-node-workflow-active'
 import { ScriptCard } from '../script/script-card'
 import { isSameCard } from './is-same-card'
@@ -89,7 +90,7 @@ function NodeSummary({ windowId, type, data, active, visible, inputConnectionCou
       return (
         <VideoGenerationSummaryCard
           {...{ data, icon, active, visible }}
-          noteData={(patch) => editor.updateWindowDataWithoutHistory(windowId, patch)}
+          noteData={(patch) => nodeNotes(editor).add(windowId, patch)}
           onUpload={() => void editor.requestMediaUpload(windowId, 'video')}
         />
       )

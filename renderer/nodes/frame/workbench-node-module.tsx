@@ -7,6 +7,7 @@ import { readNodeText } from '../../workbench/node-actions/change-node-text'
 import type { ModuleDefinition, NodeModuleActions, NodeModuleProps, NodeModuleState } from '../../workbench/node-types/module-definition'
 import { compositionDialogSlot, directorStageSlot, scriptDialogSlot } from '../../workbench/features/workbench-slots'
 import { generationTaskSlot } from '../../workbench/features/generation-task-slot'
+import { nodeNotes } from '../media/node-notes'
 
 export interface WorkbenchNodeModuleProps extends Omit<NodeModuleState, 'editorExpanded' | 'expanded'> {
   window: CanvasWindow
@@ -40,7 +41,7 @@ function bindToNode(editor: CanvasEditor, windowId: string): NodeModuleActions &
     editor.documentRef.current.windows.find((window) => window.id === windowId && (!type || window.type === type))
   return {
     updateData: (patch) => editor.updateWindowData(windowId, patch),
-    noteData: (patch) => editor.updateWindowDataWithoutHistory(windowId, patch),
+    noteData: (patch) => nodeNotes(editor).add(windowId, patch),
     activateWindow: editor.activateWindow,
     openComposition: compositionDialogSlot.of(editor),
     createModule(request) {

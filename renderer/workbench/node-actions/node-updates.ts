@@ -23,6 +23,8 @@ export interface NodeUpdates {
   // For what the program finds out or does by itself. Accepted also while the workspace folder takes no changes.
   updateWindowWithoutHistory: (windowId: string, update: NodeUpdater) => boolean
   updateWindowDataWithoutHistory: (windowId: string, patch: JsonRecord) => boolean
+  /** Patches by node, in one change of the document. None may change the size of its node. */
+  updateManyWindowDataWithoutHistory: (patches: ReadonlyMap<string, JsonRecord>) => boolean
   updateScriptNodeScriptWithoutHistory: (windowId: string, script: GeneratedScript, patch?: JsonRecord) => boolean
 }
 
@@ -73,6 +75,16 @@ export function createNodeUpdates(editor: CanvasEditor): NodeUpdates {
     updateScriptNodeScript,
     updateWindowWithoutHistory: (windowId, update) => updateWindow(windowId, update, unrecorded),
     updateWindowDataWithoutHistory: (windowId, patch) => updateWindowData(windowId, patch, unrecorded),
+    updateManyWindowDataWithoutHistory(patches) {
+      const document = documentRef.current
+      const windows = document.windows.map((window) => {
+        const patch = patches.get(window.id)
+        return patch ? patchData(window, patch) : window
+      })
+      return (
+        windows.every((window, index) => window === document.windows[index]) || editor.saveDocument({ ...document, windows }, unrecorded)
+      )
+    },
     updateScriptNodeScriptWithoutHistory: (windowId, script, patch) => updateScriptNodeScript(windowId, script, patch, unrecorded),
   }
 }
