@@ -1,11 +1,13 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { createSampleClip } from '#schema/canvas/composition/sample-clip'
 import { PreviewCompositor } from './preview-compositor'
+
+const load = vi.hoisted(() => vi.fn(async () => 'ready'))
 
 vi.mock('./clip-video-source', () => ({
   ClipVideoSource: class {
     status = 'ready'
-    load = async () => 'ready'
+    load = load
     /** As on a machine that is busy with something else. */
     getFrame = () => new Promise(() => {})
     dispose() {}
@@ -26,4 +28,21 @@ test('where the film is empty the picture is black at once, although one elsewhe
   compositor.show({ ...scene, time: 8 })
   expect(fillRect).toHaveBeenCalledOnce()
   compositor.close()
+})
+
+test('the files of a long film are opened a few at a time, and no more of them once the cutting room is closed', async () => {
+  let endOpening = (_status: string) => {}
+  const opened = new Promise<string>((resolve) => (endOpening = resolve))
+  load.mockClear().mockReturnValue(opened)
+  onTestFinished(() => void load.mockReset().mockResolvedValue('ready'))
+  const compositor = new PreviewCompositor()
+  const clips = Array.from({ length: 40 }, (_, at) => createSampleClip(`clip-${at}`, { blobHash: `file-${at}` }))
+  compositor.show({ clips, time: 0, isPlaying: false, volume: 1, canvas: null })
+  await vi.waitFor(() => expect(load).toHaveBeenCalled())
+  const begun = load.mock.calls.length
+  expect(begun).toBeLessThan(10)
+  compositor.close()
+  endOpening('ready')
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  expect(load).toHaveBeenCalledTimes(begun)
 })

@@ -1,5 +1,6 @@
 import { createStore } from 'zustand'
 import { type CompositionClip, getCompositionDuration, sortInDrawingOrder } from '#schema/canvas/composition/composition-clip'
+import { JobLane } from '../../foundation/media/job-lane'
 import { getMediaTime, getVideoAudioGain, isClipActive, isInPlaybackWindow } from './clip-timing'
 import { ClipVideoSource } from './clip-video-source'
 import { compositeLayersOntoCanvas, type Layer } from './composite-layers'
@@ -18,6 +19,8 @@ export interface PreviewScene {
 const SLACK_SEC = 0.001
 /** Once the playhead rests this long, the elements that would play from there are made ready. */
 const REST_MS = 200
+/** As many as the browser has connections: to ask for all of a long film at once holds up the page that opens. */
+const OPENED_AT_ONCE = 6
 
 /**
  * Shows a film as its export will look: exact decoded frames while it stands, the pictures of playing elements while it runs.
@@ -26,6 +29,7 @@ const REST_MS = 200
 export class PreviewCompositor {
   readonly mode = createStore<'loading' | 'compositor' | 'degraded'>(() => 'loading')
   readonly #sources = new Map<string, ClipVideoSource>()
+  readonly #opening = new JobLane(OPENED_AT_ONCE)
   readonly #live = new LiveMediaPool()
   #scene: PreviewScene | undefined
   #isDecoding = false
@@ -65,7 +69,9 @@ export class PreviewCompositor {
       this.#sources.delete(blobHash)
     }
     for (const blobHash of wanted) if (!this.#sources.has(blobHash)) this.#sources.set(blobHash, new ClipVideoSource(blobHash))
-    const statuses = await Promise.all([...this.#sources.values()].map((source) => source.load()))
+    const open = (source: ClipVideoSource, blobHash: string) =>
+      this.#opening.run(async () => (this.#sources.get(blobHash) === source ? source.load() : source.status))
+    const statuses = await Promise.all([...this.#sources].map(([blobHash, source]) => open(source, blobHash)))
     if (this.#scene?.clips === clips) this.#enter(statuses.every((status) => status === 'ready') ? 'compositor' : 'degraded')
   }
 
