@@ -87,9 +87,7 @@ export class CanvasDocumentRepository {
              AND (updated_at = @readableSince
                OR CASE WHEN json_valid(document_json) THEN json_type(document_json) = 'object' ELSE 0 END)`
     const [now, readableSince] = [timestamp(), this.#readableSince.get(projectId) ?? null]
-    const { changes } = this.#db
-      .prepare(statement)
-      .run({ projectId, text: toDocumentText(document), now, expectedRevision, readableSince })
+    const { changes } = this.#db.prepare(statement).run({ projectId, text: toDocumentText(document), now, expectedRevision, readableSince })
     if (changes !== 1) return { saved: false, snapshot: this.getSnapshot(projectId) }
     this.#readableSince.set(projectId, now)
     return { saved: true, snapshot: { document, revision: expectedRevision + 1 } }
