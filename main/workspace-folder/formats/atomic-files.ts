@@ -1,11 +1,9 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { readFile, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import { isWindowsSharingFailure, renameReplacingWithWindowsRetry, retryWhileShared } from '../../platform/shared-files'
+import { renameReplacingWithWindowsRetry, retryWhileShared } from '../../platform/shared-files'
 import { errorCode, type FolderEntry, listEntries, pathExists } from '../paths'
 import { temporaryNameMark } from './folder-names'
-
-export { isWindowsSharingFailure, renameReplacingWithWindowsRetry, retryWhileShared }
 
 /** Undefined for a file that is missing or no JSON. A file that can't be read just now fails, so that nobody takes it for missing. */
 export async function readJson(filePath: string): Promise<unknown> {

@@ -6,6 +6,7 @@ import { createTextWorkbook } from '#schema/scripts/sample-workbook'
 import type { JsonRecord } from '#schema/record-reading'
 import type { LocalStore } from '../../store'
 import { openTestStore } from '../../store/test-store'
+import type { LocalWorkspaceService } from '../local-workspace-service'
 import { generate, imageNode, listVisible, newFolder, openTestFolder, picture, probeMedia, startService, textNode } from '../test-folder'
 import { createWorkspaceStoryboardXlsx } from './storyboard-workbook'
 
@@ -293,16 +294,21 @@ test('what iCloud Drive keeps on its server for a while is not taken for deleted
   expect([nodes(), readBlob(store, clip), listVisible(path())]).toEqual([before, 'clip', ['Notes.md', 'Shot.mp4']])
 })
 
-test('two computers that share the folder go on with each other’s canvas, and each with its own runs', async () => {
-  const { service, root, projectId, path, save, nodes } = await openTestFolder()
-  const run = { id: 'shot', type: 'image-generation', data: { status: 'generating', generationRunId: 'run', generationTaskId: 'task' } }
-  await save(textNode('Story', 'one'), run)
-  const other = openTestStore()
+/** Another computer that works in the same folder. */
+async function joinFolder(service: LocalWorkspaceService, root: string, other = openTestStore()) {
   const otherService = await startService(other)
   await otherService.selectRoot(root)
   const settle = async () => {
     for (const each of [service, otherService, service, otherService]) await each.rescan()
   }
+  return { other, otherService, settle }
+}
+
+test('two computers that share the folder go on with each other’s canvas, and each with its own runs', async () => {
+  const { service, root, projectId, path, save, nodes } = await openTestFolder()
+  const run = { id: 'shot', type: 'image-generation', data: { status: 'generating', generationRunId: 'run', generationTaskId: 'task' } }
+  await save(textNode('Story', 'one'), run)
+  const { other, otherService, settle } = await joinFolder(service, root)
   await settle()
   const { windows } = other.canvas.getCanvasDocument(projectId)!
   expect(windows).toMatchObject([{ data: { text: 'one' } }, { id: 'shot', data: { status: 'idle' } }])
@@ -350,11 +356,7 @@ test('two computers that share the folder and each had a project of the same nam
   const { store, service, root } = await openTestFolder()
   const other = openTestStore()
   other.projects.createProject('Pilot')
-  const otherService = await startService(other)
-  await otherService.selectRoot(root)
-  const settle = async () => {
-    for (const each of [service, otherService, service, otherService]) await each.rescan()
-  }
+  const { settle } = await joinFolder(service, root, other)
   await settle()
   const look = () => ({
     names: [store, other].map(({ projects }) => projects.listProjects().map(({ name }) => name)),
@@ -372,11 +374,9 @@ for (const hours of [-1, 1]) {
   test(`two computers that share the folder lose no edit when the clock of one is off by ${hours} h`, async () => {
     const { service, root, projectId, save, nodes } = await openTestFolder()
     await save(textNode('Story', 'one'))
-    const other = openTestStore()
-    const otherService = await startService(other)
-    await otherService.selectRoot(root)
+    const { other, otherService, settle } = await joinFolder(service, root)
     const expectOnBoth = async (text: string) => {
-      for (const each of [service, otherService, service, otherService]) await each.rescan()
+      await settle()
       for (const windows of [nodes(), other.canvas.getCanvasDocument(projectId)?.windows])
         expect(windows).toMatchObject([{ data: { text } }])
     }
@@ -394,12 +394,7 @@ for (const hours of [-1, 1]) {
 test('of two edits that two computers make in the shared folder at the same time, the earlier one stays beside the canvas', async () => {
   const { service, root, projectId, save, nodes, path } = await openTestFolder()
   await save(textNode('Story', 'one'))
-  const other = openTestStore()
-  const otherService = await startService(other)
-  await otherService.selectRoot(root)
-  const settle = async () => {
-    for (const each of [service, otherService, service, otherService]) await each.rescan()
-  }
+  const { other, otherService, settle } = await joinFolder(service, root)
   await settle()
   await save(textNode('Story', 'earlier'))
   await otherService.saveCanvasDocument(projectId, { windows: [textNode('Story', 'later')], connections: [] })

@@ -2,15 +2,8 @@ import { randomUUID } from 'node:crypto'
 import { mkdir, rename, rm } from 'node:fs/promises'
 import { basename, dirname, extname, join, relative, resolve } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
-import {
-  atomicWriteJson,
-  cleanEntityName,
-  isWindowsSharingFailure,
-  temporaryNameMark,
-  trashCategories,
-  trashDirectoryName,
-  type WorkspaceScope,
-} from '../formats'
+import { isWindowsSharingFailure } from '../../platform/shared-files'
+import { atomicWriteJson, cleanEntityName, temporaryNameMark, trashCategories, trashDirectoryName, type WorkspaceScope } from '../formats'
 import { assertSafeWorkspacePath, ensureSafeWorkspaceDirectory, errorCode, isInside, pathExists } from '../paths'
 import { moveWithoutOverwrite, removeWhenEmpty } from '../paths/safe-move'
 import { itemManifestName, nodeFileName, type TrashEntry, type TrashItemKind, type TrashItemManifest } from './trash-item-format'
