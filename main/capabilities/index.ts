@@ -1,5 +1,3 @@
 export { CapabilityGenerationError } from './capability-generation-error'
 export type { CapabilityService } from './capability-service'
 export { ensureCloudAuthentication } from './cloud-sign-in'
-export { connectCapabilities } from './connect-capabilities'
-export type { CloudGeneration } from './workers'

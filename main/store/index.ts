@@ -12,7 +12,6 @@ export { type GenerationOperation, generationOperation, withGenerationOperation 
 export { LocalStore } from './local-store'
 export { isStarterProjectDocument } from './packages/starter-project'
 export { readSyncAssetBlobHashes } from './pulled/payload-readers'
-export { registerLocalStoreIpc, type StoreRequestOptions } from './requests/register-local-store-ipc'
 export { storeGeneratedAssetInput } from './requests/file-inputs'
 export type { MediaTools, ParseNovelDocument } from './requests/services'
 export type { ExecutionMode, StoreOptions, WriteGuard } from './store-core'

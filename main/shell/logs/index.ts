@@ -1,5 +1,4 @@
 export { type DiagnosticEvent, diagnosticEventFromLog } from './diagnostic-event'
-export { logNetworkConsole } from './log-network-console'
 export { LogRedaction } from './log-redaction'
 export { RuntimeDiagnostics } from './runtime-diagnostics'
 export { StartupDiagnostics } from './startup-diagnostics'

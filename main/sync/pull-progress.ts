@@ -1,0 +1,5 @@
+export interface PullProgress {
+  phase: string
+  completed: number
+  total: number | null
+}
