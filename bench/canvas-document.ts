@@ -1,11 +1,11 @@
 // Opens, merges and undoes changes of a production of 2,000 nodes, against copying its document with structuredClone.
 // Run with `npm run bench canvas-document`.
-import { CanvasHistoryManager } from '../packages/schema/canvas/canvas-history-manager'
+import { CanvasHistoryManager } from '../packages/interface-rules/canvas/canvas-history-manager'
 import { recordedCanvasHistoryCommit } from '../packages/schema/canvas/canvas-history-commit'
 import type { CanvasDocument } from '../packages/schema/canvas/canvas-document'
-import { resolveCanvasConnectionCandidate } from '../packages/schema/canvas/connection-rules'
+import { resolveCanvasConnectionCandidate } from '../packages/interface-rules/canvas/connection-rules'
 import { mergeCanvasDocuments } from '../packages/schema/canvas/merge-canvas-documents'
-import { normalizeWorkbenchDocument } from '../packages/schema/canvas/normalize-canvas-document'
+import { normalizeWorkbenchDocument } from '../packages/interface-rules/canvas/normalize-canvas-document'
 import { createSampleProduction } from '../packages/schema/canvas/sample-canvas'
 import { settleCanvasDocument } from '../packages/schema/canvas/settle-canvas-document'
 

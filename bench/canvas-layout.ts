@@ -1,9 +1,9 @@
 // Arranges canvases of 2,000 nodes by themselves, against copying their documents with structuredClone.
 // Run with `npm run bench canvas-layout`.
 import type { CanvasDocument } from '../packages/schema/canvas/canvas-document'
-import { createSmartCanvasLayout } from '../packages/schema/canvas/layout/smart-layout/create-smart-canvas-layout'
-import type { SmartLayoutScope } from '../packages/schema/canvas/layout/smart-layout/layout-units'
-import { normalizeWorkbenchDocument } from '../packages/schema/canvas/normalize-canvas-document'
+import { createSmartCanvasLayout } from '../packages/interface-rules/layout/smart-layout/create-smart-canvas-layout'
+import type { SmartLayoutScope } from '../packages/interface-rules/layout/smart-layout/layout-units'
+import { normalizeWorkbenchDocument } from '../packages/interface-rules/canvas/normalize-canvas-document'
 import {
   createSampleConnection,
   createSampleDocument,

@@ -7,7 +7,7 @@ import { join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import sharp from 'sharp'
 import { LocalStore } from '../main/store'
-import { ImagePreviewCache } from '../main/store/image-preview-cache'
+import { ImagePreviewCache } from '../main/store/blobs/image-preview-cache'
 import { againstAim } from './figures/against-aim'
 
 const FILE_MB = 1024

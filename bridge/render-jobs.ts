@@ -1,6 +1,6 @@
 import type { GeneratedImageAsset } from '#schema/generation/results'
-import type { DirectorStageData } from '#schema/production/director-stage'
-import type { DirectorStageCapture } from '#schema/production/director-stage-capture'
+import type { DirectorStageData } from '#schema/production/director-stage/director-stage'
+import type { DirectorStageCapture } from '#schema/production/director-stage/director-stage-capture'
 import type { JsonRecord } from '#schema/record-reading'
 import type { GeneratedAssetInput } from './local-store/files'
 

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { LOCAL_SHARED_WORKSPACE_ID } from '#schema/records/workspace'
 import { readJsonFile, unifiedDatabasePath, writeDatabase, writeJsonFile } from '../main/database-safety'
-import { insertRows, openDatabaseAt } from '../main/db/migration-fixture'
+import { insertRows, openDatabaseAt } from '../main/db/migrations/migration-fixture'
 import { newUserDataFolder, openPage, runStudio, startStudio } from './studio'
 
 test('an update that fails leaves the library as it was, and a later version opens it', async () => {

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test } from 'vitest'
-import { parseWorldStyle } from '#schema/production/world-style'
+import { parseWorldStyle } from '#schema/production/styles/world-style'
 import { startStandIns } from '../stand-ins'
 import { readSampleStory } from '../stand-ins/sample-stories'
 import { startKeychain } from './keychain'

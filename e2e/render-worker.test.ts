@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { expect, onTestFinished, test } from 'vitest'
-import { normalizeDirectorStageData } from '#schema/production/director-stage'
+import { normalizeDirectorStageData } from '#schema/production/director-stage/director-stage'
 import { makeMedia } from '../main/media/test-media'
 import { InterfaceServer } from '../main/platform/page-server/interface-server'
 import { withScriptPolicy } from '../main/platform/page-server/script-policy'

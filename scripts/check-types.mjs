@@ -2,7 +2,9 @@
 import { spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 
-const projects = ['packages/schema', 'main', 'renderer', 'e2e'].filter((folder) => existsSync(`${folder}/tsconfig.json`))
+const projects = ['packages/schema', 'packages/interface-rules', 'main', 'renderer', 'e2e'].filter((folder) =>
+  existsSync(`${folder}/tsconfig.json`),
+)
 const codes = await Promise.all(
   projects.map(
     (folder) =>

@@ -19,7 +19,7 @@ if (process.argv[1] === import.meta.filename) {
   const hashes = listStyleImages().map((hash) => `  '${hash}',\n`)
   const list = hashes.length > 0 ? `[\n${hashes.join('')}]` : '[]'
   writeFileSync(
-    join(root, 'packages/schema/production/style-image-hashes.ts'),
+    join(root, 'packages/schema/production/styles/style-image-hashes.ts'),
     `// Written by scripts/list-style-images.mjs.\n\n/** The blob hashes of the style images that ship with the program. */\nexport const BUNDLED_STYLE_IMAGE_HASHES: ReadonlySet<string> = new Set<string>(${list})\n`,
   )
 }

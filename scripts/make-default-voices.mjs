@@ -12,7 +12,7 @@ import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
 const root = join(dirname(fileURLToPath(import.meta.url)), '..')
-const manifestPath = join(root, 'packages/schema/production/voice-manifest.json')
+const manifestPath = join(root, 'packages/schema/production/voices/voice-manifest.json')
 
 // No room and no echo: a generator that takes a recording as its reference would copy them.
 const WARM = 'equalizer=f=220:t=q:w=1:g=2,equalizer=f=5000:t=q:w=1:g=-2'

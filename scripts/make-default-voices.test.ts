@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { DEFAULT_VOICE_CATALOG } from '#schema/production/voice-catalogue'
+import { DEFAULT_VOICE_CATALOG } from '#schema/production/voices/voice-catalogue'
 
 const FOLDER = join(import.meta.dirname, '../resources/default-voices')
 

@@ -1,6 +1,6 @@
 import * as THREE from 'three'
 import { clone } from 'three/addons/utils/SkeletonUtils.js'
-import type { DirectorStageObject } from '#schema/production/director-stage'
+import type { DirectorStageObject } from '#schema/production/director-stage/director-stage'
 import { loadMannequinModel } from '../../renderer/director-stage/figure/mannequin-model'
 
 /** The figures as anybody would show them: a mixer each and a render loop, on a canvas that covers the given box. */

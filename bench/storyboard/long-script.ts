@@ -1,5 +1,5 @@
 import type { GeneratedScript } from '#schema/production/generated-script'
-import { reconcileGeneratedScriptShotLinks } from '#schema/production/shot-links'
+import { reconcileGeneratedScriptShotLinks } from '#schema/production/shots/shot-links'
 import { createSampleAsset } from '#schema/scripts/sample-assets'
 import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
 import { syncScriptShotAssetReferences } from '#schema/scripts/script-asset-mentions'

@@ -1,4 +1,4 @@
-import type { AssembledReferences, ShotReferenceInput } from '#schema/production/shot-reference-assembly'
+import type { AssembledReferences, ShotReferenceInput } from '#schema/production/shots/shot-reference-assembly'
 import type {
   EpisodeInput,
   EpisodePatch,
@@ -12,7 +12,7 @@ import type {
   ShowInput,
   ShowPatch,
   ShowRecord,
-} from '#schema/production/shot'
+} from '#schema/production/shots/shot'
 import { request } from '../method'
 
 export const production = {

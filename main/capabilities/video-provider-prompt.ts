@@ -1,7 +1,7 @@
 import type { VideoGenerationRequest } from '#schema/generation/media-requests'
 import { DEFAULT_KIE_VIDEO_GENERATE_AUDIO } from '#schema/generation/video-models'
 import { distinctVideoReferences, videoOperationInstruction } from '#schema/generation/video-operation'
-import { shotGenerationContractToJson } from '#schema/production/shot-generation-contract'
+import { shotGenerationContractToJson } from '#schema/production/shots/shot-generation-contract'
 import { composeVideoGenerationPromptDetailed, VIDEO_PROMPT_COMPOSER_VERSION } from '#schema/prompts/video-prompt'
 import { videoPromptContextToJson } from '#schema/prompts/video-prompt-context'
 import { VIDEO_PROMPT_MAX_LENGTH } from '#schema/prompts/video-prompt-length'

@@ -2,7 +2,7 @@ import { mkdirSync, readdirSync, readFileSync, rmSync, truncateSync, writeFileSy
 import { join } from 'node:path'
 import Sqlite from 'better-sqlite3'
 import { expect, test, vi } from 'vitest'
-import { insertRows } from '../db/migration-fixture'
+import { insertRows } from '../db/migrations/migration-fixture'
 import type { Sender } from '../platform/bridge'
 import { addProjects, kill, makeStore, newApplicationData } from '../shell/test-data-start'
 import { DatabaseMigrationRecoveryService, databaseRecoveryRequests, writeDatabase } from '.'

@@ -1,5 +1,5 @@
 import Database from 'better-sqlite3'
-import { assertCurrentMigrations, runMigrations } from './migration-runner'
+import { assertCurrentMigrations, runMigrations } from './migrations/migration-runner'
 
 /** "require-current" changes no schema: it opens only a file that is already up to date. */
 export type SchemaMode = 'migrate' | 'require-current'

@@ -1,5 +1,5 @@
 import Database from 'better-sqlite3'
-import { runMigrations } from './migration-runner'
+import { runMigrations } from './migrations/migration-runner'
 
 let migrated: Buffer | undefined
 

@@ -1,5 +1,5 @@
 import { openTestDatabase } from './test-database'
-import { WorldRepository } from './world-repository'
+import { WorldRepository } from './worlds/world-repository'
 
 const SHARED = 'workspace_local_shared'
 

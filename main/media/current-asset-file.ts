@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import type { LocalStore } from '../store'
-import type { AssetFile } from '../store/blob-store'
+import type { AssetFile } from '../store/blobs/blob-store'
 
 /** A file moves when it gets its place in a project's folder, and when the user chooses another folder for the store. */
 const MAX_ATTEMPTS = 3

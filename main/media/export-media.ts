@@ -6,7 +6,7 @@ import { chooseMediaExtension, normalizeMediaExportFileName } from '#schema/medi
 import { extensionFromMimeType, inferAssetKind, normalizeMimeType } from '#schema/media-types'
 import { exportFileName } from '#schema/package-file-name'
 import { renameReplacingWithWindowsRetry } from '../platform/shared-files'
-import type { AssetFile } from '../store/blob-store'
+import type { AssetFile } from '../store/blobs/blob-store'
 import { createStoredZip } from '../store/packages/stored-zip-writer'
 import type { ChooseDestination } from '../store/requests/services'
 

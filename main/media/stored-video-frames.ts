@@ -1,7 +1,7 @@
 import type { CapturedVideoFrame, VideoFrameMetadata, VideoPreview, VideoTailFrameInput } from '#bridge/local-store/media'
 import type { StoredAsset } from '#schema/records/stored-asset'
 import type { LocalStore } from '../store'
-import type { GeneratedAsset } from '../store/asset-intake'
+import type { GeneratedAsset } from '../store/blobs/asset-intake'
 import { extractRepresentativeVideoPosterFrame, extractVideoFrameAtIndex } from './extract-video-frame'
 import { freezeLocalOperationAccess } from './operation-access'
 import { probeVideoFrameMetadata } from './probe-media'

@@ -5,7 +5,7 @@ import {
   SHOT_MUSIC_MODES,
   SHOT_TRANSITION_TYPES,
   VIDEO_ASPECT_RATIO_IDS,
-} from '#schema/production/shot-generation-contract'
+} from '#schema/production/shots/shot-generation-contract'
 import { WORLD_ASSET_KINDS } from '#schema/records/world'
 
 // One field has the same rules in every tool.

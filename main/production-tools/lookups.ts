@@ -1,4 +1,4 @@
-import type { EpisodeRecord, ShotRecord } from '#schema/production/shot'
+import type { EpisodeRecord, ShotRecord } from '#schema/production/shots/shot'
 import type { JsonRecord } from '#schema/record-reading'
 import type { LocalProject } from '#schema/records/project'
 import type { WorldBundle } from '#schema/records/world'

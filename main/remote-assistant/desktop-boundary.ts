@@ -1,6 +1,6 @@
 import type { CallToolResult } from '@modelcontextprotocol/server'
 import { normalizeGenerationError } from '#schema/generation/generation-error'
-import { parseWorldStyle, serializeWorldStyle } from '#schema/production/world-style'
+import { parseWorldStyle, serializeWorldStyle } from '#schema/production/styles/world-style'
 import { isRecord, type JsonRecord } from '#schema/record-reading'
 
 /** They cross to the cloud in neither direction. */

@@ -1,6 +1,6 @@
 import { readFile, stat } from 'node:fs/promises'
 import { basename } from 'node:path'
-import { collectWorldStyleReferenceBlobHashes } from '#schema/production/world-style'
+import { collectWorldStyleReferenceBlobHashes } from '#schema/production/styles/world-style'
 import { readString, toRecord } from '#schema/record-reading'
 import type { AuthSessionService } from '../account'
 import { sha256Hex } from '../db'

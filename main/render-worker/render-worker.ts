@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import type { DesktopRenderJob, DesktopRenderResult, RenderJobKind } from '#bridge/render-jobs'
-import type { DirectorStageData } from '#schema/production/director-stage'
-import { findPanoramaBlobHash, PANORAMA_UNAVAILABLE } from '#schema/production/director-stage-panorama'
+import type { DirectorStageData } from '#schema/production/director-stage/director-stage'
+import { findPanoramaBlobHash, PANORAMA_UNAVAILABLE } from '#schema/production/director-stage/director-stage-panorama'
 import { runInWorkerWindow, type WorkerWindows } from './worker-window'
 
 interface Deps {

@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { ImageUploadCache } from '../cloud'
 import { withCurrentAssetFile } from '../media'
 import type { LocalStore } from '../store'
-import type { AcquireWebpCopy } from '../store/canvas-image-optimization'
+import type { AcquireWebpCopy } from '../store/canvas/canvas-image-optimization'
 
 /** Large images that come onto a canvas are encoded as the cloud's references are, in a cache of their own. */
 export function canvasWebpCopies(store: LocalStore): AcquireWebpCopy {

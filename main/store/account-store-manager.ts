@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3'
 import { LocalStore } from './local-store'
-import { enqueuePersonalWorkspaceSnapshot } from './sync-queue'
+import { enqueuePersonalWorkspaceSnapshot } from './synced/sync-queue'
 
 /** What earlier versions of the program left of each account, and how the one store takes it over. */
 export interface EarlierAccountStores {

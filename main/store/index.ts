@@ -1,17 +1,17 @@
 export { AccountLocalStoreManager, type EarlierAccountStores } from './account-store-manager'
-export { registerTovanAssetProtocol } from './asset-requests'
-export { type IncomingFile, readChunks } from './blob-files'
-export { getCanvasExternalMediaDescriptor } from './canvas-external-media'
+export { registerTovanAssetProtocol } from './blobs/asset-requests'
+export { type IncomingFile, readChunks } from './blobs/blob-files'
+export { getCanvasExternalMediaDescriptor } from './canvas/canvas-external-media'
 export {
   currentDesktopExecutionScope,
   type DesktopExecutionScope,
   outsideDesktopExecutionScope,
   withDesktopExecutionScope,
 } from './execution-scope'
-export { type GenerationOperation, generationOperation, withGenerationOperation } from './generation-operation'
+export { type GenerationOperation, generationOperation, withGenerationOperation } from './canvas/generation-operation'
 export { LocalStore } from './local-store'
 export { isStarterProjectDocument } from './packages/starter-project'
-export { readSyncAssetBlobHashes } from './pulled/payload-readers'
+export { readSyncAssetBlobHashes } from './synced/pulled/payload-readers'
 export { storeGeneratedAssetInput } from './requests/file-inputs'
 export type { MediaTools, ParseNovelDocument } from './requests/services'
 export type { ExecutionMode, StoreOptions, WriteGuard } from './store-core'

@@ -7,14 +7,14 @@ import type { LocalStoreChange, LocalStoreChangeDetails, LocalStoreScope } from 
 import type { LocalProject } from '#schema/records/project'
 import { LOCAL_SHARED_WORKSPACE_ID, type Workspace } from '#schema/records/workspace'
 import { openDatabase, type SchemaMode } from '../db'
-import { BlobReferences } from './blob-references'
+import { BlobReferences } from './blobs/blob-references'
 import { currentDesktopExecutionScope, outsideDesktopExecutionScope, remoteWorkspaceId } from './execution-scope'
-import { FolderBindings } from './folder-bindings'
-import { FolderSnapshots } from './folder-snapshots'
+import { FolderBindings } from './folders/folder-bindings'
+import { FolderSnapshots } from './folders/folder-snapshots'
 import { type AnnouncedChange, mergeChanges } from './store-changes'
 import { createRepositories, type StoreRepositories } from './store-repositories'
 import { chooseCloudForNewAccount } from './store-settings'
-import { queueForCloud, type SyncRequest } from './sync-queue'
+import { queueForCloud, type SyncRequest } from './synced/sync-queue'
 
 export interface StoreOptions {
   /** Holds the database and, until a workspace folder takes them over, the media files. */

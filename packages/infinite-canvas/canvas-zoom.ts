@@ -1,5 +1,5 @@
 import type { CanvasViewport } from '#schema/canvas/canvas-document'
-import { maxCanvasZoom, minCanvasZoom } from '#schema/canvas/canvas-viewport'
+import { maxCanvasZoom, minCanvasZoom } from '#interface-rules/canvas/canvas-viewport'
 import type { CanvasPoint } from './canvas-point'
 
 const clampZoom = (zoom: number) => Math.min(maxCanvasZoom, Math.max(minCanvasZoom, zoom))

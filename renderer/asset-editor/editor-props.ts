@@ -1,10 +1,10 @@
 import type { ReactNode, RefObject } from 'react'
 import type { GenerationMode } from '#schema/generation/media-requests'
 import type { ImageResolutionId } from '#schema/generation/resolutions'
-import type { CharacterVoiceProfile } from '#schema/production/voice-profile'
+import type { CharacterVoiceProfile } from '#schema/production/voices/voice-profile'
 import type { JsonRecord } from '#schema/record-reading'
 import type { CharacterRecord, WorldAssetImageVersion, WorldAssetKind } from '#schema/records/world'
-import type { AssetCard, AssetImageRefinement, WorldAssetForm } from '#schema/workflows/world-assets/index'
+import type { AssetCard, AssetImageRefinement, WorldAssetForm } from '#interface-rules/world-assets/index'
 import type { AssetGenerationPromptDetails, AssetGenerationState } from '../library/worlds/asset-card-generation'
 
 /** The editor stores nothing itself: its host has the asset, and does all that changes it. */

@@ -1,5 +1,5 @@
 import { type Dispatch, type SetStateAction, useCallback, useLayoutEffect, useRef, useState } from 'react'
-import type { WorldAssetForm } from '#schema/workflows/world-assets/index'
+import type { WorldAssetForm } from '#interface-rules/world-assets/index'
 
 /**
  * The edited copy of an asset. It follows the stored asset until it is first set, and from then on keeps the edits until

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { AssetImageRefinement } from '#schema/workflows/world-assets/index'
+import type { AssetImageRefinement } from '#interface-rules/world-assets/index'
 
 export interface Refinement {
   /** Null outside refine mode. The instruction is as it was typed. */

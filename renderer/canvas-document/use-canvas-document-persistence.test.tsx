@@ -6,7 +6,7 @@ import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commi
 import type { CanvasSnapshot } from '#schema/canvas/canvas-snapshot'
 import { createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
 import type { WorldBundle } from '#schema/records/world'
-import { sampleCharacter, sampleWorld } from '#schema/workflows/world-assets/sample-world'
+import { sampleCharacter, sampleWorld } from '#schema/canvas/world-assets/sample-world'
 import { I18nProvider } from '../foundation/texts/i18n'
 import { Toaster } from '../foundation/toasts'
 import { provideLocalStore } from '../library/test-bridge'

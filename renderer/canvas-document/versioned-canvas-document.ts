@@ -1,5 +1,5 @@
 import type { CanvasDocument, CanvasMode, CanvasViewport } from '#schema/canvas/canvas-document'
-import { fitCanvasViewportToWindows, isValidCanvasViewport, normalizeCanvasViewport } from '#schema/canvas/canvas-viewport'
+import { fitCanvasViewportToWindows, isValidCanvasViewport, normalizeCanvasViewport } from '#interface-rules/canvas/canvas-viewport'
 import { isEqual } from '#schema/is-equal'
 import type { Entity } from '#schema/canvas/merge-json-value'
 import { readCanvasDocument } from '#schema/canvas/read-canvas-document'

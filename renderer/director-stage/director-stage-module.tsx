@@ -1,6 +1,6 @@
 import { Suspense, useDeferredValue, useMemo } from 'react'
-import { normalizeDirectorStageData } from '#schema/production/director-stage'
-import { evaluateDirectorStageDataAtTime } from '#schema/production/director-stage-evaluation'
+import { normalizeDirectorStageData } from '#schema/production/director-stage/director-stage'
+import { evaluateDirectorStageDataAtTime } from '#schema/production/director-stage/director-stage-evaluation'
 import { DirectorStageCard, DirectorStagePreviewFallback } from '../nodes/cards/director-stage-card'
 import type { NodeModuleProps } from '../workbench/node-types/module-definition'
 import { useDirectorStagePreviewSlot } from './use-director-stage-preview-slot'

@@ -1,10 +1,14 @@
 import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
 import { type RecordedCanvasCommitKind, recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
-import { createWindowFromModule } from '#schema/canvas/create-window-from-module'
-import { rectsIntersect } from '#schema/canvas/layout/canvas-selection'
+import { createWindowFromModule } from '#interface-rules/canvas/create-window-from-module'
+import { rectsIntersect } from '#interface-rules/layout/canvas-selection'
 import { normalizeWorkbenchWindow } from '#schema/canvas/normalize-canvas-window'
-import { type DirectorStageCapture, OUTPUT_GAP, persistDirectorStageCaptures } from '#schema/production/director-stage-capture'
-import { describeShownMedia } from '#schema/workflows/image-editing/shown-media-version'
+import {
+  type DirectorStageCapture,
+  OUTPUT_GAP,
+  persistDirectorStageCaptures,
+} from '#schema/production/director-stage/director-stage-capture'
+import { describeShownMedia } from '#schema/canvas/shown-media-version'
 import { storeGeneratedAsset } from '../library/asset-files/stored-asset-files'
 import { localStore } from '../library/local-store'
 import type { CanvasEditor } from '../workbench/editor/canvas-editor'

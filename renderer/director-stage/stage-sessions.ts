@@ -1,5 +1,5 @@
 import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
-import { type DirectorStageData, normalizeDirectorStageData } from '#schema/production/director-stage'
+import { type DirectorStageData, normalizeDirectorStageData } from '#schema/production/director-stage/director-stage'
 import type { CanvasEditor } from '../workbench/editor/canvas-editor'
 import { perEditor } from '../workbench/features/per-editor'
 import { findDirectorStageWindow } from './director-stage-window'

@@ -1,6 +1,6 @@
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
-import { type DirectorStageData, normalizeDirectorStageData } from '#schema/production/director-stage'
-import { createDirectorStageCamera, createDirectorStageObject } from '#schema/production/director-stage-editing'
+import { type DirectorStageData, normalizeDirectorStageData } from '#schema/production/director-stage/director-stage'
+import { createDirectorStageCamera, createDirectorStageObject } from '#schema/production/director-stage/director-stage-editing'
 import { createTestEditor } from '../workbench/editor/test-editor'
 
 export const ACTOR = { ...createDirectorStageObject('actor', 'adult_male', 0, 'Ro'), id: 'actor' }

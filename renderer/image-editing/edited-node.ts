@@ -2,7 +2,7 @@ import { unrecordedUserCanvasCommit } from '#schema/canvas/canvas-history-commit
 import { isGenerationRunning } from '#schema/canvas/generation-state/index'
 import { asNode } from '#schema/canvas/node-data'
 import type { JsonRecord } from '#schema/record-reading'
-import { describeShownMedia } from '#schema/workflows/image-editing/shown-media-version'
+import { describeShownMedia } from '#schema/canvas/shown-media-version'
 import { interpolateMessage } from '../foundation/texts/interpolate-message'
 import { localStore } from '../library/local-store'
 import type { CanvasEditor } from '../workbench/editor/canvas-editor'

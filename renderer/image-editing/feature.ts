@@ -1,7 +1,6 @@
 import { storeRequest } from '../library/local-store'
 import type { CanvasFeature } from '../workbench/features/canvas-feature'
 import { imageEditResultSlot } from '../workbench/features/image-edit-slot'
-import { FloatingNodeTopBar } from './bar/node-top-bar'
 import { EditDialogs } from './edit-dialogs'
 import { normalizeImageEditResult } from './results/normalize-edit-result'
 
@@ -9,6 +8,5 @@ const store = { storeGeneratedAsset: storeRequest('storeGeneratedAsset') }
 
 export const imageEditingFeature: CanvasFeature = {
   Layer: EditDialogs,
-  CanvasLayer: FloatingNodeTopBar,
   fills: [imageEditResultSlot.fill(() => (image, edit) => normalizeImageEditResult(store, image, edit))],
 }

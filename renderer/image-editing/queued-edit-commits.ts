@@ -12,12 +12,8 @@ import {
   createImageEditInPlacePatch,
   createImageEditSource,
   resolveImageEditMode,
-} from '#schema/workflows/image-editing/edit-runs'
-import {
-  createVideoUpscaleCopyData,
-  createVideoUpscalePatch,
-  type MeasuredVideo,
-} from '#schema/workflows/image-editing/video-upscale-order'
+} from '#interface-rules/image-editing/edit-runs'
+import { createVideoUpscaleCopyData, createVideoUpscalePatch, type MeasuredVideo } from '#interface-rules/image-editing/video-upscale-order'
 import { appToast } from '../foundation/toasts'
 import type { CanvasEditor } from '../workbench/editor/canvas-editor'
 import { type EditSubject, openEditedNode, type SaveMode } from './edited-node'

@@ -14,7 +14,7 @@ import type { LocalStore } from '../library/local-store'
 import { queryClient } from '../library/query-cache'
 import { EditorContext } from '../workbench/editor/editor-context'
 import { createTestEditor } from '../workbench/editor/test-editor'
-import { FloatingNodeTopBar } from './bar/node-top-bar'
+import { FloatingNodeTopBar } from '../node-bar/node-top-bar'
 import { EditDialogs } from './edit-dialogs'
 import { createDrawing, type Drawing, encodePng, withBitmap } from './results/drawing'
 

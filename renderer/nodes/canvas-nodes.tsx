@@ -1,5 +1,5 @@
 import { useLayoutEffect, useMemo } from 'react'
-import { hasAllShotVideoNodes } from '#schema/workflows/script-videos/batch-completion'
+import { hasAllShotVideoNodes } from '#interface-rules/script-videos/batch-completion'
 import { useI18n } from '../foundation/texts/i18n'
 import { useCanvasEditor, useEditorState } from '../workbench/editor/editor-context'
 import { getDraggingGroupWindowIds, selectRaisedWindowIds } from '../workbench/editor/editor-selectors'

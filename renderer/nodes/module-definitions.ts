@@ -9,8 +9,8 @@ import {
   WORKBENCH_TEXT_NODE_DEFAULT_SIZE,
   worldAssetNodeSize,
 } from '#schema/canvas/node-sizes'
-import { createInitialDirectorStageData } from '#schema/production/director-stage'
-import type { VideoAspectRatioId } from '#schema/production/shot-generation-contract'
+import { createInitialDirectorStageData } from '#schema/production/director-stage/director-stage'
+import type { VideoAspectRatioId } from '#schema/production/shots/shot-generation-contract'
 import type { ImageGenerationData, NodeDataByType, StoredNodeType } from '#schema/canvas/node-data'
 import type { Translate } from '../foundation/texts/i18n'
 import { WORKBENCH_NODE_TYPES, type WorkbenchNodeType } from '../workbench/node-types/node-definitions'

@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
-import { getSelectedGroupsForWindowIds } from '#schema/canvas/layout/canvas-selection'
+import { getSelectedGroupsForWindowIds } from '#interface-rules/layout/canvas-selection'
 import { useEditorState } from '../workbench/editor/editor-context'
 import type { EditorState } from '../workbench/editor/editor-state'
 import { type CanvasRenderPlan, createCanvasRenderPlan, resolveCanvasRenderPlanViewport } from '../workbench/viewport/canvas-render-plan'

@@ -12,6 +12,7 @@ import { guideBoardFeature } from '../script-workflows/guide-boards/feature'
 import { storyboardFeature } from '../storyboard-editor/feature'
 import { projectWorldFeature } from '../world-library/project-world/feature'
 import { imageEditingFeature } from '../image-editing/feature'
+import { nodeBarFeature } from '../node-bar/feature'
 import { scriptFeature } from '../script-workflows/feature'
 import { scriptPromptsFeature } from '../script-workflows/prompts/feature'
 import { shotVideosFeature } from '../storyboard-editor/videos/feature'
@@ -25,6 +26,7 @@ export const FEATURES: readonly CanvasFeature[] = [
   generationQueueFeature,
   generationPanelFeature,
   imageEditingFeature,
+  nodeBarFeature,
   taskMonitorFeature,
   novelAssetsFeature,
   scriptAssetsFeature,

@@ -1,6 +1,6 @@
 import { indexWindows } from '#schema/canvas/canvas-index'
 import { asNode, type ScriptData } from '#schema/canvas/node-data'
-import { getAllScriptAssets, getScriptWorkflowActionState } from '#schema/workflows/script-state/index'
+import { getAllScriptAssets, getScriptWorkflowActionState } from '#interface-rules/script-state/index'
 import type { CanvasEditor } from '../workbench/editor/canvas-editor'
 import type { ScriptWorkspace } from '../workbench/node-types/module-definition'
 import { operationNotice } from './operation-notice'

@@ -1,13 +1,13 @@
 import { Film, TextCursorInput, Trees } from 'lucide-react'
 import type { ScriptData } from '#schema/canvas/node-data'
 import type { GeneratedScript } from '#schema/production/generated-script'
-import { parseWorldStyle } from '#schema/production/world-style'
+import { parseWorldStyle } from '#schema/production/styles/world-style'
 import {
   countGeneratedAssets,
   countReadyPrompts,
   getAllScriptAssets,
   type ScriptWorkflowActionState,
-} from '#schema/workflows/script-state/index'
+} from '#interface-rules/script-state/index'
 import { WorldStyleBindingCard, worldStyleProfileDisplayName, worldStyleProfilePreviewUrl } from '../asset-controls'
 import { Tabs, TabsList, TabsTrigger } from '../foundation/controls'
 import { WorkspaceHeaderBar, WorkspaceHeaderIdentity } from '../foundation/page-chrome'

@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 import type { ScriptData } from '#schema/canvas/node-data'
-import { resolveGeneratedScriptEditorialShots } from '#schema/production/editorial-shots'
+import { resolveGeneratedScriptEditorialShots } from '#schema/production/shots/editorial-shots'
 import { localizeGenerationError } from '../foundation/errors'
 import { useI18n } from '../foundation/texts/i18n'
 import { CardNotice } from '../library/collections/card-notice'

@@ -1,7 +1,7 @@
 import { useMemo, useState } from 'react'
 import { indexWindows } from '#schema/canvas/canvas-index'
 import { asNode } from '#schema/canvas/node-data'
-import { getScriptWorkflowActionState } from '#schema/workflows/script-state/index'
+import { getScriptWorkflowActionState } from '#interface-rules/script-state/index'
 import { Button } from '../foundation/controls'
 import { Dialog, DialogTitle, FullscreenDialogContent } from '../foundation/overlays'
 import { useI18n } from '../foundation/texts/i18n'

@@ -6,10 +6,7 @@ import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scr
 import { deleteShot, planShotMerge } from '#schema/scripts/shot-arrangement'
 import { updateShot } from '#schema/scripts/shot-updates'
 import { attachSingleShotTimeline } from '#schema/scripts/timeline-segment'
-import {
-  applyOptimizedScriptShotPrompt,
-  createUserScriptShotFinalPromptUpdate,
-} from '#schema/workflows/script-prompts/final-prompt-changes'
+import { applyOptimizedScriptShotPrompt, createUserScriptShotFinalPromptUpdate } from '#interface-rules/script-prompts/final-prompt-changes'
 import { createTestEditor } from '../workbench/editor/test-editor'
 import { type ScriptEdit, updateScript } from './update-script'
 

@@ -1,5 +1,5 @@
 import type { JsonRecord } from '#schema/record-reading'
-import type { AssetCard } from '#schema/workflows/world-assets/index'
+import type { AssetCard } from '#interface-rules/world-assets/index'
 import { useUpdateCharacterMutation, useUpdatePropMutation, useUpdateSceneMutation } from '../library/worlds/world-asset-mutations'
 
 interface AssetChange {

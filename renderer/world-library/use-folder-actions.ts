@@ -1,6 +1,6 @@
 import { trimEntityName } from '#schema/entity-names'
 import type { DraftAsset } from '#schema/records/draft-asset'
-import type { AssetCard } from '#schema/workflows/world-assets/index'
+import type { AssetCard } from '#interface-rules/world-assets/index'
 import { localStore } from '../library/local-store'
 import { useCreateDraftAssetMutation, useUpdateDraftAssetMutation } from '../library/worlds/world-asset-mutations'
 import { selectWorldAssetImage } from './select-world-asset-image'

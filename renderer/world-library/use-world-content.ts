@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
 import type { WorldBundle } from '#schema/records/world'
-import { buildAssetGroups } from '#schema/workflows/world-assets/index'
+import { buildAssetGroups } from '#interface-rules/world-assets/index'
 import { buildWorldAssetImageGenerationById } from '../library/worlds/asset-card-generation'
 import { useWorldAssetGenerationStatesQuery } from '../library/worlds/world-queries'
 

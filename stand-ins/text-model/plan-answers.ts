@@ -1,4 +1,4 @@
-import { estimateSpeechSeconds } from '#schema/production/speech-estimate'
+import { estimateSpeechSeconds } from '#schema/production/voices/speech-estimate'
 import { SCRIPT_SPREADSHEET_FIELDS } from '#schema/production/spreadsheet-source'
 import { clamp, toList, toRecord, toText } from '#schema/record-reading'
 import { roundUpToHalf } from '#schema/scripts/shot-duration-estimates'

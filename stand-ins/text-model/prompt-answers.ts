@@ -1,5 +1,5 @@
 import type { GeneratedScriptShot, GeneratedScriptTimelineSegment } from '#schema/production/generated-script'
-import { findShotSizeOption } from '#schema/production/shot-size'
+import { findShotSizeOption } from '#schema/production/shots/shot-size'
 import { joinClauses } from '#schema/prompts/prompt-text'
 import { formatTimelineSpeech } from '#schema/prompts/script-shot-timeline'
 import {

@@ -1,4 +1,4 @@
-import { estimateSpeechSeconds } from '#schema/production/speech-estimate'
+import { estimateSpeechSeconds } from '#schema/production/voices/speech-estimate'
 import { clamp, cutText } from '#schema/record-reading'
 import { roundUpToHalf } from '#schema/scripts/shot-duration-estimates'
 import { answerScriptAssets } from './asset-answers'

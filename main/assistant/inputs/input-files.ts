@@ -1,5 +1,5 @@
-import { isBundledStyleImage, isGenerationStyleReference } from '#schema/production/style-images'
-import { collectWorldStyleReferenceBlobHashes } from '#schema/production/world-style'
+import { isBundledStyleImage, isGenerationStyleReference } from '#schema/production/styles/style-images'
+import { collectWorldStyleReferenceBlobHashes } from '#schema/production/styles/world-style'
 import type { AssistantAttachment } from '#schema/records/assistant-attachment'
 import type { LocalProject } from '#schema/records/project'
 import type { LocalStore } from '../../store'

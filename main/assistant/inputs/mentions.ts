@@ -1,5 +1,5 @@
 import { createTovanAssetUrl } from '#schema/blob-hash'
-import { parseWorldStyle } from '#schema/production/world-style'
+import { parseWorldStyle } from '#schema/production/styles/world-style'
 import { readString, toList, toRecord, toText } from '#schema/record-reading'
 import type { AssistantMentionReference, AssistantMentionSelection } from '#schema/records/assistant-inputs'
 import type { AssetAttachmentRecord, CharacterRecord, SceneRecord, WorldAssetKind, WorldBundle } from '#schema/records/world'

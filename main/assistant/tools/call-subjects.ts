@@ -1,6 +1,6 @@
 import { type JsonRecord, readString, toList, toRecord } from '#schema/record-reading'
 import type { WorldAssetKind } from '#schema/records/world'
-import { listWorldEntities } from '#schema/workflows/world-assets/canonical-data'
+import { listWorldEntities } from '#schema/canvas/world-assets/canonical-data'
 import type { LocalStore } from '../../store'
 
 /** What a call that needs the user's permission would touch, by the names that the user knows. */

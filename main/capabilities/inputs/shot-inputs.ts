@@ -1,6 +1,6 @@
 import { MAX_REQUESTED_VIDEO_DURATION_SECONDS } from '#schema/generation/video-models'
-import { normalizeShotGenerationContract, VIDEO_ASPECT_RATIO_IDS } from '#schema/production/shot-generation-contract'
-import { SCRIPT_SPEECH_MODES } from '#schema/production/speech-mode'
+import { normalizeShotGenerationContract, VIDEO_ASPECT_RATIO_IDS } from '#schema/production/shots/shot-generation-contract'
+import { SCRIPT_SPEECH_MODES } from '#schema/production/voices/speech-mode'
 import type { VideoPromptContext } from '#schema/prompts/video-prompt-context'
 import type { JsonRecord } from '#schema/record-reading'
 import { optionalBoolean, optionalOneOf, requireString } from '../../store'

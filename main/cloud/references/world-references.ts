@@ -1,5 +1,5 @@
 import type { ImageReference } from '#schema/generation/media-requests'
-import { voiceSampleBlobHashes } from '#schema/production/voice-profile'
+import { voiceSampleBlobHashes } from '#schema/production/voices/voice-profile'
 import { OWN_GENERATION_ROLE } from '#schema/production/world-reference-media'
 import { toText } from '#schema/record-reading'
 import type { AssetAttachmentRecord, WorldBundle } from '#schema/records/world'

@@ -1,6 +1,6 @@
 import { normalizeGeneratedScriptDirectorBible } from '#schema/production/director-bible'
 import type { GeneratedScript } from '#schema/production/generated-script'
-import { normalizeGeneratedScriptShotLinks } from '#schema/production/shot-links'
+import { normalizeGeneratedScriptShotLinks } from '#schema/production/shots/shot-links'
 import { isRecord, type JsonRecord, readString, toList, toRecord, toTexts } from '#schema/record-reading'
 import type { ScriptShotGroupingPlan } from '#schema/scripts/shot-grouping-plan'
 import { CloudGenerationError } from '../api/cloud-generation-error'

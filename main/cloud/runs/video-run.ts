@@ -4,7 +4,7 @@ import { toClosestVideoAspectRatioId } from '#schema/generation/media-aspect-rat
 import type { VideoGenerationRequest } from '#schema/generation/media-requests'
 import type { ProgressListener } from '#schema/generation/progress'
 import type { GeneratedVideoAsset } from '#schema/generation/results'
-import { omitVideoStyleReferenceMedia } from '#schema/production/style-media-omission'
+import { omitVideoStyleReferenceMedia } from '#schema/production/styles/style-media-omission'
 import { type JsonRecord, readBoolean, readString, toText } from '#schema/record-reading'
 import { videoCompletion, withStoredKind } from '../../media-providers'
 import { isTransientCloudHttpError } from '../api/cloud-generation-error'

@@ -4,7 +4,7 @@ import type { MediaCapability, MediaProtocol } from '#schema/generation/own-key-
 import type { MediaModelInfo } from '#schema/generation/provider-settings'
 import { VIDEO_RESOLUTION_IDS } from '#schema/generation/resolutions'
 import { KIE_VIDEO_MODELS, MAX_VIDEO_DURATION_SECONDS, MIN_VIDEO_DURATION_SECONDS } from '#schema/generation/video-models'
-import { VIDEO_ASPECT_RATIO_IDS } from '#schema/production/shot-generation-contract'
+import { VIDEO_ASPECT_RATIO_IDS } from '#schema/production/shots/shot-generation-contract'
 import { type JsonRecord, numberOr, readString, toList, toRecord, toText, toTexts } from '#schema/record-reading'
 import type { Fetch } from '../provider-http'
 import { type MediaApiConfig, mediaJson } from './media-api'

@@ -4,7 +4,7 @@ import { inferReferenceMediaKind as inferKind } from '#schema/generation/referen
 import { inferMimeType, normalizeMimeType } from '#schema/media-types'
 import { isOneOf } from '#schema/record-reading'
 import type { LocalStore } from '../../store'
-import type { AssetFile } from '../../store/blob-store'
+import type { AssetFile } from '../../store/blobs/blob-store'
 
 export type KindedReference = VideoReference & { mediaKind: ReferenceMediaKind }
 

@@ -9,7 +9,7 @@ import {
 } from '#schema/canvas/node-sizes'
 import { normalizeWorkbenchWindow } from '#schema/canvas/normalize-canvas-window'
 import { setFields } from '#schema/production/set-fields'
-import type { VideoAspectRatioId } from '#schema/production/shot-generation-contract'
+import type { VideoAspectRatioId } from '#schema/production/shots/shot-generation-contract'
 import { type JsonRecord, readString, toText } from '#schema/record-reading'
 import {
   assetsOfShot,

@@ -4,7 +4,7 @@ import { asNode } from '#schema/canvas/node-data'
 import { isStaleVideo } from '#schema/canvas/script-video-signature'
 import { settleCanvasDocument } from '#schema/canvas/settle-canvas-document'
 import type { GeneratedScriptShot } from '#schema/production/generated-script'
-import { planScriptVideoNodes, queueShotVideos, reconcileScriptWithEpisode } from '#schema/workflows/script-videos/index'
+import { planScriptVideoNodes, queueShotVideos, reconcileScriptWithEpisode } from '#interface-rules/script-videos/index'
 import { settle } from '../../capabilities/test-capabilities'
 import { openTestTools } from '../test-tools'
 

@@ -10,8 +10,8 @@ import {
   DEFAULT_KIE_VIDEO_RESOLUTION,
   normalizeVideoDurationSeconds,
 } from '#schema/generation/video-models'
-import { VIDEO_ASPECT_RATIO_IDS, type VideoAspectRatioId } from '#schema/production/shot-generation-contract'
-import type { AssembledReferences } from '#schema/production/shot-reference-assembly'
+import { VIDEO_ASPECT_RATIO_IDS, type VideoAspectRatioId } from '#schema/production/shots/shot-generation-contract'
+import type { AssembledReferences } from '#schema/production/shots/shot-reference-assembly'
 import { readEnum, readString } from '#schema/record-reading'
 import { shotContract, toShotReferencePolicy } from '../generation/shot-policy'
 import { buildVideoPromptContextFromShot } from '../generation/video-context'

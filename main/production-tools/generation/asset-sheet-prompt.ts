@@ -1,5 +1,5 @@
 import { normalizeForMatch } from '#schema/canvas/scene-location'
-import { readCharacterVoiceDirection } from '#schema/production/voice-direction'
+import { readCharacterVoiceDirection } from '#schema/production/voices/voice-direction'
 import { normalizeWorldAssetBasePrompt } from '#schema/prompts/asset-base-prompt'
 import {
   normalizeCharacterAssetIdentityFacts,

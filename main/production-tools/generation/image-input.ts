@@ -1,6 +1,6 @@
 import type { ImageGenerationRequest, ImageReference } from '#schema/generation/media-requests'
 import { setFields } from '#schema/production/set-fields'
-import { resolveWorldStyleOverrideProfile, resolveWorldStyleProfile } from '#schema/production/world-style-resolution'
+import { resolveWorldStyleOverrideProfile, resolveWorldStyleProfile } from '#schema/production/styles/world-style-resolution'
 import { WORLD_ASSET_IMAGE_PROMPT_VERSION } from '#schema/prompts/asset-base-prompt'
 import { composeImageGenerationPromptDetailed, IMAGE_PROMPT_COMPOSER_VERSION } from '#schema/prompts/image-prompt'
 import { createImageStyleContract, MAX_PROVIDER_IMAGE_REFERENCES } from '#schema/prompts/image-style-contract'

@@ -10,8 +10,8 @@ import {
   normalizeVideoDurationSeconds,
   normalizeVideoDurationSecondsForModel,
 } from '#schema/generation/video-models'
-import { assertDependentShotContinuityReference, assertSharedAnchorMediaConsistency } from '#schema/production/shot-dependency-check'
-import type { VideoAspectRatioId } from '#schema/production/shot-generation-contract'
+import { assertDependentShotContinuityReference, assertSharedAnchorMediaConsistency } from '#schema/production/shots/shot-dependency-check'
+import type { VideoAspectRatioId } from '#schema/production/shots/shot-generation-contract'
 import { readShowVideoAspectRatio } from '#schema/production/show-format'
 import { clamp, isOneOf } from '#schema/record-reading'
 import type { LocalStore } from '../../store'

@@ -1,7 +1,7 @@
 import { normalizeReferencePolicy, type ReferencePolicy, type RevisionRef } from '#schema/production/reference-policy'
 import { setFields } from '#schema/production/set-fields'
-import type { ShotRecord } from '#schema/production/shot'
-import { createDefaultShotGenerationContract, type ShotGenerationContract } from '#schema/production/shot-generation-contract'
+import type { ShotRecord } from '#schema/production/shots/shot'
+import { createDefaultShotGenerationContract, type ShotGenerationContract } from '#schema/production/shots/shot-generation-contract'
 import type { WorldBundle } from '#schema/records/world'
 
 /** Which of its World's characters, scenes, props and styles a shot is made with. */

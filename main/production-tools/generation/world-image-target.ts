@@ -2,7 +2,7 @@ import type { ImageGenerationRequest } from '#schema/generation/media-requests'
 import type { GeneratedImageAsset } from '#schema/generation/results'
 import { isOneOf, readString, toRecord, toText } from '#schema/record-reading'
 import type { CharacterRecord, SceneRecord, WorldAssetKind } from '#schema/records/world'
-import { listWorldEntities } from '#schema/workflows/world-assets/canonical-data'
+import { listWorldEntities } from '#schema/canvas/world-assets/canonical-data'
 import type { LocalStore } from '../../store'
 import { requireWorld } from '../lookups'
 

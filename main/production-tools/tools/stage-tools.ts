@@ -2,17 +2,17 @@ import { z } from 'zod'
 import { createTovanAssetUrl } from '#schema/blob-hash'
 import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
 import { getDefaultMediaNodeSize } from '#schema/canvas/node-sizes'
-import { createInitialDirectorStageData, normalizeDirectorStageData } from '#schema/production/director-stage'
-import { persistDirectorStageCaptures } from '#schema/production/director-stage-capture'
-import { touchDirectorStageCameras } from '#schema/production/director-stage-editing'
+import { createInitialDirectorStageData, normalizeDirectorStageData } from '#schema/production/director-stage/director-stage'
+import { persistDirectorStageCaptures } from '#schema/production/director-stage/director-stage-capture'
+import { touchDirectorStageCameras } from '#schema/production/director-stage/director-stage-editing'
 import {
   DIRECTOR_STAGE_ACTOR_PRESETS,
   DIRECTOR_STAGE_PALETTES,
   DIRECTOR_STAGE_POSE_PRESETS,
   DIRECTOR_STAGE_PRIMITIVE_PRESETS,
-} from '#schema/production/director-stage-presets'
+} from '#schema/production/director-stage/director-stage-presets'
 import { setFields } from '#schema/production/set-fields'
-import { describeShownMedia } from '#schema/workflows/image-editing/shown-media-version'
+import { describeShownMedia } from '#schema/canvas/shown-media-version'
 import { freezeLocalOperationAccess } from '../../media'
 import { MAX_WHOLE_NODES, readCanvasProjection } from '../canvas/canvas-projection'
 import { createMediaWindow, findWindow, patchWindow, placeNewWindow, requireCanvas, saveCanvas, withWindow } from '../canvas/project-canvas'

@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { normalizeNameKey } from '#schema/entity-names'
 import { setFields } from '#schema/production/set-fields'
-import { VOICE_AGE_GROUPS, VOICE_LANGUAGES, VOICE_TRAITS } from '#schema/production/voice-direction'
+import { VOICE_AGE_GROUPS, VOICE_LANGUAGES, VOICE_TRAITS } from '#schema/production/voices/voice-direction'
 import { type JsonRecord, toText } from '#schema/record-reading'
 import type { WorldAssetKind, WorldBundle } from '#schema/records/world'
 import type { LocalStore } from '../../store'

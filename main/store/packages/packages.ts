@@ -8,11 +8,11 @@ import type {
   PackageImportMode,
   ProjectPackageInspection,
 } from '#bridge/local-store/packages'
-import type { BlobStore } from '../blob-store'
-import type { CanvasMediaVersions } from '../canvas-media-versions'
+import type { BlobStore } from '../blobs/blob-store'
+import type { CanvasMediaVersions } from '../canvas/canvas-media-versions'
 import type { StoreCore } from '../store-core'
 import type { StoreSettings } from '../store-settings'
-import { storeWorldBundle } from '../world-bundles'
+import { storeWorldBundle } from '../worlds/world-bundles'
 import { PackageFiles } from './package-files'
 import { packageBlobs, readManifest } from './package-manifest'
 import { collectProjectBlobHashes, projectFiles, projectManifest, readProjectFiles } from './project-contents'

@@ -4,9 +4,9 @@ import { createUniqueCopyName, createUniqueNumberedEntityName } from '#schema/co
 import type { JsonRecord } from '#schema/record-reading'
 import { type ArrivingProject, type LocalProject, PROJECT_DOCUMENT_STORAGE_PREFIX } from '#schema/records/project'
 import { type IdMap, rewriteJsonValue } from '#schema/worlds/reference-rewriting'
-import type { CanvasMediaVersions } from '../canvas-media-versions'
+import type { CanvasMediaVersions } from '../canvas/canvas-media-versions'
 import type { StoreCore } from '../store-core'
-import { storeWorldBundle } from '../world-bundles'
+import { storeWorldBundle } from '../worlds/world-bundles'
 import { type ArrivingProjectContents, readMediaVersions } from './project-contents'
 import { planWorldImport, resolvePackageImportMode } from './world-import'
 

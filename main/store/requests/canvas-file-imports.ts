@@ -1,9 +1,9 @@
 import { stat } from 'node:fs/promises'
 import { basename } from 'node:path'
 import type { CanvasFileImport, CanvasMediaItem } from '#bridge/local-store/files'
-import type { CanvasMediaImport } from '../asset-intake'
-import { getCanvasExternalMediaDescriptor } from '../canvas-external-media'
-import { type AcquireWebpCopy, type ImportedImage, optimizeCanvasImportedImage } from '../canvas-image-optimization'
+import type { CanvasMediaImport } from '../blobs/asset-intake'
+import { getCanvasExternalMediaDescriptor } from '../canvas/canvas-external-media'
+import { type AcquireWebpCopy, type ImportedImage, optimizeCanvasImportedImage } from '../canvas/canvas-image-optimization'
 import type { LocalStore } from '../local-store'
 import type { MediaTools } from './services'
 

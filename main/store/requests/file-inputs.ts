@@ -1,6 +1,6 @@
 import { CANVAS_EXTERNAL_BATCH_MAXIMUM, type CanvasFileImport, type GeneratedAssetInput } from '#bridge/local-store/files'
 import { isRecord } from '#schema/record-reading'
-import type { GeneratedAsset } from '../asset-intake'
+import type { GeneratedAsset } from '../blobs/asset-intake'
 import {
   optionalJsonObject,
   optionalNumber,

@@ -3,7 +3,7 @@ import { basename } from 'node:path'
 import { exportFileName } from '#schema/package-file-name'
 import { answer, type Handlers } from '../../platform/bridge'
 import type { AppWindow } from '../../platform/windows/app-window'
-import type { AssetFile, BlobStore } from '../blob-store'
+import type { AssetFile, BlobStore } from '../blobs/blob-store'
 import { requireString } from './argument-readers'
 import type { FileDialogs } from './file-dialogs'
 import {

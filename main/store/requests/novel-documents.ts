@@ -1,6 +1,6 @@
 import type { NovelDocumentErrorCode, NovelDocumentImport } from '#bridge/local-store/files'
 import { isOneOf, isRecord } from '#schema/record-reading'
-import type { AssetIntake } from '../asset-intake'
+import type { AssetIntake } from '../blobs/asset-intake'
 import type { ParseNovelDocument } from './services'
 
 export const NOVEL_EXTENSIONS = ['txt', 'md', 'markdown', 'doc', 'docx', 'pdf']

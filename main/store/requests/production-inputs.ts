@@ -1,7 +1,7 @@
 import type { RevisionRef } from '#schema/production/reference-policy'
-import { normalizeShotGenerationContract, type ShotGenerationContract } from '#schema/production/shot-generation-contract'
-import type { ShotReferenceInput } from '#schema/production/shot-reference-assembly'
-import { normalizeStyleOverride } from '#schema/production/world-style'
+import { normalizeShotGenerationContract, type ShotGenerationContract } from '#schema/production/shots/shot-generation-contract'
+import type { ShotReferenceInput } from '#schema/production/shots/shot-reference-assembly'
+import { normalizeStyleOverride } from '#schema/production/styles/world-style'
 import type { JsonRecord } from '#schema/record-reading'
 import type {
   EpisodeInput,
@@ -12,7 +12,7 @@ import type {
   ShotPatch,
   ShowInput,
   ShowPatch,
-} from '#schema/production/shot'
+} from '#schema/production/shots/shot'
 import {
   optionalBoolean,
   optionalJsonObject,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { createDefaultShotGenerationContract } from '#schema/production/shot-generation-contract'
+import { createDefaultShotGenerationContract } from '#schema/production/shots/shot-generation-contract'
 import { openTestRequests } from './test-requests'
 
 test('shows, episodes and shots pass as the interface sends them', async () => {

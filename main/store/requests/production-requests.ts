@@ -1,5 +1,5 @@
 import type { Handlers } from '../../platform/bridge'
-import type { Production } from '../production'
+import type { Production } from '../projects/production'
 import {
   assembleShotReferencesInput,
   createShowInput,

@@ -9,7 +9,7 @@ import type {
 import type { NovelDocument } from '#bridge/local-store/files'
 import type { StoredAsset } from '#schema/records/stored-asset'
 import type { SaveDialog } from '../../platform/dialogs'
-import type { AssetFile } from '../blob-store'
+import type { AssetFile } from '../blobs/blob-store'
 import type { ComposeVideoRequest } from '#schema/canvas/composition/composition-export'
 
 /** Answers the path that the user has chosen, or null. */

@@ -1,5 +1,5 @@
 import type { GeneratedScriptAsset } from '#schema/production/generated-script'
-import { readCharacterVoiceDirection, VOICE_AGE_GROUPS, VOICE_LANGUAGES, VOICE_TRAITS } from '#schema/production/voice-direction'
+import { readCharacterVoiceDirection, VOICE_AGE_GROUPS, VOICE_LANGUAGES, VOICE_TRAITS } from '#schema/production/voices/voice-direction'
 import {
   inferAssetCharacterSpecies,
   inferAssetCharacterSubjectForm,

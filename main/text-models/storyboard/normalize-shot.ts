@@ -5,10 +5,10 @@ import {
   createDefaultShotGenerationContract,
   normalizeShotGenerationContract,
   type ShotGenerationContract,
-} from '#schema/production/shot-generation-contract'
-import { normalizeShotSizeValue } from '#schema/production/shot-size'
-import { hasSpokenWords } from '#schema/production/dialogue'
-import { resolveScriptSpeechMode } from '#schema/production/speech-mode'
+} from '#schema/production/shots/shot-generation-contract'
+import { normalizeShotSizeValue } from '#schema/production/shots/shot-size'
+import { hasSpokenWords } from '#schema/production/voices/dialogue'
+import { resolveScriptSpeechMode } from '#schema/production/voices/speech-mode'
 import { cleanPromptText } from '#schema/prompts/prompt-text'
 import { extractPrimaryShotFromVideoPrompt, normalizeVideoPromptLayout } from '#schema/prompts/video-prompt-layout'
 import { VIDEO_PROMPT_MAX_LENGTH } from '#schema/prompts/video-prompt-length'

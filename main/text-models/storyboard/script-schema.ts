@@ -1,7 +1,11 @@
 import { GENERATED_SCRIPT_SHOT_GENERATION_MODES } from '#schema/production/director-plan'
-import { SHOT_GENERATION_DEPENDENCY_MODES, SHOT_MUSIC_MODES, SHOT_TRANSITION_TYPES } from '#schema/production/shot-generation-contract'
-import { GENERATED_SCRIPT_SHOT_LINK_REFERENCE_MODES } from '#schema/production/shot-link-record'
-import { SCRIPT_SPEECH_MODES } from '#schema/production/speech-mode'
+import {
+  SHOT_GENERATION_DEPENDENCY_MODES,
+  SHOT_MUSIC_MODES,
+  SHOT_TRANSITION_TYPES,
+} from '#schema/production/shots/shot-generation-contract'
+import { GENERATED_SCRIPT_SHOT_LINK_REFERENCE_MODES } from '#schema/production/shots/shot-link-record'
+import { SCRIPT_SPEECH_MODES } from '#schema/production/voices/speech-mode'
 import { characterIdentitySchemas } from '../assets/asset-identity'
 import { BOOLEAN, INTEGER, listOf, membersOf, NUMBER, objectOf, oneOf, type ResponseSchema, STRING } from '../client/response-schema'
 

@@ -1,4 +1,4 @@
-import { SHOT_SIZE_CANONICAL_VALUES } from '#schema/production/shot-size'
+import { SHOT_SIZE_CANONICAL_VALUES } from '#schema/production/shots/shot-size'
 import { LONG_DIALOGUE_SECONDS, LONG_GENERATION_SECONDS } from '#schema/scripts/storyboard-craft'
 
 /**

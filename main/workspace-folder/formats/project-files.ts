@@ -1,5 +1,5 @@
 import { basename, extname } from 'node:path'
-import { getCanvasExternalMediaDescriptor } from '../../store/canvas-external-media'
+import { getCanvasExternalMediaDescriptor } from '../../store/canvas/canvas-external-media'
 import { cleanEntityName } from './folder-names'
 
 export const PROJECT_FILE_KINDS = ['image', 'video', 'audio', 'text', 'script', 'storyboard'] as const

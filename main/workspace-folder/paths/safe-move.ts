@@ -1,7 +1,7 @@
 import type { Stats } from 'node:fs'
 import { constants, copyFile, link, lstat, mkdir, open, readdir, rename, rmdir, unlink } from 'node:fs/promises'
 import { join } from 'node:path'
-import { hashFile } from '../../store/blob-files'
+import { hashFile } from '../../store/blobs/blob-files'
 import { errorCode, listEntries, lstatOrNull } from './file-status'
 import { isInside } from './path-guards'
 

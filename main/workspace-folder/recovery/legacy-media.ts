@@ -1,7 +1,7 @@
 import { statfs } from 'node:fs/promises'
 import { extname, isAbsolute, join, resolve } from 'node:path'
 import type { LocalStore } from '../../store'
-import { blobFilePath } from '../../store/blob-files'
+import { blobFilePath } from '../../store/blobs/blob-files'
 import { atomicWriteJson, hasFormat, hasTexts, migrationReceiptRoot, readJson, sha256Hex, workspaceMediaRoot } from '../formats'
 import { createPathCheck, ensureSafeWorkspaceDirectory, isInside, lstatOrNull, pathExists } from '../paths'
 import { copyIntoMediaStore, groupFileLocations, holdsBlob, type MediaFile } from '../recycle-bin'

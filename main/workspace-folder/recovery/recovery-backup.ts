@@ -3,7 +3,7 @@ import { cp, mkdir } from 'node:fs/promises'
 import { join, relative } from 'node:path'
 import type { WorkspaceConflictResolution } from '#bridge/local-store/workspace-folder'
 import type { LocalStore } from '../../store'
-import { hashFile } from '../../store/blob-files'
+import { hashFile } from '../../store/blobs/blob-files'
 import { accessibleScopes, atomicWriteJson, readWorkspaceMarker, type WorkspaceScope } from '../formats'
 import { assertSafeWorkspacePath, isInside, pathExists } from '../paths'
 

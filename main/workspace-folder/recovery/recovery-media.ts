@@ -2,7 +2,7 @@ import { lstat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { isBlobHash } from '#schema/blob-hash'
 import type { LocalStore } from '../../store'
-import { blobFilePath } from '../../store/blob-files'
+import { blobFilePath } from '../../store/blobs/blob-files'
 import {
   accessibleScopes,
   indexEntityDirectories,

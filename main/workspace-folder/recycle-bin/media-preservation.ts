@@ -1,7 +1,7 @@
 import { dirname, extname } from 'node:path'
 import { isBlobHash } from '#schema/blob-hash'
 import type { LocalStore } from '../../store'
-import { blobFilePath, readChunks, storeBlobFile } from '../../store/blob-files'
+import { blobFilePath, readChunks, storeBlobFile } from '../../store/blobs/blob-files'
 import { workspaceMediaRoot } from '../formats'
 import { createPathCheck, isInside, lstatOrNull } from '../paths'
 import { holdsBlob, type MediaFile } from './registered-files'

@@ -1,6 +1,6 @@
 import { join, relative } from 'node:path'
 import type { LocalStore } from '../../store'
-import { hashFile } from '../../store/blob-files'
+import { hashFile } from '../../store/blobs/blob-files'
 import { isMediaKind, mediaVersionsDirectoryName, readMediaVersionList, readProjectManifest, readWorldManifest } from '../formats'
 import { assertSafeWorkspacePath, isInside, pathExists } from '../paths'
 import { isWorldAssetTrashSnapshot, isWorldDraftTrashSnapshot, type TrashEntry } from './trash-item-format'

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import type { WorkspaceRelocation } from '../../store/workspace-folders'
+import type { WorkspaceRelocation } from '../../store/folders/workspace-folders'
 import { workspaceMediaRoot } from '../formats'
 import type { FolderContext } from '../service/folder-context'
 import { relocateWorkspaceRoot } from './relocate-root'

@@ -1,7 +1,7 @@
 import { lstat, readdir, rmdir, unlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isEqual } from '#schema/is-equal'
-import { hashFile } from '../../store/blob-files'
+import { hashFile } from '../../store/blobs/blob-files'
 import { isIgnoredName } from '../formats'
 import { listEntries, lstatOrNull, pathExists } from '../paths'
 

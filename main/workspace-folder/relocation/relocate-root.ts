@@ -1,7 +1,7 @@
 import { constants, copyFile, mkdir, readdir, realpath, rename, rm, stat, utimes } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
-import type { WorkspaceRelocation } from '../../store/workspace-folders'
+import type { WorkspaceRelocation } from '../../store/folders/workspace-folders'
 import {
   entityDirectoryKind,
   internalDirectoryName,

@@ -3,8 +3,8 @@ import { isBlobHash } from '#schema/blob-hash'
 import { isCanvasDocument } from '#schema/canvas/read-canvas-document'
 import type { LocalCanvasMediaVersion } from '#schema/records/canvas-media-version'
 import { readWorldBundle } from '#schema/worlds/read-world-bundle'
-import { getCanvasExternalMediaDescriptor } from '../../store/canvas-external-media'
-import type { Row } from '../../store/workspace-scope-cache'
+import { getCanvasExternalMediaDescriptor } from '../../store/canvas/canvas-external-media'
+import type { Row } from '../../store/folders/workspace-scope-cache'
 import {
   canvasFileName,
   cleanEntityName,

@@ -6,7 +6,7 @@ import { readWorldBundle } from '#schema/worlds/read-world-bundle'
 import { rewriteJsonValue } from '#schema/worlds/reference-rewriting'
 import { RepairQueries } from '../../db'
 import type { LocalStore } from '../../store'
-import { rewriteWorkspaceScopeCache, type Row, type WorkspaceScopeCache } from '../../store/workspace-scope-cache'
+import { rewriteWorkspaceScopeCache, type Row, type WorkspaceScopeCache } from '../../store/folders/workspace-scope-cache'
 import {
   canvasFileName,
   entityDirectoryKind,

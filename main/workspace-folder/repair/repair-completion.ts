@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { isRecord, toRecord } from '#schema/record-reading'
 import type { LocalStore } from '../../store'
-import type { WorkspaceSilentRepairPlan } from '../../store/silent-repair-application'
+import type { WorkspaceSilentRepairPlan } from '../../store/repair/silent-repair-application'
 import { migrationReceiptRoot, readOptionalDirectoryEntries } from '../formats'
 import {
   completeSharedSilentRepair,

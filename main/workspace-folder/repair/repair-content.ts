@@ -3,8 +3,8 @@ import type { LocalProject } from '#schema/records/project'
 import type { WorldBundle } from '#schema/records/world'
 import type { IdMap } from '#schema/worlds/reference-rewriting'
 import { withoutExecutableGeneration } from '../../store/packages/executable-generation'
-import { findProductionFault } from '../../store/silent-repair-application'
-import { mapWorkspaceScopeCache, type Row, type WorkspaceScopeCache } from '../../store/workspace-scope-cache'
+import { findProductionFault } from '../../store/repair/silent-repair-application'
+import { mapWorkspaceScopeCache, type Row, type WorkspaceScopeCache } from '../../store/folders/workspace-scope-cache'
 import { sha256Hex } from '../formats'
 
 /** They differ between two copies of the same content. */

@@ -3,14 +3,14 @@ import { PROJECT_DOCUMENT_STORAGE_PREFIX } from '#schema/records/project'
 import type { WorldBundle } from '#schema/records/world'
 import { rewriteJsonValue } from '#schema/worlds/reference-rewriting'
 import { withoutExecutableGeneration } from '../../store/packages/executable-generation'
-import { listShownCanvasMedia } from '../../store/shown-canvas-media'
-import type { WorkspaceSilentRepairPlan } from '../../store/silent-repair-application'
+import { listShownCanvasMedia } from '../../store/canvas/shown-canvas-media'
+import type { WorkspaceSilentRepairPlan } from '../../store/repair/silent-repair-application'
 import {
   createWorkspaceScopeCache,
   rewriteWorkspaceScopeCache,
   type Row,
   type WorkspaceScopeCache,
-} from '../../store/workspace-scope-cache'
+} from '../../store/folders/workspace-scope-cache'
 import { recoveryRecordName } from '../recovery'
 import {
   contentFingerprint,

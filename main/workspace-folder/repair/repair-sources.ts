@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import type { LocalCanvasMediaVersion } from '#schema/records/canvas-media-version'
 import type { WorldBundle } from '#schema/records/world'
-import type { Row, WorkspaceScopeCache } from '../../store/workspace-scope-cache'
+import type { Row, WorkspaceScopeCache } from '../../store/folders/workspace-scope-cache'
 import { readJson, readOptionalDirectoryEntries } from '../formats'
 import { createPathCheck, errorCode } from '../paths'
 import { type RecordedProject, verifyMediaFile } from '../recovery'

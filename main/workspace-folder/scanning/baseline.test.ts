@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { FOLDER_SNAPSHOT_PREFIX, folderOwner } from '../../store/folder-bindings'
+import { FOLDER_SNAPSHOT_PREFIX, folderOwner } from '../../store/folders/folder-bindings'
 import { openTestStore } from '../../store/test-store'
 import { workspaceMarkerName } from '../formats'
 import { Baseline } from './baseline'

@@ -1,7 +1,7 @@
 import { isAbsolute, resolve } from 'node:path'
 import type { WorkspaceConflictResolution } from '#bridge/local-store/workspace-folder'
 import { failureMessage } from '#schema/generation/technical-message'
-import { sameWorkspaceDirectory } from '../../store/folder-bindings'
+import { sameWorkspaceDirectory } from '../../store/folders/folder-bindings'
 import { resolveConflict } from '../recovery'
 import { finishWorkspaceRelocation } from '../relocation/finish-relocation'
 import { assertMountedRoot } from '../structure/mounted-root'

@@ -1,6 +1,6 @@
 import { failureMessage } from '#schema/generation/technical-message'
 import { toRecord } from '#schema/record-reading'
-import { sameWorkspaceDirectory } from '../../store/folder-bindings'
+import { sameWorkspaceDirectory } from '../../store/folders/folder-bindings'
 import { parseWorkspaceSnapshot } from '../formats'
 import { restoreRecoveryClientRecords } from '../recovery'
 import { finishWorkspaceRelocation } from '../relocation/finish-relocation'

@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import type { WorldBundle } from '#schema/records/world'
 import { readWorldBundle } from '#schema/worlds/read-world-bundle'
 import { collectBundleBlobHashes } from '#schema/worlds/world-bundle-contents'
-import { storeWorldBundle } from '../../store/world-bundles'
+import { storeWorldBundle } from '../../store/worlds/world-bundles'
 import {
   atomicWriteJson,
   isSameWorld,

@@ -1,5 +1,5 @@
 import type { VideoPromptBillingBatch } from '../generation/text-requests'
-import type { DirectorStageData } from '../production/director-stage'
+import type { DirectorStageData } from '../production/director-stage/director-stage'
 import type { GeneratedScript } from '../production/generated-script'
 import type { ReferencePolicy } from '../production/reference-policy'
 import type { JsonRecord } from '../record-reading'

@@ -5,7 +5,7 @@ import type { GeneratedScriptShot, GeneratedScriptTimelineSegment } from '../pro
 import { createSampleAsset } from '../scripts/sample-assets'
 import { createSampleScript, createSampleShot } from '../scripts/sample-scripts'
 import type { CanvasDocument } from './canvas-document'
-import { normalizeWorkbenchDocument } from './normalize-canvas-document'
+import { normalizeWorkbenchDocument } from '#interface-rules/canvas/normalize-canvas-document'
 import { createSampleConnection, createSampleDocument, createSampleWindow } from './sample-canvas'
 import { syncScriptLinkedVideoInputs } from './script-linked-videos'
 import { createScriptVideoInputSignature, isStaleVideo } from './script-video-signature'

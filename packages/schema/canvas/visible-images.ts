@@ -1,5 +1,5 @@
 import { createTovanAssetUrl } from '../blob-hash'
-import { isGenerationStyleReference } from '../production/style-images'
+import { isGenerationStyleReference } from '../production/styles/style-images'
 import { isRecord, type JsonRecord, readRecord, toRecord } from '../record-reading'
 import type { AssetAttachmentRecord } from '../records/world'
 

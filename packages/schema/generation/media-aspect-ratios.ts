@@ -1,4 +1,4 @@
-import { VIDEO_ASPECT_RATIO_IDS, type VideoAspectRatioId } from '../production/shot-generation-contract'
+import { VIDEO_ASPECT_RATIO_IDS, type VideoAspectRatioId } from '../production/shots/shot-generation-contract'
 
 /** What an image request can ask for; "auto" leaves the shape to the model. */
 export const IMAGE_ASPECT_RATIO_IDS = [

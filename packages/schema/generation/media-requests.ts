@@ -1,6 +1,6 @@
 import type { GeneratedScriptShotGenerationMode } from '../production/director-plan'
-import type { ShotGenerationContract, VideoAspectRatioId } from '../production/shot-generation-contract'
-import type { VoiceGender } from '../production/voice-catalogue'
+import type { ShotGenerationContract, VideoAspectRatioId } from '../production/shots/shot-generation-contract'
+import type { VoiceGender } from '../production/voices/voice-catalogue'
 import type { ImageStyleContract } from '../prompts/image-style-contract'
 import type { GenerationReferenceRole } from '../prompts/reference-bindings'
 import type { VideoVoiceMode } from '../prompts/runtime-contract'

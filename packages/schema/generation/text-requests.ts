@@ -1,4 +1,4 @@
-import type { VideoAspectRatioId } from '../production/shot-generation-contract'
+import type { VideoAspectRatioId } from '../production/shots/shot-generation-contract'
 import type { JsonRecord } from '../record-reading'
 import type { AssetDescriptionInput } from '../scripts/asset-organizer'
 import type { ShotPlanningMode } from '../scripts/shot-plan'

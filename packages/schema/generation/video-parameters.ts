@@ -1,4 +1,4 @@
-import type { VideoAspectRatioId } from '../production/shot-generation-contract'
+import type { VideoAspectRatioId } from '../production/shots/shot-generation-contract'
 import type { VideoVoiceMode } from '../prompts/runtime-contract'
 import type { GenerationMode } from './media-requests'
 

@@ -1,6 +1,6 @@
 import type { WorldBundle } from '../records/world'
-import type { ShotGenerationContract } from './shot-generation-contract'
-import type { AssembledReferences } from './shot-reference-assembly'
+import type { ShotGenerationContract } from './shots/shot-generation-contract'
+import type { AssembledReferences } from './shots/shot-reference-assembly'
 import { createReference } from './world-reference-media'
 
 /** Adds the images on which a shot joins its neighbours. They come on top of the limit: without them the join breaks. */

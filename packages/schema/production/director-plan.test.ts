@@ -6,7 +6,7 @@ import {
   defaultTransitionIntent,
   synchronizeGeneratedScriptShotDirectorPlan,
 } from './director-plan'
-import { createDefaultShotGenerationContract } from './shot-generation-contract'
+import { createDefaultShotGenerationContract } from './shots/shot-generation-contract'
 
 const script: BibleSourceScript = {
   title: 'Moon Harbour',

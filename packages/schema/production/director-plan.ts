@@ -5,8 +5,8 @@ import {
   normalizeShotGenerationContract,
   type ShotGenerationContract,
   type ShotTransitionType,
-} from './shot-generation-contract'
-import { resolveScriptSpeechMode, type ScriptSpeechMode } from './speech-mode'
+} from './shots/shot-generation-contract'
+import { resolveScriptSpeechMode, type ScriptSpeechMode } from './voices/speech-mode'
 
 /** From structured reference images, from a designed first frame, or from designed first and last frames. */
 export const GENERATED_SCRIPT_SHOT_GENERATION_MODES = ['multi_reference', 'first_frame_i2v', 'first_last_frame_i2v'] as const

@@ -3,7 +3,7 @@ import type { WorldBundle } from '../records/world'
 import type { GeneratedScriptMentionRef, GeneratedScriptShot } from './generated-script'
 import { mergeRevisionRefs, mergeShotReferencePolicies, type ReferencePolicy, removeShotReferencePolicy } from './reference-policy'
 import { resolveScriptShotWorldMentionPolicy } from '../scripts/script-shot-references'
-import { findWorldStylePreset } from './world-style-catalogue'
+import { findWorldStylePreset } from './styles/world-style-catalogue'
 
 const policy = (fields: Partial<ReferencePolicy>): ReferencePolicy => ({ characterRefs: [], propRefs: [], ...fields })
 const override = { preset: 'guofeng_ink', params: { seed: 4, tone: 'dry' } }

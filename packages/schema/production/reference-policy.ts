@@ -1,7 +1,7 @@
 import { isEqual } from '../is-equal'
 import { readString, toList, toRecord, toText } from '../record-reading'
 import { setFields } from './set-fields'
-import { normalizeStyleOverride, type WorldStyleOverride } from './world-style'
+import { normalizeStyleOverride, type WorldStyleOverride } from './styles/world-style'
 
 /** A world entity, locked to one of its revisions or, without a revision, as it currently is. */
 export interface RevisionRef {

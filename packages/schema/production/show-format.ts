@@ -1,4 +1,4 @@
-import { VIDEO_ASPECT_RATIO_IDS, type VideoAspectRatioId } from './shot-generation-contract'
+import { VIDEO_ASPECT_RATIO_IDS, type VideoAspectRatioId } from './shots/shot-generation-contract'
 import { type JsonRecord, readEnum } from '../record-reading'
 
 export const DEFAULT_SHOW_VIDEO_ASPECT_RATIO: VideoAspectRatioId = '16:9'

@@ -3,11 +3,11 @@ import { findNormaliserFault } from '../hostile-values'
 import { isRecord, toList, toRecord } from '../record-reading'
 import { type BibleSourceScript, normalizeGeneratedScriptDirectorBible } from './director-bible'
 import { type DirectedShot, synchronizeGeneratedScriptShotDirectorPlan } from './director-plan'
-import { normalizeDirectorStageData } from './director-stage'
-import { createDirectorStageCamera, createDirectorStageObject } from './director-stage-editing'
-import { createDirectorStageCameraMotionKeyframes, createDirectorStageObjectPathKeyframes } from './director-stage-motion'
-import { createDefaultShotGenerationContract, normalizeShotGenerationContract } from './shot-generation-contract'
-import { type LinkedScript, reconcileGeneratedScriptShotLinks } from './shot-links'
+import { normalizeDirectorStageData } from './director-stage/director-stage'
+import { createDirectorStageCamera, createDirectorStageObject } from './director-stage/director-stage-editing'
+import { createDirectorStageCameraMotionKeyframes, createDirectorStageObjectPathKeyframes } from './director-stage/director-stage-motion'
+import { createDefaultShotGenerationContract, normalizeShotGenerationContract } from './shots/shot-generation-contract'
+import { type LinkedScript, reconcileGeneratedScriptShotLinks } from './shots/shot-links'
 
 const contract = {
   audio: { speech: true, ambience: false, foley: true, music: 'native' },

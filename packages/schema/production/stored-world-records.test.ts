@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import { findNormaliserFault } from '../hostile-values'
 import { normalizeReferencePolicy } from './reference-policy'
-import { readCharacterVoiceDirection } from './voice-direction'
-import { readCharacterVoiceProfile } from './voice-profile'
-import { normalizeStyleOverride, parseWorldStyle } from './world-style'
+import { readCharacterVoiceDirection } from './voices/voice-direction'
+import { readCharacterVoiceProfile } from './voices/voice-profile'
+import { normalizeStyleOverride, parseWorldStyle } from './styles/world-style'
 
 const override = { preset: 'guofeng_ink', stylePrompt: '', negativePrompt: 'text', styleRefBlobs: ['sha256:a'], params: { seed: 4 } }
 const profile = {

@@ -4,10 +4,10 @@ import { findLockedSnapshot } from './locked-snapshots'
 import { characterPerformanceSummary, compactPerformanceSummary } from './performance-summary'
 import type { RevisionRef } from './reference-policy'
 import { setFields } from './set-fields'
-import type { Finding, WorldReferenceKind, WorldShotReference } from './shot-reference-assembly'
-import { readCharacterVoiceProfile } from './voice-profile'
-import type { WorldStyleOverride, WorldStyleProfile } from './world-style'
-import { bundledWorldStylePresetSource, worldStyleReferenceMatchesProfile } from './world-style-resolution'
+import type { Finding, WorldReferenceKind, WorldShotReference } from './shots/shot-reference-assembly'
+import { readCharacterVoiceProfile } from './voices/voice-profile'
+import type { WorldStyleOverride, WorldStyleProfile } from './styles/world-style'
+import { bundledWorldStylePresetSource, worldStyleReferenceMatchesProfile } from './styles/world-style-resolution'
 
 interface World {
   bundle: WorldBundle

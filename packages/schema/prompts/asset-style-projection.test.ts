@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { findWorldStylePreset } from '../production/world-style-catalogue'
-import { resolveWorldStyleProfile } from '../production/world-style-resolution'
+import { findWorldStylePreset } from '../production/styles/world-style-catalogue'
+import { resolveWorldStyleProfile } from '../production/styles/world-style-resolution'
 import { buildAssetReferencePrompt } from './asset-sheet-templates'
 import { applyWorldAssetImageStyleGuardrails, isLiveActionStyle, projectWorldAssetStyle } from './asset-style-projection'
 

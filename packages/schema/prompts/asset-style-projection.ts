@@ -1,5 +1,5 @@
-import { findWorldStylePreset, getWorldStylePresetVisualPrompt } from '../production/world-style-catalogue'
-import { resolveWorldStyleOverrideProfile } from '../production/world-style-resolution'
+import { findWorldStylePreset, getWorldStylePresetVisualPrompt } from '../production/styles/world-style-catalogue'
+import { resolveWorldStyleOverrideProfile } from '../production/styles/world-style-resolution'
 import type { WorldAssetKind } from '../records/world'
 import type { CharacterSubjectForm } from '../records/character-subject-form'
 import { inferAssetCharacterSubjectForm } from './character-identity'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { findWorldStylePreset } from '../production/world-style-catalogue'
+import { findWorldStylePreset } from '../production/styles/world-style-catalogue'
 import { applyWorldAssetImageStyleGuardrails } from './asset-style-projection'
 import { composeImageGenerationPromptDetailed, type ImagePromptInput, type ImageReferenceInput } from './image-prompt'
 import { composeWorldAssetImagePrompt, type WorldAssetImagePromptInput } from './world-asset-image-prompt'

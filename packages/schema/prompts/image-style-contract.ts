@@ -3,7 +3,7 @@ import { canonicalizeImageReferenceInputs, type ImageReferenceInput } from './im
 import type { GenerationReferenceRole } from './reference-bindings'
 import { toText, toTexts } from '../record-reading'
 import type { WorldAssetKind } from '../records/world'
-import { type ContentReferences, filterGenerationContentReferences } from '../production/style-images'
+import { type ContentReferences, filterGenerationContentReferences } from '../production/styles/style-images'
 
 export const IMAGE_STYLE_CONTRACT_VERSION = 'image-style-contract-v1'
 

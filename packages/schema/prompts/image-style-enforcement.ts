@@ -17,7 +17,7 @@ import {
   normalizeStyleContract,
   separateFrozenStyleImages,
 } from './image-style-contract'
-import { renumberImages, rewritePromptWithoutStyleImages } from '../production/style-image-prompts'
+import { renumberImages, rewritePromptWithoutStyleImages } from '../production/styles/style-image-prompts'
 
 interface ContractedImageRequest {
   prompt: string

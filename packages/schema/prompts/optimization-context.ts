@@ -1,7 +1,7 @@
 import { resolveGeneratedScriptDirectorBible } from '../production/director-bible'
 import { resolveGeneratedScriptShotDirectorPlan } from '../production/director-plan'
-import { withoutReviewRequests } from '../production/shot-link-fallback'
-import type { GeneratedScriptShotLink } from '../production/shot-link-record'
+import { withoutReviewRequests } from '../production/shots/shot-link-fallback'
+import type { GeneratedScriptShotLink } from '../production/shots/shot-link-record'
 import { toText } from '../record-reading'
 import type {
   GeneratedScript,

@@ -1,6 +1,6 @@
 import { synchronizeGeneratedScriptShotDirectorPlan } from '../production/director-plan'
-import { createDefaultShotGenerationContract } from '../production/shot-generation-contract'
-import type { GeneratedScriptShotLink } from '../production/shot-link-record'
+import { createDefaultShotGenerationContract } from '../production/shots/shot-generation-contract'
+import type { GeneratedScriptShotLink } from '../production/shots/shot-link-record'
 import type { GeneratedScript, GeneratedScriptShot, GeneratedScriptTimelineSegment } from '../production/generated-script'
 import type { TextLanguage } from '../text-language'
 import type { VideoPromptReference } from './video-reference-bindings'

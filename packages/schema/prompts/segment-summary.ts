@@ -1,8 +1,8 @@
-import type { ShotTransitionBoundary, ShotTransitionType } from '../production/shot-generation-contract'
-import { findShotSizeOption } from '../production/shot-size'
+import type { ShotTransitionBoundary, ShotTransitionType } from '../production/shots/shot-generation-contract'
+import { findShotSizeOption } from '../production/shots/shot-size'
 import { toText, toTexts } from '../record-reading'
 import type { TextLanguage } from '../text-language'
-import { roundSeconds } from '../production/editorial-shots'
+import { roundSeconds } from '../production/shots/editorial-shots'
 import type { GeneratedScriptTimelineSegment, SegmentViewpointType } from '../production/generated-script'
 
 type BridgeLabels = Partial<Record<ShotTransitionType, string>>

@@ -1,4 +1,4 @@
-import { normalizeShotSizeValue } from '../production/shot-size'
+import { normalizeShotSizeValue } from '../production/shots/shot-size'
 import { cleanPromptText } from './prompt-text'
 
 /** The composition, unless it only names the shot size once more. */

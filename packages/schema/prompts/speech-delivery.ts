@@ -1,4 +1,4 @@
-import type { ScriptSpeechMode } from '../production/speech-mode'
+import type { ScriptSpeechMode } from '../production/voices/speech-mode'
 import type { TextLanguage } from '../text-language'
 
 /** Stand in for a dialogue that the prompt has already written out. */

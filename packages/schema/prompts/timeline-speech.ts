@@ -1,4 +1,4 @@
-import type { ScriptSpeechMode } from '../production/speech-mode'
+import type { ScriptSpeechMode } from '../production/voices/speech-mode'
 import { findQuotedPassages } from './quoted-passages'
 
 interface SegmentSpeech {

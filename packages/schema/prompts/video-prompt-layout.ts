@@ -1,4 +1,4 @@
-import { extractInlineVideoDialogue } from '../production/dialogue'
+import { extractInlineVideoDialogue } from '../production/voices/dialogue'
 import { escapePattern, joinPresent, normalizeMultiline } from './prompt-text'
 import { VIDEO_TIMELINE_FIELDS, VIDEO_TIMELINE_SILENCE, videoPromptAnyTimelineRangePattern } from './timed-video-prompt'
 import { VIDEO_PROMPT_SECTION_ALIASES, type VideoPromptSectionKey } from './video-prompt-labels'

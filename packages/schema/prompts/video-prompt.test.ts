@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { VideoPromptContext } from './video-prompt-context'
 import { composeVideoGenerationPromptDetailed, dialogueAppearsInPrompt, type VideoPromptInput } from './video-prompt'
-import { createDefaultShotGenerationContract } from '../production/shot-generation-contract'
+import { createDefaultShotGenerationContract } from '../production/shots/shot-generation-contract'
 import { VIDEO_PROMPT_TRUNCATION_MARKER } from './video-prompt-length'
 
 const compose = (input: VideoPromptInput) => composeVideoGenerationPromptDetailed(input).prompt

@@ -2,10 +2,10 @@ import {
   createDefaultShotGenerationContract,
   normalizeShotGenerationContract,
   type ShotGenerationContract,
-} from '../production/shot-generation-contract'
-import { hasSpokenWords } from '../production/dialogue'
-import { describeShotSize } from '../production/shot-size'
-import { inferScriptSpeechMode, looksLikeNonLinguisticSound, resolveSpeechDelivery } from '../production/speech-mode'
+} from '../production/shots/shot-generation-contract'
+import { hasSpokenWords } from '../production/voices/dialogue'
+import { describeShotSize } from '../production/shots/shot-size'
+import { inferScriptSpeechMode, looksLikeNonLinguisticSound, resolveSpeechDelivery } from '../production/voices/speech-mode'
 import type { TextLanguage } from '../text-language'
 import { cleanPromptText, includesNormalized, joinClauses, joinPresent, promptLanguage, section } from './prompt-text'
 import { findQuotedPassages } from './quoted-passages'

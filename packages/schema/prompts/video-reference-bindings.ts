@@ -1,5 +1,5 @@
-import { DEFAULT_VOICE_CATALOG, type VoiceGender } from '../production/voice-catalogue'
-import { voiceDescription, voiceDisplayName } from '../production/voice-presentation'
+import { DEFAULT_VOICE_CATALOG, type VoiceGender } from '../production/voices/voice-catalogue'
+import { voiceDescription, voiceDisplayName } from '../production/voices/voice-presentation'
 import type { TextLanguage } from '../text-language'
 import { compactStyleReferenceIsolationContract, styleReferenceIsolationContract } from './asset-sheet-templates'
 import { cleanPromptText, escapePattern, joinPresent } from './prompt-text'

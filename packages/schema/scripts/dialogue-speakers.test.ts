@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import type { ScriptSpeechMode } from '../production/speech-mode'
+import type { ScriptSpeechMode } from '../production/voices/speech-mode'
 import {
   detectMissingSpeakerAssets,
   detectOrphanScriptAssets,

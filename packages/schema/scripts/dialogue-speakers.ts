@@ -1,10 +1,10 @@
-import { cleanDialogueSpeakerLabel, extractDialogueSpeakerLabels, foldDialogue, NARRATOR_LABELS } from '../production/dialogue'
+import { cleanDialogueSpeakerLabel, extractDialogueSpeakerLabels, foldDialogue, NARRATOR_LABELS } from '../production/voices/dialogue'
 import {
   inferScriptSpeechMode,
   resolveScriptSpeechMode,
   type ScriptSpeechMode,
   speechModeUsesCharacterVoice,
-} from '../production/speech-mode'
+} from '../production/voices/speech-mode'
 import { toText } from '../record-reading'
 import { findAssetNameOccurrences, normalizeMentionText } from '../prompts/asset-name-search'
 import type {

@@ -1,5 +1,5 @@
 import { synchronizeGeneratedScriptShotDirectorPlan } from '../production/director-plan'
-import { reconcileGeneratedScriptShotLinks } from '../production/shot-links'
+import { reconcileGeneratedScriptShotLinks } from '../production/shots/shot-links'
 import { createRandomUuid } from '../random-uuid'
 import type { WorldAssetKind } from '../records/world'
 import type { TextLanguage } from '../text-language'
@@ -9,7 +9,7 @@ import {
   rebindGeneratedScriptGenerationUnitAssets,
   resolveGeneratedScriptEditorialShots,
   resolveGeneratedScriptShotSourceUnitId,
-} from '../production/editorial-shots'
+} from '../production/shots/editorial-shots'
 import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptShot } from '../production/generated-script'
 import { describePerformance, renderSourceBlock } from './import-duration-planning'
 import { getScriptAssetCandidates } from './mention-candidates'

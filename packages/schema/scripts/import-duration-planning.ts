@@ -1,6 +1,6 @@
 import { synchronizeGeneratedScriptShotDirectorPlan } from '../production/director-plan'
-import { normalizeShotGenerationContract } from '../production/shot-generation-contract'
-import { reconcileGeneratedScriptShotLinks } from '../production/shot-links'
+import { normalizeShotGenerationContract } from '../production/shots/shot-generation-contract'
+import { reconcileGeneratedScriptShotLinks } from '../production/shots/shot-links'
 import type { TextLanguage } from '../text-language'
 import type { GeneratedScript, GeneratedScriptShot } from '../production/generated-script'
 import { createShotMarker } from './shot-grouping-plan'

@@ -1,4 +1,4 @@
-import type { VoiceDirection } from '../production/voice-direction'
+import type { VoiceDirection } from '../production/voices/voice-direction'
 import type { CharacterSubjectForm } from '../records/character-subject-form'
 
 export const NOVEL_ASSET_KINDS = ['character_sheet', 'scene_ref', 'prop_ref'] as const

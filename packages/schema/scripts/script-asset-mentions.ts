@@ -1,5 +1,5 @@
 import { isEqual } from '../is-equal'
-import { extractDialogueSpeakerLabels, extractInlineVideoDialogue } from '../production/dialogue'
+import { extractDialogueSpeakerLabels, extractInlineVideoDialogue } from '../production/voices/dialogue'
 import {
   getGeneratedScriptShotMentionRefs,
   hasExplicitUserFinalPromptReferenceSelection,

@@ -11,9 +11,9 @@ import {
   uniteRevisionRefs,
   withShotReferenceStyle,
 } from '../production/reference-policy'
-import { parseWorldStyle } from '../production/world-style'
-import { findWorldStylePreset } from '../production/world-style-catalogue'
-import { createNoPresetStyleOverride, createPresetStyleOverride } from '../production/world-style-resolution'
+import { parseWorldStyle } from '../production/styles/world-style'
+import { findWorldStylePreset } from '../production/styles/world-style-catalogue'
+import { createNoPresetStyleOverride, createPresetStyleOverride } from '../production/styles/world-style-resolution'
 
 export interface WorldMentionEntity {
   kind: WorldAssetKind

@@ -1,8 +1,8 @@
-import { expandGeneratedScriptGenerationUnit } from '../production/editorial-shots'
+import { expandGeneratedScriptGenerationUnit } from '../production/shots/editorial-shots'
 import type { GeneratedScript, GeneratedScriptShot } from '../production/generated-script'
-import { createDefaultShotGenerationContract } from '../production/shot-generation-contract'
-import { reconcileGeneratedScriptShotLinks } from '../production/shot-links'
-import { DEFAULT_SHOT_SIZE } from '../production/shot-size'
+import { createDefaultShotGenerationContract } from '../production/shots/shot-generation-contract'
+import { reconcileGeneratedScriptShotLinks } from '../production/shots/shot-links'
+import { DEFAULT_SHOT_SIZE } from '../production/shots/shot-size'
 import { mergeGeneratedScriptShots, mergeScriptShotsById, renumberShots, type ShotMerge } from './shot-merging'
 
 // Edits that change which generation units a storyboard has. Their results are stored through `editScript`.

@@ -1,5 +1,5 @@
-import { CJK_CHARACTER } from '../production/dialogue'
-import { normalizeShotSizeValue } from '../production/shot-size'
+import { CJK_CHARACTER } from '../production/voices/dialogue'
+import { normalizeShotSizeValue } from '../production/shots/shot-size'
 import { clamp, toText } from '../record-reading'
 import type { GeneratedScriptShot } from '../production/generated-script'
 import { MAX_MERGED_SHOT_DURATION_SECONDS, MIN_GENERATION_SECONDS } from './shot-merging'

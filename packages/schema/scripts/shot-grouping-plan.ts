@@ -1,5 +1,5 @@
-import type { ShotTransitionBoundary } from '../production/shot-generation-contract'
-import { SCRIPT_SPEECH_MODES, type ScriptSpeechMode } from '../production/speech-mode'
+import type { ShotTransitionBoundary } from '../production/shots/shot-generation-contract'
+import { SCRIPT_SPEECH_MODES, type ScriptSpeechMode } from '../production/voices/speech-mode'
 import { cutText, isOneOf, isRecord, readPresent, toList, toSnakeCase } from '../record-reading'
 import {
   SEGMENT_VIEWPOINT_TYPES,

@@ -1,11 +1,11 @@
-import { normalizeShotGenerationContract } from '../production/shot-generation-contract'
-import { reconcileGeneratedScriptShotLinks } from '../production/shot-links'
+import { normalizeShotGenerationContract } from '../production/shots/shot-generation-contract'
+import { reconcileGeneratedScriptShotLinks } from '../production/shots/shot-links'
 import type { TextLanguage } from '../text-language'
 import {
   normalizeSegmentDuration,
   resolveGeneratedScriptEditorialDurationSeconds,
   resolveGeneratedScriptEditorialShots,
-} from '../production/editorial-shots'
+} from '../production/shots/editorial-shots'
 import type { GeneratedScript, GeneratedScriptShot } from '../production/generated-script'
 import { resolveGroupingLimits, type ScriptShotGroupingCapabilities } from './shot-grouping-capabilities'
 import { coversShotIndexes, createShotMarker, type ScriptShotGroupingPlan, type ShotGroupingGroup } from './shot-grouping-plan'

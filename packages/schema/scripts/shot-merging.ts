@@ -1,5 +1,5 @@
 import { type DirectorPlan, synchronizeGeneratedScriptShotDirectorPlan } from '../production/director-plan'
-import type { ShotGenerationContract } from '../production/shot-generation-contract'
+import type { ShotGenerationContract } from '../production/shots/shot-generation-contract'
 import { toText, toTexts } from '../record-reading'
 import type { TextLanguage } from '../text-language'
 import {
@@ -9,7 +9,7 @@ import {
   resolveGeneratedScriptEditorialDurationSeconds,
   roundSeconds,
   UNPROMPTED_SHOT,
-} from '../production/editorial-shots'
+} from '../production/shots/editorial-shots'
 import type { GeneratedScriptShot } from '../production/generated-script'
 import { formatSegmentRange, formatTimelineSegmentSummary, joinClauses, uniqueClauses } from '../prompts/segment-summary'
 import { createTimelineSegment, type SegmentAnnotation } from './timeline-segment'

@@ -1,14 +1,14 @@
-import { extractDialogueSpeakerLabels } from '../production/dialogue'
+import { extractDialogueSpeakerLabels } from '../production/voices/dialogue'
 import type { DirectorPlan } from '../production/director-plan'
-import { collectSegmentAssets } from '../production/editorial-shots'
+import { collectSegmentAssets } from '../production/shots/editorial-shots'
 import type {
   GeneratedScript,
   GeneratedScriptMentionRef,
   GeneratedScriptShot,
   GeneratedScriptTimelineSegment,
 } from '../production/generated-script'
-import { createDefaultShotGenerationContract } from '../production/shot-generation-contract'
-import { inferScriptSpeechMode, resolveScriptSpeechMode, type ScriptSpeechMode } from '../production/speech-mode'
+import { createDefaultShotGenerationContract } from '../production/shots/shot-generation-contract'
+import { inferScriptSpeechMode, resolveScriptSpeechMode, type ScriptSpeechMode } from '../production/voices/speech-mode'
 import { buildTextMentionSegments } from '../prompts/asset-mentions'
 import { buildMentionCandidates, extractMentionedAssetIds, resolveRequiredAssetIds } from './mention-candidates'
 import { retimeGeneratedScriptTimelineSegment } from './timeline-segments'

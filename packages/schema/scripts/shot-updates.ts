@@ -1,8 +1,8 @@
 import { isEqual } from '../is-equal'
 import type { DirectorBible } from '../production/director-bible'
 import type { GeneratedScript, GeneratedScriptShot } from '../production/generated-script'
-import type { GeneratedScriptShotLink } from '../production/shot-link-record'
-import { resolveGeneratedScriptShotLinks, synchronizeShotLinkTransitions } from '../production/shot-links'
+import type { GeneratedScriptShotLink } from '../production/shots/shot-link-record'
+import { resolveGeneratedScriptShotLinks, synchronizeShotLinkTransitions } from '../production/shots/shot-links'
 import type { ShotPatch } from './shot-patches'
 
 // Edits that leave the order of a storyboard alone. Their results are stored through `editScript`.

@@ -1,4 +1,4 @@
-import { estimateSpeechSeconds } from '../production/speech-estimate'
+import { estimateSpeechSeconds } from '../production/voices/speech-estimate'
 import { isPositive, toText } from '../record-reading'
 import type { GeneratedScript, GeneratedScriptShot } from '../production/generated-script'
 import { roundUpToHalf } from './shot-duration-estimates'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { expandGeneratedScriptGenerationUnit } from '../production/editorial-shots'
+import { expandGeneratedScriptGenerationUnit } from '../production/shots/editorial-shots'
 import type { GeneratedScript, GeneratedScriptShot } from '../production/generated-script'
 import { createSampleAsset } from './sample-assets'
 import { createRainNightScript, createSampleShot } from './sample-scripts'

@@ -1,6 +1,6 @@
 import { isEqual } from '../is-equal'
-import { extractDialogueSpeakerLabels } from '../production/dialogue'
-import { expandGeneratedScriptGenerationUnit } from '../production/editorial-shots'
+import { extractDialogueSpeakerLabels } from '../production/voices/dialogue'
+import { expandGeneratedScriptGenerationUnit } from '../production/shots/editorial-shots'
 import type { GeneratedScript, GeneratedScriptShot, GeneratedScriptTimelineSegment } from '../production/generated-script'
 import { followShotEdits } from './follow-shot-edits'
 import { syncScriptShotAssetReferences } from './script-asset-mentions'

@@ -1,13 +1,13 @@
 import { type DirectorPlan, synchronizeGeneratedScriptShotDirectorPlan } from '../production/director-plan'
-import { normalizeShotSizeValue } from '../production/shot-size'
-import type { ScriptSpeechMode } from '../production/speech-mode'
+import { normalizeShotSizeValue } from '../production/shots/shot-size'
+import type { ScriptSpeechMode } from '../production/voices/speech-mode'
 import { toText, toTexts } from '../record-reading'
 import {
   normalizeSegmentDuration,
   resolveGeneratedScriptShotSourceUnitId,
   roundSeconds,
   UNPROMPTED_SHOT,
-} from '../production/editorial-shots'
+} from '../production/shots/editorial-shots'
 import type { GeneratedScriptShot, GeneratedScriptTimelineSegment } from '../production/generated-script'
 import type { ShotGroupingSegment } from './shot-grouping-plan'
 

@@ -1,5 +1,5 @@
 import { synchronizeGeneratedScriptShotDirectorPlan } from '../production/director-plan'
-import { reconcileGeneratedScriptShotLinks } from '../production/shot-links'
+import { reconcileGeneratedScriptShotLinks } from '../production/shots/shot-links'
 import { clamp } from '../record-reading'
 import {
   collectSegmentAssets,
@@ -7,7 +7,7 @@ import {
   legacySegmentDirectorPlan,
   normalizeSegmentDuration,
   resolveGeneratedScriptEditorialDurationSeconds,
-} from '../production/editorial-shots'
+} from '../production/shots/editorial-shots'
 import type { GeneratedScript, GeneratedScriptShot, GeneratedScriptTimelineSegment } from '../production/generated-script'
 import { renumberShots } from './shot-merging'
 import { createTimelineSegment } from './timeline-segment'

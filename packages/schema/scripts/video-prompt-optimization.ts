@@ -1,5 +1,5 @@
-import { findGeneratedScriptShotLinks } from '../production/shot-links'
-import type { ShotGenerationContract } from '../production/shot-generation-contract'
+import { findGeneratedScriptShotLinks } from '../production/shots/shot-links'
+import type { ShotGenerationContract } from '../production/shots/shot-generation-contract'
 import type { GeneratedScript, GeneratedScriptShot } from '../production/generated-script'
 import { ensureVideoPromptAssetMentions, resolveScriptShotFinalPromptMentionRefs } from './script-asset-mentions'
 import type { TextLanguage } from '../text-language'

@@ -1,6 +1,10 @@
 import { trimEntityName } from '../entity-names'
-import { type CharacterVoiceMatchInput, createAutomaticCharacterVoiceProfile, resolveCharacterGender } from '../production/voice-choice'
-import { type CharacterVoiceProfile, DEFAULT_VOICE_MATCH_RULE_VERSION, readCharacterVoiceProfile } from '../production/voice-profile'
+import {
+  type CharacterVoiceMatchInput,
+  createAutomaticCharacterVoiceProfile,
+  resolveCharacterGender,
+} from '../production/voices/voice-choice'
+import { type CharacterVoiceProfile, DEFAULT_VOICE_MATCH_RULE_VERSION, readCharacterVoiceProfile } from '../production/voices/voice-profile'
 import { type JsonRecord, readString } from '../record-reading'
 import type { ArrivingCharacter, ArrivingWorldBundle, CharacterRecord } from '../records/world'
 

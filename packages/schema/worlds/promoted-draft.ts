@@ -1,4 +1,4 @@
-import { readCharacterVoiceDirection } from '../production/voice-direction'
+import { readCharacterVoiceDirection } from '../production/voices/voice-direction'
 import { readEnum, type JsonRecord } from '../record-reading'
 import type { DraftAsset, DraftTargetKind } from '../records/draft-asset'
 import type { CharacterRecord, SceneRecord, WorldAssetKind } from '../records/world'

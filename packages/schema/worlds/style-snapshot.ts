@@ -1,5 +1,5 @@
 import { fingerprint } from '../fingerprint'
-import type { WorldStyleProfile } from '../production/world-style'
+import type { WorldStyleProfile } from '../production/styles/world-style'
 import { IMAGE_STYLE_CONTRACT_VERSION } from '../prompts/image-style-contract'
 import { isRecord, type JsonRecord, toText, toTexts } from '../record-reading'
 

@@ -1,6 +1,6 @@
 import { isBlobHash } from '../blob-hash'
-import { voiceSampleBlobHashes } from '../production/voice-profile'
-import { collectWorldStyleReferenceBlobHashes } from '../production/world-style'
+import { voiceSampleBlobHashes } from '../production/voices/voice-profile'
+import { collectWorldStyleReferenceBlobHashes } from '../production/styles/world-style'
 import { WORLD_ASSET_KINDS, type ArrivingWorldBundle, type WorldAssetImageVersion } from '../records/world'
 
 /** Every blob that a world shows or plays, in first-seen order. */

@@ -1,4 +1,4 @@
-import { resolveWorldStyleProfile } from '../production/world-style-resolution'
+import { resolveWorldStyleProfile } from '../production/styles/world-style-resolution'
 import type { SceneRecord, WorldBundle } from '../records/world'
 import { summarizeJsonObject } from './summarize-json-object'
 

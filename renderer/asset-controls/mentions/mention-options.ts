@@ -2,12 +2,12 @@ import { createTovanAssetUrl } from '#schema/blob-hash'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { asNode, type ImageGenerationData } from '#schema/canvas/node-data'
 import { imageAddress } from '#schema/canvas/visible-images'
-import { worldStyleProfileUsesCurrentPublicPresetDefinition } from '#schema/production/legacy-style-presets'
+import { worldStyleProfileUsesCurrentPublicPresetDefinition } from '#schema/production/styles/legacy-style-presets'
 import type { GeneratedScriptAsset } from '#schema/production/generated-script'
 import { setFields } from '#schema/production/set-fields'
-import { parseWorldStyle } from '#schema/production/world-style'
-import { selectableWorldStylePresets } from '#schema/production/world-style-catalogue'
-import { noPresetStyleId } from '#schema/production/world-style-resolution'
+import { parseWorldStyle } from '#schema/production/styles/world-style'
+import { selectableWorldStylePresets } from '#schema/production/styles/world-style-catalogue'
+import { noPresetStyleId } from '#schema/production/styles/world-style-resolution'
 import {
   type AssetMentionOption,
   isStyleMentionOption,
@@ -18,7 +18,7 @@ import { cutText, isOneOf, readString, toText } from '#schema/record-reading'
 import { worldAssetKindToGeneratedImageTargetKind } from '#schema/records/canonical-image-role'
 import { WORLD_ASSET_KINDS, type WorldBundle } from '#schema/records/world'
 import { getScriptAssetCandidates } from '#schema/scripts/mention-candidates'
-import { buildAssetGroups } from '#schema/workflows/world-assets/index'
+import { buildAssetGroups } from '#interface-rules/world-assets/index'
 import type { Translate } from '../../foundation/texts/i18n'
 import {
   worldStylePresetName,

@@ -1,7 +1,7 @@
-import type { WorldStyleProfile } from '#schema/production/world-style'
-import { findWorldStylePreset, selectableWorldStylePresets } from '#schema/production/world-style-catalogue'
-import type { WorldStylePreset } from '#schema/production/world-style-preset'
-import { publicPresetIdOf } from '#schema/workflows/styles/style-changes'
+import type { WorldStyleProfile } from '#schema/production/styles/world-style'
+import { findWorldStylePreset, selectableWorldStylePresets } from '#schema/production/styles/world-style-catalogue'
+import type { WorldStylePreset } from '#schema/production/styles/world-style-preset'
+import { publicPresetIdOf } from '#interface-rules/styles/style-changes'
 import type { Translate } from '../../foundation/texts/i18n'
 import {
   prioritizeSelectedStyle,

@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
-import { parseWorldStyle, serializeWorldStyle, type WorldStyle, type WorldStyleProfile } from '#schema/production/world-style'
-import type { WorldStylePreset } from '#schema/production/world-style-preset'
+import { parseWorldStyle, serializeWorldStyle, type WorldStyle, type WorldStyleProfile } from '#schema/production/styles/world-style'
+import type { WorldStylePreset } from '#schema/production/styles/world-style-preset'
 import type { WorldRecord } from '#schema/records/world'
 import {
   createPresetProfile,
@@ -8,7 +8,7 @@ import {
   removeStyleProfile,
   saveStyleForm,
   type StyleForm,
-} from '#schema/workflows/styles/style-changes'
+} from '#interface-rules/styles/style-changes'
 import { localizeUserError } from '../../foundation/errors'
 import { useI18n } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'

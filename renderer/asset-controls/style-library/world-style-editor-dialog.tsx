@@ -1,7 +1,7 @@
 import { ArrowLeftRight, ChevronDown, ChevronUp, Palette, SlidersHorizontal } from 'lucide-react'
 import { useState } from 'react'
 import { resolveWorldStyleVisualPrompt } from '#schema/prompts/asset-style-projection'
-import type { StyleForm } from '#schema/workflows/styles/style-changes'
+import type { StyleForm } from '#interface-rules/styles/style-changes'
 import { Badge, Button, Field, Input, Textarea } from '../../foundation/controls'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../foundation/overlays'
 import { useI18n } from '../../foundation/texts/i18n'

@@ -1,7 +1,11 @@
 import { type ReferencePolicy, type ShotReferenceStyle, withShotReferenceStyle } from '#schema/production/reference-policy'
-import type { WorldStyleProfile } from '#schema/production/world-style'
-import { findWorldStylePreset, selectableWorldStylePresets } from '#schema/production/world-style-catalogue'
-import { createNoPresetStyleOverride, createPresetStyleOverride, isNoPresetStyleOverride } from '#schema/production/world-style-resolution'
+import type { WorldStyleProfile } from '#schema/production/styles/world-style'
+import { findWorldStylePreset, selectableWorldStylePresets } from '#schema/production/styles/world-style-catalogue'
+import {
+  createNoPresetStyleOverride,
+  createPresetStyleOverride,
+  isNoPresetStyleOverride,
+} from '#schema/production/styles/world-style-resolution'
 import type { Translate } from '../../foundation/texts/i18n'
 import {
   prioritizeSelectedStyle,

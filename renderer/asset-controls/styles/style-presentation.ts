@@ -4,14 +4,14 @@ import {
   LEGACY_DEFAULT_NAMES,
   worldStyleProfileUsesCurrentPresetDefinition,
   worldStyleProfileUsesCurrentPublicPresetDefinition,
-} from '#schema/production/legacy-style-presets'
-import { legacyDefaultStyleProfileId, type WorldStyleProfile } from '#schema/production/world-style'
+} from '#schema/production/styles/legacy-style-presets'
+import { legacyDefaultStyleProfileId, type WorldStyleProfile } from '#schema/production/styles/world-style'
 import {
   findWorldStylePreset,
   getWorldStylePresetDescription,
   getWorldStylePresetDisplayName,
-} from '#schema/production/world-style-catalogue'
-import type { WorldStylePreset } from '#schema/production/world-style-preset'
+} from '#schema/production/styles/world-style-catalogue'
+import type { WorldStylePreset } from '#schema/production/styles/world-style-preset'
 import type { Translate } from '../../foundation/texts/i18n'
 import { MESSAGES, type MessageKey } from '../../foundation/texts/messages'
 import { LOCALES, resolveMessage } from '../../foundation/texts/text-tree'

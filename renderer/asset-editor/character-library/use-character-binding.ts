@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { ManualCharacterBinding } from '#bridge/volcengine-assets'
-import type { AssetCard } from '#schema/workflows/world-assets/index'
+import type { AssetCard } from '#interface-rules/world-assets/index'
 import { localizeUserError } from '../../foundation/errors'
 import { useI18n } from '../../foundation/texts/i18n'
 import { isLibraryAvailable, type LibraryState } from './binding-status'

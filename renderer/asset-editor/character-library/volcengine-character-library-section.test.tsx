@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import type { ManualCharacterBinding } from '#bridge/volcengine-assets'
-import { sampleAttachment, sampleCard, sampleCharacter, sampleHash } from '#schema/workflows/world-assets/sample-world'
+import { sampleAttachment, sampleCard, sampleCharacter, sampleHash } from '#schema/canvas/world-assets/sample-world'
 import { renderControl } from '../../generation-controls/test-controls'
 import { VolcengineCharacterLibrarySection } from './volcengine-character-library-section'
 

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { type AssetCard, findPrimaryAttachment } from '#schema/workflows/world-assets/index'
+import { type AssetCard, findPrimaryAttachment } from '#interface-rules/world-assets/index'
 import { Badge, Button } from '../../foundation/controls'
 import { Confirmation } from '../../foundation/overlays/confirmation'
 import { useI18n } from '../../foundation/texts/i18n'

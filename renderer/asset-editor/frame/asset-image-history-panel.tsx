@@ -1,6 +1,6 @@
 import { visibleStoredImageUrl } from '#schema/canvas/visible-images'
 import type { WorldAssetImageVersion } from '#schema/records/world'
-import { compareLaterFirst } from '#schema/workflows/world-assets/index'
+import { compareLaterFirst } from '#interface-rules/world-assets/index'
 import { MediaVersionCard } from '../../asset-controls'
 import { useI18n } from '../../foundation/texts/i18n'
 import { useCompactDate } from '../../library/collections/use-compact-date'

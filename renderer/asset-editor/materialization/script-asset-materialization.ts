@@ -1,5 +1,5 @@
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
-import { derivedModuleGap } from '#schema/canvas/layout/layout-gaps'
+import { derivedModuleGap } from '#interface-rules/layout/layout-gaps'
 import type { ImageGenerationData } from '#schema/canvas/node-data'
 import type { GeneratedImageAsset } from '#schema/generation/results'
 import { readString } from '#schema/record-reading'
@@ -9,8 +9,8 @@ import {
   createScriptAssetMaterialization,
   type ScriptAssetSource,
   type UploadedScriptAsset,
-} from '#schema/workflows/materialization/script-asset'
-import type { ScriptAssetCommit } from '#schema/workflows/materialization/script-asset-node'
+} from '#interface-rules/materialization/script-asset'
+import type { ScriptAssetCommit } from '#interface-rules/materialization/script-asset-node'
 import { updateStoredDraftAsset } from '../../library/worlds/stored-draft-assets'
 import { upsertStoredWorldAssetGenerationState } from '../../library/worlds/stored-worlds'
 import { createWorldAssetGenerationStateInput } from '../../library/worlds/world-asset-generation'

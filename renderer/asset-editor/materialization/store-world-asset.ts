@@ -1,5 +1,5 @@
 import type { MaterializationInput, MaterializationResult } from '#schema/records/generated-world-asset'
-import { keepStoredTexts } from '#schema/workflows/materialization/keep-stored-texts'
+import { keepStoredTexts } from '#interface-rules/materialization/keep-stored-texts'
 import { queryClient } from '../../library/query-cache'
 import { materializeStoredGeneratedWorldAsset } from '../../library/worlds/stored-draft-assets'
 import { getStoredWorld } from '../../library/worlds/stored-worlds'

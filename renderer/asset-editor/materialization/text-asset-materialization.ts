@@ -1,12 +1,12 @@
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import type { ImageGenerationData } from '#schema/canvas/node-data'
 import type { GeneratedImageAsset } from '#schema/generation/results'
-import { patchExtractedAsset } from '#schema/workflows/materialization/extracted-assets'
+import { patchExtractedAsset } from '#interface-rules/materialization/extracted-assets'
 import {
   commitMaterializedTextWorldAsset,
   createTextAssetMaterialization,
   readWorldAssetBinding,
-} from '#schema/workflows/materialization/text-asset'
+} from '#interface-rules/materialization/text-asset'
 import { perEditor } from '../../workbench/features/per-editor'
 import { completeWorldAsset } from './store-world-asset'
 

@@ -2,16 +2,16 @@ import { getImageGenerationTaskData, isGenerationRunning } from '#schema/canvas/
 import type { TextEditorData } from '#schema/canvas/node-data'
 import { fingerprint } from '#schema/fingerprint'
 import type { NovelAssetExtractionResult } from '#schema/generation/results'
-import { parseWorldStyle } from '#schema/production/world-style'
+import { parseWorldStyle } from '#schema/production/styles/world-style'
 import {
   type ExtractedAsset,
   findExtractedAsset,
   findPaidAssetNode,
   patchExtractedAsset,
   resolveExtractedAssetStep,
-} from '#schema/workflows/materialization/extracted-assets'
-import { createTextAssetPreparation, createTextAssetWorldImageGeneration } from '#schema/workflows/materialization/text-asset'
-import { createWorldAssetNodeData } from '#schema/workflows/world-assets/canonical-data'
+} from '#interface-rules/materialization/extracted-assets'
+import { createTextAssetPreparation, createTextAssetWorldImageGeneration } from '#interface-rules/materialization/text-asset'
+import { createWorldAssetNodeData } from '#schema/canvas/world-assets/canonical-data'
 import { createNovelAssetExtractionWorldContext } from '#schema/worlds/world-identity-context'
 import { localizeUserError } from '../../foundation/errors'
 import { createFeatureState, createNodeDialogState } from '../../workbench/features/feature-state'

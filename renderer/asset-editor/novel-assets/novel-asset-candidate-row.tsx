@@ -1,5 +1,5 @@
 import { Check } from 'lucide-react'
-import { ENTITY_TYPES, type ExtractedAsset, type resolveExtractedAssetStep } from '#schema/workflows/materialization/extracted-assets'
+import { ENTITY_TYPES, type ExtractedAsset, type resolveExtractedAssetStep } from '#interface-rules/materialization/extracted-assets'
 import { ASSET_KIND_ICONS } from '../../asset-controls'
 import { Badge, Button } from '../../foundation/controls'
 import { CutText } from '../../foundation/page-chrome'

@@ -1,5 +1,5 @@
 import { useDeferredValue, useMemo } from 'react'
-import { createCharacterVoiceMatchDna } from '#schema/production/voice-direction'
+import { createCharacterVoiceMatchDna } from '#schema/production/voices/voice-direction'
 import { composeWorldAssetImagePrompt } from '#schema/prompts/world-asset-image-prompt'
 import { useI18n } from '../../foundation/texts/i18n'
 import type { AssetEditor } from '../use-asset-editor'

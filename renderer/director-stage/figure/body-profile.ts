@@ -1,6 +1,6 @@
 import { Matrix4, type Object3D, type Skeleton, Vector3 } from 'three'
-import type { Vector3 as Triple } from '#schema/production/director-stage'
-import type { DirectorStageActorPreset } from '#schema/production/director-stage-presets'
+import type { Vector3 as Triple } from '#schema/production/director-stage/director-stage'
+import type { DirectorStageActorPreset } from '#schema/production/director-stage/director-stage-presets'
 import { findBone, rotateBone, SIDES } from './bones'
 
 export interface MannequinBodyProfile {

@@ -1,5 +1,5 @@
 import { Euler, type Object3D, Quaternion, Vector3 } from 'three'
-import type { Vector3 as Triple } from '#schema/production/director-stage'
+import type { Vector3 as Triple } from '#schema/production/director-stage/director-stage'
 
 export const SIDES = ['l', 'r'] as const
 export type Side = (typeof SIDES)[number]

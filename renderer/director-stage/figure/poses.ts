@@ -1,6 +1,6 @@
 import type { Object3D } from 'three'
-import type { Vector3 as Triple } from '#schema/production/director-stage'
-import type { DirectorStagePosePreset } from '#schema/production/director-stage-presets'
+import type { Vector3 as Triple } from '#schema/production/director-stage/director-stage'
+import type { DirectorStagePosePreset } from '#schema/production/director-stage/director-stage-presets'
 import { pointBoneToward, rotateBone, type Side } from './bones'
 
 export interface ClipFrame {

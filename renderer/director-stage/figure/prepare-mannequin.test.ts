@@ -5,7 +5,7 @@ import {
   DIRECTOR_STAGE_POSE_PRESETS,
   type DirectorStageActorPreset,
   type DirectorStagePosePreset,
-} from '#schema/production/director-stage-presets'
+} from '#schema/production/director-stage/director-stage-presets'
 import { mannequinProfile } from './body-profile'
 import { loadMannequinModel } from './mannequin-model'
 import { prepareMannequin } from './prepare-mannequin'

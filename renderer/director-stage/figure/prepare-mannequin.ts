@@ -1,6 +1,6 @@
 import { type AnimationClip, Box3, MeshStandardMaterial, type Object3D, PropertyBinding, SkinnedMesh, Sphere, Vector3 } from 'three'
 import { clone } from 'three/addons/utils/SkeletonUtils.js'
-import type { DirectorStagePosePreset } from '#schema/production/director-stage-presets'
+import type { DirectorStagePosePreset } from '#schema/production/director-stage/director-stage-presets'
 import { applyBodyProfile, applyStoop, type MannequinBodyProfile } from './body-profile'
 import type { MannequinModel } from './mannequin-model'
 import { animationFrameForPose, applyPose } from './poses'

@@ -1,8 +1,11 @@
 import { Video } from 'lucide-react'
 import type { ReactNode } from 'react'
-import type { DirectorStageCamera } from '#schema/production/director-stage'
-import { DIRECTOR_STAGE_CAMERA_MOTION_PRESETS, type DirectorStageCameraMotionPreset } from '#schema/production/director-stage-motion'
-import { DIRECTOR_STAGE_ASPECT_RATIOS } from '#schema/production/director-stage-presets'
+import type { DirectorStageCamera } from '#schema/production/director-stage/director-stage'
+import {
+  DIRECTOR_STAGE_CAMERA_MOTION_PRESETS,
+  type DirectorStageCameraMotionPreset,
+} from '#schema/production/director-stage/director-stage-motion'
+import { DIRECTOR_STAGE_ASPECT_RATIOS } from '#schema/production/director-stage/director-stage-presets'
 import { clamp } from '#schema/record-reading'
 import { Button } from '../../foundation/controls'
 import { NumberField } from '../../foundation/controls/number-field'

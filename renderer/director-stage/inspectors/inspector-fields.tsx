@@ -1,5 +1,5 @@
 import type { ComponentProps } from 'react'
-import type { Vector3 } from '#schema/production/director-stage'
+import type { Vector3 } from '#schema/production/director-stage/director-stage'
 import { clamp } from '#schema/record-reading'
 import { Field, Input, Slider, ToggleSwitch } from '../../foundation/controls'
 import { ChoiceSelect } from '../../foundation/controls/choice-select'

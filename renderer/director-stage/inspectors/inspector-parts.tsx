@@ -1,6 +1,6 @@
 import { Copy, RotateCcw, Trash2 } from 'lucide-react'
 import type { ReactNode } from 'react'
-import { directorStagePaletteColor } from '#schema/canvas/director-stage-colors'
+import { directorStagePaletteColor } from '#interface-rules/canvas/director-stage-colors'
 import { Button } from '../../foundation/controls'
 import { CutText, type IconComponent } from '../../foundation/page-chrome'
 import { useI18n } from '../../foundation/texts/i18n'

@@ -1,11 +1,11 @@
 import { Eye, EyeOff, Lock, LockOpen, Move3d, Palette, PersonStanding, Shapes } from 'lucide-react'
 import { useState } from 'react'
-import { type DirectorStageObject, type DirectorStageTransform, normalizeTransform } from '#schema/production/director-stage'
+import { type DirectorStageObject, type DirectorStageTransform, normalizeTransform } from '#schema/production/director-stage/director-stage'
 import {
   DIRECTOR_STAGE_ACTOR_PRESETS,
   DIRECTOR_STAGE_PALETTES,
   DIRECTOR_STAGE_POSE_PRESETS,
-} from '#schema/production/director-stage-presets'
+} from '#schema/production/director-stage/director-stage-presets'
 import { Button, classNames, Tabs, TabsContent, TabsList, TabsTrigger } from '../../foundation/controls'
 import { ToolButton } from '../../foundation/page-chrome/tool-button'
 import { useI18n } from '../../foundation/texts/i18n'

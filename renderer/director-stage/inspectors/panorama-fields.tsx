@@ -1,7 +1,7 @@
 import { Image, ImageUp } from 'lucide-react'
 import { useState } from 'react'
 import { createTovanAssetUrl } from '#schema/blob-hash'
-import type { DirectorStagePanorama } from '#schema/production/director-stage'
+import type { DirectorStagePanorama } from '#schema/production/director-stage/director-stage'
 import { Button } from '../../foundation/controls'
 import { ChoiceSelect } from '../../foundation/controls/choice-select'
 import { useI18n } from '../../foundation/texts/i18n'

@@ -1,5 +1,5 @@
 import { Grid3x3, Map as MapIcon } from 'lucide-react'
-import type { DirectorStageSettings } from '#schema/production/director-stage'
+import type { DirectorStageSettings } from '#schema/production/director-stage/director-stage'
 import { useI18n } from '../../foundation/texts/i18n'
 import { ChoiceField, SliderField, ToggleRow, VectorEditor } from './inspector-fields'
 import { InspectorBody, InspectorGroup, InspectorHeading } from './inspector-parts'

@@ -1,5 +1,5 @@
-import type { DirectorStageKeyframe } from '#schema/production/director-stage'
-import { KEYFRAME_TIME_TOLERANCE_SECONDS } from '#schema/production/director-stage-editing'
+import type { DirectorStageKeyframe } from '#schema/production/director-stage/director-stage'
+import { KEYFRAME_TIME_TOLERANCE_SECONDS } from '#schema/production/director-stage/director-stage-editing'
 
 /** An object or a camera: what can be selected and have keyframes. */
 export interface StageTarget {

@@ -1,5 +1,5 @@
 import type { PointerEvent, ReactNode } from 'react'
-import type { DirectorStageKeyframe } from '#schema/production/director-stage'
+import type { DirectorStageKeyframe } from '#schema/production/director-stage/director-stage'
 import { Button, classNames } from '../../foundation/controls'
 import { CutText } from '../../foundation/page-chrome'
 import { useI18n } from '../../foundation/texts/i18n'

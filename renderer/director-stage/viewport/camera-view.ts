@@ -1,6 +1,6 @@
 import { MathUtils, type Object3D, type PerspectiveCamera, Plane, type Ray, Raycaster, Vector2, Vector3 } from 'three'
-import type { DirectorStageCamera, DirectorStagePanorama } from '#schema/production/director-stage'
-import { directorStageAspectRatioValue } from '#schema/production/director-stage-output'
+import type { DirectorStageCamera, DirectorStagePanorama } from '#schema/production/director-stage/director-stage'
+import { directorStageAspectRatioValue } from '#schema/production/director-stage/director-stage-output'
 
 export const NEAR_PLANE = 0.05
 const FAR_PLANE = 500

@@ -1,7 +1,7 @@
 import { Box3, type Camera, type Object3D, Vector3 } from 'three'
-import { DIRECTOR_STAGE_DOMAIN_COLORS as COLORS } from '#schema/canvas/director-stage-colors'
-import type { DirectorStageObject } from '#schema/production/director-stage'
-import { directorStageObjectAnnotation } from '#schema/production/director-stage-markers'
+import { DIRECTOR_STAGE_DOMAIN_COLORS as COLORS } from '#interface-rules/canvas/director-stage-colors'
+import type { DirectorStageObject } from '#schema/production/director-stage/director-stage'
+import { directorStageObjectAnnotation } from '#schema/production/director-stage/director-stage-markers'
 import { findStageObject } from './scene-tags'
 
 const ABOVE_OBJECT_METERS = 0.22

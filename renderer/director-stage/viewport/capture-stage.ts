@@ -1,6 +1,6 @@
 import { PerspectiveCamera, type Scene, SRGBColorSpace, Vector3, type WebGLRenderer, WebGLRenderTarget } from 'three'
-import type { DirectorStageCamera, DirectorStageData } from '#schema/production/director-stage'
-import { directorStageCaptureSize } from '#schema/production/director-stage-output'
+import type { DirectorStageCamera, DirectorStageData } from '#schema/production/director-stage/director-stage'
+import { directorStageCaptureSize } from '#schema/production/director-stage/director-stage-output'
 import { aimCamera, NEAR_PLANE } from './camera-view'
 import { drawStageObjectAnnotations } from './capture-annotations'
 import { findStageGroup, hideEditorOnly } from './scene-tags'

@@ -1,7 +1,7 @@
 import { memo, useEffect, useMemo } from 'react'
 import { BufferGeometry, DoubleSide, Line, LineBasicMaterial, Vector3 as Point } from 'three'
-import { DIRECTOR_STAGE_DOMAIN_COLORS } from '#schema/canvas/director-stage-colors'
-import type { Vector3 } from '#schema/production/director-stage'
+import { DIRECTOR_STAGE_DOMAIN_COLORS } from '#interface-rules/canvas/director-stage-colors'
+import type { Vector3 } from '#schema/production/director-stage/director-stage'
 import { EDITOR_ONLY } from './scene-tags'
 
 const color = DIRECTOR_STAGE_DOMAIN_COLORS.selection

@@ -1,8 +1,8 @@
 import { useThree } from '@react-three/fiber'
 import { type RefObject, useEffectEvent, useLayoutEffect, useRef } from 'react'
 import { BackSide, type MeshBasicMaterial, SRGBColorSpace, type Texture, TextureLoader } from 'three'
-import type { DirectorStagePanorama } from '#schema/production/director-stage'
-import { findPanoramaImageUrl } from '#schema/production/director-stage-panorama'
+import type { DirectorStagePanorama } from '#schema/production/director-stage/director-stage'
+import { findPanoramaImageUrl } from '#schema/production/director-stage/director-stage-panorama'
 import { assetBytesUrl } from '../../foundation/asset-bytes'
 
 interface PanoramaSphereProps {

@@ -1,7 +1,7 @@
 import type { ThreeElements } from '@react-three/fiber'
 import { memo, type ReactNode } from 'react'
-import { directorStagePaletteColor } from '#schema/canvas/director-stage-colors'
-import type { DirectorStagePalette, DirectorStagePrimitivePreset } from '#schema/production/director-stage-presets'
+import { directorStagePaletteColor } from '#interface-rules/canvas/director-stage-colors'
+import type { DirectorStagePalette, DirectorStagePrimitivePreset } from '#schema/production/director-stage/director-stage-presets'
 import { EDITOR_ONLY } from './scene-tags'
 
 type Piece = ThreeElements['mesh'] & { geometryNode: ReactNode }

@@ -1,6 +1,6 @@
 import { Suspense } from 'react'
-import { directorStagePaletteColor } from '#schema/canvas/director-stage-colors'
-import type { DirectorStageObject } from '#schema/production/director-stage'
+import { directorStagePaletteColor } from '#interface-rules/canvas/director-stage-colors'
+import type { DirectorStageObject } from '#schema/production/director-stage/director-stage'
 import { Button } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
 import { DirectorStageActorProxy } from '../figure/director-stage-actor-proxy'

@@ -1,6 +1,6 @@
 import { memo } from 'react'
-import type { DirectorStageObject } from '#schema/production/director-stage'
-import type { DirectorStageActorPreset, DirectorStagePrimitivePreset } from '#schema/production/director-stage-presets'
+import type { DirectorStageObject } from '#schema/production/director-stage/director-stage'
+import type { DirectorStageActorPreset, DirectorStagePrimitivePreset } from '#schema/production/director-stage/director-stage-presets'
 import { useI18n } from '../../foundation/texts/i18n'
 import { SceneAnchor } from './scene-overlays'
 

@@ -1,6 +1,6 @@
 import type { PerspectiveCamera } from 'three'
 import { OrbitControls } from 'three/addons/controls/OrbitControls.js'
-import type { DirectorStageCamera, DirectorStageCameraPose, DirectorStagePanorama } from '#schema/production/director-stage'
+import type { DirectorStageCamera, DirectorStageCameraPose, DirectorStagePanorama } from '#schema/production/director-stage/director-stage'
 import { aimCamera, cameraViewSignature, directorStageDisplayFov } from './camera-view'
 
 const CAMERA_COMMIT_IDLE_MS = 180

@@ -1,7 +1,7 @@
 import { memo } from 'react'
 import { Color } from 'three'
-import { DIRECTOR_STAGE_DOMAIN_COLORS as COLORS } from '#schema/canvas/director-stage-colors'
-import type { DirectorStageSettings } from '#schema/production/director-stage'
+import { DIRECTOR_STAGE_DOMAIN_COLORS as COLORS } from '#interface-rules/canvas/director-stage-colors'
+import type { DirectorStageSettings } from '#schema/production/director-stage/director-stage'
 import { EDITOR_ONLY } from './scene-tags'
 
 /** Shadows fall within this many metres of the origin. */

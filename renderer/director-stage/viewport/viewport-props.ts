@@ -4,7 +4,7 @@ import type {
   DirectorStageData,
   DirectorStageTransform,
   Vector3,
-} from '#schema/production/director-stage'
+} from '#schema/production/director-stage/director-stage'
 
 export type TransformMode = 'translate' | 'rotate' | 'scale'
 

@@ -1,6 +1,6 @@
 import { PersonStanding, Shapes } from 'lucide-react'
 import type { ReactNode } from 'react'
-import { DIRECTOR_STAGE_ACTOR_PRESETS, DIRECTOR_STAGE_PRIMITIVE_PRESETS } from '#schema/production/director-stage-presets'
+import { DIRECTOR_STAGE_ACTOR_PRESETS, DIRECTOR_STAGE_PRIMITIVE_PRESETS } from '#schema/production/director-stage/director-stage-presets'
 import { Button } from '../../foundation/controls'
 import {
   DropdownMenu,

@@ -1,12 +1,12 @@
-import type { DirectorStageCamera, DirectorStageObject, DirectorStageSettings } from '#schema/production/director-stage'
+import type { DirectorStageCamera, DirectorStageObject, DirectorStageSettings } from '#schema/production/director-stage/director-stage'
 import {
   createDirectorStageCamera,
   createDirectorStageId,
   createDirectorStageObject,
   duplicateDirectorStageObject,
-} from '#schema/production/director-stage-editing'
-import type { DirectorStageActorPreset, DirectorStagePrimitivePreset } from '#schema/production/director-stage-presets'
-import { vectorDistance } from '#schema/production/director-stage-motion'
+} from '#schema/production/director-stage/director-stage-editing'
+import type { DirectorStageActorPreset, DirectorStagePrimitivePreset } from '#schema/production/director-stage/director-stage-presets'
+import { vectorDistance } from '#schema/production/director-stage/director-stage-motion'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import type { StageTarget } from '../timeline/keyframes'
 import * as edits from './stage-edits'

@@ -1,6 +1,6 @@
 import { type PointerEvent, useMemo } from 'react'
-import type { Vector3 } from '#schema/production/director-stage'
-import { createDirectorStageMotionPathPlan, smoothDirectorStageMotionPath } from '#schema/production/director-stage-motion'
+import type { Vector3 } from '#schema/production/director-stage/director-stage'
+import { createDirectorStageMotionPathPlan, smoothDirectorStageMotionPath } from '#schema/production/director-stage/director-stage-motion'
 import { Button, classNames } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'

@@ -1,6 +1,6 @@
 import { createContext, use, useSyncExternalStore } from 'react'
 import { useStore } from 'zustand'
-import type { DirectorStageData } from '#schema/production/director-stage'
+import type { DirectorStageData } from '#schema/production/director-stage/director-stage'
 import type { StageSession } from './stage-session'
 import type { WorkspaceState } from './workspace-state'
 

@@ -5,7 +5,7 @@ import type {
   DirectorStageObject,
   DirectorStageSettings,
   DirectorStageTimeline,
-} from '#schema/production/director-stage'
+} from '#schema/production/director-stage/director-stage'
 import {
   createDirectorStageCameraKeyframe,
   createDirectorStageId,
@@ -15,9 +15,9 @@ import {
   touchDirectorStageCameras,
   updateDirectorStageActiveSceneObjects,
   updateDirectorStageCamera,
-} from '#schema/production/director-stage-editing'
-import { evaluateCameraAtTime, evaluateObjectAtTime } from '#schema/production/director-stage-evaluation'
-import { DIRECTOR_STAGE_ACTOR_PALETTES } from '#schema/production/director-stage-presets'
+} from '#schema/production/director-stage/director-stage-editing'
+import { evaluateCameraAtTime, evaluateObjectAtTime } from '#schema/production/director-stage/director-stage-evaluation'
+import { DIRECTOR_STAGE_ACTOR_PALETTES } from '#schema/production/director-stage/director-stage-presets'
 import { clamp, numberOr } from '#schema/record-reading'
 import { isKeyframeOf, keyframesOf, type StageTarget, upsertTimelineKeyframe } from '../timeline/keyframes'
 

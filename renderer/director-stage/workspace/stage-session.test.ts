@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest'
-import { evaluateDirectorStageDataAtTime } from '#schema/production/director-stage-evaluation'
-import { createDirectorStageObjectKeyframe } from '#schema/production/director-stage-editing'
+import { evaluateDirectorStageDataAtTime } from '#schema/production/director-stage/director-stage-evaluation'
+import { createDirectorStageObjectKeyframe } from '#schema/production/director-stage/director-stage-editing'
 import { stageSessionOf } from '../stage-sessions'
 import { ACTOR, createStageEditor, createTestStage } from '../test-stage'
 import type { StageSession } from './stage-session'

@@ -1,12 +1,15 @@
-import type { DirectorStageKeyframe, Vector3 } from '#schema/production/director-stage'
-import { createDirectorStageCameraKeyframe, createDirectorStageObjectKeyframe } from '#schema/production/director-stage-editing'
+import type { DirectorStageKeyframe, Vector3 } from '#schema/production/director-stage/director-stage'
+import {
+  createDirectorStageCameraKeyframe,
+  createDirectorStageObjectKeyframe,
+} from '#schema/production/director-stage/director-stage-editing'
 import {
   createDirectorStageCameraMotionKeyframes,
   createDirectorStageCameraPathKeyframes,
   createDirectorStageMotionPathPlan,
   createDirectorStageObjectPathKeyframes,
   type DirectorStageCameraMotionPreset,
-} from '#schema/production/director-stage-motion'
+} from '#schema/production/director-stage/director-stage-motion'
 import { clamp } from '#schema/record-reading'
 import * as edits from './stage-edits'
 import { findPosed, holdsPlayhead, type SessionCore } from './workspace-state'

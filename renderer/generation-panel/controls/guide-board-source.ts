@@ -1,4 +1,4 @@
-import type { GuideBoardSource } from '#schema/canvas/guide-board-sources'
+import type { GuideBoardSource } from '#interface-rules/canvas/guide-board-sources'
 import type { ImageGenerationData } from '#schema/canvas/node-data'
 import { toText } from '#schema/record-reading'
 

@@ -1,5 +1,5 @@
 import { ClipboardList, Lock, TriangleAlert } from 'lucide-react'
-import type { GuideBoardShot, GuideBoardSource } from '#schema/canvas/guide-board-sources'
+import type { GuideBoardShot, GuideBoardSource } from '#interface-rules/canvas/guide-board-sources'
 import type { ImageGenerationData } from '#schema/canvas/node-data'
 import { CutText } from '../../foundation/page-chrome'
 import { useI18n } from '../../foundation/texts/i18n'

@@ -1,7 +1,7 @@
 import { useMemo } from 'react'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { isGenerationRunning } from '#schema/canvas/generation-state/index'
-import { buildCanvasGuideBoardSources, type GuideBoardShotCache, type GuideBoardSource } from '#schema/canvas/guide-board-sources'
+import { buildCanvasGuideBoardSources, type GuideBoardShotCache, type GuideBoardSource } from '#interface-rules/canvas/guide-board-sources'
 import type { CanvasNode, ImageGenerationData } from '#schema/canvas/node-data'
 import { isStoryboardGuideBoard } from '#schema/canvas/script-shots'
 import { Textarea } from '../../foundation/controls'

@@ -1,7 +1,7 @@
 import { useMemo } from 'react'
 import type { MediaGenerationState } from '#schema/canvas/node-data'
 import { normalizeReferencePolicy } from '#schema/production/reference-policy'
-import { parseWorldStyle } from '#schema/production/world-style'
+import { parseWorldStyle } from '#schema/production/styles/world-style'
 import { createSnapshotFromPlainText, extractAssetMentionReferencesFromText } from '#schema/prompts/asset-mentions'
 import { stripStyleMentionText } from '#schema/prompts/style-mentions'
 import { PromptStylePicker, updatePolicyStyle } from '../../asset-controls'

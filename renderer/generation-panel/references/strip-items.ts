@@ -13,7 +13,7 @@ import {
 } from '#schema/canvas/generation-inputs/index'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { inferReferenceMediaKind } from '#schema/generation/reference-media-kind'
-import { isGenerationStyleReference } from '#schema/production/style-images'
+import { isGenerationStyleReference } from '#schema/production/styles/style-images'
 import { extractAssetMentionReferencesFromText } from '#schema/prompts/asset-mentions'
 import { toTexts } from '#schema/record-reading'
 import type { NodePrompt } from '../prompt/use-node-prompt'

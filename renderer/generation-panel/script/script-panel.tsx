@@ -1,6 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query'
 import { getScriptSourceRefs } from '#schema/canvas/generation-inputs/index'
-import { canGenerateScriptNode, isScriptNodeGenerationActive } from '#schema/canvas/is-canvas-node-workflow-active'
+import { canGenerateScriptNode, isScriptNodeGenerationActive } from '#interface-rules/canvas/is-canvas-node-workflow-active'
 import type { CanvasNode, ScriptData } from '#schema/canvas/node-data'
 import { resolveGenerationMode } from '#schema/generation/generation-mode'
 import { isLocalByokProviderId } from '#schema/generation/own-key-providers'

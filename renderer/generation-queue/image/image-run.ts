@@ -4,7 +4,7 @@ import { isAssetMaterializationRetry, NO_FAILURE } from '#schema/canvas/generati
 import type { ImageGenerationData } from '#schema/canvas/node-data'
 import { readImageEdit } from '#schema/generation/image-edits'
 import { toText } from '#schema/record-reading'
-import { prepareImageRequest } from '#schema/workflows/image-run/image-request'
+import { prepareImageRequest } from '#interface-rules/image-run/image-request'
 import type { MessageKey } from '../../foundation/texts/messages'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { getPromptLocale, getRunMode } from '../queue-state'

@@ -2,7 +2,7 @@ import { type ImageRun, showResult, withImageResult } from '#schema/canvas/gener
 import { NO_FAILURE, restoreGeneratedImageAsset, retryAssetMaterialization } from '#schema/canvas/generation-state/index'
 import type { ImageGenerationData } from '#schema/canvas/node-data'
 import type { GeneratedImageAsset } from '#schema/generation/results'
-import { resolveWorldAssetCanonicalData } from '#schema/workflows/world-assets/canonical-data'
+import { resolveWorldAssetCanonicalData } from '#schema/canvas/world-assets/canonical-data'
 import { scriptAssetMaterialization, textAssetMaterialization } from '../../asset-editor/materialization'
 import { readTechnicalErrorMessage } from '../../foundation/errors'
 import { upsertStoredWorldAssetGenerationState } from '../../library/worlds/stored-worlds'

@@ -7,7 +7,7 @@ import {
   moveImageCropRect,
   resizeImageCropRect,
   resolveCropPointerAction,
-} from '#schema/workflows/image-editing/crop-geometry'
+} from '#interface-rules/image-editing/crop-geometry'
 import { useI18n } from '../../foundation/texts/i18n'
 import { placeInPercent } from '../dialogs/place-in-percent'
 

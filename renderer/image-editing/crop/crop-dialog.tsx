@@ -7,7 +7,7 @@ import {
   type CropRatioId,
   IMAGE_CROP_ASPECT_RATIO_IDS,
   roundImageCropRect,
-} from '#schema/workflows/image-editing/crop-geometry'
+} from '#interface-rules/image-editing/crop-geometry'
 import { Button } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
 import { useCanvasEditor } from '../../workbench/editor/editor-context'

@@ -1,6 +1,6 @@
 import { skipToken, useQuery } from '@tanstack/react-query'
 import { useEffect } from 'react'
-import { isListedMediaVersion } from '#schema/workflows/image-editing/media-history'
+import { isListedMediaVersion } from '#interface-rules/image-editing/media-history'
 import { localStore } from '../../library/local-store'
 
 /** Newest first, and in step with the store. */

@@ -12,7 +12,7 @@ import {
   manageableTargetKinds,
   needsTargetEntity,
   readImageTarget,
-} from '#schema/workflows/image-editing/image-management'
+} from '#interface-rules/image-editing/image-management'
 import { Button } from '../../foundation/controls'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../foundation/overlays'
 import { Confirmation } from '../../foundation/overlays/confirmation'

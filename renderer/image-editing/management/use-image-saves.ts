@@ -8,7 +8,7 @@ import {
   isGeneratedWorldImageTargetKind,
   isSameImageTarget,
   readImageTarget,
-} from '#schema/workflows/image-editing/image-management'
+} from '#interface-rules/image-editing/image-management'
 import { useI18n } from '../../foundation/texts/i18n'
 import { useCreateDraftAssetMutation } from '../../library/worlds/world-asset-mutations'
 import { useAttachGeneratedImageToWorldMutation } from '../../library/worlds/world-image-mutations'

@@ -1,6 +1,6 @@
 import { createUniqueNumberedEntityName } from '#schema/copy-names'
 import { findDuplicateName } from '#schema/entity-names'
-import { readCharacterVoiceProfile } from '#schema/production/voice-profile'
+import { readCharacterVoiceProfile } from '#schema/production/voices/voice-profile'
 import type { JsonRecord } from '#schema/record-reading'
 import type { MaterializationInput } from '#schema/records/generated-world-asset'
 import type { NewCharacter } from '#schema/records/new-world-records'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { ShowInput, ShowRecord } from '#schema/production/shot'
+import type { ShowInput, ShowRecord } from '#schema/production/shots/shot'
 import { ensureDefaultProjectShow, selectDefaultProjectShow } from './default-project-show'
 
 const request = { projectId: 'film', projectName: 'Pilot', worldId: 'harbour' }

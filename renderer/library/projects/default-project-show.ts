@@ -1,4 +1,4 @@
-import type { ShowRecord } from '#schema/production/shot'
+import type { ShowRecord } from '#schema/production/shots/shot'
 import { createShowFormat } from '#schema/production/show-format'
 import { createUniqueNumberedName } from '../../foundation/controls'
 import type { LocalStore } from '../local-store'

@@ -9,7 +9,7 @@ import {
   latestAsset,
   resolveStoredImageSubmittedPrompt,
   visibleAssetCardImageUrl,
-} from '#schema/workflows/world-assets/index'
+} from '#interface-rules/world-assets/index'
 import {
   canonicalAttachmentMatchesGeneration,
   type ImageGenerationState,

@@ -1,8 +1,8 @@
-import { getWorldAssetIdentity } from '#schema/canvas/world-asset-names'
+import { getWorldAssetIdentity } from '#interface-rules/canvas/world-asset-names'
 import { isRecord, type JsonRecord } from '#schema/record-reading'
 import { compareGenerationStateOrder } from '#schema/records/generation-state-order'
 import type { WorldAssetGenerationState, WorldBundle } from '#schema/records/world'
-import { resolveWorldAssetCanonicalData } from '#schema/workflows/world-assets/canonical-data'
+import { resolveWorldAssetCanonicalData } from '#schema/canvas/world-assets/canonical-data'
 import {
   type ImageGenerationState,
   parseWorldAssetGenerationState,

@@ -1,4 +1,4 @@
-import { renameDraftAssetSourceNodeInDocument } from '#schema/canvas/draft-source-node'
+import { renameDraftAssetSourceNodeInDocument } from '#interface-rules/canvas/draft-source-node'
 import { readCanvasDocument } from '#schema/canvas/read-canvas-document'
 import type { DraftAsset } from '#schema/records/draft-asset'
 import { updateStoredProjectCanvasDocumentById } from '../projects/stored-canvas-documents'

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { ImageGenerationData } from '#schema/canvas/node-data'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
 import type { WorldAssetGenerationState } from '#schema/records/world'
-import { sampleAttachment, sampleCharacter, sampleHash, sampleWorld } from '#schema/workflows/world-assets/sample-world'
+import { sampleAttachment, sampleCharacter, sampleHash, sampleWorld } from '#schema/canvas/world-assets/sample-world'
 import { resolveWorldAssetWindows } from './world-asset-windows'
 
 const world = sampleWorld({ characters: [sampleCharacter()], characterAssets: [sampleAttachment('1')] })

@@ -2,14 +2,14 @@ import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { once } from '#schema/canvas/canvas-index'
 import { isGenerationRunning } from '#schema/canvas/generation-state/index'
 import { asNode, type WorldAssetData } from '#schema/canvas/node-data'
-import { getWorldAssetIdentity } from '#schema/canvas/world-asset-names'
+import { getWorldAssetIdentity } from '#interface-rules/canvas/world-asset-names'
 import { trimEntityName } from '#schema/entity-names'
 import { isEqual } from '#schema/is-equal'
 import { setFields } from '#schema/production/set-fields'
 import { isRecord } from '#schema/record-reading'
 import { compareGenerationStateOrder } from '#schema/records/generation-state-order'
 import type { WorldAssetGenerationState, WorldBundle } from '#schema/records/world'
-import { resolveWorldAssetCanonicalData } from '#schema/workflows/world-assets/canonical-data'
+import { resolveWorldAssetCanonicalData } from '#schema/canvas/world-assets/canonical-data'
 import {
   type ImageGenerationState,
   parseWorldAssetGenerationState,

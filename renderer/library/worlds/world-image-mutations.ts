@@ -1,7 +1,7 @@
 import { useMutation } from '@tanstack/react-query'
 import type { NewAttachment, NewWorldSharedAsset } from '#bridge/local-store/worlds'
 import { createUniqueNumberedEntityName } from '#schema/copy-names'
-import { CUSTOM_VOICE_ASSET_KIND, voiceNameFromFileName } from '#schema/production/uploaded-voices'
+import { CUSTOM_VOICE_ASSET_KIND, voiceNameFromFileName } from '#schema/production/voices/uploaded-voices'
 import type { StoredAsset } from '#schema/records/stored-asset'
 import type {
   AssetAttachmentRecord,

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
-import { type DirectorStageData, normalizeDirectorStageData } from '#schema/production/director-stage'
-import { getDirectorStageActiveSceneObjects } from '#schema/production/director-stage-editing'
+import { type DirectorStageData, normalizeDirectorStageData } from '#schema/production/director-stage/director-stage'
+import { getDirectorStageActiveSceneObjects } from '#schema/production/director-stage/director-stage-editing'
 import type { JsonRecord } from '#schema/record-reading'
 import { useI18n } from '../../foundation/texts/i18n'
 import { WORKBENCH_NODE_DEFINITIONS } from '../../workbench/node-types/node-definitions'

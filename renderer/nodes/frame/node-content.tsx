@@ -13,7 +13,7 @@ import {
 } from '../cards/summary-cards'
 import { shouldRenderCanvasMediaModule } from '../media/canvas-media-placeholder'
 import { nodeNotes } from '../media/node-notes'
-import { isCanvasNodeWorkflowActive } from '#schema/canvas/is-canvas-node-workflow-active'
+import { isCanvasNodeWorkflowActive } from '#interface-rules/canvas/is-canvas-node-workflow-active'
 import { ScriptCard } from '../script/script-card'
 import { isSameCard } from './is-same-card'
 import { WorkbenchNodeModule, type WorkbenchNodeModuleProps } from './workbench-node-module'

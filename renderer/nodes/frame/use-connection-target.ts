@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { ConnectionTargetState } from '#canvas/index'
-import { getCanvasConnectionCandidateMessage, resolveCanvasConnectionCandidate } from '#schema/canvas/connection-rules'
+import { getCanvasConnectionCandidateMessage, resolveCanvasConnectionCandidate } from '#interface-rules/canvas/connection-rules'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { getNodeDisplayName } from './node-frame-names'
 

@@ -2,14 +2,14 @@ import { useMemo } from 'react'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { indexWindows } from '#schema/canvas/canvas-index'
 import { isGenerationRunning } from '#schema/canvas/generation-state/index'
-import { resolveWorldStyleProfile } from '#schema/production/world-style-resolution'
+import { resolveWorldStyleProfile } from '#schema/production/styles/world-style-resolution'
 import { type JsonRecord, readRecord } from '#schema/record-reading'
 import { currentStyleOf, isWorldAssetGenerationStyleStale } from '#schema/worlds/style-snapshot'
 import { buildWorldAssetDisplayGenerationMap } from '../../library/worlds/display-generations'
 import { lookUpWorldAsset } from '../../library/worlds/world-asset-windows'
 import { useEditorState } from '../../workbench/editor/editor-context'
 import type { EditorState } from '../../workbench/editor/editor-state'
-import { getWorldAssetIdentity } from '#schema/canvas/world-asset-names'
+import { getWorldAssetIdentity } from '#interface-rules/canvas/world-asset-names'
 
 /** What the card of a world asset shows besides its stored data. */
 export interface WorldAssetDisplay {

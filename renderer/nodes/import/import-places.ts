@@ -1,6 +1,6 @@
 import type { CanvasPoint } from '#canvas/canvas-point'
 import type { CanvasSize } from '#schema/canvas/canvas-bounds'
-import { DEFAULT_GROUP_LAYOUT_GAP as GAP } from '#schema/canvas/layout/layout-gaps'
+import { DEFAULT_GROUP_LAYOUT_GAP as GAP } from '#interface-rules/layout/layout-gaps'
 import { WORKBENCH_TEXT_NODE_DEFAULT_SIZE } from '#schema/canvas/node-sizes'
 
 /** For documents, which lie beside each other. What else is imported with them follows. */

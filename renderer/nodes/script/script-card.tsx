@@ -1,7 +1,7 @@
 import { Upload } from 'lucide-react'
 import type { ScriptData } from '#schema/canvas/node-data'
 import { toRecord } from '#schema/record-reading'
-import { getBusyScriptWorkflowStep, getScriptWorkflowStepStatus } from '#schema/workflows/script-state/index'
+import { getBusyScriptWorkflowStep, getScriptWorkflowStepStatus } from '#interface-rules/script-state/index'
 import { localizeGenerationError } from '../../foundation/errors'
 import { type Translate, useI18n } from '../../foundation/texts/i18n'
 import { CardNotice } from '../../library/collections/card-notice'

@@ -1,6 +1,6 @@
 import type { ScriptData } from '#schema/canvas/node-data'
 import { toRecord, toText } from '#schema/record-reading'
-import { isScriptNodeGenerationActive } from '#schema/workflows/script-state/index'
+import { isScriptNodeGenerationActive } from '#interface-rules/script-state/index'
 import { useI18n } from '../../foundation/texts/i18n'
 import { GenerationLoadingIndicator } from '../../generation-controls'
 import type { NodeModuleProps } from '../../workbench/node-types/module-definition'

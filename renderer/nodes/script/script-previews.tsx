@@ -1,7 +1,7 @@
 import { imageAddress } from '#schema/canvas/visible-images'
 import type { GeneratedScript } from '#schema/production/generated-script'
 import { toText } from '#schema/record-reading'
-import { getAllScriptAssets } from '#schema/workflows/script-state/index'
+import { getAllScriptAssets } from '#interface-rules/script-state/index'
 import { MediaThumbnail } from '../../foundation/media'
 
 const SHOWN_ASSETS = 5

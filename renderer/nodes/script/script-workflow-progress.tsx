@@ -1,7 +1,7 @@
 import { Check } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { SCRIPT_STEPS, type ScriptStep } from '#schema/scripts/production-steps'
-import { getCurrentScriptWorkflowStep, type ScriptWorkflowStepStatus } from '#schema/workflows/script-state/index'
+import { getCurrentScriptWorkflowStep, type ScriptWorkflowStepStatus } from '#interface-rules/script-state/index'
 import { Spinner } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
 

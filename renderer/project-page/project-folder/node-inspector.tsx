@@ -1,6 +1,6 @@
-import { hasAllShotVideoNodes } from '#schema/workflows/script-videos/batch-completion'
+import { hasAllShotVideoNodes } from '#interface-rules/script-videos/batch-completion'
 import { NodeBottomPanel } from '../../generation-panel'
-import { NodeTopBar } from '../../image-editing/bar/node-top-bar'
+import { NodeTopBar } from '../../node-bar/node-top-bar'
 import { NodeFrameTitle } from '../../nodes/frame/node-frame-title'
 import { WorkbenchNodeModule, type WorkbenchNodeModuleProps } from '../../nodes/frame/workbench-node-module'
 import { useCanvasEditor, useEditorState } from '../../workbench/editor/editor-context'

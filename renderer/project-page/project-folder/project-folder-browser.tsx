@@ -19,7 +19,7 @@ import { FolderToolbar } from './folder-toolbar'
 import { readFolderView, storeFolderView } from './folder-view-preference'
 import { localFileRevealTargetForNode } from '../../nodes/node-reveal-target'
 import './project-folder.css'
-import { hasAllShotVideoNodes } from '#schema/workflows/script-videos/batch-completion'
+import { hasAllShotVideoNodes } from '#interface-rules/script-videos/batch-completion'
 import { ResourceBrowserLayout } from '../../library/collections/resource-browser'
 
 export interface ProjectFolderBrowserProps<Module> {

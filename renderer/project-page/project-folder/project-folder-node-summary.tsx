@@ -7,7 +7,7 @@ import {
   getCurrentScriptWorkflowStep,
   getScriptWorkflowStepStatus,
   isScriptNodeGenerationActive,
-} from '#schema/workflows/script-state/index'
+} from '#interface-rules/script-state/index'
 import { Spinner } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
 import './project-folder.css'

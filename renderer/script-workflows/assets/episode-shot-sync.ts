@@ -1,10 +1,10 @@
 import { episodeIds } from '#schema/canvas/episode-ids'
 import { asNode } from '#schema/canvas/node-data'
 import type { GeneratedScript } from '#schema/production/generated-script'
-import type { EpisodeRecord } from '#schema/production/shot'
+import type { EpisodeRecord } from '#schema/production/shots/shot'
 import { syncScriptShotAssetReferences } from '#schema/scripts/script-asset-mentions'
-import { canRepairGeneratedEpisodePrompt } from '#schema/workflows/script-assets/episode-prompt-repair'
-import { generatedScriptToShotInputs } from '#schema/workflows/script-videos/index'
+import { canRepairGeneratedEpisodePrompt } from '#interface-rules/script-assets/episode-prompt-repair'
+import { generatedScriptToShotInputs } from '#interface-rules/script-videos/index'
 import { localStore } from '../../library/local-store'
 import { perEditor } from '../../workbench/features/per-editor'
 

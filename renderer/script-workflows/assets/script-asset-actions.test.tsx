@@ -5,8 +5,8 @@ import { createSampleWindow } from '#schema/canvas/sample-canvas'
 import type { CloudImageModel } from '#schema/generation/cloud-account'
 import { createSampleAsset } from '#schema/scripts/sample-assets'
 import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
-import { listDueAssetImages, priceDueAssetImages } from '#schema/workflows/script-assets/due-asset-images'
-import { getUngeneratedScriptAssets } from '#schema/workflows/script-state/index'
+import { listDueAssetImages, priceDueAssetImages } from '#interface-rules/script-assets/due-asset-images'
+import { getUngeneratedScriptAssets } from '#interface-rules/script-state/index'
 import {
   attachStoredCharacterAsset,
   createStoredCharacter,

@@ -1,12 +1,12 @@
 import type { CloudGenerationAccount } from '#schema/generation/cloud-account'
 import { resolveAvailableCloudAssetImageModelId } from '#schema/generation/cloud-model-choice'
-import type { ScriptAssetImageOptions } from '#schema/workflows/script-assets/asset-image-run'
-import { resolveScriptGenerationSelection } from '#schema/workflows/script-prompts/index'
+import type { ScriptAssetImageOptions } from '#interface-rules/script-assets/asset-image-run'
+import { resolveScriptGenerationSelection } from '#interface-rules/script-prompts/index'
 import {
   DEFAULT_SCRIPT_ASSET_BATCH_IMAGE_RESOLUTION,
   getScriptWorkflowActionState,
   getUngeneratedScriptAssets,
-} from '#schema/workflows/script-state/index'
+} from '#interface-rules/script-state/index'
 import { localizeUserError } from '../../foundation/errors'
 import { appToast } from '../../foundation/toasts'
 import { cloudGenerationAccountQueryKey } from '../../generation-controls'

@@ -1,5 +1,5 @@
 import { getScriptSourceRefs } from '#schema/canvas/generation-inputs/index'
-import { canGenerateScriptNode } from '#schema/workflows/script-state/index'
+import { canGenerateScriptNode } from '#interface-rules/script-state/index'
 import { createNodeDialogState } from '../../workbench/features/feature-state'
 import { perEditor } from '../../workbench/features/per-editor'
 import { worldBinding } from '../../world-library/project-world/world-binding'

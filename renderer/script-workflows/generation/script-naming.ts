@@ -1,6 +1,6 @@
 import type { WorldRecord } from '#schema/records/world'
-import { resolveScriptGeneratedNaming, type ScriptNaming } from '#schema/workflows/script-generation/generated-naming'
-import { isScriptStyleWorldForNode } from '#schema/workflows/styles/style-world'
+import { resolveScriptGeneratedNaming, type ScriptNaming } from '#interface-rules/script-generation/generated-naming'
+import { isScriptStyleWorldForNode } from '#interface-rules/styles/style-world'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { queryClient } from '../../library/query-cache'
 import { updateStoredWorld } from '../../library/worlds/stored-worlds'

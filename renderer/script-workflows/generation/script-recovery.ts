@@ -1,5 +1,5 @@
 import { asNode } from '#schema/canvas/node-data'
-import { isScriptNodeGenerationActive } from '#schema/workflows/script-state/index'
+import { isScriptNodeGenerationActive } from '#interface-rules/script-state/index'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { shotGrouping } from '../grouping/shot-grouping'
 import { assetAudit } from '../spreadsheet-import/asset-audit'

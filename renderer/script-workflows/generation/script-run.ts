@@ -8,9 +8,9 @@ import {
   createScopedScriptWorldContext,
   createScriptAssetSourceSignature,
   createScriptWorldReuseScope,
-} from '#schema/workflows/script-generation/reuse-scope'
-import { describeScriptProgress, getScriptGenerationFailureState, NO_SCRIPT_RUN } from '#schema/workflows/script-generation/run-state'
-import { describeScriptPacing, renderScriptSourceText } from '#schema/workflows/script-generation/script-request'
+} from '#interface-rules/script-generation/reuse-scope'
+import { describeScriptProgress, getScriptGenerationFailureState, NO_SCRIPT_RUN } from '#interface-rules/script-generation/run-state'
+import { describeScriptPacing, renderScriptSourceText } from '#interface-rules/script-generation/script-request'
 import { createNovelAssetExtractionWorldContext } from '#schema/worlds/world-identity-context'
 import { localizeUserError, readTechnicalErrorCode, readTechnicalErrorMessage } from '../../foundation/errors'
 import { appToast } from '../../foundation/toasts'

@@ -1,7 +1,7 @@
 import type { ScriptData } from '#schema/canvas/node-data'
 import type { ScriptGenerationRequest } from '#schema/generation/text-requests'
 import { toText } from '#schema/record-reading'
-import { describeTaskProgress, type ScriptTask } from '#schema/workflows/script-generation/run-state'
+import { describeTaskProgress, type ScriptTask } from '#interface-rules/script-generation/run-state'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { canResumeScriptRun, findScriptNode, guardScriptRun, liveScriptRuns, requestScript, whileRunIsLive } from './script-requests'
 

@@ -9,7 +9,7 @@ import {
   SAFE_LOCAL_SCRIPT_SHOT_GROUPING_CAPABILITIES,
   type ScriptShotGroupingCapabilities,
 } from '#schema/scripts/shot-grouping-capabilities'
-import { resolveScriptGenerationSelection } from '#schema/workflows/script-prompts/index'
+import { resolveScriptGenerationSelection } from '#interface-rules/script-prompts/index'
 import { byokQueryKey, cloudGenerationAccountQueryKey, useCloudGenerationAccountQuery } from '../../generation-controls'
 import { queryClient } from '../../library/query-cache'
 import { useEditorState } from '../../workbench/editor/editor-context'

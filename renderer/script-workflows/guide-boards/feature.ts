@@ -1,7 +1,7 @@
 import {
   createEarlierGuideBoardSourceSignature,
   createStoryboardGuideBoardSourceSignature,
-} from '#schema/workflows/guide-boards/board-source'
+} from '#interface-rules/guide-boards/board-source'
 import type { CanvasFeature } from '../../workbench/features/canvas-feature'
 import { guideBoardBarSlot } from '../../workbench/features/node-bar-slots'
 import { guideBoardGenerationSlot } from '../../workbench/features/script-generation-slots'

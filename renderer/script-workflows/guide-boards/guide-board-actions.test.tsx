@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
 import { isStoryboardGuideBoard } from '#schema/canvas/script-shots'
 import { createLighthouseScript } from '#schema/scripts/sample-scripts'
-import { createStoryboardGuideBoardSourceSignature } from '#schema/workflows/guide-boards/board-source'
+import { createStoryboardGuideBoardSourceSignature } from '#interface-rules/guide-boards/board-source'
 import { createTestEditor } from '../../workbench/editor/test-editor'
 import { generateGuideBoard } from './guide-board-actions'
 

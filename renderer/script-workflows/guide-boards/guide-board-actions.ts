@@ -1,11 +1,11 @@
 import { recordedCanvasHistoryCommit, unrecordedUserCanvasCommit } from '#schema/canvas/canvas-history-commit'
-import { writeGuideBoard } from '#schema/workflows/guide-boards/board-node'
+import { writeGuideBoard } from '#interface-rules/guide-boards/board-node'
 import {
   type GuideBoardPlan,
   type GuideBoardRefusal,
   type GuideBoardRequest,
   planGuideBoard,
-} from '#schema/workflows/guide-boards/board-plan'
+} from '#interface-rules/guide-boards/board-plan'
 import { localizeUserError } from '../../foundation/errors'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { appToast } from '../../foundation/toasts'

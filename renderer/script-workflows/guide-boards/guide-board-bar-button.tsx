@@ -1,7 +1,7 @@
 import { PanelsTopLeft } from 'lucide-react'
 import { indexWindows } from '#schema/canvas/canvas-index'
 import { asNode } from '#schema/canvas/node-data'
-import { resolveStoryboardGuideBoardVideoSource } from '#schema/workflows/guide-boards/board-source'
+import { resolveStoryboardGuideBoardVideoSource } from '#interface-rules/guide-boards/board-source'
 import { useI18n } from '../../foundation/texts/i18n'
 import { NodeBarButton } from '../../generation-controls'
 import { useCanvasEditor, useEditorState } from '../../workbench/editor/editor-context'

@@ -1,5 +1,5 @@
 import { asNode, type CanvasNode } from '#schema/canvas/node-data'
-import { isComposingWithoutTasks, listLivePromptTasks, recordInterruptedComposition } from '#schema/workflows/script-prompts/index'
+import { isComposingWithoutTasks, listLivePromptTasks, recordInterruptedComposition } from '#interface-rules/script-prompts/index'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { persistScriptPromptUpdate } from './prompt-commit'
 import { isPromptRunActive, isShotReserved, runPromptTask, settleBatch, tellCompositionFailed } from './prompt-run'

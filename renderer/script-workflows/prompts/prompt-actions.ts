@@ -9,8 +9,8 @@ import {
   ShotChangedError,
   undoScriptShotPromptGeneration,
   withoutScriptPromptTask,
-} from '#schema/workflows/script-prompts/index'
-import { canUndoScriptShotPromptGeneration } from '#schema/workflows/script-state/index'
+} from '#interface-rules/script-prompts/index'
+import { canUndoScriptShotPromptGeneration } from '#interface-rules/script-state/index'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { perEditor } from '../../workbench/features/per-editor'
 import { readScriptData } from '../assets/prepare-assets'

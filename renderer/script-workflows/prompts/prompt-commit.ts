@@ -5,7 +5,7 @@ import { readCanvasDocument } from '#schema/canvas/read-canvas-document'
 import { isEqual } from '#schema/is-equal'
 import { setFields } from '#schema/production/set-fields'
 import { toList, toRecord } from '#schema/record-reading'
-import { withScriptPromptTasks } from '#schema/workflows/script-prompts/index'
+import { withScriptPromptTasks } from '#interface-rules/script-prompts/index'
 import { updateStoredProjectCanvasDocumentById } from '../../library/projects/stored-canvas-documents'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 

@@ -1,7 +1,7 @@
 import type { ScriptPromptTask } from '#schema/canvas/node-data'
 import type { VideoPromptOptimizationRequest } from '#schema/generation/text-requests'
 import { setFields } from '#schema/production/set-fields'
-import { PROMPT_SAVE_FAILED, recordPromptAnswer, recordPromptFailure, ShotChangedError } from '#schema/workflows/script-prompts/index'
+import { PROMPT_SAVE_FAILED, recordPromptAnswer, recordPromptFailure, ShotChangedError } from '#interface-rules/script-prompts/index'
 import { localizeUserError, readTechnicalErrorMessage } from '../../foundation/errors'
 import { appToast } from '../../foundation/toasts'
 import { notifyCloudCreditError } from '../../generation-controls'

@@ -1,5 +1,5 @@
 import type { ScriptData } from '#schema/canvas/node-data'
-import { resolveWorldStyleProfile } from '#schema/production/world-style-resolution'
+import { resolveWorldStyleProfile } from '#schema/production/styles/world-style-resolution'
 import {
   buildScriptShotPromptOptimizationInput,
   discardStaleScriptPromptResults,
@@ -11,8 +11,8 @@ import {
   recordPromptStart,
   resolveScriptGenerationSelection,
   ShotChangedError,
-} from '#schema/workflows/script-prompts/index'
-import { getScriptWorkflowActionState, getUncomposedScriptShots } from '#schema/workflows/script-state/index'
+} from '#interface-rules/script-prompts/index'
+import { getScriptWorkflowActionState, getUncomposedScriptShots } from '#interface-rules/script-state/index'
 import { getStoredWorld } from '../../library/worlds/stored-worlds'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { readScriptData } from '../assets/prepare-assets'

@@ -1,12 +1,12 @@
-import { resolveGeneratedScriptEditorialShots } from '#schema/production/editorial-shots'
+import { resolveGeneratedScriptEditorialShots } from '#schema/production/shots/editorial-shots'
 import {
   createScriptSpreadsheetAssetAuditRequest,
   createScriptSpreadsheetAssetAuditRunId,
   mergeScriptSpreadsheetAssetAudit,
   removeLegacyScriptSpreadsheetAssetCandidates,
 } from '#schema/scripts/import-asset-audit'
-import { describeTaskEnd, describeTaskStart } from '#schema/workflows/script-generation/run-state'
-import { getAllScriptAssets } from '#schema/workflows/script-state/index'
+import { describeTaskEnd, describeTaskStart } from '#interface-rules/script-generation/run-state'
+import { getAllScriptAssets } from '#interface-rules/script-state/index'
 import { localizeUserError } from '../../foundation/errors'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { appToast } from '../../foundation/toasts'

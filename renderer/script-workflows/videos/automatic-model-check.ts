@@ -9,7 +9,7 @@ import {
   type ScriptVideoPlan,
   type ShotVideoBatch,
   validateScriptVideoAutoSelections,
-} from '#schema/workflows/script-videos/index'
+} from '#interface-rules/script-videos/index'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { readOwnKeyVideoCatalogue } from './own-key-video'
 

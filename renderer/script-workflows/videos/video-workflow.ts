@@ -4,14 +4,14 @@ import { mergeCanvasDocuments } from '#schema/canvas/merge-canvas-documents'
 import { isEqual } from '#schema/is-equal'
 import type { GeneratedScript } from '#schema/production/generated-script'
 import { resolveScriptShotReferencedAssets } from '#schema/scripts/script-asset-mentions'
-import { applyPreparedScriptAssetsToCanvas } from '#schema/workflows/script-assets/apply-prepared-assets'
-import { getScriptShotWorkflowActionState, getScriptWorkflowActionState } from '#schema/workflows/script-state/index'
+import { applyPreparedScriptAssetsToCanvas } from '#interface-rules/script-assets/apply-prepared-assets'
+import { getScriptShotWorkflowActionState, getScriptWorkflowActionState } from '#interface-rules/script-state/index'
 import {
   planScriptVideoNodes,
   queueShotVideos,
   reconcileScriptWithEpisode,
   type ScriptVideoOptions,
-} from '#schema/workflows/script-videos/index'
+} from '#interface-rules/script-videos/index'
 import { localizeUserError } from '../../foundation/errors'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import type { MessageKey } from '../../foundation/texts/messages'

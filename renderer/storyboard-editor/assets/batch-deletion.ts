@@ -5,7 +5,7 @@ import {
   type RemovedScriptAsset,
   removeScriptAssets,
   restoreScriptAssets,
-} from '#schema/workflows/script-assets/asset-edits'
+} from '#interface-rules/script-assets/asset-edits'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { appToast } from '../../foundation/toasts'
 import { queryClient } from '../../library/query-cache'

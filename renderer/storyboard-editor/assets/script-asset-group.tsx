@@ -1,7 +1,7 @@
 import { Upload } from 'lucide-react'
 import { findDuplicateName, isDuplicateNameError, trimEntityName } from '#schema/entity-names'
 import type { GeneratedScriptAsset } from '#schema/production/generated-script'
-import { readCharacterVoiceProfile } from '#schema/production/voice-profile'
+import { readCharacterVoiceProfile } from '#schema/production/voices/voice-profile'
 import type { WorldAssetKind } from '#schema/records/world'
 import { ASSET_KIND_ICONS, type AssetCollectionItem, AssetCollectionSection, CharacterVoiceSummary } from '../../asset-controls'
 import { Button, ViewfinderCorners } from '../../foundation/controls'

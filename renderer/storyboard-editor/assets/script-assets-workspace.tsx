@@ -1,7 +1,7 @@
 import { type ReactNode, useMemo, useState } from 'react'
 import type { GeneratedScript, GeneratedScriptAsset } from '#schema/production/generated-script'
 import { WORLD_ASSET_KINDS } from '#schema/records/world'
-import { createEmptyScriptAsset } from '#schema/workflows/script-assets/asset-edits'
+import { createEmptyScriptAsset } from '#interface-rules/script-assets/asset-edits'
 import { AssetBatchDeleteDialog, AssetBatchSelectionFooter } from '../../asset-controls'
 import { Confirmation } from '../../foundation/overlays/confirmation'
 import { MarqueeSelectionSurface } from '../../foundation/selection'

@@ -2,22 +2,22 @@ import { useMemo } from 'react'
 import { isGenerationRunning } from '#schema/canvas/generation-state/index'
 import type { ImageGenerationData } from '#schema/canvas/node-data'
 import { imageAddress } from '#schema/canvas/visible-images'
-import { getWorldAssetIdentity } from '#schema/canvas/world-asset-names'
+import { getWorldAssetIdentity } from '#interface-rules/canvas/world-asset-names'
 import type { GeneratedScript, GeneratedScriptAsset } from '#schema/production/generated-script'
-import { resolveWorldStyleProfile } from '#schema/production/world-style-resolution'
+import { resolveWorldStyleProfile } from '#schema/production/styles/world-style-resolution'
 import {
   getAllScriptAssets,
   getLinkedEntityId,
   getScriptAssetStyleRefreshState,
   isAssetGenerated,
-} from '#schema/workflows/script-state/index'
+} from '#interface-rules/script-state/index'
 import {
   type AssetCard,
   buildAssetGroups,
   buildWorldAssetGenerationSourceMap,
   emptyAssetGroups,
   findAssetCardById,
-} from '#schema/workflows/world-assets/index'
+} from '#interface-rules/world-assets/index'
 import { currentStyleOf } from '#schema/worlds/style-snapshot'
 import { useWorldAssetGenerations } from '../../nodes/frame/use-world-asset-display'
 import { useEditorState } from '../../workbench/editor/editor-context'

@@ -1,6 +1,6 @@
 import { useMutation } from '@tanstack/react-query'
 import { useState } from 'react'
-import { removeScriptAssets } from '#schema/workflows/script-assets/asset-edits'
+import { removeScriptAssets } from '#interface-rules/script-assets/asset-edits'
 import type { HomeSelection } from '../../library/collections/use-home-selection'
 import { inspectStoredWorldAssetReferences } from '../../library/worlds/stored-worlds'
 import { useCanvasEditor } from '../../workbench/editor/editor-context'

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { normalizeShotSizeValue, SHOT_SIZE_CANONICAL_VALUES } from '#schema/production/shot-size'
+import { normalizeShotSizeValue, SHOT_SIZE_CANONICAL_VALUES } from '#schema/production/shots/shot-size'
 import type { SpreadsheetSource } from '#schema/production/spreadsheet-source'
 import { Select, SelectContent, SelectItem, SelectTrigger } from '../../foundation/controls'
 import { useDialogText } from '../use-dialog-text'

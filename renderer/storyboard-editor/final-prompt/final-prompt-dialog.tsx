@@ -1,7 +1,7 @@
 import { Undo2, X } from 'lucide-react'
 import { useState } from 'react'
 import type { AssetMentionOption } from '#schema/prompts/asset-mentions'
-import { canUndoScriptShotPromptGeneration, isScriptShotPromptReady } from '#schema/workflows/script-state/index'
+import { canUndoScriptShotPromptGeneration, isScriptShotPromptReady } from '#interface-rules/script-state/index'
 import { AssetMentionEditor } from '../../asset-controls'
 import { Button, Textarea } from '../../foundation/controls'
 import {

@@ -1,7 +1,7 @@
 import { Check, Minus, RefreshCw } from 'lucide-react'
 import type { GeneratedScriptShot } from '#schema/production/generated-script'
 import { shouldPreserveFinalPrompt } from '#schema/prompts/final-prompt'
-import { isScriptShotPromptReady } from '#schema/workflows/script-state/index'
+import { isScriptShotPromptReady } from '#interface-rules/script-state/index'
 import { Badge, Spinner } from '../../foundation/controls'
 import { useDialogText } from '../use-dialog-text'
 

@@ -1,4 +1,4 @@
-import type { ScriptWorkflowActionState } from '#schema/workflows/script-state/index'
+import type { ScriptWorkflowActionState } from '#interface-rules/script-state/index'
 import type { MessageKey } from '../../foundation/texts/messages'
 
 // Why a step can't be started; nothing while it can.

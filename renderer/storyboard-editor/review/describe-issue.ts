@@ -1,4 +1,4 @@
-import type { StoryboardIssue } from '#schema/workflows/script-state/index'
+import type { StoryboardIssue } from '#interface-rules/script-state/index'
 import type { DialogText, DialogTextKey } from '../use-dialog-text'
 
 export function describeIssue({ code, field, params }: StoryboardIssue, text: DialogText): string {

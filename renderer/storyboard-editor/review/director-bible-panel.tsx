@@ -1,6 +1,6 @@
 import { Shield } from 'lucide-react'
 import type { DirectorBible } from '#schema/production/director-bible'
-import { comprehensionTestFields, globalBibleFields } from '#schema/workflows/script-state/index'
+import { comprehensionTestFields, globalBibleFields } from '#interface-rules/script-state/index'
 import { Button } from '../../foundation/controls'
 import { useDialogText } from '../use-dialog-text'
 import { DraftFormPopover, LinesField, TextField } from './draft-form'

@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useRef } from 'react'
 import { shouldPreserveFinalPrompt } from '#schema/prompts/final-prompt'
 import { formatScriptDurationSeconds } from '#schema/scripts/script-duration'
-import type { StoryboardIssue } from '#schema/workflows/script-state/index'
+import type { StoryboardIssue } from '#interface-rules/script-state/index'
 import { Spinner } from '../../foundation/controls'
 import { PromptStatusPill } from '../final-prompt/prompt-status-pill'
 import { useDialogText } from '../use-dialog-text'

@@ -1,6 +1,6 @@
 import type { GeneratedScript, GeneratedScriptShot } from '#schema/production/generated-script'
 import { formatScriptDurationSeconds } from '#schema/scripts/script-duration'
-import { resolveGeneratedScriptShotSceneLabels, type StoryboardIssue } from '#schema/workflows/script-state/index'
+import { resolveGeneratedScriptShotSceneLabels, type StoryboardIssue } from '#interface-rules/script-state/index'
 import type { DialogText } from '../use-dialog-text'
 
 /** One generation unit, as the overview and its scene row show it. */

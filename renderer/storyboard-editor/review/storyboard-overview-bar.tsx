@@ -1,7 +1,7 @@
 import { ChevronLeft, ChevronRight, Film, Link2, Timer, TriangleAlert } from 'lucide-react'
 import { memo, type ReactNode, useEffect, useRef } from 'react'
 import { formatScriptDurationSeconds } from '#schema/scripts/script-duration'
-import type { StoryboardQualityReport } from '#schema/workflows/script-state/index'
+import type { StoryboardQualityReport } from '#interface-rules/script-state/index'
 import { Button } from '../../foundation/controls'
 import { useDialogText } from '../use-dialog-text'
 import { describeIssue } from './describe-issue'

@@ -1,7 +1,7 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
 import { Check, Link2, TriangleAlert } from 'lucide-react'
 import { useRef, useState } from 'react'
-import type { StoryboardIssue, StoryboardQualityReport } from '#schema/workflows/script-state/index'
+import type { StoryboardIssue, StoryboardQualityReport } from '#interface-rules/script-state/index'
 import { Button, StatusDot } from '../../foundation/controls'
 import { Popover, PopoverClose, PopoverTrigger } from '../../foundation/overlays'
 import { useI18n } from '../../foundation/texts/i18n'

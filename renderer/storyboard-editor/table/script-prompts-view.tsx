@@ -1,7 +1,7 @@
 import { useMemo, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { resolveGeneratedScriptDirectorBible } from '#schema/production/director-bible'
-import { resolveGeneratedScriptShotLinks } from '#schema/production/shot-links'
+import { resolveGeneratedScriptShotLinks } from '#schema/production/shots/shot-links'
 import type { AssetMentionOption } from '#schema/prompts/asset-mentions'
 import { Button } from '../../foundation/controls'
 import { CardNotice } from '../../library/collections/card-notice'

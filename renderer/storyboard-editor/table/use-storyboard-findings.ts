@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
 import type { GeneratedScript } from '#schema/production/generated-script'
-import { getStoryboardPromptReadiness, validateGeneratedScriptStoryboard, validateUnitCap } from '#schema/workflows/script-state/index'
+import { getStoryboardPromptReadiness, validateGeneratedScriptStoryboard, validateUnitCap } from '#interface-rules/script-state/index'
 import { buildStoryboardSceneSegments } from '../review/scene-segments'
 import { useDialogText } from '../use-dialog-text'
 import { describeLimits, type ShotGroupingState } from './shot-grouping-state'

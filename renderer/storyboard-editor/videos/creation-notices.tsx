@@ -1,5 +1,5 @@
 import { MAX_VIDEO_DURATION_SECONDS } from '#schema/generation/video-models'
-import type { ScriptVideoOffer } from '#schema/workflows/script-videos/index'
+import type { ScriptVideoOffer } from '#interface-rules/script-videos/index'
 import { Checkbox } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'

@@ -1,7 +1,7 @@
 import { KeyRound } from 'lucide-react'
 import { MAX_VIDEO_DURATION_SECONDS } from '#schema/generation/video-models'
 import type { VideoParametersPatch } from '#schema/generation/video-parameters'
-import { describeScriptVideoOffer, type PendingScriptVideoCreation } from '#schema/workflows/script-videos/index'
+import { describeScriptVideoOffer, type PendingScriptVideoCreation } from '#interface-rules/script-videos/index'
 import { Button } from '../../foundation/controls'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../foundation/overlays'
 import { useI18n } from '../../foundation/texts/i18n'

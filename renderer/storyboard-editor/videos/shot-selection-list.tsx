@@ -1,6 +1,6 @@
 import { TriangleAlert } from 'lucide-react'
 import type { GeneratedScriptShot } from '#schema/production/generated-script'
-import { tellShot } from '#schema/production/tell-shot'
+import { tellShot } from '#schema/production/shots/tell-shot'
 import { formatScriptDurationSeconds } from '#schema/scripts/script-duration'
 import { Checkbox } from '../../foundation/controls'
 import { WithTooltip } from '../../foundation/overlays'

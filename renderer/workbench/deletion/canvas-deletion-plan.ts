@@ -1,8 +1,8 @@
 import type { CanvasConnection, CanvasDocument, CanvasGroup, CanvasWindow } from '#schema/canvas/canvas-document'
 import { getMinimumCanvasGroupWindowCount } from '#schema/canvas/canvas-group-rules'
-import { applyCanvasHistoryPatch, createCanvasHistoryPatch } from '#schema/canvas/canvas-history-patch'
+import { applyCanvasHistoryPatch, createCanvasHistoryPatch } from '#interface-rules/canvas/canvas-history-patch'
 import { isEqual } from '#schema/is-equal'
-import { resolveProductionScope } from '#schema/canvas/production-scope'
+import { resolveProductionScope } from '#interface-rules/canvas/production-scope'
 import { toList, toRecord } from '#schema/record-reading'
 import { getWorkbenchNodeDefinition } from '../node-types/node-definitions'
 

@@ -3,7 +3,7 @@ import type { CanvasNavigation } from '#canvas/canvas-navigator'
 import { createSampleProduction } from '#schema/canvas/sample-canvas'
 import { createTestEditor } from '../editor/test-editor'
 import { isSmartLayoutPending } from './smart-layout-actions'
-import { normalizeWorkbenchDocument } from '#schema/canvas/normalize-canvas-document'
+import { normalizeWorkbenchDocument } from '#interface-rules/canvas/normalize-canvas-document'
 
 test('a discarded layout leaves no trace, but what was done since stays', () => {
   const document = normalizeWorkbenchDocument(createSampleProduction(20))

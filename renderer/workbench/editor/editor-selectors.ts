@@ -2,7 +2,7 @@ import type { CanvasPoint } from '#canvas/canvas-point'
 import type { CanvasBox } from '#schema/canvas/canvas-bounds'
 import type { CanvasGroup, CanvasWindow } from '#schema/canvas/canvas-document'
 import { groupFramePadding } from '#schema/canvas/canvas-group-rules'
-import { getBoundsForWindowSelection } from '#schema/canvas/layout/canvas-selection'
+import { getBoundsForWindowSelection } from '#interface-rules/layout/canvas-selection'
 import { isCanvasWindowVisibleInViewport } from '../viewport/is-canvas-window-visible-in-viewport'
 import { type EditorState, isConnecting } from './editor-state'
 

@@ -1,6 +1,6 @@
 import type { CanvasSize } from '#schema/canvas/canvas-bounds'
 import { type CanvasDocument, type CanvasMode, type CanvasViewport } from '#schema/canvas/canvas-document'
-import type { CanvasHistoryState } from '#schema/canvas/canvas-history-manager'
+import type { CanvasHistoryState } from '#interface-rules/canvas/canvas-history-manager'
 import type { CanvasPresence } from '#schema/canvas/canvas-snapshot'
 import type { GenerationMode } from '#schema/generation/media-requests'
 import type { LocalProject } from '#schema/records/project'

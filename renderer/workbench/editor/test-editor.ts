@@ -1,7 +1,7 @@
 import { createStore } from 'zustand'
 import { type CanvasDocument, createEmptyDocument } from '#schema/canvas/canvas-document'
 import { type CanvasHistoryCommit, ignoredCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
-import { CanvasHistoryManager } from '#schema/canvas/canvas-history-manager'
+import { CanvasHistoryManager } from '#interface-rules/canvas/canvas-history-manager'
 import { PROJECT_DOCUMENT_STORAGE_PREFIX } from '#schema/records/project'
 import { MESSAGES } from '../../foundation/texts/messages'
 import { resolveMessage } from '../../foundation/texts/text-tree'

@@ -1,4 +1,4 @@
-import type { SignGuideBoardSource } from '#schema/canvas/guide-board-sources'
+import type { SignGuideBoardSource } from '#interface-rules/canvas/guide-board-sources'
 import { createSlot } from './slot'
 
 /** Writes the script of a node. It asks first when that replaces one. */

@@ -1,5 +1,5 @@
 import type { CanvasPoint } from '#canvas/canvas-point'
-import type { WorldAssetEditorTarget } from '#schema/workflows/image-editing/image-management'
+import type { WorldAssetEditorTarget } from '#interface-rules/image-editing/image-management'
 import type { CanvasMediaKind, ScriptWorkspace } from '../node-types/module-definition'
 import { createSlot } from './slot'
 

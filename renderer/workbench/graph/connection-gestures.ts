@@ -2,7 +2,11 @@ import type { CanvasPoint } from '#canvas/canvas-point'
 import type { CanvasGroup, CanvasWindow } from '#schema/canvas/canvas-document'
 import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import { indexWindows } from '#schema/canvas/canvas-index'
-import { type ConnectionDirection, createUserCanvasConnection, resolveCanvasConnectionCandidate } from '#schema/canvas/connection-rules'
+import {
+  type ConnectionDirection,
+  createUserCanvasConnection,
+  resolveCanvasConnectionCandidate,
+} from '#interface-rules/canvas/connection-rules'
 import { normalizeWorkbenchWindow } from '#schema/canvas/normalize-canvas-window'
 import { toTexts } from '#schema/record-reading'
 import { createDefaultNodeTitle, createNode } from '../node-actions/new-node'

@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
 import { CanvasConnections } from '#canvas/index'
-import { isCanvasConnectionDisconnectable } from '#schema/canvas/connection-rules'
+import { isCanvasConnectionDisconnectable } from '#interface-rules/canvas/connection-rules'
 import { useI18n } from '../../foundation/texts/i18n'
 import {
   type CanvasRenderPlan,

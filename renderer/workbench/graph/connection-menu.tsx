@@ -1,5 +1,5 @@
 import { type PointerEvent, useState } from 'react'
-import { type ConnectionDirection, getConnectionMenuNodeTypes } from '#schema/canvas/connection-rules'
+import { type ConnectionDirection, getConnectionMenuNodeTypes } from '#interface-rules/canvas/connection-rules'
 import { isOneOf } from '#schema/record-reading'
 import type { ModuleDefinition } from '../node-types/module-definition'
 import { CanvasContextMenu, type CanvasContextMenuRecord } from '../add-node/canvas-context-menu'

@@ -1,6 +1,6 @@
 import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import { indexWindows } from '#schema/canvas/canvas-index'
-import { isCanvasConnectionDisconnectable } from '#schema/canvas/connection-rules'
+import { isCanvasConnectionDisconnectable } from '#interface-rules/canvas/connection-rules'
 import type { CanvasEditor } from '../editor/canvas-editor'
 import { NOTHING_SELECTED } from '../editor/editor-state'
 import { patchDisconnectedTarget, patchWindow } from './connection-repairs'

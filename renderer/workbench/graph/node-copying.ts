@@ -1,7 +1,7 @@
 import type { CanvasPoint } from '#canvas/canvas-point'
 import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import { createId } from '#schema/canvas/create-id'
-import { createWorldAssetInstanceName } from '#schema/canvas/world-asset-names'
+import { createWorldAssetInstanceName } from '#interface-rules/canvas/world-asset-names'
 import { writeCanvasWindowToSystemClipboard } from '../clipboard/write-canvas-window'
 import type { CanvasEditor } from '../editor/canvas-editor'
 import { selectOnlyWindow } from '../editor/editor-state'

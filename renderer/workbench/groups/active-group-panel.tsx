@@ -1,4 +1,4 @@
-import { resolveTargetWindowIds } from '#schema/canvas/layout/smart-layout/layout-units'
+import { resolveTargetWindowIds } from '#interface-rules/layout/smart-layout/layout-units'
 import { useCanvasEditor, useEditorState } from '../editor/editor-context'
 import { getActiveGroupPanelBounds, getSelectedGroup } from '../editor/editor-selectors'
 import { AboveCanvasBox } from '../chrome/above-canvas-box'

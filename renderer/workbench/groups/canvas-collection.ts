@@ -1,7 +1,7 @@
 import type { CanvasPoint } from '#canvas/canvas-point'
 import type { CanvasDocument, CanvasGroup, CanvasWindow } from '#schema/canvas/canvas-document'
 import { indexWindows } from '#schema/canvas/canvas-index'
-import { getSelectedGroupsForWindowIds } from '#schema/canvas/layout/canvas-selection'
+import { getSelectedGroupsForWindowIds } from '#interface-rules/layout/canvas-selection'
 import type { EditorState } from '../editor/editor-state'
 
 /** Several selected nodes. Groups that are selected whole stay together, whatever is done with them. */

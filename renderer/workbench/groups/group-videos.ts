@@ -1,6 +1,6 @@
 import type { CanvasConnection, CanvasGroup, CanvasWindow } from '#schema/canvas/canvas-document'
 import { indexWindows } from '#schema/canvas/canvas-index'
-import { createUserCanvasConnection } from '#schema/canvas/connection-rules'
+import { createUserCanvasConnection } from '#interface-rules/canvas/connection-rules'
 
 /** In the group's order. */
 export function listGroupVideos({ windowIds }: Pick<CanvasGroup, 'windowIds'>, windows: readonly CanvasWindow[]): CanvasWindow[] {

@@ -1,6 +1,6 @@
 import { type CanvasBox, type CanvasSize, getBoundsForItems } from '#schema/canvas/canvas-bounds'
 import type { CanvasViewport } from '#schema/canvas/canvas-document'
-import { maxCanvasZoom, minCanvasZoom } from '#schema/canvas/canvas-viewport'
+import { maxCanvasZoom, minCanvasZoom } from '#interface-rules/canvas/canvas-viewport'
 import { clamp } from '#schema/record-reading'
 import type { CanvasPoint } from '#canvas/canvas-point'
 import { zoomViewportAt } from '#canvas/canvas-zoom'

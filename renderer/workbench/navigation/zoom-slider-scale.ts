@@ -1,4 +1,4 @@
-import { maxCanvasZoom, minCanvasZoom } from '#schema/canvas/canvas-viewport'
+import { maxCanvasZoom, minCanvasZoom } from '#interface-rules/canvas/canvas-viewport'
 import { clamp } from '#schema/record-reading'
 
 export const canvasZoomSliderMax = 100

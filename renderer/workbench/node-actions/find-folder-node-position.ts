@@ -1,6 +1,6 @@
 import { type CanvasSize, getBoundsForItems } from '#schema/canvas/canvas-bounds'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
-import { rectsIntersect } from '#schema/canvas/layout/canvas-selection'
+import { rectsIntersect } from '#interface-rules/layout/canvas-selection'
 import type { CanvasPoint } from '#canvas/canvas-point'
 
 /** Between nodes, in world units. */

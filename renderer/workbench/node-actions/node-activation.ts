@@ -1,5 +1,5 @@
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
-import { resolveCanvasNodePrimaryAction } from '#schema/canvas/canvas-node-primary-action'
+import { resolveCanvasNodePrimaryAction } from '#interface-rules/canvas/canvas-node-primary-action'
 import type { CanvasEditor } from '../editor/canvas-editor'
 import { resolveCanvasNodeMediaPreviewDetails } from '../media-preview/media-preview-details'
 import { readCanvasNodeMediaPreviewRect, type ScreenRect } from '../media-preview/preview-rect'

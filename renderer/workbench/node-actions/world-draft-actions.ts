@@ -1,4 +1,4 @@
-import { renameDraftAssetSourceNodeInDocument } from '#schema/canvas/draft-source-node'
+import { renameDraftAssetSourceNodeInDocument } from '#interface-rules/canvas/draft-source-node'
 import { asNode } from '#schema/canvas/node-data'
 import { DRAFT_TARGET_KINDS, type DraftAsset } from '#schema/records/draft-asset'
 import { adoptStoredProjectDraftAssets } from '../../library/worlds/stored-draft-assets'

@@ -1,6 +1,6 @@
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { indexWindows } from '#schema/canvas/canvas-index'
-import { type CanvasProductionScope, resolveProductionScope } from '#schema/canvas/production-scope'
+import { type CanvasProductionScope, resolveProductionScope } from '#interface-rules/canvas/production-scope'
 import { createFeatureState } from '../features/feature-state'
 import { perEditor } from '../features/per-editor'
 import { createSlot } from '../features/slot'

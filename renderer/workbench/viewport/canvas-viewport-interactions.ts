@@ -1,4 +1,4 @@
-import { fitCanvasViewportToWindows, maxCanvasZoom, minCanvasZoom } from '#schema/canvas/canvas-viewport'
+import { fitCanvasViewportToWindows, maxCanvasZoom, minCanvasZoom } from '#interface-rules/canvas/canvas-viewport'
 import { clamp } from '#schema/record-reading'
 import { zoomViewportAt } from '#canvas/canvas-zoom'
 import { NONMODAL_PANEL } from '../clipboard/is-canvas-editable-event'

@@ -1,7 +1,7 @@
 import { zoomViewportAt } from '#canvas/canvas-zoom'
 import { type CanvasBox, type CanvasSize, getBoundsForItems } from '#schema/canvas/canvas-bounds'
 import type { CanvasViewport } from '#schema/canvas/canvas-document'
-import { fitCanvasViewportToWindows } from '#schema/canvas/canvas-viewport'
+import { fitCanvasViewportToWindows } from '#interface-rules/canvas/canvas-viewport'
 import { clamp } from '#schema/record-reading'
 
 // In screen pixels: what lies over the canvas around a focused node.

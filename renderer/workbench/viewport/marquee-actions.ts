@@ -1,7 +1,7 @@
 import type { PointerEvent } from 'react'
 import type { CanvasPoint } from '#canvas/canvas-point'
 import type { CanvasBox } from '#schema/canvas/canvas-bounds'
-import { getMarqueeSelectionWindowIds } from '#schema/canvas/layout/canvas-selection'
+import { getMarqueeSelectionWindowIds } from '#interface-rules/layout/canvas-selection'
 import type { CanvasEditor } from '../editor/canvas-editor'
 import { isConnecting, NOTHING_SELECTED } from '../editor/editor-state'
 import { getDisplayedViewport, toDisplayedWorld } from './displayed-viewport'

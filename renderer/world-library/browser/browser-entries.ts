@@ -1,6 +1,6 @@
 import type { DraftAsset } from '#schema/records/draft-asset'
 import { WORLD_ASSET_KINDS, type WorldAssetKind } from '#schema/records/world'
-import type { AssetCard, AssetGroups } from '#schema/workflows/world-assets/index'
+import type { AssetCard, AssetGroups } from '#interface-rules/world-assets/index'
 import { draftSelectionKey } from '../drafts/draft-assets'
 import { worldAssetSelectionKey } from './use-asset-selection'
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { createPendingAssetCard } from '#schema/workflows/world-assets/index'
+import { createPendingAssetCard } from '#interface-rules/world-assets/index'
 import { projectReferences, type ReferenceSelectionContext } from './reference-counts'
 
 const voice = { id: 'voice', name: 'Low', source: 'uploaded', sampleBlobHash: `sha256:${'a'.repeat(64)}` }

@@ -1,5 +1,5 @@
-import { readCharacterVoiceProfile } from '#schema/production/voice-profile'
-import type { AssetCard } from '#schema/workflows/world-assets/index'
+import { readCharacterVoiceProfile } from '#schema/production/voices/voice-profile'
+import type { AssetCard } from '#interface-rules/world-assets/index'
 import type { ReferenceMediaCounts, ReferenceSelectionContext } from '../../workbench/node-actions/world-asset-choice'
 
 export const REFERENCE_COUNT_KINDS = ['total', 'image', 'video', 'audio'] as const

@@ -1,5 +1,5 @@
 import type { WorldAssetSelection } from '#schema/records/new-world-records'
-import type { AssetCard } from '#schema/workflows/world-assets/index'
+import type { AssetCard } from '#interface-rules/world-assets/index'
 import { useI18n } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { appToast } from '../../foundation/toasts'

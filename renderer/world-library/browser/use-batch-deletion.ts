@@ -1,6 +1,6 @@
 import { useMutation } from '@tanstack/react-query'
 import { useState } from 'react'
-import type { AssetCard } from '#schema/workflows/world-assets/index'
+import type { AssetCard } from '#interface-rules/world-assets/index'
 import { useI18n } from '../../foundation/texts/i18n'
 import { appToast } from '../../foundation/toasts'
 import { inspectStoredWorldAssetReferences } from '../../library/worlds/stored-worlds'

@@ -1,5 +1,5 @@
 import { Leaf } from 'lucide-react'
-import { emptyAssetGroups } from '#schema/workflows/world-assets/index'
+import { emptyAssetGroups } from '#interface-rules/world-assets/index'
 import { collectionGridClassName } from '../../foundation/page-chrome'
 import { useI18n } from '../../foundation/texts/i18n'
 import type { DraftListProps } from '../../library/projects/project-draft-assets-dialog'

@@ -1,7 +1,7 @@
 import { visibleStoredImageUrl } from '#schema/canvas/visible-images'
 import { findDuplicateName, trimEntityName } from '#schema/entity-names'
 import type { DraftAsset } from '#schema/records/draft-asset'
-import { type AssetGroups, compareDraftAssetsByLatest, findDuplicateWorldAsset } from '#schema/workflows/world-assets/index'
+import { type AssetGroups, compareDraftAssetsByLatest, findDuplicateWorldAsset } from '#interface-rules/world-assets/index'
 import type { Translate } from '../../foundation/texts/i18n'
 import { matchesSearch } from '../matches-search'
 

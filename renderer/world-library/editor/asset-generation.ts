@@ -1,7 +1,7 @@
 import type { ImageGenerationRequest } from '#schema/generation/media-requests'
 import { failureMessage } from '#schema/generation/technical-message'
 import { setFields } from '#schema/production/set-fields'
-import type { AssetCard } from '#schema/workflows/world-assets/index'
+import type { AssetCard } from '#interface-rules/world-assets/index'
 import { listStoredWorldAssetGenerationStates, upsertStoredWorldAssetGenerationState } from '../../library/worlds/stored-worlds'
 import type { ImageGenerationState } from '../../library/worlds/world-asset-generation'
 

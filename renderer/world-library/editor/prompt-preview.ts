@@ -5,7 +5,7 @@ import {
   createPendingAssetCard,
   createWorldAssetImagePromptPreview,
   resolveWorldAssetGenerationStyleProfile,
-} from '#schema/workflows/world-assets/index'
+} from '#interface-rules/world-assets/index'
 import { readAssetFormSubmission, resolveSubmittedCharacterGender } from './asset-submission'
 import type { EditedAsset } from './use-edited-asset'
 

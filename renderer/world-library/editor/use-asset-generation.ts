@@ -11,7 +11,7 @@ import {
   createWorldAssetImageGenerationRequest,
   getAssetGenerationReference,
   resolveWorldAssetGenerationStyleProfile,
-} from '#schema/workflows/world-assets/index'
+} from '#interface-rules/world-assets/index'
 import { useI18n } from '../../foundation/texts/i18n'
 import { appToast } from '../../foundation/toasts'
 import { describeCloudCancellation } from '../../generation-controls'

@@ -9,7 +9,7 @@ import {
   findAssetCardById,
   findDuplicateWorldAsset,
   getAssetGenerationReference,
-} from '#schema/workflows/world-assets/index'
+} from '#interface-rules/world-assets/index'
 import { factsOf } from '#schema/worlds/materialized-facts'
 import { useI18n } from '../../foundation/texts/i18n'
 import { appToast } from '../../foundation/toasts'

@@ -1,5 +1,5 @@
 import { useRef } from 'react'
-import { createUploadedCharacterVoiceProfile } from '#schema/production/uploaded-voices'
+import { createUploadedCharacterVoiceProfile } from '#schema/production/voices/uploaded-voices'
 import type { JsonRecord } from '#schema/record-reading'
 import { useI18n } from '../../foundation/texts/i18n'
 import { appToast } from '../../foundation/toasts'

@@ -7,7 +7,7 @@ import {
   emptyAssetForm,
   findAssetCardById,
   getAssetGenerationReference,
-} from '#schema/workflows/world-assets/index'
+} from '#interface-rules/world-assets/index'
 import { trimEntityName } from '#schema/entity-names'
 import { useAssetWorkspaceForm } from '../../asset-editor'
 import type { WorldContent } from '../use-world-content'

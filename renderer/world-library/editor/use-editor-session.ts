@@ -3,7 +3,7 @@ import type { GenerationMode } from '#schema/generation/media-requests'
 import type { ReferencePolicy } from '#schema/production/reference-policy'
 import type { StoredAsset } from '#schema/records/stored-asset'
 import type { WorldAssetKind } from '#schema/records/world'
-import type { WorldAssetForm } from '#schema/workflows/world-assets/index'
+import type { WorldAssetForm } from '#interface-rules/world-assets/index'
 
 export interface EditorTarget {
   kind: WorldAssetKind

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { assetFormFromCard, createWorldAssetActionRegistry } from '#schema/workflows/world-assets/index'
+import { assetFormFromCard, createWorldAssetActionRegistry } from '#interface-rules/world-assets/index'
 import { useI18n } from '../../foundation/texts/i18n'
 import type { MessageKey } from '../../foundation/texts/messages'
 import { appToast } from '../../foundation/toasts'

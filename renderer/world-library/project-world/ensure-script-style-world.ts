@@ -1,6 +1,6 @@
 import { findDuplicateName } from '#schema/entity-names'
 import { isEqual } from '#schema/is-equal'
-import type { WorldStyleProfile } from '#schema/production/world-style'
+import type { WorldStyleProfile } from '#schema/production/styles/world-style'
 import { readString } from '#schema/record-reading'
 import type { WorldBundle, WorldSummary } from '#schema/records/world'
 import {
@@ -9,7 +9,7 @@ import {
   type StyleReference,
   type StyleSelection,
   scriptStyleWorldCreationId,
-} from '#schema/workflows/styles/style-world'
+} from '#interface-rules/styles/style-world'
 import { createUniqueNumberedName } from '../../foundation/controls'
 import {
   attachStoredWorldSharedAsset,

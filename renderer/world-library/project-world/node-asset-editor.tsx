@@ -1,4 +1,4 @@
-import type { WorldAssetEditorTarget } from '#schema/workflows/image-editing/image-management'
+import type { WorldAssetEditorTarget } from '#interface-rules/image-editing/image-management'
 import { useWorldQuery } from '../../library/worlds/world-queries'
 import { useCanvasEditor, useEditorState } from '../../workbench/editor/editor-context'
 import { createFeatureState } from '../../workbench/features/feature-state'

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { emptyStyleForm, isStyleFormComplete } from '#schema/workflows/styles/style-changes'
+import { emptyStyleForm, isStyleFormComplete } from '#interface-rules/styles/style-changes'
 import { WorldStyleEditorDialog, WorldStyleLibraryDialog, worldStylePresetName } from '../../asset-controls'
 import { useI18n } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'

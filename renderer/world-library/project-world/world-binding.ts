@@ -1,5 +1,5 @@
 import { createId } from '#schema/canvas/create-id'
-import type { StyleSelection } from '#schema/workflows/styles/style-world'
+import type { StyleSelection } from '#interface-rules/styles/style-world'
 import { localizeUserError } from '../../foundation/errors'
 import { appToast } from '../../foundation/toasts'
 import { queryClient } from '../../library/query-cache'

@@ -1,7 +1,7 @@
 import { createTovanAssetUrl } from '../../blob-hash'
 import { type ImageReference, REFERENCE_MEDIA_KINDS, type ReferenceMediaKind, type VideoReference } from '../../generation/media-requests'
 import { inferReferenceMediaKind } from '../../generation/reference-media-kind'
-import { isGenerationStyleReference } from '../../production/style-images'
+import { isGenerationStyleReference } from '../../production/styles/style-images'
 import type { GenerationReferenceRole } from '../../prompts/reference-bindings'
 import { isOneOf, isRecord, type JsonRecord, readString, toList, toText } from '../../record-reading'
 import { compactImageReferenceInput, compactVideoReferenceInput, dedupeReferenceInputs, firstOfEach } from './request-references'

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import type { AssembledReferences, WorldShotReference } from '../../production/shot-reference-assembly'
+import type { AssembledReferences, WorldShotReference } from '../../production/shots/shot-reference-assembly'
 import type { JsonRecord } from '../../record-reading'
 import type { CanvasWindow } from '../canvas-document'
 import { createSampleConnection, createSampleDocument, createSampleWindow } from '../sample-canvas'

@@ -1,5 +1,5 @@
 import type { ImageReference, ReferenceMediaKind, VideoReference } from '../../generation/media-requests'
-import { CONTENT_ROLES, isGenerationStyleReference } from '../../production/style-images'
+import { CONTENT_ROLES, isGenerationStyleReference } from '../../production/styles/style-images'
 import type { JsonRecord } from '../../record-reading'
 
 const IMAGE_FIELDS = [

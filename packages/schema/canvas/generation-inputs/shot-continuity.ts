@@ -1,7 +1,7 @@
 import type { VideoReference } from '../../generation/media-requests'
 import type { GeneratedScript, GeneratedScriptShot } from '../../production/generated-script'
-import type { GeneratedScriptShotLink } from '../../production/shot-link-record'
-import { resolveGeneratedScriptShotLinks } from '../../production/shot-links'
+import type { GeneratedScriptShotLink } from '../../production/shots/shot-link-record'
+import { resolveGeneratedScriptShotLinks } from '../../production/shots/shot-links'
 import { isRecord, type JsonRecord } from '../../record-reading'
 import { compactVideoReferenceInput } from './request-references'
 

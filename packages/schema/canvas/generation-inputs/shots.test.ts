@@ -1,8 +1,8 @@
 import { describe, expect, it } from 'vitest'
 import type { GeneratedScript, GeneratedScriptShot } from '../../production/generated-script'
-import { createDefaultShotGenerationContract } from '../../production/shot-generation-contract'
-import { resolveGeneratedScriptShotLinks } from '../../production/shot-links'
-import type { AssembledReferences } from '../../production/shot-reference-assembly'
+import { createDefaultShotGenerationContract } from '../../production/shots/shot-generation-contract'
+import { resolveGeneratedScriptShotLinks } from '../../production/shots/shot-links'
+import type { AssembledReferences } from '../../production/shots/shot-reference-assembly'
 import { createSampleScript, createSampleShot } from '../../scripts/sample-scripts'
 import { createSampleDocument, createSampleWindow } from '../sample-canvas'
 import {

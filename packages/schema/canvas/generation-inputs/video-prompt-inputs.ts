@@ -1,6 +1,6 @@
 import type { GeneratedScript, GeneratedScriptShot } from '../../production/generated-script'
 import { setFields } from '../../production/set-fields'
-import type { AssembledReferences } from '../../production/shot-reference-assembly'
+import type { AssembledReferences } from '../../production/shots/shot-reference-assembly'
 import { type VideoPromptContext, videoPromptContextToJson } from '../../prompts/video-prompt-context'
 import { extractAttributedDialogueLinesFromVideoPrompt } from '../../prompts/voice-locks'
 import { type JsonRecord, readEnum, readString, toRecord, toText } from '../../record-reading'

@@ -1,4 +1,4 @@
-import { maskQuotedDialogue } from '../../production/dialogue'
+import { maskQuotedDialogue } from '../../production/voices/dialogue'
 import type { GeneratedScriptAsset, GeneratedScriptShot } from '../../production/generated-script'
 import { normalizeReferencePolicy } from '../../production/reference-policy'
 import {
@@ -7,7 +7,7 @@ import {
   SCRIPT_SPEECH_MODES,
   type ScriptSpeechMode,
   speechModeUsesCharacterVoice,
-} from '../../production/speech-mode'
+} from '../../production/voices/speech-mode'
 import { escapePattern } from '../../prompts/prompt-text'
 import { extractDialogueFromVideoPrompt } from '../../prompts/video-prompt-layout'
 import { type JsonRecord, readEnum, readString, toRecord, toText, toTexts } from '../../record-reading'

@@ -1,6 +1,6 @@
 import type { VideoReference } from '../../generation/media-requests'
 import { isEqual } from '../../is-equal'
-import type { AssembledReferences, WorldReferenceKind } from '../../production/shot-reference-assembly'
+import type { AssembledReferences, WorldReferenceKind } from '../../production/shots/shot-reference-assembly'
 import { WORLD_VOICE_SOURCE } from './request-references'
 import type { VideoSpeaker } from './video-speakers'
 

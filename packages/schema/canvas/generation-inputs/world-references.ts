@@ -6,8 +6,8 @@ import {
   assembleWorldShotReferences,
   type ShotReferenceInput,
   type WorldReferenceKind,
-} from '../../production/shot-reference-assembly'
-import { isNoPresetStyleOverride } from '../../production/world-style-resolution'
+} from '../../production/shots/shot-reference-assembly'
+import { isNoPresetStyleOverride } from '../../production/styles/world-style-resolution'
 import type { GenerationReferenceRole } from '../../prompts/reference-bindings'
 import { isRecord, type JsonRecord, readString, toList, toText, toTexts } from '../../record-reading'
 import type { WorldBundle } from '../../records/world'

@@ -13,7 +13,7 @@ import {
   VOLCENGINE_SEEDANCE_25_MODEL,
 } from '../../generation/video-models'
 import { DIRECTOR_STAGE_NATIVE_EDIT_CLOUD_MODEL_ID, videoOperationQuoteSeconds } from '../../generation/video-operation'
-import { isShotNativeSpeechEnabled } from '../../production/shot-generation-contract'
+import { isShotNativeSpeechEnabled } from '../../production/shots/shot-generation-contract'
 import { directorStagePreviewDefaultPrompt } from '../../prompts/script-shot-prompt'
 import { isOneOf, toText } from '../../record-reading'
 import type { TextLanguage } from '../../text-language'

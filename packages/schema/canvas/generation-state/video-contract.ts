@@ -1,5 +1,5 @@
-import { createDefaultShotGenerationContract, normalizeShotGenerationContract } from '../../production/shot-generation-contract'
-import type { ShotGenerationContract } from '../../production/shot-generation-contract'
+import { createDefaultShotGenerationContract, normalizeShotGenerationContract } from '../../production/shots/shot-generation-contract'
+import type { ShotGenerationContract } from '../../production/shots/shot-generation-contract'
 import { type JsonRecord, toList, toRecord, toText } from '../../record-reading'
 
 /** The contract that a video is made and polished under. A video that belongs to no shot has none. */

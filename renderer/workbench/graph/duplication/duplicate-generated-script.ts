@@ -1,5 +1,5 @@
-import { copyJsonValue } from '#schema/canvas/copy-json-value'
-import { createShotLinkId } from '#schema/production/shot-link-record'
+import { copyJsonValue } from '#interface-rules/canvas/copy-json-value'
+import { createShotLinkId } from '#schema/production/shots/shot-link-record'
 import { setFields } from '#schema/production/set-fields'
 import type {
   GeneratedScript,

@@ -1,0 +1,263 @@
+import type { Database } from 'better-sqlite3'
+import { clamp, type JsonRecord } from '#schema/record-reading'
+import {
+  CLOUD_TASK_RECOVERY_REQUIRED,
+  DESKTOP_GENERATION_INTERRUPTED,
+  type GenerationOutcome,
+  type GenerationOwnership,
+  type GenerationTaskFilter,
+  type GenerationTaskKind,
+  type GenerationTaskStatus,
+  LEGACY_DESKTOP_INTERRUPTED,
+  type LocalGenerationTask,
+  PROMPT_GENERATION_INTERRUPTED,
+} from '#schema/records/generation-task'
+import { parseJsonObject, readJsonObject } from '../json-column'
+import { timestamp } from '../timestamp'
+import { ACCESSIBLE_WORKSPACES, type AccessibleWorkspaceIds, WorkspaceScope } from '../workspace-scope'
+
+type TaskRow = Omit<LocalGenerationTask, 'input' | 'result' | 'cancelRequested'> & {
+  input: string
+  result: string | null
+  cancelRequested: number
+}
+
+const TASKS = `SELECT id, workspace_id AS workspaceId, actor_type AS actorType, actor_id AS actorId, billing_owner_id AS billingOwnerId,
+  kind, status, input_json AS input, result_json AS result, error, provider_task_id AS providerTaskId,
+  cancel_requested AS cancelRequested, created_at AS createdAt, started_at AS startedAt, completed_at AS completedAt,
+  updated_at AS updatedAt
+FROM local_generation_tasks`
+
+const IS_ACCESSIBLE = `workspace_id IN ${ACCESSIBLE_WORKSPACES}`
+const IS_OF_RUN = `CASE WHEN json_valid(input_json) THEN json_extract(input_json, '$.runId') = @runId END`
+
+/**
+ * A cloud picture or video of the main process whose result can still be collected. The interface recovers its own tasks.
+ * The plus keeps SQLite from finding the rows by their kind, which would read the input of every generation there ever was.
+ */
+const IS_COLLECTABLE = `(+kind IN ('image', 'video') AND cancel_requested = 0 AND provider_task_id GLOB 'gentask_*'
+  AND CASE WHEN json_valid(input_json) THEN
+    json_extract(input_json, '$.generationMode') = 'cloud' AND json_extract(input_json, '$.surface') IS NOT 'desktop_ui'
+  END)`
+
+const RECOVERY = {
+  marker: CLOUD_TASK_RECOVERY_REQUIRED,
+  markerCode: '[CLOUD_TASK_RECOVERY_REQUIRED]',
+  legacy: LEGACY_DESKTOP_INTERRUPTED,
+}
+const HAS_RECOVERY_ERROR = '(error = @legacy OR instr(error, @markerCode) = 1)'
+const MAY_BE_INTERRUPTED = `status IN ('queued', 'running', 'failed')`
+
+export interface OperationTask {
+  taskId: string
+  inputHash: string
+}
+
+/** The durable receipts of all generations. A cancel request is honoured by the very statement that settles its task. */
+export class GenerationTaskRepository {
+  readonly #db: Database
+  readonly #scope: WorkspaceScope
+
+  constructor(db: Database, accessibleWorkspaceIds: AccessibleWorkspaceIds) {
+    this.#db = db
+    this.#scope = new WorkspaceScope(accessibleWorkspaceIds)
+  }
+
+  create(id: string, kind: GenerationTaskKind, input: JsonRecord, ownership: GenerationOwnership): LocalGenerationTask {
+    const { workspaceId, actorType, actorId, billingOwnerId } = ownership
+    return this.#db.transaction(() => {
+      this.#db
+        .prepare(
+          `INSERT INTO local_generation_tasks
+            (id, workspace_id, actor_type, actor_id, billing_owner_id, kind, status, input_json, created_at, updated_at)
+          VALUES (@id, @workspaceId, @actorType, @actorId, @billingOwnerId, @kind, 'queued', @input, @time, @time)`,
+        )
+        .run({ id, kind, workspaceId, actorType, actorId, billingOwnerId, input: JSON.stringify(input), time: timestamp() })
+      // Fails, and takes the row back, when the workspace isn't accessible.
+      return this.require(id)
+    })()
+  }
+
+  get(id: string): LocalGenerationTask | null {
+    return this.#find('id = @id', { id })
+  }
+
+  require(id: string): LocalGenerationTask {
+    const task = this.get(id)
+    if (!task) throw new Error(`Generation task ${id} was not found.`)
+    return task
+  }
+
+  getByProviderTaskId(providerTaskId: string): LocalGenerationTask | null {
+    return this.#find('provider_task_id = @providerTaskId', { providerTaskId })
+  }
+
+  getCompletedByRunId(kind: GenerationTaskKind, runId: string): LocalGenerationTask | null {
+    return this.#find(`kind = @kind AND status = 'completed' AND ${IS_OF_RUN}`, { kind, runId })
+  }
+
+  getSubmittedByRunId(runId: string): LocalGenerationTask | null {
+    return this.#find(`provider_task_id IS NOT NULL AND cancel_requested = 0 AND ${IS_OF_RUN}`, { runId })
+  }
+
+  list({ status, kind, limit = 50 }: GenerationTaskFilter = {}): LocalGenerationTask[] {
+    const newestFirst = 'ORDER BY created_at DESC, rowid DESC'
+    const conditions = [IS_ACCESSIBLE, ...(status ? ['status = @status'] : []), ...(kind ? ['kind = @kind'] : [])]
+    // Sorting the whole rows would read the inputs of every generation there ever was.
+    return this.#list(
+      `rowid IN (SELECT rowid FROM local_generation_tasks WHERE ${conditions.join(' AND ')} ${newestFirst} LIMIT CAST(@limit AS INTEGER))
+      ${newestFirst}`,
+      { status, kind, limit: clamp(limit, 1, 200) },
+    )
+  }
+
+  markRunning(id: string): LocalGenerationTask {
+    return this.#update(id, `status = 'running', started_at = coalesce(started_at, @time)`, {}, `status = 'queued'`)
+  }
+
+  setProviderTaskId(id: string, providerTaskId: string): LocalGenerationTask {
+    return this.#update(id, 'provider_task_id = @providerTaskId', { providerTaskId })
+  }
+
+  fail(id: string, error: string): LocalGenerationTask {
+    return this.#update(
+      id,
+      `status = iif(cancel_requested, 'canceled', 'failed'), error = iif(cancel_requested, NULL, @error), completed_at = @time`,
+      { error },
+    )
+  }
+
+  /** A queued task ends at once, a running one when its work does. */
+  requestCancel(id: string): LocalGenerationTask {
+    return this.#update(
+      id,
+      `cancel_requested = 1, status = iif(status = 'queued', 'canceled', status),
+        completed_at = iif(status = 'queued', @time, completed_at)`,
+      {},
+      `status IN ('queued', 'running')`,
+    )
+  }
+
+  /**
+   * Settles work that the main process finished, whatever account is active by now: the ownership recorded when the task
+   * was created decides. Returns the task's final status.
+   */
+  settleForExecution(id: string, ownership: GenerationOwnership, outcome: GenerationOutcome): GenerationTaskStatus {
+    const succeeded = 'result' in outcome
+    const status = this.#db
+      .prepare<[object], GenerationTaskStatus>(
+        `UPDATE local_generation_tasks SET status = iif(cancel_requested, 'canceled', @status),
+          result_json = iif(cancel_requested, NULL, @result), error = iif(cancel_requested, NULL, @error),
+          completed_at = @time, updated_at = @time
+        WHERE id = @id AND workspace_id = @workspaceId AND actor_id IS @actorId
+        RETURNING status`,
+      )
+      .pluck()
+      .get({
+        id,
+        workspaceId: ownership.workspaceId,
+        actorId: ownership.actorId,
+        status: succeeded ? 'completed' : 'failed',
+        result: succeeded ? JSON.stringify(outcome.result) : null,
+        error: succeeded ? null : outcome.error,
+        time: timestamp(),
+      })
+    if (!status) throw new Error('Generation execution receipt does not match its task.')
+    return status
+  }
+
+  /**
+   * For the start of the program, before any new task: what the previous process left unfinished either waits for the
+   * result that the cloud already has, or has failed. Covers every workspace.
+   */
+  recoverInterruptedTasks(): void {
+    const parameters = {
+      ...RECOVERY,
+      time: timestamp(),
+      interrupted: DESKTOP_GENERATION_INTERRUPTED,
+      promptInterrupted: PROMPT_GENERATION_INTERRUPTED,
+    }
+    this.#db.transaction(() => {
+      this.#db
+        .prepare(
+          `UPDATE local_generation_tasks SET status = 'queued', error = @marker, completed_at = NULL, updated_at = @time
+          WHERE ${MAY_BE_INTERRUPTED} AND (status = 'running' OR (status = 'queued' AND error IS NOT @marker)
+            OR (status = 'failed' AND error = @legacy)) AND ${IS_COLLECTABLE}`,
+        )
+        .run(parameters)
+      this.#db
+        .prepare(
+          `UPDATE local_generation_tasks SET status = 'failed', error = iif(kind = 'prompt', @promptInterrupted, @interrupted),
+            completed_at = @time, updated_at = @time
+          WHERE status IN ('queued', 'running') AND ${IS_COLLECTABLE} IS NOT TRUE`,
+        )
+        .run(parameters)
+    })()
+  }
+
+  /** The accessible tasks whose result the cloud may still have, oldest first. */
+  listInterruptedCloudTasks(): LocalGenerationTask[] {
+    return this.#list(
+      `${MAY_BE_INTERRUPTED} AND ${HAS_RECOVERY_ERROR} AND ${IS_COLLECTABLE}
+      ORDER BY created_at, rowid LIMIT 200`,
+      RECOVERY,
+    )
+  }
+
+  /** A task that can't be recovered comes back unchanged. */
+  queueRecovery(id: string): LocalGenerationTask {
+    return this.#update(
+      id,
+      `status = 'queued', error = @marker, completed_at = NULL`,
+      RECOVERY,
+      `${MAY_BE_INTERRUPTED} AND cancel_requested = 0 AND ${HAS_RECOVERY_ERROR}`,
+    )
+  }
+
+  /** Notes that the task is a step of an agent's operation, in place of any earlier one. */
+  addOperationTask(step: OperationTask & { ownerKey: string; operationId: string; ordinal: number }): void {
+    this.#db
+      .prepare(
+        `INSERT OR REPLACE INTO local_generation_operation_tasks (owner_key, operation_id, ordinal, input_hash, task_id)
+        VALUES (@ownerKey, @operationId, @ordinal, @inputHash, @taskId)`,
+      )
+      .run(step)
+  }
+
+  /** In their order; all of them when no ordinal is given. */
+  listOperationTasks(ownerKey: string, operationId: string, ordinal: number | null): OperationTask[] {
+    return this.#db
+      .prepare<[object], OperationTask>(
+        `SELECT task_id AS taskId, input_hash AS inputHash FROM local_generation_operation_tasks
+        WHERE owner_key = @ownerKey AND operation_id = @operationId AND (@ordinal IS NULL OR ordinal = @ordinal)
+        ORDER BY ordinal`,
+      )
+      .all({ ownerKey, operationId, ordinal })
+  }
+
+  #update(id: string, change: string, parameters: Record<string, unknown>, condition = 'TRUE'): LocalGenerationTask {
+    this.require(id)
+    this.#db
+      .prepare(`UPDATE local_generation_tasks SET ${change}, updated_at = @time WHERE id = @id AND ${condition}`)
+      .run({ ...parameters, id, time: timestamp() })
+    return this.require(id)
+  }
+
+  #find(condition: string, parameters: Record<string, unknown>): LocalGenerationTask | null {
+    return this.#list(`${condition} ORDER BY updated_at DESC, rowid DESC LIMIT 1`, parameters)[0] ?? null
+  }
+
+  #list(condition: string, parameters: Record<string, unknown>): LocalGenerationTask[] {
+    const statement = this.#db.prepare<unknown[], TaskRow>(`${TASKS} WHERE ${IS_ACCESSIBLE} AND ${condition}`)
+    return this.#scope.all(statement, parameters).map(toTask)
+  }
+}
+
+function toTask(row: TaskRow): LocalGenerationTask {
+  return {
+    ...row,
+    input: readJsonObject(row.input),
+    result: parseJsonObject(row.result),
+    cancelRequested: row.cancelRequested === 1,
+  }
+}

@@ -1,0 +1,139 @@
+import type { JsonRecord } from '#schema/record-reading'
+import type { WorldAssetImageVersion, WorldAssetKind } from '#schema/records/world'
+import { newEntityId } from '../entity-id'
+import { readJsonObject, toJsonText } from '../json-column'
+import { timestamp } from '../timestamp'
+import { normalizePreviewUrl } from './world-blobs'
+import type { WorldConnection } from './world-connection'
+import { requireWorld } from './world-records'
+
+export interface ImageVersionKey {
+  worldId: string
+  entityKind: WorldAssetKind
+  entityId: string
+  versionId: string
+}
+
+export interface NewImageVersion {
+  worldId: string
+  entityKind: WorldAssetKind
+  entityId: string
+  blobHash: string
+  source: 'generated' | 'uploaded'
+  description?: string | null
+  basePrompt?: string | null
+  generationPrompt?: string | null
+  generationSource?: JsonRecord | null
+  createdAt?: string | null
+}
+
+type VersionRow = Omit<WorldAssetImageVersion, 'previewUrl' | 'generationSource' | 'isCurrent'> & {
+  generationSource: string
+  isCurrent: number
+  isStored: number
+}
+
+const SELECT_VERSIONS = `SELECT id, world_id AS worldId, entity_kind AS entityKind, entity_id AS entityId, blob_hash AS blobHash,
+  source, description, base_prompt AS basePrompt, generation_prompt AS generationPrompt, generation_source_json AS generationSource,
+  is_current AS isCurrent, created_at AS createdAt,
+  EXISTS (SELECT 1 FROM asset_files WHERE blob_hash = versions.blob_hash AND availability = 'available') AS isStored
+  FROM world_asset_image_versions AS versions`
+
+const OF_ENTITY = 'world_id = @worldId AND entity_kind = @entityKind AND entity_id = @entityId'
+
+export function listAssetImageVersions(connection: WorldConnection, worldId: string): WorldAssetImageVersion[] {
+  return connection
+    .prepare<VersionRow>(`${SELECT_VERSIONS} WHERE world_id = @worldId ORDER BY created_at DESC, id DESC`)
+    .all({ worldId })
+    .map(toImageVersion)
+}
+
+export function requireAssetImageVersion(connection: WorldConnection, key: ImageVersionKey): WorldAssetImageVersion {
+  const row = connection.prepare<VersionRow>(`${SELECT_VERSIONS} WHERE id = @versionId AND ${OF_ENTITY}`).get(key)
+  if (!row) throw new Error(`World asset image version ${key.versionId} was not found.`)
+  return toImageVersion(row)
+}
+
+/** The recorded image becomes the entity's current one; the same image made in the same way is recorded once. */
+export function recordAssetImageVersion(connection: WorldConnection, input: NewImageVersion): WorldAssetImageVersion {
+  requireWorld(connection, input.worldId)
+  const { worldId, entityKind, entityId } = input
+  const version = {
+    worldId,
+    entityKind,
+    entityId,
+    blobHash: input.blobHash,
+    source: input.source,
+    description: input.description ?? null,
+    basePrompt: input.basePrompt ?? null,
+    generationPrompt: input.generationPrompt ?? null,
+    generationSource: input.generationSource ?? {},
+  }
+  return connection.transaction(() => {
+    clearCurrentAssetImageVersion(connection, worldId, entityKind, entityId)
+    const known = connection
+      .prepare<{ id: string }>(
+        `UPDATE world_asset_image_versions
+         SET description = coalesce(@description, description), base_prompt = coalesce(@basePrompt, base_prompt), is_current = 1
+         WHERE id = (
+           SELECT id FROM world_asset_image_versions
+           WHERE ${OF_ENTITY} AND blob_hash = @blobHash AND source = @source
+             AND generation_prompt IS @generationPrompt AND generation_source_json = @generationSource
+           ORDER BY created_at DESC, id DESC LIMIT 1
+         )
+         RETURNING id`,
+      )
+      .get({ ...version, generationSource: toJsonText(version.generationSource) })
+    const versionId = known?.id ?? newEntityId('asset_version')
+    if (!known) {
+      insertAssetImageVersion(connection, { ...version, id: versionId, isCurrent: true, createdAt: input.createdAt ?? timestamp() })
+    }
+    return requireAssetImageVersion(connection, { worldId, entityKind, entityId, versionId })
+  })
+}
+
+export function insertAssetImageVersion(connection: WorldConnection, version: Omit<WorldAssetImageVersion, 'previewUrl'>): void {
+  connection
+    .prepare(
+      `INSERT INTO world_asset_image_versions
+         (id, world_id, entity_kind, entity_id, blob_hash, source, description, base_prompt, generation_prompt,
+          generation_source_json, is_current, created_at)
+       VALUES (@id, @worldId, @entityKind, @entityId, @blobHash, @source, @description, @basePrompt, @generationPrompt,
+          @generationSource, @isCurrent, @createdAt)`,
+    )
+    .run({ ...version, generationSource: toJsonText(version.generationSource), isCurrent: Number(version.isCurrent) })
+}
+
+export function markAssetImageVersionCurrent(
+  connection: WorldConnection,
+  version: Pick<WorldAssetImageVersion, 'id' | 'worldId' | 'entityKind' | 'entityId'>,
+): WorldAssetImageVersion {
+  const { id: versionId, worldId, entityKind, entityId } = version
+  return connection.transaction(() => {
+    clearCurrentAssetImageVersion(connection, worldId, entityKind, entityId)
+    const key = { versionId, worldId, entityKind, entityId }
+    connection.prepare(`UPDATE world_asset_image_versions SET is_current = 1 WHERE id = @versionId AND ${OF_ENTITY}`).run(key)
+    return requireAssetImageVersion(connection, key)
+  })
+}
+
+export function clearCurrentAssetImageVersion(
+  connection: WorldConnection,
+  worldId: string,
+  entityKind: WorldAssetKind,
+  entityId: string,
+): void {
+  connection
+    .prepare(`UPDATE world_asset_image_versions SET is_current = 0 WHERE ${OF_ENTITY} AND is_current = 1`)
+    .run({ worldId, entityKind, entityId })
+}
+
+function toImageVersion({ isStored, ...row }: VersionRow): WorldAssetImageVersion {
+  const generationSource = readJsonObject(row.generationSource)
+  return {
+    ...row,
+    previewUrl: normalizePreviewUrl(row.blobHash, isStored === 1, generationSource),
+    generationSource,
+    isCurrent: row.isCurrent === 1,
+  }
+}

@@ -1,0 +1,109 @@
+import { expect, test } from 'vitest'
+import { type CanvasChanges, findCanvasChanges } from '#schema/canvas/canvas-changes'
+import { createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
+import { addTestBlob, openTestStore, recordChanges } from '../test-store'
+
+test('of two saves over the same revision the first one stays, and the second gets it back', () => {
+  const store = openTestStore({ userId: 'mei' })
+  const { id, workspaceId } = store.projects.createProject('Dawn')
+  const first = store.canvas.saveCanvasDocumentIfRevision(id, { text: 'first' }, 0)
+  expect(first).toEqual({ saved: true, snapshot: { document: { text: 'first' }, revision: 1 } })
+  const changes = recordChanges(store)
+  const [queued] = store.repositories.syncOperations.listPending(workspaceId)
+  for (const revision of [0, 2]) {
+    expect(store.canvas.saveCanvasDocumentIfRevision(id, { text: 'second' }, revision)).toEqual({ ...first, saved: false })
+  }
+  expect(changes).toEqual([])
+  expect(store.repositories.syncOperations.listPending(workspaceId)).toEqual([queued])
+})
+
+test('changes are saved over the revision that they were made to, and over no other', async () => {
+  const store = openTestStore()
+  const { id } = store.projects.createProject('Dawn')
+  const canvas = (...ids: string[]) => createSampleDocument(ids.map((window) => createSampleWindow({ id: window })))
+  const save = (changes: CanvasChanges, revision: number) =>
+    store.canvas.saveCanvasChanges(id, changes, revision, undefined, (...whole) => store.canvas.saveCanvasDocumentIfRevision(...whole))
+  store.canvas.saveCanvasDocument(id, canvas('lamp'))
+  const first = findCanvasChanges(canvas('lamp'), canvas('lamp', 'street'))
+  expect(await save(first, 1)).toEqual({ saved: true, snapshot: null })
+  expect(await save(findCanvasChanges(canvas('lamp', 'street'), canvas('street')), 2)).toMatchObject({ saved: true })
+  expect(store.canvas.getCanvasDocumentSnapshot(id)).toEqual({ document: canvas('street'), revision: 3 })
+
+  store.canvas.saveCanvasDocument(id, canvas('theirs'))
+  expect(await save(first, 3)).toEqual({ saved: false, snapshot: { document: canvas('theirs'), revision: 4 } })
+  // A canvas that was deleted and made anew counts from 1 again.
+  await save(findCanvasChanges(canvas('theirs'), canvas('theirs', 'street')), 4)
+  store.repositories.canvasDocuments.delete(id)
+  for (let revision = 1; revision <= 5; revision += 1) store.canvas.saveCanvasDocument(id, canvas('anew'))
+  await save(findCanvasChanges(canvas('anew'), canvas('anew', 'mine')), 5)
+  expect(store.canvas.getCanvasDocument(id)).toEqual(canvas('anew', 'mine'))
+})
+
+test('a page’s last save keeps what others have stored since, and starts a canvas that nobody has stored', () => {
+  const store = openTestStore()
+  const { id } = store.projects.createProject('Dawn')
+  const canvas = (...ids: string[]) => createSampleDocument(ids.map((window) => createSampleWindow({ id: window })))
+  expect(store.canvas.mergeCanvasDocument(id, canvas('lamp', 'street'), null)).toMatchObject({ revision: 1 })
+  store.canvas.saveCanvasDocument(id, canvas('lamp', 'street', 'theirs'))
+  const { document, revision } = store.canvas.mergeCanvasDocument(id, canvas('lamp', 'mine'), canvas('lamp', 'street'))
+  expect(revision).toBe(3)
+  expect(document).toEqual(canvas('lamp', 'theirs', 'mine'))
+  expect(store.canvas.getCanvasDocument(id)).toEqual(document)
+
+  store.canvas.saveCanvasDocument(id, { newFormat: true })
+  expect(() => store.canvas.mergeCanvasDocument(id, canvas('mine'), null)).toThrow('[CANVAS_DOCUMENT_UNREADABLE]')
+})
+
+const saves = [
+  { name: 'a change of content', document: { windows: [1], viewport: 1 }, modifies: true },
+  { name: 'a look elsewhere', document: { viewport: 2, mode: 'x', updatedAt: 'now', windows: [] }, modifies: false },
+  { name: 'a change that is not the user’s', document: { windows: [1] }, options: { updateProjectModifiedAt: false }, modifies: false },
+]
+test.each(saves)('$name moves the project up in the list: $modifies', ({ document, options, modifies }) => {
+  const store = openTestStore()
+  const { id } = store.projects.createProject('Dawn')
+  store.canvas.saveCanvasDocument(id, { windows: [], viewport: 1 })
+  store.db.prepare(`UPDATE projects SET updated_at = 'before'`).run()
+  const changes = recordChanges(store)
+  store.canvas.saveCanvasDocument(id, document, options)
+  expect(store.requireProject(id).updatedAt !== 'before').toBe(modifies)
+  expect(changes.map(({ scope }) => scope)).toEqual(modifies ? ['canvas', 'projects'] : ['canvas'])
+  expect(store.canvas.getCanvasDocumentSnapshot(id)).toEqual({ document, revision: 2 })
+})
+
+test('never writes over a document that it can’t read', () => {
+  const store = openTestStore()
+  const { id } = store.projects.createProject('Dawn')
+  store.canvas.saveCanvasDocument(id, { windows: [] })
+  store.db.prepare(`UPDATE canvas_documents SET document_json = '{"windows": [1, 2'`).run()
+  expect(() => store.canvas.saveCanvasDocument(id, {})).toThrow('[CANVAS_DOCUMENT_UNREADABLE]')
+  expect(() => store.canvas.saveCanvasDocumentIfRevision(id, {}, 1)).toThrow('[CANVAS_DOCUMENT_UNREADABLE]')
+  expect(store.db.prepare('SELECT document_json FROM canvas_documents').pluck().get()).toBe('{"windows": [1, 2')
+})
+
+test('a damaged document keeps neither the project from its new name nor the cloud from its own copy', () => {
+  const store = openTestStore({ userId: 'mei' })
+  const { id, workspaceId } = store.projects.createProject('Dawn')
+  store.canvas.saveCanvasDocument(id, { windows: [1] })
+  store.db.prepare(`UPDATE canvas_documents SET document_json = '{'`).run()
+  expect(store.projects.renameProject(id, 'Dusk').name).toBe('Dusk')
+  const [queued] = store.repositories.syncOperations.listPending(workspaceId)
+  expect(() => store.sync.withSnapshot(queued!)).toThrow('[CANVAS_DOCUMENT_UNREADABLE]')
+})
+
+test('many saves of a personal project wait for the cloud as one snapshot, with the media of its workspace', () => {
+  const store = openTestStore({ userId: 'mei' })
+  const { id, workspaceId } = store.projects.createProject('Dawn')
+  const own = addTestBlob(store, 'own')
+  const shared = addTestBlob(store, 'shared', 'workspace_local_shared')
+  for (let edit = 1; edit <= 3; edit += 1) store.canvas.saveCanvasDocument(id, { edit, images: [own, shared] })
+  const operations = store.repositories.syncOperations.listPending(workspaceId)
+  expect(operations).toHaveLength(1)
+  expect(operations[0]).toMatchObject({ entityType: 'project', entityId: id, operationType: 'upsert', actorId: 'mei' })
+  expect(store.sync.withSnapshot(operations[0]!).payload).toMatchObject({
+    schemaVersion: 1,
+    project: { id },
+    canvas: { edit: 3 },
+    production: { shows: [], assetBlobs: [{ hash: own }] },
+  })
+})

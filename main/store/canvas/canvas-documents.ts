@@ -1,0 +1,141 @@
+import type { CanvasSaveOptions } from '#bridge/local-store/projects'
+import { applyCanvasChanges, type CanvasChanges } from '#schema/canvas/canvas-changes'
+import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import { isEqual } from '#schema/is-equal'
+import { mergeCanvasDocuments } from '#schema/canvas/merge-canvas-documents'
+import { readCanvasDocument } from '#schema/canvas/read-canvas-document'
+import { hasLastingChange } from '#schema/canvas/transient-fields'
+import type { JsonRecord } from '#schema/record-reading'
+import {
+  canvasProjectContent,
+  type CanvasSaveResult,
+  hasCanvasProjectContentChanged,
+  type VersionedCanvasDocument,
+} from '#schema/records/canvas-document'
+import type { StoreCore } from '../store-core'
+
+type SaveIfRevision = CanvasDocuments['saveCanvasDocumentIfRevision']
+
+interface KnownDocument {
+  projectId: string
+  version: { revision: number; updatedAt: string } | null
+  document: JsonRecord | null
+}
+
+/** The canvas document of each project. */
+export class CanvasDocuments {
+  readonly #core: StoreCore
+  /** What is stored of the canvas that is being edited: reading a large one takes longer than saving it. */
+  #known: KnownDocument | undefined
+
+  constructor(core: StoreCore) {
+    this.#core = core
+  }
+
+  getCanvasDocument(projectId: string): JsonRecord | null {
+    return this.getCanvasDocumentSnapshot(projectId)?.document ?? null
+  }
+
+  /** Null for a project without a document. */
+  getCanvasDocumentSnapshot(projectId: string): VersionedCanvasDocument | null {
+    this.#core.requireProject(projectId)
+    return this.#core.repositories.canvasDocuments.getSnapshot(projectId)
+  }
+
+  /** 0 for a project without a document. */
+  getCanvasDocumentRevision(projectId: string): number {
+    this.#core.requireProject(projectId)
+    return this.#core.repositories.canvasDocuments.getVersion(projectId)?.revision ?? 0
+  }
+
+  saveCanvasDocument(projectId: string, document: JsonRecord, options?: CanvasSaveOptions): void {
+    this.#core.write(() => {
+      this.#save(projectId, this.#readKnown(projectId), document, this.getCanvasDocumentRevision(projectId), options)
+    })
+  }
+
+  /** Saves over the revision that the writer has seen, 0 for none. When another save came first, that one stays and is returned. */
+  saveCanvasDocumentIfRevision(
+    projectId: string,
+    document: JsonRecord,
+    expectedRevision: number,
+    options?: CanvasSaveOptions,
+  ): CanvasSaveResult {
+    return this.#core.write(() => this.#save(projectId, this.#readKnown(projectId), document, expectedRevision, options))
+  }
+
+  /** As the save of a whole document, which `save` does. It answers no document when this one is stored: its writer has it. */
+  async saveCanvasChanges(
+    projectId: string,
+    changes: CanvasChanges,
+    expectedRevision: number,
+    options: CanvasSaveOptions | undefined,
+    save: (...args: Parameters<SaveIfRevision>) => CanvasSaveResult | Promise<CanvasSaveResult>,
+  ): Promise<CanvasSaveResult> {
+    const isSeen = this.getCanvasDocumentRevision(projectId) === expectedRevision
+    const stored = isSeen ? readCanvasDocument(this.#readKnown(projectId), changes.document.mode) : undefined
+    const document = stored && applyCanvasChanges(stored, changes)
+    if (!document) return { saved: false, snapshot: this.getCanvasDocumentSnapshot(projectId) }
+    const result = await save(projectId, document, expectedRevision, options)
+    if (!result.saved || result.snapshot?.document !== document) return result
+    const version = this.#core.repositories.canvasDocuments.getVersion(projectId)
+    this.#known = version?.revision === result.snapshot.revision ? { projectId, version, document } : undefined
+    return { saved: true, snapshot: null }
+  }
+
+  /** Unites the document with what others have stored since `base`, the version that its writer started from; null for none. */
+  mergeCanvasDocument(
+    projectId: string,
+    document: CanvasDocument,
+    base: CanvasDocument | null,
+    options?: CanvasSaveOptions,
+  ): VersionedCanvasDocument {
+    return this.#core.write(() => {
+      const merged = this.uniteWithStored(projectId, document, base)
+      return this.#save(projectId, this.#readKnown(projectId), merged, this.getCanvasDocumentRevision(projectId), options).snapshot!
+    })
+  }
+
+  /** What `mergeCanvasDocument` would store. */
+  uniteWithStored(projectId: string, document: CanvasDocument, base: CanvasDocument | null): CanvasDocument {
+    const stored = this.getCanvasDocument(projectId)
+    const remote = stored && readCanvasDocument(stored, document.mode)
+    if (stored && !remote) throw new Error(`[CANVAS_DOCUMENT_UNREADABLE] What is stored for project ${projectId} is no canvas.`)
+    return mergeCanvasDocuments(base, document, remote)
+  }
+
+  /** As `getCanvasDocument`, and at no cost for the canvas that is being edited. Nothing in the answer may be changed. */
+  peekCanvasDocument(projectId: string): JsonRecord | null {
+    return this.#readKnown(projectId)
+  }
+
+  #readKnown(projectId: string): JsonRecord | null {
+    this.#core.requireProject(projectId)
+    const { canvasDocuments } = this.#core.repositories
+    const version = canvasDocuments.getVersion(projectId)
+    if (!this.#known || this.#known.projectId !== projectId || !isEqual(this.#known.version, version))
+      this.#known = { projectId, version, document: canvasDocuments.get(projectId) }
+    return this.#known.document
+  }
+
+  #save(
+    projectId: string,
+    stored: JsonRecord | null,
+    document: JsonRecord,
+    expectedRevision: number,
+    { updateProjectModifiedAt = true }: CanvasSaveOptions = {},
+  ): CanvasSaveResult {
+    const result = this.#core.repositories.canvasDocuments.saveIfRevision(projectId, document, expectedRevision)
+    if (!result.saved) return result
+    // Local content wins a conflict, so merely panning an outdated canvas, a run's progress, or what the studio itself brings up to
+    // date when the canvas is opened, would overwrite another device's work. It goes along with the next edit.
+    const isEdited = hasLastingChange(stored && canvasProjectContent(stored), canvasProjectContent(document))
+    if (isEdited && updateProjectModifiedAt) this.#core.enqueueProjectSync(projectId)
+    this.#core.emitChange('canvas', { projectId })
+    if (updateProjectModifiedAt && (isEdited || hasCanvasProjectContentChanged(stored, document))) {
+      this.#core.repositories.projects.touch(projectId)
+      this.#core.emitChange('projects', { projectId })
+    }
+    return result
+  }
+}

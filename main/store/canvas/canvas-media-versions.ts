@@ -1,0 +1,160 @@
+import { type JsonRecord, readRecord, readString, toList } from '#schema/record-reading'
+import type { CanvasMediaVersionInput, LocalCanvasMediaVersion } from '#schema/records/canvas-media-version'
+import type { CanvasMediaVersionRepository } from '../../db'
+import type { CanvasDocuments } from './canvas-documents'
+import { imageBatchVersionInputs } from './image-batch-versions'
+import { listShownCanvasMedia } from './shown-canvas-media'
+import type { StoreCore } from '../store-core'
+
+/** All images and videos that the nodes of a canvas have shown. Which of them a node shows is also written in the canvas document. */
+export class CanvasMediaVersions {
+  readonly #core: StoreCore
+  readonly #canvas: CanvasDocuments
+  readonly #versions: CanvasMediaVersionRepository
+
+  constructor(core: StoreCore, canvas: CanvasDocuments) {
+    this.#core = core
+    this.#canvas = canvas
+    this.#versions = core.repositories.canvasMediaVersions
+  }
+
+  /** Newest first. */
+  listCanvasMediaVersions(projectId: string, windowId: string): LocalCanvasMediaVersion[] {
+    this.ensureCanvasMediaVersion(projectId, windowId)
+    return this.#list(projectId, windowId)
+  }
+
+  /** Of all nodes, also of those that have been deleted. */
+  listProjectCanvasMediaVersions(projectId: string): LocalCanvasMediaVersion[] {
+    this.#core.requireProject(projectId)
+    return this.#versions.listWindowIds(projectId).flatMap((windowId) => this.#versions.list(projectId, windowId))
+  }
+
+  /** The history of each video node, which begins with what the given document shows. */
+  listCanvasVideoVersionsForDocument(projectId: string, document: JsonRecord): Map<string, LocalCanvasMediaVersion[]> {
+    this.#core.requireProject(projectId)
+    const videoNodes = toList(document.windows).filter((node) => readString(node, 'type') === 'video-generation')
+    const windowIds = videoNodes.map((node) => readString(node, 'id')).filter((id) => id !== undefined)
+    const histories = new Map(windowIds.map((windowId): [string, LocalCanvasMediaVersion[]] => [windowId, []]))
+    const known = new Set(this.#versions.listWindowIds(projectId))
+    this.seedCanvasMediaVersionsFromDocument(projectId, document, (windowId) => histories.has(windowId) && !known.has(windowId))
+    for (const version of this.#versions.list(projectId)) {
+      histories.get(version.windowId)?.push(this.restoreCanvasMediaVersionGenerationSnapshot(version))
+    }
+    return histories
+  }
+
+  /** The node shows the stored version from then on. The caller saves that in the canvas document. */
+  upsertCanvasMediaVersion(input: CanvasMediaVersionInput): LocalCanvasMediaVersion {
+    const { projectId, windowId } = input
+    return this.#core.write(() => {
+      this.ensureCanvasMediaVersion(projectId, windowId)
+      const versions = imageBatchVersionInputs(input)
+      for (const { blobHash } of versions) this.#core.blobReferences.requireAccessibleBlob(blobHash)
+      const stored = versions.map((version) => this.#store(version))
+      this.#core.emitChange('media_versions', { projectId, entityId: windowId })
+      return stored.at(-1)!
+    }, 'media')
+  }
+
+  /** For a paid result that comes when its node has turned to something else, which it goes on showing. */
+  keepCanvasMediaVersion(input: CanvasMediaVersionInput): void {
+    const { projectId, windowId } = input
+    this.#core.write(() => {
+      const current = this.listCanvasMediaVersions(projectId, windowId).find(({ isCurrent }) => isCurrent)
+      this.upsertCanvasMediaVersion(input)
+      if (current) this.activateCanvasMediaVersion({ projectId, windowId, versionId: current.id })
+    }, 'media')
+  }
+
+  /** Here too the caller saves the canvas document. */
+  activateCanvasMediaVersion(selection: { projectId: string; windowId: string; versionId: string }): LocalCanvasMediaVersion {
+    return this.#core.write(() => {
+      const version = this.#versions.activate(selection)
+      this.#core.emitChange('media_versions', { projectId: selection.projectId, entityId: selection.windowId })
+      return version
+    })
+  }
+
+  /** Selects a stored version, or a new one with `create`, together with the canvas document that shows it. */
+  commitCanvasMediaVersion(
+    version: LocalCanvasMediaVersion,
+    document: JsonRecord,
+    expectedRevision: number,
+    create?: false,
+  ): LocalCanvasMediaVersion
+  commitCanvasMediaVersion(
+    version: CanvasMediaVersionInput,
+    document: JsonRecord,
+    expectedRevision: number,
+    create: true,
+  ): LocalCanvasMediaVersion
+  commitCanvasMediaVersion(
+    version: CanvasMediaVersionInput & { id?: string },
+    document: JsonRecord,
+    expectedRevision: number,
+    create = false,
+  ): LocalCanvasMediaVersion {
+    const { projectId, windowId, id: versionId = '' } = version
+    return this.#core.write(
+      () => {
+        this.ensureCanvasMediaVersion(projectId, windowId)
+        this.#core.blobReferences.requireAccessibleBlob(version.blobHash)
+        const selected = create ? this.#store(version) : this.#bind(this.#versions.activate({ projectId, windowId, versionId }))
+        const options = { updateProjectModifiedAt: false }
+        const { saved } = this.#canvas.saveCanvasDocumentIfRevision(projectId, document, expectedRevision, options)
+        if (!saved) throw new Error('Canvas revision conflict.')
+        this.#core.repositories.projects.touch(projectId)
+        this.#core.enqueueProjectSync(projectId)
+        this.#core.emitChange('media_versions', { projectId, entityId: windowId })
+        return selected
+      },
+      create ? 'media' : 'content',
+    )
+  }
+
+  /** Before a node shows anything else, what it shows without having a history becomes the first version. */
+  ensureCanvasMediaVersion(projectId: string, windowId: string): void {
+    this.#core.requireProject(projectId)
+    if (this.#versions.list(projectId, windowId).length > 0) return
+    const document = this.#canvas.peekCanvasDocument(projectId)
+    if (document) this.seedCanvasMediaVersionsFromDocument(projectId, document, (id) => id === windowId)
+  }
+
+  /** A document may name any blob: only media that the account can read already counts. */
+  seedCanvasMediaVersionsFromDocument(projectId: string, document: JsonRecord, isWanted = (_windowId: string) => true): void {
+    const shown = listShownCanvasMedia(this.#core.requireProject(projectId), document).filter(
+      (media) => isWanted(media.windowId) && this.#core.blobReferences.canAccessBlob(media.blobHash),
+    )
+    if (shown.length > 0) this.#core.write(() => shown.forEach((media) => this.#store(media)), 'none')
+  }
+
+  #list(projectId: string, windowId: string): LocalCanvasMediaVersion[] {
+    return this.#versions.list(projectId, windowId).map((version) => this.restoreCanvasMediaVersionGenerationSnapshot(version))
+  }
+
+  /** Earlier versions kept the settings of a video only with its task. */
+  restoreCanvasMediaVersionGenerationSnapshot(version: LocalCanvasMediaVersion): LocalCanvasMediaVersion {
+    const { mediaKind, generationTaskId, generationSnapshot, windowId, blobHash } = version
+    const known = readRecord(generationSnapshot, 'generationSource')
+    if (mediaKind !== 'video' || !generationTaskId || readRecord(known, 'nodeGenerationSettings')) return version
+    const { generationTasks } = this.#core.repositories
+    const task = generationTasks.get(generationTaskId) ?? generationTasks.getByProviderTaskId(generationTaskId)
+    if (task?.kind !== 'video' || task.input.windowId !== windowId) return version
+    if ((readString(task.result, 'blobHash') ?? blobHash) !== blobHash) return version
+    const generationSource = readRecord(task.result, 'generationSource') ?? readRecord(task.input, 'generationSource')
+    return generationSource ? { ...version, generationSnapshot: { ...generationSnapshot, generationSource } } : version
+  }
+
+  #store(input: CanvasMediaVersionInput): LocalCanvasMediaVersion {
+    return this.#bind(this.#versions.upsert(input))
+  }
+
+  /** Keeps the blob as long as the project has the version. */
+  #bind(version: LocalCanvasMediaVersion): LocalCanvasMediaVersion {
+    const { id, projectId, blobHash, createdAt } = version
+    const { workspaceId } = this.#core.requireProject(projectId)
+    this.#core.blobReferences.bindBlobToWorkspace(blobHash, workspaceId, 'canvas_media_history', `${projectId}:${id}`, createdAt)
+    return version
+  }
+}

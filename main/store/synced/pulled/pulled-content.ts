@@ -1,0 +1,154 @@
+import { extensionFromMimeType } from '#schema/media-types'
+import { isRecord, type JsonRecord } from '#schema/record-reading'
+import type { PulledSyncEntity, SyncEntityKey } from '#schema/records/sync-operation'
+import { withCharacterGendersAndVoices } from '#schema/worlds/character-voices'
+import { RepairQueries } from '../../../db'
+import { storeBlobFile } from '../../blobs/blob-files'
+import type { AssetFacts, BlobStore } from '../../blobs/blob-store'
+import { withOwnGenerationOnly, withoutExecutableGeneration } from '../../packages/executable-generation'
+import type { StoreCore } from '../../store-core'
+import { replaceWorldUnderRuns } from '../../worlds/world-bundles'
+import {
+  readLocalProjectFromSyncPayload,
+  readLocalWorldBundleFromSyncPayload,
+  readSyncAssetBlobHashes,
+  readSyncRows,
+  readWorldGenerationStatesFromSyncPayload,
+  validateSyncWorldBundle,
+} from './payload-readers'
+import { findWorldInWorkspace, replaceProjectProductionFromSync, replaceWorldDraftsFromSync } from './pulled-production'
+
+export interface PulledAsset extends Omit<AssetFacts, 'generationSource'> {
+  workspaceId: string
+  blobHash: string
+  content: AsyncIterable<Uint8Array>
+}
+
+const PROJECT_SCOPES = ['projects', 'canvas', 'shows', 'episodes', 'shots', 'draft_assets'] as const
+
+/** Takes in what the account's other devices made. It goes past the store's writers, which would queue it for the cloud again. */
+export class PulledContent {
+  readonly #core: StoreCore
+  readonly #blobs: BlobStore
+
+  constructor(core: StoreCore, blobs: BlobStore) {
+    this.#core = core
+    this.#blobs = blobs
+  }
+
+  /** All or nothing, and untold until `emitPulledSyncBatchChanges`. False when an open conflict holds the entity. */
+  applyPulledSyncEntity(pulled: PulledSyncEntity): boolean {
+    const core = this.#core
+    const { workspaceId, entityType, entityId, payload, serverRevision } = pulled
+    const { syncOperations } = core.repositories
+    const { kind, ownerId } = core.requireExecutionWorkspace(workspaceId)
+    if (kind !== 'personal' || ownerId !== core.getAccessContext().userId) {
+      throw new Error('Pulled entity does not belong to the active personal workspace.')
+    }
+    if (syncOperations.hasUnresolvedConflict(workspaceId, entityType, entityId)) return false
+    core.write(() => {
+      const stored = new RepairQueries(core.db).findEntity(entityType, entityId)
+      if (stored && stored.workspaceId !== workspaceId) throw new Error(`Pulled ${entityType} ${entityId} belongs to another Workspace.`)
+      const blobHashes = readSyncAssetBlobHashes(payload)
+      if (pulled.deletedAt !== null) this.#archive(pulled)
+      else if (entityType === 'project') this.#applyProject(pulled)
+      else this.#applyWorld(pulled)
+      this.#bindBlobs(pulled, blobHashes)
+      syncOperations.setPulledRevision(workspaceId, entityType, entityId, serverRevision)
+    })
+    return true
+  }
+
+  /** Only the shows, episodes, shots and drafts of a project, whose own content stays. */
+  applyPulledProduction(pulled: PulledSyncEntity): void {
+    const { entityId, workspaceId, payload } = pulled
+    this.#core.write(() => {
+      replaceProjectProductionFromSync(this.#core, entityId, workspaceId, payload)
+      this.#bindBlobs(pulled, readSyncAssetBlobHashes({ production: payload.production }))
+    })
+  }
+
+  emitPulledSyncBatchChanges(entities: readonly Omit<SyncEntityKey, 'workspaceId'>[]): void {
+    const idsOf = (type: string) => entities.filter(({ entityType }) => entityType === type).map(({ entityId }) => entityId)
+    const [projectIds, worldIds] = [idsOf('project'), idsOf('world')]
+    if (projectIds.length > 0) for (const scope of PROJECT_SCOPES) this.#core.emitChange(scope, { projectIds })
+    if (worldIds.length === 0) return
+    this.#core.emitChange('worlds', { worldIds })
+    if (projectIds.length === 0) this.#core.emitChange('projects', { worldIds })
+  }
+
+  /** Nothing stays of bytes that aren't those of the hash. */
+  storePulledSyncAsset({ workspaceId, blobHash, content, ...facts }: PulledAsset): Promise<void> {
+    const core = this.#core
+    return core.writeInSteps(async () => {
+      core.requireExecutionWorkspace(workspaceId)
+      const { filePath, sizeBytes } = await storeBlobFile(core.assetRoot, content, extensionFromMimeType(facts.mimeType), blobHash)
+      core.write(() => {
+        const generationSource = { source: 'personal_sync', workspaceId }
+        core.repositories.worlds.ensureAssetBlob({ ...facts, blobHash, sizeBytes, generationSource })
+        this.#blobs.registerAssetFilePath(blobHash, filePath)
+        core.blobReferences.bindBlobToWorkspace(blobHash, workspaceId, 'personal_sync', blobHash)
+        core.emitChange('assets', { entityId: blobHash })
+      })
+    }, 'media')
+  }
+
+  #bindBlobs({ workspaceId, entityType, entityId }: SyncEntityKey, blobHashes: Iterable<string>): void {
+    const { blobReferences } = this.#core
+    for (const hash of blobHashes) blobReferences.bindBlobToWorkspace(hash, workspaceId, 'sync_entity', `${entityType}:${entityId}`)
+  }
+
+  /** The other device may only have moved it to the recycle bin, and media history and conversations are in no snapshot. */
+  #archive({ entityType, entityId }: SyncEntityKey): void {
+    const { projects, worlds } = this.#core.repositories
+    if (entityType === 'world') {
+      worlds.archiveWorld(entityId)
+      projects.clearActiveWorldReferences(entityId)
+    } else if (projects.get(entityId)) projects.archive(entityId)
+  }
+
+  #applyProject({ workspaceId, entityId, payload }: PulledSyncEntity): void {
+    const { projects, canvasDocuments, pulledRows } = this.#core.repositories
+    const project = readLocalProjectFromSyncPayload(payload, workspaceId)
+    if (project.id !== entityId) throw new Error('Pulled project id does not match its sync entity.')
+    projects.upsert({ ...project, activeWorldId: project.activeWorldId && this.#findBoundWorld(project.activeWorldId, workspaceId) })
+    pulledRows.reviveProject(entityId)
+    const stored = this.#readCanvas(entityId)
+    if (!stored || !isRecord(payload.canvas)) canvasDocuments.delete(entityId)
+    if (isRecord(payload.canvas)) canvasDocuments.save(entityId, withOwnGenerationOnly(payload.canvas, stored))
+    replaceProjectProductionFromSync(this.#core, entityId, workspaceId, payload)
+  }
+
+  /** Null for a world that has been deleted. One that hasn't arrived yet fails, so that the project is tried again. */
+  #findBoundWorld(worldId: string, workspaceId: string): string | null {
+    const world = findWorldInWorkspace(this.#core, worldId, workspaceId)
+    if (world) return world.deletedAt === null ? worldId : null
+    const { serverRevision } = this.#core.repositories.syncState.getEntityState({ workspaceId, entityType: 'world', entityId: worldId })
+    if (serverRevision === null) throw new Error(`World ${worldId} does not belong to the synced Workspace.`)
+    return null
+  }
+
+  /** Null also for a damaged document, which the cloud's replaces. */
+  #readCanvas(projectId: string): JsonRecord | null {
+    try {
+      return this.#core.repositories.canvasDocuments.get(projectId)
+    } catch {
+      return null
+    }
+  }
+
+  #applyWorld({ workspaceId, entityId, payload }: PulledSyncEntity): void {
+    const { worldAssetGenerationStates: states, pulledRows } = this.#core.repositories
+    for (const blob of readSyncRows(payload.assetBlobs, 'asset blobs')) pulledRows.insertSyncRow('asset_blobs', blob)
+    const bundle = readLocalWorldBundleFromSyncPayload(payload)
+    validateSyncWorldBundle(bundle, entityId, workspaceId)
+    const { runs } = replaceWorldUnderRuns(this.#core, withCharacterGendersAndVoices(bundle), workspaceId)
+    const ownRunIds = new Map(runs.map((run) => [run.entityId, run.state.generationRunId]))
+    for (const pulled of readWorldGenerationStatesFromSyncPayload(payload, entityId)) {
+      const state = withoutExecutableGeneration(pulled.state)
+      const hasEndedThere = state.status === 'complete' && state.generationRunId === ownRunIds.get(pulled.entityId)
+      if (!ownRunIds.has(pulled.entityId) || hasEndedThere) states.upsert({ ...pulled, state })
+    }
+    replaceWorldDraftsFromSync(this.#core, entityId, workspaceId, payload)
+  }
+}

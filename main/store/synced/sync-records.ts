@@ -1,0 +1,123 @@
+import type { JsonRecord } from '#schema/record-reading'
+import type { PersonalSyncConflict, SyncEntityKey, SyncEntityStatus, SyncEntityType, SyncOperation } from '#schema/records/sync-operation'
+import type { WorldBundle } from '#schema/records/world'
+import { duplicateWorldBundle } from '#schema/worlds/world-bundle-copy'
+import type { StoreCore } from '../store-core'
+import { readProjectSyncPayload, readWorldSyncSnapshot } from './sync-snapshots'
+import { storeWorldBundle } from '../worlds/world-bundles'
+
+/** Where projects and worlds stand with the cloud, and the steps of the queue that need their content. */
+export class SyncRecords {
+  readonly #core: StoreCore
+
+  constructor(core: StoreCore) {
+    this.#core = core
+  }
+
+  getPersonalSyncStatus(entityType: SyncEntityType, entityId: string): SyncEntityStatus {
+    const { worlds, projects, syncOperations, syncState } = this.#core.repositories
+    const workspaceId = (entityType === 'world' ? worlds.getWorldRecordIncludingDeleted(entityId) : projects.get(entityId))?.workspaceId
+    if (!workspaceId || this.#core.requireExecutionWorkspace(workspaceId).kind !== 'personal') return 'local_only'
+    if (syncOperations.hasUnresolvedConflict(workspaceId, entityType, entityId)) return 'conflict'
+    const entity = { workspaceId, entityType, entityId }
+    const status = this.getSyncEntityOperation(entity)?.status
+    if (status === 'failed' || status === 'pending') return status
+    if (syncState.isBeingPushed(entity)) return 'syncing'
+    const { serverRevision, dirty } = syncState.getEntityState(entity)
+    return serverRevision !== null && !dirty ? 'synced' : 'pending'
+  }
+
+  listPersonalSyncConflicts(): PersonalSyncConflict[] {
+    const { userId } = this.#core.getAccessContext()
+    if (userId === null) return []
+    const { workspaces, syncState } = this.#core.repositories
+    const workspaceId = workspaces.ensurePersonal(userId).id
+    return syncState.listOpenConflicts(workspaceId).map(({ name, ...conflict }) => ({
+      ...conflict,
+      name: typeof name === 'string' && name.trim() !== '' ? name : conflict.entityId,
+      localOperationId: this.getSyncEntityOperation({ ...conflict, workspaceId })?.id ?? '',
+    }))
+  }
+
+  /** The entity's newest change that waits, has failed or is in conflict. */
+  getSyncEntityOperation({ workspaceId, entityType, entityId }: SyncEntityKey): SyncOperation | null {
+    return this.#core.repositories.syncOperations.getLatestActionable(workspaceId, entityType, entityId)
+  }
+
+  getWorldSyncSnapshot(worldId: string): JsonRecord {
+    return readWorldSyncSnapshot(this.#core, worldId)
+  }
+
+  /**
+   * A change is queued without its snapshot, which would cost every save more than the save itself. It gets it here, once, so
+   * that each attempt sends the same under the same key. Fails for a project whose canvas can't be read.
+   */
+  withSnapshot(operation: SyncOperation): SyncOperation {
+    const { id, entityType, entityId, operationType } = operation
+    if (operationType === 'delete' || Object.keys(operation.payload).length > 0) return operation
+    const payload = entityType === 'world' ? this.getWorldSyncSnapshot(entityId) : readProjectSyncPayload(this.#core, entityId)
+    this.#core.repositories.syncOperations.storePayload(id, payload)
+    return { ...operation, payload }
+  }
+
+  resolvePersonalSyncLocalWins(entity: SyncEntityKey, serverRevision: number): void {
+    const { workspaceId, entityType, entityId } = entity
+    if (!this.#core.repositories.syncOperations.getConflicted(workspaceId, entityType, entityId)) {
+      throw new Error('Sync conflict is no longer current.')
+    }
+    this.#queueOver(entity, serverRevision)
+  }
+
+  /** Needs no recorded conflict. */
+  resolveWorldSyncLocalWins(worldId: string, serverRevision: number): void {
+    const { workspaceId } = this.#core.repositories.worlds.requireWorld(worldId)
+    this.#queueOver({ workspaceId, entityType: 'world', entityId: worldId }, serverRevision)
+  }
+
+  /** Also when that copy has been deleted since. */
+  getPersonalWorldForkTarget(sourceWorldId: string): string | null {
+    const { userId } = this.#core.getAccessContext()
+    return userId === null ? null : this.#core.repositories.syncState.getWorldCopyId(userId, sourceWorldId)
+  }
+
+  /** The active account's own copy of a world that all users of this computer share. It is made once and goes its own way. */
+  createPersonalWorldFork(sourceWorldId: string): WorldBundle {
+    const { userId } = this.#core.getAccessContext()
+    if (userId === null) throw new Error('Authentication is required to create a personal World.')
+    const { worlds, workspaces, syncState } = this.#core.repositories
+    const source = worlds.getWorld(sourceWorldId)
+    if (!source || !this.isSharedWorkspace(source.world.workspaceId)) {
+      throw new Error('Only a local shared World can be copied into a personal Workspace.')
+    }
+    const targetId = this.getPersonalWorldForkTarget(sourceWorldId)
+    if (targetId !== null) {
+      const target = worlds.getWorld(targetId)
+      if (!target) throw new Error('The mapped personal World copy is unavailable.')
+      return target
+    }
+    return this.#core.write(() => {
+      const copy = duplicateWorldBundle(source)
+      const named = { ...copy, world: { ...copy.world, name: source.world.name } }
+      const stored = storeWorldBundle(this.#core, named, workspaces.ensurePersonal(userId).id)
+      syncState.recordWorldCopy(userId, sourceWorldId, stored.world.id)
+      return stored
+    })
+  }
+
+  isSharedWorkspace(workspaceId: string): boolean {
+    return this.#core.requireExecutionWorkspace(workspaceId).kind === 'local_shared'
+  }
+
+  /** What is here now counts, whatever the change in conflict was: a deleted project may have been restored since. */
+  #queueOver({ workspaceId, entityType, entityId }: SyncEntityKey, serverRevision: number): void {
+    const core = this.#core
+    const { worlds, projects, syncOperations } = core.repositories
+    core.requireExecutionWorkspace(workspaceId)
+    core.write(() => {
+      syncOperations.prepareEntityForLocalWins(workspaceId, entityType, entityId, serverRevision)
+      if (entityType === 'world' && worlds.getWorldRecord(entityId)) core.enqueueWorldSync(entityId)
+      else if (entityType === 'project' && projects.get(entityId)) core.enqueueProjectSync(entityId)
+      else core.enqueueSyncDeletion(entityType, entityId, workspaceId)
+    }, 'none')
+  }
+}

@@ -1,0 +1,118 @@
+import { expect, test } from 'vitest'
+import type { MaterializationInput } from '#schema/records/generated-world-asset'
+import { addTestBlob, openTestStore, recordChanges } from '../test-store'
+
+function openWorld() {
+  const store = openTestStore({ userId: 'mei' })
+  const { id: worldId } = store.worlds.createWorld({ name: 'Moon harbour' })
+  const materialize = (input: Partial<MaterializationInput>) =>
+    store.generatedWorldAssets.materializeGeneratedWorldAsset({ worldId, kind: 'character', name: 'Lin', ...input })
+  return { store, worldId, materialize }
+}
+
+const OF_SCRIPT = { generationSource: { scriptWindowId: 'script', scriptAssetId: 'asset_1' } }
+
+test('finds the asset that is meant by its id, by its script asset and by its name', () => {
+  const { store, worldId, materialize } = openWorld()
+  const lin = materialize({ ...OF_SCRIPT, description: 'A ferryman' })
+  expect(lin).toMatchObject({ created: true, assetId: null, world: { characters: [{ status: 'ready', dna: { profile: 'A ferryman' } }] } })
+  store.worlds.updateCharacter(lin.entityId, { name: 'Old Lin' })
+
+  const known = [
+    { entityId: lin.entityId, name: 'Anyone' },
+    { ...OF_SCRIPT, entityId: 'character_gone', reuseByName: false },
+    { name: ' old  LIN ' },
+  ]
+  for (const input of known) expect(materialize(input)).toMatchObject({ entityId: lin.entityId, created: false })
+  expect(store.worlds.getWorld(worldId)!.characters).toMatchObject([{ name: 'Old Lin' }])
+  expect(materialize({ ...OF_SCRIPT, name: 'Young Lin', updateIdentity: true }).world.characters).toMatchObject([{ name: 'Young Lin' }])
+})
+
+test('a new asset beside one of the same name gets a number that no asset and no draft has', () => {
+  const { store, worldId, materialize } = openWorld()
+  store.worlds.createProp(worldId, { name: 'Lin' })
+  expect(() => materialize({})).toThrow('[DUPLICATE_NAME]')
+  store.drafts.createDraftAsset({ worldId, targetKind: 'character_sheet', label: 'lin-1', blobHash: addTestBlob(store) })
+  expect(materialize({ reuseByName: false }).world.characters).toMatchObject([{ name: 'Lin-2' }])
+})
+
+test('an empty text empties what is stored, a missing one leaves it', () => {
+  const { materialize } = openWorld()
+  const stored = { profile: 'A ferryman', visualDescription: 'Grey beard', wardrobe: 'Oilskins', imagePrompt: 'Sheet', species: 'human' }
+  materialize({ description: 'A ferryman', visualDescription: 'Grey beard', clothing: 'Oilskins', imagePrompt: 'Sheet', species: 'human' })
+  const dnaAfter = (input: Partial<MaterializationInput>) => materialize(input).world.characters[0]!.dna
+  expect(dnaAfter({ description: null, visualDescription: null, imagePrompt: null })).toMatchObject(stored)
+  expect(dnaAfter({ species: null })).toMatchObject({ ...stored, species: null })
+  expect(dnaAfter({ description: '' })).toMatchObject({ profile: '', visualDescription: '', wardrobe: 'Oilskins', imagePrompt: 'Sheet' })
+  expect(dnaAfter({ clothing: '', imagePrompt: '' })).toMatchObject({ wardrobe: '', sourcePrompt: '', imagePrompt: '' })
+
+  const scene = { kind: 'scene', name: 'Pier' } as const
+  expect(materialize({ ...scene, description: '  Wet\n planks ' }).world.scenes).toMatchObject([{ description: 'Wet planks' }])
+  expect(materialize({ ...scene, description: '' }).world.scenes).toMatchObject([
+    { description: null, metadata: { visualDescription: '' } },
+  ])
+})
+
+test('a voice is no reason to change a character that is found, and one persona has one voice', () => {
+  const { store, materialize } = openWorld()
+  const voiceProfile = { name: 'Own', source: 'uploaded', sampleBlobHash: addTestBlob(store, 'voice') }
+  const { world } = materialize({ persona: 'ferryman', voiceProfile })
+  expect(materialize({ gender: 'male', voiceProfile: {} }).world.characters).toEqual(world.characters)
+  const young = materialize({ name: 'Young Lin', persona: 'ferryman' })
+  expect(young.world.characters.find(({ id }) => id === young.entityId)?.voiceProfile).toEqual(voiceProfile)
+})
+
+test('keeps all images of one cloud task in the history, with the chosen one as the current image', () => {
+  const { store, worldId, materialize } = openWorld()
+  const images = ['one', 'two', 'three'].map((content) => addTestBlob(store, content))
+  const imageBatchCandidates = images.map((blobHash, index) => ({
+    blobHash,
+    provider: 'cloud',
+    filePath: '/images/x.png',
+    fileName: 'x.png',
+    createdAt: '2024-05-01T08:00:00.000Z',
+    sizeBytes: 3,
+    model: 'painter',
+    prompt: `Prompt ${index + 1}`,
+    generationSource: { taskId: 'task' },
+  }))
+  const changes = recordChanges(store)
+  const input = {
+    kind: 'scene',
+    name: 'Pier',
+    description: 'Wet planks',
+    blobHash: images[1],
+    generationSource: { taskId: 'task', imageBatchCandidates },
+    imageVersion: { source: 'generated', description: null, basePrompt: 'Base', generationPrompt: 'Prompt 2' },
+  } as const
+  const { world, entityId, assetId, imageVersionId } = materialize(input)
+  const versions = Object.fromEntries(world.assetImageVersions.map((version) => [version.blobHash, version]))
+  const [one, two, three] = images.map((blobHash) => versions[blobHash])
+  expect(one).toMatchObject({ isCurrent: false, generationPrompt: 'Prompt 1', description: 'Wet planks', basePrompt: 'Base' })
+  expect(two).toMatchObject({ id: imageVersionId, isCurrent: true, generationPrompt: 'Prompt 2', description: null })
+  expect(three).toMatchObject({ isCurrent: false, generationPrompt: 'Prompt 3' })
+  expect(two!.generationSource).toMatchObject({ taskId: 'task', worldId, entityId, entityType: 'scene', entityName: 'Pier' })
+  expect(world.sceneAssets).toMatchObject([{ id: assetId, role: 'reference', label: 'Pier', blobHash: images[1] }])
+  expect(changes).toEqual([{ scope: 'worlds', worldId, entityId }])
+
+  expect(materialize(input)).toMatchObject({ created: false, imageVersionId, world: { assetImageVersions: { length: 3 } } })
+})
+
+test('an image that the account may not read creates nothing', () => {
+  const { store, worldId, materialize } = openWorld()
+  store.setAccessContext('lan')
+  const foreign = addTestBlob(store, 'private')
+  store.setAccessContext('mei')
+  expect(() => materialize({ blobHash: foreign })).toThrow(`Asset ${foreign} was not found.`)
+  expect(store.worlds.getWorld(worldId)!.characters).toEqual([])
+})
+
+test('a generated image is kept while the workspace folder takes no other changes', () => {
+  const { store, materialize } = openWorld()
+  const blobHash = addTestBlob(store)
+  store.setWorkspaceWriteGuard(() => {
+    throw new Error('WORKSPACE_WRITE_REQUIRED')
+  })
+  expect(() => materialize({ blobHash, imageVersion: { source: 'uploaded' } })).toThrow('WORKSPACE_WRITE_REQUIRED')
+  expect(materialize({ blobHash, imageVersion: { source: 'generated' } }).world.characterAssets).toMatchObject([{ blobHash }])
+})

@@ -1,0 +1,141 @@
+import { createDuplicateNameErrorMessage, findDuplicateName } from '#schema/entity-names'
+import { isRecord, readString } from '#schema/record-reading'
+import type { WorldBundle, WorldRecord } from '#schema/records/world'
+import type { WorldProjectBinding } from '../../db'
+import type { StoreCore } from '../store-core'
+import type { Worlds } from './worlds'
+import { announceWorldChange } from './world-writes'
+
+/** Followed by a colon and the world's id. */
+export const externallyDeletedWorldBindingsSettingKey = 'local_workspace.externally_deleted_world_bindings'
+
+/** Takes deleted worlds out of sight, with all that belongs to them, and brings them back to the projects that used them. */
+export class WorldArchive {
+  readonly #core: StoreCore
+  readonly #worlds: Worlds
+
+  constructor(core: StoreCore, worlds: Worlds) {
+    this.#core = core
+    this.#worlds = worlds
+  }
+
+  archiveWorld(worldId: string): void {
+    this.#core.write(() => this.#archive(this.#core.repositories.worlds.requireWorld(worldId)))
+  }
+
+  /** For a world whose folder has disappeared. Remembers the projects for the case that it comes back. */
+  archiveWorldFromFilesystem(worldId: string): void {
+    this.#core.write(() => {
+      const world = this.#core.repositories.worlds.requireWorld(worldId)
+      // A folder that vanishes as a whole may have taken the projects along before.
+      const saved = {
+        worldId,
+        workspaceId: world.workspaceId,
+        bindings: this.#core.repositories.projects.listWorldBindings(world, { includeArchived: true }),
+      }
+      this.#core.repositories.settings.setJson(savedBindingsKey(worldId), saved)
+      this.#archive(world)
+    })
+  }
+
+  getWorldProjectBindings(worldId: string): WorldProjectBinding[] {
+    return this.#core.repositories.projects.listWorldBindings(this.#requireWorld(worldId), { includeArchived: false })
+  }
+
+  restoreWorldProjectBindings(worldId: string, bindings: readonly WorldProjectBinding[]): void {
+    this.#core.write(() => this.#bindProjects(this.#requireWorld(worldId), bindings, { includeArchived: false }))
+  }
+
+  /** The stored content counts; only when there is none any more, the kept bundle is stored as a whole. */
+  restoreArchivedWorldFromRecycleBin(bundle: WorldBundle): WorldBundle {
+    const { id, workspaceId, name, status } = bundle.world
+    return this.#core.write(() => {
+      this.#core.requireExecutionWorkspace(workspaceId)
+      const row = this.#core.repositories.worlds.findWorldStanding(id)
+      if (!row) return this.#worlds.replaceWorldBundle(bundle)
+      if (row.workspaceId !== workspaceId || !row.deletedAt) throw new Error('World is already active or belongs to another Workspace.')
+      this.#revive(id, name, status)
+      const restored = this.#worlds.getWorld(id)
+      if (!restored) throw new Error(`World ${id} could not be restored.`)
+      return restored
+    })
+  }
+
+  /** For a world whose folder came back; null when there is nothing to restore. */
+  restoreExternallyDeletedWorld(worldId: string, workspaceId: string, newName?: string): WorldRecord | null {
+    return this.#core.write(() => {
+      this.#core.requireExecutionWorkspace(workspaceId)
+      const row = this.#core.repositories.worlds.findWorldStanding(worldId)
+      if (row && row.workspaceId !== workspaceId) throw new Error('World belongs to another Workspace.')
+      if (!row?.deletedAt) return null
+      const { worlds, settings } = this.#core.repositories
+      const others = worlds.listWorlds().filter((world) => world.workspaceId === workspaceId)
+      const name = newName ?? row.name
+      if (findDuplicateName(others, name)) throw new Error(createDuplicateNameErrorMessage('world', name))
+      const bindings = this.#readSavedBindings(worldId, workspaceId)
+      this.#revive(worldId, name, row.status === 'archived' ? 'draft' : row.status)
+      const world = worlds.requireWorld(worldId)
+      this.#bindProjects(world, bindings, { includeArchived: true })
+      settings.delete(savedBindingsKey(worldId))
+      return world
+    })
+  }
+
+  /** Does nothing for a world that is not archived. */
+  restoreArchivedWorld(worldId: string, newName?: string): void {
+    const row = this.#core.repositories.worlds.findWorldStanding(worldId)
+    if (row?.deletedAt && this.#core.accessibleWorkspaceIds().includes(row.workspaceId)) {
+      this.restoreExternallyDeletedWorld(worldId, row.workspaceId, newName)
+    }
+  }
+
+  #archive({ id, workspaceId }: WorldRecord): void {
+    const { projects, worlds } = this.#core.repositories
+    worlds.archiveWorld(id)
+    this.#core.enqueueSyncDeletion('world', id, workspaceId)
+    this.#core.emitChange('worlds', { worldId: id })
+    this.#announceProjects(id, projects.clearActiveWorldReferences(id))
+  }
+
+  #bindProjects(world: WorldRecord, bindings: readonly WorldProjectBinding[], options: { includeArchived: boolean }): void {
+    this.#announceProjects(world.id, this.#core.repositories.projects.restoreWorldBindings(world, bindings, options))
+  }
+
+  #announceProjects(worldId: string, projectIds: readonly string[]): void {
+    if (projectIds.length === 0) return
+    const live = projectIds.filter((id) => this.#core.repositories.projects.get(id))
+    for (const id of live) this.#core.enqueueProjectSync(id)
+    this.#core.emitChange('projects', { worldId })
+  }
+
+  #readSavedBindings(worldId: string, workspaceId: string): WorldProjectBinding[] {
+    const saved = this.#core.repositories.settings.getJson(savedBindingsKey(worldId))
+    if (saved === null) return []
+    if (!isRecord(saved) || saved.worldId !== worldId || saved.workspaceId !== workspaceId || !isBindingList(saved.bindings)) {
+      throw new Error('Saved World project bindings are invalid or belong to another Workspace.')
+    }
+    return saved.bindings
+  }
+
+  #requireWorld(worldId: string): WorldRecord {
+    const world = this.#core.repositories.worlds.getWorldRecord(worldId)
+    if (!world) throw new Error('World was not found.')
+    return world
+  }
+
+  #revive(worldId: string, name: string, status: string): void {
+    this.#core.repositories.worlds.reviveWorld(worldId, name, status)
+    announceWorldChange(this.#core, worldId)
+  }
+}
+
+function savedBindingsKey(worldId: string): string {
+  return `${externallyDeletedWorldBindingsSettingKey}:${worldId}`
+}
+
+export function isBindingList(value: unknown): value is WorldProjectBinding[] {
+  const isTextOrNull = (id: unknown) => id === null || typeof id === 'string'
+  const isBinding = (item: unknown) =>
+    isRecord(item) && readString(item, 'id') !== undefined && [item.active_show_id, item.active_episode_id].every(isTextOrNull)
+  return Array.isArray(value) && value.every(isBinding)
+}

@@ -1,0 +1,48 @@
+import type { CharacterRecord, SceneRecord, WorldAssetImageVersion, WorldAssetKind, WorldBundle } from '#schema/records/world'
+import { canonicalImageRole } from '#schema/records/canonical-image-role'
+import { restoreCharacterTexts, restoreSceneOrPropTexts } from '#schema/worlds/image-version-texts'
+import type { StoreCore } from '../store-core'
+import { announceWorldChange, operationsOf } from './world-writes'
+
+/** The images that the characters, scenes and props of a world have had. */
+export class WorldImageHistory {
+  readonly #core: StoreCore
+
+  constructor(core: StoreCore) {
+    this.#core = core
+  }
+
+  /** Shows an earlier image again, together with the texts that went with it. */
+  activateWorldAssetImageVersion(key: { worldId: string; entityKind: WorldAssetKind; entityId: string; versionId: string }): {
+    version: WorldAssetImageVersion
+    world: WorldBundle
+  } {
+    const { worldId, entityKind, entityId } = key
+    return this.#core.write(() => {
+      const { worlds } = this.#core.repositories
+      worlds.requireWorld(worldId)
+      const earlier = worlds.requireAssetImageVersion(key)
+      const { blobHash, generationSource } = earlier
+      this.#core.blobReferences.requireAccessibleBlob(blobHash)
+      const entity = operationsOf(worlds, entityKind).require(entityId)
+      this.#restoreTexts(entity, earlier)
+      const image = { blobHash, kind: 'image', role: canonicalImageRole(entityKind), label: entity.name, generationSource }
+      operationsOf(worlds, entityKind).attach(entityId, image)
+      const version = worlds.markAssetImageVersionCurrent(earlier)
+      this.#core.blobReferences.bindWorldBlob(worldId, blobHash, 'world_asset_history', version.id)
+      announceWorldChange(this.#core, worldId, entityId)
+      const world = worlds.getWorld(worldId)
+      if (!world) throw new Error(`World ${worldId} was not found after activating image history.`)
+      return { version, world }
+    })
+  }
+
+  #restoreTexts(entity: CharacterRecord | SceneRecord, version: WorldAssetImageVersion): void {
+    if (version.description === null && version.basePrompt === null) return
+    const { worlds } = this.#core.repositories
+    // Past the choice of a voice: another picture is no reason for a character to sound different.
+    if ('dna' in entity) worlds.updateCharacter(entity.id, { dna: restoreCharacterTexts(entity.dna, version) })
+    else if (version.entityKind === 'scene') worlds.updateScene(entity.id, restoreSceneOrPropTexts(entity, version))
+    else worlds.updateProp(entity.id, restoreSceneOrPropTexts(entity, version))
+  }
+}

@@ -1,0 +1,221 @@
+import { hasLastingChange } from '#schema/canvas/transient-fields'
+import { DEFAULT_VOICE_CATALOG } from '#schema/production/voices/voice-catalogue'
+import type {
+  AssetAttachmentRecord,
+  CharacterRecord,
+  PropRecord,
+  SceneRecord,
+  WorldAssetGenerationState,
+  WorldAssetKind,
+  WorldBundle,
+  WorldRecord,
+  WorldSharedAssetRecord,
+  WorldSummary,
+} from '#schema/records/world'
+import { withCharacterGenderAndVoiceForUpdate, withDefaultCharacterVoice } from '#schema/worlds/character-voices'
+import { collectBundleBlobHashes } from '#schema/worlds/world-bundle-contents'
+import type { WorldRepository } from '../../db'
+import type { Projects } from '../projects/projects'
+import type { StoreCore } from '../store-core'
+import { storeWorldBundle } from './world-bundles'
+import { announceWorldChange, findOwnVoiceSample, type NewAttachment, operationsOf } from './world-writes'
+
+type NewWorld = Parameters<WorldRepository['createWorld']>[0]
+type WorldPatch = Parameters<WorldRepository['updateWorld']>[1]
+type NewCharacter = Parameters<WorldRepository['createCharacter']>[1]
+type CharacterPatch = Parameters<WorldRepository['updateCharacter']>[1]
+type NewSceneOrProp = Parameters<WorldRepository['createScene']>[1]
+type NewSharedAsset = Parameters<WorldRepository['attachWorldSharedAsset']>[1]
+
+const BUILT_IN_SAMPLES = new Set(DEFAULT_VOICE_CATALOG.map((voice) => voice.sampleBlobHash))
+
+/** The worlds of the active account, with their characters, scenes, props and images. */
+export class Worlds {
+  readonly #core: StoreCore
+  readonly #projects: Projects
+  readonly #worlds: WorldRepository
+
+  constructor(core: StoreCore, projects: Projects) {
+    this.#core = core
+    this.#projects = projects
+    this.#worlds = core.repositories.worlds
+  }
+
+  listWorlds(): WorldSummary[] {
+    return this.#worlds.listWorlds()
+  }
+
+  getWorld(worldId: string): WorldBundle | null {
+    return this.#worlds.getWorld(worldId)
+  }
+
+  createWorld(input: NewWorld): WorldRecord {
+    return this.#changeWorld(() => this.#worlds.createWorld(input))
+  }
+
+  updateWorld(worldId: string, patch: WorldPatch): WorldRecord {
+    return this.#changeWorld(() => this.#worlds.updateWorld(worldId, patch))
+  }
+
+  /** Stores a whole world, new or in place of what it held. An archived world comes back by it. */
+  replaceWorldBundle(bundle: WorldBundle): WorldBundle {
+    return this.#core.write(() => {
+      // A package may have named blobs that it didn't bring. The world may go on naming them; they stay out of reach.
+      const stored = this.#worlds.getWorld(bundle.world.id)
+      const named = new Set([...BUILT_IN_SAMPLES, ...(stored ? collectBundleBlobHashes(stored) : [])])
+      for (const blobHash of collectBundleBlobHashes(bundle)) {
+        if (!named.has(blobHash)) this.#core.blobReferences.requireAccessibleBlob(blobHash)
+      }
+      return storeWorldBundle(this.#core, bundle, bundle.world.workspaceId)
+    })
+  }
+
+  createCharacter(worldId: string, input: NewCharacter): CharacterRecord {
+    return this.#changeAsset(() => {
+      const complete = withDefaultCharacterVoice(worldId, input, this.#worlds.listCharacters(worldId))
+      this.#requireCharacterBlobs(complete)
+      return this.#bindCharacterBlobs(this.#worlds.createCharacter(worldId, complete), complete)
+    })
+  }
+
+  updateCharacter(characterId: string, patch: CharacterPatch): CharacterRecord {
+    return this.#changeAsset(() => {
+      const worldId = this.#core.repositories.worlds.worldIdForEntity('character', characterId)
+      const others = this.#worlds.listCharacters(worldId).filter(({ id }) => id !== characterId)
+      const complete = withCharacterGenderAndVoiceForUpdate(this.#worlds.requireCharacter(characterId), patch, others)
+      this.#requireCharacterBlobs(complete)
+      return this.#bindCharacterBlobs(this.#worlds.updateCharacter(characterId, complete), complete)
+    })
+  }
+
+  createScene(worldId: string, input: NewSceneOrProp): SceneRecord {
+    return this.#changeAsset(() => this.#worlds.createScene(worldId, input))
+  }
+
+  updateScene(sceneId: string, patch: Partial<NewSceneOrProp>): SceneRecord {
+    return this.#changeAsset(() => this.#worlds.updateScene(sceneId, patch))
+  }
+
+  createProp(worldId: string, input: NewSceneOrProp): PropRecord {
+    return this.#changeAsset(() => this.#worlds.createProp(worldId, input))
+  }
+
+  updateProp(propId: string, patch: Partial<NewSceneOrProp>): PropRecord {
+    return this.#changeAsset(() => this.#worlds.updateProp(propId, patch))
+  }
+
+  /** Keeps nothing to undo it with, as the two below. */
+  deleteCharacter(characterId: string): void {
+    this.#changeStoredAsset('character', characterId, () => this.#worlds.deleteCharacter(characterId))
+  }
+
+  deleteScene(sceneId: string): void {
+    this.#changeStoredAsset('scene', sceneId, () => this.#worlds.deleteScene(sceneId))
+  }
+
+  deleteProp(propId: string): void {
+    this.#changeStoredAsset('prop', propId, () => this.#worlds.deleteProp(propId))
+  }
+
+  attachCharacterAsset(characterId: string, attachment: NewAttachment): AssetAttachmentRecord {
+    return this.#attach('character', characterId, attachment)
+  }
+
+  attachSceneAsset(sceneId: string, attachment: NewAttachment): AssetAttachmentRecord {
+    return this.#attach('scene', sceneId, attachment)
+  }
+
+  attachPropAsset(propId: string, attachment: NewAttachment): AssetAttachmentRecord {
+    return this.#attach('prop', propId, attachment)
+  }
+
+  /** For images and voice samples that belong to the world as a whole. */
+  attachWorldSharedAsset(worldId: string, input: NewSharedAsset): WorldSharedAssetRecord {
+    return this.#changeAsset(() => {
+      this.#core.blobReferences.requireAccessibleBlob(input.blobHash)
+      const asset = this.#worlds.attachWorldSharedAsset(worldId, input)
+      this.#core.blobReferences.bindWorldBlob(worldId, asset.blobHash, 'world_shared_asset', asset.id)
+      return asset
+    })
+  }
+
+  removeWorldAssetGenerationReference(kind: WorldAssetKind, entityId: string): void {
+    this.#changeStoredAsset(kind, entityId, () => operationsOf(this.#worlds, kind).removeRole(entityId, 'generation_reference'))
+  }
+
+  listWorldAssetGenerationStates(worldId: string): WorldAssetGenerationState[] {
+    return this.#worlds.getWorldRecord(worldId) ? this.#core.repositories.worldAssetGenerationStates.listFollowed(worldId) : []
+  }
+
+  /** A state that is older than the stored one changes nothing; the stored one is returned. */
+  upsertWorldAssetGenerationState(input: Omit<WorldAssetGenerationState, 'updatedAt'>): WorldAssetGenerationState {
+    return this.#core.write(() => {
+      const { worldId, entityType, entityId, sourceProjectId } = input
+      if (sourceProjectId) this.#projects.requireProjectWorldWorkspace(sourceProjectId, worldId)
+      else this.#worlds.requireWorld(worldId)
+      const states = this.#core.repositories.worldAssetGenerationStates
+      const stored = states.get(worldId, entityType, entityId)
+      if (stored && toStateText(stored) === toStateText(input)) return stored
+      const written = states.upsert(input)
+      // Queued for the cloud, a run's progress would overwrite another device's work on this world with every poll.
+      if (hasLastingChange(stored, written)) announceWorldChange(this.#core, worldId, entityId)
+      else this.#core.emitChange('worlds', { worldId, entityId })
+      return written
+    }, 'media')
+  }
+
+  #changeWorld(write: () => WorldRecord): WorldRecord {
+    return this.#core.write(() => {
+      const world = write()
+      announceWorldChange(this.#core, world.id)
+      return world
+    })
+  }
+
+  #changeAsset<Asset extends { id: string; worldId: string }>(write: () => Asset): Asset {
+    return this.#core.write(() => {
+      const asset = write()
+      announceWorldChange(this.#core, asset.worldId, asset.id)
+      return asset
+    })
+  }
+
+  #changeStoredAsset(kind: WorldAssetKind, entityId: string, write: () => void): void {
+    this.#core.write(() => {
+      const worldId = this.#core.repositories.worlds.worldIdForEntity(kind, entityId)
+      write()
+      announceWorldChange(this.#core, worldId, entityId)
+    })
+  }
+
+  #attach(kind: WorldAssetKind, entityId: string, input: NewAttachment): AssetAttachmentRecord {
+    return this.#core.write(() => {
+      const { blobReferences } = this.#core
+      blobReferences.requireAccessibleBlob(input.blobHash)
+      const attachment = operationsOf(this.#worlds, kind).attach(entityId, input)
+      const worldId = this.#core.repositories.worlds.worldIdForEntity(kind, entityId)
+      blobReferences.bindWorldBlob(worldId, attachment.blobHash, `${kind}_asset`, attachment.id)
+      this.#core.enqueueWorldSync(worldId)
+      this.#core.emitChange('worlds', { entityId })
+      return attachment
+    })
+  }
+
+  #requireCharacterBlobs({ primarySheetBlobHash, voiceProfile }: CharacterPatch): void {
+    for (const blobHash of [primarySheetBlobHash, findOwnVoiceSample(voiceProfile)]) {
+      if (blobHash) this.#core.blobReferences.requireAccessibleBlob(blobHash)
+    }
+  }
+
+  #bindCharacterBlobs(character: CharacterRecord, { primarySheetBlobHash, voiceProfile }: CharacterPatch): CharacterRecord {
+    const { blobReferences } = this.#core
+    const voiceSample = findOwnVoiceSample(voiceProfile)
+    if (primarySheetBlobHash) blobReferences.bindWorldBlob(character.worldId, primarySheetBlobHash, 'character_asset', character.id)
+    if (voiceSample) blobReferences.bindWorldBlob(character.worldId, voiceSample, 'character_voice', character.id)
+    return character
+  }
+}
+
+function toStateText({ sourceProjectId, sourceWindowId, state }: Omit<WorldAssetGenerationState, 'updatedAt'>): string {
+  return JSON.stringify([sourceProjectId, sourceWindowId, state])
+}

@@ -1,0 +1,21 @@
+import type { CanvasBox, CanvasSize } from '#schema/canvas/canvas-bounds'
+import type { CanvasWindow } from '#schema/canvas/canvas-document'
+import { createId } from '#schema/canvas/create-id'
+
+/** What has to be known of a node type to make a node of it. */
+export interface WindowModule {
+  type: string
+  title: string
+  defaultSize: CanvasSize
+  createInitialData(): CanvasWindow['data']
+}
+
+export function createWindowFromModule(definition: WindowModule, { x, y }: Pick<CanvasBox, 'x' | 'y'>, zIndex: number): CanvasWindow {
+  const { type, title, defaultSize } = definition
+  const data = definition.createInitialData()
+  return {
+    id: createId('window'),
+    ...{ type, title, x, y, width: defaultSize.width, height: defaultSize.height, zIndex, data },
+    updatedAt: new Date().toISOString(),
+  }
+}

@@ -1,0 +1,48 @@
+import { isEqual } from '#schema/is-equal'
+import type { GeneratedScriptShot } from '#schema/production/generated-script'
+import { mergeJsonValue } from '#schema/canvas/merge-json-value'
+
+type Shot = GeneratedScriptShot
+
+/**
+ * What an edit that led from `base` to `edited` makes of the `current` shots, which have been given prompts since. Nothing when
+ * they are no longer the shots of `base`: they were grouped, generated or edited anew.
+ */
+export function rebaseShots(base: readonly Shot[], edited: readonly Shot[], current: readonly Shot[]): Shot[] | undefined {
+  if (!isEqual(base.map(readTexts), current.map(readTexts))) return undefined
+  const positions = new Map(base.map(({ id }, position) => [id, position]))
+  return edited.map((shot) => {
+    const position = positions.get(shot.id) ?? -1
+    const [before, now] = [base[position], current[position]]
+    return before && now && !isEqual(before, now) ? rebaseShot(before, shot, now) : shot
+  })
+}
+
+function rebaseShot(base: Shot, edited: Shot, current: Shot): Shot {
+  const { productionShotId } = current
+  // A prompt that was written for other rows says nothing about this unit.
+  if (!isEqual(listRows(base), listRows(edited))) return { ...edited, productionShotId }
+  const keepsContent = isEqual(readContent(base), readContent(edited))
+  const shot = keepsContent ? (mergeJsonValue(base, edited, current) as Shot) : { ...edited, productionShotId }
+  if (isEqual(readPrompt(base), readPrompt(current))) return shot
+  // An edit that changes only the status is one of a neighbour, of which the prompt tells too.
+  const stillFits = keepsContent && base.finalPromptStatus === edited.finalPromptStatus
+  return { ...shot, ...readPrompt(current), ...(!stillFits && { finalPromptStatus: 'stale' }) }
+}
+
+const listRows = ({ id, timelineSegments }: Shot) => timelineSegments?.map(({ sourceShotId }) => sourceShotId) ?? [id]
+
+function readTexts({ id, visualDescription, shotSize, lightingMood, dialogueOrNarration, soundEffect, cameraMotion }: Shot) {
+  return [id, visualDescription, shotSize, lightingMood, dialogueOrNarration, soundEffect, cameraMotion]
+}
+
+function readPrompt(shot: Partial<Shot>) {
+  const { finalPrompt, finalPromptSource, finalPromptStatus, finalPromptError, finalPromptMentionRefs, finalPromptPrevious } = shot
+  return { finalPrompt, finalPromptSource, finalPromptStatus, finalPromptError, finalPromptMentionRefs, finalPromptPrevious }
+}
+
+/** Without its prompt and its numbers. */
+function readContent(shot: Shot) {
+  const timelineSegments = shot.timelineSegments?.map((segment) => ({ ...segment, sourceShotIndex: undefined }))
+  return { ...shot, ...readPrompt({}), index: undefined, timelineSegments }
+}

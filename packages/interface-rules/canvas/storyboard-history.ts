@@ -1,0 +1,46 @@
+import { isEqual } from '#schema/is-equal'
+import type { GeneratedScriptShot } from '#schema/production/generated-script'
+import { toRecord } from '#schema/record-reading'
+import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import { type CanvasHistoryPatch, copyState, type PropertyChange, readPath, stateValue } from './canvas-history-patch'
+import { rebaseShots } from './rebase-shots'
+
+const SHOTS = 'data.script.shots'
+/** Three lists that tell of the same shots. */
+const STORYBOARD = [SHOTS, 'data.script.editorialShots', 'data.script.shotLinks']
+
+const nameOf = ({ path }: PropertyChange) => path.join('.')
+
+/**
+ * The patch of a storyboard edit, fitted to the prompts that have arrived since. Shots, rows, links and the marks on the videos
+ * of removed shots go back together or not at all: a video without its shot and without its mark would follow the next shot.
+ */
+export function rebaseStoryboardPatch(patch: CanvasHistoryPatch, document: CanvasDocument, direction: 'undo' | 'redo'): CanvasHistoryPatch {
+  const edit = patch.collections
+    .flatMap(({ entities }) => entities)
+    .find((change) => change.kind === 'update' && change.changes.some((property) => nameOf(property) === SHOTS))
+  if (edit?.kind !== 'update') return patch
+  const node = toRecord(document.windows.find(({ id }) => id === edit.id))
+  const [from, to] = direction === 'undo' ? (['after', 'before'] as const) : (['before', 'after'] as const)
+
+  function rebase(change: PropertyChange): PropertyChange | undefined {
+    const [base, edited, current] = [stateValue(change[from]), stateValue(change[to]), readPath(node, change.path)]
+    if (!STORYBOARD.includes(nameOf(change)) || isEqual(base, current)) return change
+    if (nameOf(change) !== SHOTS || !isShotList(base) || !isShotList(edited) || !isShotList(current)) return undefined
+    const shots = rebaseShots(base, edited, current)
+    return shots && { ...change, [from]: copyState(current), [to]: copyState(shots) }
+  }
+
+  const changes = edit.changes.flatMap((change) => rebase(change) ?? [])
+  if (changes.length < edit.changes.length) {
+    const others = changes.filter((change) => !STORYBOARD.includes(nameOf(change)))
+    return { collections: [{ collection: 'windows', entities: [{ ...edit, changes: others }] }] }
+  }
+  const collections = patch.collections.map(({ collection, entities }) => ({
+    collection,
+    entities: entities.map((change) => (change === edit ? { ...edit, changes } : change)),
+  }))
+  return { collections }
+}
+
+const isShotList = (value: unknown): value is GeneratedScriptShot[] => Array.isArray(value)

@@ -1,0 +1,27 @@
+import type { CanvasBox, CanvasSize } from '#schema/canvas/canvas-bounds'
+import type { CanvasPosition } from './arrange-boxes'
+import { rectsIntersect } from './canvas-selection'
+
+// World units around a node. The gap is the larger one, so that a node that moved beyond another never touches it again.
+const TITLE_ROOM = 28
+const FREE_GAP = 48
+
+/** The wanted place, or the next one straight to a side of it where the node covers no other. Rows grow to the right first, as one reads. */
+export function findFreePosition(wanted: CanvasPosition, { width, height }: CanvasSize, taken: readonly CanvasBox[]): CanvasPosition {
+  const findCovered = ({ x, y }: CanvasPosition) => {
+    const room = { x: x - TITLE_ROOM, y: y - TITLE_ROOM, width: width + 2 * TITLE_ROOM, height: height + 2 * TITLE_ROOM }
+    return taken.find((box) => rectsIntersect(box, room))
+  }
+  const sides: { farness: number; moveBeyond: (covered: CanvasBox) => Partial<CanvasPosition> }[] = [
+    { farness: 1, moveBeyond: (covered) => ({ x: covered.x + covered.width + FREE_GAP }) },
+    { farness: 2, moveBeyond: (covered) => ({ y: covered.y + covered.height + FREE_GAP }) },
+    { farness: 2, moveBeyond: (covered) => ({ x: covered.x - width - FREE_GAP }) },
+    { farness: 3, moveBeyond: (covered) => ({ y: covered.y - height - FREE_GAP }) },
+  ]
+  const places = sides.map(({ farness, moveBeyond }) => {
+    let place = wanted
+    for (let covered = findCovered(place); covered; covered = findCovered(place)) place = { ...place, ...moveBeyond(covered) }
+    return { place, distance: farness * (Math.abs(place.x - wanted.x) + Math.abs(place.y - wanted.y)) }
+  })
+  return places.reduce((nearest, next) => (next.distance < nearest.distance ? next : nearest)).place
+}

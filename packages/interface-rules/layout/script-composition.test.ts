@@ -1,0 +1,47 @@
+import { expect, test } from 'vitest'
+import { getScriptBatchGroupId } from '#schema/canvas/canvas-group-rules'
+import { createSampleGroup, createSampleWindow } from '#schema/canvas/sample-canvas'
+import { derivedModuleGap } from './layout-gaps'
+import { createUniqueCompositionTitle, ensureAutomaticScriptComposition } from './script-composition'
+
+const now = '2024-06-01T00:00:00.000Z'
+const scriptWindow = createSampleWindow({ id: 'script', type: 'script', y: 100 })
+const video = createSampleWindow({ id: 'video', type: 'video-generation', x: 700, y: 100, zIndex: 7 })
+const videos = createSampleGroup(getScriptBatchGroupId('script', 'videos'), [video])
+const compositionDefinition = {
+  type: 'composition',
+  title: 'Cut ',
+  defaultSize: { width: 569, height: 320 },
+  createInitialData: () => ({ clips: [] }),
+}
+
+function ensure(windows = [scriptWindow, video], fields: { expectedShotCount?: number; aspectRatioId?: string } = {}) {
+  const options = { expectedShotCount: 3, aspectRatioId: '16:9', ...fields }
+  return ensureAutomaticScriptComposition({ windows, groups: [videos], scriptWindow, compositionDefinition, now, ...options })
+}
+
+test('a script gets one composition, which later runs bring up to date', () => {
+  const first = ensure()
+  const composition = first.windows.find(({ id }) => id === first.compositionWindowId)!
+  expect(first.created).toBe(true)
+  expect(composition).toMatchObject({ title: 'Cut 1', x: videos.x + videos.width + derivedModuleGap, y: 100, zIndex: 8 })
+  expect(composition.data).toMatchObject({ clips: [], sourceGroupIds: [videos.id], aspectRatioId: '16:9', expectedShotCount: 3 })
+
+  const again = ensure([...first.windows])
+  expect(again).toEqual({ windows: first.windows, compositionWindowId: composition.id, created: false })
+  const longer = ensure([...first.windows], { expectedShotCount: 5, aspectRatioId: '9:16' })
+  expect(longer.windows).toHaveLength(3)
+  expect(longer.windows[2]!.data).toMatchObject({ aspectRatioId: '16:9', expectedShotCount: 5 })
+})
+
+test('a composition stands clear of other nodes', () => {
+  const inTheWay = createSampleWindow({ id: 'note', x: 1200, y: 0 })
+  const { windows } = ensure([scriptWindow, video, inTheWay])
+  expect(windows.at(-1)).toMatchObject({ x: 1520 + derivedModuleGap })
+})
+
+test('compositions get the next free number', () => {
+  const cut = (title: string) => createSampleWindow({ id: title, type: 'composition', title })
+  expect(createUniqueCompositionTitle('Cut ', [cut('Cut 1'), cut('Cut 2')])).toBe('Cut 3')
+  expect(createUniqueCompositionTitle('Cut ', [cut('Cut 2')])).toBe('Cut 3')
+})

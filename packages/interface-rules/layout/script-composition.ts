@@ -1,0 +1,91 @@
+import { toList, toText } from '#schema/record-reading'
+import type { CanvasBox, CanvasSize } from '#schema/canvas/canvas-bounds'
+import type { CanvasGroup, CanvasWindow } from '#schema/canvas/canvas-document'
+import { getScriptBatchGroupId } from '#schema/canvas/canvas-group-rules'
+import { createWindowFromModule, type WindowModule } from '../canvas/create-window-from-module'
+import { episodeIds } from '#schema/canvas/episode-ids'
+import { normalizeWorkbenchWindow } from '#schema/canvas/normalize-canvas-window'
+import type { CanvasPosition } from './arrange-boxes'
+import { rectsIntersect } from './canvas-selection'
+import { derivedModuleGap } from './layout-gaps'
+
+export interface ScriptComposition {
+  windows: readonly CanvasWindow[]
+  compositionWindowId?: string
+  created: boolean
+}
+
+/** Gives the group of a script's videos the one composition that cuts them together, or brings it up to date. */
+export function ensureAutomaticScriptComposition({
+  windows,
+  groups,
+  scriptWindow,
+  compositionDefinition,
+  aspectRatioId,
+  expectedShotCount,
+  now,
+}: {
+  windows: readonly CanvasWindow[]
+  groups: readonly CanvasGroup[]
+  scriptWindow: CanvasWindow
+  compositionDefinition: WindowModule
+  aspectRatioId: string
+  expectedShotCount: number
+  /** ISO-8601. */
+  now: string
+}): ScriptComposition {
+  const videoGroupId = getScriptBatchGroupId(scriptWindow.id, 'videos')
+  const videoGroup = groups.find(({ id }) => id === videoGroupId)
+  if (!videoGroup) return { windows, created: false }
+
+  const following = windows.find(({ type, data }) => type === 'composition' && toList(data.sourceGroupIds).includes(videoGroupId))
+  // An episode that an agent laid out has its cut already.
+  const laidOut = episodeIds(toText(scriptWindow.data.episodeId))
+  const existing = following ?? windows.find(({ id }) => id === laidOut.composition && scriptWindow.id === laidOut.script)
+  if (existing) {
+    const groups = following ? undefined : { sourceGroupIds: [...toList(existing.data.sourceGroupIds), videoGroupId] }
+    const data = { ...existing.data, ...groups, aspectRatioId: toText(existing.data.aspectRatioId) || aspectRatioId, expectedShotCount }
+    const isCurrent =
+      following && data.aspectRatioId === existing.data.aspectRatioId && expectedShotCount === existing.data.expectedShotCount
+    const updated = windows.map((window) => (window === existing ? { ...window, data, updatedAt: now } : window))
+    return { windows: isCurrent ? windows : updated, compositionWindowId: existing.id, created: false }
+  }
+
+  const position = findAutomaticScriptCompositionPosition(videoGroup, scriptWindow, compositionDefinition.defaultSize, windows)
+  const zIndex = windows.reduce((highest, window) => Math.max(highest, window.zIndex), 0) + 1
+  const created = createWindowFromModule(compositionDefinition, position, zIndex)
+  const composition = normalizeWorkbenchWindow({
+    ...created,
+    title: createUniqueCompositionTitle(compositionDefinition.title, windows),
+    data: { ...created.data, sourceGroupIds: [videoGroupId], aspectRatioId, expectedShotCount },
+    updatedAt: now,
+  })
+  return { windows: [...windows, composition], compositionWindowId: composition.id, created: true }
+}
+
+/** To the right of the videos, level with the script, past whatever stands there. */
+export function findAutomaticScriptCompositionPosition(
+  videoGroup: CanvasBox,
+  scriptWindow: CanvasBox,
+  size: CanvasSize,
+  windows: readonly CanvasBox[],
+): CanvasPosition {
+  return moveRightPastWindows({ x: videoGroup.x + videoGroup.width + derivedModuleGap, y: scriptWindow.y, ...size }, windows)
+}
+
+/** Where the box is, or else the next place to its right at which it covers nothing. */
+export function moveRightPastWindows({ x, y, width, height }: CanvasBox, windows: readonly CanvasBox[]): CanvasPosition {
+  for (let tries = 0; tries <= windows.length; tries += 1) {
+    const obstacle = windows.find((window) => rectsIntersect(window, { x, y, width, height }))
+    if (!obstacle) break
+    x = Math.max(x, obstacle.x + obstacle.width + derivedModuleGap)
+  }
+  return { x, y }
+}
+
+export function createUniqueCompositionTitle(baseTitle: string, windows: readonly CanvasWindow[]): string {
+  const taken = new Set(windows.filter(({ type }) => type === 'composition').map(({ title }) => title))
+  let number = taken.size + 1
+  while (taken.has(`${baseTitle}${number}`)) number += 1
+  return `${baseTitle}${number}`
+}

@@ -1,0 +1,88 @@
+import type { CanvasWindow } from '#schema/canvas/canvas-document'
+import { createId } from '#schema/canvas/create-id'
+import { asNode } from '#schema/canvas/node-data'
+import type { GeneratedScript, GeneratedScriptAsset } from '#schema/production/generated-script'
+import { setFields } from '#schema/production/set-fields'
+import { WORLD_ASSET_KINDS, type WorldAssetKind } from '#schema/records/world'
+import type { AssetCard } from '#schema/canvas/world-assets/asset-card'
+import { getAssetImagePrompt, getAssetVisualDescription } from '../world-assets/asset-form'
+import { isScriptAssetSourceImageWindow } from './asset-windows'
+
+/** An asset that was removed, and where it stood in the list of its kind. */
+export interface RemovedScriptAsset {
+  asset: GeneratedScriptAsset
+  position: number
+}
+
+export function createEmptyScriptAsset(kind: WorldAssetKind): GeneratedScriptAsset {
+  const texts = { name: '', summary: '', visualDescription: '', imagePrompt: '' }
+  return { id: createId(kind), kind, ...texts, visualWeight: 3, sourceEvidence: [], independentIdentity: true }
+}
+
+/** Makes the asset the mirror of what the editor has saved. One that the script lacks is added. */
+export function linkSavedScriptAsset(script: GeneratedScript, edited: GeneratedScriptAsset, card: AssetCard): GeneratedScript {
+  const assets = script[`${edited.kind}s`]
+  const current = assets.find(({ id }) => id === edited.id)
+  const linked = setFields<GeneratedScriptAsset>({
+    ...(current ?? edited),
+    // The shots may still call it by its old name.
+    proposedName: current?.proposedName ?? current?.name,
+    name: card.entity.name,
+    summary: card.description,
+    visualDescription: getAssetVisualDescription(card),
+    imagePrompt: getAssetImagePrompt(card),
+    promotedWorldId: card.dragData.worldId,
+    promotedEntityId: card.id,
+    worldMatch: { entityId: card.id, confidence: 1, reason: 'Explicit asset editor save.' },
+    imageBlobHash: card.previewBlobHash ?? undefined,
+    imageUrl: card.previewUrl ?? undefined,
+    generationStatus: card.previewBlobHash ? 'complete' : 'idle',
+    generationError: undefined,
+  })
+  return { ...script, [`${edited.kind}s`]: current ? assets.map((asset) => (asset === current ? linked : asset)) : [...assets, linked] }
+}
+
+export function listAssetPlaces(script: GeneratedScript, assetIds: ReadonlySet<string>): RemovedScriptAsset[] {
+  return WORLD_ASSET_KINDS.flatMap((kind) =>
+    script[`${kind}s`].flatMap((asset, position) => (assetIds.has(asset.id) ? { asset, position } : [])),
+  )
+}
+
+export function removeScriptAssets(script: GeneratedScript, assetIds: ReadonlySet<string>): GeneratedScript {
+  return changeAssetLists(script, (assets) => assets.filter(({ id }) => !assetIds.has(id)))
+}
+
+export function restoreScriptAssets(script: GeneratedScript, removed: readonly RemovedScriptAsset[]): GeneratedScript {
+  return changeAssetLists(script, (assets, kind) =>
+    removed
+      .filter(({ asset }) => asset.kind === kind && !assets.some(({ id }) => id === asset.id))
+      .toSorted((first, second) => first.position - second.position)
+      .reduce((list, { asset, position }) => list.toSpliced(position, 0, asset), assets),
+  )
+}
+
+/** The image nodes of older canvases carry their asset's name. World asset nodes follow their entity by themselves. */
+export function renameSourceImageWindows(windows: readonly CanvasWindow[], asset: GeneratedScriptAsset, name: string): CanvasWindow[] {
+  return windows.map((window) => {
+    if (!isScriptAssetSourceImageWindow(window, asset)) return window
+    const target = asNode(window, 'image-generation')?.data.targetAsset
+    return {
+      ...window,
+      title: name,
+      data: { ...window.data, ...(target && { targetAsset: { ...target, name } }) },
+      updatedAt: new Date().toISOString(),
+    }
+  })
+}
+
+function changeAssetLists(
+  script: GeneratedScript,
+  change: (assets: GeneratedScriptAsset[], kind: WorldAssetKind) => GeneratedScriptAsset[],
+) {
+  return {
+    ...script,
+    characters: change(script.characters, 'character'),
+    scenes: change(script.scenes, 'scene'),
+    props: change(script.props, 'prop'),
+  }
+}

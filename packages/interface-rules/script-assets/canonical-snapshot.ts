@@ -1,0 +1,58 @@
+import type { WorldAssetData } from '#schema/canvas/node-data'
+import type { GeneratedScriptAsset } from '#schema/production/generated-script'
+import { setFields } from '#schema/production/set-fields'
+import type { WorldBundle } from '#schema/records/world'
+import { getLinkedEntityId } from '../script-state/script-assets'
+import { createWorldAssetNodeData } from '#schema/canvas/world-assets/canonical-data'
+
+/** What the world says of the entity that a script's asset mirrors. */
+export interface CanonicalSnapshot {
+  worldId: string
+  entityId: string
+  name: string
+  description: string
+  blobHash: string | undefined
+  previewUrl: string | undefined
+  /** The attachment that holds the image. */
+  assetId: string | undefined
+  hasImage: boolean
+}
+
+/** The data of a node for the asset's entity; null while the world has none. */
+export function createScriptWorldAssetData(asset: GeneratedScriptAsset, bundle: WorldBundle): WorldAssetData | null {
+  const entityId = getLinkedEntityId(asset)
+  return entityId ? createWorldAssetNodeData(bundle, asset.kind, entityId) : null
+}
+
+/** The image is the one that the entity's node shows, so a photo given as a reference never counts as one. */
+export function resolveScriptAssetCanonicalSnapshot(asset: GeneratedScriptAsset, bundle: WorldBundle): CanonicalSnapshot | null {
+  const worldId = bundle.world.id
+  const data = (asset.promotedWorldId || worldId) === worldId ? createScriptWorldAssetData(asset, bundle) : null
+  if (!data?.entityId) return null
+  const { entityId, entityName: name = asset.name, description = '', previewBlobHash: blobHash, previewUrl, attachmentId: assetId } = data
+  return { worldId, entityId, name, description, blobHash, previewUrl, assetId, hasImage: Boolean(blobHash || previewUrl) }
+}
+
+/** The asset as the mirror of an entity, with the entity's name, description and image. Null when the world lacks the entity. */
+export function mirrorWorldEntity(
+  asset: GeneratedScriptAsset,
+  bundle: WorldBundle,
+  worldMatch: NonNullable<GeneratedScriptAsset['worldMatch']>,
+): GeneratedScriptAsset | null {
+  const linked = { ...asset, worldMatch, promotedWorldId: bundle.world.id, promotedEntityId: worldMatch.entityId }
+  const snapshot = resolveScriptAssetCanonicalSnapshot(linked, bundle)
+  if (!snapshot) return null
+  const statusWithoutImage = asset.generationStatus === 'complete' ? 'idle' : (asset.generationStatus ?? 'idle')
+  return setFields<GeneratedScriptAsset>({
+    ...linked,
+    proposedName: asset.proposedName ?? asset.name,
+    name: snapshot.name,
+    summary: snapshot.description || asset.summary,
+    visualDescription: snapshot.description || asset.visualDescription,
+    promotedAssetId: snapshot.assetId,
+    imageBlobHash: snapshot.blobHash,
+    imageUrl: snapshot.previewUrl,
+    generationStatus: snapshot.hasImage ? 'complete' : statusWithoutImage,
+    generationError: snapshot.hasImage ? undefined : asset.generationError,
+  })
+}

@@ -1,0 +1,61 @@
+import { findDuplicateName } from '#schema/entity-names'
+import type { GeneratedScript, GeneratedScriptAsset } from '#schema/production/generated-script'
+import type { JsonRecord } from '#schema/record-reading'
+import type { MaterializationInput, MaterializationResult } from '#schema/records/generated-world-asset'
+import type { WorldBundle } from '#schema/records/world'
+import { describeScriptAsset } from '../materialization/script-asset'
+import { getAllScriptAssets, patchScriptAssets } from '../script-state/script-assets'
+import { listWorldEntities } from '#schema/canvas/world-assets/canonical-data'
+import { mirrorWorldEntity, resolveScriptAssetCanonicalSnapshot } from './canonical-snapshot'
+
+export interface IdentityPreparation {
+  script: GeneratedScript
+  worldBundle: WorldBundle
+  materializeGeneratedWorldAsset: (input: MaterializationInput) => Promise<MaterializationResult>
+  generationSource: (asset: GeneratedScriptAsset) => JsonRecord
+}
+
+/**
+ * Gives every asset an entity of the world: the linked one, one of its kind and name, or a new one. One after the other, so
+ * that each sees what the one before has made. Entities made before a failure stay, and are found by the next attempt.
+ */
+export async function prepareScriptAssetIdentitiesInWorld({ script, worldBundle, ...store }: IdentityPreparation) {
+  let bundle = worldBundle
+  const prepared = new Map<string, GeneratedScriptAsset>()
+  for (const asset of getAllScriptAssets(script)) {
+    const namesake = findNamesake(asset, bundle)
+    let entityId = findAssetEntityId(asset, bundle)
+    if (!entityId) {
+      const input = createEntityRequest(asset, bundle.world.id, store.generationSource(asset))
+      ;({ world: bundle, entityId } = await store.materializeGeneratedWorldAsset(input))
+    }
+    const reason = namesake ? 'Reused the matching canonical asset from the current World.' : undefined
+    prepared.set(asset.id, linkPreparedAsset(asset, bundle, entityId, reason))
+  }
+  return { script: patchScriptAssets(script, (asset) => prepared.get(asset.id) ?? asset), worldBundle: bundle }
+}
+
+const findNamesake = (asset: GeneratedScriptAsset, bundle: WorldBundle) =>
+  findDuplicateName(listWorldEntities(bundle, asset.kind), asset.name)
+
+/** The linked entity, or one of the asset's kind and name. */
+export const findAssetEntityId = (asset: GeneratedScriptAsset, bundle: WorldBundle): string | undefined =>
+  resolveScriptAssetCanonicalSnapshot(asset, bundle)?.entityId ?? findNamesake(asset, bundle)?.id
+
+/** Names are unique across kinds, so a prop that is called like a character gets a number. */
+export function createEntityRequest(asset: GeneratedScriptAsset, worldId: string, generationSource: JsonRecord): MaterializationInput {
+  return { ...describeScriptAsset(asset), worldId, reuseByName: false, generationSource }
+}
+
+/** The asset's node stays its own only while it shows the same entity. */
+export function linkPreparedAsset(
+  asset: GeneratedScriptAsset,
+  bundle: WorldBundle,
+  entityId: string,
+  reason = 'Prepared as a formal asset in the current World.',
+): GeneratedScriptAsset {
+  const isSameEntity =
+    asset.promotedWorldId === bundle.world.id && resolveScriptAssetCanonicalSnapshot(asset, bundle)?.entityId === entityId
+  const { worldAssetWindowId: _node, ...withoutNode } = asset
+  return mirrorWorldEntity(isSameEntity ? asset : withoutNode, bundle, { entityId, confidence: 1, reason }) ?? asset
+}

@@ -1,0 +1,119 @@
+import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
+import { indexWindows } from '#schema/canvas/canvas-index'
+import { isAutomaticScriptAssetConnection } from '#schema/canvas/generation-inputs/node-inputs'
+import { getWorldAssetIdentity } from '../canvas/world-asset-names'
+import { fingerprint } from '#schema/fingerprint'
+import type { GeneratedScript } from '#schema/production/generated-script'
+import { isOneOf, readString, toList, toRecord, toText, toTexts } from '#schema/record-reading'
+import type { WorldAssetKind, WorldBundle } from '#schema/records/world'
+import type { WorldIdentity, WorldIdentityContext } from '#schema/worlds/world-identity-context'
+import { getWorldEntitiesByScriptAssetKind, normalizeReferenceName, worldEntityExists } from '../script-state/asset-names'
+import { getAllScriptAssets, getLinkedEntityId } from '../script-state/script-assets'
+import type { ScriptWorldReuseScope } from './world-reuse'
+
+export interface ReuseScopeInput {
+  document: Pick<CanvasDocument, 'windows' | 'connections'>
+  scriptWindowId: string
+  /** What the node holds now. */
+  existingScript: GeneratedScript | undefined
+  /** The same, when it was made from the same story. */
+  previousScript: GeneratedScript | undefined
+  sourceText: string
+  worldBundle: WorldBundle
+}
+
+const KINDS = ['character', 'scene', 'prop'] as const
+const KIND_OF_CANDIDATE = new Map<unknown, WorldAssetKind>([
+  ['character_sheet', 'character'],
+  ['scene_ref', 'scene'],
+  ['prop_ref', 'prop'],
+])
+
+export function createScriptWorldReuseScope(input: ReuseScopeInput): ScriptWorldReuseScope {
+  const { document, scriptWindowId, existingScript, previousScript, sourceText, worldBundle: bundle } = input
+  const windows = indexWindows(document.windows)
+  const data = windows.get(scriptWindowId)?.data ?? {}
+  const existing = (kind: unknown, id: string | undefined) => (isOneOf(KINDS, kind) && worldEntityExists(bundle, kind, id) ? [id] : [])
+
+  const policy = toRecord(data.promptMentionReferencePolicy)
+  const mentions = { character: policy.characterRefs, scene: policy.sceneRef, prop: policy.propRefs }
+  const mentionedIds = KINDS.flatMap((kind) => [mentions[kind]].flat().flatMap((ref) => existing(kind, readString(ref, 'id'))))
+
+  // The nodes that the script itself brought along are no choice of the user's.
+  const mentionedWindowIds = toTexts(data.promptMentionAutoReferenceWindowIds)
+  const sources = document.connections
+    .filter(({ toWindowId }) => toWindowId === scriptWindowId)
+    .filter(
+      (line) => mentionedWindowIds.includes(line.fromWindowId) || !isAutomaticScriptAssetConnection(line, scriptWindowId, existingScript),
+    )
+    .flatMap(({ fromWindowId }) => windows.get(fromWindowId) ?? [])
+  const connectedIds = sources
+    .filter((source) => source.type === 'world-asset' && source.data.worldId === bundle.world.id)
+    .flatMap((source) => existing(source.data.entityType, toText(source.data.entityId)))
+
+  const prepared = sources.flatMap((source) => listPreparedCandidates(source, bundle, windows))
+  const explicitEntityIds = new Set([...mentionedIds, ...connectedIds, ...prepared.map(({ entityId }) => entityId)])
+  const previousAssets = previousScript ? getAllScriptAssets(previousScript) : []
+  const previousEntityIds = new Set(previousAssets.flatMap((asset) => existing(asset.kind, getLinkedEntityId(asset))))
+  const foldedText = normalizeReferenceName(sourceText)
+  const entities = KINDS.flatMap((kind) => getWorldEntitiesByScriptAssetKind(bundle, kind))
+  const sourceNamedEntityIds = new Set(entities.filter(({ name }) => holdsName(foldedText, name)).map(({ id }) => id))
+  return {
+    explicitEntityIds,
+    previousEntityIds,
+    sourceNamedEntityIds,
+    allowedEntityIds: new Set([...explicitEntityIds, ...previousEntityIds, ...sourceNamedEntityIds]),
+    preferredWindowIdByEntityId: mapOnlyWindows(prepared),
+  }
+}
+
+/** While it stays the same, a new script is a new take on the same story and keeps the old one's assets. */
+export function createScriptAssetSourceSignature(sourceText: string, prompt: string): string {
+  const joined = [sourceText, prompt].map((text) => text.normalize('NFKC').trim()).join('\0')
+  return `v1:${fingerprint(joined)}:${joined.length}`
+}
+
+export function createScopedScriptWorldContext(context: WorldIdentityContext | undefined, { allowedEntityIds }: ScriptWorldReuseScope) {
+  const allowed = (entities: WorldIdentity[]) => entities.filter(({ id }) => allowedEntityIds.has(id))
+  return context && { ...context, characters: allowed(context.characters), scenes: allowed(context.scenes), props: allowed(context.props) }
+}
+
+const WORD_CHARACTER = /[\p{L}\p{N}_]/u
+
+/** A single character stands everywhere, and a Latin name counts only as a whole word. */
+function holdsName(foldedText: string, entityName: string): boolean {
+  const name = normalizeReferenceName(entityName)
+  if (Array.from(name).length < 2) return false
+  const isLatin = /[a-z0-9]/.test(name)
+  for (let start = foldedText.indexOf(name); start >= 0; start = foldedText.indexOf(name, start + name.length)) {
+    const neighbours = [foldedText.charAt(start - 1), foldedText.charAt(start + name.length)]
+    if (!isLatin || !neighbours.some((unit) => WORD_CHARACTER.test(unit))) return true
+  }
+  return false
+}
+
+interface PreparedCandidate {
+  entityId: string
+  windowId: string | undefined
+}
+
+function listPreparedCandidates(
+  source: CanvasWindow,
+  bundle: WorldBundle,
+  windows: ReadonlyMap<string, CanvasWindow>,
+): PreparedCandidate[] {
+  const candidates = source.type === 'text-editor' ? toList(source.data.extractedAssets).map(toRecord) : []
+  return candidates.flatMap((candidate) => {
+    const kind = KIND_OF_CANDIDATE.get(candidate.kind)
+    const entityId = toText(candidate.worldEntityId)
+    if (candidate.worldId !== bundle.world.id || !kind || !worldEntityExists(bundle, kind, entityId)) return []
+    const node = windows.get(toText(candidate.worldAssetWindowId))
+    const identity = getWorldAssetIdentity({ worldId: bundle.world.id, entityType: kind, entityId })
+    return { entityId, windowId: node?.type === 'world-asset' && getWorldAssetIdentity(node.data) === identity ? node.id : undefined }
+  })
+}
+
+function mapOnlyWindows(prepared: readonly PreparedCandidate[]): Map<string, string> {
+  const shown = prepared.flatMap(({ entityId, windowId }) => (windowId ? [[entityId, windowId] as const] : []))
+  return new Map(shown.filter(([entityId, windowId]) => shown.every((other) => other[0] !== entityId || other[1] === windowId)))
+}

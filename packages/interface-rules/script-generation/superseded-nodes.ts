@@ -1,0 +1,46 @@
+import type { CanvasConnection, CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
+import { isCanvasNodeWorkflowActive } from '../canvas/is-canvas-node-workflow-active'
+import type { GeneratedScript } from '#schema/production/generated-script'
+import { leadsInto } from '../materialization/script-asset-node'
+import { findScriptAssetForImageWindow } from '../script-assets/asset-windows'
+import { getAllScriptAssets } from '../script-state/script-assets'
+import type { ScriptChange } from './dependent-nodes'
+
+/**
+ * Clears away what a new script has made needless: image nodes of assets that a world asset node shows now, and the nodes that
+ * the script node had made for assets that it no longer has. One that the user has connected elsewhere is only let go of.
+ */
+export function removeSupersededAssetNodes(document: CanvasDocument, { scriptWindowId, previousScript, nextScript }: ScriptChange) {
+  const currentIds = listAssetNodeIds(nextScript)
+  const obsoleteIds = new Set(listAssetNodeIds(previousScript).filter((id) => !currentIds.includes(id)))
+  const kept = document.connections.filter(
+    ({ fromWindowId, toWindowId }) => toWindowId !== scriptWindowId || !obsoleteIds.has(fromWindowId),
+  )
+
+  function isNeedless(window: CanvasWindow): boolean {
+    const { id, type, data } = window
+    if (type === 'image-generation') {
+      const asset =
+        leadsInto(document.connections, id, scriptWindowId) && findScriptAssetForImageWindow(getAllScriptAssets(nextScript), window)
+      return Boolean(asset && asset.worldAssetWindowId) && !isCanvasNodeWorkflowActive(type, data)
+    }
+    const isOwn = obsoleteIds.has(id) && data.autoCreatedByScriptWindowId === scriptWindowId
+    return isOwn && !kept.some((connection) => touches(connection, id)) && !isCanvasNodeWorkflowActive(type, data)
+  }
+
+  const removedIds = document.windows.filter(isNeedless).map(({ id }) => id)
+  const stays = (id: string) => !removedIds.includes(id)
+  const groups = document.groups.flatMap((group) => {
+    const windowIds = group.windowIds.filter(stays)
+    if (windowIds.length === group.windowIds.length) return group
+    return windowIds.length > 0 ? { ...group, windowIds } : []
+  })
+  const connections = kept.filter(({ fromWindowId, toWindowId }) => stays(fromWindowId) && stays(toWindowId))
+  return { ...document, windows: document.windows.filter(({ id }) => stays(id)), connections, groups }
+}
+
+const touches = ({ fromWindowId, toWindowId }: CanvasConnection, id: string) => fromWindowId === id || toWindowId === id
+
+function listAssetNodeIds(script: GeneratedScript | undefined) {
+  return script ? getAllScriptAssets(script).flatMap(({ worldAssetWindowId, imageWindowId }) => [worldAssetWindowId, imageWindowId]) : []
+}

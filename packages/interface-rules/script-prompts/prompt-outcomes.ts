@@ -1,0 +1,83 @@
+import { isUnconfirmedCloudFailure } from '#schema/canvas/generation-state/cloud-task-recovery'
+import type { ScriptData, ScriptPromptTask } from '#schema/canvas/node-data'
+import type { GeneratedScriptShot } from '#schema/production/generated-script'
+import { setFields } from '#schema/production/set-fields'
+import { applyOptimizedScriptShotPrompt } from './final-prompt-changes'
+import {
+  clearScriptPromptErrorDismissal,
+  findShot,
+  fitsPromptTask,
+  getComposingShotIds,
+  replaceScriptShot,
+  withoutScriptPromptTask,
+  withScriptPromptTasks,
+  withShotPromptError,
+} from './prompt-tasks'
+
+const PROMPT_INTERRUPTED = '[PROMPT_GENERATION_INTERRUPTED]'
+
+// Each computes a script node's new data from the stored data, and answers nothing when there is nothing to write.
+
+/** The shot is no longer the one that the work began with, or is being composed. */
+export class ShotChangedError extends Error {
+  constructor(shotId: string) {
+    super(`Shot ${shotId} has changed.`)
+  }
+}
+
+/** An answer for a task that was cancelled or replaced is dropped. */
+export function recordPromptAnswer(data: ScriptData, shotId: string, task: ScriptPromptTask, answer: { prompt: string }) {
+  if (!holdsTask(data, shotId, task)) return undefined
+  const { script } = data
+  const shot = findShot(data, shotId)
+  if (!script || !shot) return withoutScriptPromptTask(data, shotId)
+  if (!fitsPromptTask(script, shotId, task)) throw new ShotChangedError(shotId)
+  return withSettledShot(data, applyOptimizedScriptShotPrompt(shot, answer, script))
+}
+
+/** With `saveFailed` the task stays, for its answer can be fetched again without paying again. */
+export function recordPromptFailure(
+  data: ScriptData,
+  shotId: string,
+  task: ScriptPromptTask,
+  { message, saveFailed }: { message: string; saveFailed: boolean },
+) {
+  if (!holdsTask(data, shotId, task)) return undefined
+  const failed = { ...withShotPromptError(data, shotId, message) }
+  if (task.billingBatch && (message.includes(PROMPT_INTERRUPTED) || isUnconfirmedCloudFailure(message)))
+    failed.interruptedPromptTasks = { ...data.interruptedPromptTasks, [shotId]: task }
+  return saveFailed
+    ? withScriptPromptTasks(failed, { ...data.promptCompositionTasks, [shotId]: { ...task, saveFailed } })
+    : withoutScriptPromptTask(failed, shotId)
+}
+
+/** The user's own change of a prompt. It gives up a held answer. */
+export function recordPromptEdit(data: ScriptData, shotId: string, edit: (shot: GeneratedScriptShot) => GeneratedScriptShot) {
+  if (getComposingShotIds(data).has(shotId)) throw new ShotChangedError(shotId)
+  const shot = findShot(data, shotId)
+  return shot && withSettledShot(data, setFields(edit(shot)))
+}
+
+export function recordErrorDismissal(data: ScriptData, shotId: string, error: string): ScriptData | undefined {
+  if (findShot(data, shotId)?.finalPromptError !== error || getComposingShotIds(data).has(shotId)) return undefined
+  return { ...data, promptDismissedErrors: { ...data.promptDismissedErrors, [shotId]: error } }
+}
+
+/** Older versions kept no tasks, so what they left composing can't be picked up. */
+export function isComposingWithoutTasks({ promptCompositionStatus, promptCompositionTasks = {} }: ScriptData): boolean {
+  return promptCompositionStatus === 'processing' && Object.keys(promptCompositionTasks).length === 0
+}
+
+export function recordInterruptedComposition(data: ScriptData) {
+  if (!isComposingWithoutTasks(data)) return undefined
+  const shotIds = data.promptCompositionShotIds ?? []
+  const failed = shotIds.reduce((next, id) => withShotPromptError(next, id, PROMPT_INTERRUPTED), data)
+  return withScriptPromptTasks(failed, {})
+}
+
+const holdsTask = (data: ScriptData, shotId: string, { runId }: ScriptPromptTask) => data.promptCompositionTasks?.[shotId]?.runId === runId
+
+function withSettledShot(data: ScriptData, shot: GeneratedScriptShot): ScriptData {
+  const script = data.script && replaceScriptShot(data.script, shot)
+  return withoutScriptPromptTask(clearScriptPromptErrorDismissal({ ...data, script }, shot.id), shot.id)
+}

@@ -1,0 +1,51 @@
+import { firstLocationClause, normalizeForMatch, stripCollisionSuffix } from '#schema/canvas/scene-location'
+import { resolveGeneratedScriptShotDirectorPlan } from '#schema/production/director-plan'
+import type { GeneratedScriptShot } from '#schema/production/generated-script'
+import { toTexts } from '#schema/record-reading'
+
+interface SceneLabelInput {
+  shots: readonly GeneratedScriptShot[]
+  sceneNames: readonly string[]
+  fallbackLabel: string
+}
+
+interface KnownScene {
+  name: string
+  matchForm: string
+}
+
+/** The scene of each shot. One that names none takes that of its neighbours, unless they disagree. */
+export function resolveGeneratedScriptShotSceneLabels({ shots, sceneNames, fallbackLabel }: SceneLabelInput): string[] {
+  // A longer name is tried before a shorter one that it contains.
+  const scenes = toTexts(sceneNames)
+    .sort((first, second) => normalizeForMatch(second).length - normalizeForMatch(first).length)
+    .map((name) => ({ name, matchForm: normalizeForMatch(stripCollisionSuffix(name)) }))
+    .filter(({ matchForm }) => matchForm !== '')
+  const explicit = shots.map((shot) => resolveExplicitShotSceneName(shot, scenes))
+  return explicit.map((label, position) => {
+    if (label) return label
+    const before = explicit.slice(0, position).findLast(Boolean)
+    const after = explicit.slice(position + 1).find(Boolean)
+    return before && after && before !== after ? fallbackLabel : (before ?? after ?? fallbackLabel)
+  })
+}
+
+function resolveExplicitShotSceneName(shot: GeneratedScriptShot, scenes: readonly KnownScene[]): string | null {
+  const plan = resolveGeneratedScriptShotDirectorPlan(shot)
+  const continuity = shot.generationContract?.continuity
+  const mentioned = (shot.mentionRefs ?? []).filter(({ kind }) => kind === 'scene').map(({ label }) => label)
+  const candidates = [
+    plan.sceneLocation,
+    ...(shot.requiredAssetNames ?? []),
+    ...mentioned,
+    shot.visualDescription,
+    ...[plan.sceneBeat, plan.openingFrame, plan.actionProgression, plan.closingFrame, plan.blocking, plan.composition],
+    ...[continuity?.incomingState, continuity?.outgoingState],
+  ]
+  for (const candidate of candidates) {
+    const text = normalizeForMatch(candidate)
+    const scene = scenes.find(({ matchForm }) => text.includes(matchForm))
+    if (scene) return scene.name
+  }
+  return firstLocationClause(plan.sceneLocation || (mentioned[0] ?? ''))
+}

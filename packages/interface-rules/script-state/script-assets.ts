@@ -1,0 +1,73 @@
+import type { ScriptData } from '#schema/canvas/node-data'
+import { DEFAULT_KIE_IMAGE_RESOLUTION } from '#schema/generation/resolutions'
+import type { GeneratedScript, GeneratedScriptAsset } from '#schema/production/generated-script'
+import { type JsonRecord, toText } from '#schema/record-reading'
+import { getScriptAssetCandidates as getAllScriptAssets } from '#schema/scripts/mention-candidates'
+import { type CurrentStyle, isWorldAssetGenerationStyleStale } from '#schema/worlds/style-snapshot'
+
+export { getAllScriptAssets }
+
+type GenerationStatus = GeneratedScriptAsset['generationStatus']
+
+export const DEFAULT_SCRIPT_ASSET_BATCH_IMAGE_RESOLUTION = '2K'
+
+export function isScriptSpreadsheetImport(script: GeneratedScript | undefined): boolean {
+  return script?.shots.some((shot) => (shot.spreadsheetSource?.cells.length ?? 0) > 0) ?? false
+}
+
+/** A spreadsheet names no assets; they are known once a model has audited it. */
+export function isScriptAssetInventoryReady(data: ScriptData | undefined): boolean {
+  return Boolean(data?.script) && (data?.spreadsheetAssetAuditStatus === 'succeeded' || !isScriptSpreadsheetImport(data?.script))
+}
+
+export const isScriptAssetIdentityReady = (asset: GeneratedScriptAsset): boolean => toText(asset.promotedEntityId) !== ''
+
+/** Ready to be used by a video: it is an entity of the world and has an image, wherever that came from. */
+export function isAssetGenerated(asset: GeneratedScriptAsset): boolean {
+  return isScriptAssetIdentityReady(asset) && (toText(asset.imageBlobHash) || toText(asset.imageUrl)) !== ''
+}
+
+export const getUngeneratedScriptAssets = (script: GeneratedScript) =>
+  getAllScriptAssets(script).filter((asset) => !isAssetGenerated(asset))
+
+export const countGeneratedAssets = (script: GeneratedScript): number => getAllScriptAssets(script).filter(isAssetGenerated).length
+
+export const getLinkedEntityId = (asset: GeneratedScriptAsset | null | undefined): string | undefined =>
+  asset?.promotedEntityId ?? asset?.worldMatch?.entityId
+
+/** The very same script when the function gives every asset back. */
+export function patchScriptAssets(script: GeneratedScript, patch: (asset: GeneratedScriptAsset) => GeneratedScriptAsset): GeneratedScript {
+  const next = { characters: script.characters.map(patch), scenes: script.scenes.map(patch), props: script.props.map(patch) }
+  const before = getAllScriptAssets(script)
+  return getAllScriptAssets(next).every((asset, position) => asset === before[position]) ? script : { ...script, ...next }
+}
+
+export function patchScriptAssetById(script: GeneratedScript, assetId: string, patch: Partial<GeneratedScriptAsset>): GeneratedScript {
+  return patchScriptAssets(script, (asset) => (asset.id === assetId ? { ...asset, ...patch } : asset))
+}
+
+export function preserveCanonicalScriptAssetGenerationStatus(status: GenerationStatus, hasCanonicalImage: boolean): GenerationStatus {
+  return status === 'failed' && hasCanonicalImage ? 'complete' : status
+}
+
+/** An asset that is usable stays so when a new image fails. */
+export function getScriptAssetGenerationFailurePatch(asset: GeneratedScriptAsset, error: string) {
+  return { generationStatus: isAssetGenerated(asset) ? 'complete' : 'failed', generationError: error } as const
+}
+
+export function resolveScriptAssetImageResolution(ofScript: string | null | undefined, ofTask: string | null | undefined): string {
+  return ofTask ?? ofScript ?? DEFAULT_KIE_IMAGE_RESOLUTION
+}
+
+/** The assets whose image was generated in another style than the world's present one. */
+export function getScriptAssetStyleRefreshState(
+  script: GeneratedScript,
+  style: CurrentStyle | null | undefined,
+  generationSourceByEntityId: ReadonlyMap<string, JsonRecord | null | undefined>,
+): { staleAssets: GeneratedScriptAsset[]; staleAssetIds: string[] } {
+  const staleAssets = getAllScriptAssets(script).filter((asset) => {
+    const source = generationSourceByEntityId.get(getLinkedEntityId(asset) ?? '')
+    return isAssetGenerated(asset) && source?.source !== 'local_import' && isWorldAssetGenerationStyleStale(source, style)
+  })
+  return { staleAssets, staleAssetIds: staleAssets.map(({ id }) => id) }
+}

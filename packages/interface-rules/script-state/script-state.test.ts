@@ -1,0 +1,70 @@
+import { describe, expect, test } from 'vitest'
+import type { ScriptData } from '#schema/canvas/node-data'
+import type { GeneratedScriptShot } from '#schema/production/generated-script'
+import { createSampleAsset } from '#schema/scripts/sample-assets'
+import { createLighthouseScript, createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
+import {
+  getScriptWorkflowActionState,
+  getStoryboardPromptReadiness,
+  materializeGeneratedScriptStoryboardStructure,
+  resolveGeneratedScriptShotSceneLabels,
+  validateGeneratedScriptStoryboard,
+} from './index'
+
+describe('the shots that may become videos', () => {
+  const ready = { finalPrompt: '雨夜。', finalPromptSource: 'optimized', finalPromptStatus: 'ready' } as const
+  const ann = createSampleAsset({ id: 'ann', name: '林夏', promotedEntityId: 'entity', imageUrl: 'picture' })
+  const scriptWith = (first: Partial<GeneratedScriptShot> = {}, asset = ann) =>
+    createSampleScript(
+      [
+        createSampleShot({ index: 1, ...ready, requiredAssetNames: ['林夏'], ...first }),
+        createSampleShot({ index: 2, ...ready, visualDescription: '雨停了。' }),
+      ],
+      { characters: [asset] },
+    )
+  const cases: [string, ScriptData, string[]][] = [
+    ['all, whatever the findings on the storyboard', {}, ['shot-1', 'shot-2']],
+    ['none whose prompt was only put together', { script: scriptWith({ finalPromptSource: 'generated' }) }, ['shot-2']],
+    ['none whose asset has no picture', { script: scriptWith({}, { ...ann, imageUrl: ' ' }) }, ['shot-2']],
+    ['none that is being composed', { promptCompositionStatus: 'processing', promptCompositionShotIds: ['shot-2'] }, ['shot-1']],
+    ['none while all are composed', { promptCompositionStatus: 'processing' }, []],
+    ['none after a failed grouping', { shotGroupingStatus: 'failed' }, []],
+    ['none during an import', { spreadsheetImportJob: { status: 'processing' } }, []],
+  ]
+  test.each(cases)('%s', (_, data, expected) => {
+    expect(getScriptWorkflowActionState({ script: scriptWith(), ...data }).readyVideoShotIds).toEqual(expected)
+  })
+})
+
+test('a caller that knows of no running preparation overrules the stored status', () => {
+  const isActive = (flag?: boolean) => getScriptWorkflowActionState({ assetPreparationStatus: 'processing' }, flag).assetGenerationActive
+  expect([isActive(), isActive(false)]).toEqual([true, false])
+})
+
+test('film terms are no error in an English storyboard, also when the check is given only a cap', () => {
+  const { issues } = validateGeneratedScriptStoryboard(createLighthouseScript(), { generationUnitCap: { maxDurationSeconds: 5 } })
+  const codes = issues.map(({ code }) => code)
+  expect(codes).toContain('unitExceedsModelDurationCap')
+  expect(codes).not.toContain('craft.english_technical_leak')
+  const imported = { ...createLighthouseScript(), title: '分镜', summary: '从 分镜.xlsx 导入 3 个镜头。' }
+  const shots = imported.shots.map((shot) => ({ ...shot, cameraMotion: 'handheld' }))
+  expect(validateGeneratedScriptStoryboard({ ...imported, shots }).issues.map(({ code }) => code)).not.toContain(
+    'craft.english_technical_leak',
+  )
+})
+
+test('writing the structure into a script makes it ready for prompts, unless a shot has an impossible length', () => {
+  const script = createLighthouseScript()
+  expect(getStoryboardPromptReadiness(script).requiresMaterialization).toBe(true)
+  const written = materializeGeneratedScriptStoryboardStructure(script)
+  expect(getStoryboardPromptReadiness(written).ready).toBe(true)
+  const shots = written.shots.map((shot) => (shot.index === 2 ? { ...shot, durationSeconds: 30.5 } : shot))
+  expect(getStoryboardPromptReadiness({ ...written, shots }).blockingIssues).toMatchObject([{ code: 'invalidShotDuration', shotIndex: 2 }])
+})
+
+test('a shot without a scene takes that of its neighbours when they agree, and the longer name wins', () => {
+  const places = ['', 'the quay', '', 'Quay, at night', '', 'quay house']
+  const shots = places.map((sceneLocation, at) => createSampleShot({ index: at + 1, directorPlan: { sceneLocation } }))
+  const labels = resolveGeneratedScriptShotSceneLabels({ shots, sceneNames: ['Quay', 'Quay House (2)'], fallbackLabel: '?' })
+  expect(labels).toEqual(['Quay', 'Quay', 'Quay', 'Quay', '?', 'Quay House (2)'])
+})

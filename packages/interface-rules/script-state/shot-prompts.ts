@@ -1,0 +1,26 @@
+import type { GeneratedScript, GeneratedScriptShot } from '#schema/production/generated-script'
+import { getGeneratedScriptShotVisiblePrompt } from '#schema/prompts/script-shot-prompt'
+import { toText } from '#schema/record-reading'
+
+export type ScriptShotPromptDisplayStatus = 'ready' | 'failed' | 'stale' | 'pending' | 'draft'
+
+/** A "generated" prompt is only a draft put together from the shot's fields, and never ready. */
+export function isScriptShotPromptReady({ finalPrompt, finalPromptStatus, finalPromptSource }: GeneratedScriptShot): boolean {
+  return finalPromptStatus === 'ready' && toText(finalPrompt) !== '' && (finalPromptSource === 'user' || finalPromptSource === 'optimized')
+}
+
+export const countReadyPrompts = (script: GeneratedScript): number => script.shots.filter(isScriptShotPromptReady).length
+
+export const getUncomposedScriptShots = (script: GeneratedScript) => script.shots.filter((shot) => !isScriptShotPromptReady(shot))
+
+export function canUndoScriptShotPromptGeneration(shot: GeneratedScriptShot): boolean {
+  return shot.finalPromptSource === 'optimized' && shot.finalPromptPrevious !== undefined
+}
+
+export function resolveScriptShotPromptDisplayStatus(shot: GeneratedScriptShot): ScriptShotPromptDisplayStatus {
+  if (isScriptShotPromptReady(shot)) return 'ready'
+  if (toText(shot.finalPromptError)) return 'failed'
+  if (shot.finalPromptStatus === 'stale') return 'stale'
+  if (shot.finalPromptSource === 'generated') return 'pending'
+  return getGeneratedScriptShotVisiblePrompt(shot).trim() ? 'draft' : 'pending'
+}

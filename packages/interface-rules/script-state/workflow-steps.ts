@@ -1,0 +1,31 @@
+import { isScriptAssetWorkflowActive } from '../canvas/is-canvas-node-workflow-active'
+import type { ScriptData } from '#schema/canvas/node-data'
+import { SCRIPT_STEPS, type ScriptStep } from '#schema/scripts/production-steps'
+import { getAllScriptAssets, isAssetGenerated, isScriptAssetInventoryReady } from './script-assets'
+import { isScriptShotPromptReady } from './shot-prompts'
+
+/** Which steps are done. */
+export type ScriptWorkflowStepStatus = Readonly<Record<ScriptStep, boolean>>
+
+export function getScriptWorkflowStepStatus(data: ScriptData | undefined, videoNodesCreated = false): ScriptWorkflowStepStatus {
+  const script = data?.script
+  if (!script) return { script: false, assets: false, prompts: false, video: false }
+  const hasShots = script.shots.length > 0
+  return {
+    script: hasShots,
+    assets: isScriptAssetInventoryReady(data) && getAllScriptAssets(script).every(isAssetGenerated),
+    prompts: hasShots && script.shots.every(isScriptShotPromptReady),
+    video: videoNodesCreated,
+  }
+}
+
+/** The first step that isn't done, and the last one when all are. */
+export function getCurrentScriptWorkflowStep(status: ScriptWorkflowStepStatus): ScriptStep {
+  return SCRIPT_STEPS.find((step) => !status[step]) ?? 'video'
+}
+
+/** The step that is being worked on now. */
+export function getBusyScriptWorkflowStep(data: ScriptData): ScriptStep | null {
+  if (isScriptAssetWorkflowActive(data)) return 'assets'
+  return data.promptCompositionStatus === 'processing' || data.shotGroupingStatus === 'processing' ? 'prompts' : null
+}

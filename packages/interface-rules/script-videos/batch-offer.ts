@@ -1,0 +1,110 @@
+import type { VideoGenerationData } from '#schema/canvas/node-data'
+import type { VideoAutoRouteInput } from '#schema/generation/auto-routing/index'
+import type { CloudGenerationAccount } from '#schema/generation/cloud-account'
+import {
+  cloudVideoAudioGenerationMode,
+  cloudVideoSupportsDuration,
+  resolveCloudVideoDuration,
+  resolveCloudVideoModel,
+  resolveCloudVideoResolution,
+  resolveGenerateAudio,
+} from '#schema/generation/cloud-video-options'
+import type { VideoProvider } from '#schema/generation/media-requests'
+import type { VideoCreditInput } from '#schema/generation/video-billing'
+import { normalizeVideoDurationSecondsForModel, VOLCENGINE_SEEDANCE_25_MODEL } from '#schema/generation/video-models'
+import type { VideoGenerationParameters } from '#schema/generation/video-parameters'
+import type { GeneratedScriptShot } from '#schema/production/generated-script'
+import { createScriptBatchAutoRoutingInput, type VideoRoutingUnit } from './auto-routing-units'
+import { estimateScriptVideoCredits } from './credit-estimate'
+import type { ScriptVideoOptions } from './shot-video-batch'
+import { resolveScriptVideoDurationSettings } from './video-settings'
+
+/** A batch of shot videos that the user is about to confirm. */
+export interface PendingScriptVideoCreation {
+  windowId: string
+  action: 'create' | 'generate'
+  /** Those that can get a video node, in the script's order. */
+  shots: GeneratedScriptShot[]
+  selectedShotIds: readonly string[]
+  existingBySourceShotId: ReadonlyMap<string, VideoGenerationData>
+  videoCreditInputsByShotId: ReadonlyMap<string, VideoCreditInput>
+  /** Null until they are read. */
+  autoRoutingUnits: ReadonlyMap<string, VideoRoutingUnit> | null
+  /** Only this read may fill them in. */
+  autoRoutingRequestId: string
+  parameters: VideoGenerationParameters
+  /** The user has changed them. Only then are finished videos made again for them. */
+  hasChosenParameters?: boolean
+  localVideoProvider: VideoProvider
+  /** Counts only with a provider that has that model. */
+  switchOverCapToSeedance25: boolean
+}
+
+export type ScriptVideoOffer = ReturnType<typeof describeScriptVideoOffer>
+
+type Account = Pick<CloudGenerationAccount, 'videoModels' | 'balanceCredits'> | undefined
+
+/** What the user sees of a pending batch, and in `options` the very same as an order. */
+export function describeScriptVideoOffer(pending: PendingScriptVideoCreation, account: Account, defaultCloudModelId?: string | null) {
+  const { action, existingBySourceShotId, videoCreditInputsByShotId, autoRoutingUnits: units } = pending
+  const shots = pending.shots.filter(({ id }) => pending.selectedShotIds.includes(id))
+  const { parameters, cloudModel } = fitToAccount(pending.parameters, account, defaultCloudModelId)
+  const keepsFinishedVideos = !pending.hasChosenParameters
+  const credits = estimateScriptVideoCredits({
+    ...{ shots, existingBySourceShotId, videoCreditInputsByShotId },
+    cloudAccount: account,
+    generationSettings: parameters,
+    keepsFinishedVideos,
+    fallbackGenerationMode: parameters.generationMode,
+  })
+  const autoGenerate = action === 'generate'
+  const hasInsufficientCredits = autoGenerate && credits.balance !== null && (credits.estimated ?? 0) > Math.max(0, credits.balance)
+  const overCapShotIds = pending.shots.filter((shot) => isOverCap(pending, shot)).map(({ id }) => id)
+  const seedance25Available = pending.localVideoProvider === 'volcengine'
+  const switchesOverCap = seedance25Available && pending.switchOverCapToSeedance25
+  const autoRoutingInput: VideoAutoRouteInput = units
+    ? createScriptBatchAutoRoutingInput(
+        shots.flatMap(({ id }) => units.get(id) ?? []),
+        parameters,
+      )
+    : { unavailable: true }
+  const options: ScriptVideoOptions = {
+    autoGenerate,
+    aspectRatioId: parameters.aspectRatioId,
+    sourceShotIds: shots.map(({ id }) => id),
+    videoModelOverrides: Object.fromEntries(switchesOverCap ? overCapShotIds.map((id) => [id, VOLCENGINE_SEEDANCE_25_MODEL]) : []),
+    ensureComposition: true,
+    generationSettings: parameters,
+    keepsFinishedVideos,
+    expectedCreditsByShotId: credits.byShotId,
+  }
+  return {
+    ...{ parameters, cloudModel, credits, hasInsufficientCredits, autoRoutingInput, options },
+    ...{ overCapShotIds, seedance25Available, switchesOverCap },
+    canConfirm: shots.length > 0 && !hasInsufficientCredits && !(autoGenerate && credits.pricingUnavailable),
+  }
+}
+
+/** The account may arrive, or change its models, while the user is choosing. */
+function fitToAccount(chosen: VideoGenerationParameters, account: Account, defaultModelId: string | null | undefined) {
+  const { cloudDurationSeconds: seconds } = chosen
+  const preferred = account?.videoModels.find((model) => model.id === defaultModelId && cloudVideoSupportsDuration(model, seconds))
+  const cloudModel = resolveCloudVideoModel(account?.videoModels, chosen.cloudModelId ?? preferred?.id, seconds)
+  if (!cloudModel || chosen.generationMode !== 'cloud') return { parameters: chosen, cloudModel: null }
+  const parameters: VideoGenerationParameters = {
+    ...chosen,
+    cloudModelId: cloudModel.id,
+    cloudResolution: resolveCloudVideoResolution(cloudModel, chosen.cloudResolution) ?? undefined,
+    cloudDurationSeconds: resolveCloudVideoDuration(cloudModel, seconds),
+    generateAudio: resolveGenerateAudio(cloudVideoAudioGenerationMode(cloudModel), chosen.generateAudio),
+  }
+  return { parameters, cloudModel }
+}
+
+/** Longer than the own-key model that would make it can manage. Merely creating nodes leaves the settings of existing ones. */
+function isOverCap({ action, parameters, existingBySourceShotId }: PendingScriptVideoCreation, shot: GeneratedScriptShot): boolean {
+  const existing = existingBySourceShotId.get(shot.id)
+  const { generationMode, videoModel } = { ...parameters, ...(action === 'create' && existing) }
+  const seconds = resolveScriptVideoDurationSettings(existing, 'local_byok', shot.durationSeconds).videoDurationSeconds
+  return generationMode !== 'cloud' && seconds > normalizeVideoDurationSecondsForModel(seconds, videoModel)
+}

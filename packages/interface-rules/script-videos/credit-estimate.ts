@@ -1,0 +1,76 @@
+import { isGenerationRunning } from '#schema/canvas/generation-state/index'
+import type { VideoGenerationData } from '#schema/canvas/node-data'
+import { isStaleVideo } from '#schema/canvas/script-video-signature'
+import type { CloudGenerationAccount } from '#schema/generation/cloud-account'
+import { resolveCloudVideoDuration, resolveCloudVideoModel, resolveCloudVideoResolution } from '#schema/generation/cloud-video-options'
+import { DEFAULT_VIDEO_ASPECT_RATIO_ID } from '#schema/generation/media-aspect-ratios'
+import type { GenerationMode } from '#schema/generation/media-requests'
+import { estimateVideoRun } from '#schema/generation/run-estimates'
+import type { VideoCreditInput } from '#schema/generation/video-billing'
+import type { VideoGenerationParameters } from '#schema/generation/video-parameters'
+import type { GeneratedScriptShot } from '#schema/production/generated-script'
+import { resolveScriptVideoDurationSettings, scriptVideoGenerationSettingsDiffer } from './video-settings'
+
+export interface ScriptVideoCreditEstimate {
+  cloudTasks: number
+  localTasks: number
+  /** Null when one of the cloud's shots has no price. */
+  estimated: number | null
+  balance: number | null
+  pricingUnavailable: boolean
+  /** The cloud's shots that have a price. No other may be bought. */
+  byShotId: Record<string, number>
+}
+
+interface Batch {
+  shots: readonly GeneratedScriptShot[]
+  existingBySourceShotId: ReadonlyMap<string, VideoGenerationData>
+  fallbackGenerationMode: GenerationMode
+  cloudAccount?: Pick<CloudGenerationAccount, 'videoModels' | 'balanceCredits'> | undefined
+  generationSettings?: VideoGenerationParameters | undefined
+  keepsFinishedVideos?: boolean | undefined
+  videoCreditInputsByShotId?: ReadonlyMap<string, VideoCreditInput> | undefined
+}
+
+export function estimateScriptVideoCredits(batch: Batch): ScriptVideoCreditEstimate {
+  const { existingBySourceShotId: existing, generationSettings: settings, fallbackGenerationMode: fallbackMode } = batch
+  const due = batch.shots.filter(({ id }) => isDue(existing.get(id), batch))
+  const inCloud = due.filter(({ id }) => (settings?.generationMode ?? existing.get(id)?.generationMode ?? fallbackMode) === 'cloud')
+  const priced = inCloud.flatMap((shot) => {
+    const credits = priceShot(shot, batch)
+    return credits === undefined ? [] : [[shot.id, credits] as const]
+  })
+  const pricingUnavailable = priced.length < inCloud.length
+  return {
+    cloudTasks: inCloud.length,
+    localTasks: due.length - inCloud.length,
+    estimated: pricingUnavailable ? null : priced.reduce((sum, [, credits]) => sum + credits, 0),
+    balance: batch.cloudAccount?.balanceCredits ?? null,
+    pricingUnavailable,
+    byShotId: Object.fromEntries(priced),
+  }
+}
+
+function isDue(data: VideoGenerationData | undefined, batch: Batch): boolean {
+  if (data?.status !== 'complete') return !data || !isGenerationRunning(data)
+  const { generationSettings: settings, fallbackGenerationMode, keepsFinishedVideos } = batch
+  if (isStaleVideo(data) || !settings || keepsFinishedVideos) return isStaleVideo(data)
+  return scriptVideoGenerationSettingsDiffer(data, settings, fallbackGenerationMode)
+}
+
+function priceShot(shot: GeneratedScriptShot, batch: Batch): number | undefined {
+  const { generationSettings: settings, cloudAccount } = batch
+  const data = batch.existingBySourceShotId.get(shot.id)
+  const seconds = resolveScriptVideoDurationSettings(data, 'cloud', shot.durationSeconds).cloudDurationSeconds
+  const model = resolveCloudVideoModel(cloudAccount?.videoModels, settings?.cloudModelId ?? data?.cloudModelId, seconds)
+  if (!model) return undefined
+  const order = {
+    resolution: resolveCloudVideoResolution(model, settings?.cloudResolution ?? data?.cloudResolution) ?? undefined,
+    durationSeconds: resolveCloudVideoDuration(model, seconds),
+    aspectRatio: settings?.aspectRatioId ?? data?.aspectRatioId ?? DEFAULT_VIDEO_ASPECT_RATIO_ID,
+  }
+  const input = batch.videoCreditInputsByShotId?.get(shot.id) ?? { inputVideoSeconds: 0 }
+  // An operation is priced by the shape of its source, so an unknown one has no price.
+  const billed: VideoCreditInput = data?.videoOperation ? { ...input, sourceAspectRatio: input.sourceAspectRatio ?? 'unsupported' } : input
+  return estimateVideoRun(model, order, billed)?.credits
+}

@@ -1,0 +1,117 @@
+import { buildReferencePolicy, mapScriptAssets } from '#schema/canvas/script-shot-reference-policy'
+import { isEqual } from '#schema/is-equal'
+import { adoptProductionShotContract } from '#schema/production/director-plan'
+import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptShot } from '#schema/production/generated-script'
+import { setFields } from '#schema/production/set-fields'
+import type { ShotRecord } from '#schema/production/shots/shot'
+import { createDefaultShotGenerationContract } from '#schema/production/shots/shot-generation-contract'
+import { normalizeShotSizeValue } from '#schema/production/shots/shot-size'
+import { resolveScriptSpeechMode } from '#schema/production/voices/speech-mode'
+import { shouldPreserveFinalPrompt } from '#schema/prompts/final-prompt'
+import { getGeneratedScriptShotVisiblePrompt } from '#schema/prompts/script-shot-prompt'
+import { type JsonRecord, toRecord, toText } from '#schema/record-reading'
+import { editScript } from '#schema/scripts/storyboard-edits'
+
+export type ProductionShotInput = ReturnType<typeof generatedScriptShotToShotInput>
+
+/** One for each shot, in the script's order. The same script always gives the same text, which serves as its signature. */
+export function generatedScriptToShotInputs(script: GeneratedScript): ProductionShotInput[] {
+  const assetsById = mapScriptAssets(script)
+  return script.shots.map((shot) => generatedScriptShotToShotInput(shot, assetsById))
+}
+
+/** Under a prompt that the user wrote, the shot's other fields no longer describe the video. */
+function generatedScriptShotToShotInput(shot: GeneratedScriptShot, assetsById: ReadonlyMap<string, GeneratedScriptAsset>) {
+  const prompt = getGeneratedScriptShotVisiblePrompt(shot)
+  const hasFinalPrompt = shouldPreserveFinalPrompt(shot)
+  const isUsers = hasFinalPrompt && shot.finalPromptSource !== 'optimized'
+  const line = toText(shot.dialogueOrNarration)
+  const dialogue = line && (!hasFinalPrompt || prompt.includes(line)) ? line : null
+  const ownContract = !isUsers || shot.generationContract?.dependency === 'sequential' ? shot.generationContract : undefined
+  const hasSpeech = dialogue !== null && resolveScriptSpeechMode(shot) !== 'none'
+  return {
+    index: shot.index,
+    prompt,
+    dialogue,
+    emotion: (!hasFinalPrompt && toText(shot.emotionChange)) || null,
+    durationSeconds: Number.isFinite(shot.durationSeconds) ? shot.durationSeconds : null,
+    generationContract: ownContract ?? createDefaultShotGenerationContract({ hasSpeech, music: 'global_post' }),
+    camera: isUsers ? {} : buildCamera(shot),
+    referencePolicy: buildReferencePolicy(shot, assetsById),
+  }
+}
+
+const filled = (text: unknown) => toText(text) || undefined
+
+function buildCamera(shot: GeneratedScriptShot): JsonRecord {
+  const params = setFields({ lightingMood: filled(shot.lightingMood), soundEffect: filled(shot.soundEffect) })
+  if (shot.timelineSegments?.length) {
+    const timelineSegments = shot.timelineSegments.map((segment) => {
+      const { sourceShotIndex, startSeconds, endSeconds, viewpointType, visualMode, shotSize, cameraAngle, cameraMotion } = segment
+      return setFields({
+        ...{ sourceShotIndex, startSeconds, endSeconds, viewpointType, viewpointCharacterName: filled(segment.viewpointCharacterName) },
+        ...{ visualMode, shotSize, cameraAngle, cameraMotion },
+      })
+    })
+    return { params: { ...params, timelineSegments } }
+  }
+  return setFields({
+    shotType: filled(normalizeShotSizeValue(toText(shot.shotSize))),
+    angle: filled(shot.directorPlan?.cameraAngle),
+    movement: filled(shot.cameraMotion),
+    params: Object.keys(params).length > 0 ? params : undefined,
+  })
+}
+
+/** A production shot's camera under the names of a script's shot. */
+export function readCameraFields(camera: JsonRecord) {
+  const { lightingMood, soundEffect } = toRecord(camera.params)
+  return {
+    shotSize: toText(camera.shotType),
+    cameraMotion: toText(camera.movement),
+    lightingMood: toText(lightingMood),
+    soundEffect: toText(soundEffect),
+  }
+}
+
+/** Where a stored shot differs from the input that was just sent, somebody has edited it there: the script takes that over. */
+export function adoptReconciledProductionShotEdits(
+  script: GeneratedScript,
+  sentInputs: readonly ProductionShotInput[],
+  storedByShotId: ReadonlyMap<string, ShotRecord>,
+): GeneratedScript {
+  const shots = script.shots.map((shot, position) => {
+    const [sent, stored] = [sentInputs[position], storedByShotId.get(shot.id)]
+    return sent && stored ? adoptEdits(shot, sent, stored) : shot
+  })
+  return editScript(script, () => ({ ...script, shots: shots.toSorted((first, second) => first.index - second.index) }))
+}
+
+function adoptEdits(shot: GeneratedScriptShot, sent: ProductionShotInput, stored: ShotRecord): GeneratedScriptShot {
+  const differs = (field: keyof ProductionShotInput) => !isEqual(stored[field], sent[field])
+  const hasPrompt = stored.prompt.trim() !== ''
+  const [sentCamera, storedCamera] = [readCameraFields(sent.camera), readCameraFields(stored.camera)]
+  // Under a user's prompt no camera is sent, so a member that is missing says nothing about the shot's.
+  const camera = (field: keyof typeof sentCamera) => (storedCamera[field] === sentCamera[field] ? undefined : storedCamera[field])
+  const edited = setFields<GeneratedScriptShot>({
+    ...shot,
+    productionShotId: stored.id,
+    index: stored.index,
+    ...(differs('prompt') && {
+      finalPrompt: stored.prompt,
+      finalPromptMentionRefs: undefined,
+      finalPromptSource: hasPrompt ? 'user' : 'generated',
+      finalPromptStatus: hasPrompt ? 'ready' : 'pending',
+    }),
+    ...(differs('dialogue') && { dialogueOrNarration: stored.dialogue ?? undefined }),
+    ...(differs('emotion') && { emotionChange: stored.emotion ?? undefined }),
+    ...(differs('durationSeconds') && { durationSeconds: stored.durationSeconds ?? shot.durationSeconds }),
+    shotSize: camera('shotSize') ?? shot.shotSize,
+    cameraMotion: camera('cameraMotion') ?? shot.cameraMotion,
+    lightingMood: camera('lightingMood') ?? shot.lightingMood,
+    soundEffect: (camera('soundEffect') ?? shot.soundEffect) || undefined,
+  })
+  if (!differs('generationContract')) return edited
+  const contract = stored.generationContract
+  return contract ? adoptProductionShotContract(edited, contract) : setFields({ ...edited, generationContract: undefined })
+}

@@ -1,0 +1,45 @@
+import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import { createGenerationRunId, createNewVideoRunPatch, isGenerationRunning } from '#schema/canvas/generation-state/index'
+import { asNode } from '#schema/canvas/node-data'
+import { setFields } from '#schema/production/set-fields'
+import type { ScriptVideoOptions } from './shot-video-batch'
+
+/** Queues the nodes in the given order, each with its settings and its price frozen. One that is running by now is left alone. */
+export function queueShotVideos(
+  document: CanvasDocument,
+  windowIds: readonly string[],
+  expectedCreditsByShotId: ScriptVideoOptions['expectedCreditsByShotId'],
+  now = Date.now(),
+): CanvasDocument {
+  const places = new Map(windowIds.map((id, place) => [id, place]))
+  const windows = document.windows.map((window) => {
+    const [data, place] = [asNode(window, 'video-generation')?.data, places.get(window.id)]
+    if (!data || place === undefined || isGenerationRunning(data)) return window
+    const queuedAt = new Date(now + place).toISOString()
+    const run = createNewVideoRunPatch(createGenerationRunId(window.id, queuedAt), queuedAt, {
+      generationMode: data.generationMode,
+      generationGenerateAudio: data.generateAudio,
+      generationVoiceMode: data.voiceMode,
+      generationAspectRatioId: data.aspectRatioId,
+      generationInputSignature: data.inputSignature,
+      ...(data.generationMode === 'cloud'
+        ? {
+            generationCloudModelId: data.cloudModelId,
+            generationCloudResolution: data.cloudResolution,
+            generationDurationSeconds: data.cloudDurationSeconds,
+            generationExpectedCredits: expectedCreditsByShotId?.[data.sourceScriptShotId ?? ''],
+          }
+        : {
+            generationModel: data.videoModel,
+            generationResolution: data.videoResolution,
+            generationDurationSeconds: data.videoDurationSeconds,
+          }),
+    })
+    return {
+      ...window,
+      data: setFields({ ...data, ...run, assembledReferences: undefined, generationSource: undefined }),
+      updatedAt: queuedAt,
+    }
+  })
+  return { ...document, windows }
+}

@@ -1,0 +1,55 @@
+import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import type { WindowModule } from '../canvas/create-window-from-module'
+import type { CanvasNode } from '#schema/canvas/node-data'
+import type { GenerationMode } from '#schema/generation/media-requests'
+import type { VideoGenerationParameters } from '#schema/generation/video-parameters'
+import type { GeneratedScript } from '#schema/production/generated-script'
+import type { ShotRecord } from '#schema/production/shots/shot'
+import type { VideoAspectRatioId } from '#schema/production/shots/shot-generation-contract'
+import type { WorldBundle } from '#schema/records/world'
+
+export interface ScriptVideoOptions {
+  /** Queues the videos that are missing, failed or out of date. Otherwise their nodes are only made or refreshed. */
+  autoGenerate?: boolean
+  aspectRatioId?: VideoAspectRatioId
+  /** Every shot that is ready when absent. */
+  sourceShotIds?: readonly string[]
+  /** The shot whose node is selected afterwards. */
+  focusShotId?: string
+  /** Also queues a video that is up to date. */
+  forceRegenerate?: boolean
+  /** Own-key models by shot id, which go before every other choice. */
+  videoModelOverrides?: Readonly<Record<string, string>>
+  ensureComposition?: boolean
+  generationSettings?: VideoGenerationParameters
+  /** The settings were only proposed: a video that is finished and up to date keeps its own, and isn't made again for them. */
+  keepsFinishedVideos?: boolean
+  /** What the user has confirmed. When it is given, the cloud makes no shot that it doesn't name. */
+  expectedCreditsByShotId?: Readonly<Record<string, number>>
+}
+
+export type ProductionShot = Omit<
+  ShotRecord,
+  'episodeId' | 'sceneId' | 'status' | 'revision' | 'createdAt' | 'updatedAt' | 'referencePolicy'
+> & {
+  referencePolicy: unknown
+}
+
+/** Everything that the video nodes of a script's shots are made from. */
+export interface ShotVideoBatch {
+  document: CanvasDocument
+  scriptWindow: CanvasNode<'script'>
+  script: GeneratedScript
+  /** By script shot id. Only these shots are worked on. */
+  productionShots: ReadonlyMap<string, ProductionShot>
+  options: ScriptVideoOptions
+  worldId: string | null
+  world: WorldBundle | null
+  defaultMode: GenerationMode
+  /** The model of the provider that serves the user's own videos. */
+  routedVideoModel?: string | undefined
+  videoModule: WindowModule
+  formatTitle: (shotIndex: number) => string
+  /** ISO-8601. */
+  now: string
+}

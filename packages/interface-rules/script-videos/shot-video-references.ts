@@ -1,0 +1,60 @@
+import type { CanvasWindow } from '#schema/canvas/canvas-document'
+import { inheritWorldStylePolicy } from '#schema/canvas/generation-inputs/index'
+import type { VideoGenerationData } from '#schema/canvas/node-data'
+import {
+  findScriptGuideBoardWindowsForShot,
+  getReferenceWindowsForScriptMentionRefs,
+  reconcileCanonicalShotReferenceWindows,
+} from '#schema/canvas/script-reference-windows'
+import { preserveShotReferencePolicyMetadata, rebaseShotReferencePolicyToWorld } from '../canvas/script-video-lookups'
+import type { GeneratedScriptShot } from '#schema/production/generated-script'
+import { mergeShotReferencePolicies, normalizeReferencePolicy, removeShotReferencePolicy } from '#schema/production/reference-policy'
+import { setFields } from '#schema/production/set-fields'
+import { resolveWorldStyleProfile } from '#schema/production/styles/world-style-resolution'
+import { toText } from '#schema/record-reading'
+import { resolveScriptShotReferencedAssets } from '#schema/scripts/script-asset-mentions'
+import { resolveScriptShotWorldMentionPolicy } from '#schema/scripts/script-shot-references'
+import { getReferenceWindowsForScriptAssets } from '../script-assets/asset-windows'
+import type { ProductionShot, ShotVideoBatch } from './shot-video-batch'
+
+/** The picture that the shot's guide board shows now. It goes before the one that the production shot remembers. */
+export function findGuideBoardBlobHash(batch: ShotVideoBatch, shot: GeneratedScriptShot): string | undefined {
+  return findGuideBoards(batch, shot)
+    .map(({ data }) => toText(data.imageBlobHash))
+    .find((hash) => hash.startsWith('sha256:'))
+}
+
+const findGuideBoards = ({ document, scriptWindow, script }: ShotVideoBatch, shot: GeneratedScriptShot) =>
+  findScriptGuideBoardWindowsForShot(document.windows, scriptWindow.id, script, shot)
+
+/** What of the world a shot's video looks at, and the nodes that show it. `scriptReferences` are those that feed the script. */
+export function resolveShotVideoReferences(
+  batch: ShotVideoBatch,
+  { shot, production }: { shot: GeneratedScriptShot; production: ProductionShot },
+  { referencePolicy: current, promptMentionReferencePolicy: mentionedBefore, promptSource }: VideoGenerationData,
+  scriptReferences: readonly CanvasWindow[],
+) {
+  const { document, script, world } = batch
+  const motionBoardBlobHash = findGuideBoardBlobHash(batch, shot)
+  const stored = normalizeReferencePolicy(production.referencePolicy)
+  const mentioned = rebaseShotReferencePolicyToWorld({ ...stored, ...(motionBoardBlobHash && { motionBoardBlobHash }) }, world)
+  const sources = [
+    ...getReferenceWindowsForScriptAssets(resolveScriptShotReferencedAssets(script, shot), scriptReferences),
+    ...getReferenceWindowsForScriptMentionRefs(shot, document.windows),
+    ...findGuideBoards(batch, shot),
+  ]
+  const nodes = reconcileCanonicalShotReferenceWindows(sources, document.windows, mentioned)
+  const kept = promptSource === 'user' ? removeShotReferencePolicy(current, mentionedBefore) : preserveShotReferencePolicyMetadata(current)
+  const nodesWorldId = nodes.map(({ data }) => toText(data.worldId)).find(Boolean)
+  return {
+    referencePolicy: inheritWorldStylePolicy(
+      mergeShotReferencePolicies(mentioned, kept),
+      world && resolveWorldStyleProfile(world.world.style).profile?.id,
+    ),
+    // Without the board, as a finished board leaves it: a video that was made with the board would else count as out of date.
+    promptMentionReferencePolicy: setFields({ ...mentioned, motionBoardBlobHash: undefined }),
+    worldId: resolveScriptShotWorldMentionPolicy(script, shot, world)?.worldId ?? nodesWorldId ?? batch.worldId ?? undefined,
+    sourceScriptReferenceWindowIds: nodes.map(({ id }) => id),
+    sourceScriptMentionWindowIds: undefined,
+  } satisfies VideoGenerationData
+}

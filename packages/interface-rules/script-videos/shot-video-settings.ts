@@ -1,0 +1,70 @@
+import type { VideoGenerationData } from '#schema/canvas/node-data'
+import { isStaleVideo } from '#schema/canvas/script-video-signature'
+import { resolveMediaGenerationMode } from '#schema/generation/generation-mode'
+import { DEFAULT_KIE_VIDEO_GENERATE_AUDIO, DEFAULT_KIE_VIDEO_MODEL, DEFAULT_KIE_VIDEO_RESOLUTION } from '#schema/generation/video-models'
+import type { VideoGenerationParameters } from '#schema/generation/video-parameters'
+import { setFields } from '#schema/production/set-fields'
+import { resolveScriptGenerationSelection } from '../script-prompts/generation-selection'
+import type { ShotVideoBatch } from './shot-video-batch'
+import { resolveScriptVideoDurationSettings } from './video-settings'
+
+/** How a shot's video is made: as the batch says, or else as its node says, or else like the script's first video. */
+export function resolveShotVideoSettings(
+  batch: ShotVideoBatch,
+  shot: { id: string; durationSeconds: number },
+  existing: VideoGenerationData | undefined,
+  inherited: VideoGenerationData | undefined,
+): VideoGenerationData {
+  const { generationSettings, autoGenerate, keepsFinishedVideos, videoModelOverrides } = batch.options
+  const isKept = keepsFinishedVideos && isUpToDate(existing)
+  const settings =
+    generationSettings && (!existing || (autoGenerate && !isKept))
+      ? chosenSettings(generationSettings, existing)
+      : keptSettings(batch, existing, inherited)
+  const { videoDurationSeconds, cloudDurationSeconds } = resolveScriptVideoDurationSettings(
+    existing,
+    settings.generationMode,
+    shot.durationSeconds,
+  )
+  return {
+    ...settings,
+    videoModel: (!isKept && videoModelOverrides?.[shot.id]) || settings.videoModel,
+    videoDurationSeconds,
+    cloudDurationSeconds,
+    videoDurationSource: existing?.videoDurationSource === 'manual' ? 'manual' : 'script',
+  }
+}
+
+const isUpToDate = (video: VideoGenerationData | undefined) => video?.status === 'complete' && !isStaleVideo(video)
+
+function chosenSettings(settings: VideoGenerationParameters, existing: VideoGenerationData | undefined) {
+  const { cloudModelId, cloudResolution, ...others } = settings
+  // They are part of a video's signature. Changing them would buy a finished own-key video again for nothing.
+  const leavesCloudChoices = existing && settings.generationMode !== 'cloud'
+  return {
+    ...others,
+    ...(!leavesCloudChoices && { cloudModelId, cloudResolution, ...(cloudModelId && { cloudModelSelectionSource: 'manual' as const }) }),
+    voiceModeSelectionSource: 'manual',
+    generationModeSelectionSource: 'manual',
+  } satisfies VideoGenerationData
+}
+
+function keptSettings(batch: ShotVideoBatch, existing: VideoGenerationData | undefined, inherited: VideoGenerationData | undefined) {
+  const known: VideoGenerationData = { ...inherited, ...setFields(existing ?? {}) }
+  const { generationMode: scriptMode } = resolveScriptGenerationSelection(batch.scriptWindow.data, batch.defaultMode)
+  const { cloudModelId, cloudModelSelectionSource, cloudResolution, voiceModeSelectionSource = 'default' } = known
+  // A finished video was made in its mode. It would look out of date, and be bought again, if it followed a new default.
+  const madeInMode = !batch.options.forceRegenerate && isUpToDate(existing) ? existing?.generationMode : undefined
+  return {
+    ...{ cloudModelId, cloudModelSelectionSource, cloudResolution, voiceModeSelectionSource },
+    autoModel: known.autoModel ?? false,
+    videoModel: known.videoModel ?? batch.routedVideoModel ?? DEFAULT_KIE_VIDEO_MODEL,
+    videoResolution: known.videoResolution ?? DEFAULT_KIE_VIDEO_RESOLUTION,
+    generateAudio: known.generateAudio ?? DEFAULT_KIE_VIDEO_GENERATE_AUDIO,
+    voiceMode: (voiceModeSelectionSource === 'manual' && known.voiceMode) || 'voice_reference',
+    aspectRatioId: existing?.aspectRatioId ?? batch.options.aspectRatioId,
+    generationMode: madeInMode ?? resolveMediaGenerationMode(existing ?? inherited ?? {}, scriptMode),
+    generationModeSelectionSource:
+      known.generationModeSelectionSource ?? batch.scriptWindow.data.generationModeSelectionSource ?? 'default',
+  } satisfies VideoGenerationData
+}

@@ -1,0 +1,44 @@
+import type { VideoGenerationData } from '#schema/canvas/node-data'
+import type { GenerationMode } from '#schema/generation/media-requests'
+import { normalizeVideoDurationSecondsForModel, VOLCENGINE_SEEDANCE_25_MODEL } from '#schema/generation/video-models'
+import type { VideoGenerationParameters } from '#schema/generation/video-parameters'
+
+export interface ScriptVideoDurationSettings {
+  videoDurationSeconds: number
+  cloudDurationSeconds: number
+  /** The one of the two that the mode uses. */
+  generationDurationSeconds: number
+}
+
+/** Whole seconds from 4 to 30, the most that any model makes: the shot's, unless the user has set the node's by hand. */
+export function resolveScriptVideoDurationSettings(
+  data: VideoGenerationData | undefined,
+  generationMode: GenerationMode,
+  scriptDurationSeconds: unknown,
+): ScriptVideoDurationSettings {
+  const normalize = (value: unknown, fallback?: number) =>
+    normalizeVideoDurationSecondsForModel(value, VOLCENGINE_SEEDANCE_25_MODEL, fallback)
+  const scripted = normalize(scriptDurationSeconds)
+  const manual = data?.videoDurationSource === 'manual' ? data : {}
+  const videoDurationSeconds = normalize(manual.videoDurationSeconds, scripted)
+  const cloudDurationSeconds = normalize(manual.cloudDurationSeconds, scripted)
+  const generationDurationSeconds = generationMode === 'cloud' ? cloudDurationSeconds : videoDurationSeconds
+  return { videoDurationSeconds, cloudDurationSeconds, generationDurationSeconds }
+}
+
+const SHARED_SETTINGS = ['videoModel', 'videoResolution', 'generateAudio', 'voiceMode', 'aspectRatioId'] as const
+const CLOUD_SETTINGS = ['cloudModelId', 'cloudResolution'] as const
+
+/** Durations aren't compared: each shot has its own. */
+export function scriptVideoGenerationSettingsDiffer(
+  data: VideoGenerationData,
+  settings: VideoGenerationParameters,
+  fallbackGenerationMode: GenerationMode,
+): boolean {
+  const compared = [...SHARED_SETTINGS, ...(settings.generationMode === 'cloud' ? CLOUD_SETTINGS : [])]
+  return (
+    (data.generationMode ?? fallbackGenerationMode) !== settings.generationMode ||
+    Boolean(data.autoModel) !== settings.autoModel ||
+    compared.some((name) => data[name] !== settings[name])
+  )
+}

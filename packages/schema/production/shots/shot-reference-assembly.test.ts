@@ -1,0 +1,197 @@
+import { expect, test } from 'vitest'
+import type { AssetAttachmentRecord, WorldAssetRevisionSnapshot, WorldBundle } from '../../records/world'
+import { appendWorldContinuityReferences } from '../continuity-references'
+import { compactPerformanceSummary } from '../performance-summary'
+import { createDefaultShotGenerationContract } from './shot-generation-contract'
+import { assembleWorldShotReferences, type ShotReferenceInput } from './shot-reference-assembly'
+
+const character = (id: string, fields: object = {}) => ({
+  id,
+  name: id.toUpperCase(),
+  dna: { profile: '短发，穿灰色风衣' },
+  primarySheetBlobHash: `${id}-sheet`,
+  voiceProfile: { sampleBlobHash: `${id}-voice`, name: '旁白', gender: 'female' },
+  revision: 9,
+  ...fields,
+})
+const entity = (id: string) => ({ id, name: id, description: null, metadata: {}, revision: 4 })
+const attachments = (parentId: string, ...roles: string[]) =>
+  roles.map(
+    (role, index) =>
+      ({ id: `${parentId}-${index}`, parentId, role, label: null, blobHash: `${parentId}-${role}` }) as AssetAttachmentRecord,
+  )
+const shared = (id: string, kind: string, fields: object = {}) => ({
+  id,
+  kind,
+  label: null,
+  blobHash: id,
+  styleProfileId: null,
+  generationSource: {},
+  revision: 2,
+  ...fields,
+})
+const bundle = {
+  world: {
+    id: 'w1',
+    name: '月港',
+    style: { profiles: [{ id: 'p1', name: 'Ink', stylePrompt: 'Ink wash', styleRefBlobs: ['own', 'cover', 'look'] }] },
+  },
+  characters: [character('a'), character('b'), character('c', { primarySheetBlobHash: null })],
+  characterAssets: attachments('b', 'other', 'sheet'),
+  scenes: [entity('s1')],
+  sceneAssets: attachments('s1', 'generation_reference', 'wide', 'door'),
+  props: [entity('p1')],
+  propAssets: attachments('p1', 'front', 'back', 'side', 'top'),
+  sharedAssets: [
+    shared('cover', 'style_ref', { generationSource: { source: 'bundled_world_style_preset', presetId: 'guofeng_ink' } }),
+    shared('look', 'style_ref', { styleProfileId: 'p1' }),
+    shared('old-door', 'continuity_anchor', { label: '门' }),
+    shared('door', 'continuity_anchor', { label: ' 门 ' }),
+  ],
+  assetImageVersions: [],
+} as unknown as WorldBundle
+const snapshot = (fields: Partial<WorldAssetRevisionSnapshot>) =>
+  ({ entityKind: 'character', entityId: 'a', assetRole: 'character_sheet', ...fields }) as WorldAssetRevisionSnapshot
+const snapshots = [1, 2, 5].map((entityRevision) => snapshot({ entityRevision, blobHash: `a-sheet-r${entityRevision}` }))
+
+const assemble = (input: Partial<ShotReferenceInput>) =>
+  assembleWorldShotReferences(bundle, { worldId: 'w1', shotId: 'shot', ...input }, snapshots)
+const blobs = (input: Partial<ShotReferenceInput>) => assemble(input).references.map(({ blobHash }) => blobHash)
+
+test('speakers come first, then the other characters, the scene, the props, the style and the guide board', () => {
+  const input = {
+    speakingCharacterIds: ['b', 'b'],
+    characterRefs: [{ id: 'a', revision: 3 }, { id: 'b' }],
+    sceneId: 's1',
+    propIds: ['p1'],
+    motionBoardBlobHash: 'board',
+  }
+  expect(blobs(input)).toEqual([
+    'b-sheet',
+    'b-voice',
+    'a-sheet-r2',
+    's1-wide',
+    's1-door',
+    'p1-front',
+    'p1-back',
+    'p1-side',
+    'look',
+    'own',
+    'board',
+  ])
+  const { references, ...result } = assemble(input)
+  expect(result).toEqual({ shotId: 'shot', worldId: 'w1', styleProfileId: 'p1', stylePrompt: 'Ink wash', warnings: [] })
+  expect(references.slice(0, 3)).toStrictEqual([
+    {
+      kind: 'character_sheet',
+      blobHash: 'b-sheet',
+      uri: 'tovan://blob/b-sheet',
+      entityId: 'b',
+      entityType: 'character',
+      entityName: 'B',
+      required: true,
+      attachmentId: 'b-1',
+      revision: 9,
+      label: 'character_sheet',
+      performanceSummary: '短发，穿灰色风衣',
+    },
+    {
+      kind: 'voice_profile',
+      blobHash: 'b-voice',
+      uri: 'tovan://blob/b-voice',
+      entityId: 'b',
+      entityType: 'character',
+      entityName: 'B',
+      required: true,
+      revision: 9,
+      label: 'voice_profile',
+      voiceProfileName: '旁白',
+      voiceGender: 'female',
+    },
+    expect.objectContaining({ blobHash: 'a-sheet-r2', revision: 2 }),
+  ])
+  expect(references[3]).toMatchObject({ label: 'wide', attachmentId: 's1-1', revision: 4 })
+})
+
+const missing: { name: string; input: Partial<ShotReferenceInput>; warnings: string[] }[] = [
+  {
+    name: 'entities of another world',
+    input: { speakingCharacterIds: ['x'], sceneRef: { id: 'x' }, propIds: ['x'] },
+    warnings: ['角色 x 不在当前世界中。', '场景 x 不在当前世界中。', '道具 x 不在当前世界中。'],
+  },
+  { name: 'a character without a sheet', input: { characterIds: ['c'] }, warnings: ['角色「C」缺少角色设定图。'] },
+  {
+    name: 'what a locked revision did not have',
+    input: {
+      characterRefs: [{ id: 'b', revision: 1 }],
+      speakingCharacterIds: ['b'],
+      voiceProfileRef: { id: 'b', revision: 2 },
+      sceneRef: { id: 's1', revision: 3 },
+    },
+    warnings: [
+      '角色「B」在锁定版本 r1 没有可用设定图。',
+      '说话角色「B」在锁定版本 r2 没有可用音色参考。',
+      '场景「s1」在锁定版本 r3 没有可用参考图。',
+    ],
+  },
+  {
+    name: 'an unknown style and a required guide board',
+    input: { styleProfileId: 'gone', requireMotionBoard: true },
+    warnings: ['风格方案 gone 不在当前世界中，已回退到默认风格。', '缺少可选分镜导板；将以角色、场景、道具参考和 Shot 提示词为主生成。'],
+  },
+]
+for (const { name, input, warnings } of missing) {
+  test(`warns of ${name}`, () => expect(assemble(input).warnings).toEqual(warnings))
+}
+
+test('over the limit the last references are left out, with one warning a kind, and style images take no place', () => {
+  const { references, warnings } = assemble({ speakingCharacterIds: ['a'], characterIds: ['b', 'b'], propIds: ['p1'], maxReferences: 2 })
+  expect(references.map(({ blobHash }) => blobHash)).toEqual(['a-sheet', 'a-voice', 'look', 'own'])
+  expect(warnings).toEqual(['参考素材数量已达到上限 2，已跳过角色设定图。', '参考素材数量已达到上限 2，已跳过道具参考图。'])
+})
+
+test('a style override replaces the profile, and a preset cover is never sent', () => {
+  expect(
+    assemble({ styleProfileId: 'gone', styleOverride: { prompt: 'Clay', negativePrompt: 'gloss', styleRefBlobs: ['cover', '', 'mine'] } }),
+  ).toMatchObject({
+    stylePrompt: 'Clay',
+    styleNegativePrompt: 'gloss',
+    references: [{ blobHash: 'mine' }],
+    warnings: [],
+  })
+  expect(assemble({ styleOverride: {} })).not.toHaveProperty('styleProfileId')
+})
+
+test('a shot that joins its neighbours gets their anchors on top of the limit', () => {
+  const assembly = assemble({ maxReferences: 0, styleOverride: {} })
+  const contract = { ...createDefaultShotGenerationContract(), dependency: 'shared_anchor' as const }
+  const transition = { incoming: { type: 'cut' as const, anchorId: '门' }, outgoing: { type: 'cut' as const, anchorId: '门' } }
+  expect(appendWorldContinuityReferences(assembly, bundle, { ...contract, transition }).references).toMatchObject([
+    { blobHash: 'door', label: '门', continuityBoundary: 'both', required: true },
+  ])
+  const lost = { incoming: { type: 'cut' as const, anchorId: '窗' }, outgoing: { type: 'cut' as const } }
+  expect(appendWorldContinuityReferences(assembly, bundle, { ...contract, transition: lost }).warnings).toEqual([
+    '连续性锚点「窗」尚未生成或未绑定到当前 World。',
+  ])
+  expect(appendWorldContinuityReferences(assembly, bundle, { ...contract, transition, dependency: 'independent' })).toBe(assembly)
+})
+
+const summaries = [
+  {
+    name: 'ends with a whole word',
+    texts: ['Narrow stone platform of a closed country station at night'],
+    expected: 'Narrow stone platform of a closed country',
+  },
+  {
+    name: 'keeps what follows a space in Chinese',
+    texts: [`${'甲'.repeat(14)} ${'乙'.repeat(45)}`],
+    expected: `${'甲'.repeat(14)} ${'乙'.repeat(33)}`,
+  },
+  { name: 'takes the first text that says anything', texts: [' ', 4, ' 短发 \n 灰衣 '], expected: '短发 灰衣' },
+  { name: 'ends at a late clause', texts: [`${'甲'.repeat(20)}，${'乙'.repeat(39)}`], expected: '甲'.repeat(20) },
+  { name: 'ignores an early clause', texts: [`${'甲'.repeat(5)}，${'乙'.repeat(54)}`], expected: `${'甲'.repeat(5)}，${'乙'.repeat(42)}` },
+  { name: 'says nothing without a text', texts: [null, ''], expected: undefined },
+]
+for (const { name, texts, expected } of summaries) {
+  test(`a performance summary ${name}`, () => expect(compactPerformanceSummary(...texts)).toBe(expected))
+}

@@ -1,0 +1,100 @@
+import { isOneOf } from '../../record-reading'
+import { extractDialogueSpeakerLabels, foldDialogue, hasSpokenWords, NARRATOR_LABELS, WORD_APOSTROPHE } from './dialogue'
+
+export const SCRIPT_SPEECH_MODES = ['dialogue', 'inner_narration', 'narration', 'offscreen_dialogue', 'none'] as const
+export type ScriptSpeechMode = (typeof SCRIPT_SPEECH_MODES)[number]
+
+const INNER_NARRATION = /内心旁白|内心独白|inner narration|inner monologue/iu
+const OFFSCREEN = /画外音|off[- ]?screen/iu
+const NARRATOR_WITH_NOTE = new RegExp(`^(?:${NARRATOR_LABELS.join('|')}|voice-over)\\s*\\(`, 'iu')
+
+/** Screenplays write "Lin (V.O.)" and "Lin (O.S.)"; Chinese ones write "OS" for a thought, whose thinker is seen. */
+const VOICE_OVER_NOTE = /\(\s*(?:v\.?\s?o\.?|心の声|モノローグ)\s*\)|\p{Script=Han}\s*\(\s*o\.?\s?s\.?\s*\)/iu
+const OFFSCREEN_NOTE = /\(\s*o\.?\s?s\.?\s*\)/iu
+
+/** One that is never closed is taken too, without its last group: else each further opening mark would be followed to the end. */
+const QUOTED_RUN = new RegExp(`(?!${WORD_APOSTROPHE})["“‘']((?:${WORD_APOSTROPHE}|[^"”’'])+)(["”’'])?`, 'gu')
+const SOUND_SEPARATORS = '[…·，。！？、,.!?\\-—\\s]'
+const nonLinguisticSoundPattern = new RegExp(
+  `^(?:(?:咕噜|咕咚|扑通|哗啦|滴答|轰隆|砰|啪|咔嚓|吱呀|嗡|铛|叮|呼啸|沙沙|潺潺|gurgle|splash|drip|boom|bang|crack|buzz|clang|ding|whoosh|rustle|beep|tick|tock|ring|thud|woof)${SOUND_SEPARATORS}*)+$`,
+  'iu',
+)
+const REPEATED_SYLLABLE = /^(.{1,4}?)\1{2,}$/su
+/** An ellipsis, which folding writes as three dots, draws a sound out. */
+const PUNCTUATION_BETWEEN = new RegExp(`(?:[,，。、!！?？]|(?<!\\.)\\.(?!\\.))${SOUND_SEPARATORS}*(?!${SOUND_SEPARATORS}).`, 'su')
+/** Words that are repeated in speech, such as "跑", "不要" or "wait", begin with none of these noises. */
+const WORD =
+  /^(?:(?![哈呵嘿嘻哼呜啊哇咳嗯唔噢哦咚咣哐嗒哒滴嘀嘟叮当铛砰啪嗡呼嘶吱咔咯咕嘎汪喵哗沙轰隆嗖唰噗嘭咻笃嗷呱喳叽哞咩嘘啦啧噼淅乒扑滋吭])\p{Script=Han}|\p{Script=Hiragana}{2}|(?![aeiou]*h+[aeiou]*$)[a-z]{2})/iu
+const SOUND_MAX_LENGTH = 48
+
+export function inferScriptSpeechMode(dialogue: string | null | undefined): ScriptSpeechMode {
+  const text = foldDialogue(dialogue)
+  if (!hasSpokenWords(text) || looksLikeNonLinguisticSound(text)) return 'none'
+  if (INNER_NARRATION.test(text)) return 'inner_narration'
+  if (OFFSCREEN.test(text)) return 'offscreen_dialogue'
+  return NARRATOR_WITH_NOTE.test(text) ? 'narration' : 'dialogue'
+}
+
+/** The mode stored with the shot, else the one that its dialogue tells. */
+export function resolveScriptSpeechMode(shot: { speechMode?: unknown; dialogueOrNarration?: string | null }): ScriptSpeechMode {
+  return isOneOf(SCRIPT_SPEECH_MODES, shot.speechMode) ? shot.speechMode : inferScriptSpeechMode(shot.dialogueOrNarration)
+}
+
+/** How the dialogue is to be performed: one whose label tells of a narrator or an unseen speaker moves nobody's lips. */
+export function resolveSpeechDelivery(mode: ScriptSpeechMode, dialogue: string | null | undefined): ScriptSpeechMode {
+  if (mode !== 'dialogue') return mode
+  const labels = extractDialogueSpeakerLabels(dialogue)
+  if (labels.length > 0 && labels.every((label) => NARRATOR_LABELS.includes(label.toLowerCase()))) return 'narration'
+  const [introduction = ''] = /^[^:"“「『]*/u.exec(foldDialogue(dialogue)) ?? []
+  if (labels.length > 1) return mode
+  if (VOICE_OVER_NOTE.test(introduction)) return 'inner_narration'
+  return OFFSCREEN_NOTE.test(introduction) ? 'offscreen_dialogue' : mode
+}
+
+export function speechModeUsesCharacterVoice(mode: ScriptSpeechMode): boolean {
+  return mode === 'dialogue' || mode === 'inner_narration' || mode === 'offscreen_dialogue'
+}
+
+export function speechModeHasGeneratedVoice(mode: ScriptSpeechMode): boolean {
+  return mode !== 'none'
+}
+
+/** True for a sound effect or a repeated syllable such as laughter, which nobody speaks, when the text holds nothing else. */
+export function looksLikeNonLinguisticSound(dialogue: string | null | undefined): boolean {
+  return listUtterances(foldDialogue(dialogue)).every(isSound)
+}
+
+/** What is said, without the speaker's label and a closing note; of several quoted passages the first. */
+export function extractUtteranceContent(dialogue: string | null | undefined): string {
+  const text = foldDialogue(dialogue)
+  const quoted = findQuotedRuns(text)[0]?.[1]
+  if (quoted !== undefined) return quoted.trim()
+  const speech = text.slice(text.indexOf(':') + 1).trim() || text
+  return speech.replace(/\([^()]*\)$/u, '').trim()
+}
+
+/** The quoted passages, and what follows a speaker's label without quotation marks. */
+function listUtterances(text: string): string[] {
+  const quoted = findQuotedRuns(text).map(([passage]) => passage)
+  if (quoted.length === 0) return [text]
+  const labelled = text
+    .replace(QUOTED_RUN, '\n')
+    .split('\n')
+    .filter((line) => /:\s*[^\s(]/u.test(line))
+  return [...quoted, ...labelled]
+}
+
+function findQuotedRuns(text: string): RegExpExecArray[] {
+  return [...text.matchAll(QUOTED_RUN)].filter(([, , closed]) => closed)
+}
+
+function isSound(utterance: string): boolean {
+  const sound = extractUtteranceContent(utterance)
+    .replace(/["'“”‘’()（）[\]【】]/gu, '')
+    .trim()
+  if (sound === '' || sound.length > SOUND_MAX_LENGTH) return false
+  if (nonLinguisticSoundPattern.test(sound)) return true
+  const [, syllable = ''] = REPEATED_SYLLABLE.exec(sound.replace(new RegExp(SOUND_SEPARATORS, 'gu'), '')) ?? []
+  // "救命！救命！救命！" is a cry for help, "哈哈！哈哈！" is laughter.
+  return syllable !== '' && !WORD.test(syllable) && (Array.from(syllable).length === 1 || !PUNCTUATION_BETWEEN.test(sound))
+}

@@ -1,0 +1,90 @@
+import { toRecord, type JsonRecord } from '../../record-reading'
+import { readCharacterVoiceDirection, type VoiceAgeGroup } from './voice-direction'
+
+export type VoiceAgeTag = Exclude<VoiceAgeGroup, 'unknown'>
+
+const OLDEST_AGE = 120
+
+/** The first kind that a text names decides. */
+const AGE_WORDS: readonly (readonly [VoiceAgeTag, RegExp])[] = [
+  [
+    'elderly',
+    /老者|老人|老翁|老汉|老妪|老妇|老太太|婆婆|奶奶|爷爷|祖父|祖母|长者|耄耋|花甲|古稀|年迈|高龄|白发苍苍|鹤发|暮年|六旬|七旬|八旬|九旬|\b(?:elderly|senior|(?<!middle-)aged|old man|old woman|grandfather|grandmother|septuagenarian|octogenarian|nonagenarian)\b/i,
+  ],
+  [
+    'child',
+    // After a grown-up it is somebody else: "a mother who lost her boy".
+    /婴儿|幼儿|孩童|儿童|小孩|病童|男孩|女孩|童年|幼年|(?<!\b(?:man|woman|mother|father|wife|husband)\b.*)\b(?:baby|toddler|child|kid|(?<!\bteen(?:age|aged)?[ -])boy|little girl)\b/is,
+  ],
+  ['young', /少女|少年|青年|年轻|青春|\b(?:young|teen|teenage)\b/i],
+  ['mature', /中年|壮年|大叔|大婶|母亲|父亲|御姐|成熟|\b(?:middle-aged|mother|father|mature)\b/i],
+]
+
+const AGE_NUMBERS = [
+  /(?:年龄|年纪)[^0-9]{0,5}([0-9]{1,3})/,
+  /\bage[^0-9]{0,5}([0-9]{1,3})/i,
+  // A demon of 1000岁 is no infant of 000岁.
+  /(?<![0-9])([0-9]{1,3})(?:\s*岁|[\s-]*years?[\s-]old)/i,
+  /\b(?:man|woman|boy|girl|lad) (?:of|in (?:his|her) (?:early |mid-? ?|late )?)\s*([0-9]{1,3})/i,
+]
+
+const NAME_ADULT = /(?:妇人|农妇|母亲|妈妈|父亲|爸爸|大叔|大婶)$/
+const NAME_CHILD = /(?:婴儿|幼儿|孩童|儿童|小孩|病童|男孩|女孩)$/
+const NAME_ELDER = /(?:老人|老者|老翁|老汉|老妪|老妇|老太太|婆婆|奶奶|爷爷|祖父|祖母)$/
+const NAME_OLD = /老年|年迈|高龄|老妇|老父|老母|elderly|aged|old/
+const NAME_YOUNG = /年轻|青年|少壮|young|teen/
+
+/** How old a character sounds: what is stated counts before what its name and descriptions suggest. */
+export function inferVoiceAgeTagFromCharacter(
+  { name, dna }: { name: string; dna?: JsonRecord | null },
+  characterText: string,
+): VoiceAgeTag | undefined {
+  const { voiceDirection, age, ageGroup, apparentAge, visualDescription, profile, imagePrompt } = toRecord(dna)
+  const directed = readCharacterVoiceDirection(voiceDirection)?.ageGroup
+  if (directed && directed !== 'unknown') return directed
+  return (
+    readStructuredAge(age) ??
+    inferVoiceAgeTag(wordsOf(ageGroup)) ??
+    inferVoiceAgeTag(wordsOf(apparentAge)) ??
+    inferCharacterNameAgeTag(name) ??
+    inferVoiceAgeTag(typeof visualDescription === 'string' ? visualDescription : '') ??
+    inferVoiceAgeTag(name) ??
+    inferVoiceAgeTag(wordsOf(profile)) ??
+    inferVoiceAgeTag(wordsOf(imagePrompt)) ??
+    inferVoiceAgeTag(characterText)
+  )
+}
+
+function inferCharacterNameAgeTag(name: string): VoiceAgeTag | undefined {
+  const normalized = name.normalize('NFKC').trim().toLowerCase()
+  if (NAME_ADULT.test(normalized)) {
+    if (NAME_OLD.test(normalized)) return 'elderly'
+    return NAME_YOUNG.test(normalized) ? 'young' : 'mature'
+  }
+  if (NAME_CHILD.test(normalized)) return 'child'
+  return NAME_ELDER.test(normalized) ? 'elderly' : undefined
+}
+
+export function inferVoiceAgeTag(text: string): VoiceAgeTag | undefined {
+  const age = readExplicitCharacterAge(text)
+  return age === undefined ? AGE_WORDS.find(([, words]) => words.test(text))?.[0] : voiceAgeTagForAge(age)
+}
+
+function readExplicitCharacterAge(text: string): number | undefined {
+  return AGE_NUMBERS.map((pattern) => Number(pattern.exec(text)?.[1] ?? Number.NaN)).find((age) => age <= OLDEST_AGE)
+}
+
+function voiceAgeTagForAge(age: number): VoiceAgeTag {
+  if (age <= 12) return 'child'
+  if (age <= 29) return 'young'
+  return age <= 59 ? 'mature' : 'elderly'
+}
+
+function readStructuredAge(value: unknown): VoiceAgeTag | undefined {
+  const age = typeof value === 'string' && /^\s*[0-9]{1,3}\s*$/.test(value) ? Number(value) : value
+  return typeof age === 'number' && age >= 0 && age <= OLDEST_AGE ? voiceAgeTagForAge(age) : undefined
+}
+
+function wordsOf(value: unknown): string {
+  return typeof value === 'string' || typeof value === 'number' ? String(value) : ''
+}

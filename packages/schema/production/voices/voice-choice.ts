@@ -1,0 +1,112 @@
+import { fnv1a32 } from '../../fingerprint'
+import { toRecord, type JsonRecord } from '../../record-reading'
+import { inferVoiceAgeTagFromCharacter, type VoiceAgeTag } from './voice-age'
+import { type CatalogueVoice, DEFAULT_VOICE_CATALOG, type VoiceGender, type VoiceTag } from './voice-catalogue'
+import { readCharacterVoiceDirection, type VoiceDirection } from './voice-direction'
+import { inferCharacterVoiceGender } from './voice-gender'
+import {
+  type CharacterVoiceProfile,
+  createCharacterVoiceProfile,
+  DEFAULT_VOICE_MATCH_RULE_VERSION,
+  type UnresolvedVoiceProfile,
+} from './voice-profile'
+
+export interface CharacterVoiceMatchInput {
+  worldId?: string | null
+  /** Trimmed. */
+  name: string
+  gender?: string | null
+  dna?: JsonRecord | null
+  /** Catalogue voices of the world's other characters. They are taken only when every fitting voice is. */
+  excludedVoiceIds?: readonly string[]
+  /** The voice that the character has. It stays while no other fits better. */
+  currentVoiceId?: string | undefined
+}
+
+const TAG_WEIGHTS: Partial<Record<VoiceTag, number>> = {
+  monster: 20,
+  child: 8,
+  young: 8,
+  mature: 8,
+  elderly: 8,
+  western: 4,
+  chinese: 4,
+}
+
+/** Where no voice has the age, the nearest age that sounds right. */
+const AGE_FALLBACKS: Partial<Record<VoiceAgeTag, VoiceAgeTag>> = { elderly: 'mature', child: 'young' }
+
+const WESTERN_WORDS = /欧美|西方|美国|欧洲|英文|western|american|european|english/
+
+const TAG_WORDS: readonly (readonly [VoiceTag, RegExp])[] = [
+  ['monster', /怪物|妖怪|恶魔|魔王|反派|邪恶|monster|demon|creature|villain/],
+  ['lead', /主角|男主|女主|hero|lead/],
+  ['gentle', /温柔|柔和|亲切|gentle|soft|warm/],
+  ['authoritative', /威严|强势|权威|authoritative|commanding/],
+  ['calm', /冷静|沉稳|平静|calm|steady/],
+]
+
+/** The same character of the same world, with the same voices to avoid, always gets the same voice. */
+export function createAutomaticCharacterVoiceProfile(input: CharacterVoiceMatchInput): CharacterVoiceProfile | UnresolvedVoiceProfile {
+  const voice = selectDefaultVoice(input)
+  if (voice) return createCharacterVoiceProfile(voice, 'automatic')
+  return { bindingSource: 'automatic', matchRuleVersion: DEFAULT_VOICE_MATCH_RULE_VERSION, status: 'unresolved' }
+}
+
+export function resolveCharacterGender(input: CharacterVoiceMatchInput): VoiceGender | null {
+  return inferCharacterVoiceGender(input) ?? null
+}
+
+export function selectDefaultVoice(input: CharacterVoiceMatchInput): CatalogueVoice | undefined {
+  const characterText = `${input.name} ${JSON.stringify(input.dna ?? {})}`.toLowerCase()
+  const gender = resolveCharacterGender(input)
+  const direction = readCharacterVoiceDirection(toRecord(input.dna).voiceDirection)
+  if (!gender || direction?.language === 'other') return undefined
+
+  const ageTag = inferVoiceAgeTagFromCharacter(input, characterText)
+  const preferred = inferPreferredTags(characterText, ageTag, direction)
+  const ranked = rankedVoices(gender, ageTag, preferred)
+  const free = ranked.filter((voice) => !input.excludedVoiceIds?.includes(voice.id))
+  const finalists = highestScoring(free.length > 0 ? free : ranked, preferred)
+  const key = `${input.worldId ?? 'world'}:${input.name}:${characterText}`
+  return finalists.find(({ id }) => id === input.currentVoiceId) ?? finalists[fnv1a32(key) % finalists.length]
+}
+
+function inferPreferredTags(characterText: string, ageTag?: VoiceAgeTag, direction?: VoiceDirection): Set<VoiceTag> {
+  const western = direction?.language === 'en' || (direction?.language !== 'zh' && WESTERN_WORDS.test(characterText))
+  return new Set<VoiceTag>([
+    western ? 'western' : 'chinese',
+    ...(ageTag ? [ageTag] : []),
+    ...(direction?.traits ?? []),
+    ...TAG_WORDS.flatMap(([tag, words]) => (words.test(characterText) ? [tag] : [])),
+  ])
+}
+
+function rankedVoices(gender: VoiceGender, ageTag: VoiceAgeTag | undefined, preferred: Set<VoiceTag>): readonly CatalogueVoice[] {
+  const voices = DEFAULT_VOICE_CATALOG.filter((voice) => voice.gender === gender)
+  const monsters = preferred.has('monster') ? voicesTagged(voices, 'monster') : []
+  if (monsters.length > 0) return monsters
+  const speaking = voicesTagged(voices, preferred.has('western') ? 'western' : 'chinese')
+  // A clip takes the sound of a voice, not its language: a foreign child sounds more like one than an adult does.
+  const children = ageTag === 'child' && voicesTagged(speaking, 'child').length === 0 ? voicesTagged(voices, 'child') : []
+  return children.length > 0 ? children : selectAgeCompatibleVoices(speaking, ageTag)
+}
+
+function selectAgeCompatibleVoices(voices: readonly CatalogueVoice[], ageTag: VoiceAgeTag | undefined): readonly CatalogueVoice[] {
+  const fallback = ageTag && AGE_FALLBACKS[ageTag]
+  const choices = ageTag
+    ? [voicesTagged(voices, ageTag), fallback ? voicesTagged(voices, fallback) : []]
+    : [voices.filter((voice) => !voice.tags.includes('child') && !voice.tags.includes('elderly'))]
+  return choices.find((choice) => choice.length > 0) ?? voices
+}
+
+function highestScoring(voices: readonly CatalogueVoice[], preferred: Set<VoiceTag>): readonly CatalogueVoice[] {
+  const scoreOf = (voice: CatalogueVoice) =>
+    voice.tags.filter((tag) => preferred.has(tag)).reduce((sum, tag) => sum + (TAG_WEIGHTS[tag] ?? 3), 0)
+  const highest = Math.max(...voices.map(scoreOf))
+  return voices.filter((voice) => scoreOf(voice) === highest)
+}
+
+function voicesTagged(voices: readonly CatalogueVoice[], tag: VoiceTag): readonly CatalogueVoice[] {
+  return voices.filter((voice) => voice.tags.includes(tag))
+}

@@ -1,0 +1,72 @@
+import { isOneOf, readString, toRecord, type JsonRecord } from '../../record-reading'
+import type { VoiceGender } from './voice-catalogue'
+
+interface DescribedCharacter {
+  name: string
+  gender?: string | null
+  dna?: JsonRecord | null
+}
+
+const NON_HUMAN_SUBJECT_PATTERN =
+  /猫咪|小猫|幼猫|奶猫|野猫|狸猫|小狗|幼犬|奶狗|猎犬|犬类|幼崽|幼兽|野兽|走兽|飞禽|鸟儿|飞鸟|恶龙|巨龙|狐狸|狼群|老虎|狮子|狗熊|兔子|老鼠|松鼠|猴子|蟒蛇|乌龟|螃蟹|昆虫|妖兽|异兽|神兽|kitten|puppy|\b(?:cub|cat|dog|bird|creature|beast|animal|fox|wolf|dragon|canine|feline)\b/i
+
+/** What a name ends with when it calls a person by family or rank. */
+const NAME_SUFFIXES: Record<VoiceGender, string[]> = {
+  female: '妇人 农妇 老妇 老太太 婆婆 奶奶 祖母 王后 皇后 贵妃 公主 小姐 姑娘 阿姨 婶 嫂 姐 妹 妈 母亲 妻子'.split(' '),
+  male: '老翁 老汉 爷爷 祖父 公子 郎君 少爷 和尚 僧人 高僧 太监 大叔 叔 伯 哥 弟 爸 父亲 丈夫'.split(' '),
+}
+
+const GENDER_WORDS: Record<VoiceGender, RegExp> = {
+  female:
+    /女性|女子|女人|女孩|女童|少女|姑娘|女士|小姐|女王|公主|女主|\b(?:woman|girl|female|queen|princess|actress|heroine|she|her|hers)\b/i,
+  male: /男性|男子|男人|男孩|男童|男生|男士|少年(?!女)|青年男|青年才俊|男主|胡须|胡子|络腮胡|\b(?:man|boy|male|king|prince|actor|swordsman|hero|he|him|his|beard|mustache|moustache)\b/i,
+}
+
+/** Roles that tell a gender where nothing else does. */
+const ROLE_WORDS: Record<VoiceGender, RegExp> = {
+  female: /王后|皇后|贵妃|老太太|老妇人|奶奶/,
+  male: /士子|书生|公子|郎君|少爷|僧人|和尚|高僧|太监|老翁|老汉|大叔|爷爷|\bmonk\b|(?:young|teenage|teen|\b1[3-9]-year-old)\s+(?:chinese\s+)?scholar\b/i,
+}
+
+/** The gender that is given, or told by the character's name and descriptions; never guessed for a non-human subject. */
+export function inferCharacterVoiceGender(character: DescribedCharacter): VoiceGender | undefined {
+  const given = [character.gender, toRecord(character.dna).gender].find((gender) => isOneOf(['male', 'female'], gender))
+  if (given !== undefined) return given as VoiceGender
+  if (subjectLooksNonHuman(character)) return undefined
+  return (
+    inferCharacterNameGender(character.name) ??
+    descriptionsOf(character.dna)
+      .map(inferExplicitVoiceGender)
+      .find((gender) => gender !== undefined)
+  )
+}
+
+function subjectLooksNonHuman({ name, dna }: DescribedCharacter): boolean {
+  const subjectForm = readString(dna, 'subjectForm')
+  // A human who is described with "her dog" stays human.
+  if (subjectForm === 'human') return false
+  if (subjectForm !== undefined && subjectForm !== 'unknown') return true
+  return [name, ...descriptionsOf(dna)].some((text) => NON_HUMAN_SUBJECT_PATTERN.test(text))
+}
+
+function inferCharacterNameGender(name: string): VoiceGender | undefined {
+  const normalized = name.normalize('NFKC').trim().toLowerCase()
+  const endsWith = (gender: VoiceGender) => NAME_SUFFIXES[gender].some((suffix) => normalized.endsWith(suffix))
+  return onlyOne(endsWith('female'), endsWith('male')) ?? inferExplicitVoiceGender(normalized)
+}
+
+export function inferExplicitVoiceGender(text: string): VoiceGender | undefined {
+  const female = GENDER_WORDS.female.test(text)
+  const male = GENDER_WORDS.male.test(text)
+  return female || male ? onlyOne(female, male) : onlyOne(ROLE_WORDS.female.test(text), ROLE_WORDS.male.test(text))
+}
+
+function onlyOne(female: boolean, male: boolean): VoiceGender | undefined {
+  if (female === male) return undefined
+  return female ? 'female' : 'male'
+}
+
+function descriptionsOf(dna: JsonRecord | null | undefined): string[] {
+  const { profile, visualDescription, imagePrompt } = toRecord(dna)
+  return [profile, visualDescription, imagePrompt].filter((text) => typeof text === 'string')
+}

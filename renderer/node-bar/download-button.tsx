@@ -1,0 +1,66 @@
+import { Download } from 'lucide-react'
+import { useState } from 'react'
+import type { CanvasWindow } from '#schema/canvas/canvas-document'
+import { imageAddress, resolveVisibleWorldAssetImageSource, visibleImageGenerationUrl } from '#schema/canvas/visible-images'
+import { toText } from '#schema/record-reading'
+import { localizeUserError } from '../foundation/errors'
+import { useI18n } from '../foundation/texts/i18n'
+import { appToast } from '../foundation/toasts'
+import { NodeBarButton } from '../generation-controls'
+import { downloadGeneratedMedia, type MediaDownload } from '../library/asset-files/download-media'
+import { getVideoUrl } from '../nodes/media/node-media'
+
+type NodeMedia = Omit<MediaDownload, 'fileName'>
+
+/** Undefined for a node that has no media by its nature; it names no source while there is none yet. */
+export function findMediaToDownload({ type, data }: Pick<CanvasWindow, 'type' | 'data'>): NodeMedia | undefined {
+  switch (type) {
+    case 'image-generation':
+    case 'storyboard-guide-board': {
+      const sourceUrl = visibleImageGenerationUrl(data)
+      return { kind: 'image', sourceUrl, blobHash: sourceUrl && toText(data.imageBlobHash) }
+    }
+    case 'video-generation':
+      return { kind: 'video', blobHash: toText(data.videoBlobHash), sourceUrl: getVideoUrl(data) ?? null }
+    case 'audio':
+      return { kind: 'audio', blobHash: toText(data.audioBlobHash) }
+    case 'world-asset': {
+      const image = resolveVisibleWorldAssetImageSource(data)
+      const sourceUrl = imageAddress(image)
+      return sourceUrl ? { kind: 'image', blobHash: image.blobHash, sourceUrl } : undefined
+    }
+    default:
+      return undefined
+  }
+}
+
+export function DownloadButton({ media, fileName }: { media: NodeMedia; fileName: string }) {
+  const { t } = useI18n()
+  const [isDownloading, setDownloading] = useState(false)
+  const canDownload = Boolean(media.blobHash || media.sourceUrl)
+
+  async function download() {
+    setDownloading(true)
+    try {
+      const result = await downloadGeneratedMedia({ ...media, fileName })
+      if (result.status === 'exported') appToast.success(t('canvas.nodeTopBar.downloadSuccess'), { description: result.filePath })
+    } catch (error) {
+      console.error('[TovanStudio][canvas] media download failed', error)
+      const description = localizeUserError(error, t, 'common.errors.downloadFailed')
+      appToast.errorFrom(error, t('canvas.nodeTopBar.downloadFailed'), { description })
+    } finally {
+      setDownloading(false)
+    }
+  }
+
+  return (
+    <NodeBarButton
+      iconOnly
+      icon={<Download />}
+      label={t(canDownload ? 'canvas.nodeTopBar.download' : 'canvas.nodeTopBar.downloadUnavailable')}
+      loading={isDownloading}
+      disabled={!canDownload}
+      onClick={() => void download()}
+    />
+  )
+}
