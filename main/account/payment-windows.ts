@@ -21,7 +21,7 @@ interface Entry {
 
 const isSecure = (url: URL) => url.protocol === 'https:' && !url.username && !url.password
 
-export const STRIPE_ADDRESSES: PaymentAddresses = { isSecure, isCheckout: (url) => isSecure(url) && url.host === 'checkout.stripe.com' }
+const STRIPE_ADDRESSES: PaymentAddresses = { isSecure, isCheckout: (url) => isSecure(url) && url.host === 'checkout.stripe.com' }
 
 const RETURN_PATHS = ['/v1/billing/stripe/return/success', '/v1/billing/stripe/return/cancel']
 const MAX_POP_UPS = 3

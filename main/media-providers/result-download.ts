@@ -11,7 +11,7 @@ import { mimeTypeFromFileName } from './references/reference-media'
 /** Anything smaller is an error page. */
 export const MIN_RESULT_BYTES = 1000
 export const MAX_IMAGE_BYTES = 64 * MB
-export const MAX_VIDEO_BYTES = 500 * MB
+const MAX_VIDEO_BYTES = 500 * MB
 
 /** Three and a half minutes in all. */
 const DOWNLOAD_ATTEMPTS = 15

@@ -119,7 +119,7 @@ export async function composeTimelineClips(
 }
 
 /** One after another, at the size and frame rate of the first. */
-export async function composeVideoClips(clips: readonly FileClip[], outputPath: string, run?: CompositionRun): Promise<void> {
+async function composeVideoClips(clips: readonly FileClip[], outputPath: string, run?: CompositionRun): Promise<void> {
   if (!clips[0]) throw new Error('Cannot compose video from zero clips.')
   const { width, height, frameRate: fps } = await probeVideoFrameMetadata(clips[0].filePath)
   const placed: TimelineClip[] = []

@@ -51,6 +51,6 @@ export function registerTools<Services>(server: McpServer, tools: readonly Tool<
   }
 }
 
-export function textResult(value: unknown): CallToolResult {
+function textResult(value: unknown): CallToolResult {
   return { content: [{ type: 'text', text: JSON.stringify(value ?? null) }] }
 }

@@ -1,8 +1,8 @@
 import type { ConnectionGeometry } from './connection-geometry'
 
 /** The light runs in a pattern that repeats along the whole curve, in world units. */
-export const CONNECTION_FLOW_PATTERN_LENGTH = 150
-export const CONNECTION_FLOW_SPEED_PX_PER_SECOND = 90
+const CONNECTION_FLOW_PATTERN_LENGTH = 150
+const CONNECTION_FLOW_SPEED_PX_PER_SECOND = 90
 
 export interface ConnectionFlowGradient {
   x1: number
@@ -34,7 +34,7 @@ export function getConnectionFlowGradient({ start, end }: ConnectionGeometry, co
 }
 
 /** Neighbouring connections don't blink together. */
-export function getConnectionFlowPhase(connectionId: string): number {
+function getConnectionFlowPhase(connectionId: string): number {
   let hash = 0
   for (let index = 0; index < connectionId.length; index++) hash = (hash * 31 + connectionId.charCodeAt(index)) % 997
   return hash / 997

@@ -2,12 +2,12 @@ import type { CanvasBox } from '#schema/canvas/canvas-bounds'
 import type { CanvasPoint } from './canvas-point'
 
 /** How far the curve runs straight out of a node before it turns, in world units and as shares of the way. */
-export const FORWARD_DISTANCE_TENSION = 0.46
-export const FORWARD_VERTICAL_TENSION = 0.16
-export const FORWARD_VERTICAL_BOOST_MAX = 140
-export const FORWARD_CURVATURE_MIN = 46
-export const FORWARD_CURVATURE_MAX = 520
-export const BACKWARD_DISTANCE_TENSION = 0.5
+const FORWARD_DISTANCE_TENSION = 0.46
+const FORWARD_VERTICAL_TENSION = 0.16
+const FORWARD_VERTICAL_BOOST_MAX = 140
+const FORWARD_CURVATURE_MIN = 46
+const FORWARD_CURVATURE_MAX = 520
+const BACKWARD_DISTANCE_TENSION = 0.5
 export const BACKWARD_CURVATURE_MIN = 140
 
 export interface ConnectionGeometry {
@@ -42,7 +42,7 @@ export function getConnectionGeometry(start: CanvasPoint, end: CanvasPoint): Con
   }
 }
 
-export function getCubicPoint(first: CanvasPoint, second: CanvasPoint, third: CanvasPoint, last: CanvasPoint, t: number): CanvasPoint {
+function getCubicPoint(first: CanvasPoint, second: CanvasPoint, third: CanvasPoint, last: CanvasPoint, t: number): CanvasPoint {
   const rest = 1 - t
   const along = (axis: 'x' | 'y') =>
     rest ** 3 * first[axis] + 3 * rest ** 2 * t * second[axis] + 3 * rest * t ** 2 * third[axis] + t ** 3 * last[axis]

@@ -41,7 +41,7 @@ export function resolveCanvasBoundsSnap(
 }
 
 /** The first of the closest alignments within the threshold. */
-export function findClosestSnapCandidate(
+function findClosestSnapCandidate(
   axis: CanvasAxis,
   moving: CanvasBox,
   candidates: readonly CanvasBox[],
@@ -66,7 +66,7 @@ export function findClosestSnapCandidate(
 }
 
 /** Spans both boxes and reaches beyond them by the padding. */
-export function createGuide(axis: CanvasAxis, position: number, moving: CanvasBox, candidate: CanvasBox, padding: number): SnapGuide {
+function createGuide(axis: CanvasAxis, position: number, moving: CanvasBox, candidate: CanvasBox, padding: number): SnapGuide {
   const [along, size] = axis === 'x' ? (['y', 'height'] as const) : (['x', 'width'] as const)
   return {
     axis,

@@ -34,7 +34,7 @@ export function shouldRouteWheelToCanvas(request: WheelRequest): boolean {
 }
 
 /** Whether anything from the element up to the surface scrolls along that axis, at its end as well. */
-export function hasScrollableWheelOwner(target: Element, surface: Element, axis: 'x' | 'y'): boolean {
+function hasScrollableWheelOwner(target: Element, surface: Element, axis: 'x' | 'y'): boolean {
   for (let element: Element | null = target; element; element = element.parentElement) {
     const [content, frame] = axis === 'x' ? [element.scrollWidth, element.clientWidth] : [element.scrollHeight, element.clientHeight]
     if (content > frame + 1 && SCROLLING.has(getComputedStyle(element)[axis === 'x' ? 'overflowX' : 'overflowY'])) return true

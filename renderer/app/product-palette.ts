@@ -1,5 +1,5 @@
 /** Everything that shines in the interface comes from these five. */
-export const productPalette = {
+const productPalette = {
   green: '#72D63E',
   red: '#ED7B5D',
   yellow: '#D4B83F',

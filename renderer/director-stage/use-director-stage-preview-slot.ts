@@ -1,7 +1,7 @@
 import { useEffect, useSyncExternalStore } from 'react'
 
 /** Each is a WebGL context, and a browser that has too many drops the oldest. */
-export const MAX_ACTIVE_DIRECTOR_STAGE_PREVIEWS = 4
+const MAX_ACTIVE_DIRECTOR_STAGE_PREVIEWS = 4
 
 /** The nodes that want a live preview, in the order in which they asked. The first few have one. */
 let queue: readonly { nodeId: string }[] = []

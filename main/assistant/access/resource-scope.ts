@@ -1,6 +1,6 @@
 import { abortable } from './abortable'
 
-export const ASSISTANT_CLEANUP_TIMEOUT_MS = 1000
+const ASSISTANT_CLEANUP_TIMEOUT_MS = 1000
 
 /** Closes what a connection owns, the newest first. One that fails or hangs holds up no other. */
 export class AssistantResourceScope {

@@ -15,7 +15,7 @@ const GROUP_PATTERNS: [StudioToolGroup, RegExp][] = [
   ['story', /script|episode|shot|skill/],
 ]
 
-export function toolGroup(name: string): StudioToolGroup {
+function toolGroup(name: string): StudioToolGroup {
   return GROUP_PATTERNS.find(([, pattern]) => pattern.test(name))?.[0] ?? 'context'
 }
 

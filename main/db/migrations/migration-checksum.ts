@@ -3,7 +3,7 @@ import { createHash } from 'node:crypto'
 const BYTE_ORDER_MARK = '\uFEFF'
 
 /** The text that a migration's checksum is taken of: the same however a tool has saved its line ends. */
-export function canonicalMigrationSql(sql: string): string {
+function canonicalMigrationSql(sql: string): string {
   const text = sql.startsWith(BYTE_ORDER_MARK) ? sql.slice(1) : sql
   return text.replace(/\r\n?/g, '\n')
 }
@@ -18,7 +18,7 @@ export function checksum(sql: string): string {
 }
 
 /** The checksums under which older builds may have recorded this very text, saved in another encoding. */
-export function equivalentMigrationEncodingChecksums(sql: string): Set<string> {
+function equivalentMigrationEncodingChecksums(sql: string): Set<string> {
   const text = canonicalMigrationSql(sql)
   const unterminated = text.replace(/\n$/, '')
   const withCrLf = (value: string) => value.replaceAll('\n', '\r\n')

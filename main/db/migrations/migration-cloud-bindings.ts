@@ -3,9 +3,9 @@ import { migrations } from './migration-catalogue'
 import { matchesMigration, moveMigrationRecord, readMigrationRecord } from './migration-records'
 import { pragmaTableInfo } from './schema-inspection'
 
-export const LEGACY_CLOUD_ASSET_BINDINGS_VERSION = '0007'
+const LEGACY_CLOUD_ASSET_BINDINGS_VERSION = '0007'
 export const LEGACY_CLOUD_ASSET_BINDINGS_CHECKSUM = 'aa61a4512702ba32e5952338e169f5582d0c70b0a794ced4ea70953983ecc3cc'
-export const LEGACY_UNSCOPED_CLOUD_OWNER_ID = '__legacy_unscoped__'
+const LEGACY_UNSCOPED_CLOUD_OWNER_ID = '__legacy_unscoped__'
 
 const MIGRATION_NAME = 'cloud_asset_bindings'
 const CARRIED_COLUMNS = [

@@ -79,7 +79,7 @@ export function mergeCanonicalShotWithSource(
   }
 }
 
-export function mergeReferencePolicy(current: ReferencePolicy, previous: ReferencePolicy, next: ReferencePolicy): ReferencePolicy {
+function mergeReferencePolicy(current: ReferencePolicy, previous: ReferencePolicy, next: ReferencePolicy): ReferencePolicy {
   const values = (policy: ReferencePolicy): JsonRecord => ({ ...policy })
   const [currentValues, previousValues, nextValues] = [values(current), values(previous), values(next)]
   const keys = Object.keys({ ...currentValues, ...previousValues, ...nextValues })
@@ -97,7 +97,7 @@ export function mergeReferencePolicy(current: ReferencePolicy, previous: Referen
  * A script that changes its selection or its order decides both; otherwise production's order, additions and removals
  * stay.
  */
-export function mergeRevisionRefArray(
+function mergeRevisionRefArray(
   current: readonly RevisionRef[],
   previous: readonly RevisionRef[],
   next: readonly RevisionRef[],

@@ -117,7 +117,7 @@ export function touchWorld(connection: WorldConnection, worldId: string, now = t
   if (world) connection.prepare(`UPDATE worlds SET updated_at = @now ${live}`).run({ worldId, now: timestampAfter(world.updatedAt, now) })
 }
 
-export function assertWorldNameAvailable(connection: WorldConnection, workspaceId: string, name: string, excludedId?: string): void {
+function assertWorldNameAvailable(connection: WorldConnection, workspaceId: string, name: string, excludedId?: string): void {
   requireEntityName('world', name)
   const worlds = listWorlds(connection).filter((world) => world.workspaceId === workspaceId)
   if (findDuplicateName(worlds, name, excludedId)) throw new Error(createDuplicateNameErrorMessage('world', name))

@@ -17,7 +17,7 @@ const COLUMNS = `snapshots.entity_kind AS entityKind, snapshots.entity_id AS ent
   snapshots.asset_role AS assetRole, snapshots.blob_hash AS blobHash, snapshots.label, snapshots.created_at AS createdAt`
 
 /** Pins the blob that an asset holds under a role at a revision, so that locked references keep showing it. Unknown blobs are skipped. */
-export function recordAssetRevision(connection: WorldConnection, snapshot: WorldAssetRevisionSnapshot): void {
+function recordAssetRevision(connection: WorldConnection, snapshot: WorldAssetRevisionSnapshot): void {
   connection
     .prepare(
       `INSERT INTO world_asset_revision_snapshots (entity_kind, entity_id, entity_revision, asset_role, blob_hash, label, created_at)

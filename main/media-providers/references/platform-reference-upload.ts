@@ -24,7 +24,7 @@ interface Deps extends Pick<AdapterServices, 'wait'> {
   userDataFolder: string
 }
 
-export class PlatformReferenceUploadError extends FinalProviderError {
+class PlatformReferenceUploadError extends FinalProviderError {
   override name = 'PlatformReferenceUploadError'
 }
 

@@ -6,7 +6,7 @@ import { prepareKieReferenceAudio } from './reference-audio'
 import { inferReferenceMediaKind, referenceIdentity } from './reference-media'
 
 /** Providers take 15 seconds in all. The rest is room for the padding of ten MP3s. */
-export const SEEDANCE_REFERENCE_AUDIO_TOTAL_BUDGET_SECONDS = 14.4
+const SEEDANCE_REFERENCE_AUDIO_TOTAL_BUDGET_SECONDS = 14.4
 
 /** Shares the seconds among the voices of a request and cuts the clips to their share, or removes those that it has no use for. */
 export async function prepareSeedanceReferenceAudioBudget<Request extends VideoGenerationRequest>(

@@ -5,7 +5,7 @@ import { probeCanvasExternalMedia, runFfmpeg } from '../../media'
 import { inTemporaryFolder } from '../../platform/temporary-folder'
 
 /** Providers take 15 seconds, and an MP3 is up to 0.06 s longer than the sound in it. */
-export const KIE_REFERENCE_AUDIO_MAX_DURATION_SECONDS = 14.9
+const KIE_REFERENCE_AUDIO_MAX_DURATION_SECONDS = 14.9
 
 const FFMPEG_TIMEOUT_MS = 60_000
 

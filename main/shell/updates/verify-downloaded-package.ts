@@ -15,7 +15,7 @@ export async function verifyDownloadedPackage(path: string, expected: DesktopUpd
   throw codedUpdateError(message, 'UPDATE_HASH_MISMATCH')
 }
 
-export async function hashFileSha512(path: string): Promise<string> {
+async function hashFileSha512(path: string): Promise<string> {
   const hash = createHash('sha512')
   await pipeline(createReadStream(path), hash)
   return hash.digest('base64')

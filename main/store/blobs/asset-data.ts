@@ -21,7 +21,7 @@ export function decodeGeneratedAssetInput({ dataUrl, base64Data, mimeType }: Enc
   return { data: Buffer.from(base64Data, 'base64'), mimeType: given }
 }
 
-export function decodeDataUrl(dataUrl: string): AssetData {
+function decodeDataUrl(dataUrl: string): AssetData {
   if (!dataUrl.startsWith('data:')) throw new Error('Generated asset dataUrl must use the data: scheme.')
   const comma = dataUrl.indexOf(',')
   if (comma < 0) throw new Error('Generated asset dataUrl is malformed.')

@@ -27,7 +27,7 @@ export function registerTovanAssetProtocol(store: LocalStore, server: { serveAss
   server.serveAssets((request) => handleAssetRequest(request, store, imagePreviews))
 }
 
-export async function handleAssetRequest(
+async function handleAssetRequest(
   { url, headers }: Pick<PageRequest, 'url' | 'headers'>,
   store: LocalStore,
   imagePreviews: ImagePreviewCache,
@@ -52,7 +52,7 @@ export async function handleAssetRequest(
 }
 
 /** Null for an address that names no blob. */
-export function parseAssetBlobHash(url: string): string | null {
+function parseAssetBlobHash(url: string): string | null {
   const { host, pathname } = new URL(url)
   const blobHash = decodeURIComponent(pathname.slice(1))
   return host === 'blob' && /^sha256:[0-9a-f]{64}$/i.test(blobHash) ? blobHash : null

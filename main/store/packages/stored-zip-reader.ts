@@ -129,7 +129,7 @@ async function readDirectory(file: FileHandle, fileSize: number): Promise<{ dire
 }
 
 /** The position of the last end record, which only a comment may follow. */
-export function findEndOfCentralDirectory(archive: Buffer): number {
+function findEndOfCentralDirectory(archive: Buffer): number {
   const lowest = Math.max(0, archive.length - END_RECORD_BYTES - LONGEST_COMMENT_BYTES)
   for (let position = archive.length - END_RECORD_BYTES; position >= lowest; position -= 1) {
     if (archive.readUInt32LE(position) === 0x06054b50) return position

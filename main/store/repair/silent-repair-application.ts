@@ -29,7 +29,7 @@ export interface WorkspaceSilentRepairPlan {
 }
 
 /** Fails unless the world is alive and in that workspace. */
-export function requireWorldInWorkspace(core: StoreCore, worldId: string, workspaceId: string): void {
+function requireWorldInWorkspace(core: StoreCore, worldId: string, workspaceId: string): void {
   if (core.repositories.worlds.getWorldRecord(worldId)?.workspaceId === workspaceId) return
   throw new Error(`World ${worldId} does not belong to the synced Workspace.`)
 }

@@ -48,7 +48,7 @@ export function enqueuePersonalWorkspaceSnapshot(core: StoreCore, userId: string
 }
 
 /** Names this installation's queue to the cloud. */
-export function getSyncClientId({ repositories: { settings } }: StoreCore): string {
+function getSyncClientId({ repositories: { settings } }: StoreCore): string {
   const stored = settings.getString(CLIENT_ID_KEY)
   if (stored) return stored
   const created = `desktop_${randomUUID()}`

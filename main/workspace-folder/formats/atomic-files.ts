@@ -30,7 +30,7 @@ export function atomicWriteJson(filePath: string, value: unknown): Promise<strin
 }
 
 /** Leaves a file alone that has these bytes already. Answers their SHA-256. */
-export async function atomicWriteBytes(filePath: string, bytes: Uint8Array): Promise<string> {
+async function atomicWriteBytes(filePath: string, bytes: Uint8Array): Promise<string> {
   const present = await readFile(filePath).catch(() => null)
   if (!present?.equals(bytes)) await replaceFile(filePath, bytes)
   return sha256Hex(bytes)

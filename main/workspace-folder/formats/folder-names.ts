@@ -11,7 +11,7 @@ export const localScopeDirectoryName = 'local'
 export const trashDirectoryName = '.trash'
 export const projectsDirectoryName = 'projects'
 export const worldsDirectoryName = 'worlds'
-export const recoveryDirectoryName = 'recovery'
+const recoveryDirectoryName = 'recovery'
 export const internalDirectoryName = '.tovan'
 /** Part of the name of every file and folder that is still being written. */
 export const temporaryNameMark = '.tovan-tmp-'

@@ -76,13 +76,13 @@ export function parseWorldManifest(value: unknown): WorldManifest | undefined {
   return { format: 'tovan-world-directory', version: 1, worldId, workspaceId, name, assets, updatedAt: timeOrNow(value.updatedAt) }
 }
 
-export function parseProjectAsset(entry: unknown): ProjectAsset | undefined {
+function parseProjectAsset(entry: unknown): ProjectAsset | undefined {
   if (!hasTexts(entry, 'windowId')) return undefined
   const file = parseIndexedFile(entry)
   return file && { ...file, windowId: entry.windowId, kind: isOneOf(PROJECT_FILE_KINDS, entry.kind) ? entry.kind : 'image' }
 }
 
-export function parseWorldAsset(entry: unknown): WorldAsset | undefined {
+function parseWorldAsset(entry: unknown): WorldAsset | undefined {
   if (!hasTexts(entry, 'entityId') || !isOneOf(WORLD_FILE_KINDS, entry.kind)) return undefined
   const file = parseIndexedFile(entry)
   return file && { ...file, entityId: entry.entityId, kind: entry.kind }

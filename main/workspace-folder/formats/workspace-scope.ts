@@ -13,7 +13,7 @@ export interface WorkspaceScope {
 }
 
 /** What a personal folder is called as long as the account has no directory name. */
-export function workspaceStorageId(id: string): string {
+function workspaceStorageId(id: string): string {
   return sha256Hex(id).slice(0, 24)
 }
 
@@ -23,7 +23,7 @@ export function workspaceScopeRelativeRoot({ id, kind, ownerId }: Workspace, acc
   throw new Error(`Workspace kind ${kind} is not mapped to the local folder in P0.`)
 }
 
-export function workspaceScope(rootPath: string, workspace: Workspace, accountDirectoryName: string | null): WorkspaceScope {
+function workspaceScope(rootPath: string, workspace: Workspace, accountDirectoryName: string | null): WorkspaceScope {
   const relativeRoot = workspaceScopeRelativeRoot(workspace, accountDirectoryName)
   return { workspace, relativeRoot, rootPath: join(rootPath, relativeRoot) }
 }

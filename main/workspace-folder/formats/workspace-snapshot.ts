@@ -46,7 +46,7 @@ export function compareSnapshots(baseline: WorkspaceSnapshot, current: Workspace
   }
 }
 
-export function snapshotEntrySignature({ kind, sizeBytes, modifiedAtMs }: WorkspaceSnapshotEntry): string {
+function snapshotEntrySignature({ kind, sizeBytes, modifiedAtMs }: WorkspaceSnapshotEntry): string {
   return `${kind}:${sizeBytes}:${modifiedAtMs}`
 }
 

@@ -84,7 +84,7 @@ export interface NodeTrashFile {
   index?: ProjectAsset
 }
 
-export function parseWorkspaceTrashItemManifest(value: unknown): TrashItemManifest | undefined {
+function parseWorkspaceTrashItemManifest(value: unknown): TrashItemManifest | undefined {
   if (!hasFormat(value, 'tovan-workspace-trash-item')) return undefined
   if (!hasTexts(value, 'id', 'entityId', 'displayName', 'scopeRelativeRoot', 'originalRelativePath', 'deletedAt')) return undefined
   const { id, kind, entityId, displayName, scopeRelativeRoot, originalRelativePath, payloadName, deletedAt } = value

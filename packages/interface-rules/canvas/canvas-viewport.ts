@@ -52,7 +52,7 @@ export function fitCanvasViewportToWindows(
 }
 
 /** The number within its limits, else the fallback, else the default. */
-export function readFiniteNumber(value: unknown, fallback: unknown, minimum: number, maximum: number, otherwise: number): number {
+function readFiniteNumber(value: unknown, fallback: unknown, minimum: number, maximum: number, otherwise: number): number {
   const usable = [value, fallback].find(Number.isFinite) ?? otherwise
   return clamp(Number(usable), minimum, maximum)
 }

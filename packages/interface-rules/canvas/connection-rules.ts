@@ -20,7 +20,7 @@ export interface CanvasConnectionCandidate {
 }
 
 /** What the user may connect to what. The connect menu follows the order. */
-export const USER_TARGETS_BY_SOURCE: Readonly<Record<CanvasNodeType, readonly CanvasNodeType[]>> = {
+const USER_TARGETS_BY_SOURCE: Readonly<Record<CanvasNodeType, readonly CanvasNodeType[]>> = {
   'text-editor': ['script'],
   script: ['script'],
   'image-generation': ['image-generation', 'video-generation', 'script'],
@@ -32,18 +32,18 @@ export const USER_TARGETS_BY_SOURCE: Readonly<Record<CanvasNodeType, readonly Ca
 }
 
 /** Connections that come about when the program makes the target from the source. */
-export const SYSTEM_TARGETS_BY_SOURCE: Readonly<Partial<Record<CanvasNodeType, readonly CanvasNodeType[]>>> = {
+const SYSTEM_TARGETS_BY_SOURCE: Readonly<Partial<Record<CanvasNodeType, readonly CanvasNodeType[]>>> = {
   script: ['image-generation', 'video-generation'],
   'director-stage': ['image-generation', 'video-generation'],
 }
 
 /** World assets are chosen in a dialog of their own. */
-export const DEFAULT_CREATABLE_TYPES: ReadonlySet<CanvasNodeType> = new Set(CANVAS_NODE_TYPES.filter((type) => type !== 'world-asset'))
+const DEFAULT_CREATABLE_TYPES: ReadonlySet<CanvasNodeType> = new Set(CANVAS_NODE_TYPES.filter((type) => type !== 'world-asset'))
 
 const COPY_SOURCES = ['canvas_video_frame', 'canvas_media_upscale', 'canvas_image_editor']
 
 /** Whether the rules know the type. Nodes of other types take part in no connection of the user's. */
-export function isPolicyNodeType(type: unknown): type is CanvasNodeType {
+function isPolicyNodeType(type: unknown): type is CanvasNodeType {
   return isOneOf(CANVAS_NODE_TYPES, type)
 }
 

@@ -56,7 +56,7 @@ export function resolveProductionScope(document: CanvasDocument, productionWindo
 }
 
 /** Whether the production is made from that world asset, picture or sound. */
-export function isProductionAssetWindow(
+function isProductionAssetWindow(
   { id, type, data }: CanvasWindow,
   productionWindowId: string,
   scriptAssetWindowIds: ReadonlySet<string>,
@@ -72,7 +72,7 @@ export function isProductionAssetWindow(
 }
 
 /** Whether the node is a storyboard guide board of the production. */
-export function isProductionGuideWindow({ type, data }: CanvasWindow, productionWindowId: string): boolean {
+function isProductionGuideWindow({ type, data }: CanvasWindow, productionWindowId: string): boolean {
   if (type !== 'image-generation' && type !== 'storyboard-guide-board') return false
   return names(data.storyboardGuideBinding, productionWindowId) || names(data.storyboardGuideSelection, productionWindowId)
 }

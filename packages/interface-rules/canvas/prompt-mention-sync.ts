@@ -13,7 +13,7 @@ import { applyScriptVideoInputPatch } from '#schema/canvas/script-video-signatur
 
 const MENTION_SOURCE_TYPES: readonly string[] = ['world-asset', 'image-generation', 'video-generation', 'audio']
 
-export const isPromptMentionReferenceSource = (window: CanvasWindow | undefined) => MENTION_SOURCE_TYPES.includes(window?.type ?? '')
+const isPromptMentionReferenceSource = (window: CanvasWindow | undefined) => MENTION_SOURCE_TYPES.includes(window?.type ?? '')
 
 /**
  * The document in which the inputs of a node follow what its prompt mentions; the same document when they already do.

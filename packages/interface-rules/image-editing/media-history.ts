@@ -18,7 +18,7 @@ export function isListedMediaVersion({ mediaKind, generationSnapshot, blobHash }
   return mediaKind === 'video' || visibleImageGenerationUrl({ ...generationSnapshot, imageBlobHash: blobHash }) !== null
 }
 
-export function imageHistoryBatchKey(source: JsonRecord | undefined): string | null {
+function imageHistoryBatchKey(source: JsonRecord | undefined): string | null {
   const blobHashes = candidatesOf(source)
   if (blobHashes.length < 2) return null
   const run = [source?.taskId, source?.generationRunId].find((id) => typeof id === 'string') ?? ''

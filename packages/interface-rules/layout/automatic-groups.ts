@@ -29,11 +29,7 @@ export interface AutomaticGroup {
 }
 
 /** A node that the user has put into a group of their own stays there. */
-export function excludeManuallyGroupedWindowIds(
-  groups: readonly CanvasGroup[],
-  automaticGroupId: string,
-  windowIds: readonly string[],
-): string[] {
+function excludeManuallyGroupedWindowIds(groups: readonly CanvasGroup[], automaticGroupId: string, windowIds: readonly string[]): string[] {
   const manual = groups.filter(({ id }) => id !== automaticGroupId && !isAutomaticCanvasGroupId(id))
   const grouped = new Set(manual.flatMap((group) => group.windowIds))
   return windowIds.filter((id) => !grouped.has(id))

@@ -21,7 +21,7 @@ export interface NewWindows {
 }
 
 /** Lays new nodes out in a grid below the existing ones, or from the origin when there are none. */
-export function arrangeNewCanvasWindows({
+function arrangeNewCanvasWindows({
   windows,
   newWindowIds,
   existingWindowIds,

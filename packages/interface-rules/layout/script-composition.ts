@@ -64,7 +64,7 @@ export function ensureAutomaticScriptComposition({
 }
 
 /** To the right of the videos, level with the script, past whatever stands there. */
-export function findAutomaticScriptCompositionPosition(
+function findAutomaticScriptCompositionPosition(
   videoGroup: CanvasBox,
   scriptWindow: CanvasBox,
   size: CanvasSize,

@@ -23,7 +23,7 @@ export function getCanvasMediaDisplaySize(width: unknown, height: unknown, kind:
   return round(boundLongEdge(size, kind === 'video' ? videoMinLongEdge : imageMinLongEdge, maxLongEdge))
 }
 
-export function interpolateDisplayShortEdge(source: number): number {
+function interpolateDisplayShortEdge(source: number): number {
   const upper = shortEdgeStops.findIndex((stop) => stop.source >= source)
   const above = shortEdgeStops[upper]
   const below = shortEdgeStops[upper - 1]
@@ -32,7 +32,7 @@ export function interpolateDisplayShortEdge(source: number): number {
   return below.display + ((above.display - below.display) * (source - below.source)) / (above.source - below.source)
 }
 
-export function boundLongEdge(size: CanvasSize, minimum: number, maximum: number): CanvasSize {
+function boundLongEdge(size: CanvasSize, minimum: number, maximum: number): CanvasSize {
   const longEdge = Math.max(size.width, size.height)
   const target = clamp(longEdge, minimum, maximum)
   return target === longEdge ? size : { width: (size.width * target) / longEdge, height: (size.height * target) / longEdge }

@@ -12,7 +12,7 @@ export function isSceneAssetCompatibleWithLocation(location: string | null | und
   return place.startsWith(scene) && !containsDistinctSceneArea(place.slice(scene.length))
 }
 
-export function containsDistinctSceneArea(text: string): boolean {
+function containsDistinctSceneArea(text: string): boolean {
   const folded = text.toLowerCase()
   return DISTINCT_AREAS.some((area) => folded.includes(area))
 }

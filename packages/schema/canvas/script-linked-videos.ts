@@ -34,7 +34,7 @@ export function syncScriptLinkedVideoInputs(document: CanvasDocument): CanvasDoc
   return windows === document.windows && connections === document.connections ? document : { ...document, windows, connections }
 }
 
-export function syncGeneratedScriptVideoPrompts(windows: CanvasWindow[]): CanvasWindow[] {
+function syncGeneratedScriptVideoPrompts(windows: CanvasWindow[]): CanvasWindow[] {
   const scripts = new Map(
     [...mapGeneratedScripts(windows)].map(([id, script]) => [id, unlessScriptIsDamaged(undefined, () => readScript(id, script))]),
   )
@@ -48,7 +48,7 @@ export function syncGeneratedScriptVideoPrompts(windows: CanvasWindow[]): Canvas
 }
 
 /** `before` tells which connections were made for the references that a video had until now. */
-export function syncRecoveredScriptVideoReferenceConnections(
+function syncRecoveredScriptVideoReferenceConnections(
   connections: CanvasConnection[],
   before: readonly CanvasWindow[],
   after: readonly CanvasWindow[],

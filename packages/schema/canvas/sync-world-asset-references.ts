@@ -97,7 +97,7 @@ export function syncConsumerDataWithConnectedAssets(
 }
 
 /** The policy with the revisions that the connected nodes show. */
-export function rebasePromptMentionPolicy(policy: ReferencePolicy, assets: readonly JsonRecord[]): ReferencePolicy {
+function rebasePromptMentionPolicy(policy: ReferencePolicy, assets: readonly JsonRecord[]): ReferencePolicy {
   const refs = new Map(assets.flatMap((asset) => readEntity(asset) ?? []).map(({ kind, ref }) => [`${kind}:${ref.id}`, ref]))
   const rebase = (kind: WorldAssetKind, ref: RevisionRef) => refs.get(`${kind}:${ref.id}`) ?? ref
   return {
@@ -109,7 +109,7 @@ export function rebasePromptMentionPolicy(policy: ReferencePolicy, assets: reado
 }
 
 /** One scene is enough: the first. */
-export function buildPolicyFromConnectedAssets(assets: readonly JsonRecord[], existing: ReferencePolicy | undefined): ReferencePolicy {
+function buildPolicyFromConnectedAssets(assets: readonly JsonRecord[], existing: ReferencePolicy | undefined): ReferencePolicy {
   const entities = assets.flatMap((asset) => readEntity(asset) ?? [])
   const refsOf = (wanted: WorldAssetKind) => uniteRevisionRefs(entities.filter(({ kind }) => kind === wanted).map(({ ref }) => ref))
   const [sceneRef] = refsOf('scene')

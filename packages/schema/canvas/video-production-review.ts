@@ -2,7 +2,7 @@ import { isOneOf, isRecord, toRecord, toText, toTexts } from '../record-reading'
 import { setFields } from '../production/set-fields'
 
 /** What somebody should look at in a shot's video, in this order. */
-export const VIDEO_PRODUCTION_CHECKS = ['subject_presence', 'spatial_relationship', 'lip_sync', 'anatomy_physics'] as const
+const VIDEO_PRODUCTION_CHECKS = ['subject_presence', 'spatial_relationship', 'lip_sync', 'anatomy_physics'] as const
 export type VideoProductionCheck = (typeof VIDEO_PRODUCTION_CHECKS)[number]
 
 export interface VideoProductionReview {

@@ -29,7 +29,7 @@ export function visibleStoredImageUrl(
 }
 
 /** The picture of a world asset's node: the world's own, or else the result of the node's last generation. */
-export function resolveWorldAssetImageSource(data: JsonRecord): ImageSource {
+function resolveWorldAssetImageSource(data: JsonRecord): ImageSource {
   const canonical = { blobHash: textOf(data.previewBlobHash), sourceUrl: textOf(data.previewUrl) }
   if (canonical.blobHash || canonical.sourceUrl) return canonical
   const generation = toRecord(data.imageGeneration)
@@ -69,7 +69,7 @@ const MOCK_IMAGE_MARKS = [
   'C240 430 360 470 492 380',
 ]
 
-export function isLegacyMockImageUrl(url: string): boolean {
+function isLegacyMockImageUrl(url: string): boolean {
   if (!url.startsWith('data:image/svg+xml')) return false
   try {
     const drawing = decodeURIComponent(url)

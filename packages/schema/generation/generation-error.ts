@@ -58,14 +58,14 @@ export function normalizeGenerationError(error: unknown): CodedGenerationError {
   }
 }
 
-export function refineBroadGenerationErrorCode(explicitCode: string | undefined, inferredCode: string): string {
+function refineBroadGenerationErrorCode(explicitCode: string | undefined, inferredCode: string): string {
   if (!explicitCode) return inferredCode
   const isVague = !ERROR_DEFINITIONS[explicitCode] || explicitCode === 'GENERATION_CONTENT_SAFETY_REJECTED'
   if (isVague && isContentSafetyCode(inferredCode)) return inferredCode
   return BROAD_GENERATION_ERROR_CODES.includes(explicitCode) && inferredCode !== 'GENERATION_FAILED' ? inferredCode : explicitCode
 }
 
-export function categoryForCode(code: string): GenerationErrorCategory {
+function categoryForCode(code: string): GenerationErrorCategory {
   return CATEGORY_WORDS.find(([, words]) => words.test(code))?.[0] ?? 'provider'
 }
 

@@ -4,15 +4,15 @@ import type { ImageReference } from './media-requests'
 
 // An image node whose picture is being edited says in its generation source what is to be done.
 
-export const CANVAS_IMAGE_UPSCALE_PROMPT =
+const CANVAS_IMAGE_UPSCALE_PROMPT =
   'Upscale this image. Restore fine detail and preserve its content, composition, colors, and style exactly.'
-export const CANVAS_IMAGE_REMOVE_BACKGROUND_PROMPT = 'Remove the background from this image and preserve the foreground subject exactly.'
+const CANVAS_IMAGE_REMOVE_BACKGROUND_PROMPT = 'Remove the background from this image and preserve the foreground subject exactly.'
 export const CANVAS_IMAGE_ERASE_PROMPT = [
   'Remove all content inside the mask, including any selected text, lettering, numbers, symbols, people, objects, shadows, and glow.',
   'Fill the area with a natural continuation of the surrounding background.',
   'Do not recreate any removed content. Preserve all content outside the mask.',
 ].join(' ')
-export const CANVAS_IMAGE_LOCAL_EDIT_PROMPT_SUFFIX =
+const CANVAS_IMAGE_LOCAL_EDIT_PROMPT_SUFFIX =
   'Apply this change only inside the selected mask. Preserve every pixel outside the mask as closely as possible.'
 export const CANVAS_IMAGE_OUTPAINT_PROMPT = [
   'Extend the original image naturally into the selected outer masked area.',
@@ -21,7 +21,7 @@ export const CANVAS_IMAGE_OUTPAINT_PROMPT = [
 
 export const CLOUD_IMAGE_EDIT_MODEL_ID = 'image-edit-1'
 export const CLOUD_IMAGE_REMOVE_BACKGROUND_MODEL_ID = 'image-remove-background-1'
-export const IMAGE_EDIT_MASK_SOURCE_KIND = 'image_edit_mask'
+const IMAGE_EDIT_MASK_SOURCE_KIND = 'image_edit_mask'
 
 export const IMAGE_EDIT_OPERATIONS = ['crop', 'upscale', 'outpaint', 'localEdit', 'erase', 'removeBackground'] as const
 export type ImageEditOperation = (typeof IMAGE_EDIT_OPERATIONS)[number]

@@ -3,8 +3,8 @@ import type { ImageResolutionId } from './resolutions'
 export const SEEDREAM_IMAGE_MODEL_LITE = 'doubao-seedream-5-0-260128'
 export const SEEDREAM_IMAGE_MODEL_PRO = 'doubao-seedream-5-0-pro-260628'
 
-export const SEEDREAM_IMAGE_LITE_RESOLUTIONS = ['2K', '3K', '4K'] as const
-export const SEEDREAM_IMAGE_PRO_RESOLUTIONS = ['1K', '1.5K', '2K'] as const
+const SEEDREAM_IMAGE_LITE_RESOLUTIONS = ['2K', '3K', '4K'] as const
+const SEEDREAM_IMAGE_PRO_RESOLUTIONS = ['1K', '1.5K', '2K'] as const
 
 /** Every other Seedream model is taken for Pro. */
 export function isSeedreamLiteModel(model: string): boolean {

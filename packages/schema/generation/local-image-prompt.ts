@@ -83,7 +83,7 @@ export function resolveLocalImagePromptConfig(targetKind: string | undefined, pr
 }
 
 /** Whether the prompt already holds the layout and style rules of a world asset's sheet. */
-export function isPrecomposedReusableAssetPrompt(targetKind: string | undefined, prompt: string): boolean {
+function isPrecomposedReusableAssetPrompt(targetKind: string | undefined, prompt: string): boolean {
   return COMPOSED_SHEETS.some(
     (sheet) => (targetKind === sheet.targetKind || sheet.title.test(prompt)) && sheet.marks.every((mark) => mark.test(prompt)),
   )

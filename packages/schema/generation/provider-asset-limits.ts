@@ -1,4 +1,4 @@
-export const MAX_PROVIDER_ASSET_VIDEO_DURATION_SECONDS = 30
+const MAX_PROVIDER_ASSET_VIDEO_DURATION_SECONDS = 30
 
 /** Why a provider's asset library won't take a video of this length. */
 export function providerAssetVideoDurationIssue(seconds: number | null | undefined): 'unavailable' | 'too_long' | undefined {

@@ -39,7 +39,7 @@ export function videoBillingCentiseconds(seconds: Measured): number {
   return centiseconds
 }
 
-export function videoSourceTariffRatio(width: Measured, height: Measured): TariffRatio {
+function videoSourceTariffRatio(width: Measured, height: Measured): TariffRatio {
   if (!isPositive(width) || !isPositive(height)) return 'unsupported'
   const ratios = Object.keys(TARIFF_RATIOS) as (keyof typeof TARIFF_RATIOS)[]
   return ratios.find((ratio) => Math.abs(width / height / TARIFF_RATIOS[ratio] - 1) <= 0.01) ?? 'unsupported'

@@ -138,12 +138,7 @@ export function defaultTransitionIntent(shot: DirectedShot, language: TextLangua
     .join(language === 'zh' ? '；' : '; ')
 }
 
-export function describeBoundary(
-  label: string,
-  type: ShotTransitionType | undefined,
-  motif: string | undefined,
-  language: TextLanguage,
-): string {
+function describeBoundary(label: string, type: ShotTransitionType | undefined, motif: string | undefined, language: TextLanguage): string {
   return !type || type === 'none' ? '' : `${label} ${describeTransition({ type, motif }, language)}`
 }
 

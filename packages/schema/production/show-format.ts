@@ -1,7 +1,7 @@
 import { VIDEO_ASPECT_RATIO_IDS, type VideoAspectRatioId } from './shots/shot-generation-contract'
 import { type JsonRecord, readEnum } from '../record-reading'
 
-export const DEFAULT_SHOW_VIDEO_ASPECT_RATIO: VideoAspectRatioId = '16:9'
+const DEFAULT_SHOW_VIDEO_ASPECT_RATIO: VideoAspectRatioId = '16:9'
 
 export function createShowFormat(videoAspectRatio = DEFAULT_SHOW_VIDEO_ASPECT_RATIO): JsonRecord {
   return { videoAspectRatio }

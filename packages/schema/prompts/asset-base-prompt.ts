@@ -23,7 +23,7 @@ export function normalizeWorldAssetBasePrompt(prompt: string, name: string): str
 }
 
 /** The prompt without a world style that was appended to it, and without the wrapper of older English character sheets. */
-export function stripDuplicatedRuntimeContext(prompt: string, name: string): string {
+function stripDuplicatedRuntimeContext(prompt: string, name: string): string {
   let text = prompt.split(RUNTIME_STYLE_LINE)[0]?.trim() ?? ''
   if (OLD_SHEET_OPENING.test(text)) {
     const facts = /Visual facts\s*[:：]([^]*)/iu.exec(text)?.[1]

@@ -104,7 +104,7 @@ export function normalizePropAssetIdentityFacts(text: string): string {
 }
 
 /** The fragment without the words that only ask for a character sheet. */
-export function stripCharacterAssetLayoutWrapper(fragment: string): string {
+function stripCharacterAssetLayoutWrapper(fragment: string): string {
   return replaceAll(fragment.trim(), SHEET_WRAPPERS)
 }
 

@@ -6,7 +6,7 @@ export const MENTION_TRIGGER = '@'
 /** Stored with prompts, so it never changes. */
 export const noPresetStyleMentionId = 'world-style-preset:no_preset'
 
-export const ASSET_MENTION_SOURCES = [
+const ASSET_MENTION_SOURCES = [
   'manual_upload',
   'canvas_node',
   'script_asset',

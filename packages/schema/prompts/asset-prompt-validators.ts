@@ -79,7 +79,7 @@ export function formatReusableAssetPromptQualityIssues(issues: readonly AssetPro
   return issues.map(({ code, assetName, message }) => `- [${code}] ${assetName}: ${message}`).join('\n')
 }
 
-export function validateRenderingMediumNeutrality(candidate: AssetPromptCandidate): AssetPromptIssue[] {
+function validateRenderingMediumNeutrality(candidate: AssetPromptCandidate): AssetPromptIssue[] {
   const prompt = normalizeText(candidate.imagePrompt)
   const match = renderingMediumPatterns.map((pattern) => prompt.match(pattern)?.[0]).find(Boolean)
   if (!match) return []
@@ -92,7 +92,7 @@ export function validateRenderingMediumNeutrality(candidate: AssetPromptCandidat
   ]
 }
 
-export function validateCharacterAssetPrompt(candidate: AssetPromptCandidate): AssetPromptIssue[] {
+function validateCharacterAssetPrompt(candidate: AssetPromptCandidate): AssetPromptIssue[] {
   const { name, summary, visualDescription } = candidate
   const prompt = normalizeText(candidate.imagePrompt)
   const issues: AssetPromptIssue[] = []
@@ -146,7 +146,7 @@ export function validateCharacterAssetPrompt(candidate: AssetPromptCandidate): A
   return issues
 }
 
-export function validateSceneAssetPrompt(candidate: AssetPromptCandidate, characterNames: readonly string[]): AssetPromptIssue[] {
+function validateSceneAssetPrompt(candidate: AssetPromptCandidate, characterNames: readonly string[]): AssetPromptIssue[] {
   const { name } = candidate
   const prompt = normalizeText(candidate.imagePrompt)
   const visibleFacts = removeNegativePersonConstraints(prompt || normalizeText(candidate.visualDescription))
@@ -210,7 +210,7 @@ export function validateSceneAssetPrompt(candidate: AssetPromptCandidate, charac
   return issues
 }
 
-export function validatePropAssetPrompt(candidate: AssetPromptCandidate): AssetPromptIssue[] {
+function validatePropAssetPrompt(candidate: AssetPromptCandidate): AssetPromptIssue[] {
   const prompt = normalizeText(candidate.imagePrompt)
   const layout = findMatch(prompt, assetLayoutTemplatePattern)
   if (layout) {
@@ -234,7 +234,7 @@ export function validatePropAssetPrompt(candidate: AssetPromptCandidate): AssetP
 }
 
 /** Characters whose texts differ in nothing but their names would get the same face. */
-export function validateReusableCharacterIdentityDistinctness(candidates: readonly AssetPromptCandidate[]): AssetPromptIssue[] {
+function validateReusableCharacterIdentityDistinctness(candidates: readonly AssetPromptCandidate[]): AssetPromptIssue[] {
   const firstNames = new Map<string, string>()
   const issues: AssetPromptIssue[] = []
   for (const candidate of candidates.filter((item) => isKind(item, 'character'))) {
@@ -256,7 +256,7 @@ export function validateReusableCharacterIdentityDistinctness(candidates: readon
   return issues
 }
 
-export function characterIdentityFingerprint({ name, summary, visualDescription, imagePrompt }: AssetPromptCandidate): string {
+function characterIdentityFingerprint({ name, summary, visualDescription, imagePrompt }: AssetPromptCandidate): string {
   const profile = normalizeFingerprintText([summary, visualDescription, imagePrompt].filter(Boolean).join(' '))
   const ownName = normalizeFingerprintText(name)
   return ownName === '' ? profile : profile.replaceAll(ownName, '')

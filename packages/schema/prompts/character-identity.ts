@@ -213,24 +213,20 @@ export function removeCharacterDemographicLocks(prompt: string): string {
   return prompt.replace(sentence, '').replace(chineseWord ? `：${chineseWord}；` : `: ${englishWord}. `, chineseWord ? '：' : ': ')
 }
 
-export function composeChineseDemographic(gender?: CharacterGender | null, ageGroup?: CharacterAgeGroup | null): string {
+function composeChineseDemographic(gender?: CharacterGender | null, ageGroup?: CharacterAgeGroup | null): string {
   return composeHumanDemographic(HUMAN_WORDS.zh, gender ?? 'unknown', ageGroup ?? 'unknown')
 }
 
-export function composeEnglishDemographic(
-  gender?: CharacterGender | null,
-  ageGroup?: CharacterAgeGroup | null,
-  isBoyOrGirl = false,
-): string {
+function composeEnglishDemographic(gender?: CharacterGender | null, ageGroup?: CharacterAgeGroup | null, isBoyOrGirl = false): string {
   if (isBoyOrGirl && (ageGroup ?? 'unknown') === 'unknown') return gender === 'male' || gender === 'female' ? gender : ''
   return composeHumanDemographic(HUMAN_WORDS.en, gender ?? 'unknown', ageGroup ?? 'unknown')
 }
 
-export function composeChineseAnimalDemographic(gender?: CharacterGender | null, ageGroup?: CharacterAgeGroup | null): string {
+function composeChineseAnimalDemographic(gender?: CharacterGender | null, ageGroup?: CharacterAgeGroup | null): string {
   return ANIMAL_WORDS.zh[ageGroup ?? 'unknown'] + ANIMAL_WORDS.zh[gender ?? 'unknown']
 }
 
-export function composeEnglishAnimalDemographic(gender?: CharacterGender | null, ageGroup?: CharacterAgeGroup | null): string {
+function composeEnglishAnimalDemographic(gender?: CharacterGender | null, ageGroup?: CharacterAgeGroup | null): string {
   return `${ANIMAL_WORDS.en[ageGroup ?? 'unknown']} ${ANIMAL_WORDS.en[gender ?? 'unknown']}`.trim()
 }
 

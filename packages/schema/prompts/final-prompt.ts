@@ -10,7 +10,7 @@ export function shouldPreserveFinalPrompt({ finalPrompt, finalPromptSource, fina
 }
 
 /** A stale prompt is still shown, but what it mentions no longer counts. */
-export function shouldPreserveFinalPromptMentions(shot: GeneratedScriptShot): boolean {
+function shouldPreserveFinalPromptMentions(shot: GeneratedScriptShot): boolean {
   return shouldPreserveFinalPrompt(shot) && shot.finalPromptStatus !== 'stale'
 }
 

@@ -56,7 +56,7 @@ export function compactOptimizationShot(shot: GeneratedScriptShot, script: Gener
   }
 }
 
-export function compactOptimizationTimelineSegment(segment: GeneratedScriptTimelineSegment, script: GeneratedScript): object {
+function compactOptimizationTimelineSegment(segment: GeneratedScriptTimelineSegment, script: GeneratedScript): object {
   const source = script.editorialShots?.find(({ id }) => id === segment.sourceShotId)
   return {
     sourceShotIndex: segment.sourceShotIndex,
@@ -107,7 +107,7 @@ export function compactOptimizationAdjacentShot(shot: GeneratedScriptShot | unde
   )
 }
 
-export function compactOptimizationSpreadsheetSource(source: SpreadsheetSource | undefined): object | undefined {
+function compactOptimizationSpreadsheetSource(source: SpreadsheetSource | undefined): object | undefined {
   return (
     source && {
       rowNumber: source.rowNumber,
@@ -116,7 +116,7 @@ export function compactOptimizationSpreadsheetSource(source: SpreadsheetSource |
   )
 }
 
-export function compactOptimizationDirectorPlan(shot: GeneratedScriptShot): object {
+function compactOptimizationDirectorPlan(shot: GeneratedScriptShot): object {
   const plan = resolveGeneratedScriptShotDirectorPlan(shot)
   return {
     sceneLocation: plan.sceneLocation,
@@ -139,7 +139,7 @@ export function compactOptimizationDirectorPlan(shot: GeneratedScriptShot): obje
   }
 }
 
-export function compactOptimizationGroupedDirectorPlan(shot: GeneratedScriptShot): object {
+function compactOptimizationGroupedDirectorPlan(shot: GeneratedScriptShot): object {
   const plan = resolveGeneratedScriptShotDirectorPlan(shot)
   return {
     sceneBeat: compactOptimizationOutlineText(plan.sceneBeat),
@@ -159,7 +159,7 @@ export function compactOptimizationShotLink(link: GeneratedScriptShotLink | unde
   return Object.fromEntries(Object.entries(told).filter(([, value]) => value !== ''))
 }
 
-export function compactOptimizationMentionRefs(refs: readonly GeneratedScriptMentionRef[] | undefined): object[] | undefined {
+function compactOptimizationMentionRefs(refs: readonly GeneratedScriptMentionRef[] | undefined): object[] | undefined {
   return refs?.map(({ label, source, kind }) => ({ label, source, kind }))
 }
 
@@ -179,7 +179,7 @@ export function compactOptimizationStoryAssets(script: GeneratedScript, shot: Ge
   return { characters: compact(script.characters), scenes: compact(script.scenes), props: compact(script.props) }
 }
 
-export function compactScriptAsset({ name, aliases, summary, clothing }: GeneratedScriptAsset): object {
+function compactScriptAsset({ name, aliases, summary, clothing }: GeneratedScriptAsset): object {
   return { name, aliases, summary, clothing }
 }
 
@@ -205,7 +205,7 @@ export function compactOptimizationShotOutline({ shots }: GeneratedScript, posit
   }
 }
 
-export function compactOptimizationOutlineText(text: string): string {
+function compactOptimizationOutlineText(text: string): string {
   return truncateVideoPromptPreservingEnds(text, OUTLINE_TEXT_LENGTH)
 }
 

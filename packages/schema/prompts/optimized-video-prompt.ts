@@ -70,7 +70,7 @@ export function prepareOptimizedVideoPrompt(answer: string, sourceShot?: Generat
 }
 
 /** The text of each of the unit's cuts, by range key. Headings of other ranges stay inside the text. */
-export function readAuthoredBlocks(prompt: string, { timelineSegments = [] }: GeneratedScriptShot): Map<string, string> {
+function readAuthoredBlocks(prompt: string, { timelineSegments = [] }: GeneratedScriptShot): Map<string, string> {
   const keys = new Set(timelineSegments.map(rangeKey))
   const headings = Array.from(prompt.matchAll(headingPattern), ({ 0: heading, 1: start, 2: end, index }) => ({
     key: rangeKey({ startSeconds: Number(start), endSeconds: Number(end) }),
@@ -85,7 +85,7 @@ export function readAuthoredBlocks(prompt: string, { timelineSegments = [] }: Ge
 }
 
 /** Keeps a range inside a field from being read as a cut. */
-export function inlinePacing(text: string): string {
+function inlinePacing(text: string): string {
   return text.replace(headingPattern, '($1–$2s) ')
 }
 

@@ -67,7 +67,7 @@ export function serializePromptSections(sections: readonly PromptSection[], opti
 }
 
 /** The beginning of the text up to the last clause that fits; empty when too little would be left. */
-export function fitPromptSectionToBoundary(text: string, maxLength: number): string {
+function fitPromptSectionToBoundary(text: string, maxLength: number): string {
   if (maxLength < MIN_ROOM) return ''
   const candidate = text.slice(0, maxLength)
   const boundary = Math.max(...BOUNDARY_MARKS.map((mark) => candidate.lastIndexOf(mark)))

@@ -109,7 +109,7 @@ export function referenceBindingRules(roles: ReadonlySet<GenerationReferenceRole
   return rules.map(({ zh, en }) => (chinese ? zh : en))
 }
 
-export function roleLabel(role: GenerationReferenceRole, chinese: boolean): string {
+function roleLabel(role: GenerationReferenceRole, chinese: boolean): string {
   return chinese ? (ROLE_LABELS_ZH[role] ?? '内容参考') : `${role} reference`
 }
 

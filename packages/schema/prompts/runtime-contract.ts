@@ -115,7 +115,7 @@ export function withoutContractTimes(prompt: string): string {
   return [REPRODUCE_INCOMING, HOLD_ENDING].flatMap(({ zh, en }) => [zh, en]).reduce((text, clause) => text.replaceAll(clause, ''), prompt)
 }
 
-export function compactRuntimeInstruction({ durationSeconds, aspectRatio, preservesTimeline, language }: VideoRuntime): string {
+function compactRuntimeInstruction({ durationSeconds, aspectRatio, preservesTimeline, language }: VideoRuntime): string {
   const chinese = language === 'zh'
   const seconds = roundClipSeconds(durationSeconds)
   const duration = seconds === undefined ? '' : `${formatTimelineTime(seconds)}${chinese ? '秒' : 's'}`
@@ -130,7 +130,7 @@ export function compactRuntimeInstruction({ durationSeconds, aspectRatio, preser
 }
 
 /** How the clip joins its neighbours. A state that the prompt tells already isn't repeated. */
-export function compactBoundaryInstruction(contract: ShotGenerationContract, prompt: string, language: TextLanguage): string {
+function compactBoundaryInstruction(contract: ShotGenerationContract, prompt: string, language: TextLanguage): string {
   const chinese = language === 'zh'
   const incoming = cleanPromptText(contract.continuity.incomingState)
   const outgoing = cleanPromptText(contract.continuity.outgoingState)
@@ -146,7 +146,7 @@ export function compactBoundaryInstruction(contract: ShotGenerationContract, pro
   )
 }
 
-export function compactFramingInstruction(context: VideoPromptContext, language: TextLanguage): string {
+function compactFramingInstruction(context: VideoPromptContext, language: TextLanguage): string {
   const chinese = language === 'zh'
   const shotSize = cleanPromptText(context.shotSize)
   const cameraAngle = cleanPromptText(context.cameraAngle)
@@ -166,7 +166,7 @@ export function compactFramingInstruction(context: VideoPromptContext, language:
 }
 
 /** What a take is judged by. Only a speech mode that was chosen asks for moving lips. */
-export function compactProductionQualityInstruction(context: VideoPromptContext, language: TextLanguage): string {
+function compactProductionQualityInstruction(context: VideoPromptContext, language: TextLanguage): string {
   const chinese = language === 'zh'
   const bareNames = cleanPromptTexts(context.expectedCharacterNames).map((name) => name.replace(/^[@＠]/u, ''))
   const names = cleanPromptTexts(bareNames).map((name) => `@${name}`)
@@ -201,7 +201,7 @@ export function compactProductionQualityInstruction(context: VideoPromptContext,
   return parts.filter(Boolean).join(' ')
 }
 
-export function compactAudioPolicyInstruction(
+function compactAudioPolicyInstruction(
   { generationContract: { audio }, generateAudio, voiceMode, language }: VideoRuntime,
   hasDialogue: boolean,
 ): string {

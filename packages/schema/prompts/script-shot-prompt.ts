@@ -41,7 +41,7 @@ export function composeVisibleGeneratedScriptShotPromptFromFields(shot: Generate
 }
 
 /** How the shot takes over from, or hands over to, a neighbour. */
-export function formatShotLinkForPrompt(
+function formatShotLinkForPrompt(
   link: GeneratedScriptShotLink | undefined,
   language: TextLanguage,
   direction: 'incoming' | 'outgoing',
@@ -74,7 +74,7 @@ export function formatShotLinkForPrompt(
 }
 
 /** The plan's three beats. */
-export function composeStoryboardStateProgression(
+function composeStoryboardStateProgression(
   { openingFrame, actionProgression, closingFrame }: DirectorPlan,
   language: TextLanguage,
 ): string {

@@ -92,18 +92,18 @@ export function composeStructuredTimelineSegment(segment: Segment, language: Tex
   )
 }
 
-export function formatTimelineViewpoint(segment: Segment, language: TextLanguage): string {
+function formatTimelineViewpoint(segment: Segment, language: TextLanguage): string {
   const name = cleanPromptText(segment.viewpointCharacterName)
   if (segment.viewpointType === 'over_shoulder' && name) return language === 'zh' ? `${name}过肩视角` : `over ${name}'s shoulder`
   return formatViewpoint(segment, language) ?? (language === 'zh' ? '客观视角' : 'objective viewpoint')
 }
 
-export function formatTimelineVisualMode(mode: string, language: TextLanguage): string {
+function formatTimelineVisualMode(mode: string, language: TextLanguage): string {
   return VISUAL_MODES[mode]?.[language] ?? ''
 }
 
 /** A type that this version doesn't know is shown as it is. */
-export function formatTimelineTransition(transition: ShotTransitionBoundary | undefined, language: TextLanguage): string {
+function formatTimelineTransition(transition: ShotTransitionBoundary | undefined, language: TextLanguage): string {
   if (!transition) return ''
   const label = TRANSITIONS[transition.type]?.[language] ?? transition.type
   return joinPresent([label, cleanPromptText(transition.motif)], '：')

@@ -7,13 +7,13 @@ import type { GeneratedScriptTimelineSegment, SegmentViewpointType } from '../pr
 
 type BridgeLabels = Partial<Record<ShotTransitionType, string>>
 
-export const SEGMENT_BRIDGE_LABELS_ZH: BridgeLabels = {
+const SEGMENT_BRIDGE_LABELS_ZH: BridgeLabels = {
   match_cut: '匹配剪辑承接',
   dissolve: '叠化承接',
   whip_pan: '甩镜承接',
   fade: '渐变承接',
 }
-export const SEGMENT_BRIDGE_LABELS_EN: BridgeLabels = {
+const SEGMENT_BRIDGE_LABELS_EN: BridgeLabels = {
   match_cut: 'match-cut bridge',
   dissolve: 'dissolve bridge',
   whip_pan: 'whip-pan bridge',
@@ -57,7 +57,7 @@ export function formatTime(seconds: number): string {
 }
 
 /** How a segment takes over from the one before it; nothing for a plain cut. */
-export function describeSegmentBridge(transition: ShotTransitionBoundary | undefined, language: TextLanguage): string {
+function describeSegmentBridge(transition: ShotTransitionBoundary | undefined, language: TextLanguage): string {
   const label = transition && (language === 'zh' ? SEGMENT_BRIDGE_LABELS_ZH : SEGMENT_BRIDGE_LABELS_EN)[transition.type]
   if (!label) return ''
   const motif = toText(transition.motif)

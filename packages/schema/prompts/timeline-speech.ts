@@ -48,6 +48,6 @@ export function speechExcerpts(text: string): string[] {
 }
 
 /** Width forms and blanks don't tell two spoken texts apart. */
-export function normalizeSpeech(text: string): string {
+function normalizeSpeech(text: string): string {
   return text.normalize('NFKC').replace(/\s/gu, '')
 }

@@ -1,7 +1,7 @@
 import type { TextLanguage } from '../text-language'
 
 /** The sections that a video prompt can have. */
-export const EN_SECTION_LABELS = {
+const EN_SECTION_LABELS = {
   primaryShot: 'Primary shot',
   storyContext: 'Story context',
   continuityIn: 'Continuity in',
@@ -22,7 +22,7 @@ export const EN_SECTION_LABELS = {
 
 export type VideoPromptSectionKey = keyof typeof EN_SECTION_LABELS
 
-export const ZH_SECTION_LABELS: Readonly<Record<VideoPromptSectionKey, string>> = {
+const ZH_SECTION_LABELS: Readonly<Record<VideoPromptSectionKey, string>> = {
   primaryShot: '主镜头',
   storyContext: '故事背景',
   continuityIn: '连续性进入',

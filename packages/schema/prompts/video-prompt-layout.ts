@@ -35,7 +35,7 @@ export function normalizeVideoPromptLayout(value: unknown): string {
 }
 
 /** Writes the time ranges of a timed prompt in their canonical form. In editorial blocks only those that open a line count. */
-export function normalizeVideoPromptTimelineLayout(text: string, editorialBlocks = false): string {
+function normalizeVideoPromptTimelineLayout(text: string, editorialBlocks = false): string {
   if (!hasExplicitTimeline(text)) return text
   return text.replace(
     videoPromptAnyTimelineRangePattern,

@@ -64,7 +64,7 @@ export function composeVideoGenerationPromptDetailed(input: VideoPromptInput): {
 }
 
 /** The contract in force: what the request leaves open depends on whether there is anything to say. */
-export function resolveGenerationContract(
+function resolveGenerationContract(
   contract: ShotGenerationContract | undefined,
   context: VideoPromptContext,
   generateAudio: boolean | undefined,
@@ -77,7 +77,7 @@ export function resolveGenerationContract(
 }
 
 /** The prompt with the World's present style in the place of any older one. */
-export function appendWorldStyleContract(prompt: string, context: VideoPromptContext, language: TextLanguage): string {
+function appendWorldStyleContract(prompt: string, context: VideoPromptContext, language: TextLanguage): string {
   const style = joinPresent(
     [worldStyleSection(context.stylePrompt, language), styleExclusionsSection(context.styleNegativePrompt, language)],
     '\n',

@@ -76,7 +76,7 @@ export function composeWorldAssetImagePrompt(input: WorldAssetImagePromptInput):
 }
 
 /** Texts in the language of the request win over the explicit facts, and these over texts in the other language. */
-export function selectLocaleAlignedAssetFacts(input: {
+function selectLocaleAlignedAssetFacts(input: {
   locale: string
   explicitFacts: string
   description?: string | null
@@ -89,7 +89,7 @@ export function selectLocaleAlignedAssetFacts(input: {
 }
 
 /** An anchor that the facts already hold isn't repeated. */
-export function joinAssetIdentityFacts(anchor: string, facts: string, locale: string): string {
+function joinAssetIdentityFacts(anchor: string, facts: string, locale: string): string {
   if (anchor === '' || normalizeIdentityFactForComparison(facts).includes(normalizeIdentityFactForComparison(anchor))) return facts
   return facts === '' ? anchor : `${anchor}${locale === 'zh' ? '；' : '. '}${facts}`
 }

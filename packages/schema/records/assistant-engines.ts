@@ -1,4 +1,4 @@
-export const AGENT_IDS = [
+const AGENT_IDS = [
   'builtin',
   'codex',
   'claude',

@@ -132,7 +132,7 @@ export function isUsableAssetName(text: unknown, kind: string): text is string {
 }
 
 /** The name that a description or a prompt gives its subject. */
-export function extractAssetNameFromText(text: unknown, kind?: WorldAssetKind): string | undefined {
+function extractAssetNameFromText(text: unknown, kind?: WorldAssetKind): string | undefined {
   const cleaned = cleanPromptText(text)
   const named = NAMED_PHRASE.exec(cleaned)?.[1]
   if (named) return checkExtractedName(named, kind)
@@ -144,7 +144,7 @@ export function extractAssetNameFromText(text: unknown, kind?: WorldAssetKind): 
   return undefined
 }
 
-export function englishNamePatterns(kind?: WorldAssetKind): RegExp[] {
+function englishNamePatterns(kind?: WorldAssetKind): RegExp[] {
   return WORDINGS[kind ?? 'any'].english
     .split('|')
     .map((phrase) => new RegExp(`\\b${phrase.replace(' ', '\\s+')}\\s+(?:of|for)\\s+([^:,.。\\n]{2,80})`, 'iu'))

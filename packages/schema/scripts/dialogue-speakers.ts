@@ -31,10 +31,10 @@ export interface ScriptSpeakerResolution {
 }
 
 /** A voice that tells the story without being anybody in it. */
-export const genericNarrationLabels: ReadonlySet<string> = new Set([...NARRATOR_LABELS, 'voice-over', 'vo', '画外音', '画外', '解说员'])
+const genericNarrationLabels: ReadonlySet<string> = new Set([...NARRATOR_LABELS, 'voice-over', 'vo', '画外音', '画外', '解说员'])
 
 /** Lines of the narrator as a person, who may also be seen. */
-export const narratorSpeakerLabelKeys: ReadonlySet<string> = new Set([
+const narratorSpeakerLabelKeys: ReadonlySet<string> = new Set([
   ...narratorLabelKeys,
   '内心旁白',
   '内心独白',
@@ -136,7 +136,7 @@ export function detectOrphanScriptAssets(script: GeneratedScript): GeneratedScri
 }
 
 /** The characters that go by a label. */
-export function buildCharacterSpeakerCandidates(characters: readonly GeneratedScriptAsset[]): Map<string, GeneratedScriptAsset[]> {
+function buildCharacterSpeakerCandidates(characters: readonly GeneratedScriptAsset[]): Map<string, GeneratedScriptAsset[]> {
   const candidates = new Map<string, GeneratedScriptAsset[]>()
   for (const character of characters) {
     for (const label of listAssetNames(character).map(normalizeSpeakerLabel).filter(Boolean)) {

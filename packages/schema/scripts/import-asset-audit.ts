@@ -48,7 +48,7 @@ export function createScriptSpreadsheetAssetAuditRunId(prefix: string): string {
   return `${prefix}:spreadsheet-asset-audit:${createRandomUuid()}`
 }
 
-export function createScriptSpreadsheetAssetAuditPrompt(locale: TextLanguage): string {
+function createScriptSpreadsheetAssetAuditPrompt(locale: TextLanguage): string {
   if (locale === 'en') {
     return [
       'Audit the world assets of a locked imported storyboard. Read every [SOURCE_UNIT_id] block from the first to the last before you answer.',
@@ -68,7 +68,7 @@ export function createScriptSpreadsheetAssetAuditPrompt(locale: TextLanguage): s
 }
 
 /** The storyboard's rows as the auditing model reads them. */
-export function renderScriptSpreadsheetAssetAuditSource(script: GeneratedScript): string {
+function renderScriptSpreadsheetAssetAuditSource(script: GeneratedScript): string {
   return resolveGeneratedScriptEditorialShots(script)
     .map((shot) => {
       const sourceUnitId = resolveGeneratedScriptShotSourceUnitId(shot)

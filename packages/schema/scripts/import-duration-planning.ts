@@ -24,7 +24,7 @@ export function requiresScriptSpreadsheetDurationPlanning({ shots }: Pick<Genera
   return shots.some(spreadsheetShotUsesAutomaticDuration)
 }
 
-export function spreadsheetShotUsesAutomaticDuration({ spreadsheetSource }: GeneratedScriptShot): boolean {
+function spreadsheetShotUsesAutomaticDuration({ spreadsheetSource }: GeneratedScriptShot): boolean {
   return (
     spreadsheetSource !== undefined && !spreadsheetSource.cells.some(({ mappedField, value }) => mappedField === 'duration' && value.trim())
   )
@@ -56,7 +56,7 @@ export function createScriptSpreadsheetDurationPlanningRequest({
 }
 
 /** The storyboard as the planning model reads it. */
-export function renderScriptSpreadsheetDurationPlanningSource({ shots }: Pick<GeneratedScript, 'shots'>): string {
+function renderScriptSpreadsheetDurationPlanningSource({ shots }: Pick<GeneratedScript, 'shots'>): string {
   return shots
     .map((shot) => {
       const { durationSeconds, editorialDurationSeconds = durationSeconds, visualDescription, shotSize, lightingMood } = shot

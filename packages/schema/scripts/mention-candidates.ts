@@ -55,7 +55,7 @@ export function buildMentionCandidates(script: ScriptAssets): MentionCandidate[]
 }
 
 /** Whatever the narrator is called, texts also mention them as the narrator. */
-export function buildNarratorMentionCandidates(script: ScriptAssets): MentionCandidate[] {
+function buildNarratorMentionCandidates(script: ScriptAssets): MentionCandidate[] {
   const narrator = findScriptNarratorCharacter(script.characters)
   if (!narrator?.id) return []
   const taken = new Set(getScriptAssetCandidates(script).flatMap(listAssetNames).map(normalizeMentionText))
@@ -87,7 +87,7 @@ export function extractMentionedAssetIds(text: string, candidates: readonly Ment
 }
 
 /** The longest name that the normalised text begins with; nothing when several assets have it. */
-export function findMentionCandidate(text: string, candidates: readonly MentionCandidate[]): MentionCandidate | undefined {
+function findMentionCandidate(text: string, candidates: readonly MentionCandidate[]): MentionCandidate | undefined {
   const mentioned = candidates.find(({ normalizedName }) => text.startsWith(normalizedName))
   const ambiguous = candidates.some(({ id, normalizedName }) => normalizedName === mentioned?.normalizedName && id !== mentioned.id)
   return ambiguous ? undefined : mentioned

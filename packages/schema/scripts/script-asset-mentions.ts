@@ -65,7 +65,7 @@ export function syncScriptShotAssetReferences(script: GeneratedScript): SyncedSc
   return replaceShots(script, shots)
 }
 
-export function syncScriptShotReferencedAssetIds(script: GeneratedScript): SyncedScript {
+function syncScriptShotReferencedAssetIds(script: GeneratedScript): SyncedScript {
   const mentions = readScriptMentions(script)
   const shots = script.shots.map((shot) => {
     const referencedAssetIds = deriveReferencedAssetIds(mentions, shot)

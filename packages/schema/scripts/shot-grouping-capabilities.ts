@@ -21,7 +21,7 @@ export interface CloudGroupingVideoModel {
   }
 }
 
-export const DEFAULT_SCRIPT_SHOT_GROUPING_CAPABILITIES = {
+const DEFAULT_SCRIPT_SHOT_GROUPING_CAPABILITIES = {
   maxDurationSeconds: MAX_MERGED_SHOT_DURATION_SECONDS,
   recommendedDurationSeconds: 15,
   maxSegments: 6,

@@ -53,7 +53,7 @@ export function createScriptShotGroupingRequest({
 }
 
 /** The storyboard as the planning model reads it. */
-export function renderScriptShotGroupingSource(script: GeneratedScript): string {
+function renderScriptShotGroupingSource(script: GeneratedScript): string {
   return listRows(script).map(renderShot).join('\n\n')
 }
 

@@ -25,12 +25,12 @@ export interface ScriptShotPlan {
   hardShotCount: boolean
 }
 
-export const defaultPromptOnlyShotCount = 8
-export const sourceCharactersPerShot = 220
-export const targetAverageEditorialSeconds = 2.5
+const defaultPromptOnlyShotCount = 8
+const sourceCharactersPerShot = 220
+const targetAverageEditorialSeconds = 2.5
 export const maxAverageEditorialSeconds = 3
 export const minAverageEditorialSeconds = 2.25
-export const targetDurationTolerance = 0.1
+const targetDurationTolerance = 0.1
 /** More don't fit into what a text model can answer, either. */
 export const MAXIMUM_SHOT_COUNT = 500
 
@@ -61,7 +61,7 @@ export function resolveScriptShotPlan(input: ShotPlanningInput): ScriptShotPlan 
 }
 
 /** The shot counts that the user set, whichever way round. */
-export function resolveStructuredShotCount({
+function resolveStructuredShotCount({
   shotPlanningMode,
   targetShotCount,
   minimumShotCount,

@@ -25,7 +25,7 @@ export function createVideoProductionQualityContext(script: GeneratedScript, sho
 }
 
 /** A final prompt also names what is only talked about, so there only mentions count. */
-export function resolveVisibleShotAssetIds(script: GeneratedScript, shot: GeneratedScriptShot): Set<string> {
+function resolveVisibleShotAssetIds(script: GeneratedScript, shot: GeneratedScriptShot): Set<string> {
   const candidates = [...script.characters, ...script.scenes, ...script.props].flatMap(({ id, name, proposedName }) =>
     present([name, proposedName]).map((label) => ({ id, label })),
   )

@@ -41,7 +41,7 @@ export function updateDirectorBible(script: GeneratedScript, directorBible: Dire
 }
 
 /** Texts count without their outer blanks, and what is absent is the same as what is empty. */
-export function hasShotPatchChanges(shot: GeneratedScriptShot, patch: ShotPatch): boolean {
+function hasShotPatchChanges(shot: GeneratedScriptShot, patch: ShotPatch): boolean {
   const fields = Object.keys(patch) as (keyof ShotPatch)[]
   return fields.some((field) => !isEqual(toComparable(shot[field]), toComparable(patch[field])))
 }

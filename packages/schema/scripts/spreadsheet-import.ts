@@ -45,8 +45,8 @@ export interface ScriptSpreadsheetCompressionOutcome {
 
 type FieldTexts = Record<ScriptSpreadsheetField, string>
 
-export const RECOMMENDED_IMPORT_SHOT_LIMIT = 24
-export const RECOMMENDED_IMPORT_DURATION_SECONDS = 180
+const RECOMMENDED_IMPORT_SHOT_LIMIT = 24
+const RECOMMENDED_IMPORT_DURATION_SECONDS = 180
 /** How long a row plays that doesn't tell it. */
 export const DEFAULT_KIE_VIDEO_DURATION_SECONDS = 5
 export const MIN_EDITORIAL_DURATION_SECONDS = 0.5

@@ -79,7 +79,7 @@ export function isAbstractDramaticPurpose(purpose: string | null | undefined): b
   return text === '' || ABSTRACT_OPENING.test(text) || (ABSTRACT_PURPOSE_PATTERN.test(text) && !CONCRETE_ACTION.test(text))
 }
 
-export function listEnglishStoryboardTechnicalLeaks(
+function listEnglishStoryboardTechnicalLeaks(
   fields: readonly { field: string; value?: string | null }[],
 ): { field: string; sample: string }[] {
   return fields.flatMap(({ field, value }) => {
@@ -88,7 +88,7 @@ export function listEnglishStoryboardTechnicalLeaks(
   })
 }
 
-export function countClauses(text: string | null | undefined): number {
+function countClauses(text: string | null | undefined): number {
   return toText(text)
     .split(/[，,；;]/u)
     .filter((clause) => clause.trim() !== '').length

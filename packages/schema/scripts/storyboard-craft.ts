@@ -32,7 +32,7 @@ const PROP_STATE_LABELS = {
 /** Longer shots need a reason. */
 export const LONG_GENERATION_SECONDS = 11
 export const LONG_DIALOGUE_SECONDS = 9
-export const MECHANICAL_SHOT_COUNT = 6
+const MECHANICAL_SHOT_COUNT = 6
 
 /** Completes a storyboard that a language model wrote, and gives its shots lengths that follow what happens in them. */
 export function applyStoryboardCraftPipeline(script: GeneratedScript, input: StoryboardCraftInput): GeneratedScript {
@@ -57,7 +57,7 @@ export function preservesRequestedScriptTiming(input: StoryboardCraftInput): boo
 }
 
 /** Fills what the model left out of a shot from the rest of it. */
-export function enrichGeneratedScriptShotCraft(shot: GeneratedScriptShot, language: TextLanguage): GeneratedScriptShot {
+function enrichGeneratedScriptShotCraft(shot: GeneratedScriptShot, language: TextLanguage): GeneratedScriptShot {
   const plan = shot.directorPlan
   const propState = normalizeGeneratedScriptShotPropState(plan?.propState, toText(plan?.propContinuity))
   const infoPayload = toText(plan?.infoPayload) || toText(plan?.sceneBeat) || summarizeInfoPayload(shot.visualDescription, language)
@@ -113,7 +113,7 @@ export function normalizeGeneratedScriptShotPropState(value: unknown, fallbackCo
   return continuity ? { initial: continuity, change: UNCHANGED, final: continuity, forbidden: '' } : undefined
 }
 
-export function formatPropStateContinuity(propState: ShotPropState | undefined, language: TextLanguage): string {
+function formatPropStateContinuity(propState: ShotPropState | undefined, language: TextLanguage): string {
   if (!propState) return ''
   const labels = PROP_STATE_LABELS[language]
   return (['initial', 'change', 'final', 'forbidden'] as const)
@@ -122,7 +122,7 @@ export function formatPropStateContinuity(propState: ShotPropState | undefined, 
 }
 
 /** The sentence that a finished clip is judged by. */
-export function defaultAcceptanceCriteria(shot: GeneratedScriptShot, infoPayload: string, language: TextLanguage): string {
+function defaultAcceptanceCriteria(shot: GeneratedScriptShot, infoPayload: string, language: TextLanguage): string {
   const body = infoPayload || toText(shot.directorPlan?.sceneBeat)
   return language === 'zh'
     ? `验收：画面必须清楚表现「${body || '主动作完整可见'}」；关键道具与角色身份不得漂移。`
@@ -130,7 +130,7 @@ export function defaultAcceptanceCriteria(shot: GeneratedScriptShot, infoPayload
 }
 
 /** The first thing that a description tells. */
-export function summarizeInfoPayload(visualDescription: string, language: TextLanguage): string {
+function summarizeInfoPayload(visualDescription: string, language: TextLanguage): string {
   const text = toText(visualDescription)
   if (language === 'en') return cutText(text.split(/[.,;]/u)[0] ?? '', 120)
   return cutText(text.split(/[，。；;]/u).find((clause) => clause.trim() !== '') ?? text, 80)

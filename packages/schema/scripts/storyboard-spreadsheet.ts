@@ -68,7 +68,7 @@ export function previewScriptSpreadsheet(file: ScriptSpreadsheetFile): ScriptSpr
 }
 
 /** Finds the header and tells what stands below it. */
-export function buildParsedSpreadsheet(sheetRows: readonly ScriptSpreadsheetRow[]): ParsedScriptSpreadsheet {
+function buildParsedSpreadsheet(sheetRows: readonly ScriptSpreadsheetRow[]): ParsedScriptSpreadsheet {
   // A header of two rows has most of its cells merged.
   const headerRows = sheetRows.slice(0, HEADER_ROWS).map((row) => ({ ...row, cells: continueCells(row) }))
   const headerIndex = resolveHeaderRowIndex(headerRows)
@@ -126,7 +126,7 @@ export function getScriptSpreadsheetMappingIssues(mapping: ScriptSpreadsheetColu
   return { missingRequiredFields: findMissingRequiredFields(mapping), duplicateColumns: [...new Set(repeated)] }
 }
 
-export function findMissingRequiredFields(mapping: ScriptSpreadsheetColumnMapping): ScriptSpreadsheetField[] {
+function findMissingRequiredFields(mapping: ScriptSpreadsheetColumnMapping): ScriptSpreadsheetField[] {
   return requiredFields.filter((field) => typeof mapping[field] !== 'number')
 }
 

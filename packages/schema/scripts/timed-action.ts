@@ -70,7 +70,7 @@ export function stretchTimedActionProgression(text: string, previousSeconds: num
   return hasCompleteTimedActionProgression(stretched, nextSeconds) ? stretched : undefined
 }
 
-export function formatTimedActionSecond(seconds: number): string {
+function formatTimedActionSecond(seconds: number): string {
   return String(Math.round(seconds * 10) / 10)
 }
 

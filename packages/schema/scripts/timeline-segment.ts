@@ -82,7 +82,7 @@ export function attachSingleShotTimeline(shot: GeneratedScriptShot, annotation?:
 }
 
 /** A planner may choose which words of a shot are spoken or heard, but it can't add any. */
-export function sourceExcerpt(candidate: string | undefined, shot: GeneratedScriptShot): string | undefined {
+function sourceExcerpt(candidate: string | undefined, shot: GeneratedScriptShot): string | undefined {
   const excerpt = toText(candidate)
   if (excerpt === '') return undefined
   const cells = shot.spreadsheetSource?.cells.map((cell) => cell.value) ?? []

@@ -20,7 +20,7 @@ export interface TimelineSegmentPosition {
 }
 
 /** A unit's segments as they can be rearranged: as long as in the cut, also where a short unit's clip has stretched them. */
-export function editableTimelineSegments(unit: GeneratedScriptShot): GeneratedScriptTimelineSegment[] {
+function editableTimelineSegments(unit: GeneratedScriptShot): GeneratedScriptTimelineSegment[] {
   const segments = unit.timelineSegments ?? []
   const editorialSeconds = resolveGeneratedScriptEditorialDurationSeconds(unit)
   if (segments.length > 1) {
@@ -33,7 +33,7 @@ export function editableTimelineSegments(unit: GeneratedScriptShot): GeneratedSc
 }
 
 /** Lays the segments end to end and brings the unit in line with them. */
-export function rebuildTimelineGenerationUnit(
+function rebuildTimelineGenerationUnit(
   unit: GeneratedScriptShot,
   segments: readonly GeneratedScriptTimelineSegment[],
 ): GeneratedScriptShot {
@@ -53,7 +53,7 @@ export function rebuildTimelineGenerationUnit(
 }
 
 /** Gives units new segments, by unit id; a unit left without any disappears. */
-export function applyTimelineSegmentChanges(
+function applyTimelineSegmentChanges(
   script: GeneratedScript,
   changes: ReadonlyMap<string, readonly GeneratedScriptTimelineSegment[]>,
 ): GeneratedScript {

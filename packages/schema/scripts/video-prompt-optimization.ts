@@ -54,7 +54,7 @@ export function buildVideoPromptOptimizationRequest(input: VideoPromptOptimizati
 }
 
 /** The draft, unless it only repeats what the unit's fields say. */
-export function compactOptimizationCurrentUserPrompt(
+function compactOptimizationCurrentUserPrompt(
   prompt: string,
   shot: GeneratedScriptShot | undefined,
   script: GeneratedScript | undefined,

@@ -16,7 +16,7 @@ export function rewriteJsonValue(value: unknown, ids: IdMap): unknown {
   return Object.fromEntries(Object.entries(value).map(([key, item]) => [key, rewriteJsonValue(item, ids)]))
 }
 
-export function rewriteReferenceString(text: string, ids: IdMap): string {
+function rewriteReferenceString(text: string, ids: IdMap): string {
   const renewed = ids.get(text)
   if (renewed !== undefined) return renewed
   const [, mention, mentioned] = ENTITY_MENTION.exec(text) ?? []

@@ -24,7 +24,7 @@ export const EMPTY_LOGIN: LoginState = {
   isEdited: false,
 }
 
-export function preferredRememberedLoginAccount(accounts: RememberedAccount[], identifier: string): RememberedAccount | undefined {
+function preferredRememberedLoginAccount(accounts: RememberedAccount[], identifier: string): RememberedAccount | undefined {
   return identifier.trim() === '' ? accounts[0] : accounts.find((account) => isNamed(account, identifier))
 }
 

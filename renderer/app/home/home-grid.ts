@@ -6,7 +6,7 @@ const SIDE_INSETS = 96 + 16
 const MOST_WORLDS = 6
 
 /** How many cards stand side by side. */
-export function getHomeGridColumnCount(): number {
+function getHomeGridColumnCount(): number {
   return Math.max(1, Math.floor((window.innerWidth - SIDE_INSETS + COLLECTION_GAP) / (COLLECTION_CARD_WIDTH + COLLECTION_GAP)))
 }
 

@@ -61,7 +61,7 @@ export function HomeSection({
   )
 }
 
-export function LibraryListHeader() {
+function LibraryListHeader() {
   const { t } = useI18n()
   return (
     <div className="home-list-header" style={{ gridTemplateColumns: libraryEntityListColumnTemplate }}>

@@ -2,7 +2,7 @@ import { readChoice, storeChoice } from '../../library/collections/library-view-
 
 export type LibrarySortField = 'updatedAt' | 'createdAt'
 
-export const librarySortFieldStorageKey = 'tovan-studio-library-sort-field:v1'
+const librarySortFieldStorageKey = 'tovan-studio-library-sort-field:v1'
 
 export function readStoredLibrarySortField(): LibrarySortField {
   return readChoice(librarySortFieldStorageKey) === 'createdAt' ? 'createdAt' : 'updatedAt'

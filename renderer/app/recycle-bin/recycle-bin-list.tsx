@@ -159,7 +159,7 @@ function GroupHeading({ row, bin: { groups, selection, busy } }: { row: Collecti
   )
 }
 
-export function RecycleBinListHeader() {
+function RecycleBinListHeader() {
   const { t } = useI18n()
   return (
     <div className="recycle-bin-list-header" style={{ gridTemplateColumns: recycleBinListColumnTemplate }}>

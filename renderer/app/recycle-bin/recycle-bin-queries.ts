@@ -3,7 +3,7 @@ import { useEffect, useRef } from 'react'
 import { localStore } from '../../library/local-store'
 import { projectQueryKeys } from '../../library/projects/project-query-keys'
 
-export const recycleBinQueryKey = ['local-workspace', 'recycle-bin'] as const
+const recycleBinQueryKey = ['local-workspace', 'recycle-bin'] as const
 
 /** The message of every failure that says the program keeps no recycle bin. */
 export const NO_RECYCLE_BIN = 'LOCAL_WORKSPACE_API_UNAVAILABLE'

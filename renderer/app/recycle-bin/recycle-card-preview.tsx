@@ -38,7 +38,7 @@ export function RecycleCardPreview({ item, framed = false }: { item: RecycleBinI
 }
 
 /** How far the production of a script had come. */
-export function RecycleScriptPreview({ done, framed }: { done: JsonRecord | null; framed: boolean }) {
+function RecycleScriptPreview({ done, framed }: { done: JsonRecord | null; framed: boolean }) {
   const { t } = useI18n()
   return (
     <ol className={classNames('grid w-full grid-cols-4 text-center text-3xs text-fg-secondary', framed ? 'px-3' : '[zoom:0.7]')}>
@@ -55,7 +55,7 @@ export function RecycleScriptPreview({ done, framed }: { done: JsonRecord | null
 }
 
 /** The pictures that an item is recognised by. */
-export function recyclePreviewMedia({ previewMedia, displayName }: RecycleBinItem): CollectionCoverMedia[] {
+function recyclePreviewMedia({ previewMedia, displayName }: RecycleBinItem): CollectionCoverMedia[] {
   const urlOf = (blobHash: unknown) => (toText(blobHash) ? createTovanAssetUrl(toText(blobHash)) : '')
   return previewMedia.flatMap(({ kind, blobHash, sourceUrl, posterBlobHash, alt, createdAt }): CollectionCoverMedia[] => {
     const src = urlOf(blobHash) || toText(sourceUrl)

@@ -35,7 +35,7 @@ export function findCloudModel(route: RouteChoice, engines: Engines): CloudAssis
   return isCloudRoute(route) ? listCloudModels(engines).find(({ model_id }) => route.choice === `cloud:${model_id}`) : undefined
 }
 
-export function defaultAssistantEngine(engines: Engines): AgentId {
+function defaultAssistantEngine(engines: Engines): AgentId {
   const installed = listLocalAgents(engines).filter((agent) => agent.installed)
   return (installed.find(({ availability }) => availability === 'available') ?? installed[0])?.id ?? 'builtin'
 }

@@ -4,7 +4,7 @@ import type { Vector3 as Triple } from '#schema/production/director-stage/direct
 export const SIDES = ['l', 'r'] as const
 export type Side = (typeof SIDES)[number]
 
-export const normalizeBoneName = (name: string): string => name.replace(/[._]/g, '').toLowerCase()
+const normalizeBoneName = (name: string): string => name.replace(/[._]/g, '').toLowerCase()
 
 /** Modelling tools differ in separators and letter case. */
 export function findBone(model: Object3D, name: string): Object3D | undefined {

@@ -8,7 +8,7 @@ export type ImageDetail = 'thumbnail' | 'preview' | 'original'
 export type SmallDetail = Exclude<ImageDetail, 'original'>
 
 /** The longest side, in pixels. */
-export const sessionImageMaxDimensions: Record<SmallDetail, number> = { thumbnail: 384, preview: 1024 }
+const sessionImageMaxDimensions: Record<SmallDetail, number> = { thumbnail: 384, preview: 1024 }
 
 const WEBP_QUALITY = 0.86
 
@@ -47,7 +47,7 @@ export async function prepareSessionImage(
   }
 }
 
-export function imagePreviewUrl(source: string, detail: SmallDetail, cacheOnly = false): string {
+function imagePreviewUrl(source: string, detail: SmallDetail, cacheOnly = false): string {
   const url = new URL(source)
   url.searchParams.set('preview', detail)
   if (cacheOnly) url.searchParams.set('cacheOnly', '1')

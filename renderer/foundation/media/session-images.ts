@@ -12,7 +12,7 @@ const BEST_FIRST: Record<ImageDetail, SmallDetail[]> = {
 }
 
 /** Small copies of stored images, for as long as the page and its account last. */
-export class SessionImages {
+class SessionImages {
   readonly cache = new PictureCache({ maxEntries: 160, maxBytes: 128 * MB, maxDecodedBytes: 16 * MB })
   /** Reads previews that the main process has on disk; the others are made in a lane of their own, which is slower. */
   readonly #cached = new JobLane(8)

@@ -7,7 +7,7 @@ import { type CheckWanted, type Picture, PictureCache } from './picture-cache'
 const START_DELAY_MS = 500
 
 /** One still picture for each stored video, for as long as the page and its account last. */
-export class SessionPosters {
+class SessionPosters {
   readonly cache = new PictureCache({ maxEntries: 80, maxBytes: 64 * 1024 * 1024 })
   readonly #making = new JobLane(1)
 

@@ -3,7 +3,7 @@ import type { PosterFrame } from './capture-poster'
 import { JobLane } from './job-lane'
 
 /** Stills of stored videos, which the main process keeps as images of their own. */
-export class StoredPosters {
+class StoredPosters {
   #assets = new Map<string, StoredAsset>()
   readonly #asked = new Set<string>()
   /** How many displays want each poster now. */

@@ -20,7 +20,7 @@ interface FloatingSurfaceBoundaryProviderProps extends BoundaryCallbacks {
   dismissOnPointerLeaveWithFocus?: boolean
 }
 
-export const FloatingSurfaceBoundaryContext = createContext<FloatingSurfaceBoundary | null>(null)
+const FloatingSurfaceBoundaryContext = createContext<FloatingSurfaceBoundary | null>(null)
 
 export const useFloatingSurfaceBoundary = () => useContext(FloatingSurfaceBoundaryContext)
 

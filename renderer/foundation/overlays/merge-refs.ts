@@ -1,7 +1,7 @@
 import type { Ref, RefCallback } from 'react'
 
 /** Gives a reference its element. Answers what detaches it again. */
-export function assignRef<T>(ref: Ref<T> | undefined, element: T): () => void {
+function assignRef<T>(ref: Ref<T> | undefined, element: T): () => void {
   if (typeof ref === 'function') {
     const detach = ref(element)
     return typeof detach === 'function' ? detach : () => void ref(null)

@@ -1,5 +1,5 @@
-export const portalLayerBaseZIndex = 1000
-export const portalLayerStep = 10
+const portalLayerBaseZIndex = 1000
+const portalLayerStep = 10
 
 export interface PortalLayer {
   active: boolean

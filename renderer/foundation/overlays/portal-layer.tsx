@@ -4,14 +4,14 @@ import { getPortalLayerZIndex, PortalLayerOrder } from './portal-layer-order'
 const pageLayers = new PortalLayerOrder()
 
 /** Whether the modal around a surface is open; surfaces outside any modal count as open. */
-export const ModalPortalOpenContext = createContext(true)
+const ModalPortalOpenContext = createContext(true)
 
 export function ModalPortalLayerProvider({ open, children }: { open: boolean; children: ReactNode }) {
   return <ModalPortalOpenContext value={open}>{children}</ModalPortalOpenContext>
 }
 
 /** The layer of the calling surface. It takes a new one on top of all others whenever it becomes active. */
-export function usePortalLayerIndex(active: boolean): number {
+function usePortalLayerIndex(active: boolean): number {
   const [layer, setLayer] = useState(() => pageLayers.resolve({ active: false }, active))
   if (layer.active === active) return layer.layerIndex ?? 0
   const next = pageLayers.resolve(layer, active)

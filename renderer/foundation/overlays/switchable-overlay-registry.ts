@@ -7,7 +7,7 @@ export interface SwitchableOverlay {
 }
 
 /** Keeps one overlay of a group open, together with those that it was opened from. */
-export class SwitchableOverlayRegistry {
+class SwitchableOverlayRegistry {
   readonly #groups = new Map<string, Map<string, SwitchableOverlay>>()
 
   activate(next: SwitchableOverlay): void {

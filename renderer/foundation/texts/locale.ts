@@ -1,6 +1,6 @@
 import { LOCALES, type Locale } from './text-tree'
 
-export const DEFAULT_LOCALE: Locale = 'en'
+const DEFAULT_LOCALE: Locale = 'en'
 
 const STORAGE_KEY = 'tovan-studio-locale:v1'
 const TAGS: Record<Locale, string> = { zh: 'zh-CN', en: 'en-US', ja: 'ja-JP' }

@@ -11,7 +11,7 @@ export interface ContextItem {
   onRemove?: (() => void) | undefined
 }
 
-export function GenerationContextCapsule({ item, disabled = false }: { item: ContextItem; disabled?: boolean }) {
+function GenerationContextCapsule({ item, disabled = false }: { item: ContextItem; disabled?: boolean }) {
   const { t } = useI18n()
   const { label, detail, onRemove } = item
   const badge = (

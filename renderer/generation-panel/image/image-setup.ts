@@ -51,7 +51,7 @@ export function resolveImageSetup(data: ImageGenerationData, access: GenerationA
 }
 
 /** The stored one where the model makes it. */
-export function fitResolution(stored: string | undefined, model: ImageModelChoice | undefined): ImageResolutionId {
+function fitResolution(stored: string | undefined, model: ImageModelChoice | undefined): ImageResolutionId {
   const resolutions = model?.resolutions ?? KIE_IMAGE_RESOLUTIONS
   const wanted = [stored, model?.cloudModel?.limits.defaultResolution, stored ? undefined : DEFAULT_KIE_IMAGE_RESOLUTION]
   return wanted.find((value) => isOneOf(resolutions, value)) ?? resolutions[0] ?? DEFAULT_KIE_IMAGE_RESOLUTION

@@ -59,7 +59,7 @@ export function listStripItems(node: Node, prompt: Pick<NodePrompt, 'text' | 'op
   return [...continuityItems(node), ...zoned]
 }
 
-export function toManualReferenceItems(uploads: readonly ManualReference[]): NodeReferenceItem[] {
+function toManualReferenceItems(uploads: readonly ManualReference[]): NodeReferenceItem[] {
   return uploads
     .filter((upload) => !isGenerationStyleReference(upload))
     .map(({ blobHash, id = blobHash, label, fileName, mimeType, mediaKind = inferReferenceMediaKind(mimeType, fileName) }) => ({

@@ -18,7 +18,7 @@ export function pointerToImagePoint({ clientX, clientY }: { clientX: number; cli
 }
 
 /** In black. A single point is a dot. */
-export function drawStroke(surface: Surface, { points, width }: MaskStroke): void {
+function drawStroke(surface: Surface, { points, width }: MaskStroke): void {
   const [first, ...others] = points
   if (!first) return
   surface.beginPath()

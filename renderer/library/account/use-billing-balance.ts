@@ -9,7 +9,7 @@ const BILLED_STAGES: readonly GenerationStage[] = ['submitted', 'complete', 'fai
 /** The runs of a batch share one reading. */
 const GATHER_MS = 500
 
-export const billingBalanceQueryKey = (userId: string) => ['account', userId, 'billing', 'balance'] as const
+const billingBalanceQueryKey = (userId: string) => ['account', userId, 'billing', 'balance'] as const
 
 /** In credits; null when the account has no balance. */
 export function useBillingBalanceQuery(userId: string) {

@@ -22,7 +22,7 @@ export type BackendStatusSnapshot = Reached | (Checked & { state: 'offline'; err
 
 const POLL_INTERVAL_MS = 30_000
 
-export const backendQueryKeys = { status: ['backend', 'status'] as const }
+const backendQueryKeys = { status: ['backend', 'status'] as const }
 
 /** Never fails. */
 export async function getBackendStatusSnapshot(): Promise<BackendStatusSnapshot> {

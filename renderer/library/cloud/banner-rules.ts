@@ -3,11 +3,11 @@ import type { ActiveClientBanners, ClientBanner } from './cloud-api'
 
 export const ROTATION_INTERVAL_MS = 5000
 /** However short a cover's address lasts, the list isn't asked for more often. */
-export const REFRESH_FLOOR_MS = 30_000
+const REFRESH_FLOOR_MS = 30_000
 /** A timer that is set for longer rings at once. */
 const LONGEST_TIMER_MS = 2 ** 31 - 1
 /** The list is asked for again this long before the address of a cover stops working. */
-export const SIGNED_URL_REFRESH_LEAD_MS = 30_000
+const SIGNED_URL_REFRESH_LEAD_MS = 30_000
 export const FAILED_COVER_RETRY_MS = 60_000
 export const SWIPE_DISTANCE_PX = 48
 

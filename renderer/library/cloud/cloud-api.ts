@@ -30,7 +30,7 @@ interface ServiceHealth {
 export const apiRuntimeConfig = { target: 'cloud', baseURL: `${location.origin}/cloud` } as const
 
 /** Without an account: nothing here is anybody's own. */
-export const cloudApi = new ApiClient({ baseURL: apiRuntimeConfig.baseURL })
+const cloudApi = new ApiClient({ baseURL: apiRuntimeConfig.baseURL })
 
 export const backendApi = {
   health: () => cloudApi.get<ServiceHealth>('/health'),

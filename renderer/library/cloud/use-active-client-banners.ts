@@ -6,7 +6,7 @@ import { backendApi, type BannerPlacement, type ClientBanner } from './cloud-api
 
 const REFETCH_INTERVAL_MS = 60_000
 
-export function useActiveClientBannersQuery(placement: BannerPlacement) {
+function useActiveClientBannersQuery(placement: BannerPlacement) {
   return useQuery({
     queryKey: ['cloud', 'client-banners', placement],
     queryFn: () => backendApi.activeClientBanners(placement),

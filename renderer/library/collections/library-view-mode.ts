@@ -1,6 +1,6 @@
 export type LibraryViewMode = 'cards' | 'list'
 
-export const libraryViewModeStorageKey = 'tovan-studio-library-view-mode:v1'
+const libraryViewModeStorageKey = 'tovan-studio-library-view-mode:v1'
 
 /** All libraries share this choice. */
 export function readStoredLibraryViewMode(): LibraryViewMode {

@@ -11,7 +11,7 @@ export interface LocalWorkspaceFolderContextValue
   extends Pick<WorkspaceFolderView, 'state' | 'initialized' | 'busy'>,
     WorkspaceFolderActions {}
 
-export const LocalWorkspaceFolderContext = createContext<LocalWorkspaceFolderContextValue | null>(null)
+const LocalWorkspaceFolderContext = createContext<LocalWorkspaceFolderContextValue | null>(null)
 
 /** One notice at a time about changes that the folder doesn't take. */
 const NOTICE_ID = 'workspace-write-required'

@@ -9,7 +9,7 @@ import {
   type WorldAssetKind,
 } from '#schema/records/world'
 
-export const imageGenerationStatuses = ['idle', 'queued', 'generating', 'complete', 'failed'] as const
+const imageGenerationStatuses = ['idle', 'queued', 'generating', 'complete', 'failed'] as const
 
 /** Where the image generation of a canvas node stands. */
 export type ImageGenerationState = JsonRecord & {
@@ -50,7 +50,7 @@ export function createWorldAssetGenerationStateInput(node: {
   return { worldId, entityType, entityId, sourceProjectId: node.projectId, sourceWindowId: node.windowId, state }
 }
 
-export function serializeWorldAssetGenerationState(state: ImageGenerationState): JsonRecord {
+function serializeWorldAssetGenerationState(state: ImageGenerationState): JsonRecord {
   return setFields({ ...state })
 }
 

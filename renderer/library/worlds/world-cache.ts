@@ -4,7 +4,7 @@ import { getStoredWorld } from './stored-worlds'
 import { worldQueryKeys } from './world-query-keys'
 
 /** A world that the list didn't have goes to the front. */
-export function upsertWorldSummary(worlds: readonly WorldSummary[], world: WorldRecord): WorldSummary[] {
+function upsertWorldSummary(worlds: readonly WorldSummary[], world: WorldRecord): WorldSummary[] {
   const { lore: _lore, style: _style, ...summary } = world
   if (!worlds.some(({ id }) => id === world.id)) return [summary, ...worlds]
   return worlds.map((listed) => (listed.id === world.id ? summary : listed))

@@ -23,7 +23,7 @@ export function getWorldPreviewSummary(bundle: WorldBundle, limit?: number): Wor
 }
 
 /** The newest images of its characters, scenes and props. Its style references are none of them. */
-export function getWorldPreviewImages(bundle: WorldBundle | null | undefined, limit?: number): CollectionCoverMedia[] {
+function getWorldPreviewImages(bundle: WorldBundle | null | undefined, limit?: number): CollectionCoverMedia[] {
   if (!bundle) return []
   const { characters, characterAssets, scenes, sceneAssets, props, propAssets } = bundle
   const imagesOf = (entities: readonly { id: string; name: string }[], attachments: readonly AssetAttachmentRecord[]) => {
@@ -44,7 +44,7 @@ export function getWorldPreviewImages(bundle: WorldBundle | null | undefined, li
 }
 
 /** Null for a record without an image to show. */
-export function createWorldPreviewImage(record: ImageRecord, name: string): CollectionCoverMedia | null {
+function createWorldPreviewImage(record: ImageRecord, name: string): CollectionCoverMedia | null {
   const src = visibleStoredImageUrl(record)
   return src ? { kind: 'image', src, alt: name, createdAt: record.createdAt } : null
 }

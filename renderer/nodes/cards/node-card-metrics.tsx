@@ -10,11 +10,11 @@ export interface NodeCardMetric {
   label: string
 }
 
-export function NodeCardPanel({ className, children }: { className?: string; children: ReactNode }) {
+function NodeCardPanel({ className, children }: { className?: string; children: ReactNode }) {
   return <div className={classNames('node-card-panel', className)}>{children}</div>
 }
 
-export function NodeCardMetricGrid({ items }: { items: readonly NodeCardMetric[] }) {
+function NodeCardMetricGrid({ items }: { items: readonly NodeCardMetric[] }) {
   return (
     <dl className="grid grid-cols-2 gap-4">
       {items.map(({ value, label }) => (
@@ -27,7 +27,7 @@ export function NodeCardMetricGrid({ items }: { items: readonly NodeCardMetric[]
   )
 }
 
-export function NodeCardMetricPanel({ items, children }: { items: readonly NodeCardMetric[]; children?: ReactNode }) {
+function NodeCardMetricPanel({ items, children }: { items: readonly NodeCardMetric[]; children?: ReactNode }) {
   return (
     <NodeCardPanel>
       <NodeCardMetricGrid items={items} />

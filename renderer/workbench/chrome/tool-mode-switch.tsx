@@ -31,7 +31,7 @@ export interface ToolModeSwitchOptionProps {
   onChoose: (mode: CanvasToolMode) => void
 }
 
-export function ToolModeSwitchOption({ mode, icon: Icon, label, shortcut, onChoose }: ToolModeSwitchOptionProps) {
+function ToolModeSwitchOption({ mode, icon: Icon, label, shortcut, onChoose }: ToolModeSwitchOptionProps) {
   return (
     <ToolbarTooltip label={label} shortcut={[shortcut]}>
       <Segment value={mode} aria-label={label} onClick={() => onChoose(mode)}>

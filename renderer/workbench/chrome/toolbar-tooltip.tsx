@@ -10,7 +10,7 @@ export interface ToolbarTooltipContentProps {
   alternative?: { text: string; shortcut: readonly string[] } | undefined
 }
 
-export function ToolbarTooltipContent({ label, shortcut, alternative }: ToolbarTooltipContentProps) {
+function ToolbarTooltipContent({ label, shortcut, alternative }: ToolbarTooltipContentProps) {
   return (
     <>
       {label}

@@ -12,7 +12,7 @@ export async function getCanvasWindowClipboardImage({ type, data }: CanvasWindow
   return image.type === 'image/png' ? image : convertImageBlobToPng(image)
 }
 
-export async function convertImageBlobToPng(image: Blob): Promise<Blob> {
+async function convertImageBlobToPng(image: Blob): Promise<Blob> {
   const bitmap = await createImageBitmap(image)
   try {
     const canvas = new OffscreenCanvas(bitmap.width, bitmap.height)

@@ -24,7 +24,7 @@ export async function writeCanvasWindowToSystemClipboard(window: CanvasWindow, t
 }
 
 /** For a page without the program around it. */
-export async function writeCanvasWindowToBrowserClipboard(window: CanvasWindow, token: string, text: string | undefined): Promise<void> {
+async function writeCanvasWindowToBrowserClipboard(window: CanvasWindow, token: string, text: string | undefined): Promise<void> {
   const { clipboard } = navigator
   if (typeof ClipboardItem === 'undefined' || !clipboard?.write) {
     if (text) await clipboard?.writeText(text)

@@ -52,7 +52,7 @@ interface CanvasDeleteDialogProps {
   onConfirm: () => void
 }
 
-export function CanvasDeleteDialog(props: CanvasDeleteDialogProps) {
+function CanvasDeleteDialog(props: CanvasDeleteDialogProps) {
   const { open, kind, count, productionImpact, productionCount = 0, onOpenChange, onConfirm } = props
   const { t, locale } = useI18n()
   const single = productionImpact ? 'canvas.productionDeleteDialog' : 'canvas.nodeDeleteDialog'
@@ -104,7 +104,7 @@ export function CanvasDeleteDialog(props: CanvasDeleteDialogProps) {
   )
 }
 
-export function ProductionImpactRow({ label, value }: { label: string; value: number }) {
+function ProductionImpactRow({ label, value }: { label: string; value: number }) {
   return (
     <div className="flex justify-between gap-x-4">
       <dt className="text-fg-secondary">{label}</dt>

@@ -48,12 +48,12 @@ export function createCanvasDeletionPlan(document: CanvasDocument, windowIds: re
 }
 
 /** Nodes of types that this version doesn't know aren't shown, so nobody can mean to delete them. */
-export function canDeleteCanvasWindow({ type }: CanvasWindow): boolean {
+function canDeleteCanvasWindow({ type }: CanvasWindow): boolean {
   return getWorkbenchNodeDefinition(type) !== undefined
 }
 
 /** The same document when none of the nodes is in it. */
-export function applyCanvasDeletionPlan(document: CanvasDocument, { windowIds }: CanvasDeletionPlan): CanvasDocument {
+function applyCanvasDeletionPlan(document: CanvasDocument, { windowIds }: CanvasDeletionPlan): CanvasDocument {
   const deleted = new Set(windowIds)
   const windows = document.windows.filter(({ id }) => !deleted.has(id))
   if (windows.length === document.windows.length) return document

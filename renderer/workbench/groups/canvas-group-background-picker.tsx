@@ -7,7 +7,7 @@ import { ToolbarTooltip } from '../chrome/toolbar-tooltip'
 import './canvas-groups.css'
 
 /** In the order in which users see them. */
-export const canvasGroupBackgroundOptions = [
+const canvasGroupBackgroundOptions = [
   { id: 'gray', swatch: 'var(--fill-secondary)' },
   { id: 'green', swatch: 'var(--product-palette-green)' },
   { id: 'yellow', swatch: 'var(--product-palette-yellow)' },

@@ -100,6 +100,6 @@ function outputZoneOf({ x, y, width, height }: CanvasGroup) {
 
 const CORNERS = ['top-left', 'top-right', 'bottom-right', 'bottom-left']
 
-export function CanvasGroupCornerDots() {
+function CanvasGroupCornerDots() {
   return CORNERS.map((corner) => <span key={corner} className={`canvas-group-corner is-${corner}`} />)
 }

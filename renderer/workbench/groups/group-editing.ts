@@ -84,11 +84,7 @@ function endGroupConnection({ connectingFromGroupId }: EditorState, goneGroupIds
 }
 
 /** Compositions stop following the groups. */
-export function detachCompositionGroupSubscriptions(
-  windows: CanvasWindow[],
-  groupIds: ReadonlySet<string>,
-  updatedAt: string,
-): CanvasWindow[] {
+function detachCompositionGroupSubscriptions(windows: CanvasWindow[], groupIds: ReadonlySet<string>, updatedAt: string): CanvasWindow[] {
   if (groupIds.size === 0) return windows
   return windows.map((window) => {
     if (window.type !== 'composition') return window

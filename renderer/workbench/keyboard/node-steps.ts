@@ -83,7 +83,7 @@ function readFocusedWindowId(): string | undefined {
 }
 
 /** Whatever lies straight ahead comes before what lies aside. */
-export function findNeighbour<T extends CanvasBox>(here: CanvasBox, items: readonly T[], { x, y }: Direction): T | undefined {
+function findNeighbour<T extends CanvasBox>(here: CanvasBox, items: readonly T[], { x, y }: Direction): T | undefined {
   const from = centreOf(here)
   let nearest: { item: T; distance: number } | undefined
   for (const item of items) {

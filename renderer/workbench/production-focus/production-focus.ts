@@ -7,7 +7,7 @@ import { createSlot } from '../features/slot'
 
 /** Long enough that a pointer on its way across a script dims nothing. */
 export const PRODUCTION_SCOPE_HOVER_OPEN_DELAY_MS = 450
-export const PRODUCTION_SCOPE_HOVER_CLOSE_DELAY_MS = 160
+const PRODUCTION_SCOPE_HOVER_CLOSE_DELAY_MS = 160
 
 /** The node whose production is lit, and what holds it. */
 export interface ProductionFocus {

@@ -2,18 +2,18 @@ import type { CanvasPoint } from '#canvas/canvas-point'
 import type { CanvasBox, CanvasSize } from '#schema/canvas/canvas-bounds'
 import type { CanvasConnection, CanvasDocument, CanvasGroup, CanvasViewport, CanvasWindow } from '#schema/canvas/canvas-document'
 
-export const FULL_DETAIL_MIN_ZOOM = 0.35
-export const CONNECTION_INTERACTION_MIN_ZOOM = 0.2
+const FULL_DETAIL_MIN_ZOOM = 0.35
+const CONNECTION_INTERACTION_MIN_ZOOM = 0.2
 
 // What lies this many screen pixels beyond the edge is drawn, too, so that a moving canvas comes in complete.
-export const SUMMARY_OVERSCAN_SCREEN_PIXELS = 300
-export const FULL_DETAIL_AUXILIARY_OVERSCAN_SCREEN_PIXELS = 180
+const SUMMARY_OVERSCAN_SCREEN_PIXELS = 300
+const FULL_DETAIL_AUXILIARY_OVERSCAN_SCREEN_PIXELS = 180
 
 /** Up to this many nodes are all drawn with what they hold, so that a long move of the canvas never shows an empty one. */
 const FULLY_DRAWN_WINDOW_COUNT = 300
 
 /** How far a connection's line may swing out beside its two ends, in world units. */
-export const MAX_CONNECTION_CURVATURE = 520
+const MAX_CONNECTION_CURVATURE = 520
 
 /** Cards are drawn with all they have, or as light summaries. */
 export type CanvasRenderDetail = 'full' | 'summary'
@@ -104,7 +104,7 @@ export function resolveCanvasRenderPlanViewport(committed: CanvasViewport, trave
   return travelling ?? committed
 }
 
-export function resolveCanvasRenderDetail(zoom: number): CanvasRenderDetail {
+function resolveCanvasRenderDetail(zoom: number): CanvasRenderDetail {
   return zoom >= FULL_DETAIL_MIN_ZOOM ? 'full' : 'summary'
 }
 
@@ -169,7 +169,7 @@ export function getConnectionBounds(start: CanvasBox, end: CanvasBox): CanvasBou
 }
 
 /** Bounds that only touch don't intersect. */
-export function intersectsBounds(subject: CanvasBounds, area: CanvasBounds): boolean {
+function intersectsBounds(subject: CanvasBounds, area: CanvasBounds): boolean {
   return subject.right > area.left && subject.bottom > area.top && subject.left < area.right && subject.top < area.bottom
 }
 

@@ -54,7 +54,7 @@ export function createCanvasSelectionActions(editor: CanvasEditor): CanvasSelect
 }
 
 /** The group that has exactly these members. */
-export function findGroupByWindowIds(groups: readonly CanvasGroup[], windowIds: readonly string[]): CanvasGroup | undefined {
+function findGroupByWindowIds(groups: readonly CanvasGroup[], windowIds: readonly string[]): CanvasGroup | undefined {
   const wanted = new Set(windowIds)
   return groups.find((group) => new Set(group.windowIds).size === wanted.size && group.windowIds.every((id) => wanted.has(id)))
 }

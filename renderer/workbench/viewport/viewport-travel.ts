@@ -81,7 +81,7 @@ export class ViewportTravel {
  * Whether so much is on the canvas that it would stutter if all of it moved in full detail. Dense screens draw four times as
  * much. It takes thousands of nodes: with light cards the pictures go away before the move and come back after it.
  */
-export function shouldUseLightweightCanvasFocusTransition(
+function shouldUseLightweightCanvasFocusTransition(
   { windows, groups, connections }: Pick<CanvasDocument, 'windows' | 'groups' | 'connections'>,
   devicePixelRatio: number,
 ): boolean {

@@ -7,10 +7,7 @@ export const REFERENCE_COUNT_KINDS = ['total', 'image', 'video', 'audio'] as con
 export type { ReferenceMediaCounts, ReferenceSelectionContext }
 
 /** A picture for each asset that has one, and a recording for each character that speaks. */
-export function countSelectedWorldAssetReferences(
-  assets: readonly AssetCard[],
-  context: ReferenceSelectionContext | null,
-): ReferenceMediaCounts {
+function countSelectedWorldAssetReferences(assets: readonly AssetCard[], context: ReferenceSelectionContext | null): ReferenceMediaCounts {
   const image = assets.filter(({ previewBlobHash, previewUrl }) => previewBlobHash || previewUrl).length
   const audio = assets.filter(
     ({ id, entity }) =>

@@ -55,7 +55,7 @@ export async function importWorldEntities(
 }
 
 /** The name itself where it is free, as the store compares names. */
-export function resolveImportedName(name: string, sourceWorldName: string, taken: readonly Named[]): string {
+function resolveImportedName(name: string, sourceWorldName: string, taken: readonly Named[]): string {
   const numbered = Array.from({ length: LAST_NUMBER - 1 }, (_, index) => `${name} (${index + 2})`)
   return [name, `${name}·${sourceWorldName}`, ...numbered].find((free) => !findDuplicateName(taken, free)) ?? `${name}·${Date.now()}`
 }

@@ -31,7 +31,7 @@ interface Turn {
 }
 
 /** The run's budget usually ends a turn long before. */
-export const ASSISTANT_TURN_MAX_STEPS = 200
+const ASSISTANT_TURN_MAX_STEPS = 200
 
 const DELTA_KINDS: Partial<Record<TextStreamPart<ToolSet>['type'], string>> = {
   'text-delta': 'text',

@@ -12,7 +12,7 @@ export function cloudError(status: number, body: string): Error {
 }
 
 /** `signal` is the caller's own: a time-out is a failure of the network, not a cancellation. */
-export function cloudTransportError(error: unknown, signal: AbortSignal | undefined): Error {
+function cloudTransportError(error: unknown, signal: AbortSignal | undefined): Error {
   if (signal?.aborted) return signal.reason instanceof Error ? signal.reason : new DOMException('Assistant request cancelled', 'AbortError')
   return new Error(agentErrorCode(error) ?? 'AGENT_CLOUD_NETWORK_FAILED')
 }

@@ -97,11 +97,11 @@ export function isMediaUnit({ memberTypes }: LayoutUnit): boolean {
   return memberTypes.every((type) => MEDIA_CATEGORIES.includes(getWindowCategory(type)))
 }
 
-export function getWindowStage(type: string): number {
+function getWindowStage(type: string): number {
   return NODE_KINDS[type]?.stage ?? OTHER_STAGE
 }
 
-export function getWindowCategory(type: string): string {
+function getWindowCategory(type: string): string {
   return NODE_KINDS[type]?.category ?? `other:${type}`
 }
 

@@ -18,7 +18,7 @@ export function resolveWorkflowColumns(units: readonly LayoutUnit[], links: read
   return columns
 }
 
-export function hasDirectedPath(successors: ReadonlyMap<string, Iterable<string>>, startId: string, targetId: string): boolean {
+function hasDirectedPath(successors: ReadonlyMap<string, Iterable<string>>, startId: string, targetId: string): boolean {
   const seen = new Set([startId])
   const stack = [startId]
   for (let id = stack.pop(); id !== undefined; id = stack.pop()) {

@@ -51,7 +51,7 @@ export function createWorkflowComponents(units: readonly LayoutUnit[], links: re
 }
 
 /** Whether connected units are a production, and not just some nodes beside each other. */
-export function isWorkflowComponent(units: readonly LayoutUnit[], neighbors: ReadonlyMap<string, { readonly size: number }>): boolean {
+function isWorkflowComponent(units: readonly LayoutUnit[], neighbors: ReadonlyMap<string, { readonly size: number }>): boolean {
   if (units.some(({ stage }) => stage === SCRIPT_STAGE)) return true
   if (units.length < 2) return false
   return units.every(isMediaUnit) || units.some(({ id, stage }) => [0, 3, 4].includes(stage) && neighbors.has(id))

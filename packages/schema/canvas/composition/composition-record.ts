@@ -2,7 +2,7 @@ import { isRecord, toList } from '../../record-reading'
 import type { CompositionClip } from './composition-clip'
 import type { CompositionExportPresetId } from './export-presets'
 
-export const MAX_EXPORT_HISTORY_RECORDS = 20
+const MAX_EXPORT_HISTORY_RECORDS = 20
 export const COMPOSITION_EXPORT_INTERRUPTED = 'COMPOSITION_EXPORT_INTERRUPTED'
 
 /** The data of a composition node. */

@@ -19,7 +19,7 @@ export interface CompositionExportPreset {
 
 const COMMON = { fps: 30, audioBitrate: '192k' }
 
-export const COMPOSITION_EXPORT_PRESETS: Readonly<Record<CompositionExportPresetId, CompositionExportPreset>> = {
+const COMPOSITION_EXPORT_PRESETS: Readonly<Record<CompositionExportPresetId, CompositionExportPreset>> = {
   project: { id: 'project', ...COMMON, videoBitrate: '8M' },
   douyin: { id: 'douyin', size: { width: 1080, height: 1920 }, ...COMMON, videoBitrate: '10M' },
   bilibili: { id: 'bilibili', size: { width: 1920, height: 1080 }, ...COMMON, videoBitrate: '12M' },
@@ -34,7 +34,7 @@ export function getCompositionExportPreset(presetId: unknown): CompositionExport
 }
 
 /** "auto" takes the ratio of the clips. */
-export function getCompositionOutputSize(aspectRatioId: string | undefined, autoAspectRatioId?: string): OutputSize {
+function getCompositionOutputSize(aspectRatioId: string | undefined, autoAspectRatioId?: string): OutputSize {
   const ratio = getMediaAspectRatioValue(aspectRatioId === 'auto' ? autoAspectRatioId : aspectRatioId, DEFAULT_VIDEO_ASPECT_RATIO_ID)
   const [width, height] = ratio >= 1 ? [LONG_EDGE, LONG_EDGE / ratio] : [LONG_EDGE * ratio, LONG_EDGE]
   return { width: toEvenDimension(width), height: toEvenDimension(height) }

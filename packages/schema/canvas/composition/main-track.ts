@@ -28,7 +28,7 @@ export function compactMainTrackClipsInSequence(clips: readonly CompositionClip[
 }
 
 /** In the order of the timeline. */
-export function getMainTrackClipIds(clips: readonly CompositionClip[]): string[] {
+function getMainTrackClipIds(clips: readonly CompositionClip[]): string[] {
   return clips
     .filter(isMainTrackClip)
     .toSorted((first, second) => getClipStart(first) - getClipStart(second))

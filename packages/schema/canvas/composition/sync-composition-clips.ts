@@ -22,7 +22,7 @@ export function syncCompositionClips(given: CanvasDocument, before?: CanvasDocum
 }
 
 /** Connects the videos of the groups that a composition follows. */
-export function syncCompositionGroupConnections(document: CanvasDocument): CanvasDocument {
+function syncCompositionGroupConnections(document: CanvasDocument): CanvasDocument {
   const added: CanvasConnection[] = []
   const now = Date.now()
   for (const { id: toWindowId, data } of document.windows.filter(isComposition)) {

@@ -74,7 +74,7 @@ function projectStyle({ styleOverride, styleProfileId }: ReferencePolicy, world:
 }
 
 /** Unlike a video, an image is sent all its inputs whatever its prompt mentions. */
-export function getImageGenerationReferenceInputs(
+function getImageGenerationReferenceInputs(
   { nodeId, data, document }: GeneratingNode,
   assembled: AssembledReferences | undefined,
   { includeStyle = false } = {},

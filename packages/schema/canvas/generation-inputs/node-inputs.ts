@@ -57,14 +57,14 @@ export function getNodeInputReferences(node: CanvasWindow | null | undefined, do
   )
 }
 
-export function dedupeNodeReferenceItems<Item extends NodeReferenceItem>(items: readonly Item[]): Item[] {
+function dedupeNodeReferenceItems<Item extends NodeReferenceItem>(items: readonly Item[]): Item[] {
   return firstOfEach(items, ({ thumbnailUrl, mediaUrl, mediaKind = 'unknown', title, nodeId }) => {
     const address = toText(thumbnailUrl) || toText(mediaUrl)
     return address ? `${mediaKind}:${address}:${title.trim().toLowerCase()}` : `node:${nodeId}`
   })
 }
 
-export function toNodeReferenceItem(connection: Pick<CanvasConnection, 'id'>, source: CanvasWindow): NodeReferenceItem {
+function toNodeReferenceItem(connection: Pick<CanvasConnection, 'id'>, source: CanvasWindow): NodeReferenceItem {
   const { text = titleOf(source), ...media } = describe(source)
   const identity = { connectionId: connection.id, nodeId: source.id, type: source.type }
   return setFields({ ...identity, title: titleOf(source), preview: previewOf(text), ...media })
@@ -126,7 +126,7 @@ export function getScriptSourceRefs(node: CanvasWindow | null | undefined, docum
     .flatMap(({ source }) => toScriptSourceRef(source) ?? [])
 }
 
-export function toScriptSourceRef(node: CanvasWindow): ScriptSourceRef | undefined {
+function toScriptSourceRef(node: CanvasWindow): ScriptSourceRef | undefined {
   const { type, data } = node
   const title = titleOf(node)
   const ref = (kind: ScriptSourceRef['kind'], text: string) => ({ nodeId: node.id, kind, title, preview: previewOf(text), text })

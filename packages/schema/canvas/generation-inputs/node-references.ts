@@ -17,12 +17,12 @@ export function imageTargetKindToGenerationRole(kind: unknown): GenerationRefere
   return IMAGE_TARGET_ROLES.get(kind) ?? 'reference'
 }
 
-export function worldAssetEntityTypeToGenerationRole(entityType: unknown): GenerationReferenceRole {
+function worldAssetEntityTypeToGenerationRole(entityType: unknown): GenerationReferenceRole {
   const type = normalizeWorldReferenceEntityType(entityType)
   return type === 'shared_asset' ? 'asset' : (type ?? 'reference')
 }
 
-export function normalizeWorldReferenceEntityType(entityType: unknown): ImageReference['worldEntityType'] {
+function normalizeWorldReferenceEntityType(entityType: unknown): ImageReference['worldEntityType'] {
   return isOneOf(REFERENCE_ENTITY_TYPES, entityType) ? entityType : undefined
 }
 

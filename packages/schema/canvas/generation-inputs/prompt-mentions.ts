@@ -11,7 +11,7 @@ export interface MentionCandidate {
 }
 
 /** The sources that the prompt mentions, in the order of their first mentions. The longest name wins: "@Anna" is no "@Ann". */
-export function findPromptMentionReferenceWindowIds(prompt: string, candidates: readonly MentionCandidate[]): string[] {
+function findPromptMentionReferenceWindowIds(prompt: string, candidates: readonly MentionCandidate[]): string[] {
   const occurring = candidates
     .flatMap(({ sourceWindowId: id, mentionText: text }) => (id && text && prompt.includes(text) ? { id, text } : []))
     .sort((first, second) => second.text.length - first.text.length)
@@ -24,7 +24,7 @@ export function findPromptMentionReferenceWindowIds(prompt: string, candidates: 
   return [...mentioned]
 }
 
-export function getManualReferenceMentionIds(data: JsonRecord): string[] {
+function getManualReferenceMentionIds(data: JsonRecord): string[] {
   return findPromptMentionReferenceWindowIds(toText(data.prompt), uploadCandidates(data))
 }
 

@@ -94,7 +94,7 @@ export function dedupeReferenceInputs<Reference extends VideoReference>(referenc
   return [...byKey.values()]
 }
 
-export function mergeReferenceMetadata<Reference extends object>(first: Reference, later: Reference): Reference {
+function mergeReferenceMetadata<Reference extends object>(first: Reference, later: Reference): Reference {
   const isEmpty = (value: unknown) => value === undefined || value === null || value === ''
   const additions = Object.entries(later).filter(([field, value]) => !isEmpty(value) && isEmpty(first[field as keyof Reference]))
   return { ...first, ...Object.fromEntries(additions) }

@@ -86,7 +86,7 @@ export function materializeSelectiveShotContinuity(script: GeneratedScript): Gen
   return { ...script, shots }
 }
 
-export function createIncomingContinuityReferenceInput(frame: JsonRecord): VideoReference {
+function createIncomingContinuityReferenceInput(frame: JsonRecord): VideoReference {
   return compactVideoReferenceInput({
     blobHash: frame.blobHash,
     label: frame.referenceName,

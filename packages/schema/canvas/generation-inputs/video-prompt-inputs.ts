@@ -75,7 +75,7 @@ export function resolveVideoPromptForGeneration(data: JsonRecord, document: Canv
 }
 
 /** The shot's prompt that the node has stored counts before the one that the script shows now. */
-export function resolveScriptVideoPromptForGeneration(
+function resolveScriptVideoPromptForGeneration(
   data: JsonRecord,
   projectedSourceScriptPrompt: string,
   siblingScriptPrompts: readonly string[],

@@ -102,13 +102,13 @@ function toScriptCharacter({ id, label, entityId }: CharacterMentionReference): 
 const isCharacterNode = ({ type, data }: CanvasWindow) => type === 'world-asset' && data.entityType === 'character'
 const nodeName = ({ data, title }: CanvasWindow) => readString(data, 'entityName') ?? (title.trim() || undefined)
 
-export function getVideoCharacterDisplayName(entityId: string, document: Canvas, world: World): string | undefined {
+function getVideoCharacterDisplayName(entityId: string, document: Canvas, world: World): string | undefined {
   const node = document.windows.find((window) => isCharacterNode(window) && window.data.entityId === entityId)
   return world?.characters.find(({ id }) => id === entityId)?.name ?? (node && nodeName(node))
 }
 
 /** The characters that a prompt can name: those on the canvas, and those of the world that the node refers to. */
-export function getVideoPromptCharacterMentionReferences(data: JsonRecord, document: Canvas, world: World): CharacterMentionReference[] {
+function getVideoPromptCharacterMentionReferences(data: JsonRecord, document: Canvas, world: World): CharacterMentionReference[] {
   const byEntity = new Map<string, CharacterMentionReference>()
   const common = { source: 'world_asset', kind: 'character' } as const
   for (const node of document.windows.filter(isCharacterNode)) {
@@ -123,7 +123,7 @@ export function getVideoPromptCharacterMentionReferences(data: JsonRecord, docum
   return [...byEntity.values()]
 }
 
-export function resolvePromptMentionSpeakingCharacters(
+function resolvePromptMentionSpeakingCharacters(
   prompt: string,
   characters: readonly Pick<CharacterMentionReference, 'label' | 'entityId'>[],
 ): { speakingCharacterIds: string[]; unresolvedSpeakerLabels: string[] } {

@@ -34,8 +34,8 @@ export function assertSubmittedVideoVoiceReferences(input: VoiceCheck & { refere
 const findSpeakersWithout = (kind: WorldReferenceKind) => (speakers: readonly VideoSpeaker[], assembled: AssembledReferences | undefined) =>
   speakers.filter(({ entityId }) => !entityIdsOf(kind, assembled).includes(entityId))
 
-export const findMissingSpeakingCharacterVisualReferences = findSpeakersWithout('character_sheet')
-export const findMissingVoiceProfileReferences = findSpeakersWithout('voice_profile')
+const findMissingSpeakingCharacterVisualReferences = findSpeakersWithout('character_sheet')
+const findMissingVoiceProfileReferences = findSpeakersWithout('voice_profile')
 
 function entityIdsOf(kind: WorldReferenceKind, assembled: AssembledReferences | undefined): string[] {
   return assembled?.references.flatMap((reference) => (reference.kind === kind && reference.entityId ? reference.entityId : [])) ?? []

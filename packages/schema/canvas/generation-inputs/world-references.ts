@@ -26,7 +26,7 @@ export interface WorldReferenceStore {
   getWorld(worldId: string): Promise<WorldBundle | null>
 }
 
-export function worldReferenceKindToGenerationRole(kind: WorldReferenceKind): GenerationReferenceRole {
+function worldReferenceKindToGenerationRole(kind: WorldReferenceKind): GenerationReferenceRole {
   if (kind === 'voice_profile') return 'audio'
   return kind === 'continuity_anchor' ? 'continuity' : imageTargetKindToGenerationRole(kind)
 }
@@ -67,13 +67,13 @@ export function toAssembledVideoReferenceInputs(assembled: AssembledReferences |
 }
 
 /** What the node's last run was assembled from. */
-export function readAssembledReferences({ assembledReferences: stored }: JsonRecord): AssembledReferences | undefined {
+function readAssembledReferences({ assembledReferences: stored }: JsonRecord): AssembledReferences | undefined {
   if (!isRecord(stored)) return undefined
   const lists = { references: toList(stored.references).filter(isRecord), warnings: toTexts(stored.warnings) }
   return { ...stored, ...lists } as unknown as AssembledReferences
 }
 
-export function createStyleOnlyAssembledReferences(shotId: string, policy: ReferencePolicy | undefined): AssembledReferences | undefined {
+function createStyleOnlyAssembledReferences(shotId: string, policy: ReferencePolicy | undefined): AssembledReferences | undefined {
   if (!policy?.styleOverride) return undefined
   const style = isNoPresetStyleOverride(policy.styleOverride) ? {} : policy.styleOverride
   return setFields({

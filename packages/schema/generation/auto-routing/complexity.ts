@@ -18,7 +18,7 @@ const SOUND =
   /\b(?:sounds?|audio|music|sings?|singing|says?|shouts?|whispers?|dialogue|voice-?over|narration)\b|音效|声音|配乐|音乐|台词|对白|旁白|唱|効果音|音楽|セリフ|ナレーション/i
 
 /** From 0 to 5. */
-export function analyzeVideoPromptComplexity(prompt = ''): number {
+function analyzeVideoPromptComplexity(prompt = ''): number {
   const text = prompt.trim()
   const clauses = text.split(/[。！？!?；;\n]+/).filter((clause) => clause.trim() !== '').length
   const signals = COMPLEXITY_SIGNALS.filter((signal) => signal.test(text)).length

@@ -65,7 +65,7 @@ export function getDirectorStageObjectPoseTime(data: DirectorStageData, objectId
   return Math.min(time, listKeyframes(data, 'object', objectId).at(-1)?.time ?? 0)
 }
 
-export function interpolateTransform(from: DirectorStageTransform, to: DirectorStageTransform, progress: number): DirectorStageTransform {
+function interpolateTransform(from: DirectorStageTransform, to: DirectorStageTransform, progress: number): DirectorStageTransform {
   return {
     position: interpolateVector(from.position, to.position, progress),
     rotation: [
@@ -101,7 +101,7 @@ export function interpolateAngle(from: number, to: number, progress: number): nu
   return from + (difference - excess) * progress
 }
 
-export function cameraViewFromKeyframe({ position, target, roll, fov }: DirectorStageCameraKeyframe): DirectorStageCameraPose {
+function cameraViewFromKeyframe({ position, target, roll, fov }: DirectorStageCameraKeyframe): DirectorStageCameraPose {
   return { position, target, roll, fov }
 }
 

@@ -4,7 +4,7 @@ import type { DirectorStageActorPreset } from './director-stage-presets'
 const ANNOTATION_NAME_LENGTH = 24
 
 /** Chinese, then English. */
-export const actorTypeLabels: Record<DirectorStageActorPreset, readonly [string, string]> = {
+const actorTypeLabels: Record<DirectorStageActorPreset, readonly [string, string]> = {
   adult_male: ['成年男性', 'adult man'],
   adult_female: ['成年女性', 'adult woman'],
   boy: ['男孩（儿童）', 'boy (child)'],
@@ -21,7 +21,7 @@ export const actorTypeLabels: Record<DirectorStageActorPreset, readonly [string,
   neutral: ['中性成人素模', 'neutral adult proxy'],
 }
 
-export function directorStageActorTypeLabel(preset: DirectorStageActorPreset | undefined, english = false): string {
+function directorStageActorTypeLabel(preset: DirectorStageActorPreset | undefined, english = false): string {
   return actorTypeLabels[preset ?? 'adult_male'][english ? 1 : 0]
 }
 

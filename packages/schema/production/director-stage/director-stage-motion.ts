@@ -100,7 +100,7 @@ export function smoothDirectorStageMotionPath(drawnPoints: readonly Vector3[], m
 }
 
 /** Points evenly spaced along the first metres of a path. */
-export function resampleMotionPath(path: readonly Vector3[], length: number, maximumPoints: number): Vector3[] {
+function resampleMotionPath(path: readonly Vector3[], length: number, maximumPoints: number): Vector3[] {
   const segments = listSegments(path)
   const last = segments.at(-1)
   if (!last || length <= NEGLIGIBLE_METERS) return [...path]
@@ -113,7 +113,7 @@ export function resampleMotionPath(path: readonly Vector3[], length: number, max
   })
 }
 
-export function motionPathDistance(path: readonly Vector3[]): number {
+function motionPathDistance(path: readonly Vector3[]): number {
   return listSegments(path).reduce((total, segment) => total + segment.length, 0)
 }
 
@@ -122,12 +122,12 @@ export function vectorDistance(from: Vector3, to: Vector3): number {
 }
 
 /** Scaled to length 1; a vector without a direction gives the fallback. */
-export function normalizeVector(vector: Vector3, fallback: Vector3): Vector3 {
+function normalizeVector(vector: Vector3, fallback: Vector3): Vector3 {
   const length = Math.hypot(...vector)
   return length <= NEGLIGIBLE_METERS ? fallback : [vector[0] / length, vector[1] / length, vector[2] / length]
 }
 
-export function addScaledVector(point: Vector3, direction: Vector3, factor: number): Vector3 {
+function addScaledVector(point: Vector3, direction: Vector3, factor: number): Vector3 {
   return [point[0] + direction[0] * factor, point[1] + direction[1] * factor, point[2] + direction[2] * factor]
 }
 

@@ -50,7 +50,7 @@ export function isDirectorStageCanonicalCameraOutput(
   return (generationSource.directorStageOutputWindowId ?? outputWindowId) === outputWindowId
 }
 
-export function isDirectorStageCameraOutput(
+function isDirectorStageCameraOutput(
   generationSource: unknown,
   stageWindowId: string,
   cameraId: string,

@@ -172,7 +172,7 @@ export function normalizeDirectorStageData(value: unknown, worldId?: string | nu
   }
 }
 
-export function normalizeTimeline(
+function normalizeTimeline(
   value: unknown,
   objects: readonly DirectorStageObject[],
   cameras: readonly DirectorStageCamera[],
@@ -191,7 +191,7 @@ export function normalizeTimeline(
 }
 
 /** One entry, or none for a value that is no object; so are the two below. */
-export function normalizeObject(value: unknown): DirectorStageObject[] {
+function normalizeObject(value: unknown): DirectorStageObject[] {
   if (!isRecord(value) || typeof value.id !== 'string' || typeof value.name !== 'string') return []
   const worldBinding = normalizeWorldBinding(value.worldBinding)
   return [
@@ -211,7 +211,7 @@ export function normalizeObject(value: unknown): DirectorStageObject[] {
   ]
 }
 
-export function normalizeCamera(value: unknown): DirectorStageCamera[] {
+function normalizeCamera(value: unknown): DirectorStageCamera[] {
   if (!isRecord(value) || typeof value.id !== 'string' || typeof value.name !== 'string') return []
   return [
     {
@@ -224,7 +224,7 @@ export function normalizeCamera(value: unknown): DirectorStageCamera[] {
   ]
 }
 
-export function normalizeKeyframe(
+function normalizeKeyframe(
   value: unknown,
   duration: number,
   objectIds: ReadonlySet<string>,
@@ -248,7 +248,7 @@ export function normalizeTransform(value: unknown): DirectorStageTransform {
   }
 }
 
-export function normalizeWorldBinding(value: unknown): DirectorStageWorldBinding | undefined {
+function normalizeWorldBinding(value: unknown): DirectorStageWorldBinding | undefined {
   if (!isRecord(value) || typeof value.entityId !== 'string') return undefined
   if (!isOneOf(['character', 'scene', 'prop'], value.kind)) return undefined
   const { kind, entityId, entityRevision } = value
@@ -256,7 +256,7 @@ export function normalizeWorldBinding(value: unknown): DirectorStageWorldBinding
   return { kind, entityId, ...(isRevision && { entityRevision }) }
 }
 
-export function normalizePanorama(value: unknown): DirectorStagePanorama | undefined {
+function normalizePanorama(value: unknown): DirectorStagePanorama | undefined {
   if (!isRecord(value) || typeof value.imageUrl !== 'string' || typeof value.name !== 'string') return undefined
   return {
     imageUrl: value.imageUrl,
@@ -267,7 +267,7 @@ export function normalizePanorama(value: unknown): DirectorStagePanorama | undef
   }
 }
 
-export function normalizeCapture(value: unknown): DirectorStageCaptureEntry | undefined {
+function normalizeCapture(value: unknown): DirectorStageCaptureEntry | undefined {
   if (!isRecord(value)) return undefined
   const { blobHash, cameraId, capturedAt, outputWindowId } = value
   if (typeof blobHash !== 'string' || typeof cameraId !== 'string' || typeof capturedAt !== 'string') return undefined
@@ -281,7 +281,7 @@ export function normalizeCapture(value: unknown): DirectorStageCaptureEntry | un
   }
 }
 
-export function normalizeVector3(value: unknown, fallback: Vector3): Vector3 {
+function normalizeVector3(value: unknown, fallback: Vector3): Vector3 {
   if (!Array.isArray(value) || value.length !== 3 || !value.every(Number.isFinite)) return fallback
   const [x, y, z] = value as [number, number, number]
   return [x, y, z]

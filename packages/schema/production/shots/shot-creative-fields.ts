@@ -18,7 +18,7 @@ export function requiredText(value: unknown, field: string): string {
   return text
 }
 
-export function requiredObject(value: unknown, field: string): JsonRecord {
+function requiredObject(value: unknown, field: string): JsonRecord {
   if (!isRecord(value)) throw new Error(`Shot field ${field} must be an object.`)
   return value
 }
@@ -58,7 +58,7 @@ export function requiredTransition(value: unknown): ShotGenerationContract['tran
   return { incoming: transitionBoundary(incoming, 'incoming'), outgoing: transitionBoundary(outgoing, 'outgoing') }
 }
 
-export function transitionBoundary(value: unknown, boundary: 'incoming' | 'outgoing'): ShotTransitionBoundary {
+function transitionBoundary(value: unknown, boundary: 'incoming' | 'outgoing'): ShotTransitionBoundary {
   const field = `transition.${boundary}`
   const record = requiredObject(value, field)
   const type = toText(record.type)

@@ -24,7 +24,7 @@ export const SHARED_ANCHOR_REFERENCE_REQUIRED_MESSAGE =
   'A shot that depends on other shots needs a continuity reference for each boundary it shares with them.'
 export const SHARED_ANCHOR_ID_REQUIRED_MESSAGE =
   'A shot with a shared anchor needs an anchor id on its incoming or its outgoing transition.'
-export const SHARED_ANCHOR_MEDIA_MISMATCH_MESSAGE = 'Shots that share a continuity anchor must all use the same reference media for it.'
+const SHARED_ANCHOR_MEDIA_MISMATCH_MESSAGE = 'Shots that share a continuity anchor must all use the same reference media for it.'
 
 /** Throws when a clip that depends on other shots would be generated without the media that joins it to them. */
 export function assertDependentShotContinuityReference(
@@ -68,14 +68,14 @@ export function assertSharedAnchorMediaConsistency(requests: readonly ShotMediaR
   }
 }
 
-export function contractAnchorBoundaries(contract: ShotGenerationContract): { boundary: ShotBoundary; anchorId: string }[] {
+function contractAnchorBoundaries(contract: ShotGenerationContract): { boundary: ShotBoundary; anchorId: string }[] {
   return (['incoming', 'outgoing'] as const)
     .map((boundary) => ({ boundary, anchorId: toText(contract.transition[boundary].anchorId) }))
     .filter(({ anchorId }) => anchorId !== '')
 }
 
 /** Without an anchor id, any continuity reference of the boundary serves it. */
-export function matchesContinuityAnchor(reference: ShotContinuityReference, boundary: ShotBoundary, anchorId?: string): boolean {
+function matchesContinuityAnchor(reference: ShotContinuityReference, boundary: ShotBoundary, anchorId?: string): boolean {
   if (reference.referenceRole !== 'continuity') return false
   if (reference.continuityBoundary !== boundary && reference.continuityBoundary !== 'both') return false
   return !anchorId || toText(reference.referenceName) === anchorId || toText(reference.label) === anchorId

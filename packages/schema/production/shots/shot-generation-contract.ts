@@ -74,15 +74,11 @@ export function normalizeShotGenerationContract(
   }
 }
 
-export function hasContractField(value: JsonRecord): boolean {
+function hasContractField(value: JsonRecord): boolean {
   return CONTRACT_KEYS.some((key) => Object.hasOwn(value, key))
 }
 
-export function normalizeAudioPolicy(
-  value: JsonRecord | undefined,
-  fallback: ShotAudioPolicy,
-  hasSpeech: boolean | undefined,
-): ShotAudioPolicy {
+function normalizeAudioPolicy(value: JsonRecord | undefined, fallback: ShotAudioPolicy, hasSpeech: boolean | undefined): ShotAudioPolicy {
   return {
     speech: readBoolean(value, 'speech') ?? hasSpeech ?? fallback.speech,
     ambience: readBoolean(value, 'ambience') ?? fallback.ambience,

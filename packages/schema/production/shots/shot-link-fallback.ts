@@ -89,7 +89,7 @@ export function withoutReviewRequests(link: GeneratedScriptShotLink): GeneratedS
   }
 }
 
-export function inferFallbackReferenceMode(to: LinkedShot): GeneratedScriptShotLinkReferenceMode {
+function inferFallbackReferenceMode(to: LinkedShot): GeneratedScriptShotLinkReferenceMode {
   const dependency = normalizeShotGenerationContract(to.generationContract)?.dependency
   if (dependency === 'shared_anchor') return 'shared_anchor'
   if (dependency === 'sequential') return 'previous_last_frame'

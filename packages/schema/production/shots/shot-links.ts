@@ -60,7 +60,7 @@ export function normalizeGeneratedScriptShotLinks(value: unknown, shots: readonl
  * Links saved before the shots were given new ids form one chain over ids that no shot has any more. They are bound to
  * the shots by position.
  */
-export function isLegacyRebasedShotLinkSequence(
+function isLegacyRebasedShotLinkSequence(
   items: readonly unknown[],
   shots: readonly LinkedShot[],
   shotsById: ReadonlyMap<string, LinkedShot>,
@@ -78,7 +78,7 @@ export function isLegacyRebasedShotLinkSequence(
 }
 
 /** The shot at one end of a stored link, found by its id, else by its index. */
-export function resolveEndpointShot(
+function resolveEndpointShot(
   item: JsonRecord,
   end: 'from' | 'to',
   shotsById: ReadonlyMap<string, LinkedShot>,
@@ -90,7 +90,7 @@ export function resolveEndpointShot(
   return shotsByIndex.get(typeof index === 'number' ? Math.round(index) : Number(index))
 }
 
-export function normalizeReferenceMode(value: unknown): GeneratedScriptShotLinkReferenceMode {
+function normalizeReferenceMode(value: unknown): GeneratedScriptShotLinkReferenceMode {
   return isOneOf(GENERATED_SCRIPT_SHOT_LINK_REFERENCE_MODES, value) ? value : 'editorial_only'
 }
 

@@ -65,7 +65,7 @@ export function looksLikeNonLinguisticSound(dialogue: string | null | undefined)
 }
 
 /** What is said, without the speaker's label and a closing note; of several quoted passages the first. */
-export function extractUtteranceContent(dialogue: string | null | undefined): string {
+function extractUtteranceContent(dialogue: string | null | undefined): string {
   const text = foldDialogue(dialogue)
   const quoted = findQuotedRuns(text)[0]?.[1]
   if (quoted !== undefined) return quoted.trim()

@@ -1,5 +1,5 @@
-export const MEDIA_PLAYER_SEEK_STEP_SECONDS = 5
-export const MEDIA_PLAYER_VOLUME_STEP = 0.05
+const MEDIA_PLAYER_SEEK_STEP_SECONDS = 5
+const MEDIA_PLAYER_VOLUME_STEP = 0.05
 
 export type MediaPlayerKeyboardAction = { type: 'toggle-playback' } | { type: 'seek' | 'volume'; value: number }
 

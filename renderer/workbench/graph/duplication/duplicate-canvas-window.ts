@@ -70,7 +70,7 @@ export function duplicateCanvasWindow({
 }
 
 /** A script's copy gets along without the nodes that the script made for its characters, scenes and props. */
-export function shouldDuplicateIncomingConnection({ fromWindowId, toWindowId }: CanvasConnection, source: CanvasWindow): boolean {
+function shouldDuplicateIncomingConnection({ fromWindowId, toWindowId }: CanvasConnection, source: CanvasWindow): boolean {
   if (toWindowId !== source.id) return false
   if (source.type !== 'script' || !isRecord(source.data.script)) return true
   const { characters, scenes, props } = source.data.script

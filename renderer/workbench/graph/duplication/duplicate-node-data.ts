@@ -42,7 +42,7 @@ export function isExternalReference(data: JsonRecord): boolean {
   return data.canvasRole === 'external_reference'
 }
 
-export function duplicateTextEditorData(data: JsonRecord, createId: IdMaker): JsonRecord {
+function duplicateTextEditorData(data: JsonRecord, createId: IdMaker): JsonRecord {
   const { extractedAssets } = data
   const copy = omit(data, ['worldDraft'])
   if (!Array.isArray(extractedAssets)) return copy
@@ -50,7 +50,7 @@ export function duplicateTextEditorData(data: JsonRecord, createId: IdMaker): Js
   return { ...copy, extractedAssets: assets.map((asset) => (isRecord(asset) ? omit(asset, ['imageWindowId', 'queuedAt']) : asset)) }
 }
 
-export function duplicateImageGenerationData(data: JsonRecord, createId: IdMaker): JsonRecord {
+function duplicateImageGenerationData(data: JsonRecord, createId: IdMaker): JsonRecord {
   if (isStoryboardGuideBoard({ type: 'image-generation', data })) return duplicateGuideBoardData(data)
   const copy = duplicateManualReferences(omit(data, [...RUN_FIELDS, ...IMAGE_BINDINGS]), createId)
   const { targetAsset } = data
@@ -72,7 +72,7 @@ function duplicateGuideBoardData(data: JsonRecord): JsonRecord {
   return { ...copy, status: 'idle', prompt: '', targetAsset }
 }
 
-export function duplicateVideoGenerationData(data: JsonRecord, createId: IdMaker): JsonRecord {
+function duplicateVideoGenerationData(data: JsonRecord, createId: IdMaker): JsonRecord {
   return {
     ...settle('video-generation', duplicateManualReferences(omit(data, [...RUN_FIELDS, ...VIDEO_BINDINGS]), createId)),
     promptSource: 'user',
@@ -80,7 +80,7 @@ export function duplicateVideoGenerationData(data: JsonRecord, createId: IdMaker
   }
 }
 
-export function duplicateScriptData(data: JsonRecord, createId: IdMaker): JsonRecord {
+function duplicateScriptData(data: JsonRecord, createId: IdMaker): JsonRecord {
   const script = isGeneratedScript(data.script) ? duplicateGeneratedScript(data.script, createId) : undefined
   const isComposed = script?.shots.every((shot) => shot.finalPromptStatus === 'ready' && toText(shot.finalPrompt) !== '')
   const isKept = (key: string) => !SCRIPT_RUN_FIELDS.includes(key) && !SCRIPT_WORK.test(key)
@@ -94,7 +94,7 @@ export function duplicateScriptData(data: JsonRecord, createId: IdMaker): JsonRe
 }
 
 /** What was cut from the film stays out of the copy, although its videos feed both. */
-export function duplicateCompositionData(data: JsonRecord, createId: IdMaker): JsonRecord {
+function duplicateCompositionData(data: JsonRecord, createId: IdMaker): JsonRecord {
   const copy = omit(data, [
     ...['activeExportId', 'composeError', 'composedAt', 'sourceGroupIds'],
     ...['resultBlobHash', 'resultUrl', 'resultDurationSeconds', 'resultMimeType', 'resultSizeBytes'],
@@ -103,7 +103,7 @@ export function duplicateCompositionData(data: JsonRecord, createId: IdMaker): J
 }
 
 /** The world's picture of the asset shows on all its nodes; a generation belongs to the node where it was started. */
-export function duplicateWorldAssetData(data: JsonRecord): JsonRecord {
+function duplicateWorldAssetData(data: JsonRecord): JsonRecord {
   return omit(data, ['imageGeneration', 'autoCreatedByScriptWindowId'])
 }
 
