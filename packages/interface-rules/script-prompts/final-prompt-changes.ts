@@ -43,7 +43,9 @@ export function applyOptimizedScriptShotPrompt(
   })
 }
 
+/** What the user wrote outlasts any number of compositions, and gives way only to another text of the user's. */
 function captureScriptShotFinalPrompt(shot: GeneratedScriptShot): PreviousFinalPrompt {
+  if (canUndoScriptShotPromptGeneration(shot) && shot.finalPromptPrevious?.finalPromptSource === 'user') return shot.finalPromptPrevious
   const { finalPrompt, finalPromptSource, finalPromptStatus, finalPromptMentionRefs, generationContract, speechMode } = shot
   const prompt: PreviousFinalPrompt = shouldPreserveFinalPrompt(shot)
     ? { finalPrompt, finalPromptSource, finalPromptStatus, finalPromptMentionRefs }
