@@ -1,6 +1,6 @@
 import type { GeneratedScriptShot, GeneratedScriptTimelineSegment } from '#schema/production/generated-script'
 import { findShotSizeOption } from '#schema/production/shots/shot-size'
-import { joinClauses } from '#schema/prompts/prompt-text'
+import { joinDistinctClauses } from '#schema/prompts/prompt-text'
 import { formatTimelineSpeech } from '#schema/prompts/script-shot-timeline'
 import {
   formatVideoPromptTimelineRange,
@@ -38,7 +38,7 @@ export function answerPromptOptimization(user: string) {
   const told = shot
     ? [nameShotSize(shot.shotSize, language), shot.cameraMotion, shot.visualDescription, shot.dialogueOrNarration, shot.lightingMood]
     : [currentUserPrompt]
-  const action = joinClauses(told, language)
+  const action = joinDistinctClauses(told, language)
   const phases = timelineContract.ranges.map((range, position, { length }) => {
     const later = position === length - 1 ? STORYBOARD_WORDING[language].hold : CUT_WORDS[language].goesOn
     return `${formatVideoPromptTimelineRange(range, language)} ${position === 0 ? action : later}`

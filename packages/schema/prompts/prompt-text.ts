@@ -31,7 +31,7 @@ export function section(label: string, value: unknown): string {
 }
 
 /** Each clause once, whatever its letter case. */
-export function joinClauses(values: readonly unknown[], language: TextLanguage): string {
+export function joinDistinctClauses(values: readonly unknown[], language: TextLanguage): string {
   const clauses = new Map<string, string>()
   for (const clause of values.map(cleanPromptText)) {
     const key = clause.toLowerCase()

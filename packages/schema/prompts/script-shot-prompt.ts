@@ -6,7 +6,7 @@ import { describeShotSize } from '../production/shots/shot-size'
 import type { GeneratedScript, GeneratedScriptShot } from '../production/generated-script'
 import type { TextLanguage } from '../text-language'
 import { shouldPreserveFinalPrompt } from './final-prompt'
-import { cleanPromptText, joinClauses, joinPresent, promptLanguage, section } from './prompt-text'
+import { cleanPromptText, joinDistinctClauses, joinPresent, promptLanguage, section } from './prompt-text'
 import { composeStructuredShotTimeline } from './script-shot-timeline'
 import { compositionBesidesShotSize } from './shot-framing'
 import { composeSpreadsheetSourceFacts } from './spreadsheet-facts'
@@ -115,7 +115,7 @@ function composeSingleShot(shot: GeneratedScriptShot, { incoming, outgoing }: Sh
   if (authored === '') return ''
   const language = promptLanguage(authored)
   const labels = sectionLabels(language)
-  const clauses = (...values: unknown[]) => joinClauses(values, language)
+  const clauses = (...values: unknown[]) => joinDistinctClauses(values, language)
   // A shot that was never planned tells only what its own fields say.
   const plan = shot.directorPlan && resolveGeneratedScriptShotDirectorPlan(shot)
   return joinPresent(

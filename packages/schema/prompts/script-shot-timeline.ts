@@ -4,7 +4,7 @@ import type { GeneratedScriptShot, GeneratedScriptTimelineSegment } from '../pro
 import { resolveSpeechDelivery } from '../production/voices/speech-mode'
 import { formatViewpoint } from './segment-summary'
 import type { TextLanguage } from '../text-language'
-import { cleanPromptText, joinClauses, joinPresent, promptLanguage } from './prompt-text'
+import { cleanPromptText, joinDistinctClauses, joinPresent, promptLanguage } from './prompt-text'
 import { composeSpreadsheetSourceFacts } from './spreadsheet-facts'
 import {
   formatVideoPromptTimelineRange,
@@ -58,7 +58,7 @@ export function composeStructuredTimelineSegment(segment: Segment, language: Tex
   const opening = segment.startSeconds > 0 ? (chinese ? '硬切' : 'Hard cut') : chinese ? '起始' : 'Opening'
   const fields: Record<VideoTimelineFieldKey, string> = {
     scene: cleanPromptText(plan?.sceneLocation),
-    framing: joinClauses([describeShotSize(cleanPromptText(segment.shotSize), language), plan?.composition], language),
+    framing: joinDistinctClauses([describeShotSize(cleanPromptText(segment.shotSize), language), plan?.composition], language),
     camera: joinPresent(
       [
         formatTimelineViewpoint(segment, language),
@@ -68,7 +68,7 @@ export function composeStructuredTimelineSegment(segment: Segment, language: Tex
       chinese ? '，' : ', ',
     ),
     motion: cleanPromptText(segment.cameraMotion),
-    action: joinClauses([plan?.blocking, segment.visualDescription, segment.performance], language),
+    action: joinDistinctClauses([plan?.blocking, segment.visualDescription, segment.performance], language),
     speech: formatTimelineSpeech(segment, language) || VIDEO_TIMELINE_SILENCE[language],
     sound: cleanPromptText(segment.soundEffect) || NO_SOUND[language],
     lighting: cleanPromptText(segment.lightingMood),

@@ -7,7 +7,7 @@ import { hasSpokenWords } from '../production/voices/dialogue'
 import { describeShotSize } from '../production/shots/shot-size'
 import { inferScriptSpeechMode, looksLikeNonLinguisticSound, resolveSpeechDelivery } from '../production/voices/speech-mode'
 import type { TextLanguage } from '../text-language'
-import { cleanPromptText, includesNormalized, joinClauses, joinPresent, promptLanguage, section } from './prompt-text'
+import { cleanPromptText, includesNormalized, joinDistinctClauses, joinPresent, promptLanguage, section } from './prompt-text'
 import { findQuotedPassages } from './quoted-passages'
 import { prependAuthoritativeRuntimeContract, stripAuthoritativeRuntimeContract, type VideoVoiceMode } from './runtime-contract'
 import { compositionBesidesShotSize } from './shot-framing'
@@ -114,16 +114,16 @@ function composeCreativePrompt(prompt: string, context: VideoPromptContext, spea
       section(labels.visualAction, includesNormalized(prompt, context.visualDescription ?? '') ? '' : context.visualDescription),
       section(
         labels.shotSize,
-        joinClauses(
+        joinDistinctClauses(
           [shotSize && describeShotSize(shotSize, language), compositionBesidesShotSize(context.composition, shotSize)],
           language,
         ),
       ),
-      section(labels.camera, joinClauses([context.cameraAngle, context.cameraMotion], language)),
+      section(labels.camera, joinDistinctClauses([context.cameraAngle, context.cameraMotion], language)),
       section(labels.lighting, context.lightingMood),
       section(labels.emotion, context.emotionChange),
       section(labels.dialogue, dialogue && deliver(untoldDialogue, resolveSpeechMode(context), language)),
-      section(labels.sound, joinClauses([isNoise && heard, context.soundEffect], language)),
+      section(labels.sound, joinDistinctClauses([isNoise && heard, context.soundEffect], language)),
     ],
     '\n',
   )

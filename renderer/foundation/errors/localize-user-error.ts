@@ -9,7 +9,7 @@ import type { MessageKey } from '../texts/messages'
 import { keyOfErrorCode } from './error-keys'
 import { translateInterfaceText } from './interface-texts'
 import { keyOfMessagePattern } from './message-patterns'
-import { isRecord, readTechnicalErrorCode, readTechnicalErrorMessage } from './technical-error'
+import { isObject, readTechnicalErrorCode, readTechnicalErrorMessage } from './technical-error'
 
 /** Codes that say little: a cause that the message names wins over them. */
 const GENERIC_CODES: ReadonlySet<string> = new Set([...BROAD_GENERATION_ERROR_CODES, 'GENERATION_CONTENT_SAFETY_REJECTED'])
@@ -50,7 +50,7 @@ export function localizeGenerationError(message: string | null | undefined, code
 }
 
 export function keyFromHttpStatus(error: unknown): MessageKey | undefined {
-  const status = isRecord(error) ? (error.httpStatus ?? error.status) : undefined
+  const status = isObject(error) ? (error.httpStatus ?? error.status) : undefined
   if (typeof status !== 'number') return undefined
   if (status === 401 || status === 403) return 'common.errors.authenticationFailed'
   if (status === 402) return 'common.errors.insufficientCredits'

@@ -19,7 +19,7 @@ export function readTechnicalErrorMessage(error: unknown): string {
 export function readTechnicalErrorCode(error: unknown, explicitCode?: string | null): string | undefined {
   const given = explicitCode?.trim()
   if (given) return given.toUpperCase()
-  if (isRecord(error)) {
+  if (isObject(error)) {
     const field = error.generationErrorCode ?? error.errorCode ?? error.code
     if (typeof field === 'string' && field.trim()) return field.trim().toUpperCase()
   }
@@ -32,7 +32,7 @@ export function readTechnicalErrorCode(error: unknown, explicitCode?: string | n
 
 export function rawErrorMessage(error: unknown): string {
   if (typeof error === 'string') return error
-  return isRecord(error) && typeof error.message === 'string' ? error.message : ''
+  return isObject(error) && typeof error.message === 'string' ? error.message : ''
 }
 
-export const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null
+export const isObject = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null

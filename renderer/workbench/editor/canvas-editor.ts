@@ -3,14 +3,24 @@ import type { StoreApi } from 'zustand'
 import type { CanvasNavigation } from '#canvas/canvas-navigator'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import type { CanvasDocumentPersistence } from '../../canvas-document'
-import type { CanvasModuleActions } from '../node-actions/canvas-module-actions'
 import type { CanvasDeletionActions } from '../deletion/canvas-deletion-actions'
 import type { CanvasGestureActions } from '../editing/canvas-gesture-actions'
 import type { CanvasPasteActions } from '../editing/canvas-paste-actions'
 import type { MediaVersionActions } from '../editing/media-version-actions'
 import type { SmartLayoutActions } from '../editing/smart-layout-actions'
-import type { CanvasGraphInteractions } from '../graph/canvas-graph-interactions'
-import type { CanvasGroupInteractions } from '../groups/canvas-group-interactions'
+import type { NodeActivation } from '../node-actions/node-activation'
+import type { NodeCreation } from '../node-actions/node-creation'
+import type { NodeUpdates } from '../node-actions/node-updates'
+import type { StoryScriptActions } from '../node-actions/story-script-actions'
+import type { WorldAssetNodes } from '../node-actions/world-asset-nodes'
+import type { ConnectionGestures } from '../graph/connection-gestures'
+import type { ConnectionSelection } from '../graph/connection-selection'
+import type { NodeCopying } from '../graph/node-copying'
+import type { NodeNaming } from '../graph/node-naming'
+import type { CollectionDrag } from '../groups/collection-drag'
+import type { GroupArrangement } from '../groups/group-arrangement'
+import type { GroupComposition } from '../groups/group-composition'
+import type { GroupEditing } from '../groups/group-editing'
 import type { CanvasSelectionActions } from '../viewport/canvas-selection-actions'
 import type { CanvasViewportInteractions } from '../viewport/canvas-viewport-interactions'
 import type { EditorState } from './editor-state'
@@ -26,9 +36,19 @@ export interface CanvasEditor
     WorkbenchActions,
     ProjectViewActions,
     SmartLayoutActions,
-    CanvasModuleActions,
-    CanvasGraphInteractions,
-    CanvasGroupInteractions,
+    NodeActivation,
+    NodeCreation,
+    NodeUpdates,
+    StoryScriptActions,
+    WorldAssetNodes,
+    ConnectionGestures,
+    ConnectionSelection,
+    NodeCopying,
+    NodeNaming,
+    CollectionDrag,
+    GroupArrangement,
+    GroupComposition,
+    GroupEditing,
     CanvasSelectionActions,
     CanvasViewportInteractions,
     CanvasDeletionActions,

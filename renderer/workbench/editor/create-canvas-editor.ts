@@ -1,11 +1,21 @@
-import { createCanvasModuleActions } from '../node-actions/canvas-module-actions'
 import { createCanvasDeletionActions } from '../deletion/canvas-deletion-actions'
 import { createCanvasGestureActions } from '../editing/canvas-gesture-actions'
 import { createCanvasPasteActions } from '../editing/canvas-paste-actions'
 import { createMediaVersionActions } from '../editing/media-version-actions'
 import { createSmartLayoutActions } from '../editing/smart-layout-actions'
-import { createCanvasGraphInteractions } from '../graph/canvas-graph-interactions'
-import { createCanvasGroupInteractions } from '../groups/canvas-group-interactions'
+import { createNodeActivation } from '../node-actions/node-activation'
+import { createNodeCreation } from '../node-actions/node-creation'
+import { createNodeUpdates } from '../node-actions/node-updates'
+import { createStoryScriptActions } from '../node-actions/story-script-actions'
+import { createWorldAssetNodes } from '../node-actions/world-asset-nodes'
+import { createConnectionGestures } from '../graph/connection-gestures'
+import { createConnectionSelection } from '../graph/connection-selection'
+import { createNodeCopying } from '../graph/node-copying'
+import { createNodeNaming } from '../graph/node-naming'
+import { createCollectionDrag } from '../groups/collection-drag'
+import { createGroupArrangement } from '../groups/group-arrangement'
+import { createGroupComposition } from '../groups/group-composition'
+import { createGroupEditing } from '../groups/group-editing'
 import { createCanvasSelectionActions } from '../viewport/canvas-selection-actions'
 import { createCanvasViewportInteractions } from '../viewport/canvas-viewport-interactions'
 import type { CanvasEditor, EditorCore } from './canvas-editor'
@@ -24,10 +34,20 @@ export function createCanvasEditor(core: EditorCore, features: readonly CanvasFe
     editor,
     createWorkbenchActions(editor),
     createProjectViewActions(editor),
-    createCanvasModuleActions(editor),
-    createCanvasGraphInteractions(editor),
+    createNodeActivation(editor),
+    createNodeCreation(editor),
+    createNodeUpdates(editor),
+    createStoryScriptActions(editor),
+    createWorldAssetNodes(editor),
+    createConnectionGestures(editor),
+    createConnectionSelection(editor),
+    createNodeCopying(editor),
+    createNodeNaming(editor),
     createCanvasDeletionActions(editor),
-    createCanvasGroupInteractions(editor),
+    createCollectionDrag(editor),
+    createGroupArrangement(editor),
+    createGroupComposition(editor),
+    createGroupEditing(editor),
     createCanvasSelectionActions(editor),
     createCanvasViewportInteractions(editor),
     createCanvasGestureActions(editor),

@@ -67,8 +67,8 @@ export function normalizeShotGenerationContract(
       outgoingState: readString(continuity, 'outgoingState', 'outgoing_state', 'continuityOut', 'continuity_out') ?? '',
     },
     transition: {
-      incoming: normalizeTransitionBoundary(readRecord(transition, 'incoming', 'transition_in'), fallback.transition.incoming),
-      outgoing: normalizeTransitionBoundary(readRecord(transition, 'outgoing', 'transition_out'), fallback.transition.outgoing),
+      incoming: normalizeContractBoundary(readRecord(transition, 'incoming', 'transition_in'), fallback.transition.incoming),
+      outgoing: normalizeContractBoundary(readRecord(transition, 'outgoing', 'transition_out'), fallback.transition.outgoing),
     },
     dependency: readEnum(value, SHOT_GENERATION_DEPENDENCY_MODES, 'dependency', 'dependencyMode', 'dependency_mode') ?? fallback.dependency,
   }
@@ -88,7 +88,7 @@ function normalizeAudioPolicy(value: JsonRecord | undefined, fallback: ShotAudio
 }
 
 /** A boundary that is missing takes the fallback's type alone. */
-export function normalizeTransitionBoundary(value: JsonRecord | undefined, fallback: ShotTransitionBoundary): ShotTransitionBoundary {
+export function normalizeContractBoundary(value: JsonRecord | undefined, fallback: ShotTransitionBoundary): ShotTransitionBoundary {
   return transitionBoundaryToJson({
     type: readEnum(value, SHOT_TRANSITION_TYPES, 'type') ?? fallback.type,
     motif: readString(value, 'motif'),

@@ -95,7 +95,7 @@ function normalizeReferenceMode(value: unknown): GeneratedScriptShotLinkReferenc
 }
 
 /** Unlike a contract's boundary, a link's has capped texts, and one that is missing is the whole fallback. */
-export function normalizeTransitionBoundary(value: unknown, fallback: ShotTransitionBoundary): ShotTransitionBoundary {
+export function normalizeLinkBoundary(value: unknown, fallback: ShotTransitionBoundary): ShotTransitionBoundary {
   if (!isRecord(value)) return fallback
   const motif = readString(value, 'motif')
   const anchorId = readString(value, 'anchorId', 'anchor_id')
@@ -153,7 +153,7 @@ function bindStoredLinks(value: unknown, shots: readonly LinkedShot[]): Map<Link
 function normalizeLink({ item, from, to, rebased }: BoundLink): GeneratedScriptShotLink {
   const builtId = createShotLinkId(from.id, to.id)
   const storedId = rebased ? undefined : readString(item, 'id')
-  const transition = normalizeTransitionBoundary(item.transition, inferSharedTransition(from, to))
+  const transition = normalizeLinkBoundary(item.transition, inferSharedTransition(from, to))
   const agrees =
     sameTransitionBoundary(readShotTransition(from)?.outgoing, transition) &&
     sameTransitionBoundary(readShotTransition(to)?.incoming, transition)
