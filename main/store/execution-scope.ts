@@ -1,4 +1,5 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
+import { workspaceFailure } from './folders/workspace-failure'
 
 /** The account and workspace for which an agent's tool call, a remote command or a resumed cloud task works. */
 export interface DesktopExecutionScope {
@@ -22,7 +23,8 @@ export function withDesktopExecutionScope<Result>(scope: DesktopExecutionScope, 
 /** Fails for another owner than the scope's: work begun for one account must not end up in another one's content. */
 export function currentDesktopExecutionScope(ownerId: string | null): DesktopExecutionScope | undefined {
   const scope = scopes.getStore()
-  if (scope && scope.ownerId !== ownerId) throw new Error('The active account changed during the operation.')
+  if (scope && scope.ownerId !== ownerId)
+    throw workspaceFailure('WORKSPACE_ACCOUNT_CHANGED', 'The active account changed during the operation.')
   return scope
 }
 

@@ -7,6 +7,7 @@ import type { LocalStoreChange, LocalStoreChangeDetails, LocalStoreScope } from 
 import type { LocalProject } from '#schema/records/project'
 import { LOCAL_SHARED_WORKSPACE_ID, type Workspace } from '#schema/records/workspace'
 import { openDatabase, type SchemaMode } from '../db'
+import { workspaceFailure } from './folders/workspace-failure'
 import { BlobReferences } from './blobs/blob-references'
 import { currentDesktopExecutionScope, outsideDesktopExecutionScope, remoteWorkspaceId } from './execution-scope'
 import { FolderBindings } from './folders/folder-bindings'
@@ -334,9 +335,10 @@ export class StoreCore {
   #assertMayWrite(guard?: WriteGuard): void {
     const stored = this.#operations.getStore()
     const operation = stored?.ended ? null : stored
-    if (operation && operation.userId !== this.#userId) throw new Error('The active account changed during the Workspace operation.')
+    if (operation && operation.userId !== this.#userId)
+      throw workspaceFailure('WORKSPACE_ACCOUNT_CHANGED', 'The active account changed during the Workspace operation.')
     if (operation && operation.localWorkspaceId !== this.#localWorkspaceId) {
-      throw new Error('The active Workspace changed during the operation.')
+      throw workspaceFailure('WORKSPACE_CONTENT_CHANGED', 'The active Workspace changed during the operation.')
     }
     this.#guards[guard ?? operation?.guard ?? 'content']()
   }

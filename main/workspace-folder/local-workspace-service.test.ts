@@ -2,9 +2,10 @@ import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, r
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { workspaceFailure } from '../store/folders/workspace-failure'
 import { openTestStore } from '../store/test-store'
 import { relocateWorkspaceRoot } from './relocation/relocate-root'
-import { classifyLocalWorkspaceError } from './service/public-errors'
+import { classifyLocalWorkspaceError, describeFailure } from './service/public-errors'
 import { generate, imageNode, listVisible, newFolder, openTestFolder, picture, startService, textNode } from './test-folder'
 
 const OTHER_DRIVE = '/dev/shm'
@@ -224,8 +225,8 @@ const looping = Object.assign(new Error('Permission denied'), { cause: {} })
 looping.cause = new AggregateError([looping, { code: 'enospc' }])
 test.each([
   [looping, 'WORKSPACE_STORAGE_FULL'],
-  [new Error('The active Workspace changed during the operation.'), 'WORKSPACE_CONTENT_CHANGED'],
-  [new Error('The active account changed during Workspace initialization.'), 'WORKSPACE_ACCOUNT_CHANGED'],
+  [new Error('Not mounted', { cause: workspaceFailure('WORKSPACE_ACCOUNT_CHANGED', 'In any words') }), 'WORKSPACE_ACCOUNT_CHANGED'],
+  [new Error(describeFailure(Object.assign(new Error('write'), { code: 'EROFS' }))), 'WORKSPACE_READ_ONLY'],
   [new Error('WORKSPACE_RELOCATION_TARGET_NOT_EMPTY'), 'WORKSPACE_RELOCATION_TARGET_NOT_EMPTY'],
   [{ errno: -28 }, 'WORKSPACE_FOLDER_SELECTION_FAILED'],
 ])('failure %# reaches the interface under its code', (error, code) => expect(classifyLocalWorkspaceError(error, 'select')).toBe(code))

@@ -8,6 +8,7 @@ import { toOwnerKey } from '../../db'
 import { sameWorkspaceDirectory } from './folder-bindings'
 import type { FolderSnapshotUpdate } from './folder-snapshots'
 import type { StoreCore } from '../store-core'
+import { workspaceFailure } from './workspace-failure'
 import { moveWorkspaceBindings, type RepairContext, silentWorkspaceRepairSettingKey } from './workspace-relocation'
 import { captureWorkspaceScopeCache, restoreIsolatedWorkspaceCache, type WorkspaceScopeCache } from './workspace-scope-cache'
 
@@ -112,7 +113,8 @@ export class WorkspaceFolders {
   /** The first name that is stored stays, whatever the account is called later: a folder on disk has it. */
   setLocalWorkspaceAccountDirectoryName(userId: string, userName: string): void {
     const name = userName.trim().toLowerCase()
-    if (!ACCOUNT_DIRECTORY_NAME.test(name)) throw new Error('The account username cannot be used as a Workspace directory name.')
+    if (!ACCOUNT_DIRECTORY_NAME.test(name))
+      throw workspaceFailure('WORKSPACE_FOLDER_NOT_ALLOWED', 'The account username cannot be used as a Workspace directory name.')
     if (this.getLocalWorkspaceAccountDirectoryName(userId) !== null) return
     const directoryName = RESERVED_DIRECTORY_NAME.test(name) ? `@${name}` : name
     // Another cloud service, or a new account after a deleted one, may use the name again. Then the folder goes by the account's id.

@@ -5,6 +5,7 @@ import { type IdMap, rewriteJsonValue } from '#schema/worlds/reference-rewriting
 import { collectBundleBlobHashes } from '#schema/worlds/world-bundle-contents'
 import type { BlobReferenceType } from '../blobs/blob-references'
 import type { StoreCore } from '../store-core'
+import { workspaceFailure } from './workspace-failure'
 
 export type Row = Record<string, unknown>
 
@@ -104,7 +105,8 @@ export function restoreIsolatedWorkspaceCache(
   cache: WorkspaceScopeCache,
   canvasBlobHashes: readonly string[] = [],
 ): void {
-  if (core.getActiveLocalWorkspaceId() !== workspaceId) throw new Error('Workspace changed during scope isolation.')
+  if (core.getActiveLocalWorkspaceId() !== workspaceId)
+    throw workspaceFailure('WORKSPACE_CONTENT_CHANGED', 'Workspace changed during scope isolation.')
   const { settings, worlds } = core.repositories
   const doneKey = `local_workspace.isolated_cache.v1:${workspaceId}`
   if (settings.getBoolean(doneKey)) return

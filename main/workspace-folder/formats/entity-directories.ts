@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { workspaceFailure } from '../../store/folders/workspace-failure'
 import { hasFormat, hasTexts } from './markers'
 import { readJson, readOptionalDirectoryEntries } from './atomic-files'
 import {
@@ -17,12 +18,14 @@ export async function listEntityDirectories(scopeRoot: string, kind: EntityKind)
   const list = async (folder: string) => {
     const entries = await readOptionalDirectoryEntries(folder)
     const wanted = entries.filter(({ name }) => entityDirectoryKind(name) === kind && !isIgnoredName(name))
-    if (wanted.some((entry) => entry.isSymbolicLink())) throw new Error('Workspace entity must not be a symbolic link.')
+    if (wanted.some((entry) => entry.isSymbolicLink()))
+      throw workspaceFailure('WORKSPACE_FOLDER_NOT_ALLOWED', 'Workspace entity must not be a symbolic link.')
     return { entries, paths: wanted.filter((entry) => entry.isDirectory()).map(({ name }) => join(folder, name)) }
   }
   const { entries, paths } = await list(scopeRoot)
   const collection = entries.find(({ name }) => name === trashCategories[kind])
-  if (collection?.isSymbolicLink()) throw new Error('Workspace collection must not be a symbolic link.')
+  if (collection?.isSymbolicLink())
+    throw workspaceFailure('WORKSPACE_FOLDER_NOT_ALLOWED', 'Workspace collection must not be a symbolic link.')
   return collection?.isDirectory() ? [...paths, ...(await list(join(scopeRoot, collection.name))).paths] : paths
 }
 

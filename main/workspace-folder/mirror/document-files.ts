@@ -1,5 +1,6 @@
 import { lstat, readFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
+import { workspaceFailure } from '../../store/folders/workspace-failure'
 import { atomicWriteJson, cleanEntityName, replaceFile, serializeJson, sha256Hex } from '../formats'
 import { lstatOrNull, uniquePath } from '../paths'
 import type { WrittenDocument } from '../service/folder-context'
@@ -15,7 +16,7 @@ export interface DocumentFile extends WrittenDocument {
 export async function inspectDocumentFile(path: string, written: WrittenDocument | undefined): Promise<DocumentFile | undefined> {
   const found = await lstatOrNull(path)
   if (!found) return undefined
-  if (!found.isFile()) throw new Error('Workspace content must not contain symbolic links.')
+  if (!found.isFile()) throw workspaceFailure('WORKSPACE_FOLDER_NOT_ALLOWED', 'Workspace content must not contain symbolic links.')
   const stamp = stampOf(found)
   const isAsWritten = written?.sizeBytes === stamp.sizeBytes && written.modifiedAtMs === stamp.modifiedAtMs
   if (isAsWritten) return { ...written, read: async () => parse(await readFile(path)) }

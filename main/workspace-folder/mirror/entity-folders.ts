@@ -3,6 +3,7 @@ import { lstat, mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { createUniqueNumberedEntityName } from '#schema/copy-names'
 import type { LocalStore } from '../../store'
+import { workspaceFailure } from '../../store/folders/workspace-failure'
 import {
   accessibleScopes,
   cleanEntityName,
@@ -60,7 +61,10 @@ export async function provideEntityFolder(context: FolderContext, kind: EntityKi
   if (known) {
     // It was deleted on disk, which deletes the entity.
     if (!(await pathExists(known))) context.pending.requestFullScan()
-    throw new Error(`Workspace ${kind} directory changed during synchronization. Rescan to reconcile it.`)
+    throw workspaceFailure(
+      'WORKSPACE_CONTENT_CHANGED',
+      `Workspace ${kind} directory changed during synchronization. Rescan to reconcile it.`,
+    )
   }
   await assertSafeWorkspacePath(context.requireActiveRoot(), scope.rootPath)
   // It gets its name together with its manifest: a folder without one would be taken for a new entity.

@@ -5,6 +5,7 @@ import { extensionFromMimeType } from '#schema/media-types'
 import type { LocalStore } from '../../store'
 import { blobFilePath } from '../../store/blobs/blob-files'
 import type { AssetFile } from '../../store/blobs/blob-store'
+import { workspaceFailure } from '../../store/folders/workspace-failure'
 import { readOptionalDirectoryEntries, temporaryPathFor, workspaceMediaRoot } from '../formats'
 import { assertSafeWorkspacePath, ensureSafeWorkspaceDirectory, isInside, pathExists, uniquePath, withoutExtension } from '../paths'
 import { moveWithoutOverwrite } from '../paths/safe-move'
@@ -79,7 +80,8 @@ export async function retireMediaFile(context: FolderContext, file: MediaFile, t
   const { store } = context
   const rootPath = context.requireActiveRoot()
   const { blobHash, filePath } = file
-  if (!isBlobHash(blobHash)) throw new Error(`Workspace media failed integrity verification: ${filePath}`)
+  if (!isBlobHash(blobHash))
+    throw workspaceFailure('WORKSPACE_BACKUP_INTEGRITY_FAILED', `Workspace media failed integrity verification: ${filePath}`)
   const kept = blobFilePath(workspaceMediaRoot(rootPath), blobHash, extname(filePath).toLowerCase())
   await assertSafeWorkspacePath(rootPath, filePath)
   if (!store.blobs.getAssetBlobRows([blobHash]).has(blobHash)) await registerVerifiedFile(store, file)

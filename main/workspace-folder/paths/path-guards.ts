@@ -1,5 +1,6 @@
 import { lstat, mkdir, realpath } from 'node:fs/promises'
 import { isAbsolute, join, relative, sep } from 'node:path'
+import { workspaceFailure } from '../../store/folders/workspace-failure'
 import { errorCode, lstatOrNull } from './file-status'
 
 /** Whether the path is the root itself or lies beneath it. */
@@ -10,21 +11,22 @@ export function isInside(root: string, path: string): boolean {
 
 /** The target must exist inside the root and be reached without a symbolic link. */
 export async function assertSafeWorkspacePath(root: string, target: string): Promise<void> {
-  if (!isInside(root, target)) throw new Error('Workspace path escaped its scope.')
+  if (!isInside(root, target)) throw workspaceFailure('WORKSPACE_FOLDER_NOT_ALLOWED', 'Workspace path escaped its scope.')
   const found = await Promise.all([root, ...stepsBelow(root, target)].map((step) => lstat(step)))
-  if (found[0]?.isSymbolicLink()) throw new Error('Workspace scope must not be a symlink.')
+  if (found[0]?.isSymbolicLink()) throw workspaceFailure('WORKSPACE_FOLDER_NOT_ALLOWED', 'Workspace scope must not be a symlink.')
   if (!found.some((step) => step.isSymbolicLink())) return
-  if (!isInside(await realpath(root), await realpath(target))) throw new Error('Workspace symlink escaped its scope.')
-  throw new Error('Workspace operations do not follow symlinks.')
+  if (!isInside(await realpath(root), await realpath(target)))
+    throw workspaceFailure('WORKSPACE_FOLDER_NOT_ALLOWED', 'Workspace symlink escaped its scope.')
+  throw workspaceFailure('WORKSPACE_FOLDER_NOT_ALLOWED', 'Workspace operations do not follow symlinks.')
 }
 
 /** The root itself is never made: it may be a drive that was unplugged. */
 export async function ensureSafeWorkspaceDirectory(root: string, folder: string): Promise<void> {
   await assertSafeWorkspacePath(root, root)
-  if (!isInside(root, folder)) throw new Error('Workspace directory escaped its scope.')
+  if (!isInside(root, folder)) throw workspaceFailure('WORKSPACE_FOLDER_NOT_ALLOWED', 'Workspace directory escaped its scope.')
   for (const step of stepsBelow(root, folder)) {
     const found = (await lstatOrNull(step)) ?? (await makeDirectory(step))
-    if (!found.isDirectory()) throw new Error('Workspace directory cannot be a symlink or a file.')
+    if (!found.isDirectory()) throw workspaceFailure('WORKSPACE_FOLDER_NOT_ALLOWED', 'Workspace directory cannot be a symlink or a file.')
   }
 }
 
@@ -34,7 +36,8 @@ export function isManifestRelativePath(path: string): boolean {
 }
 
 export function assertManifestRelativePath(path: string): void {
-  if (!isManifestRelativePath(path)) throw new Error('Workspace manifest contains an unsafe relative path. No files were changed.')
+  if (!isManifestRelativePath(path))
+    throw workspaceFailure('WORKSPACE_FOLDER_NOT_ALLOWED', 'Workspace manifest contains an unsafe relative path. No files were changed.')
 }
 
 /** A single entry of a folder, without a way into another. */
@@ -50,11 +53,11 @@ export interface PathCheckMessages {
 /** Makes a check for paths that may be missing. It answers whether the path exists, and fails on a link or outside the root. */
 export function createPathCheck({ escaped, linked }: PathCheckMessages): (root: string, path: string) => Promise<boolean> {
   return async (root, path) => {
-    if (!isInside(root, path)) throw new Error(escaped)
+    if (!isInside(root, path)) throw workspaceFailure('WORKSPACE_FOLDER_NOT_ALLOWED', escaped)
     for (const step of [root, ...stepsBelow(root, path)]) {
       const found = await lstatOrNull(step)
       if (!found) return false
-      if (found.isSymbolicLink()) throw new Error(linked(relative(root, step)))
+      if (found.isSymbolicLink()) throw workspaceFailure('WORKSPACE_FOLDER_NOT_ALLOWED', linked(relative(root, step)))
     }
     return true
   }

@@ -2,10 +2,19 @@ import type { Stats } from 'node:fs'
 import { constants, copyFile, link, lstat, mkdir, open, readdir, rename, rmdir, unlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { hashFile } from '../../store/blobs/blob-files'
+import { workspaceFailure } from '../../store/folders/workspace-failure'
 import { errorCode, listEntries, lstatOrNull } from './file-status'
 import { isInside } from './path-guards'
 
 const NO_FOLDER_RENAME = ['EPERM', 'EACCES', 'ENOTEMPTY']
+
+/** What the codes of a move's own refusals mean to the user. */
+const MEANINGS = {
+  EBUSY: 'WORKSPACE_CONTENT_CHANGED',
+  EEXIST: undefined,
+  EINVAL: 'WORKSPACE_FOLDER_NOT_ALLOWED',
+  EIO: 'WORKSPACE_BACKUP_INTEGRITY_FAILED',
+} as const
 
 /** Never replaces anything and never follows a link. A taken target fails with the code "EEXIST", and the source stays. */
 export async function moveWithoutOverwrite(source: string, target: string): Promise<void> {
@@ -127,6 +136,8 @@ function isUnchangedFile(one: Stats, other: Stats): boolean {
   return isSameFile(one, other) && one.size === other.size && one.mtimeMs === other.mtimeMs
 }
 
-function failure(code: string, message: string): Error {
-  return Object.assign(new Error(message), { code })
+function failure(code: keyof typeof MEANINGS, message: string): Error {
+  const meaning = MEANINGS[code]
+  const error = Object.assign(new Error(message), { code })
+  return meaning ? workspaceFailure(meaning, error) : error
 }

@@ -1,11 +1,11 @@
 import { join } from 'node:path'
 import { createEmptyDocument } from '#schema/canvas/canvas-document'
-import { failureMessage } from '#schema/generation/technical-message'
 import { classifyProjectFile, isMediaKind, type ProjectAsset, type ProjectFileKind } from '../formats'
 import { createTurnLimit, followSpelling, hasStamp, type ListedFile, listFiles, listMissing, undoHalfMoves } from '../mirror/indexed-files'
 import type { AdoptedFolder } from '../mirror/mirror-entity'
 import { holdsBlob, registerVerifiedFile } from '../recycle-bin'
 import type { FolderContext } from '../service/folder-context'
+import { describeFailure } from '../service/public-errors'
 import { type ChangedFile, createFileNodeId, FileMerge } from './file-merge'
 import { importProjectFile } from './import-file'
 import { listNodes } from './node-content'
@@ -46,7 +46,7 @@ export async function adoptProjectFiles(
   const unreadKinds = new Set<ProjectFileKind>()
   const fail = (file: ProjectFile, error: unknown) => {
     unreadKinds.add(file.kind)
-    const message = failureMessage(error)
+    const message = describeFailure(error)
     failures.push(message.includes(file.relativePath) ? message : `${message}: ${join(directory, file.relativePath)}`)
   }
 

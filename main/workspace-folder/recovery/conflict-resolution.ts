@@ -1,8 +1,8 @@
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { WorkspaceConflictResolution } from '#bridge/local-store/workspace-folder'
-import { failureMessage } from '#schema/generation/technical-message'
 import type { LocalStore } from '../../store'
+import { workspaceFailure } from '../../store/folders/workspace-failure'
 import {
   accessibleScopes,
   atomicWriteJson,
@@ -14,6 +14,7 @@ import {
 } from '../formats'
 import { ensureSafeWorkspaceDirectory, isInside } from '../paths'
 import { type MediaFile } from '../recycle-bin'
+import { describeFailure } from '../service/public-errors'
 import { backUpFilesystemVersion } from './filesystem-version'
 import { completeAndPruneRecoveryArtifacts, keepInWorkspace } from './managed-recoveries'
 import { backUpRecoveryRecord } from './recovery-backup'
@@ -55,7 +56,7 @@ export async function resolveConflict(
     host.reopenConflict(baseline)
     host.updateState({ status: 'scanning', initializing: true })
     const failure = path ? await rollBack(store, rootPath, path, newItemPaths, error) : error
-    host.updateState({ status: 'conflict', initializing: false, message: failureMessage(failure), conflict })
+    host.updateState({ status: 'conflict', initializing: false, message: describeFailure(failure), conflict })
     throw failure
   }
   await completeAndPruneRecoveryArtifacts(store, rootPath, resolution, path).catch((error: unknown) =>
@@ -77,7 +78,8 @@ async function rollBack(
     for (const itemPath of newItemPaths) await rm(itemPath, { recursive: true, force: true })
     return error
   } catch (rollbackError) {
-    return new AggregateError([error, rollbackError], 'Workspace recovery failed; recovery records were retained.')
+    const message = 'Workspace recovery failed; recovery records were retained.'
+    return workspaceFailure('WORKSPACE_ROLLBACK_FAILED', new AggregateError([error, rollbackError], message))
   }
 }
 
@@ -121,7 +123,8 @@ async function markRepairUnneeded(host: RecoveryHost, rootPath: string, resoluti
     expected: repair,
   })
   await completeSharedSilentRepair(store, repair, async () => {
-    if (!isActiveIdentity(store, repair)) throw new Error('Workspace changed during recovery completion.')
+    if (!isActiveIdentity(store, repair))
+      throw workspaceFailure('WORKSPACE_CONTENT_CHANGED', 'Workspace changed during recovery completion.')
     await host.assertMountedRoot(rootPath, rootWorkspaceId)
   })
   await writeOwnerReceipt(repair)

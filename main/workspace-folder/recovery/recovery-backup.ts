@@ -4,6 +4,7 @@ import { join, relative } from 'node:path'
 import type { WorkspaceConflictResolution } from '#bridge/local-store/workspace-folder'
 import type { LocalStore } from '../../store'
 import { hashFile } from '../../store/blobs/blob-files'
+import { workspaceFailure } from '../../store/folders/workspace-failure'
 import { accessibleScopes, atomicWriteJson, readWorkspaceMarker, type WorkspaceScope } from '../formats'
 import { assertSafeWorkspacePath, isInside, pathExists } from '../paths'
 
@@ -91,6 +92,9 @@ async function copyScope(store: LocalStore, rootPath: string, scope: WorkspaceSc
     if (`sha256:${digits}` === blobHash) store.blobs.registerAssetFilePath(blobHash, copy)
     // The true copy of a file that the user has edited is no fault: such edits are what conflicts are made of.
     else if (digits !== (await hashFile(filePath)))
-      throw new Error('Recovery media copy failed SHA-256 verification. Original data was retained.')
+      throw workspaceFailure(
+        'WORKSPACE_BACKUP_INTEGRITY_FAILED',
+        'Recovery media copy failed SHA-256 verification. Original data was retained.',
+      )
   }
 }

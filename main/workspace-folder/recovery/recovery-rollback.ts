@@ -7,6 +7,7 @@ import { readWorldBundle } from '#schema/worlds/read-world-bundle'
 import { type CheckpointEntity, readSyncCheckpoint, rollBackSyncQueue } from '../../db'
 import type { LocalStore } from '../../store'
 import type { WorldProjectBinding } from '../../db'
+import { workspaceFailure } from '../../store/folders/workspace-failure'
 import { isBindingList } from '../../store/worlds/world-archive'
 import { hasFormat, hasTexts, parseWorkspaceSnapshot, readJson, readWorkspaceMarker } from '../formats'
 import { assertSafeWorkspacePath, isInside } from '../paths'
@@ -27,7 +28,7 @@ interface RecordedWorld {
 /** Puts the store, and the folders that were moved aside, back as they were before a resolution. Every check comes before the first write. */
 export async function restoreRecoveryClientRecords(store: LocalStore, rootPath: string, path: string): Promise<void> {
   const directory = store.workspaces.getWorkspaceRecoveryDirectory()
-  if (!isInside(directory, path)) throw new Error('Invalid recovery record path.')
+  if (!isInside(directory, path)) throw workspaceFailure('WORKSPACE_RECOVERY_RECORD_INVALID', 'Invalid recovery record path.')
   for (const name of [recoveryRecordName, databaseCopyName]) await assertSafeWorkspacePath(directory, join(path, name))
   const record = await readJson(join(path, recoveryRecordName))
   const state = toRecord(store.workspaces.getWorkspaceRecoveryState())
@@ -38,7 +39,7 @@ export async function restoreRecoveryClientRecords(store: LocalStore, rootPath: 
     [record.rootPath, state.rootPath, store.workspaces.getLocalWorkspaceFolderPath()].every((written) => names(written, rootPath)) &&
     names(state.path, path) &&
     [record.projects, record.worlds].every(Array.isArray)
-  if (!isOurs) throw new Error('Recovery record ownership is invalid.')
+  if (!isOurs) throw workspaceFailure('WORKSPACE_RECOVERY_RECORD_INVALID', 'Recovery record ownership is invalid.')
   const baseline = parseWorkspaceSnapshot(state.baseline)
   requireRootIdentity(record, baseline?.workspaceId, (await readWorkspaceMarker(rootPath))?.workspaceId)
   const { projects, worlds } = readRecordedEntities(store, record)
@@ -71,10 +72,11 @@ export function readRecordedProject(entry: unknown, workspaceIds: ReadonlySet<st
 function requireRootIdentity(record: JsonRecord, baselineId: string | undefined, markerId: string | undefined): void {
   const recorded = record.rootWorkspaceId
   if (recorded !== undefined && recorded !== null && (typeof recorded !== 'string' || recorded === '')) {
-    throw new Error('Recovery record root identity is invalid; original records were retained.')
+    throw workspaceFailure('WORKSPACE_RECOVERY_RECORD_INVALID', 'Recovery record root identity is invalid; original records were retained.')
   }
   const hasChanged = recorded === undefined ? !markerId || markerId !== baselineId : recorded && markerId && recorded !== markerId
-  if (hasChanged) throw new Error('Recovery record root identity changed; original records were retained.')
+  if (hasChanged)
+    throw workspaceFailure('WORKSPACE_RECOVERY_RECORD_INVALID', 'Recovery record root identity changed; original records were retained.')
 }
 
 function readRecordedEntities(store: LocalStore, record: JsonRecord): { projects: RecordedProject[]; worlds: RecordedWorld[] } {
@@ -95,7 +97,11 @@ function readRecordedEntities(store: LocalStore, record: JsonRecord): { projects
     projects.every(({ project }) => !project.activeWorldId || worldHomes.get(project.activeWorldId) === project.workspaceId) &&
     hasStayed('project', projectHomes) &&
     hasStayed('world', worldHomes)
-  if (!isSound) throw new Error('Recovery record identity or contents are invalid; original records were retained.')
+  if (!isSound)
+    throw workspaceFailure(
+      'WORKSPACE_RECOVERY_RECORD_INVALID',
+      'Recovery record identity or contents are invalid; original records were retained.',
+    )
   return { projects, worlds }
 }
 

@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs'
+import { workspaceFailure } from '../../store/folders/workspace-failure'
 import type { WorkspaceRelocation } from '../../store/folders/workspace-folders'
 import { workspaceMediaRoot } from '../formats'
 import type { FolderContext } from '../service/folder-context'
@@ -12,7 +13,8 @@ export async function finishWorkspaceRelocation(context: FolderContext, relocati
   const { userId } = store.getAccessContext()
   const isMoved = () => workspaces.getLocalWorkspaceFolderPath() === targetRoot
   const onMoved = () => {
-    if (store.getAccessContext().userId !== userId) throw new Error('Account changed during Workspace relocation.')
+    if (store.getAccessContext().userId !== userId)
+      throw workspaceFailure('WORKSPACE_ACCOUNT_CHANGED', 'Account changed during Workspace relocation.')
     workspaces.commitWorkspaceRelocation(sourceRoot, targetRoot)
   }
   context.relocation = 'pending'

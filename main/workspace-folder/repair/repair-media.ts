@@ -1,6 +1,7 @@
 import { constants, copyFile, rm } from 'node:fs/promises'
 import { dirname, join, relative, sep } from 'node:path'
 import type { LocalStore } from '../../store'
+import { workspaceFailure } from '../../store/folders/workspace-failure'
 import {
   accessibleScopes,
   conflictRecoveryRoot,
@@ -78,7 +79,8 @@ async function copySilentRepairMedia(sourcePath: string, targetPath: string, blo
   const temporary = temporaryPathFor(targetPath)
   try {
     await copyFile(sourcePath, temporary, constants.COPYFILE_EXCL)
-    if (!(await holdsBlob(temporary, blobHash))) throw new Error('Workspace repair copy failed SHA-256 verification.')
+    if (!(await holdsBlob(temporary, blobHash)))
+      throw workspaceFailure('WORKSPACE_BACKUP_INTEGRITY_FAILED', 'Workspace repair copy failed SHA-256 verification.')
     await moveWithoutOverwrite(temporary, targetPath)
   } finally {
     await rm(temporary, { force: true })

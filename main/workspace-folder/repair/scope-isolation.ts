@@ -3,6 +3,7 @@ import { basename, dirname, resolve } from 'node:path'
 import { isEqual } from '#schema/is-equal'
 import { collectBlobHashesFromJsonValue, type IdMap, rewriteJsonValue } from '#schema/worlds/reference-rewriting'
 import type { LocalStore } from '../../store'
+import { workspaceFailure } from '../../store/folders/workspace-failure'
 import { clearWorldReferences, mapWorkspaceScopeCache } from '../../store/folders/workspace-scope-cache'
 import { atomicWriteJson, readJson, scopeMarkerName, workspaceMarkerName } from '../formats'
 import { assertSafeWorkspacePath, isInside, pathExists } from '../paths'
@@ -74,7 +75,10 @@ async function rewriteFile(root: string, { path, before, after }: ScopeIsolation
   const wanted = path === workspaceMarkerName ? after : rewriteJsonValue(before, ids)
   if (isEqual(current, wanted)) return
   if (!isEqual(current, before) && !isEqual(current, after)) {
-    throw new Error('Workspace metadata changed during isolation; original and replacement records were preserved.')
+    throw workspaceFailure(
+      'WORKSPACE_CONTENT_CHANGED',
+      'Workspace metadata changed during isolation; original and replacement records were preserved.',
+    )
   }
   await atomicWriteJson(filePath, wanted)
 }

@@ -1,4 +1,5 @@
 import type { LocalStore } from '../../store'
+import { workspaceFailure } from '../../store/folders/workspace-failure'
 import { accessibleScopes, type EntityKind, indexEntityDirectories } from '../formats'
 import {
   completeSharedSilentRepair,
@@ -36,7 +37,8 @@ export async function runSilentUpgradeRepair(host: RepairHost, rootPath: string)
   if (!rootWorkspaceId || !localWorkspaceId) throw new Error('Workspace repair requires a verified mount.')
   const repair: RepairIdentity = { rootPath, rootWorkspaceId, localWorkspaceId, ownerId: store.getAccessContext().userId }
   const guard = async () => {
-    if (host.isStopping() || !isActiveIdentity(store, repair)) throw new Error('Workspace changed during repair.')
+    if (host.isStopping() || !isActiveIdentity(store, repair))
+      throw workspaceFailure('WORKSPACE_CONTENT_CHANGED', 'Workspace changed during repair.')
     await host.assertMountedRoot(rootPath, rootWorkspaceId)
   }
 

@@ -2,6 +2,7 @@ import { lstatSync } from 'node:fs'
 import { join, relative, sep } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import type { LocalStore } from '../../store'
+import { workspaceFailure } from '../../store/folders/workspace-failure'
 import {
   accessibleScopes,
   type EntityKind,
@@ -118,7 +119,7 @@ async function walk(directory: string, prefix: string, entries: FolderRecord['en
       sliceStart = performance.now()
     }
     if (isIgnoredName(child.name)) continue
-    if (child.isSymbolicLink()) throw new Error('Workspace content must not contain symbolic links.')
+    if (child.isSymbolicLink()) throw workspaceFailure('WORKSPACE_FOLDER_NOT_ALLOWED', 'Workspace content must not contain symbolic links.')
     const path = directory + sep + child.name
     const entry = child.isDirectory() ? FOLDER : readFileEntry(path)
     if (entry) entries.set(prefix + child.name, entry)

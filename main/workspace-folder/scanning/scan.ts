@@ -1,9 +1,10 @@
-import { failureMessage } from '#schema/generation/technical-message'
+import { workspaceFailure } from '../../store/folders/workspace-failure'
 import { accessibleScopes, type EntityKind } from '../formats'
 import { type Adoption, mirrorEntity, mirrorFolder, recycleBinHost } from '../mirror/mirror-entity'
 import { collectWorkspaceCasGarbage, LegacyMediaMigrationIncompleteError, migrateLegacyMediaToWorkspace } from '../recovery'
 import { reconcileExternalTrashMoves } from '../recycle-bin'
 import type { FolderContext } from '../service/folder-context'
+import { describeFailure } from '../service/public-errors'
 import { ensureScopeStructure } from '../structure/folder-structure'
 import { migrateEntityDirectoryLayout, migratePersonalScopeDirectories } from '../structure/layout-migrations'
 import { assertMountedRoot } from '../structure/mounted-root'
@@ -42,7 +43,7 @@ export function enqueueScan(context: FolderContext, options: ScanOptions = {}): 
       console.error('[TovanStudio][local-workspace] The scan failed.', error)
       context.pending.putBack(request)
       if (context.isSameAccount)
-        context.updateState({ status: failureStatus(error), initializing: false, message: failureMessage(error), conflict: null })
+        context.updateState({ status: failureStatus(error), initializing: false, message: describeFailure(error), conflict: null })
       return false
     }
   })
@@ -57,7 +58,8 @@ async function scan(context: FolderContext, mounted: MountedFolder, request: Sca
 
   await context.turns.run(async () => {
     await assertMountedRoot(store, rootPath, workspaceId)
-    if (!context.isSameAccount) throw new Error('The active account changed during the Workspace operation.')
+    if (!context.isSameAccount)
+      throw workspaceFailure('WORKSPACE_ACCOUNT_CHANGED', 'The active account changed during the Workspace operation.')
     // What the store changed and the folder still lacks is found by this time, also after a restart.
     if (isComplete && errors.size === 0 && plan.entities.length > 0) context.baseline.advanceTo(startedAt)
     context.saveBaseline()
@@ -120,7 +122,7 @@ async function mirrorPlan(
     if (!isComplete) return putBack()
     const unfinished = await context.turns.run(work).catch((error: unknown) => {
       if (error instanceof WorkspaceMountError) throw error
-      errors.add(failureMessage(error))
+      errors.add(describeFailure(error))
       putBack()
     })
     if (unfinished) await attemptFolder(unfinished)

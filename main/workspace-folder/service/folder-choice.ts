@@ -1,13 +1,14 @@
 import { isAbsolute, resolve } from 'node:path'
 import type { WorkspaceConflictResolution } from '#bridge/local-store/workspace-folder'
-import { failureMessage } from '#schema/generation/technical-message'
 import { sameWorkspaceDirectory } from '../../store/folders/folder-bindings'
+import { workspaceFailure } from '../../store/folders/workspace-failure'
 import { resolveConflict } from '../recovery'
 import { finishWorkspaceRelocation } from '../relocation/finish-relocation'
 import { assertMountedRoot } from '../structure/mounted-root'
 import { validateRoot } from '../structure/root-validation'
 import type { FolderContext } from './folder-context'
 import { assertNotIndependentRoot, mount, recoveryHost } from './mount'
+import { describeFailure } from './public-errors'
 import { initializeSavedPath } from './start-up'
 
 /** Moves a working folder's content into the chosen one. Without a working folder, the chosen one is taken as it is. */
@@ -38,7 +39,7 @@ export function selectRoot(context: FolderContext, folderPath: string): Promise<
       // Projects that stayed bound to a refused folder would be out of sight.
       if (isUnchanged) store.folderBindings.setScopeRoots(scopeRoots)
       store.restoreLocalWorkspaceScope()
-      if (!isUnchanged) context.updateState({ status: 'error', initializing: false, lastScanAt: null, message: failureMessage(error) })
+      if (!isUnchanged) context.updateState({ status: 'error', initializing: false, lastScanAt: null, message: describeFailure(error) })
       else if (isWorking && before.lastScanAt) await initializeSavedPath(context, source, true)
       else context.updateState(before)
       throw error
@@ -49,7 +50,8 @@ export function selectRoot(context: FolderContext, folderPath: string): Promise<
 export function resolveFolderConflict(context: FolderContext, resolution: WorkspaceConflictResolution): Promise<void> {
   const baseline = context.conflictBaseline
   return changeLifecycle(context, async () => {
-    if (context.conflictBaseline !== baseline) throw new Error('Workspace conflict changed; choose again.')
+    if (context.conflictBaseline !== baseline)
+      throw workspaceFailure('WORKSPACE_CONTENT_CHANGED', 'Workspace conflict changed; choose again.')
     await resolveConflict(recoveryHost(context), baseline, resolution)
     // Only now: what was written before this could still have been rolled back.
     context.updateState({ initializing: context.accountInitialization !== null })
@@ -62,7 +64,7 @@ function changeLifecycle(context: FolderContext, work: () => Promise<void>): Pro
     await context.scans.idle()
     await context.turns.idle()
     if (context.stopping || context.store.getAccessContext().userId !== userId) {
-      throw new Error('The active account changed during Workspace selection.')
+      throw workspaceFailure('WORKSPACE_ACCOUNT_CHANGED', 'The active account changed during Workspace selection.')
     }
     await context.runMaintenance(work)
   })

@@ -1,5 +1,6 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import type { LocalStore } from '../../store'
+import { workspaceFailure } from '../../store/folders/workspace-failure'
 
 interface Permit {
   userId: string | null
@@ -43,7 +44,7 @@ export class OwnWork {
     const permit = this.#permit
     if (!permit) return false
     if (permit.userId !== this.#store.getAccessContext().userId)
-      throw new Error('The active account changed during Workspace initialization.')
+      throw workspaceFailure('WORKSPACE_ACCOUNT_CHANGED', 'The active account changed during Workspace initialization.')
     permit.validate?.()
     return true
   }

@@ -1,3 +1,4 @@
+import { failureMessage } from '#schema/generation/technical-message'
 import { isRecord, toList } from '#schema/record-reading'
 
 export type FolderOperation = 'select' | 'scan' | 'recover'
@@ -9,10 +10,8 @@ interface ErrorEvidence {
   stacks: string[]
 }
 
-/** The first that fits counts. */
-const RULES: readonly { result: string; code?: RegExp; message?: RegExp }[] = [
-  { result: 'WORKSPACE_ROLLBACK_FAILED', message: /Workspace recovery failed; recovery records were retained/i },
-  { result: 'WORKSPACE_LEGACY_MEDIA_INCOMPLETE', code: /^WORKSPACE_LEGACY_MEDIA_INCOMPLETE$/ },
+/** For what the system, the database and the drive say. The first that fits counts. Our own failures name their codes themselves. */
+const FOREIGN_FAILURES: readonly { result: string; code?: RegExp; message?: RegExp }[] = [
   {
     result: 'WORKSPACE_STORAGE_FULL',
     code: /^(SQLITE_FULL|ENOSPC|EDQUOT)$/,
@@ -28,37 +27,17 @@ const RULES: readonly { result: string; code?: RegExp; message?: RegExp }[] = [
     code: /^(EACCES|EPERM|SQLITE_PERM|SQLITE_AUTH)$/,
     message: /permission denied|operation not permitted|access denied/i,
   },
-  { result: 'WORKSPACE_ACCOUNT_CHANGED', message: /active account changed|account changed while choosing/i },
-  {
-    result: 'WORKSPACE_CONTENT_CHANGED',
-    message:
-      /Workspace (conflict changed|changed before)|keeps changing|changed during|(source( child| directory)?|destination contents) changed/i,
-  },
-  { result: 'WORKSPACE_BACKUP_INTEGRITY_FAILED', message: /(SHA-256|integrity) verification|media copy failed/i },
-  {
-    result: 'WORKSPACE_RECOVERY_RECORD_INVALID',
-    message: /Invalid recovery record|Recovery record ownership is invalid|recovery metadata is incomplete/i,
-  },
   {
     result: 'WORKSPACE_DATABASE_DAMAGED',
     code: /^SQLITE_(CORRUPT|NOTADB)$/,
     message: /database disk image is malformed|file is not a database/i,
   },
   {
-    result: 'WORKSPACE_FOLDER_NOT_ALLOWED',
-    message:
-      /(filesystem root|data directories) cannot be used|must be absolute|must point to a folder|cannot be used as a Workspace|unsafe relative path|escaped its scope|symlink|symbolic link/i,
-  },
-  {
     result: 'WORKSPACE_RESOURCE_BUSY',
     code: /^(EBUSY|ETXTBSY|SQLITE_BUSY|SQLITE_LOCKED)$/,
     message: /database is locked|resource busy|file is being used/i,
   },
-  {
-    result: 'WORKSPACE_FOLDER_UNAVAILABLE',
-    code: /^(ENOENT|ENOTDIR|ENODEV|ESTALE)$/,
-    message: /(Workspace directory|Workspace path|folder).*(missing|not found|unavailable)/i,
-  },
+  { result: 'WORKSPACE_FOLDER_UNAVAILABLE', code: /^(ENOENT|ENOTDIR|ENODEV|ESTALE)$/ },
   {
     result: 'WORKSPACE_STORAGE_IO_FAILED',
     code: /^(EIO$|SQLITE_CANTOPEN$|SQLITE_IOERR)/,
@@ -69,15 +48,28 @@ const RULES: readonly { result: string; code?: RegExp; message?: RegExp }[] = [
 
 const FALLBACKS = { select: 'WORKSPACE_FOLDER_SELECTION_FAILED', scan: 'WORKSPACE_SCAN_FAILED', recover: 'WORKSPACE_RECOVERY_FAILED' }
 
-/** The one code by which the interface chooses its words. A failure that is nothing but a code keeps it. */
+/** The one code by which the interface chooses its words. */
 export function classifyLocalWorkspaceError(error: unknown, operation: FolderOperation): string {
-  const { codes, names, messages, stacks } = collectErrorEvidence(error)
-  const text = messages.join('\n')
-  if (/^WORKSPACE_[A-Z_]+$/.test(text)) return text
-  const rule = RULES.find(({ code, message }) => message?.test(text) || [...codes].some((found) => code?.test(found)))
-  if (rule) return rule.result
+  const evidence = collectErrorEvidence(error)
+  const code = findCode(evidence)
+  if (code) return code
+  const { names, stacks } = evidence
   const isOfDatabase = [...names].some((name) => /SqliteError/i.test(name)) || /methods[\\/]backup\.js/.test(stacks.join('\n'))
   return operation === 'recover' && isOfDatabase ? 'WORKSPACE_DATABASE_BACKUP_FAILED' : FALLBACKS[operation]
+}
+
+/** The text that the folder's state keeps of a failure, with the code in it. */
+export function describeFailure(error: unknown): string {
+  const message = failureMessage(error)
+  const code = findCode(collectErrorEvidence(error))
+  return code && !message.includes(code) ? `[${code}] ${message}` : message
+}
+
+function findCode({ codes, messages }: ErrorEvidence): string | undefined {
+  const own = [...codes, ...messages].flatMap((text) => /^\[?(WORKSPACE_[A-Z_]+)\b/.exec(text)?.[1] ?? [])
+  const text = messages.join('\n')
+  const foreign = () => FOREIGN_FAILURES.find(({ code, message }) => message?.test(text) || [...codes].some((found) => code?.test(found)))
+  return own[0] ?? foreign()?.result
 }
 
 function collectErrorEvidence(error: unknown): ErrorEvidence {
@@ -87,7 +79,7 @@ function collectErrorEvidence(error: unknown): ErrorEvidence {
   for (const failure of failures) {
     if (typeof failure === 'string') evidence.messages.push(failure)
     if (!isRecord(failure)) continue
-    for (const code of [failure.code, failure.errno, failure.sqliteCode]) {
+    for (const code of [failure.workspaceCode, failure.code, failure.errno, failure.sqliteCode]) {
       if (typeof code === 'string') evidence.codes.add(code.trim().toUpperCase())
     }
     if (typeof failure.name === 'string') evidence.names.add(failure.name)

@@ -1,4 +1,3 @@
-import { failureMessage } from '#schema/generation/technical-message'
 import { toRecord } from '#schema/record-reading'
 import { sameWorkspaceDirectory } from '../../store/folders/folder-bindings'
 import { parseWorkspaceSnapshot } from '../formats'
@@ -9,6 +8,7 @@ import { readStoredBaseline } from '../scanning/stored-baseline'
 import { failureStatus } from '../structure/root-validation'
 import type { FolderContext } from './folder-context'
 import { mount } from './mount'
+import { describeFailure } from './public-errors'
 
 export interface StartOptions {
   waitForScan?: boolean
@@ -80,7 +80,7 @@ export async function initializeSavedPath(context: FolderContext, savedPath: str
       status: failureStatus(error),
       initializing: false,
       lastScanAt: null,
-      message: failureMessage(error),
+      message: describeFailure(error),
       conflict: null,
     })
   }

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
+import { workspaceFailure } from '../../store/folders/workspace-failure'
 import { workspaceMediaRoot } from '../formats'
 import type { FolderContext } from './folder-context'
 
@@ -26,7 +27,7 @@ export async function mutateWorkspace<Result>(context: FolderContext, work: () =
   }
   return context.turns.run(async () => {
     if (context.state.rootPath !== rootPath || context.store.getAccessContext().userId !== userId) {
-      throw new Error('Workspace changed before the operation could begin.')
+      throw workspaceFailure('WORKSPACE_CONTENT_CHANGED', 'Workspace changed before the operation could begin.')
     }
     validate()
     return context.ownWork.run(work, { mirrorsItself: true, validate })
@@ -49,7 +50,8 @@ export async function runContentPersistence<Result>(context: FolderContext, work
   const { store } = context
   const [{ userId }, localWorkspaceId, { workspaceId }] = [store.getAccessContext(), store.getActiveLocalWorkspaceId(), context.state]
   await context.lifecycle.idle()
-  if (store.getAccessContext().userId !== userId) throw new Error('The active account changed while content persistence was waiting.')
+  if (store.getAccessContext().userId !== userId)
+    throw workspaceFailure('WORKSPACE_ACCOUNT_CHANGED', 'The active account changed while content persistence was waiting.')
   if (store.getActiveLocalWorkspaceId() !== localWorkspaceId || (workspaceId !== null && context.state.workspaceId !== workspaceId)) {
     throw new Error('The active Workspace changed while content persistence was waiting.')
   }

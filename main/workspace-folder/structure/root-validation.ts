@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { realpath, rm, stat, writeFile } from 'node:fs/promises'
 import { dirname, isAbsolute, join, resolve } from 'node:path'
 import { failureMessage } from '#schema/generation/technical-message'
+import { workspaceFailure } from '../../store/folders/workspace-failure'
 import { writeProbePrefix } from '../formats'
 import { isInside } from '../paths'
 
@@ -23,15 +24,20 @@ export async function validateRoot(
   forbiddenFolders: readonly string[],
   { probeWrite }: { probeWrite: boolean },
 ): Promise<void> {
-  if (!isAbsolute(rootPath)) throw new Error('Workspace path must be absolute.')
-  if (dirname(rootPath) === rootPath) throw new Error('The filesystem root cannot be used as a Workspace.')
+  if (!isAbsolute(rootPath)) throw workspaceFailure('WORKSPACE_FOLDER_NOT_ALLOWED', 'Workspace path must be absolute.')
+  if (dirname(rootPath) === rootPath)
+    throw workspaceFailure('WORKSPACE_FOLDER_NOT_ALLOWED', 'The filesystem root cannot be used as a Workspace.')
   const real = (path: string) => realpath(path).catch(() => resolve(path))
   for (const folder of forbiddenFolders) {
     if (isInside(resolve(folder), rootPath) || isInside(await real(folder), await real(rootPath))) {
-      throw new Error('TovanStudio application and internal data directories cannot be used as a Workspace.')
+      throw workspaceFailure(
+        'WORKSPACE_FOLDER_NOT_ALLOWED',
+        'TovanStudio application and internal data directories cannot be used as a Workspace.',
+      )
     }
   }
-  if (!(await stat(rootPath)).isDirectory()) throw new Error('Workspace path must point to a folder.')
+  if (!(await stat(rootPath)).isDirectory())
+    throw workspaceFailure('WORKSPACE_FOLDER_NOT_ALLOWED', 'Workspace path must point to a folder.')
   if (!probeWrite) return
   const probe = join(rootPath, `${writeProbePrefix}${randomUUID()}.tmp`)
   await writeFile(probe, 'TovanStudio Workspace write test\n', { flag: 'wx' }).finally(() => rm(probe, { force: true }).catch(() => {}))

@@ -1,6 +1,5 @@
 import { basename, extname, join } from 'node:path'
 import { createUniqueNumberedEntityName } from '#schema/copy-names'
-import { failureMessage } from '#schema/generation/technical-message'
 import type { StoredAsset } from '#schema/records/stored-asset'
 import type { WorldAssetKind } from '#schema/records/world'
 import type { LocalStore } from '../../store'
@@ -10,6 +9,7 @@ import type { AdoptedFolder } from '../mirror/mirror-entity'
 import { createPathCheck } from '../paths'
 import { holdsBlob, registerVerifiedFile } from '../recycle-bin'
 import type { FolderContext } from '../service/folder-context'
+import { describeFailure } from '../service/public-errors'
 import { imageFolderName, imageKey, imageTitle, listWorldImages, type WorldImage } from './world-images'
 import type { WorldFolder } from './write-world'
 
@@ -106,7 +106,7 @@ export async function adoptWorldImages(
         entries.set(file.relativePath, next)
         hasAdopted = true
       },
-      (error: unknown) => failures.push(failureMessage(error)),
+      (error: unknown) => failures.push(describeFailure(error)),
     )
   }
   // A file that was not read may be one of the missing under another name.

@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import type { WorldBundle } from '#schema/records/world'
 import { readWorldBundle } from '#schema/worlds/read-world-bundle'
 import { collectBundleBlobHashes } from '#schema/worlds/world-bundle-contents'
+import { workspaceFailure } from '../../store/folders/workspace-failure'
 import { storeWorldBundle } from '../../store/worlds/world-bundles'
 import {
   atomicWriteJson,
@@ -118,7 +119,11 @@ async function storeBundle(
     await assertSafeWorkspacePath(directory, filePath)
     if (await holdsBlob(filePath, blobHash)) await registerVerifiedFile(store, { blobHash, filePath }, manifest.workspaceId)
     // One that was edited is taken in as a new image afterwards.
-    else if (onDisk === 'same') throw new Error('World media failed integrity verification. Original files were retained.')
+    else if (onDisk === 'same')
+      throw workspaceFailure(
+        'WORKSPACE_BACKUP_INTEGRITY_FAILED',
+        'World media failed integrity verification. Original files were retained.',
+      )
   }
   await registerStoredMedia(context, collectBundleBlobHashes(bundle), manifest.workspaceId)
   storeWorldBundle(store, bundle, manifest.workspaceId)
