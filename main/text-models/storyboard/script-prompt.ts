@@ -85,7 +85,7 @@ export function buildScriptPrompt(request: ScriptGenerationRequest): string {
     "Finished-cut unit (editorialDurationSeconds): equal to or shorter than the generation length. The story's runtime is the sum of editorialDurationSeconds, not of durationSeconds.",
     '',
     'Existing World context:',
-    renderWorldContext(request.worldContext, ['worldId', 'worldName', 'lore', 'stylePrompt', 'styleNegativePrompt']),
+    renderWorldContext(request.worldContext, ['worldId', 'worldName', 'lore', 'stylePrompt', 'styleNegativePrompt', 'cameraStyle']),
     '',
     'User instruction:',
     instruction || '(generate from source text)',

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
+import { resolveWorldStyleProfile } from '../production/styles/world-style-resolution'
 import { composeCloudVideoPromptSections, composeProviderVideoPrompt } from './provider-video-prompt'
 import { createSampleReferences, createSampleVideoScript } from './sample-video-shots'
-import { composeVisibleGeneratedScriptShotPromptFromFields } from './script-shot-prompt'
+import { composeVisibleGeneratedScriptShotPromptFromFields, getGeneratedScriptShotVisiblePrompt } from './script-shot-prompt'
 import { composeVideoGenerationPromptDetailed } from './video-prompt'
 import { buildVideoPromptOptimizationRequest, VIDEO_PROMPT_OPTIMIZATION_SYSTEM_PROMPT } from '../scripts/video-prompt-optimization'
 import { composeCompactVideoReferenceBindings } from './video-reference-bindings'
@@ -10,10 +11,8 @@ import { composeCompactVideoReferenceBindings } from './video-reference-bindings
  * Whole prompts as generators receive them. When their wording changes on purpose, `npx vitest -u` writes them anew.
  */
 
-const WORLD_STYLE = {
-  zh: { stylePrompt: '真人实拍电影质感，柔和自然光，细腻胶片颗粒', styleNegativePrompt: '塑料皮肤，过度锐化' },
-  en: { stylePrompt: 'live-action film photography, soft natural light, fine grain', styleNegativePrompt: 'plastic skin, oversharpening' },
-}
+const { stylePrompt, negativePrompt: styleNegativePrompt } = resolveWorldStyleProfile({}).profile!
+const WORLD_STYLE = { stylePrompt, styleNegativePrompt }
 
 for (const language of ['zh', 'en'] as const) {
   const script = createSampleVideoScript(language)
@@ -24,8 +23,8 @@ for (const language of ['zh', 'en'] as const) {
 
   test(`an approved dialogue with a voice, ${language}`, async () => {
     const { prompt } = composeVideoGenerationPromptDetailed({
-      prompt: composeVisibleGeneratedScriptShotPromptFromFields(dialogue, script),
-      context: WORLD_STYLE[language],
+      prompt: getGeneratedScriptShotVisiblePrompt(dialogue),
+      context: WORLD_STYLE,
       promptShape: 'freeform',
     })
     const cast = references.filter(({ worldEntityId }) => worldEntityId)
@@ -36,7 +35,7 @@ for (const language of ['zh', 'en'] as const) {
     const { prompt } = composeVideoGenerationPromptDetailed({
       prompt: landscape.visualDescription,
       context: {
-        ...WORLD_STYLE[language],
+        ...WORLD_STYLE,
         storyTitle: script.title,
         shotSize: landscape.shotSize,
         cameraMotion: landscape.cameraMotion,

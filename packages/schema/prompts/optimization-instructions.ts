@@ -20,6 +20,8 @@ HOW TO WRITE FOR A VIDEO MODEL
 - Keep screen direction, eyelines, positions, hands, and held props consistent from phase to phase. Whatever moves has a cause, a weight, and a support.
 - Speech names its speaker, adds the delivery in parentheses, and quotes the words. A cut without speech says so: 无对白、无旁白。 or No dialogue or narration. Sound effects hold only what nobody says.
 - Light comes from a source that the scene has, with a direction and a quality. Keep it unless the source changes it.
+- Video models lose details in a long prompt: give each field few, plain words, and say nothing twice.
+- Whoever and whatever has an @ mention is sent with its picture. Of its looks, tell only what is different in this clip.
 - Keep every @ mention exactly as written. The visual style, the aspect ratio, and the reference bindings are sent separately: write no style section, no quality slogans such as 8K or masterpiece, and no list of things to avoid.`
 
 const TASK = 'Optimize the current video prompt by using the production context below.'

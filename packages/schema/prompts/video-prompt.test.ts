@@ -11,7 +11,7 @@ test('sends an approved prompt as it is, with the present World style in the pla
   const prompt = 'A man runs.\nStyle exclusions: blur. He falls.\nWorld visual style: ink'
   expect(compose({ prompt, promptShape: 'freeform', durationSeconds: 5 })).toBe('A man runs.\nStyle exclusions: blur. He falls.')
   const styled = compose({ prompt, promptShape: 'freeform', context: { stylePrompt: 'film', cameraMotion: 'pan' } })
-  expect(styled).toMatch(/^A man runs\.\nHe falls\.\nWorld visual style: This is the sole .+ shot: film\. .+$/u)
+  expect(styled).toMatch(/^A man runs\.\nHe falls\.\nWorld visual style: film\. .+$/u)
 })
 
 const shapes = [

@@ -7,6 +7,7 @@ import { hasSpokenWords } from '../production/voices/dialogue'
 import { describeShotSize } from '../production/shots/shot-size'
 import { inferScriptSpeechMode, looksLikeNonLinguisticSound, resolveSpeechDelivery } from '../production/voices/speech-mode'
 import type { TextLanguage } from '../text-language'
+import { shortenTimedPrompt } from './brief-timeline'
 import { cleanPromptText, includesNormalized, joinDistinctClauses, joinPresent, promptLanguage, section } from './prompt-text'
 import { findQuotedPassages } from './quoted-passages'
 import { prependAuthoritativeRuntimeContract, stripAuthoritativeRuntimeContract, type VideoVoiceMode } from './runtime-contract'
@@ -46,7 +47,9 @@ export function composeVideoGenerationPromptDetailed(input: VideoPromptInput): {
   const prompt = normalizeVideoPromptLayout(input.prompt)
   if (prompt === '') return { prompt: '', truncatedMiddle: false }
   const language = input.locale ?? promptLanguage(prompt)
-  if (promptShape === FINAL_VIDEO_PROMPT_SHAPE) return boundComposedVideoPrompt(appendWorldStyleContract(prompt, context, language))
+  if (promptShape === FINAL_VIDEO_PROMPT_SHAPE) {
+    return boundComposedVideoPrompt(appendWorldStyleContract(shortenTimedPrompt(prompt), context, language))
+  }
 
   const generationContract = resolveGenerationContract(input.generationContract, context, generateAudio)
   const structured = promptShape ? promptShape === 'structured' : STRUCTURED_PROMPT.test(prompt)

@@ -1,38 +1,42 @@
+import { wordVideoStyle, wordVideoStyleExclusions } from '../production/styles/video-style-wording'
 import type { TextLanguage } from '../text-language'
 import { cleanPromptText, escapePattern, section } from './prompt-text'
 import { sectionLabels } from './video-prompt-labels'
 
 const STYLE_DEMANDS = {
-  zh: '当前镜头要求与角色、场景、道具参考分别锁定身份、剧情动作、地点、年代、服装、配饰、道具、天气、构图及各主体的准确颜色；画风只改变视觉语言，不得带入风格预设封面图中的示例内容，也不得把镜头搬进预设的演示场景。参考素材自带的旧画风、白底设定图排版或默认配色不得覆盖本 World 风格；其他画风的参考须以相同身份和完整设计按本风格重新渲染。',
-  en: "The current shot request and the character, scene, and prop references respectively lock identity, story action, location, period, wardrobe, accessories, props, weather, composition, and each subject's exact colors. The style alters only the visual language; never import the example content of a preset's cover image or move the shot into its demo scene. A reference's older rendering style, white-background sheet layout, or default palette must not override this World style; re-render a reference made in another style in this one, keeping its identity and complete design.",
+  zh: '画风只管质感：人物、服装、道具、地点、光源及其颜色以镜头与参考素材为准；别的画风的参考素材按本风格重新渲染。',
+  en: 'The style decides only how the picture is made: people, wardrobe, props, places, light sources, and their colors follow the shot and the references. Re-render references of another style in this one.',
 }
 const EXCLUSION_DEMANDS = {
-  zh: '若任何参考素材的外观与此处冲突，以本排除项及上述 World 风格为准。',
-  en: 'If any reference appearance conflicts, these exclusions and the World style above take precedence.',
+  zh: '参考素材也不例外。',
+  en: 'References are no exception.',
 }
+/** What such sections end with, also those that earlier versions wrote. */
+const STYLE_ENDINGS = [...Object.values(STYLE_DEMANDS), '按本风格重新渲染。', 'keeping its identity and complete design.']
+const EXCLUSION_ENDINGS = [
+  ...Object.values(EXCLUSION_DEMANDS),
+  '以本排除项及上述 World 风格为准。',
+  'these exclusions and the World style above take precedence.',
+]
 const EXCLUSION_LABELS = { zh: '风格排除项', en: 'Style exclusions' }
 
 const SENTENCE = '.*?(?:[。！？]|[.!?](?=\\s|$)|$)'
-const worldStylePattern = createSectionPattern('世界视觉风格|World visual style|World style', STYLE_DEMANDS)
-const exclusionsPattern = createSectionPattern('风格排除项|Style exclusions', EXCLUSION_DEMANDS)
+const worldStylePattern = createSectionPattern('世界视觉风格|World visual style|World style', STYLE_ENDINGS)
+const exclusionsPattern = createSectionPattern('风格排除项|Style exclusions', EXCLUSION_ENDINGS)
 
-/** The World's style as the only one that counts. */
+/** The World's style, in the prompt's language. */
 export function worldStyleSection(stylePrompt: unknown, language: TextLanguage): string {
-  const style = withoutFinalMark(stylePrompt)
+  const style = withoutFinalMark(wordVideoStyle(cleanPromptText(stylePrompt), language))
   if (style === '') return ''
-  const text =
-    language === 'zh'
-      ? `这是本镜头唯一权威的渲染媒介与画风：${style}。${STYLE_DEMANDS.zh}`
-      : `This is the sole authoritative rendering medium and visual style for this shot: ${style}. ${STYLE_DEMANDS.en}`
-  return section(sectionLabels(language).style, text)
+  return section(sectionLabels(language).style, `${style}${language === 'zh' ? '。' : '. '}${STYLE_DEMANDS[language]}`)
 }
 
 export function styleExclusionsSection(negativePrompt: unknown, language: TextLanguage): string {
-  const exclusions = withoutFinalMark(negativePrompt)
+  const exclusions = withoutFinalMark(wordVideoStyleExclusions(cleanPromptText(negativePrompt), language))
   if (exclusions === '') return ''
   return section(
     EXCLUSION_LABELS[language],
-    language === 'zh' ? `禁止输出：${exclusions}。${EXCLUSION_DEMANDS.zh}` : `Do not output: ${exclusions}. ${EXCLUSION_DEMANDS.en}`,
+    language === 'zh' ? `不要出现${exclusions}。${EXCLUSION_DEMANDS.zh}` : `No ${exclusions}. ${EXCLUSION_DEMANDS.en}`,
   )
 }
 
@@ -45,12 +49,12 @@ export function removeStyleExclusions(line: string): string {
   return line.trim().replace(exclusionsPattern, '')
 }
 
-function withoutFinalMark(text: unknown): string {
-  return cleanPromptText(text).replace(/[。.，,；;\s]+$/u, '')
+function withoutFinalMark(text: string): string {
+  return text.replace(/[。.，,；;\s]+$/u, '')
 }
 
 /** A section that was written here ends with its demands, any other with its first sentence. */
-function createSectionPattern(labels: string, demands: Record<TextLanguage, string>): RegExp {
-  const endings = Object.values(demands).map(escapePattern).join('|')
+function createSectionPattern(labels: string, ends: readonly string[]): RegExp {
+  const endings = ends.map(escapePattern).join('|')
   return new RegExp(`^(?:(?:${labels})\\s*[:：](?:.*?(?:${endings})|${SENTENCE})\\s*)+`, 'iu')
 }

@@ -1,3 +1,4 @@
+import { findWorldStylePreset } from '../production/styles/world-style-catalogue'
 import { resolveWorldStyleProfile } from '../production/styles/world-style-resolution'
 import type { SceneRecord, WorldBundle } from '../records/world'
 import { summarizeJsonObject } from './summarize-json-object'
@@ -16,6 +17,8 @@ export type WorldIdentityContext = {
   lore?: string
   stylePrompt?: string
   styleNegativePrompt?: string
+  /** How camera and action move in the world's style. */
+  cameraStyle?: string
   characters: WorldIdentity[]
   scenes: WorldIdentity[]
   props: WorldIdentity[]
@@ -31,6 +34,7 @@ export function createNovelAssetExtractionWorldContext(bundle: WorldBundle | nul
     lore: summarizeJsonObject(world.lore),
     stylePrompt: profile?.stylePrompt,
     styleNegativePrompt: profile?.negativePrompt,
+    cameraStyle: findWorldStylePreset(profile?.preset)?.cinematicPrompt,
     characters: characters.map(({ id, name, gender, dna }) => ({
       id,
       name,

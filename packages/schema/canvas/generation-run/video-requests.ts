@@ -6,6 +6,7 @@ import { setFields } from '../../production/set-fields'
 import { FINAL_VIDEO_PROMPT_SHAPE, VIDEO_PROMPT_COMPOSER_VERSION } from '../../prompts/video-prompt'
 import type { VideoPromptContext } from '../../prompts/video-prompt-context'
 import { isOneOf, type JsonRecord, toRecord, toText } from '../../record-reading'
+import { readProseLanguage } from '../../text-language'
 import {
   countReferencesByMediaKind,
   stripNodeStyleMentions,
@@ -32,6 +33,8 @@ export function createVideoRequest(plan: VideoPlan, { references, frames, prompt
   const referenceImages = referenceMedia.filter(({ mediaKind = 'image' }) => mediaKind === 'image')
   return {
     ...readOrder(plan),
+    // What is added to a prompt has its language, whatever the interface speaks.
+    locale: readProseLanguage(override || prompt),
     ...{ prompt, promptContext, referenceImages, referenceMedia },
     videoOperation: readVideoOperation(data.videoOperation),
     promptShape: FINAL_VIDEO_PROMPT_SHAPE,

@@ -12,7 +12,7 @@ import {
   findStyleImages,
 } from '../world-reference-media'
 import type { WorldStyleOverride } from '../styles/world-style'
-import { composeVideoStyleText, resolveWorldStyleProfile } from '../styles/world-style-resolution'
+import { resolveWorldStyleProfile } from '../styles/world-style-resolution'
 
 export type WorldReferenceKind =
   'character_sheet' | 'voice_profile' | 'scene_ref' | 'prop_ref' | 'style_ref' | 'motion_board' | 'continuity_anchor'
@@ -109,7 +109,7 @@ export function assembleWorldShotReferences(
   })
 }
 
-/** A style override replaces the world's profiles; without one the profile's style for videos counts. */
+/** A style override replaces the world's profiles. */
 function resolveShotStyle(bundle: WorldBundle, { styleOverride, styleProfileId }: ShotReferenceInput) {
   if (styleOverride) {
     return {
@@ -121,7 +121,7 @@ function resolveShotStyle(bundle: WorldBundle, { styleOverride, styleProfileId }
   const { profile, usedFallback } = resolveWorldStyleProfile(bundle.world.style, styleProfileId)
   return {
     profile,
-    stylePrompt: (profile && composeVideoStyleText(profile)) || undefined,
+    stylePrompt: profile?.stylePrompt || undefined,
     styleNegativePrompt: profile?.negativePrompt || undefined,
     warnings: usedFallback ? [`风格方案 ${styleProfileId} 不在当前世界中，已回退到默认风格。`] : [],
   }

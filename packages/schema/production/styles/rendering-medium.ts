@@ -3,7 +3,7 @@ import type { WorldStylePreset } from './world-style-preset'
 
 type Medium = WorldStylePreset['renderingMedium']
 
-const renderingContracts: Record<Medium, string> = {
+export const renderingContracts: Record<Medium, string> = {
   live_action:
     'One coherent live-action photographic medium with real human performers for every subject; every person and environment looks physically photographed on a real location or a practical set; preserve natural facial asymmetry, pores, skin texture, hair strands, gravity, lens behavior and physically plausible light and materials; render fantasy elements as restrained, scene-integrated live-action film effects that never replace the photographed world; do not mix visual media',
   animation:
@@ -11,7 +11,7 @@ const renderingContracts: Record<Medium, string> = {
   art: "One coherent authored art medium for every subject; rebuild faces and environments through that medium's distinctive shapes, marks, fibers and material logic with bold, decisive stylization; never a camera-real portrait under a surface filter; do not mix visual media",
 }
 
-const renderingNegativePrompts: Record<Medium, string> = {
+export const renderingNegativePrompts: Record<Medium, string> = {
   live_action:
     'anime line art, watercolor or ink-wash rendering, painterly illustration, digital painting, concept art, comic drawing, clay figure, paper craft, stylized 3D character, game-render skin, porcelain doll skin, synthetic AI beauty face, fully CGI environment, painted fantasy backdrop, mixed visual media',
   animation:

@@ -14,9 +14,11 @@ export interface WorldStylePreset {
    */
   stylePrompt: string
   negativePrompt: string
+  /** The negative prompt in the words of Chinese prompts. */
+  negativePromptZh: string
   /** The style of a single subject's still image, by language. */
   visualPrompt?: Partial<Record<string, string>>
-  /** What video adds: camera and movement. */
+  /** How the camera and the action move in this style: for whoever writes the storyboard, since each shot has directions of its own. */
   cinematicPrompt?: string
   /** Seconds: the shortest and the usual shot, the usual and the longest scene. */
   pacing?: { shotSeconds: number[]; sceneSeconds: number[] }

@@ -73,15 +73,6 @@ export function worldStyleReferenceMatchesProfile(
   )
 }
 
-/** The style text of video prompts. */
-export function composeVideoStyleText(profile: WorldStyleProfile): string {
-  const cinematicPrompt = findWorldStylePreset(profile.preset)?.cinematicPrompt
-  return [profile.stylePrompt, cinematicPrompt ?? '']
-    .map((text) => text.trim())
-    .filter(Boolean)
-    .join('\n')
-}
-
 export function createPresetStyleOverride({ id, stylePrompt, negativePrompt }: WorldStylePreset): WorldStyleOverride {
   return { preset: id, stylePrompt, negativePrompt, styleRefBlobs: [] }
 }
