@@ -1,8 +1,9 @@
 import { McpServer } from '@modelcontextprotocol/server'
 import { z } from 'zod'
+import type { ProductionToolName } from '#schema/records/production-tools'
 import type { ProductionServices } from './production-services'
 import { registerStudioResources } from './studio-resources'
-import { registerTools } from './tool'
+import { nameTools, registerTools, type Tool } from './tool'
 import { compositionTools } from './tools/composition-tools'
 import { contextTools } from './tools/context-tools'
 import { episodeTools } from './tools/episode-tools'
@@ -20,7 +21,7 @@ import { worldTools } from './tools/world-tools'
 
 export { connectInProcess } from './in-process-client'
 export { blobHash } from './input-fragments'
-export { defineTool, registerTools } from './tool'
+export { defineTool, nameTools, registerTools } from './tool'
 
 const PRODUCTION_GUIDE_INSTRUCTIONS = [
   'TovanStudio turns a story into a short film: a World of characters, scenes and props, an episode of shots, one clip for each shot, and a cut.',
@@ -30,7 +31,7 @@ const PRODUCTION_GUIDE_INSTRUCTIONS = [
 ].join(' ')
 
 /** In the order in which clients list them. */
-const TOOLS = [
+const TOOLS = nameTools({
   ...textTools,
   ...generationTools,
   ...taskTools,
@@ -45,7 +46,7 @@ const TOOLS = [
   ...compositionTools,
   ...stageTools,
   ...imageEditTools,
-]
+} satisfies Record<ProductionToolName, Tool>)
 
 /** A server with every production tool and resource, not yet connected. Cheap enough to build for each request. */
 export function createMcpServer(services: ProductionServices): McpServer {

@@ -3,7 +3,6 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { readString } from '#schema/record-reading'
-import { PRODUCTION_TOOL_KINDS } from '#schema/records/production-tools'
 import { makeMedia } from '../media/test-media'
 import { addTestBlob } from '../store/test-store'
 import { evidencePage, evidenceUri } from './evidence-page'
@@ -15,10 +14,9 @@ function newFolder(): string {
   return folder
 }
 
-test('the tools, the table of their kinds and the guide agree', async () => {
+test('the guide lists every tool, and names none that does not exist', async () => {
   const { client, call, services } = await openTestTools()
   const names = (await client.listTools()).tools.map(({ name }) => name)
-  expect(names.toSorted()).toEqual(Object.keys(PRODUCTION_TOOL_KINDS).sort())
   expect((await call('read_production_guide')).manifest.toolBindings.toSorted()).toEqual(names.toSorted())
 
   const { documents } = await services.productionGuide!.load()

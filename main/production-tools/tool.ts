@@ -1,30 +1,36 @@
 import type { CallToolResult, McpServer } from '@modelcontextprotocol/server'
 import { z } from 'zod'
-import { toRecord } from '#schema/record-reading'
+import { type JsonRecord, toRecord } from '#schema/record-reading'
 import { productionToolKind } from '#schema/records/production-tools'
 import type { ProductionServices } from './production-services'
 
-export interface Tool<Services = ProductionServices> {
-  name: string
+interface ToolDefinition<Shape extends z.ZodRawShape, Services> {
   title?: string
   /** With the errors, all that an agent knows of the tool. */
   description: string
-  input: z.ZodType
-  run(input: unknown, services: Services, callerHasGone: AbortSignal): unknown
-}
-
-interface ToolDefinition<Shape extends z.ZodRawShape, Services> extends Pick<Tool, 'name' | 'title' | 'description'> {
   input: Shape
   /** Answers the result, or throws what the agent will read. */
   run(input: z.output<z.ZodObject<Shape>>, services: Services, callerHasGone: AbortSignal): unknown
 }
 
-/** Tools are defined once, with their schemas; a server only binds them to its services. */
-export function defineTool<Shape extends z.ZodRawShape, Services = ProductionServices>(
-  tool: ToolDefinition<Shape, Services>,
-): Tool<Services> {
-  return { ...tool, input: productionToolKind(tool.name) === 'read' ? z.object(tool.input) : closedObject(tool.input) }
+export type Tool<Services = ProductionServices> = ToolDefinition<z.ZodRawShape, Services>
+
+export interface NamedTool<Services = ProductionServices> extends Omit<Tool<Services>, 'input'> {
+  name: string
+  input: z.ZodType
 }
+
+/** Lets the type check read what `run` is given from the shape of the input. */
+export const defineTool = <Shape extends z.ZodRawShape, Services = ProductionServices>(
+  tool: ToolDefinition<Shape, Services>,
+): Tool<Services> => tool as unknown as Tool<Services>
+
+/** Tools are defined once, with their schemas; a server only binds them to its services. */
+export const nameTools = <Services>(tools: Readonly<Record<string, Tool<Services>>>): NamedTool<Services>[] =>
+  Object.entries(tools).map(([name, tool]) => {
+    const input = productionToolKind(name) === 'read' ? z.object(tool.input) : closedObject(tool.input)
+    return { ...tool, name, input }
+  })
 
 /**
  * Refuses a field that it doesn't know: dropped, a misspelled one would leave a change undone, or a paid generation at its defaults.
@@ -41,12 +47,12 @@ export function closedObject<Shape extends z.ZodRawShape>(shape: Shape) {
 
 const READ_ONLY = { readOnlyHint: true, destructiveHint: false, openWorldHint: false }
 
-export function registerTools<Services>(server: McpServer, tools: readonly Tool<Services>[], services: Services): void {
+export function registerTools<Services>(server: McpServer, tools: readonly NamedTool<Services>[], services: Services): void {
   for (const tool of tools) {
     const { name, title, description, input: inputSchema } = tool
     const annotations = productionToolKind(name) === 'read' ? READ_ONLY : undefined
     server.registerTool(name, { title, description, inputSchema, annotations }, async (input, { mcpReq }) =>
-      textResult(await tool.run(input, services, mcpReq.signal)),
+      textResult(await tool.run(input as JsonRecord, services, mcpReq.signal)),
     )
   }
 }

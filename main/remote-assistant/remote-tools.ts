@@ -68,20 +68,19 @@ export async function createRemoteTools(
   services: ProductionServices,
   { ownerId, workspaceId, route, shareAsset }: RemoteGrant,
 ): Promise<RemoteToolSet> {
-  const { blobHash, connectInProcess, createMcpServer, defineTool, findArgumentMistake, registerTools } = await loadToolServer()
+  const { blobHash, connectInProcess, createMcpServer, defineTool, findArgumentMistake, nameTools, registerTools } = await loadToolServer()
   const confinement = { ownerId, workspaceId, confined: true }
   // A shot with dialogue needs its speakers' built-in voices, which another workspace may hold.
   withDesktopExecutionScope(confinement, () => services.localStore.defaultVoices.share())
   const server = createMcpServer(services)
   if (shareAsset) {
     const share = defineTool({
-      name: 'share_remote_asset',
       description:
         'Share one explicitly selected, accessible media output for remote preview/download. Uploads directly to private object storage and returns a link valid for five minutes. To refresh an expired link, request this tool again with a new _remote_request_id. No model generation.',
       input: { blobHash },
       run: (asset) => shareAsset(asset.blobHash),
     })
-    registerTools(server, [share], services)
+    registerTools(server, nameTools({ share_remote_asset: share }), services)
   }
   const client = await connectInProcess(server, 'tovan-studio-remote')
   const catalog = (await client.listTools()).tools

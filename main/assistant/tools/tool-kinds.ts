@@ -1,5 +1,5 @@
 import { type JsonRecord, toList, toRecord } from '#schema/record-reading'
-import { PRODUCTION_TOOL_KINDS, type ProductionToolName, productionToolKind } from '#schema/records/production-tools'
+import { PRODUCTION_TOOLS, type ProductionToolName, productionToolKind } from '#schema/records/production-tools'
 
 const tools = (...names: ProductionToolName[]): ReadonlySet<string> => new Set(names)
 
@@ -14,7 +14,7 @@ export const CONVERSATION_TOOLS = [
 
 /** All that a read-only conversation may use. These calls get no operation, so each answers what holds now. */
 export const ASSISTANT_READ_TOOLS: ReadonlySet<string> = new Set([
-  ...Object.keys(PRODUCTION_TOOL_KINDS).filter((name) => productionToolKind(name) === 'read'),
+  ...Object.keys(PRODUCTION_TOOLS).filter((name) => productionToolKind(name) === 'read'),
   ...CONVERSATION_TOOLS,
 ])
 
@@ -41,30 +41,9 @@ export const paidTextTools = tools(
   'optimize_video_prompt',
 )
 
-/** They cost nothing and only set or render state, so the same call can rightly be made again: export, edit, export. */
-export const repeatableTools = tools(
-  'set_active_project',
-  'set_project_active_world',
-  'update_world',
-  'update_character',
-  'update_scene',
-  'update_prop',
-  'archive_world',
-  'delete_world_assets',
-  'activate_world_asset_image_version',
-  'update_shot',
-  'compose_shot_contract',
-  'sync_episode_to_canvas',
-  'update_skill_run',
-  'score_skill_ab_variant',
-  'activate_canvas_media_version',
-  'replace_canvas_media',
-  'compose_video',
-  'export_media_file',
-  'export_media_package',
-  'update_composition',
-  'export_composition',
-  'update_director_stage',
+/** The same call can rightly be made again. */
+export const repeatableTools: ReadonlySet<string> = new Set(
+  Object.entries(PRODUCTION_TOOLS).flatMap(([name, tool]) => ('isRepeatable' in tool ? name : [])),
 )
 
 const consentTools = tools('archive_world', 'delete_world_assets', 'import_local_asset')

@@ -70,9 +70,8 @@ const timelineClip = composeClip.extend({
   durationSeconds: z.number().positive().optional().describe('Of the source. Read from the file when left out.'),
 })
 
-export const compositionTools = [
-  defineTool({
-    name: 'update_composition',
+export const compositionTools = {
+  update_composition: defineTool({
     description:
       "Create a composition node, or edit its timeline. clips replaces the whole list, in playing order: read the node's clips with get_canvas_document and pass them back changed. A shot's clip that you leave out stays out. Answers a blocker when the film could not be exported yet. Costs nothing.",
     input: {
@@ -110,8 +109,7 @@ export const compositionTools = [
       return { windowId: node.id, data, blocker: prepareComposition(data, undefined, settled.windows).blocker, revision }
     },
   }),
-  defineTool({
-    name: 'export_composition',
+  export_composition: defineTool({
     description:
       'Render a composition node to an MP4 with its aspect ratio and preset ("project" makes 1920 pixels on the long side, also from smaller clips), once every shot has its clip. Answers the stored video, records the export on the node, and with destinationPath also writes that file, never over another. outdatedShotIndexes lists shots whose text was changed after their clip was made. Costs nothing; can take minutes: pass waitSeconds if your client gives calls up. The export goes on after your call; its end stands in the exportHistory of the node, which get_canvas_document reads.',
     input: {
@@ -182,7 +180,7 @@ export const compositionTools = [
       return Promise.race([exported, pause(waitSeconds * 1000, underWay, { ref: false })])
     },
   }),
-]
+}
 
 /** A sound plays whole from the film's start, unless the agent says otherwise. The store knows the length of videos alone. */
 async function completeSound<Clip extends z.output<typeof timelineClip>>({ localStore, media }: ExportServices, clip: Clip): Promise<Clip> {

@@ -90,9 +90,8 @@ const DESKTOP_EDITING = {
   canvasMutationConcurrency: 'get_canvas_document revision; conflicting edits fail without overwriting',
 }
 
-export const contextTools = [
-  defineTool({
-    name: 'get_active_context',
+export const contextTools = {
+  get_active_context: defineTool({
     description:
       'Read what the user has open: the active project, its World, its episodes, a summary of its canvas, and who pays for generations by default.',
     input: {},
@@ -115,8 +114,7 @@ export const contextTools = [
       }
     },
   }),
-  defineTool({
-    name: 'get_generation_capabilities',
+  get_generation_capabilities: defineTool({
     description:
       'Read what can be generated on a route: providers or cloud balance and prices, exact model ids, resolutions, aspect ratios, durations and batch limits.',
     input: { generationMode },
@@ -138,7 +136,7 @@ export const contextTools = [
       }
     },
   }),
-]
+}
 
 function summarizeWorld({ world: { id, name, revision, status }, characters, scenes, props, sharedAssets }: WorldBundle) {
   return {

@@ -20,21 +20,18 @@ export const shotFields = {
   status: entityStatus.optional(),
 }
 
-export const episodeTools = [
-  defineTool({
-    name: 'list_episodes',
+export const episodeTools = {
+  list_episodes: defineTool({
     description: 'List the episodes of a project. An episode is one film: a list of shots.',
     input: { projectId: id },
     run: (filter, { localStore }) => localStore.production.listEpisodes(filter),
   }),
-  defineTool({
-    name: 'get_episode',
+  get_episode: defineTool({
     description: 'Read an episode with its shots.',
     input: { episodeId: id },
     run: ({ episodeId }, { localStore }) => found(localStore.production.getEpisode(episodeId), 'Episode', episodeId),
   }),
-  defineTool({
-    name: 'upsert_episode',
+  upsert_episode: defineTool({
     description:
       'Create an episode, or update the one of the project that has the same sourceScriptWindowId. Without that key every call creates another episode.',
     input: {
@@ -49,20 +46,17 @@ export const episodeTools = [
     },
     run: (episode, { localStore }) => localStore.production.upsertEpisode(episode),
   }),
-  defineTool({
-    name: 'list_shots',
+  list_shots: defineTool({
     description: "List an episode's shots in their order.",
     input: { episodeId: id },
     run: ({ episodeId }, { localStore }) => localStore.production.listShots(episodeId),
   }),
-  defineTool({
-    name: 'get_shot',
+  get_shot: defineTool({
     description: 'Read one shot.',
     input: { shotId: id },
     run: ({ shotId }, { localStore }) => found(localStore.production.getShot(shotId), 'Shot', shotId),
   }),
-  defineTool({
-    name: 'replace_episode_shots',
+  replace_episode_shots: defineTool({
     description:
       "Replace ALL shots of an episode. The new shots get new ids; the old shots' plans and reviews are deleted, and so are their video nodes. Once clips exist, change shots with update_shot instead.",
     input: {
@@ -76,8 +70,7 @@ export const episodeTools = [
       return shots
     },
   }),
-  defineTool({
-    name: 'sync_episode_to_canvas',
+  sync_episode_to_canvas: defineTool({
     description:
       "Lay an episode out on its project's canvas: story, script, World assets, a video node for each shot, and a composition that collects the clips in order. Safe to repeat: positions, edited prompts, videos and the cut stay. Answers the node ids, among them the compositionWindowId for export_composition. Costs nothing.",
     input: {
@@ -98,4 +91,4 @@ export const episodeTools = [
         return result
       }),
   }),
-]
+}

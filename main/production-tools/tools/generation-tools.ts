@@ -44,9 +44,8 @@ const BATCHED =
 const PREVIEW =
   'exactly as a submission would be checked, with models, references and, in the cloud, the credits needed. Queues and spends nothing; a problem is answered as valid=false with a blocker.'
 
-export const generationTools = [
-  defineTool({
-    name: 'generate_image',
+export const generationTools = {
+  generate_image: defineTool({
     description:
       'Generate one image and wait for it, on a canvas node of the project. Spends money. Prefer submit_image_generation, which is safe to retry.',
     input: imageRequest.shape,
@@ -55,8 +54,7 @@ export const generationTools = [
       return { ...(await runImmediately(services.localStore, imageGeneration(services, prepared))), canvasTarget: prepared.canvasTarget }
     },
   }),
-  defineTool({
-    name: 'generate_video',
+  generate_video: defineTool({
     description:
       'Generate one video and wait for it, which can take many minutes. Spends money. Prefer submit_video_generation, which is safe to retry.',
     input: videoRequest.shape,
@@ -66,8 +64,7 @@ export const generationTools = [
       return runImmediately(services.localStore, videoGeneration(services, prepared))
     },
   }),
-  defineTool({
-    name: 'preview_image_generation_batch',
+  preview_image_generation_batch: defineTool({
     description: `Check 1 to 50 image requests ${PREVIEW}`,
     input: { items: batchOf(imageRequest.extend({ operationId }), BATCH_LIMITS.previewMin) },
     run: ({ items }, services) =>
@@ -78,8 +75,7 @@ export const generationTools = [
         return { cloud, items: prepared.map((item, index) => describeImage(item, items[index]!, index, defaults)) }
       }),
   }),
-  defineTool({
-    name: 'preview_video_generation_batch',
+  preview_video_generation_batch: defineTool({
     description: `Check 1 to 50 video requests ${PREVIEW} referenceCount counts the references that the item passes, worldReferences names those that the studio adds from the World. replacesClip is true where the shot already has a clip.`,
     input: { items: batchOf(videoRequest.extend({ operationId }), BATCH_LIMITS.previewMin) },
     run: ({ items }, services) =>
@@ -91,34 +87,29 @@ export const generationTools = [
         return { cloud, items: prepared.map((item, index) => describeVideo(services.localStore, item, index, defaults)) }
       }),
   }),
-  defineTool({
-    name: 'submit_image_generation',
+  submit_image_generation: defineTool({
     description: `Queue one image, shown on a canvas node. With targetAsset and worldId it becomes the picture of a World asset. Spends money. ${QUEUED}`,
     input: { ...imageRequest.shape, operationId },
     run: async (input, services) => (await submitImages(services, 'submit_image_generation', input, [withoutOperationId(input)]))[0],
   }),
-  defineTool({
-    name: 'submit_image_generation_batch',
+  submit_image_generation_batch: defineTool({
     description: `Queue 2 to 50 images. Spends money. ${BATCHED}`,
     input: { items: batchOf(imageRequest, BATCH_LIMITS.submitMin), operationId },
     run: async (input, services) =>
       createBatchSubmissionResult(await submitImages(services, 'submit_image_generation_batch', input, input.items)),
   }),
-  defineTool({
-    name: 'submit_video_generation',
+  submit_video_generation: defineTool({
     description: `Queue one video. Pass shotId so that it lands on the shot's node and in the episode's composition. Spends money. ${QUEUED}`,
     input: { ...videoRequest.shape, operationId },
     run: async (input, services) => (await submitVideos(services, 'submit_video_generation', input, [withoutOperationId(input)]))[0],
   }),
-  defineTool({
-    name: 'submit_video_generation_batch',
+  submit_video_generation_batch: defineTool({
     description: `Queue 2 to 50 videos, each with its shotId and prompt; no sequential shots. Spends money. ${BATCHED}`,
     input: { items: batchOf(videoRequest, BATCH_LIMITS.submitMin), operationId },
     run: async (input, services) =>
       createBatchSubmissionResult(await submitVideos(services, 'submit_video_generation_batch', input, input.items)),
   }),
-  defineTool({
-    name: 'resume_video_generation',
+  resume_video_generation: defineTool({
     description: `Collect an own-key video that its provider was still making when its task was interrupted. Pass the failed task's providerTaskId with its prompt and its shotId or node. Orders nothing new. ${QUEUED}`,
     input: { providerTaskId: id, ...videoRequest.shape },
     run({ providerTaskId, ...given }, services) {
@@ -133,7 +124,7 @@ export const generationTools = [
       return enqueue(services, [resumedVideo(services, request, providerTaskId)])[0]
     },
   }),
-]
+}
 
 function submitImages(services: ProductionServices, tool: string, input: { operationId?: string }, items: ImageToolRequest[]) {
   return submitIdempotently(services.localStore, tool, input, async (assertActor) => {

@@ -18,16 +18,14 @@ import { defineTool } from '../tool'
 
 const region = z.object({ x: z.int().min(0), y: z.int().min(0), width: z.int().positive(), height: z.int().positive() })
 
-export const imageEditTools = [
-  defineTool({
-    name: 'preview_image_edit',
+export const imageEditTools = {
+  preview_image_edit: defineTool({
     description:
       'Check an image edit and its mask, and answer the request that submit_image_edit would send. Calls no provider, stores and spends nothing.',
     input: imageEditRequest.shape,
     run: async (request, services) => ({ ...(await prepareMcpImageEdit(services, request)), submitted: false }),
   }),
-  defineTool({
-    name: 'submit_image_edit',
+  submit_image_edit: defineTool({
     description:
       'Queue an edit of a stored image of at most 32 MiB: localEdit or erase (with a mask), outpaint (with the input and mask from prepare_image_edit), removeBackground or upscale. The result lands on a canvas node with its history. Spends money. Answers the task; follow it with get_generation_task.',
     input: { ...imageEditRequest.shape, operationId },
@@ -43,8 +41,7 @@ export const imageEditTools = [
       return task
     },
   }),
-  defineTool({
-    name: 'prepare_image_edit',
+  prepare_image_edit: defineTool({
     description:
       "Make on this computer, at no cost: a mask from rectangles (black is edited), an outpaint canvas with its mask, or a crop. Pass inputBlobHash and maskBlobHash to submit_image_edit, or a crop's imageBlobHash to replace_canvas_media.",
     input: {
@@ -77,4 +74,4 @@ export const imageEditTools = [
       return { ...hashes, width, height, sourceBlobHash }
     },
   }),
-]
+}

@@ -23,16 +23,14 @@ const bitrate = z
   .optional()
 const MEDIA_KINDS: Record<string, 'image' | 'video' | undefined> = { 'image-generation': 'image', 'video-generation': 'video' }
 
-export const mediaTools = [
-  defineTool({
-    name: 'list_canvas_media_versions',
+export const mediaTools = {
+  list_canvas_media_versions: defineTool({
     description: 'List every picture or video that a node has had, newest first, with how each was made and which one is current.',
     input: node,
     run: ({ projectId, windowId }, { localStore }) =>
       findProject(localStore, projectId) ? localStore.mediaVersions.listCanvasMediaVersions(projectId, windowId) : [],
   }),
-  defineTool({
-    name: 'activate_canvas_media_version',
+  activate_canvas_media_version: defineTool({
     description:
       'Show an earlier version on its node. Guide boards and compositions follow, and videos that were made from the node turn out of date. The history stays.',
     input: { ...node, versionId: text, expectedRevision },
@@ -47,8 +45,7 @@ export const mediaTools = [
       return store.mediaVersions.commitCanvasMediaVersion(version, document, expectedRevision)
     },
   }),
-  defineTool({
-    name: 'replace_canvas_media',
+  replace_canvas_media: defineTool({
     description:
       'Put a stored image or video on an existing node of the same kind. The earlier one stays in its history, and dependent nodes follow. Costs nothing.',
     input: {
@@ -78,14 +75,12 @@ export const mediaTools = [
       return store.mediaVersions.commitCanvasMediaVersion(version, showVersion(store, canvas, version), expectedRevision, true)
     },
   }),
-  defineTool({
-    name: 'get_video_frame_metadata',
+  get_video_frame_metadata: defineTool({
     description: 'Measure a stored video: size, duration, frame rate and number of frames.',
     input: { videoBlobHash: blobHash },
     run: (video, { media }) => media.getStoredVideoFrameMetadata(video),
   }),
-  defineTool({
-    name: 'extract_video_frame',
+  extract_video_frame: defineTool({
     description:
       'Save a frame of a stored video as a PNG and answer its blobHash: the zero-based frameIndex, a representative poster, or the stable tail frame from which the next shot can continue. Costs nothing.',
     input: {
@@ -102,8 +97,7 @@ export const mediaTools = [
       return media.extractStoredVideoFrame({ videoBlobHash, frameIndex })
     },
   }),
-  defineTool({
-    name: 'compose_video',
+  compose_video: defineTool({
     description:
       'Cut up to 200 stored clips into one MP4 without a canvas node: trims, overlays, voice, music, effects, volume, crossfades. With a size, sound, overlays or offsets every clip needs trimStart and trimEnd. For an episode use export_composition instead. Costs nothing, and never overwrites a file.',
     input: {
@@ -122,8 +116,7 @@ export const mediaTools = [
       return { ...asset, exportPath }
     },
   }),
-  defineTool({
-    name: 'export_media_file',
+  export_media_file: defineTool({
     description: 'Copy a stored image, video or sound to a file. Never overwrites one.',
     input: { blobHash, kind: z.enum(['image', 'video', 'audio']), destinationPath },
     async run({ blobHash, kind, destinationPath: filePath }, services) {
@@ -132,8 +125,7 @@ export const mediaTools = [
       return { status: 'exported', filePath }
     },
   }),
-  defineTool({
-    name: 'export_media_package',
+  export_media_package: defineTool({
     description: 'Export up to 200 stored images and videos as one .zip file. Never overwrites one.',
     input: {
       items: z
@@ -153,7 +145,7 @@ export const mediaTools = [
       return { status: 'exported', filePath, itemCount: items.length }
     },
   }),
-]
+}
 
 function showVersion(store: LocalStore, { document }: LoadedCanvas, version: LocalCanvasMediaVersion) {
   const window = findWindow(document, version.windowId)

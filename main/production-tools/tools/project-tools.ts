@@ -5,21 +5,18 @@ import { id, text } from '../input-fragments'
 import { findProject } from '../lookups'
 import { defineTool } from '../tool'
 
-export const projectTools = [
-  defineTool({
-    name: 'list_projects',
+export const projectTools = {
+  list_projects: defineTool({
     description: "List the user's projects, each with its id and its active World.",
     input: {},
     run: (_input, { localStore }) => localStore.projects.listProjects(),
   }),
-  defineTool({
-    name: 'create_project',
+  create_project: defineTool({
     description: 'Create an empty project. Its name must be unused.',
     input: { name: text },
     run: ({ name }, { localStore }) => localStore.projects.createProject(name),
   }),
-  defineTool({
-    name: 'set_active_project',
+  set_active_project: defineTool({
     description: 'Make a project the active one, which tools fall back to when they are given no project.',
     input: { projectId: id },
     run({ projectId }, { localStore }) {
@@ -27,18 +24,16 @@ export const projectTools = [
       return findProject(localStore, projectId)
     },
   }),
-  defineTool({
-    name: 'set_project_active_world',
+  set_project_active_world: defineTool({
     description: "Bind a World to a project, so that the project's shots and generations use its assets and style. null unbinds it.",
     input: { projectId: id, worldId: id.nullable() },
     run: ({ projectId, worldId }, { localStore }) => localStore.projects.setProjectActiveWorldId(projectId, worldId),
   }),
-  defineTool({
-    name: 'import_local_asset',
+  import_local_asset: defineTool({
     description:
       'Copy an image, video or sound file that the user named into the media library. Answers its blobHash, by which all other tools take media.',
     input: { filePath: z.string().refine(isAbsolute, 'Must be an absolute path.') },
     run: ({ filePath }, { localStore }) =>
       localStore.assets.importAssetFile(filePath, { extensions: ['image', 'video', 'audio'].flatMap(listMediaExtensions) }),
   }),
-]
+}

@@ -24,9 +24,8 @@ function warnOfOlderClip(store: LocalStore, shotId: string, patch: object = {}):
   return isOlder ? "The shot's clip was made before this change. The film shows it until another is generated." : undefined
 }
 
-export const shotTools = [
-  defineTool({
-    name: 'update_shot',
+export const shotTools = {
+  update_shot: defineTool({
     title: 'Update shot',
     description:
       'Change one shot. What is left out stays, null clears a field, and an object replaces the stored one whole. Refreshes its canvas nodes; generates nothing. A warning says when the shot has a clip from before the change.',
@@ -37,8 +36,7 @@ export const shotTools = [
       return { ...shot, warning: warnOfOlderClip(store, shotId, patch) }
     },
   }),
-  defineTool({
-    name: 'get_shot_module_catalog',
+  get_shot_module_catalog: defineTool({
     title: 'Get Shot module catalog',
     description:
       'Read the active creative modules and their allowed Shot contract fields. Read-only modules may inform a run but cannot overwrite canonical creative fields.',
@@ -49,8 +47,7 @@ export const shotTools = [
       rule: 'Each creative field has exactly one owner in a module plan; troubleshoot may change at most one field.',
     }),
   }),
-  defineTool({
-    name: 'create_shot_module_plan',
+  create_shot_module_plan: defineTool({
     title: 'Create Shot module plan',
     description:
       'Persist why each active module is needed and which creative fields it exclusively owns. Rejects unknown modules, missing core owners, duplicate owners, and multi-variable troubleshoot plans.',
@@ -66,15 +63,13 @@ export const shotTools = [
       return plan
     },
   }),
-  defineTool({
-    name: 'list_shot_module_plans',
+  list_shot_module_plans: defineTool({
     title: 'List Shot module plans',
     description: "List a shot's module plans with their contributions, most recently changed first.",
     input: { shotId: id },
     run: ({ shotId }, { localStore }) => localStore.shotCreative.listShotModulePlans(shotId),
   }),
-  defineTool({
-    name: 'compose_shot_contract',
+  compose_shot_contract: defineTool({
     title: 'Compose Shot contract',
     description:
       "Merge the planned modules' contributions into a complete contract and write it onto the shot: prompt, dialogue, camera, references, audio and continuity. Each module gives only the fields it owns; the guide's references/shot-contract.md shows their shapes.",
@@ -86,8 +81,7 @@ export const shotTools = [
       return { ...composed, warning: warnOfOlderClip(store, composed.shot.id) }
     },
   }),
-  defineTool({
-    name: 'record_shot_take_review',
+  record_shot_take_review: defineTool({
     title: 'Record Shot take review',
     description:
       "Persist one immutable review for a completed Shot video task with a five-way verdict and six 0-5 quality dimensions. Review evidence must come from client-observed or user-reported footage; task metadata alone is not a creative review. Accepted takes update the Shot's actual outgoing continuity state.",
@@ -111,15 +105,13 @@ export const shotTools = [
       return review
     },
   }),
-  defineTool({
-    name: 'list_shot_take_reviews',
+  list_shot_take_reviews: defineTool({
     title: 'List Shot take reviews',
     description: "List the reviews of a shot's takes, newest first.",
     input: { shotId: id },
     run: ({ shotId }, { localStore }) => localStore.shotCreative.listShotTakeReviews(shotId),
   }),
-  defineTool({
-    name: 'assemble_shot_references',
+  assemble_shot_references: defineTool({
     title: 'Assemble shot references',
     description:
       'Assemble the <=50 reference set for a shot (character sheets, scene/prop refs, world style, motion board) — the Reference Assembler.',
@@ -145,4 +137,4 @@ export const shotTools = [
       })
     },
   }),
-]
+}

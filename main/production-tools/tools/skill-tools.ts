@@ -9,24 +9,21 @@ const variant = z.enum(['baseline', 'skill'])
 const gate = z.object({ gateId: id, label: text })
 const skill = { skillId: id, skillVersion: id, projectId: id, episodeId: id.optional(), requiredQualityGates: z.array(gate).optional() }
 
-export const skillTools = [
-  defineTool({
-    name: 'register_skill_package',
+export const skillTools = {
+  register_skill_package: defineTool({
     title: 'Register skill package',
     description:
       'Register or update a versioned declarative Skill package in the desktop local runtime. Registration adds no provider capability and does not execute the Skill.',
     input: { manifest: z.looseObject({ id, version: id }), source: z.string().optional(), enabled: z.boolean().optional() },
     run: (input, { localStore }) => localStore.skills.registerSkillPackage(input),
   }),
-  defineTool({
-    name: 'list_skill_packages',
+  list_skill_packages: defineTool({
     title: 'List skill packages',
     description: 'List the registered Skill packages, most recently installed first.',
     input: {},
     run: (_input, { localStore }) => localStore.skills.listSkillPackages(),
   }),
-  defineTool({
-    name: 'start_skill_run',
+  start_skill_run: defineTool({
     title: 'Start skill run',
     description:
       'Start an observable Skill run and immediately materialize a live text trace on the target project canvas. Declare every required quality gate before execution.',
@@ -40,8 +37,7 @@ export const skillTools = [
     },
     run: (input, { localStore: store }) => showRun(store, store.skills.startSkillRun(input)),
   }),
-  defineTool({
-    name: 'update_skill_run',
+  update_skill_run: defineTool({
     title: 'Update skill run',
     description:
       "Record a running Skill run's progress: a loaded module, a quality gate, a degradation or its resolution, a note or the output.",
@@ -58,30 +54,26 @@ export const skillTools = [
     },
     run: ({ runId, ...update }, { localStore: store }) => showRun(store, store.skills.updateSkillRun(runId, update)),
   }),
-  defineTool({
-    name: 'finish_skill_run',
+  finish_skill_run: defineTool({
     title: 'Finish skill run',
     description:
       'Finish a Skill run. Completed is rejected while required gates are not passed or degradations remain unresolved; use degraded or failed explicitly instead of silently claiming success.',
     input: { runId: id, status: z.enum(['completed', 'degraded', 'failed', 'canceled']), output: jsonObject.optional() },
     run: ({ runId, ...end }, { localStore: store }) => showRun(store, store.skills.finishSkillRun(runId, end)),
   }),
-  defineTool({
-    name: 'get_skill_run',
+  get_skill_run: defineTool({
     title: 'Get skill run',
     description: 'Read a Skill run with its modules, gates, degradations and notes; null for an unknown id.',
     input: { runId: id },
     run: ({ runId }, { localStore }) => localStore.skills.getSkillRun(runId),
   }),
-  defineTool({
-    name: 'list_skill_runs',
+  list_skill_runs: defineTool({
     title: 'List skill runs',
     description: 'List Skill runs, newest first (50 unless limit says otherwise).',
     input: { projectId: id.optional(), skillId: id.optional(), limit: z.int().min(1).max(200).optional() },
     run: (filter, { localStore }) => localStore.skills.listSkillRuns(filter),
   }),
-  defineTool({
-    name: 'create_skill_ab_test',
+  create_skill_ab_test: defineTool({
     title: 'Create skill A/B test',
     description:
       'Freeze one input snapshot and metric rubric, create paired baseline and Skill runs, and materialize all three live trace nodes on the project canvas. This tool does not spend credits or generate media.',
@@ -97,30 +89,27 @@ export const skillTools = [
       return showTest(store, test)
     },
   }),
-  defineTool({
-    name: 'score_skill_ab_variant',
+  score_skill_ab_variant: defineTool({
     title: 'Score skill A/B variant',
     description:
       'Record one baseline or Skill score against the frozen rubric. The desktop validates metric ids and ranges, calculates a normalized weighted score, and updates the live A/B canvas trace.',
     input: { abTestId: id, variant, metricScores: z.record(z.string(), z.number()), evidence: z.string().optional() },
     run: ({ abTestId, ...score }, { localStore: store }) => showTest(store, store.skills.scoreSkillAbVariant(abTestId, score)),
   }),
-  defineTool({
-    name: 'get_skill_ab_test',
+  get_skill_ab_test: defineTool({
     title: 'Get skill A/B test',
     description: 'Read an A/B test with its rubric and scores; null for an unknown id.',
     input: { abTestId: id },
     run: ({ abTestId }, { localStore }) => localStore.skills.getSkillAbTest(abTestId),
   }),
-  defineTool({
-    name: 'finish_skill_ab_test',
+  finish_skill_ab_test: defineTool({
     title: 'Finish skill A/B test',
     description:
       'Close a running A/B test as blocked, failed, or canceled with a required reason. Completed remains score-derived so an unreviewed comparison cannot claim success.',
     input: { abTestId: id, status: z.enum(['blocked', 'failed', 'canceled']), reason: text },
     run: ({ abTestId, ...closure }, { localStore: store }) => showTest(store, store.skills.finishSkillAbTest(abTestId, closure)),
   }),
-]
+}
 
 function showRun(store: LocalStore, run: SkillRun): SkillRun {
   materializeSkillRunCanvas(store, run)

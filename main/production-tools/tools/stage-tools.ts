@@ -49,9 +49,8 @@ const stageCamera = z.object({
   aspectRatioId: videoAspectRatio.optional(),
 })
 
-export const stageTools = [
-  defineTool({
-    name: 'get_canvas_document',
+export const stageTools = {
+  get_canvas_document: defineTool({
     description:
       'Read a project\'s canvas and its revision. To find nodes use view "summary", with a query on title or type; to read up to 32 whole nodes pass windowIds. These reads are partial. Without options, or with view "full", the whole document comes, which can be very large.',
     input: {
@@ -67,8 +66,7 @@ export const stageTools = [
       return readCanvasProjection(document, revision, options)
     },
   }),
-  defineTool({
-    name: 'get_director_stage',
+  get_director_stage: defineTool({
     description:
       "Read a project's 3D director stages, or one of them, with their objects, poses, cameras and captures, and the canvas revision.",
     input: { projectId: id, windowId: id.optional() },
@@ -77,8 +75,7 @@ export const stageTools = [
       return { revision, stages: windowId ? [requireStage(document, windowId)] : document.windows.filter(isStage) }
     },
   }),
-  defineTool({
-    name: 'update_director_stage',
+  update_director_stage: defineTool({
     description:
       'Create or edit a 3D stage on which a shot is blocked with figures and cameras. objects and cameras each replace the whole list. Metres, y up, the ground at y=0; rotations are Euler angles in radians. Costs nothing.',
     input: {
@@ -113,8 +110,7 @@ export const stageTools = [
       return { windowId: node.id, data: edited.data, revision: saveCanvas(store, canvas, withWindow(canvas.document, edited)) }
     },
   }),
-  defineTool({
-    name: 'capture_director_stage',
+  capture_director_stage: defineTool({
     description:
       "Render the chosen cameras of a stage, or all, at 1920×1080 on this computer, and put each picture on an image node linked to the stage. Pass a picture's blobHash to a generation with referenceRole spatial_guide. Needs no provider and costs nothing.",
     input: { projectId: id, windowId: id, cameraIds: z.array(id).min(1).max(MAX_STAGE_CAMERAS).optional() },
@@ -166,7 +162,7 @@ export const stageTools = [
       return { outputs, revision }
     },
   }),
-]
+}
 
 const isStage = ({ type }: CanvasWindow) => type === 'director-stage'
 

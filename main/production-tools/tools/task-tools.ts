@@ -12,9 +12,8 @@ const STATUSES = ['queued', 'running', 'completed', 'failed', 'canceled'] as con
 
 const LOOK_AGAIN_MS = 1000
 
-export const taskTools = [
-  defineTool({
-    name: 'cancel_generation_task',
+export const taskTools = {
+  cancel_generation_task: defineTool({
     description:
       'Cancel a task and free its canvas node. A queued task costs nothing. One that has started runs on at its provider and is still charged.',
     input: { taskId: id },
@@ -25,15 +24,13 @@ export const taskTools = [
       return task
     },
   }),
-  defineTool({
-    name: 'get_generation_task',
+  get_generation_task: defineTool({
     description:
       "Read one generation task, with all that was sent and came back. A completed task's result holds the blobHash of its media; a failed one's error says why. Videos take minutes.",
     input: { taskId: id },
     run: ({ taskId }, { generationTasks }) => found(generationTasks.get(taskId), 'Generation task', taskId),
   }),
-  defineTool({
-    name: 'get_generation_tasks',
+  get_generation_tasks: defineTool({
     description:
       'Read up to 200 generation tasks, counted by status. allTerminal is true once every one has completed, failed or been canceled.',
     input: {
@@ -59,8 +56,7 @@ export const taskTools = [
       }
     },
   }),
-  defineTool({
-    name: 'list_generation_tasks',
+  list_generation_tasks: defineTool({
     description:
       'List generation tasks, newest first (50 unless limit says otherwise). Look here, with statusOnly, before repeating a submission whose answer you never got.',
     input: {
@@ -83,6 +79,6 @@ export const taskTools = [
       })
     },
   }),
-]
+}
 
 const outcomeOf = ({ id, status, error, result }: LocalGenerationTask) => ({ id, status, error, blobHash: result?.blobHash })

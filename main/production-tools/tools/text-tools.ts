@@ -25,9 +25,8 @@ const modelId = id.optional().describe("Exact text model of the route's provider
 const worldId = id.optional().describe("Existing World whose identities should be reused. Defaults to the active project's World.")
 const shotCount = z.int().min(1).max(500).optional()
 
-export const textTools = [
-  defineTool({
-    name: 'read_production_guide',
+export const textTools = {
+  read_production_guide: defineTool({
     title: 'Read TovanStudio production guide',
     description:
       'Read the bundled production Skill without a separate installation. Call first for TovanStudio work; omit path for the entrypoint, versioned manifest and document index, then load only relevant modules using exact returned paths. Read-only, no login or generation charges.',
@@ -37,8 +36,7 @@ export const textTools = [
       return productionGuide.read(path)
     },
   }),
-  defineTool({
-    name: 'extract_novel_assets',
+  extract_novel_assets: defineTool({
     title: 'Extract novel assets',
     description:
       "Find the characters, scenes and props of a text with the user's own text provider (charged there). Returns candidates only; save those you want with create_character, create_scene and create_prop.",
@@ -46,16 +44,14 @@ export const textTools = [
     run: ({ worldId, ...request }, { localStore, capabilityService }) =>
       capabilityService.extractNovelAssets({ ...request, worldContext: worldContextOf(localStore, worldId) }),
   }),
-  defineTool({
-    name: 'organize_asset_description',
+  organize_asset_description: defineTool({
     title: 'Organize asset description',
     description:
       "Turn the complete setting of one character, scene or prop into a reusable visualDescription and imagePrompt with the user's own text provider (charged there). Returns a draft and changes no World.",
     input: { kind: assetKind, name: text, description: text, locale },
     run: (request, { capabilityService }) => capabilityService.organizeAssetDescription(request),
   }),
-  defineTool({
-    name: 'analyze_script_spreadsheet_columns',
+  analyze_script_spreadsheet_columns: defineTool({
     title: 'Analyze script spreadsheet columns',
     description:
       'Map the columns of a storyboard spreadsheet to shot fields with the text model (charged). Pass column labels and sample cells, never a file. Imports nothing.',
@@ -70,8 +66,7 @@ export const textTools = [
     },
     run: (request, { capabilityService }) => capabilityService.analyzeScriptSpreadsheetColumns(request),
   }),
-  defineTool({
-    name: 'generate_script',
+  generate_script: defineTool({
     title: 'Generate script',
     description:
       'Write a shot-level script with its characters, scenes and props from a prompt, a source text or both. Every draft is charged and can take minutes; if you stopped waiting for one, repeat the same call to get it. Returns a draft and saves nothing: store its assets with create_character, create_scene and create_prop, and its shots with upsert_episode and replace_episode_shots. The draft holds about 5,000 characters for each shot, so give a long text scene by scene. You may also write the shots yourself at no cost.',
@@ -104,8 +99,7 @@ export const textTools = [
     run: ({ worldId, ...settings }, services, callerHasGone) =>
       collectScriptDraft(services, { ...settings, worldContext: worldContextOf(services.localStore, worldId) }, callerHasGone),
   }),
-  defineTool({
-    name: 'optimize_video_prompt',
+  optimize_video_prompt: defineTool({
     title: 'Compose video prompt',
     description:
       'Compose a final video prompt using the desktop text-model capability. Pass the complete generated sourceScript and the selected generation shot id/index to preserve every editorial timeline cut and its own scene, framing, camera movement, action, speech, sound and lighting. Returns text only; never submits a video task or changes a project. Uses the configured text provider and may incur text-generation charges.',
@@ -144,7 +138,7 @@ export const textTools = [
       return capabilityService.optimizeVideoPrompt({ ...request, sourceScript: sourceScript as GeneratedScript | undefined })
     },
   }),
-]
+}
 
 function worldContextOf(store: LocalStore, worldId: string | undefined): JsonRecord | undefined {
   const context = createNovelAssetExtractionWorldContext(resolveMcpWorldBundle(store, worldId))

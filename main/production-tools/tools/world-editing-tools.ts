@@ -24,23 +24,20 @@ const assets = z
   .max(200)
 const entity = { worldId: id, entityKind: assetKind, entityId: id }
 
-export const worldEditingTools = [
-  defineTool({
-    name: 'update_scene',
+export const worldEditingTools = {
+  update_scene: defineTool({
     description: "Change a scene's name, texts, metadata or status. What is left out stays. Refreshes the canvases that show it.",
     input: { sceneId: id, ...patch },
     run: ({ sceneId, ...changes }, { localStore: store }) =>
       refreshed(store, store.worlds.updateScene(sceneId, withLook(store.repositories.worlds.requireScene(sceneId), changes))),
   }),
-  defineTool({
-    name: 'update_prop',
+  update_prop: defineTool({
     description: "Change a prop's name, texts, metadata or status. What is left out stays. Refreshes the canvases that show it.",
     input: { propId: id, ...patch },
     run: ({ propId, ...changes }, { localStore: store }) =>
       refreshed(store, store.worlds.updateProp(propId, withLook(store.repositories.worlds.requireProp(propId), changes))),
   }),
-  defineTool({
-    name: 'archive_world',
+  archive_world: defineTool({
     description:
       'Archive a World, which also unbinds it from its projects. Restore it with update_world and status "ready", then bind it again.',
     input: { worldId: id },
@@ -49,20 +46,17 @@ export const worldEditingTools = [
       return { worldId, status: 'archived' }
     },
   }),
-  defineTool({
-    name: 'inspect_world_asset_references',
+  inspect_world_asset_references: defineTool({
     description: 'Report where up to 200 World assets are used. Call it before delete_world_assets.',
     input: { assets },
     run: ({ assets }, { localStore }) => localStore.worldAssetDeletion.inspectWorldAssetReferences(assets),
   }),
-  defineTool({
-    name: 'delete_world_assets',
+  delete_world_assets: defineTool({
     description: 'Delete up to 200 characters, scenes or props of a World. Answers an undoToken for undo_world_asset_deletion.',
     input: { worldId: id, assets },
     run: (deletion, { localStore: store }) => refreshed(store, store.worldAssetDeletion.deleteWorldAssets(deletion)),
   }),
-  defineTool({
-    name: 'undo_world_asset_deletion',
+  undo_world_asset_deletion: defineTool({
     description: 'Bring back what the latest deletion removed. Only that one can be undone, and only until the studio closes.',
     input: { undoToken: id },
     run({ undoToken }, { localStore: store }) {
@@ -71,8 +65,7 @@ export const worldEditingTools = [
       return describeWorld(bundle)
     },
   }),
-  defineTool({
-    name: 'save_world_asset_image',
+  save_world_asset_image: defineTool({
     description:
       'Make a stored image the picture of a character, scene or prop. The earlier picture stays in its history with its description and prompt. Costs nothing.',
     input: {
@@ -101,8 +94,7 @@ export const worldEditingTools = [
       return saved
     },
   }),
-  defineTool({
-    name: 'list_world_asset_image_versions',
+  list_world_asset_image_versions: defineTool({
     description: "List the picture history of a World's assets, with the texts of each version and which one is current.",
     input: { worldId: id, entityKind: assetKind.optional(), entityId: id.optional() },
     run: ({ worldId, entityKind, entityId }, { localStore }) =>
@@ -110,8 +102,7 @@ export const worldEditingTools = [
         (version) => version.entityKind === (entityKind ?? version.entityKind) && version.entityId === (entityId ?? version.entityId),
       ),
   }),
-  defineTool({
-    name: 'activate_world_asset_image_version',
+  activate_world_asset_image_version: defineTool({
     description:
       "Go back to an earlier picture of an asset, with that version's description and prompt. Refreshes the canvases that show it.",
     input: { ...entity, versionId: id },
@@ -121,7 +112,7 @@ export const worldEditingTools = [
       return activated
     },
   }),
-]
+}
 
 function withLook(stored: SceneRecord, { visualDescription, imagePrompt, ...changes }: SceneChanges) {
   const { name, description, metadata } = stored

@@ -3,7 +3,7 @@ import { normalizeNameKey } from '#schema/entity-names'
 import { setFields } from '#schema/production/set-fields'
 import { VOICE_AGE_GROUPS, VOICE_LANGUAGES, VOICE_TRAITS } from '#schema/production/voices/voice-direction'
 import { type JsonRecord, toText } from '#schema/record-reading'
-import type { WorldAssetKind, WorldBundle } from '#schema/records/world'
+import type { SceneRecord, WorldAssetKind, WorldBundle } from '#schema/records/world'
 import type { LocalStore } from '../../store'
 import { refreshMaterializedWorldCanvases } from '../canvas/episode-canvas'
 import { blobHash, entityStatus, id, jsonObject, text } from '../input-fragments'
@@ -35,29 +35,25 @@ export const assetLook = {
 const texts = { description: z.string().optional().describe('What it is in the story.'), ...assetLook }
 const attachment = { blobHash, label: text.optional() }
 
-export const worldTools = [
-  defineTool({
-    name: 'list_worlds',
+export const worldTools = {
+  list_worlds: defineTool({
     description: 'List the Worlds. A World holds the characters, scenes, props and style that stay the same across shots and projects.',
     input: {},
     run: (_input, { localStore }) => localStore.worlds.listWorlds(),
   }),
-  defineTool({
-    name: 'get_world',
+  get_world: defineTool({
     description:
       'Read a World with its style, characters, scenes, props, their pictures and the versions of those. How each picture was made is told by list_world_asset_image_versions.',
     input: { worldId: id },
     run: ({ worldId }, { localStore }) => describeWorld(requireWorld(localStore, worldId)),
   }),
-  defineTool({
-    name: 'create_world',
+  create_world: defineTool({
     description:
       'Create a World. Give it a style, without which no asset picture can be generated; then bind it with set_project_active_world.',
     input: { name: text, lore, style },
     run: (world, { localStore }) => localStore.worlds.createWorld(world),
   }),
-  defineTool({
-    name: 'update_world',
+  update_world: defineTool({
     description: 'Change a World\'s name, lore, style or status. status "ready" also restores an archived World.',
     input: { worldId: id, name: text.optional(), lore, style, status: entityStatus.optional() },
     run({ worldId, ...patch }, { localStore: store }) {
@@ -69,8 +65,7 @@ export const worldTools = [
       return world
     },
   }),
-  defineTool({
-    name: 'create_character',
+  create_character: defineTool({
     description:
       "Add a character to a World. Its name must be unused among the World's characters, scenes and props; prompts mention it as @Name.",
     input: {
@@ -90,8 +85,7 @@ export const worldTools = [
         }),
       ),
   }),
-  defineTool({
-    name: 'update_character',
+  update_character: defineTool({
     description: 'Change a character. What is left out stays; dna replaces the stored facts whole. Refreshes the canvases that show it.',
     input: {
       characterId: id,
@@ -108,32 +102,20 @@ export const worldTools = [
       return refreshed(store, store.worlds.updateCharacter(characterId, patch))
     },
   }),
-  ...(['scene', 'prop'] as const).map((kind) =>
-    defineTool({
-      name: `create_${kind}`,
-      description: `Add a ${kind === 'scene' ? 'scene (a place, without people)' : 'prop (an object that matters to the story)'} to a World. Its name must be unused there; prompts mention it as @Name.`,
-      input: { worldId: id, name: text, ...texts, metadata: jsonObject.optional() },
-      run({ worldId, metadata, ...described }, { localStore: store }) {
-        const asset = {
-          name: described.name,
-          description: described.description,
-          metadata: createWorldAssetPromptMetadata(metadata, described),
-        }
-        return refreshed(store, kind === 'scene' ? store.worlds.createScene(worldId, asset) : store.worlds.createProp(worldId, asset))
-      },
-    }),
+  create_scene: createTool('scene', 'a place, without people', (store, worldId, scene) => store.worlds.createScene(worldId, scene)),
+  create_prop: createTool('prop', 'an object that matters to the story', (store, worldId, prop) => store.worlds.createProp(worldId, prop)),
+  attach_character_asset: attachTool('character', 'character_sheet', (store, entityId, image) =>
+    store.worlds.attachCharacterAsset(entityId, image),
   ),
-  attachTool('character', 'character_sheet', (store, entityId, image) => store.worlds.attachCharacterAsset(entityId, image)),
-  attachTool('scene', 'reference', (store, entityId, image) => store.worlds.attachSceneAsset(entityId, image)),
-  attachTool('prop', 'reference', (store, entityId, image) => store.worlds.attachPropAsset(entityId, image)),
-  defineTool({
-    name: 'attach_world_shared_asset',
+  attach_scene_asset: attachTool('scene', 'reference', (store, entityId, image) => store.worlds.attachSceneAsset(entityId, image)),
+  attach_prop_asset: attachTool('prop', 'reference', (store, entityId, image) => store.worlds.attachPropAsset(entityId, image)),
+  attach_world_shared_asset: defineTool({
     description: 'Attach an image to a World as a whole. A style_ref lends its look to generations, never its content.',
     input: { worldId: id, ...attachment, kind: id.default('style_ref'), styleProfileId: id.optional() },
     run: ({ worldId, ...asset }, { localStore: store }) =>
       refreshed(store, store.worlds.attachWorldSharedAsset(worldId, withImageFacts(store, asset))),
   }),
-]
+}
 
 /** Without the long prompts of its pictures, which would fill an agent's memory. */
 export function describeWorld(bundle: WorldBundle) {
@@ -154,13 +136,32 @@ export function refreshed<Changed extends { worldId: string }>(store: LocalStore
   return changed
 }
 
+function createTool(
+  kind: 'scene' | 'prop',
+  meaning: string,
+  create: (store: LocalStore, worldId: string, asset: Parameters<LocalStore['worlds']['createScene']>[1]) => SceneRecord,
+) {
+  return defineTool({
+    description: `Add a ${kind} (${meaning}) to a World. Its name must be unused there; prompts mention it as @Name.`,
+    input: { worldId: id, name: text, ...texts, metadata: jsonObject.optional() },
+    run: ({ worldId, metadata, ...described }, { localStore: store }) =>
+      refreshed(
+        store,
+        create(store, worldId, {
+          name: described.name,
+          description: described.description,
+          metadata: createWorldAssetPromptMetadata(metadata, described),
+        }),
+      ),
+  })
+}
+
 function attachTool(
   kind: WorldAssetKind,
   defaultRole: string,
   attach: (store: LocalStore, entityId: string, image: { blobHash: string; role: string }) => object,
 ) {
   return defineTool({
-    name: `attach_${kind}_asset`,
     description: `Attach a stored image to a ${kind}. To replace its picture and keep the history, use save_world_asset_image.`,
     input: { worldId: id, entityId: id.describe(`The ${kind}'s id.`), ...attachment, role: id.default(defaultRole) },
     run({ worldId, entityId, ...image }, { localStore: store }) {
