@@ -36,6 +36,13 @@ export function isSingleCharacter(name: string): boolean {
   return /^.$/su.test(name.trim())
 }
 
+const INSIDE_WORD = /^(?:\p{Script=Latin}{2}|\p{Nd}{2}|[ァ-ヺー]{2})$/u
+
+/** Whether a name that ends there would be the beginning of a longer word: "@Anna" doesn't mention Ann. */
+export function isInsideWord(text: string, offset: number): boolean {
+  return INSIDE_WORD.test(text.slice(offset - 1, offset + 1))
+}
+
 /** Longer names claim their text first: "Li Street" is no "Li". */
 export function findNonOverlappingAssetNames(text: string, names: readonly string[]): AssetNameRange[] {
   const ranges: AssetNameRange[] = []

@@ -15,6 +15,12 @@ export interface QuotedPassage {
   text: string
 }
 
+/** Tells of an offset whether somebody says it. A mark that is never closed on its line, such as that of 5", says nothing. */
+export function readSpokenPlaces(text: string): (offset: number) => boolean {
+  const spoken = findQuotedPassages(text, 'double').filter((passage) => !passage.text.includes('\n'))
+  return (offset) => spoken.some(({ start, end }) => offset > start && offset < end)
+}
+
 /** The passages whose closing mark matches their opening one. */
 export function findQuotedPassages(text: string, marks: 'double' | 'all' = 'all'): QuotedPassage[] {
   return Array.from(text.matchAll(marks === 'double' ? doubleQuotedPattern : quotedPattern), ({ 0: passage, index }) => ({

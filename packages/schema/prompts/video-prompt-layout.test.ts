@@ -27,6 +27,11 @@ const layouts = [
     text: '[0-2s]\nFraming: wide\nFrame: (0–1s) turns\n[2-4s] Framing: close',
     expected: '[0-2s] Framing: wide\nFrame: (0–1s) turns\n[2-4s] Framing: close',
   },
+  {
+    name: 'what somebody says as it is',
+    text: '[0-2s] She says: "Give me 5-10 seconds. Camera movement: none." [2-4s] He: “等我3到5秒，镜头：停。”',
+    expected: '[0-2s] She says: "Give me 5-10 seconds. Camera movement: none."\n[2-4s] He: “等我3到5秒，镜头：停。”',
+  },
   { name: 'a single range alone', text: 'a walk of 0-5s', expected: 'a walk of 0-5s' },
   { name: 'no blank lines', text: ' a\r\n\r\n\r\n\tb  c ', expected: 'a\nb c' },
   { name: 'no World style', text: 'a\nWorld style：ink wash\nStyle exclusions: blur', expected: 'a\nStyle exclusions: blur' },
@@ -73,6 +78,7 @@ const timelines = [
   { text: '0秒-2秒', explicit: true },
   { text: 'at 1s he turns, at 3 seconds he runs', explicit: true },
   { text: '0–5秒', explicit: false },
+  { text: 'She says: "Wait 5 seconds, or 10 seconds."', explicit: false },
   { text: 'a 5s walk', explicit: false },
 ]
 for (const { text, explicit } of timelines) {

@@ -1,5 +1,6 @@
 import { extractInlineVideoDialogue } from '../production/voices/dialogue'
 import { escapePattern, joinPresent, normalizeMultiline } from './prompt-text'
+import { readSpokenPlaces } from './quoted-passages'
 import { VIDEO_TIMELINE_FIELDS, VIDEO_TIMELINE_SILENCE, videoPromptAnyTimelineRangePattern } from './timed-video-prompt'
 import { VIDEO_PROMPT_SECTION_ALIASES, type VideoPromptSectionKey } from './video-prompt-labels'
 import { removeWorldStyle } from './world-style-section'
@@ -28,18 +29,23 @@ const ATTRIBUTED_SPEECH = /(?:^|[;,，；\s])[@＠]?[^\s:：;,，；@＠"“”�
 export function normalizeVideoPromptLayout(value: unknown): string {
   const text = normalizeMultiline(value)
   const editorial = EDITORIAL_BLOCK.test(text)
+  const isSpoken = readSpokenPlaces(text)
   const sections = editorial
     ? text
-    : text.replace(sectionLabelPattern, (_, label: string, offset: number) => `${lineBreakBefore(text, offset)}${label}: `)
+    : text.replace(sectionLabelPattern, (heading, label: string, offset: number) =>
+        isSpoken(offset) ? heading : `${lineBreakBefore(text, offset)}${label}: `,
+      )
   return joinPresent(normalizeVideoPromptTimelineLayout(sections, editorial).split('\n').map(removeWorldStyle), '\n')
 }
 
 /** Writes the time ranges of a timed prompt in their canonical form. In editorial blocks only those that open a line count. */
 function normalizeVideoPromptTimelineLayout(text: string, editorialBlocks = false): string {
   if (!hasExplicitTimeline(text)) return text
+  const isSpoken = readSpokenPlaces(text)
   return text.replace(
     videoPromptAnyTimelineRangePattern,
     (range, start: string, startUnit: string | undefined, end: string, endUnit: string, offset: number) => {
+      if (isSpoken(offset)) return range
       const lineBreak = lineBreakBefore(text, offset)
       if (editorialBlocks && lineBreak !== '') return range
       return `${lineBreak}[${start}-${end}${`${startUnit}${endUnit}`.includes('秒') ? '秒' : 's'}] `
@@ -50,7 +56,10 @@ function normalizeVideoPromptTimelineLayout(text: string, editorialBlocks = fals
 /** Whether the prompt tells at least twice when something happens. */
 export function hasExplicitTimeline(text: string): boolean {
   const plain = text.replace(/[–—~～至到]/gu, '-')
-  return countMatches(plain, timelineRangePattern) >= 2 || countMatches(plain, pointTimePattern) >= 2
+  const isSpoken = readSpokenPlaces(plain)
+  return [timelineRangePattern, pointTimePattern].some(
+    (pattern) => Array.from(plain.matchAll(pattern)).filter(({ index }) => !isSpoken(index)).length >= 2,
+  )
 }
 
 /** The text of the primary shot, else the whole prompt. */
@@ -90,8 +99,4 @@ function lineBreakBefore(text: string, offset: number): string {
   let index = offset - 1
   while (index >= 0 && /[^\S\n]/u.test(text.charAt(index))) index -= 1
   return index < 0 || text.charAt(index) === '\n' ? '' : '\n'
-}
-
-function countMatches(text: string, pattern: RegExp): number {
-  return text.match(pattern)?.length ?? 0
 }

@@ -42,6 +42,12 @@ const mentions = [
   },
   { name: 'a shared mention by its first reference', texts: ['@Lin', '@Lin', '@Wu'], prompt: '@Lin @Wu', expected: '@Image1 @Image3' },
   { name: 'a mention before a digit', texts: ['@林'], prompt: '@林3秒后回头', expected: '@Image1 3秒后回头' },
+  {
+    name: 'no Latin name inside a longer one',
+    texts: ['@Ann', '@Camera 1'],
+    prompt: '@Anna takes the cup from @Ann, @Camera 12 from @Camera 1说',
+    expected: '@Anna takes the cup from @Image1, @Camera 12 from @Image2说',
+  },
   { name: 'signs literally', texts: ['@Lin (old)', ' '], prompt: '@Lin (old) @Lin old', expected: '@Image1 @Lin old' },
 ]
 for (const { name, texts, prompt, expected } of mentions) {

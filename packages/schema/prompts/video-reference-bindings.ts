@@ -2,6 +2,7 @@ import { DEFAULT_VOICE_CATALOG, type VoiceGender } from '../production/voices/vo
 import { voiceDescription, voiceDisplayName } from '../production/voices/voice-presentation'
 import type { TextLanguage } from '../text-language'
 import { compactStyleReferenceIsolationContract, styleReferenceIsolationContract } from './asset-sheet-templates'
+import { isInsideWord } from './asset-name-search'
 import { cleanPromptText, escapePattern, joinPresent } from './prompt-text'
 import type { GenerationReferenceRole, ImagePromptReference } from './reference-bindings'
 
@@ -180,6 +181,7 @@ export function rewriteVideoPromptReferenceMentions(
   const mentions = [...markers.keys()].sort((first, second) => second.length - first.length).map(escapePattern)
   // In one pass, since a mention may look like another reference's marker.
   return prompt.replace(new RegExp(mentions.join('|'), 'gu'), (mention, offset: number) => {
+    if (isInsideWord(prompt, offset + mention.length)) return mention
     // "@林3秒后" must not become "@Image13秒后".
     const runsOn = /^[a-z0-9]/iu.test(prompt.charAt(offset + mention.length))
     return `${markers.get(mention)}${runsOn ? ' ' : ''}`

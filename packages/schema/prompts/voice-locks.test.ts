@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { composeProviderVideoPrompt } from './provider-video-prompt'
 import { composeVoiceDialogueLocks, extractAttributedDialogueLinesFromVideoPrompt } from './voice-locks'
 
 const dialogues = [
@@ -33,4 +34,16 @@ test('an entry keeps the number of its voice slot and finds the picture by entit
     '3. Character "Mei" uses only the voice timbre from @Audio3; use that voice for every vocal line. Never infer or replace the voice from appearance.',
   ])
   expect(composeVoiceDialogueLocks('Lin: “Go.”', [...images, voices[0]])).toBe('')
+})
+
+test.each(['compact', 'spaced'] as const)('speakers who were mentioned keep their lines behind %s markers', (markerStyle) => {
+  const cast = ['Mara', 'Joe', 'Ann'].flatMap((name) => [
+    { sourceKind: 'character_sheet', referenceName: name, mentionText: `@${name}` },
+    { mediaKind: 'audio', speakerName: name } as const,
+  ])
+  const prompt = composeProviderVideoPrompt({ prompt: '@Mara: "Wait." @Joe (low): "No." @Ann listens.', references: cast, markerStyle })
+  const told = [...prompt.matchAll(/^\d\. Character "(\w+)".*use that voice for (every \w+)/gmu)].map(
+    ([, name, lines]) => `${name}: ${lines}`,
+  )
+  expect(told).toEqual(['Mara: every written', 'Joe: every written', 'Ann: every vocal'])
 })

@@ -41,14 +41,18 @@ export function composeVoiceDialogueLocks(
 
   const language = promptLanguage(prompt)
   const characters = indexed.filter(({ reference }) => isCharacterImage(reference))
-  const speaking = new Set(extractAttributedDialogueLinesFromVideoPrompt(prompt, speakers).map(({ speakerName }) => speakerName))
+  const visuals = voices.map(({ reference }, position) => findVisualReference(characters, reference, speakers[position] ?? '')?.marker)
+  // A speaker who was mentioned stands in the prompt as the marker of the picture.
+  const names = [...speakers, ...visuals.filter((marker) => marker !== undefined)]
+  const speaking = new Set(extractAttributedDialogueLinesFromVideoPrompt(prompt, names).map(({ speakerName }) => speakerName))
   // An entry has the number of its voice slot, so a sample without a speaker leaves a gap.
   const entries = voices.flatMap((voice, position) => {
     const speaker = speakers[position]
     if (!speaker) return []
-    const visual = findVisualReference(characters, voice.reference, speaker)
+    const visual = visuals[position]
+    const hasLines = speaking.has(speaker) || (visual !== undefined && speaking.has(visual))
     const compose = language === 'zh' ? composeChineseEntry : composeEnglishEntry
-    return `${position + 1}. ${compose(speaker, voice, visual?.marker, speaking.has(speaker))}`
+    return `${position + 1}. ${compose(speaker, voice, visual, hasLines)}`
   })
   return [HEADING[language], ...entries, CLOSING[language]].join('\n')
 }
