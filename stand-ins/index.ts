@@ -1,4 +1,4 @@
-import { PROVIDER_VARIABLES } from '#schema/generation/provider-variables'
+import { OWN_KEY_PROVIDERS } from '#schema/generation/own-key-providers'
 import { startCloudStandIn } from './cloud'
 import { type Charge, Ledger } from './ledger'
 import { startMediaStandIns } from './media'
@@ -31,8 +31,8 @@ export async function startStandIns(onCharge?: (charge: Charge) => void) {
 
 /** Whoever works on the studio has real keys in their shell or in an environment file, and those cost money. */
 export function withoutRealKeys(): Record<string, string> {
-  const names = Object.values(PROVIDER_VARIABLES).flatMap(({ apiKey, baseUrl = [], videoBaseUrl = [] }) =>
-    [apiKey, baseUrl, videoBaseUrl].flat(),
+  const names = Object.values(OWN_KEY_PROVIDERS).flatMap(({ variables }) =>
+    Object.entries(variables).flatMap(([field, names]) => (/(?:apiKey|baseUrl)$/i.test(field) ? names : [])),
   )
   return {
     ...Object.fromEntries(names.map((name) => [name, ''])),

@@ -7,7 +7,7 @@ import type {
   PricedRequest,
   VideoGenerationRequest,
 } from '#schema/generation/media-requests'
-import type { MediaCapability } from '#schema/generation/own-key-providers'
+import { isMediaProviderId, type MediaCapability } from '#schema/generation/own-key-providers'
 import type { ProgressListener } from '#schema/generation/progress'
 import type { GeneratedImageAsset, GeneratedVideoAsset, ScriptGenerationResult } from '#schema/generation/results'
 import type {
@@ -28,7 +28,7 @@ import { type ErrorContext, withGenerationDeadline, withNormalizedGenerationErro
 import { createGenerationProgressForwarder, GenerationRunRegistry } from './generation-run-registry'
 import { admitImageRequest, executeImageGeneration } from './image-route'
 import { PromptGenerationRuns } from './prompt-generation-runs'
-import { isCatalogueProtocol, isMediaRoute, type RouteServices } from './route-services'
+import { isCatalogueProtocol, type RouteServices } from './route-services'
 import { admitVideoRequest, executeVideoGeneration, withVideoProvider } from './video-route'
 import type { OwnKeyTextModel, TextWorker } from './workers'
 
@@ -117,7 +117,7 @@ export class CapabilityService {
     if (isMediaTaskId(taskId)) return this.generateVideo({ ...request, resumeTaskId: taskId }, onProgress)
     const { generateAudio = DEFAULT_KIE_VIDEO_GENERATE_AUDIO } = request
     return withNormalizedGenerationError(
-      () => this.#services.adapters.kieVideo.resumeVideoTask(taskId, { ...request, generateAudio }, withVideoProvider('kie', onProgress)),
+      () => this.#services.adapters.videos.kie.resumeVideoTask(taskId, { ...request, generateAudio }, withVideoProvider('kie', onProgress)),
       errorContext('video', request, { taskId, provider: 'kie', modelId: request.model }),
     )
   }
@@ -146,7 +146,7 @@ export class CapabilityService {
   async getLocalMediaCatalog(capability: MediaCapability) {
     const { keys } = this.#services
     const route = (await keys.getRouting())[capability]
-    if (!isMediaRoute(route)) return null
+    if (!isMediaProviderId(route)) return null
     const { configured, mediaProtocol, imageModel, videoModel } = await keys.getProviderSummary(route, capability)
     if (!configured || !isCatalogueProtocol(mediaProtocol)) return null
     const models = await keys.listMediaModels({ capability, provider: route })

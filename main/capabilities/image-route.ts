@@ -1,5 +1,6 @@
 import { resolveOwnKeyImageProvider } from '#schema/generation/image-models'
 import type { ImageGenerationRequest } from '#schema/generation/media-requests'
+import { isMediaProviderId } from '#schema/generation/own-key-providers'
 import type { ProgressListener } from '#schema/generation/progress'
 import type { GeneratedImageAsset } from '#schema/generation/results'
 import { resolveCloudUpscaleModelId } from '#schema/generation/upscale-models'
@@ -9,7 +10,7 @@ import { enforceImageGenerationStyleContract } from '#schema/prompts/image-style
 import { isOneOf } from '#schema/record-reading'
 import { NOVEL_ASSET_KINDS } from '#schema/scripts/novel-asset-candidate'
 import { isMediaTaskId } from '../provider-keys'
-import { isCatalogueProtocol, isMediaRoute, type RouteServices, stampOwnKeyOwnership } from './route-services'
+import { isCatalogueProtocol, type RouteServices, stampOwnKeyOwnership } from './route-services'
 import type { ImageWorker } from './workers'
 
 /** What is settled before the run starts, for a request whose mode is frozen. */
@@ -64,7 +65,7 @@ async function chooseAdapter(
 ): Promise<ImageWorker> {
   const route = localProvider ?? (await keys.getRouting()).image
   const removesBackground = targetKind === 'image_remove_background'
-  if (isMediaRoute(route)) {
+  if (isMediaProviderId(route)) {
     const { mediaProtocol, imageApiMode } = await keys.getMediaProviderConfig('image', route)
     if (isCatalogueProtocol(mediaProtocol)) return adapters.mediaProtocol(route)
     if (imageApiMode !== 'openai-compatible') return adapters.kieImage
@@ -72,6 +73,5 @@ async function chooseAdapter(
     return adapters.openAICompatibleImage(route)
   }
   const provider = resolveOwnKeyImageProvider(route, targetKind)
-  if (provider === 'kie') return adapters.kieImage
-  return provider === 'openai' ? adapters.openAIImage : adapters.seedreamImage
+  return isMediaProviderId(provider) ? adapters.kieImage : adapters.images[provider]
 }

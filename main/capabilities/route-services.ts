@@ -1,5 +1,4 @@
 import type { MediaGenerationRequest, VideoGenerationRequest } from '#schema/generation/media-requests'
-import type { MediaProviderId } from '#schema/generation/own-key-providers'
 import type { ByokKeyStore } from '../provider-keys'
 import type { LocalStore } from '../store'
 import type { CloudGeneration, OwnKeyMediaAdapters } from './workers'
@@ -29,8 +28,4 @@ export function stampOwnKeyOwnership<Request extends MediaGenerationRequest>(sto
 /** Whether the protocol is one that the media-protocol adapter speaks, with a catalogue of models of its own. */
 export function isCatalogueProtocol(protocol: string | undefined): protocol is 'openrouter' | 'aipai' {
   return protocol === 'openrouter' || protocol === 'aipai'
-}
-
-export function isMediaRoute(route: string): route is MediaProviderId {
-  return route === 'kie' || route === 'openrouter'
 }

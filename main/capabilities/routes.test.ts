@@ -23,7 +23,7 @@ describe('images', () => {
     [{ generationMode: null }, {}, 'cloud.generateImage'],
     [{ cloudTaskId: 'task' }, {}, 'cloud.generateImage'],
     [{ localProvider: 'seedream' }, {}, 'seedreamImage.generateImage'],
-    [{ targetKind: 'image_erase' }, { routing: { image: 'openai' } }, 'openAIImage.generateImage'],
+    [{ targetKind: 'image_erase' }, { routing: { image: 'openai' } }, 'openaiImage.generateImage'],
     [{ targetKind: 'image_erase' }, { routing: { image: 'seedream' } }, 'kieImage.generateImage'],
     [{ targetKind: 'image_remove_background' }, { routing: { image: 'openai' } }, 'kieImage.generateImage'],
     [{}, compatible, 'compatible.generateImage'],
@@ -50,7 +50,7 @@ describe('videos', () => {
   test.each<Case>([
     [{ resumeProvider: 'openrouter' }, { routing: { video: 'runway' } }, 'runwayVideo.generateVideo'],
     [{ resumeTaskId: 'task', resumeProvider: 'volcengine' }, {}, 'volcengineVideo.resumeVideoTask'],
-    [{ resumeTaskId: 'task', resumeProvider: 'runway', model: 'bytedance/seedance-2-fast' }, {}, 'runwayVideo.generateVideo'],
+    [{ resumeTaskId: 'task', resumeProvider: 'runway', model: 'bytedance/seedance-2-fast' }, {}, 'runwayVideo.resumeVideoTask'],
     [{ resumeTaskId: receipt('video'), ...sequential }, {}, 'protocol.generateVideo'],
     [{ cloudRecoveryOnly: true, ...sequential }, {}, 'cloud.recoverVideo'],
     [{ generationMode: 'cloud', resumeTaskId: 'task' }, {}, 'cloud.recoverVideo'],

@@ -2,7 +2,7 @@ import type { SignInState } from '../account/cloud-account'
 import { onTestFinished, vi } from 'vitest'
 import type { RequestsOf } from '#bridge/contract'
 import type { VideoGenerationRequest } from '#schema/generation/media-requests'
-import { defaultProviderRouting, type ProviderRouting } from '#schema/generation/own-key-providers'
+import { defaultProviderRouting, type ProviderRouting, ROUTABLE_PROVIDERS } from '#schema/generation/own-key-providers'
 import type { GenerationProgressEvent, ProgressListener } from '#schema/generation/progress'
 import type { Sender } from '../platform/bridge'
 import { Requests } from '../platform/bridge/requests'
@@ -37,16 +37,14 @@ export function openTestCapabilities({ store = openTestStore(), routing, mediaCo
   onTestFinished(() => logs.forEach((spy) => spy.mockRestore()))
   const calls: WorkerCall[] = []
   const worker = (label: string) => recordingWorker(label, store, calls)
+  const workersFor = (providers: readonly string[], kind: string) =>
+    Object.fromEntries(providers.map((provider) => [provider, worker(provider + kind)])) as never
   const signIn = { resolve: (_userId: string) => {}, reject: (_error: Error) => {} }
   const userId = new Promise<string>((resolve, reject) => Object.assign(signIn, { resolve, reject }))
   const signedIn = (id: string | null): SignInState => (id ? { status: 'authenticated', user: { id } } : { status: 'anonymous' })
   let state = signedIn(store.getAccessContext().userId)
   const requestSignIn = vi.fn<() => void>()
   const requests = new Requests()
-  const adapters = ['kieImage', 'openAIImage', 'seedreamImage', 'kieVideo', 'runwayVideo', 'volcengineVideo'].map((name) => [
-    name,
-    worker(name),
-  ])
   const service = registerCapabilityIpc(
     { handle: (namespace, handlers) => requests.add(namespace, handlers) },
     {
@@ -59,7 +57,9 @@ export function openTestCapabilities({ store = openTestStore(), routing, mediaCo
       cloud: worker('cloud'),
       textModel: worker('text'),
       adapters: {
-        ...Object.fromEntries(adapters),
+        kieImage: worker('kieImage'),
+        images: workersFor(ROUTABLE_PROVIDERS.image, 'Image'),
+        videos: workersFor(ROUTABLE_PROVIDERS.video, 'Video'),
         mediaProtocol: () => worker('protocol'),
         openAICompatibleImage: () => worker('compatible'),
       },

@@ -1,4 +1,5 @@
 import type { VideoGenerationRequest, VideoProvider } from '#schema/generation/media-requests'
+import { isMediaProviderId } from '#schema/generation/own-key-providers'
 import type { ProgressListener } from '#schema/generation/progress'
 import type { GeneratedVideoAsset } from '#schema/generation/results'
 import { isVideoUpscaleSource, resolveCloudUpscaleModelId } from '#schema/generation/upscale-models'
@@ -8,7 +9,7 @@ import { omitVideoStyleReferenceMedia } from '#schema/production/styles/style-me
 import { isOneOf, type JsonRecord } from '#schema/record-reading'
 import { isMediaTaskId } from '../provider-keys'
 import { generateVideoInput } from './inputs/media-inputs'
-import { isCatalogueProtocol, isMediaRoute, type RouteServices, stampOwnKeyOwnership } from './route-services'
+import { isCatalogueProtocol, type RouteServices, stampOwnKeyOwnership } from './route-services'
 import { validateVideoOperation } from './validate-video-operation'
 import { withComposedPrompt, withLeadLine } from './video-provider-prompt'
 
@@ -71,7 +72,7 @@ async function generateWithOwnKey({ keys, adapters }: RouteServices, composed: V
   const request = withLeadLine(composed)
   if (
     !resumeTaskId &&
-    isMediaRoute(provider) &&
+    isMediaProviderId(provider) &&
     isCatalogueProtocol((await keys.getMediaProviderConfig('video', provider)).mediaProtocol)
   ) {
     if (videoOperation) throw new Error('[VIDEO_OPERATION_UNSUPPORTED] This local protocol does not support video operations.')
@@ -79,9 +80,10 @@ async function generateWithOwnKey({ keys, adapters }: RouteServices, composed: V
   }
 
   assertLocalVideoModelProviderCompatibility(provider, request.model)
-  if (provider === 'runway') return adapters.runwayVideo.generateVideo(request, withVideoProvider('runway', onProgress))
-  const adapter = provider === 'volcengine' ? adapters.volcengineVideo : adapters.kieVideo
-  const progress = withVideoProvider(provider === 'volcengine' ? provider : 'kie', onProgress)
+  // OpenRouter's own tasks have receipts.
+  const served = isMediaProviderId(provider) ? 'kie' : provider
+  const adapter = adapters.videos[served]
+  const progress = withVideoProvider(served, onProgress)
   return resumeTaskId ? adapter.resumeVideoTask(resumeTaskId, request, progress) : adapter.generateVideo(request, progress)
 }
 

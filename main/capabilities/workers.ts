@@ -19,7 +19,7 @@ import type {
   SpreadsheetColumnAnalysisRequest,
   VideoPromptOptimizationRequest,
 } from '#schema/generation/text-requests'
-import type { MediaProviderId } from '#schema/generation/own-key-providers'
+import type { FixedImageProviderId, FixedVideoProviderId, MediaProviderId } from '#schema/generation/own-key-providers'
 import type { LocalGenerationTask } from '#schema/records/generation-task'
 import type { PrepareRecordedRequest } from '../cloud'
 
@@ -54,12 +54,8 @@ export interface OwnKeyTextModel extends TextWorker {
 
 export interface OwnKeyMediaAdapters {
   kieImage: ResumingImageWorker
-  openAIImage: ImageWorker
-  seedreamImage: ImageWorker
-  kieVideo: ResumingVideoWorker
-  /** Follows the task of a request with `resumeTaskId`, and submits nothing then. */
-  runwayVideo: VideoWorker
-  volcengineVideo: ResumingVideoWorker
+  images: Record<FixedImageProviderId, ImageWorker>
+  videos: Record<FixedVideoProviderId | 'kie', ResumingVideoWorker>
   /** Speaks the OpenAI image protocol with the address and key of the Kie route. */
   openAICompatibleImage(route: MediaProviderId): ImageWorker
   /** For the OpenRouter and aipai protocols, and for every request that resumes from a receipt. */

@@ -1,4 +1,4 @@
-import type { MediaCapability, MediaProviderId } from '#schema/generation/own-key-providers'
+import type { FixedImageProviderId, MediaCapability, MediaProviderId } from '#schema/generation/own-key-providers'
 import type {
   ImageProviderConfig,
   MediaProviderConfig,
@@ -17,8 +17,7 @@ export interface MediaProviderKeys {
   mediaTasks: Pick<MediaTaskStore, 'create' | 'read' | 'write'>
   getKieProviderConfig(capability: MediaCapability): Promise<MediaProviderConfig>
   getMediaProviderConfig(capability: MediaCapability, provider: MediaProviderId): Promise<MediaProviderConfig>
-  getOpenAIProviderConfig(): Promise<ImageProviderConfig>
-  getSeedreamProviderConfig(): Promise<ImageProviderConfig>
+  getImageProviderConfig(provider: FixedImageProviderId): Promise<ImageProviderConfig>
   getRunwayProviderConfig(): Promise<VideoProviderConfig>
   getVolcengineProviderConfig(): Promise<VolcengineProviderConfig>
   getVolcengineAssetLibraryConfig(): Promise<{ scopeId: string }>

@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
-import { PROVIDER_DEFAULTS } from '#schema/generation/provider-defaults'
+import { OWN_KEY_PROVIDERS } from '#schema/generation/own-key-providers'
 import type { ProviderInput } from '#schema/generation/provider-settings'
 import { SecureStrings } from '../platform/secure-strings'
 import type { ByokKeyStore } from './byok-key-store'
@@ -26,7 +26,7 @@ describe('the document', () => {
     for (const provider of providers) expect((await keys.getProviderSummary(provider)).configured).toBe(true)
     expect(readFileSync(keys.filePath, 'utf8') + JSON.stringify(summaries)).not.toContain('secret-')
     expect(statSync(keys.filePath).mode & 0o777).toBe(0o600)
-    expect(await keys.getRunwayProviderConfig()).toEqual({ apiKey: 'secret-runway', ...PROVIDER_DEFAULTS.runway })
+    expect(await keys.getRunwayProviderConfig()).toEqual({ apiKey: 'secret-runway', ...OWN_KEY_PROVIDERS.runway.defaults })
   })
 
   test.each([
@@ -51,7 +51,7 @@ describe('the document', () => {
       kie: {
         ...common,
         provider: 'kie',
-        baseUrl: PROVIDER_DEFAULTS.openrouter.baseUrl,
+        baseUrl: OWN_KEY_PROVIDERS.openrouter.defaults.baseUrl,
         mediaProtocol: 'openrouter',
         imageModel: 'i',
         imageResolution: '1K',
@@ -161,7 +161,9 @@ describe('the environment', () => {
     quietly()
     const old = testKeyStore()
     await old.setProvider({ provider: 'openai', apiKey: 'old' })
-    await expect(movedFrom(old).getOpenAIProviderConfig()).rejects.toThrow('Saved OpenAI key cannot be decrypted by this TovanStudio app.')
+    await expect(movedFrom(old).getImageProviderConfig('openai')).rejects.toThrow(
+      'Saved OpenAI key cannot be decrypted by this TovanStudio app.',
+    )
     const keys = movedFrom(old, { OPENAI_API_KEY: 'env' })
     expect((await keys.getProviderSummary('openai')).configurationError).toMatch(/ Using environment provider instead\.$/)
     await keys.adoptEnvProvidersForUnusableSecrets()
@@ -169,14 +171,14 @@ describe('the environment', () => {
 
     await keys.clearProvider('openai')
     await keys.adoptEnvProvidersForUnusableSecrets()
-    await expect(keys.getOpenAIProviderConfig()).rejects.toThrow('OpenAI BYOK key is not configured.')
+    await expect(keys.getImageProviderConfig('openai')).rejects.toThrow('OpenAI BYOK key is not configured.')
   })
 
   test('keeps Kie’s videos at their own service, until they are cleared', async () => {
     const keys = testKeyStore({ env: { KIE_API_KEY: 'images', SEEDANCE_API_KEY: 'videos', SEEDANCE_API_BASE_URL: ELSEWHERE } })
     await keys.adoptEnvProvidersForUnusableSecrets()
     expect(await keys.getKieProviderConfig('video')).toMatchObject({ apiKey: 'videos', baseUrl: ELSEWHERE })
-    expect(await keys.getKieProviderConfig()).toMatchObject({ apiKey: 'images', baseUrl: PROVIDER_DEFAULTS.kie.baseUrl })
+    expect(await keys.getKieProviderConfig()).toMatchObject({ apiKey: 'images', baseUrl: OWN_KEY_PROVIDERS.kie.defaults.baseUrl })
     await keys.clearProvider('kie')
     await keys.setProvider({ provider: 'kie', capability: 'image', apiKey: 'new' })
     await expect(keys.getKieProviderConfig('video')).rejects.toThrow('KIE BYOK key is not configured.')

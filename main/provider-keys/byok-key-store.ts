@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import {
   assertProviderSupportsCapability,
   type ByokCapability,
+  type FixedImageProviderId,
   type LocalByokProviderId,
   type MediaCapability,
   type MediaProviderId,
@@ -151,12 +152,8 @@ export class ByokKeyStore {
     return this.getMediaProviderConfig(capability, 'kie')
   }
 
-  async getOpenAIProviderConfig(): Promise<ImageProviderConfig> {
-    return imageConfig(await requireProvider(await this.#read(), 'openai'))
-  }
-
-  async getSeedreamProviderConfig(): Promise<ImageProviderConfig> {
-    return imageConfig(await requireProvider(await this.#read(), 'seedream'))
+  async getImageProviderConfig(provider: FixedImageProviderId): Promise<ImageProviderConfig> {
+    return imageConfig(await requireProvider(await this.#read(), provider))
   }
 
   async getRunwayProviderConfig(): Promise<VideoProviderConfig> {

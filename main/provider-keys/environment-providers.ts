@@ -1,7 +1,6 @@
 import { basename } from 'node:path'
-import type { LocalByokProviderId } from '#schema/generation/own-key-providers'
+import { type LocalByokProviderId, OWN_KEY_PROVIDERS } from '#schema/generation/own-key-providers'
 import type { ProviderSource } from '#schema/generation/provider-settings'
-import { PROVIDER_VARIABLES } from '#schema/generation/provider-variables'
 import type { UsableProvider } from './key-document'
 import { normalizeSettings } from './provider-settings-rules'
 import { cleanString, firstCleanString, providerBaseUrl, volcengineProfileId } from './provider-values'
@@ -11,7 +10,7 @@ export type Environment = Readonly<Record<string, string | undefined>>
 /** Nothing when the provider's key isn't set. Throws for an address that isn't usable. */
 export function readEnvProvider(provider: LocalByokProviderId, env: Environment): UsableProvider | undefined {
   const given: Record<string, string | undefined> = {}
-  for (const [field, names] of Object.entries(PROVIDER_VARIABLES[provider] ?? {})) {
+  for (const [field, names] of Object.entries<readonly string[]>(OWN_KEY_PROVIDERS[provider].variables)) {
     given[field] = firstCleanString(...names.map((name) => env[name]))
   }
   const { apiKey, videoApiKey, videoBaseUrl } = given

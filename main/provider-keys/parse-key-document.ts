@@ -6,10 +6,10 @@ import {
   isMediaProtocol,
   LOCAL_BYOK_PROVIDER_IDS,
   type LocalByokProviderId,
+  OWN_KEY_PROVIDERS,
   type ProviderRouting,
   ROUTABLE_PROVIDERS,
 } from '#schema/generation/own-key-providers'
-import { PROVIDER_DEFAULTS } from '#schema/generation/provider-defaults'
 import type { ProviderSource } from '#schema/generation/provider-settings'
 import { isOneOf, isRecord, type JsonRecord, readEnum, toList, toRecord } from '#schema/record-reading'
 import {
@@ -87,12 +87,12 @@ function parseStoredLegacySeedanceProvider(value: unknown): StoredProvider | und
   const record = toRecord(value)
   const common = parseCommonFields('seedance', record)
   if (!common) return undefined
-  const baseUrl = normalizeHttpUrl(record.baseUrl, PROVIDER_DEFAULTS.kie.baseUrl, 'Legacy Seedance base URL')
+  const baseUrl = normalizeHttpUrl(record.baseUrl, OWN_KEY_PROVIDERS.kie.defaults.baseUrl, 'Legacy Seedance base URL')
   return { ...common, baseUrl, ...parseKieVideoSettings(record) }
 }
 
 function parseKieVideoSettings(record: JsonRecord) {
-  const { videoModel, videoResolution } = PROVIDER_DEFAULTS.kie
+  const { videoModel, videoResolution } = OWN_KEY_PROVIDERS.kie.defaults
   return { videoModel: textOr(record.videoModel, videoModel), videoResolution: textOr(record.videoResolution, videoResolution) }
 }
 
@@ -129,7 +129,7 @@ function parseStoredVolcengineAssetLibrary(record: JsonRecord, profileId: string
 /** The limits of the first version cut scripts off. */
 function raiseTextTokenLimits({ providers }: KeyDocument) {
   for (const id of ['gemini', 'openrouter'] as const) {
-    if (providers[id]) providers[id].maxOutputTokens = PROVIDER_DEFAULTS[id].maxOutputTokens
+    if (providers[id]) providers[id].maxOutputTokens = OWN_KEY_PROVIDERS[id].defaults.maxOutputTokens
   }
 }
 

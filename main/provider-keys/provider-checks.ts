@@ -2,16 +2,19 @@ import { isSameBaseUrl, isSameOrigin } from '#schema/generation/media-api-addres
 import {
   assertProviderSupportsCapability,
   type ByokCapability,
+  type FixedImageProviderId,
+  type FixedVideoProviderId,
   type LocalByokProviderId,
   type MediaCapability,
   type MediaProtocol,
   mediaProtocolOf,
   type MediaProviderId,
+  ROUTABLE_PROVIDERS,
 } from '#schema/generation/own-key-providers'
 import type { TextProviderConfig } from '#schema/generation/provider-configs'
 import { MEDIA_PROTOCOL_BASE_URLS } from '#schema/generation/provider-defaults'
 import type { MediaModelInfo, MediaModelListInput, ProviderTestResult, TextModelListInput } from '#schema/generation/provider-settings'
-import { readString, toRecord } from '#schema/record-reading'
+import { isOneOf, readString, toRecord } from '#schema/record-reading'
 import type { ByokKeyStore } from './byok-key-store'
 import { isMediaCapability } from './key-document'
 import { parseJsonOrNothing, readErrorMessage } from './provider-messages'
@@ -86,10 +89,15 @@ export class ProviderChecks {
     if (provider === 'kie' || (provider === 'openrouter' && isMediaCapability(capability))) {
       return this.#probeMedia(provider, capability === 'video' ? capability : 'image')
     }
-    if (provider === 'runway') return fetchRunwayOrganization(send, await keys.getRunwayProviderConfig())
-    if (provider === 'volcengine') return fetchVolcengineTasks(send, await keys.getVolcengineProviderConfig())
-    if (provider === 'seedream') return fetchImageModel(send, await keys.getSeedreamProviderConfig(), 'Seedream image model')
-    if (provider === 'openai' && capability !== 'text') return fetchImageModel(send, await keys.getOpenAIProviderConfig(), 'OpenAI model')
+    if (!isOneOf(ROUTABLE_PROVIDERS.text, provider) || (provider === 'openai' && capability !== 'text')) {
+      const probes: Record<FixedImageProviderId | FixedVideoProviderId, () => Promise<number | null>> = {
+        openai: async () => fetchImageModel(send, await keys.getImageProviderConfig('openai'), 'OpenAI model'),
+        seedream: async () => fetchImageModel(send, await keys.getImageProviderConfig('seedream'), 'Seedream image model'),
+        runway: async () => fetchRunwayOrganization(send, await keys.getRunwayProviderConfig()),
+        volcengine: async () => fetchVolcengineTasks(send, await keys.getVolcengineProviderConfig()),
+      }
+      return probes[provider]()
+    }
     const config = await keys.getTextProviderConfig(provider)
     return config.apiMode === 'native'
       ? fetchGeminiSmoke(send, config)

@@ -1,4 +1,9 @@
-import type { ByokCapability, LocalByokProviderId, MediaCapability } from '#schema/generation/own-key-providers'
+import {
+  type ByokCapability,
+  type LocalByokProviderId,
+  type MediaCapability,
+  OWN_KEY_PROVIDERS,
+} from '#schema/generation/own-key-providers'
 import { type Environment, readEnvProvider } from './environment-providers'
 import {
   isMediaCapability,
@@ -11,7 +16,6 @@ import {
 } from './key-document'
 import { logByokWarning } from './provider-messages'
 import { completeSettings } from './provider-settings-rules'
-import { PROVIDER_LABELS } from './provider-values'
 import type { StoredSecrets } from './stored-secrets'
 
 /** Everywhere that a key can come from. */
@@ -38,7 +42,7 @@ export async function lookUpProvider(
   const { stored, environment } = candidates(sources, provider, capability)
   if (!stored?.encryptedApiKey) return { usable: environment }
   try {
-    const apiKey = await sources.secrets.decryptStoredSecret(stored.encryptedApiKey, PROVIDER_LABELS[provider].key)
+    const apiKey = await sources.secrets.decryptStoredSecret(stored.encryptedApiKey, OWN_KEY_PROVIDERS[provider].keyLabel)
     return { stored, usable: { ...stored, apiKey } }
   } catch (failure) {
     return { stored, usable: environment, failure }
@@ -78,5 +82,5 @@ function kieEnvironmentForCapability(document: KeyDocument, env: Environment, ca
 function notConfiguredMessage(provider: LocalByokProviderId, capability?: ByokCapability): string {
   if (provider === 'custom') return 'Custom text BYOK is not configured.'
   if (provider === 'openrouter' && isMediaCapability(capability)) return 'OpenRouter media key is not configured.'
-  return `${PROVIDER_LABELS[provider].key} BYOK key is not configured.`
+  return `${OWN_KEY_PROVIDERS[provider].keyLabel} BYOK key is not configured.`
 }

@@ -1,6 +1,6 @@
 import { isSameBaseUrl, isSameOrigin } from '#schema/generation/media-api-address'
-import { type LocalByokProviderId, type MediaCapability, mediaProtocolOf } from '#schema/generation/own-key-providers'
-import { MEDIA_PROTOCOL_BASE_URLS, PROVIDER_DEFAULTS } from '#schema/generation/provider-defaults'
+import { type LocalByokProviderId, type MediaCapability, mediaProtocolOf, OWN_KEY_PROVIDERS } from '#schema/generation/own-key-providers'
+import { MEDIA_PROTOCOL_BASE_URLS } from '#schema/generation/provider-defaults'
 import { PROVIDER_MODEL_FIELDS, type ProviderInput, type ProviderModelsUpdate } from '#schema/generation/provider-settings'
 import { KIE_VIDEO_MODELS } from '#schema/generation/video-models'
 import { isOneOf } from '#schema/record-reading'
@@ -79,7 +79,7 @@ function settingsToSave(input: ProviderInput, current: StoredProvider | undefine
   if (provider === 'custom' && !textModel) throw new Error('Text model ID is required.')
   return normalizeSettings(provider, {
     ...input,
-    baseUrl: normalizeHttpUrl(input.baseUrl, PROVIDER_DEFAULTS[provider].baseUrl, TEXT_ADDRESS_LABEL),
+    baseUrl: normalizeHttpUrl(input.baseUrl, OWN_KEY_PROVIDERS[provider].defaults.baseUrl, TEXT_ADDRESS_LABEL),
   })
 }
 

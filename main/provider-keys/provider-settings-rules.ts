@@ -1,5 +1,4 @@
-import type { LocalByokProviderId } from '#schema/generation/own-key-providers'
-import { PROVIDER_DEFAULTS } from '#schema/generation/provider-defaults'
+import { type LocalByokProviderId, OWN_KEY_PROVIDERS } from '#schema/generation/own-key-providers'
 import { PROVIDER_MODEL_FIELDS } from '#schema/generation/provider-settings'
 import { normalizeGeminiModel } from '#schema/generation/text-model-addresses'
 import type { ProviderSettings } from './key-document'
@@ -12,7 +11,7 @@ export type GivenSettings = Partial<Record<keyof ProviderSettings, unknown>>
  * a blank one takes the default, and all others are dropped. Throws for an address that isn't usable.
  */
 export function normalizeSettings(provider: LocalByokProviderId, given: GivenSettings): ProviderSettings {
-  const defaults: ProviderSettings = PROVIDER_DEFAULTS[provider]
+  const defaults: ProviderSettings = OWN_KEY_PROVIDERS[provider].defaults
   const settings: ProviderSettings = { baseUrl: providerBaseUrl(provider, given.baseUrl) }
   for (const field of PROVIDER_MODEL_FIELDS) if (field in defaults) settings[field] = cleanString(given[field]) ?? defaults[field]
   if (defaults.maxOutputTokens) settings.maxOutputTokens = normalizeMaxOutputTokens(given.maxOutputTokens, defaults.maxOutputTokens)
@@ -27,5 +26,5 @@ const NO_MODELS = { imageModel: '', imageResolution: '', videoModel: '', videoRe
 
 /** With every model field: empty where the provider has none. */
 export function completeSettings(provider: LocalByokProviderId, settings?: ProviderSettings): ProviderSettings & typeof NO_MODELS {
-  return { ...NO_MODELS, ...PROVIDER_DEFAULTS[provider], ...settings }
+  return { ...NO_MODELS, ...OWN_KEY_PROVIDERS[provider].defaults, ...settings }
 }

@@ -1,21 +1,9 @@
 import { createHash } from 'node:crypto'
 import type { VolcengineAssetLibraryPlace } from '#bridge/volcengine-assets'
-import { type LocalByokProviderId, TEXT_API_MODES, type TextApiMode } from '#schema/generation/own-key-providers'
-import { PROVIDER_DEFAULTS, VOLCENGINE_ASSET_DEFAULTS } from '#schema/generation/provider-defaults'
+import { type LocalByokProviderId, OWN_KEY_PROVIDERS, TEXT_API_MODES, type TextApiMode } from '#schema/generation/own-key-providers'
+import { VOLCENGINE_ASSET_DEFAULTS } from '#schema/generation/provider-defaults'
 import { clamp, isOneOf, toText } from '#schema/record-reading'
 import { readNumberValue } from './provider-messages'
-
-/** How messages name a provider's key and its address. */
-export const PROVIDER_LABELS: Record<LocalByokProviderId, { key: string; address: string }> = {
-  kie: { key: 'KIE', address: 'KIE base URL' },
-  openai: { key: 'OpenAI', address: 'OpenAI base URL' },
-  gemini: { key: 'Gemini', address: 'Gemini base URL' },
-  openrouter: { key: 'OpenRouter', address: 'OpenRouter base URL' },
-  custom: { key: 'Custom text', address: 'OpenRouter base URL' },
-  runway: { key: 'Runway', address: 'Runway base URL' },
-  volcengine: { key: 'Volcengine Ark', address: 'Volcengine Ark base URL' },
-  seedream: { key: 'Seedream Volcengine', address: 'Seedream image base URL' },
-}
 
 export function cleanString(value: unknown): string | undefined {
   return toText(value) || undefined
@@ -25,19 +13,19 @@ export function firstCleanString(...values: unknown[]): string | undefined {
   return values.map(cleanString).find((text) => text !== undefined)
 }
 
-export function normalizeHttpUrl(value: unknown, fallback: string, label = PROVIDER_LABELS.kie.address): string {
+export function normalizeHttpUrl(value: unknown, fallback: string, label: string = OWN_KEY_PROVIDERS.kie.addressLabel): string {
   const url = new URL(cleanString(value) ?? fallback)
   if (url.protocol !== 'http:' && url.protocol !== 'https:') throw new Error(`${label} must be an absolute http(s) URL.`)
   return url.href.replace(/\/$/, '')
 }
 
 export function providerBaseUrl(provider: LocalByokProviderId, value: unknown): string {
-  return normalizeHttpUrl(value, PROVIDER_DEFAULTS[provider].baseUrl, PROVIDER_LABELS[provider].address)
+  return normalizeHttpUrl(value, OWN_KEY_PROVIDERS[provider].defaults.baseUrl, OWN_KEY_PROVIDERS[provider].addressLabel)
 }
 
 export function normalizeGeminiApiMode(value: unknown, baseUrl: string): TextApiMode {
   if (isOneOf(TEXT_API_MODES, value)) return value
-  return /\/openai\/?$/i.test(baseUrl.trim()) ? 'openai-compatible' : PROVIDER_DEFAULTS.gemini.apiMode
+  return /\/openai\/?$/i.test(baseUrl.trim()) ? 'openai-compatible' : OWN_KEY_PROVIDERS.gemini.defaults.apiMode
 }
 
 export function normalizeMaxOutputTokens(value: unknown, fallback: number): number {

@@ -54,12 +54,13 @@ export function connectCapabilities(
 function createAdapters(services: AdapterServices, characterAssets: AccountDesktop['characterAssets']): OwnKeyMediaAdapters {
   return {
     kieImage: new KieImageProvider(services),
-    openAIImage: new OpenAIImageProvider(services),
-    seedreamImage: new SeedreamImageProvider(services),
-    kieVideo: new KieVideoProvider(services),
-    runwayVideo: new RunwayVideoProvider(services),
-    volcengineVideo: new VolcengineVideoProvider(services, characterAssets),
-    openAICompatibleImage: (route) => new OpenAIImageProvider(services, () => services.keys.getMediaProviderConfig('image', route), 'kie'),
+    images: { openai: new OpenAIImageProvider(services), seedream: new SeedreamImageProvider(services) },
+    videos: {
+      kie: new KieVideoProvider(services),
+      runway: new RunwayVideoProvider(services),
+      volcengine: new VolcengineVideoProvider(services, characterAssets),
+    },
+    openAICompatibleImage: (route) => new OpenAIImageProvider(services, 'kie', () => services.keys.getMediaProviderConfig('image', route)),
     mediaProtocol: (route) => new OtherMediaProvider(services, route),
   }
 }

@@ -1,5 +1,5 @@
+import { OWN_KEY_PROVIDERS } from '#schema/generation/own-key-providers'
 import type { TextProviderConfig } from '#schema/generation/provider-configs'
-import { PROVIDER_DEFAULTS } from '#schema/generation/provider-defaults'
 import type { Ledger } from '../ledger'
 import { type LoopbackService, type Route, startLoopbackService } from '../loopback-service'
 import { assistantRoutes } from './assistant/assistant-routes'
@@ -63,8 +63,8 @@ export async function startTextModelStandIn(ledger?: Ledger): Promise<TextModelS
       apiKey: API_KEY,
       baseUrl: `${service.origin}/${provider === 'gemini' ? 'v1beta' : 'v1'}`,
       apiMode: provider === 'gemini' ? 'native' : 'openai-compatible',
-      textModel: PROVIDER_DEFAULTS[provider].textModel || 'local-model',
-      maxOutputTokens: PROVIDER_DEFAULTS[provider].maxOutputTokens,
+      textModel: OWN_KEY_PROVIDERS[provider].defaults.textModel || 'local-model',
+      maxOutputTokens: OWN_KEY_PROVIDERS[provider].defaults.maxOutputTokens,
     }),
     rewriteNext: (step, rewrite) => rewrites.push({ step, rewrite }),
   }

@@ -1,7 +1,7 @@
 import { isSeedreamLiteModel, maxSeedreamReferenceImages, seedreamImageResolutions } from '#schema/generation/image-models'
 import type { ImageGenerationRequest } from '#schema/generation/media-requests'
+import { OWN_KEY_PROVIDERS } from '#schema/generation/own-key-providers'
 import type { ProgressListener } from '#schema/generation/progress'
-import { PROVIDER_DEFAULTS } from '#schema/generation/provider-defaults'
 import type { GeneratedImageAsset } from '#schema/generation/results'
 import { canonicalizeImageReferenceInputs } from '#schema/prompts/image-prompt'
 import { isOneOf } from '#schema/record-reading'
@@ -33,7 +33,10 @@ export class SeedreamImageProvider {
 
   async generateImage(request: ImageGenerationRequest, listener?: ProgressListener): Promise<GeneratedImageAsset> {
     const { keys, network, store } = this.#services
-    const [config, uploader] = await Promise.all([keys.getSeedreamProviderConfig(), chooseUploader(this.#services, inlineReferences)])
+    const [config, uploader] = await Promise.all([
+      keys.getImageProviderConfig('seedream'),
+      chooseUploader(this.#services, inlineReferences),
+    ])
     const { targetKind, windowId } = request
     const model = request.localModelId ?? config.imageModel
     const prompt = requirePrompt(SeedreamImageProviderError, 'Image', request.prompt)
@@ -98,7 +101,7 @@ export class SeedreamImageProvider {
 }
 
 function normalizeSeedreamImageResolution(given: string, model: string): string {
-  const resolution = given.trim().toUpperCase() || PROVIDER_DEFAULTS.seedream.imageResolution
+  const resolution = given.trim().toUpperCase() || OWN_KEY_PROVIDERS.seedream.defaults.imageResolution
   if (isOneOf(seedreamImageResolutions(model), resolution)) return resolution
   throw new SeedreamImageProviderError(`Seedream image resolution ${resolution} is not supported by ${model}.`)
 }

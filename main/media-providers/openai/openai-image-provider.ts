@@ -1,5 +1,6 @@
 import { isMaskedImageEditTarget } from '#schema/generation/image-models'
 import type { ImageGenerationRequest, ImageReference } from '#schema/generation/media-requests'
+import type { FixedImageProviderId } from '#schema/generation/own-key-providers'
 import type { ProgressListener } from '#schema/generation/progress'
 import type { ImageProviderConfig } from '#schema/generation/provider-configs'
 import type { GeneratedImageAsset } from '#schema/generation/results'
@@ -37,12 +38,14 @@ const TIMEOUT_MS = 180_000
 export class OpenAIImageProvider {
   readonly #services: AdapterServices
   readonly #loadConfig: () => Promise<ImageProviderConfig>
-  readonly #provider: 'openai' | 'kie'
+  readonly #provider: FixedImageProviderId | 'kie'
 
+  constructor(services: AdapterServices, provider?: FixedImageProviderId)
+  constructor(services: AdapterServices, provider: 'kie', loadConfig: () => Promise<ImageProviderConfig>)
   constructor(
     services: AdapterServices,
-    loadConfig = () => services.keys.getOpenAIProviderConfig(),
-    provider: 'openai' | 'kie' = 'openai',
+    provider: FixedImageProviderId | 'kie' = 'openai',
+    loadConfig = () => services.keys.getImageProviderConfig(provider as FixedImageProviderId),
   ) {
     this.#services = services
     this.#loadConfig = loadConfig

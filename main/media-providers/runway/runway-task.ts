@@ -1,8 +1,8 @@
 import type { TextToVideoCreateParams } from '@runwayml/sdk/resources/text-to-video'
 import { toClosestVideoAspectRatioId } from '#schema/generation/media-aspect-ratios'
 import type { VideoGenerationRequest } from '#schema/generation/media-requests'
+import { OWN_KEY_PROVIDERS } from '#schema/generation/own-key-providers'
 import type { VideoProviderConfig } from '#schema/generation/provider-configs'
-import { PROVIDER_DEFAULTS } from '#schema/generation/provider-defaults'
 import { DEFAULT_KIE_VIDEO_GENERATE_AUDIO, normalizeVideoDurationSeconds } from '#schema/generation/video-models'
 import { MediaProviderError } from '../provider-errors'
 import { type KindedReference, ofKind } from '../references/reference-media'
@@ -31,7 +31,7 @@ export function readRunwayValues(request: VideoGenerationRequest, config: VideoP
     prompt,
     requestedResolution,
     aspectRatio,
-    ...chooseFormat(config.videoModel.trim() || PROVIDER_DEFAULTS.runway.videoModel, requestedResolution, aspectRatio),
+    ...chooseFormat(config.videoModel.trim() || OWN_KEY_PROVIDERS.runway.defaults.videoModel, requestedResolution, aspectRatio),
     durationSeconds: normalizeVideoDurationSeconds(request.durationSeconds),
     generateAudio: request.generateAudio ?? DEFAULT_KIE_VIDEO_GENERATE_AUDIO,
   }

@@ -25,8 +25,16 @@ export class RunwayVideoProvider {
     this.#services = services
   }
 
-  /** A request with `resumeTaskId` follows that task and creates none. */
-  async generateVideo(request: VideoGenerationRequest, listener?: ProgressListener): Promise<GeneratedVideoAsset> {
+  generateVideo(request: VideoGenerationRequest, listener?: ProgressListener): Promise<GeneratedVideoAsset> {
+    return this.#finish(request, request.resumeTaskId?.trim(), listener)
+  }
+
+  resumeVideoTask(taskId: string, request: VideoGenerationRequest, listener?: ProgressListener): Promise<GeneratedVideoAsset> {
+    return this.#finish(request, taskId.trim(), listener)
+  }
+
+  /** Creates no task when there is one to follow. */
+  async #finish(request: VideoGenerationRequest, resumed: string | undefined, listener: ProgressListener | undefined) {
     const { keys, network, store } = this.#services
     const config = await keys.getRunwayProviderConfig()
     const values = readRunwayValues(request, config)
@@ -61,7 +69,6 @@ export class RunwayVideoProvider {
       return { providerPrompt, taskId: await createTask(client, buildRunwayTask(values, providerPrompt, uploaded)) }
     }
 
-    const resumed = request.resumeTaskId?.trim()
     const task = resumed ? { taskId: resumed } : await submit()
     const { taskId } = task
     const report = (update: ProgressUpdate) => emit({ ...update, taskId, referenceMediaCount })

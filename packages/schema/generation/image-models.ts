@@ -1,3 +1,4 @@
+import { isMediaProviderId, OWN_KEY_PROVIDERS, type ProviderRouting } from './own-key-providers'
 import type { ImageResolutionId } from './resolutions'
 
 export const SEEDREAM_IMAGE_MODEL_LITE = 'doubao-seedream-5-0-260128'
@@ -24,9 +25,10 @@ export function isMaskedImageEditTarget(targetKind: string | undefined): boolean
   return targetKind === 'image_inpaint' || targetKind === 'image_erase' || targetKind === 'image_outpaint'
 }
 
-/** Who is paid for an image when the user's route is this. Kie takes over what OpenAI and Seedream can't do. */
-export function resolveOwnKeyImageProvider<Route extends string>(route: Route, targetKind: string | undefined): Route | 'kie' {
-  const removesBackground = targetKind === 'image_remove_background'
-  if (route === 'openai') return removesBackground ? 'kie' : route
-  return route === 'seedream' && (removesBackground || isMaskedImageEditTarget(targetKind)) ? 'kie' : route
+/** Who is paid for an image when the user's route is this. Kie takes over what a provider can't do. */
+export function resolveOwnKeyImageProvider(route: ProviderRouting['image'], targetKind: string | undefined): ProviderRouting['image'] {
+  if (isMediaProviderId(route)) return route
+  const isLeftToKie =
+    targetKind === 'image_remove_background' || (isMaskedImageEditTarget(targetKind) && !OWN_KEY_PROVIDERS[route].takesImageMasks)
+  return isLeftToKie ? 'kie' : route
 }

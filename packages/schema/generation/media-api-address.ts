@@ -1,5 +1,4 @@
-import type { MediaCapability, MediaProtocol } from './own-key-providers'
-import { PROVIDER_DEFAULTS } from './provider-defaults'
+import { type MediaCapability, type MediaProtocol, OWN_KEY_PROVIDERS } from './own-key-providers'
 
 declare const URL: new (address: string) => { href: string; origin: string }
 
@@ -28,11 +27,11 @@ export function isSameOrigin(one: string, other: string): boolean {
 }
 
 export function isOfficialOpenRouterUrl(baseUrl: string): boolean {
-  return isSameBaseUrl(baseUrl.toLowerCase(), PROVIDER_DEFAULTS.openrouter.baseUrl)
+  return isSameBaseUrl(baseUrl.toLowerCase(), OWN_KEY_PROVIDERS.openrouter.defaults.baseUrl)
 }
 
 export function isOfficialKieUrl(baseUrl: string): boolean {
-  return isSameOrigin(baseUrl, PROVIDER_DEFAULTS.kie.baseUrl)
+  return isSameOrigin(baseUrl, OWN_KEY_PROVIDERS.kie.defaults.baseUrl)
 }
 
 function withoutTrailingSlashes(address: string): string {

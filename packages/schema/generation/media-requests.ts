@@ -8,6 +8,7 @@ import type { VideoPromptContext } from '../prompts/video-prompt-context'
 import type { JsonRecord } from '../record-reading'
 import type { TextLanguage } from '../text-language'
 import type { ImageAspectRatioId } from './media-aspect-ratios'
+import { defaultProviderRouting, type ProviderRouting, ROUTABLE_PROVIDERS } from './own-key-providers'
 import type { ImageResolutionId, VideoResolutionId } from './resolutions'
 import type { VideoOperation } from './video-operation'
 
@@ -15,11 +16,12 @@ import type { VideoOperation } from './video-operation'
 export const GENERATION_MODES = ['cloud', 'local_byok'] as const
 export type GenerationMode = (typeof GENERATION_MODES)[number]
 
-export const LOCAL_IMAGE_PROVIDERS = ['kie', 'openrouter', 'openai', 'seedream'] as const
-export type LocalImageProvider = (typeof LOCAL_IMAGE_PROVIDERS)[number]
+export type LocalImageProvider = ProviderRouting['image']
+/** The default leads the list. */
+export const LOCAL_IMAGE_PROVIDERS = [...new Set([defaultProviderRouting.image, ...ROUTABLE_PROVIDERS.image])]
 
-export const VIDEO_PROVIDERS = ['kie', 'openrouter', 'runway', 'volcengine', 'cloud'] as const
-export type VideoProvider = (typeof VIDEO_PROVIDERS)[number]
+export type VideoProvider = ProviderRouting['video'] | 'cloud'
+export const VIDEO_PROVIDERS: readonly VideoProvider[] = [...ROUTABLE_PROVIDERS.video, 'cloud']
 
 export const REFERENCE_MEDIA_KINDS = ['image', 'video', 'audio'] as const
 export type ReferenceMediaKind = (typeof REFERENCE_MEDIA_KINDS)[number]

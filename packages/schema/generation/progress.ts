@@ -1,6 +1,7 @@
 import type { GenerationErrorDiagnostics } from './error-diagnostics'
+import type { ProviderRouting } from './own-key-providers'
 
-export type GenerationProvider = 'cloud' | 'kie' | 'openai' | 'openrouter' | 'seedream' | 'runway' | 'volcengine'
+export type GenerationProvider = 'cloud' | ProviderRouting['image' | 'video']
 
 /** In the order in which a run passes them. It may skip some, the three kinds of waiting alternate, and any can end in "failed". */
 export type GenerationStage =

@@ -1,5 +1,5 @@
+import { OWN_KEY_PROVIDERS } from './own-key-providers'
 import type { TextProviderConfig } from './provider-configs'
-import { PROVIDER_DEFAULTS } from './provider-defaults'
 
 /** Other programs write Gemini's models as "gemini/…" or "models/…". */
 export function normalizeGeminiModel(model: string): string {
@@ -7,7 +7,7 @@ export function normalizeGeminiModel(model: string): string {
     .trim()
     .replace(/^gemini\//, '')
     .replace(/^models\//, '')
-  return id || PROVIDER_DEFAULTS.gemini.textModel
+  return id || OWN_KEY_PROVIDERS.gemini.defaults.textModel
 }
 
 /** Of Gemini's own protocol, also when the address of its chat completions was entered. */

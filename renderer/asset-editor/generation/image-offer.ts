@@ -1,7 +1,7 @@
 import type { CloudGenerationAccount, CloudImageModel } from '#schema/generation/cloud-account'
 import { resolveAvailableCloudAssetImageModelId } from '#schema/generation/cloud-model-choice'
 import { priceAt } from '#schema/generation/credit-pricing'
-import { PROVIDER_DEFAULTS } from '#schema/generation/provider-defaults'
+import { OWN_KEY_PROVIDERS } from '#schema/generation/own-key-providers'
 import type { MediaModelInfo } from '#schema/generation/provider-settings'
 import { IMAGE_RESOLUTION_IDS, type ImageResolutionId } from '#schema/generation/resolutions'
 
@@ -43,7 +43,7 @@ export function resolveOwnKeyImageOffer(
   catalogue: readonly MediaModelInfo[],
   asked: ImageResolutionId,
 ): ImageOffer {
-  const modelId = configuredId || PROVIDER_DEFAULTS.openai.imageModel
+  const modelId = configuredId || OWN_KEY_PROVIDERS.openai.defaults.imageModel
   const resolutions = requestable(catalogue.find(({ id }) => id === modelId)?.resolutions ?? [])
   return { modelId, resolutions, resolution: resolutions.includes(asked) ? asked : (resolutions[0] ?? asked), lacksCredits: false }
 }

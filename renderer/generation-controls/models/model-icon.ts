@@ -17,19 +17,21 @@ import {
   Type,
 } from 'lucide-react'
 import { createElement } from 'react'
+import { isLocalByokProviderId, type LocalByokProviderId } from '#schema/generation/own-key-providers'
 
 // Plain glyphs that tell families apart. None is anybody's logo.
 
-const PROVIDER_GLYPHS = new Map<string | undefined, LucideIcon>([
-  ['custom', Server],
-  ['gemini', Sparkle],
-  ['openrouter', Split],
-  ['kie', Plug],
-  ['openai', Hexagon],
-  ['runway', Clapperboard],
-  ['volcengine', Mountain],
-  ['seedream', Sprout],
-])
+const PROVIDER_GLYPHS: Record<LocalByokProviderId, LucideIcon> = {
+  custom: Server,
+  gemini: Sparkle,
+  openrouter: Split,
+  kie: Plug,
+  openai: Hexagon,
+  runway: Clapperboard,
+  volcengine: Mountain,
+  seedream: Sprout,
+}
+const providerGlyph = (provider: string | undefined) => (isLocalByokProviderId(provider) ? PROVIDER_GLYPHS[provider] : undefined)
 
 /** The first that occurs in a model's id or name counts. */
 const FAMILY_GLYPHS: [RegExp, LucideIcon][] = [
@@ -51,7 +53,7 @@ interface GlyphLook {
 }
 
 export function ProviderIcon({ provider, size = 16, className }: GlyphLook & { provider: string | undefined }) {
-  const glyph = PROVIDER_GLYPHS.get(provider)
+  const glyph = providerGlyph(provider)
   return glyph ? createElement(glyph, { size, className }) : null
 }
 
@@ -63,6 +65,6 @@ interface ModelIconProps extends GlyphLook {
 
 export function ModelIcon({ modelId = '', modelName = '', provider, size = 16, className }: ModelIconProps) {
   const text = `${modelId} ${modelName}`.toLowerCase()
-  const glyph = FAMILY_GLYPHS.find(([words]) => words.test(text))?.[1] ?? PROVIDER_GLYPHS.get(provider) ?? Box
+  const glyph = FAMILY_GLYPHS.find(([words]) => words.test(text))?.[1] ?? providerGlyph(provider) ?? Box
   return createElement(glyph, { size, className })
 }

@@ -23,8 +23,6 @@ export const modelTexts = {
       },
       providers: {
         kieImage: { en: 'KIE', zh: 'KIE', ja: 'KIE' },
-        openaiImage: { en: 'OpenAI', zh: 'OpenAI', ja: 'OpenAI' },
-        seedreamImage: { en: 'Seedream', zh: 'Seedream', ja: 'Seedream' },
         cloudVideo: { en: 'Cloud', zh: '云端', ja: 'クラウド' },
         kieVideo: { en: 'KIE', zh: 'KIE', ja: 'KIE' },
         runwayVideo: { en: 'Runway', zh: 'Runway', ja: 'Runway' },

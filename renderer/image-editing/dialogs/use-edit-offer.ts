@@ -5,7 +5,8 @@ import { priceAt } from '#schema/generation/credit-pricing'
 import { resolveMediaGenerationMode } from '#schema/generation/generation-mode'
 import { IMAGE_EDIT_TARGET_KINDS, type ImageEdit } from '#schema/generation/image-edits'
 import { resolveOwnKeyImageProvider } from '#schema/generation/image-models'
-import type { GenerationMode } from '#schema/generation/media-requests'
+import { type GenerationMode, LOCAL_IMAGE_PROVIDERS } from '#schema/generation/media-requests'
+import { isOneOf } from '#schema/record-reading'
 import { useByokRoutingQuery, useCloudGenerationAccountQuery, useGenerationSettingsQuery } from '../../generation-controls'
 import { useEditorState } from '../../workbench/editor/editor-context'
 
@@ -62,7 +63,8 @@ export function useEditOffer(windowId: string, operation: ImageEdit['operation']
   const credits =
     cloudModel && (resolution ? priceAt(cloudModel.pricing.creditsByResolution, resolution) : cloudModel.pricing.creditsPerCall)
   const price = mode === 'cloud' ? toPrice(credits ?? undefined) : undefined
-  const route = (data.localImageProviderSelectionSource === 'manual' && data.localImageProvider) || routing?.image
+  const chosen = data.localImageProviderSelectionSource === 'manual' && data.localImageProvider
+  const route = isOneOf(LOCAL_IMAGE_PROVIDERS, chosen) ? chosen : routing?.image
   return {
     ...{ mode, setMode, cloudModel, price },
     ownKeyProvider: route && resolveOwnKeyImageProvider(route, targetKind),

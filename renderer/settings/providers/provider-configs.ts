@@ -1,5 +1,6 @@
 import { SEEDREAM_IMAGE_MODEL_LITE, SEEDREAM_IMAGE_MODEL_PRO, seedreamImageResolutions } from '#schema/generation/image-models'
-import type { ByokCapability, LocalByokProviderId } from '#schema/generation/own-key-providers'
+import { type ByokCapability, type LocalByokProviderId, OWN_KEY_PROVIDERS } from '#schema/generation/own-key-providers'
+import { isOneOf } from '#schema/record-reading'
 import type { MessageKey } from '../../foundation/texts/messages'
 import { fixedVideoModelOptions, OPENAI_TEXT_MODEL_OPTIONS } from '../../generation-controls'
 import type { ProviderFormValues } from './provider-form-values'
@@ -18,50 +19,32 @@ export interface ProviderFieldConfig {
 
 const labelled = (values: readonly string[], labelKeys: MessageKey[]) =>
   values.map((value, index) => ({ value, labelKey: labelKeys[index] }))
-const plain = (...ids: ProviderFieldConfig['id'][]): ProviderFieldConfig[] => ids.map((id) => ({ id }))
 
-/** The fields of each provider's form, in their order. */
-const providerConfigs: Record<LocalByokProviderId, readonly ProviderFieldConfig[]> = {
-  gemini: [
-    ...plain('apiKey', 'baseUrl'),
-    {
-      id: 'apiMode',
-      options: labelled(
-        ['native', 'openai-compatible'],
-        ['settings.providers.fields.apiModeNative', 'settings.providers.fields.apiModeOpenAI'],
-      ),
-    },
-    ...plain('textModel', 'maxOutputTokens'),
-  ],
-  openrouter: plain('baseUrl', 'apiKey', 'textModel', 'maxOutputTokens'),
-  openai: [
-    ...plain('apiKey', 'baseUrl'),
-    { id: 'textModel', options: OPENAI_TEXT_MODEL_OPTIONS },
-    ...plain('maxOutputTokens', 'imageModel', 'imageResolution'),
-  ],
-  seedream: [
-    ...plain('apiKey', 'baseUrl'),
-    {
-      id: 'imageModel',
-      options: labelled(
-        [SEEDREAM_IMAGE_MODEL_LITE, SEEDREAM_IMAGE_MODEL_PRO],
-        ['settings.providers.models.seedream5Lite', 'settings.providers.models.seedream5Pro'],
-      ),
-    },
-    ...plain('imageResolution'),
-  ],
-  runway: plain('apiKey', 'baseUrl', 'videoModel', 'videoResolution'),
-  volcengine: [
-    ...plain('apiKey', 'baseUrl'),
-    { id: 'videoModel', options: fixedVideoModelOptions('volcengine') },
-    ...plain('videoResolution'),
-  ],
-  custom: plain('baseUrl', 'apiKey', 'textModel', 'maxOutputTokens'),
-  kie: [
-    ...plain('baseUrl', 'apiKey', 'mediaProtocol', 'imageModel', 'imageResolution'),
-    { id: 'videoModel', options: fixedVideoModelOptions('kie') },
-    ...plain('videoResolution'),
-  ],
+/** What can be chosen in place of typed. */
+const FIELD_OPTIONS: Partial<Record<LocalByokProviderId, Partial<Record<ProviderFieldConfig['id'], readonly FieldOption[]>>>> = {
+  gemini: {
+    apiMode: labelled(
+      ['native', 'openai-compatible'],
+      ['settings.providers.fields.apiModeNative', 'settings.providers.fields.apiModeOpenAI'],
+    ),
+  },
+  openai: { textModel: OPENAI_TEXT_MODEL_OPTIONS },
+  seedream: {
+    imageModel: labelled(
+      [SEEDREAM_IMAGE_MODEL_LITE, SEEDREAM_IMAGE_MODEL_PRO],
+      ['settings.providers.models.seedream5Lite', 'settings.providers.models.seedream5Pro'],
+    ),
+  },
+  volcengine: { videoModel: fixedVideoModelOptions('volcengine') },
+  kie: { videoModel: fixedVideoModelOptions('kie') },
+}
+
+/** A key, an address, and what the provider has defaults for. Where the user names the service, its address comes first. */
+function fieldsOf(provider: LocalByokProviderId): ProviderFieldConfig[] {
+  const { baseUrl: _baseUrl, ...settings } = OWN_KEY_PROVIDERS[provider].defaults
+  const leading = isOneOf(['openrouter', 'custom', 'kie'], provider) ? (['baseUrl', 'apiKey'] as const) : (['apiKey', 'baseUrl'] as const)
+  const ids = [...leading, ...(provider === 'kie' ? ['mediaProtocol'] : []), ...Object.keys(settings)] as ProviderFieldConfig['id'][]
+  return ids.map((id) => ({ id, options: FIELD_OPTIONS[provider]?.[id] }))
 }
 
 /** Fields that belong to one capability. */
@@ -86,7 +69,7 @@ export function visibleFields(
   values: ProviderFormValues,
 ): ProviderFieldConfig[] {
   const shown = hasDynamicMedia(provider, capability, values) ? undefined : capability
-  return providerConfigs[provider]
+  return fieldsOf(provider)
     .filter(({ id }) => !FIELD_CAPABILITY[id] || FIELD_CAPABILITY[id] === shown)
     .map((field) => {
       if (field.id === 'mediaProtocol') return { ...field, options: protocolOptions(values) }

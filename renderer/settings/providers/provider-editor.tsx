@@ -1,6 +1,5 @@
 import type { FormEvent } from 'react'
-import { type ByokCapability, type LocalByokProviderId, ROUTABLE_PROVIDERS } from '#schema/generation/own-key-providers'
-import { PROVIDER_VARIABLES } from '#schema/generation/provider-variables'
+import { type ByokCapability, type LocalByokProviderId, OWN_KEY_PROVIDERS, ROUTABLE_PROVIDERS } from '#schema/generation/own-key-providers'
 import { Badge, Button } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
@@ -108,6 +107,6 @@ function clearDescription({ provider }: ProviderForm) {
 function keyVariables(capability: ByokCapability): string {
   const providers: readonly LocalByokProviderId[] = ROUTABLE_PROVIDERS[capability]
   return providers
-    .flatMap((provider) => (isMediaService({ provider, capability }) ? [] : (PROVIDER_VARIABLES[provider]?.apiKey[0] ?? [])))
+    .flatMap((provider) => (isMediaService({ provider, capability }) ? [] : (OWN_KEY_PROVIDERS[provider].variables.apiKey[0] ?? [])))
     .join(', ')
 }

@@ -1,4 +1,4 @@
-import { PROVIDER_DEFAULTS } from '#schema/generation/provider-defaults'
+import { OWN_KEY_PROVIDERS } from '#schema/generation/own-key-providers'
 import { Button, Field, Input } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
@@ -61,7 +61,7 @@ export function ProviderFieldControl({ field, form, disabled, onChange }: Provid
   const isAddress = id === 'baseUrl'
   const kieHint = isAddress && provider === 'kie' && value === '' && (
     <>
-      {interpolateMessage(t('settings.providers.fields.kieAddressHint'), { url: PROVIDER_DEFAULTS.kie.baseUrl })}{' '}
+      {interpolateMessage(t('settings.providers.fields.kieAddressHint'), { url: OWN_KEY_PROVIDERS.kie.defaults.baseUrl })}{' '}
       <Button
         type="button"
         variant="none"

@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest'
-import type { LocalByokProviderId } from '#schema/generation/own-key-providers'
-import { PROVIDER_DEFAULTS } from '#schema/generation/provider-defaults'
+import { type LocalByokProviderId, OWN_KEY_PROVIDERS } from '#schema/generation/own-key-providers'
 import type { ProviderSummary } from '#schema/generation/provider-settings'
 import { catalogUrl } from './provider-failures'
 import { buildProviderInput, completeEdit, formProblem, type ProviderEdits, providerForm } from './provider-form-values'
@@ -13,7 +12,7 @@ const summaryOf = (provider: LocalByokProviderId, saved: Partial<ProviderSummary
   updatedAt: null,
   source: null,
   ...{ imageModel: '', imageResolution: '', videoModel: '', videoResolution: '', textModel: '', maxOutputTokens: 0 },
-  ...PROVIDER_DEFAULTS[provider],
+  ...OWN_KEY_PROVIDERS[provider].defaults,
   ...saved,
 })
 
@@ -33,7 +32,10 @@ test.each<[LocalByokProviderId, ProviderEdits, string | undefined]>([
 })
 
 test.each<[ProviderEdits, object]>([
-  [{ baseUrl: 'https://api.kie.ai/' }, { mediaProtocol: 'kie', imageModel: PROVIDER_DEFAULTS.kie.imageModel, imageResolution: '1K' }],
+  [
+    { baseUrl: 'https://api.kie.ai/' },
+    { mediaProtocol: 'kie', imageModel: OWN_KEY_PROVIDERS.kie.defaults.imageModel, imageResolution: '1K' },
+  ],
   [{ baseUrl: 'https://api.kie.ai.example' }, { mediaProtocol: 'openrouter', imageModel: '', imageResolution: 'auto' }],
   [{ mediaProtocol: 'aipai', baseUrl: 'https://media.example' }, { mediaProtocol: 'aipai' }],
 ])('a new media service with %o is saved as %o', (edits, input) => {
@@ -43,7 +45,7 @@ test.each<[ProviderEdits, object]>([
 test('choosing a protocol keeps an address of the user’s own', () => {
   const withAddress = (baseUrl: string) =>
     completeEdit(providerForm('kie', 'image', undefined, { baseUrl }), { mediaProtocol: 'kie' }).baseUrl
-  expect([withAddress(''), withAddress('https://media.example')]).toEqual([PROVIDER_DEFAULTS.kie.baseUrl, undefined])
+  expect([withAddress(''), withAddress('https://media.example')]).toEqual([OWN_KEY_PROVIDERS.kie.defaults.baseUrl, undefined])
 })
 
 test('older image edits of OpenAI don’t undo a text model saved meanwhile', () => {

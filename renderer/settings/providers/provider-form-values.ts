@@ -5,9 +5,10 @@ import {
   type LocalByokProviderId,
   type MediaProtocol,
   mediaProtocolOf,
+  OWN_KEY_PROVIDERS,
   type TextApiMode,
 } from '#schema/generation/own-key-providers'
-import { MEDIA_PROTOCOL_BASE_URLS, PROVIDER_DEFAULTS } from '#schema/generation/provider-defaults'
+import { MEDIA_PROTOCOL_BASE_URLS } from '#schema/generation/provider-defaults'
 import type { ProviderInput, ProviderSummary } from '#schema/generation/provider-settings'
 import { isOneOf } from '#schema/record-reading'
 import type { MessageKey } from '../../foundation/texts/messages'
@@ -78,7 +79,7 @@ export function hasUsableKey(form: ProviderForm): boolean {
   if (values.apiKey.trim()) return true
   if (!summary?.configured) return false
   if (isMediaService(form)) return isSameBaseUrl(values.baseUrl, summary.baseUrl) && values.mediaProtocol === mediaProtocolOf(summary)
-  return isSameOrigin(values.baseUrl.trim() || PROVIDER_DEFAULTS[provider].baseUrl, summary.baseUrl)
+  return isSameOrigin(values.baseUrl.trim() || OWN_KEY_PROVIDERS[provider].defaults.baseUrl, summary.baseUrl)
 }
 
 /** Why the form can't be saved. */
@@ -141,7 +142,7 @@ function valuesFromSummary(summary: ProviderSummary): ProviderFormValues {
 /** Until the user chooses a protocol it follows from the address. Kie's own brings Kie's models. */
 function followKieAddress(saved: ProviderFormValues, edits: ProviderEdits): ProviderEdits {
   const mediaProtocol = edits.mediaProtocol ?? resolveOtherMediaProtocol(edits.baseUrl ?? saved.baseUrl, saved)
-  const { baseUrl: _baseUrl, ...kieModels } = PROVIDER_DEFAULTS.kie
+  const { baseUrl: _baseUrl, ...kieModels } = OWN_KEY_PROVIDERS.kie.defaults
   return { mediaProtocol, ...(mediaProtocol === 'kie' && saved.mediaProtocol !== 'kie' && kieModels) }
 }
 

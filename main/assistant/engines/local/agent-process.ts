@@ -1,7 +1,7 @@
 import type { ChildProcess, ChildProcessWithoutNullStreams } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { delimiter, dirname } from 'node:path'
-import { PROVIDER_VARIABLES } from '#schema/generation/provider-variables'
+import { OWN_KEY_PROVIDERS } from '#schema/generation/own-key-providers'
 import { endProgram, startProgram } from '../../../platform/programs'
 import type { AgentConnectOptions, AgentSession } from '../../engine-contract'
 import { SHELL_LAUNCHER } from './agent-command'
@@ -15,14 +15,11 @@ export interface AgentAdapter {
 /** How the studio names itself to an agent. */
 export const CLIENT_VERSION = '0.1.0'
 
-/**
- * With these an agent could act and spend outside the conversation's mode and budget. The keys of providers that also have text
- * models stay: an agent may sign in with one.
- */
-const WITHHELD_VARIABLES = [
+/** With these an agent could act and spend outside the conversation's mode and budget. */
+const WITHHELD_VARIABLES: string[] = [
   'TOVAN_MCP_TOKEN',
   'TOVAN_AGENT_GATEWAY_TOKEN',
-  ...(['kie', 'runway', 'seedream'] as const).flatMap((provider) => PROVIDER_VARIABLES[provider]?.apiKey ?? []),
+  ...Object.values(OWN_KEY_PROVIDERS).flatMap(({ isSharedWithAgents, variables }) => (isSharedWithAgents ? [] : variables.apiKey)),
 ]
 
 /** New for each connection, so that it can't meet a server of the user's own settings. */

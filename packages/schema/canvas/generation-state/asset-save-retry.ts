@@ -1,4 +1,5 @@
 import { createTovanAssetUrl } from '../../blob-hash'
+import { LOCAL_IMAGE_PROVIDERS } from '../../generation/media-requests'
 import type { GeneratedImageAsset } from '../../generation/results'
 import { isOneOf, isRecord, type JsonRecord, toText } from '../../record-reading'
 import type { ImageGenerationData } from '../node-data'
@@ -51,7 +52,7 @@ export function restoreGeneratedImageAsset(state: ImageGenerationData): Generate
     fileName: imageAssetFilePath.split(/[/\\]/).at(-1) || 'generated-image',
     filePath: imageAssetFilePath,
     createdAt: state.completedAt ?? new Date().toISOString(),
-    provider: state.generationMode === 'cloud' ? 'cloud' : isOneOf(['seedream', 'openai', 'openrouter'], provider) ? provider : 'kie',
+    provider: state.generationMode === 'cloud' ? 'cloud' : isOneOf(LOCAL_IMAGE_PROVIDERS, provider) ? provider : 'kie',
     model: typeof modelId === 'string' ? modelId : 'stored-result',
     prompt: state.prompt ?? '',
     imageUrl: state.imageUrl ?? '',
