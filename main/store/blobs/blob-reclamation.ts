@@ -8,9 +8,15 @@ import type { StoreCore } from '../store-core'
 /** Tells which blobs are still wanted, and deletes those that nothing refers to. */
 export class BlobReclamation {
   readonly #core: StoreCore
+  readonly #keptForUndo = new Set<string>()
 
   constructor(core: StoreCore) {
     this.#core = core
+  }
+
+  /** Until the program ends, as long as the undo steps that may bring them back. */
+  keepForUndo(blobHashes: Iterable<string>): void {
+    for (const blobHash of blobHashes) this.#keptForUndo.add(blobHash)
   }
 
   /**
@@ -19,7 +25,7 @@ export class BlobReclamation {
    */
   listActiveMediaBlobHashes(): string[] {
     const { db } = this.#core
-    const found = new Set<string>()
+    const found = new Set(this.#keptForUndo)
     for (const projectId of listLiveProjectIds(db)) this.#collectCanvas(projectId, found)
     collectFromRows(iterateLiveRows(db), found)
     // What other accounts keep can't be judged from here.
@@ -37,6 +43,7 @@ export class BlobReclamation {
    * ones. Answers whether it did.
    */
   deleteUnreferencedCasBlob(blobHash: string, casFilePaths: readonly string[]): boolean {
+    if (this.#keptForUndo.has(blobHash)) return false
     const offered = new Set(casFilePaths.map((path) => resolve(path)))
     const { db } = this.#core
     const deleted = this.#core.write(() => {

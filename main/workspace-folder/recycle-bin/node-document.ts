@@ -1,4 +1,5 @@
-import { isRecord, type JsonRecord, toList } from '#schema/record-reading'
+import { createId } from '#schema/canvas/create-id'
+import { isRecord, type JsonRecord, toList, toRecord } from '#schema/record-reading'
 import type { CanvasNodeTrashSnapshot } from './trash-item-format'
 
 /** The document with the node again, and with those of its connections and groups whose other nodes are there. */
@@ -13,10 +14,24 @@ export function withRestoredNode(document: JsonRecord, { window, connections, gr
   return {
     ...document,
     windows,
-    connections: [...toList(document.connections), ...returning],
+    connections: [...toList(document.connections), ...returning, ...connectToFilms(document, window.id, returning)],
     groups: groups.reduce((present, group) => withGroup(present, group, nodeIds), toList(document.groups).filter(isRecord)),
     updatedAt: new Date().toISOString(),
   }
+}
+
+/** A film that was itself deleted and restored meanwhile still has the node's clips, but nobody remembers the connection. */
+function connectToFilms({ windows }: JsonRecord, nodeId: unknown, returning: readonly JsonRecord[]): JsonRecord[] {
+  const holdsClips = ({ data }: JsonRecord) => toList(toRecord(data).absentClips).some((clip) => toRecord(clip).sourceWindowId === nodeId)
+  return toList(windows)
+    .filter(isRecord)
+    .filter((film) => film.type === 'composition' && holdsClips(film) && !returning.some(({ toWindowId }) => toWindowId === film.id))
+    .map((film) => ({
+      id: createId('connection'),
+      fromWindowId: nodeId,
+      toWindowId: film.id,
+      createdAt: new Date().toISOString(),
+    }))
 }
 
 export function listIds(records: unknown): Set<unknown> {

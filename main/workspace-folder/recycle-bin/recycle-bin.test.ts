@@ -1,9 +1,10 @@
-import { existsSync, mkdirSync, readdirSync, renameSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { addTestBlob } from '../../store/test-store'
 import { atomicWriteJson, readWorldManifest } from '../formats'
 import { moveCanvasNodesToRecycleBin, reconcileExternalTrashMoves, returnCanvasNodeFiles } from '.'
+import { collectWorkspaceCasGarbage } from '../recovery'
 import { openTestBin } from './test-bin'
 
 test('a project comes back with its own name and its picture, and waiting work is called off', async () => {
@@ -53,6 +54,16 @@ test('nodes wait for their project, and bring their connection back', async () =
   expect(store.canvas.getCanvasDocument(id)?.connections).toEqual(document.connections)
 })
 
+test('a clip comes back into a film that was deleted before it and restored without it', async () => {
+  const { store, host, bin, addProject } = await openTestBin()
+  const { id, document } = await addProject('Pilot', ['Clip'])
+  const [item] = await moveCanvasNodesToRecycleBin(host, id, document, ['Clip'])
+  const film = { id: 'film', type: 'composition', data: { absentClips: [{ id: 'piece', sourceWindowId: 'Clip' }] } }
+  store.canvas.saveCanvasDocument(id, { windows: [film], connections: [] })
+  expect((await bin.restoreRecycleBinItems([item!.manifest.id])).failures).toEqual([])
+  expect(store.canvas.getCanvasDocument(id)?.connections).toMatchObject([{ fromWindowId: 'Clip', toWindowId: 'film' }])
+})
+
 test('an undone deletion brings the files back, whatever else lies in the bin', async () => {
   const { host, bin, scope, addProject } = await openTestBin()
   const { id, document, directory } = await addProject('Pilot', ['Hero'])
@@ -62,6 +73,17 @@ test('an undone deletion brings the files back, whatever else lies in the bin', 
   await returnCanvasNodeFiles(host, id, ['Hero'])
   expect(existsSync(join(directory, 'Hero.png'))).toBe(true)
   expect(await bin.listRecycleBinItems()).toEqual([])
+})
+
+test('a node whose deletion is undone after the bin was emptied has its picture', async () => {
+  const { store, host, bin, rootPath, addProject } = await openTestBin()
+  const { id, document, blobHashes } = await addProject('Pilot', ['Hero'])
+  const [item] = await moveCanvasNodesToRecycleBin(host, id, document, ['Hero'])
+  store.canvas.saveCanvasDocument(id, { windows: [], connections: [] })
+  expect((await bin.removeRecycleBinItems([item!.manifest.id], true)).failures).toEqual([])
+  await collectWorkspaceCasGarbage(store, rootPath)
+  store.canvas.saveCanvasDocument(id, document)
+  expect(readFileSync(store.blobs.getAssetFile(blobHashes[0]!)!.filePath, 'utf8')).toBe('Hero')
 })
 
 test('removal saves a picture that live content shows, and removes nothing when its only copy is damaged', async () => {

@@ -24,6 +24,9 @@ export async function removeTrashItems(
   const { store } = host
   const all = await resolveRecycleBinItems(host, ['node', 'asset', 'project', 'world'])
   const { entries, failures } = pickEntries(all, itemIds)
+  store.blobReclamation.keepForUndo(
+    entries.filter(mayComeBackByUndo).flatMap(({ manifest }) => [...collectSyncBlobHashes(manifest.snapshot)]),
+  )
   const removalRoots = entries.map(({ itemPath }) => itemPath)
   await preserveReferencedRecycleMedia(store, host.requireActiveRoot(), removalRoots, listRequiredBlobs(store, all, new Set(entries)))
 
@@ -47,6 +50,9 @@ export async function removeTrashItems(
   }
   return { items, failures }
 }
+
+/** The undo steps of a canvas last as long as the program runs. */
+const mayComeBackByUndo = ({ manifest }: TrashEntry) => manifest.kind === 'node' && Date.parse(manifest.deletedAt) >= performance.timeOrigin
 
 /** A blob of two requested items is required too: the removal of one of them may fail. */
 function listRequiredBlobs(store: LocalStore, all: readonly TrashEntry[], requested: ReadonlySet<TrashEntry>): Set<string> {

@@ -1,4 +1,5 @@
 import { isRecord, toList } from '../../record-reading'
+import type { AbsentClip } from './absent-clips'
 import type { CompositionClip } from './composition-clip'
 import type { CompositionExportPresetId } from './export-presets'
 
@@ -8,6 +9,8 @@ export const COMPOSITION_EXPORT_INTERRUPTED = 'COMPOSITION_EXPORT_INTERRUPTED'
 /** The data of a composition node. */
 export type CompositionData = {
   clips?: readonly CompositionClip[]
+  /** Of deleted nodes, which bring them back. */
+  absentClips?: readonly AbsentClip[]
   /** "automatic": the clips of connected nodes follow the order of connections and shots. */
   clipOrderMode?: 'automatic' | 'manual'
   aspectRatioId?: string
@@ -47,13 +50,12 @@ export interface CompositionExportRecord {
   error?: string
 }
 
-export const NO_COMPOSITION_RESULT: CompositionData = {
+/** What every edit adds to its patch: the film is another one now, also for an export that still runs. */
+export const EDITED_COMPOSITION: CompositionData = {
   ...{ resultBlobHash: undefined, resultUrl: undefined, resultDurationSeconds: undefined, resultMimeType: undefined },
   ...{ resultSizeBytes: undefined, composeError: undefined, composedAt: undefined },
+  ...{ status: 'idle', activeExportId: undefined },
 }
-
-/** What every edit adds to its patch: the film is another one now, also for an export that still runs. */
-export const EDITED_COMPOSITION: CompositionData = { ...NO_COMPOSITION_RESULT, status: 'idle', activeExportId: undefined }
 
 export const readExportHistory = (history: unknown) => toList(history).filter(isRecord) as unknown as CompositionExportRecord[]
 

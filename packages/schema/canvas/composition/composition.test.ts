@@ -9,7 +9,7 @@ import { isCompositionClipExportable, normalizeCompositionClipUpdate } from './c
 import type { CompositionClip } from './composition-clip'
 import { createComposeVideoRequest, getCompositionExportBlocker } from './composition-export'
 import type { CompositionData } from './composition-record'
-import { compactMainTrackClips } from './main-track'
+import { compactMainTrackClips, compactMainTrackClipsInSequence } from './main-track'
 import { createSampleClip as clip } from './sample-clip'
 import { syncCompositionClips } from './sync-composition-clips'
 
@@ -130,6 +130,35 @@ test('a deleted clip stays deleted until it is put back', () => {
   const without = edit(filmOf(document), clips.slice(1))
   expect(filmOf(without)).toMatchObject({ excludedSourceWindowIds: ['video-1'], excludedShotIds: ['shot-1'] })
   expect([orderOf(without), orderOf(edit(filmOf(without), clips))]).toEqual(['2', '1 2'])
+})
+
+test.each<[CompositionData['clipOrderMode'], string[]]>([
+  ['manual', ['3', '1', '2']],
+  ['manual', ['2', '1', '3']],
+  ['automatic', ['1', '2', '3']],
+])('clips whose nodes were deleted come back as they were cut, in the order %s %j', (clipOrderMode, returning) => {
+  const whole = canvas({ 1: made(), 2: made(), 3: made() }, { clipOrderMode })
+  const [one, two, three] = filmOf(whole).clips!
+  const piece = (of: CompositionClip | undefined, id: string, trimStart: number, trimEnd: number) =>
+    ({ ...of!, id, trimStart, trimEnd, trimSource: 'manual', startOffset: 0 }) as const
+  const cut = [piece(one, 'a', 1, 2), piece(one, 'b', 4, 6), { ...piece(two, 'c', 0, 3), volume: 0.5 }, piece(three, 'd', 2, 5)]
+  const clips = compactMainTrackClipsInSequence(clipOrderMode === 'manual' ? [cut[2]!, cut[0]!, cut[3]!, cut[1]!] : cut)
+  const film = { ...whole.windows[0]!, data: { ...filmOf(whole), clips } }
+  const videos = whole.windows.slice(1)
+  const withVideos = (from: CanvasDocument, ids: string[]) =>
+    syncCompositionClips({
+      ...whole,
+      windows: [from.windows[0]!, ...videos.filter(({ title }) => ids.includes(title))],
+      connections: whole.connections.filter(({ fromWindowId }) => ids.some((id) => fromWindowId === `video-${id}`)),
+    })
+
+  let document: CanvasDocument = { ...whole, windows: [film, ...videos] }
+  for (const ids of [['1', '2'], ['2'], []]) document = withVideos(document, ids)
+  expect(filmOf(document).clips).toEqual([])
+  expect(JSON.stringify(filmOf(document))).not.toContain('take-')
+  for (const count of [1, 2, 3]) document = withVideos(document, returning.slice(0, count))
+  expect(filmOf(document).clips).toEqual(clips)
+  expect(filmOf(document).absentClips).toBeUndefined()
 })
 
 test.each<CompositionData>([{ clips: [clip('upload')] }, { aspectRatioId: '1:1' }, { exportPresetId: 'douyin' }])(

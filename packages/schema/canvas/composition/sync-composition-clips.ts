@@ -4,8 +4,9 @@ import { isRecord, toList, toRecord, toText, toTexts } from '../../record-readin
 import type { CanvasConnection, CanvasDocument, CanvasWindow } from '../canvas-document'
 import { indexWindows } from '../canvas-index'
 import { createId } from '../create-id'
+import { listAbsentClips, withReturnedClips } from './absent-clips'
 import { isMainTrackClip, readCompositionClips, sameClips } from './composition-clip'
-import { type CompositionData, NO_COMPOSITION_RESULT } from './composition-record'
+import { type CompositionData, EDITED_COMPOSITION } from './composition-record'
 import { type ConnectedVideoSource, getConnectedVideoSources, isGeneratedConnectedVideo, readScriptOf } from './connected-videos'
 import { compactMainTrackClips } from './main-track'
 import { mergeClips } from './merge-clips'
@@ -52,7 +53,9 @@ function syncComposition(window: CanvasWindow, document: CanvasDocument, before?
   const feeding = sources.filter((source) => isGeneratedConnectedVideo(source) && !isExcluded(source))
   const clipOrderMode = resolveClipOrderMode(data, sources)
   const storedClips = readCompositionClips(data.clips)
-  const clips = mergeClips(storedClips, feeding, clipOrderMode === 'manual')
+  const absent = data.absentClips ?? []
+  const isFeeding = (nodeId: string | undefined) => feeding.some(({ sourceWindowId }) => sourceWindowId === nodeId)
+  const clips = mergeClips(withReturnedClips(storedClips, absent, isFeeding), feeding, clipOrderMode === 'manual')
   const readiness = deriveEpisodeReadiness(data, sources, document, excludedSourceWindowIds)
 
   const earlier: CompositionData = toRecord(before?.windows.find(({ id }) => id === window.id)?.data)
@@ -62,13 +65,23 @@ function syncComposition(window: CanvasWindow, document: CanvasDocument, before?
   const [missingShotIndexes, failedShotIndexes] = [toList(data.missingShotIndexes), toList(data.failedShotIndexes)]
   const isAsReady = !readiness || isEqual(readiness, { expectedShotCount, readyShotCount, missingShotIndexes, failedShotIndexes })
   if (!isOtherFilm && isAsReady && clipOrderMode === data.clipOrderMode && !('pendingReviewShotIndexes' in data)) return window
-  const next = { ...data, clips, clipOrderMode, excludedSourceWindowIds, ...readiness, pendingReviewShotIndexes: undefined }
-  return { ...window, data: setFields(isOtherFilm ? resetCompositionResult(next) : next), updatedAt: new Date().toISOString() }
+  const absentClips = listAbsentClips(storedClips, absent, clips, new Set(document.windows.map(({ id }) => id)))
+  const next = {
+    ...data,
+    clips,
+    absentClips: absentClips.length > 0 ? absentClips : undefined,
+    clipOrderMode,
+    excludedSourceWindowIds,
+    ...readiness,
+    pendingReviewShotIndexes: undefined,
+  }
+  return { ...window, data: setFields(isOtherFilm ? { ...next, ...EDITED_COMPOSITION } : next), updatedAt: new Date().toISOString() }
 }
 
-/** Undo brings back other clips or another format, and knows nothing of an export that was made since. */
+/** Undo brings back other clips or another format, and knows nothing of an export that was made or begun since. */
 function hasOutdatedResult(data: CompositionData, earlier: CompositionData): boolean {
-  if (!data.resultBlobHash || data.resultBlobHash !== earlier.resultBlobHash) return false
+  const [film, earlierFilm] = [data, earlier].map(({ resultBlobHash, activeExportId }) => resultBlobHash || activeExportId)
+  if (!film || film !== earlierFilm) return false
   if (data.aspectRatioId !== earlier.aspectRatioId || data.exportPresetId !== earlier.exportPresetId) return true
   return data.clips !== earlier.clips && !sameClips(readCompositionClips(data.clips), readCompositionClips(earlier.clips))
 }
@@ -107,10 +120,6 @@ function deriveEpisodeReadiness(
     missingShotIndexes: indexesOf(missing),
     failedShotIndexes: indexesOf(missing.filter(({ status }) => status === 'failed')),
   }
-}
-
-function resetCompositionResult(data: CompositionData): CompositionData {
-  return { ...data, ...NO_COMPOSITION_RESULT, status: data.status === 'composing' ? 'composing' : 'idle' }
 }
 
 function listGroupMembers({ sourceGroupIds }: CompositionData, { groups }: CanvasDocument): string[] {
