@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { GENERATION_MODES } from '#schema/generation/media-requests'
+import { mapShotTexts } from '#schema/production/generated-script'
 import {
   SHOT_GENERATION_DEPENDENCY_MODES,
   SHOT_MUSIC_MODES,
@@ -53,16 +54,10 @@ export const generationContract = z.object({
 
 export const promptContext = z
   .object({
+    ...mapShotTexts(() => z.string()),
     storyTitle: z.string(),
-    visualDescription: z.string(),
-    shotSize: z.string(),
     cameraAngle: z.string(),
     composition: z.string(),
-    lightingMood: z.string(),
-    dialogueOrNarration: z.string(),
-    soundEffect: z.string(),
-    cameraMotion: z.string(),
-    emotionChange: z.string(),
     stylePrompt: z.string(),
     styleNegativePrompt: z.string(),
     spatialBlocking: z.string(),

@@ -1,5 +1,6 @@
 import type { SpreadsheetColumnAnalysisResult } from '#schema/generation/results'
 import type { SpreadsheetColumnAnalysisRequest } from '#schema/generation/text-requests'
+import { SHOT_TEXTS } from '#schema/production/generated-script'
 import { SCRIPT_SPREADSHEET_FIELDS } from '#schema/production/spreadsheet-source'
 import { clamp, type JsonRecord, toRecord } from '#schema/record-reading'
 import { parseJsonObject } from './client/answer-reading'
@@ -13,7 +14,11 @@ const SYSTEM_PROMPT = [
   'Map the columns of an imported storyboard to the fixed fields of the response schema; the value of a field is the index of its column.',
   'Use both the header labels and the sample values. Never rewrite, translate, merge, or split cell content.',
   'Each source column maps to at most one field. Use null when the evidence is insufficient.',
-  'shotNumber is the sequential shot index; duration is the clip length in seconds; visualDescription is the visible action or frame content; characters, scene, and props are optional asset hints; shotSize is the framing; lightingMood is the lighting; dialogue is speech or narration; sound is sound effects; cameraMotion is camera movement; emotionChange is acting or emotional direction; continuity is cross-shot state, direction, position, wardrobe, or prop continuity.',
+  `shotNumber is the sequential shot index; duration is the clip length in seconds; characters, scene, and props are optional asset hints; ${Object.values(
+    SHOT_TEXTS,
+  )
+    .map(({ column, meaning }) => `${column} is ${meaning}`)
+    .join('; ')}; continuity is cross-shot state, direction, position, wardrobe, or prop continuity.`,
   'Give every non-null mapping a confidence from 0 to 1.',
   'Return strict JSON only.',
 ].join('\n')

@@ -1,4 +1,4 @@
-import type { GeneratedScript, GeneratedScriptShot } from '#schema/production/generated-script'
+import { type GeneratedScript, type GeneratedScriptShot, mapShotTexts } from '#schema/production/generated-script'
 import { clamp } from '#schema/record-reading'
 
 export type PlannedShot = Pick<GeneratedScriptShot, 'id' | 'index' | 'durationSeconds' | 'editorialDurationSeconds'> & {
@@ -7,7 +7,7 @@ export type PlannedShot = Pick<GeneratedScriptShot, 'id' | 'index' | 'durationSe
 
 /** Gives a plan for an existing storyboard the shape that every script result has. */
 export function createPlanScript(title: string, summary: string, shots: readonly PlannedShot[]): GeneratedScript {
-  const blank = { visualDescription: '', shotSize: '', lightingMood: '', cameraMotion: '', finalPromptStatus: 'pending' } as const
+  const blank = { ...mapShotTexts(() => ''), finalPromptStatus: 'pending' } as const
   return {
     title,
     summary,

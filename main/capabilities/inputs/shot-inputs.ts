@@ -1,31 +1,10 @@
 import { MAX_REQUESTED_VIDEO_DURATION_SECONDS } from '#schema/generation/video-models'
 import { normalizeShotGenerationContract, VIDEO_ASPECT_RATIO_IDS } from '#schema/production/shots/shot-generation-contract'
 import { SCRIPT_SPEECH_MODES } from '#schema/production/voices/speech-mode'
-import type { VideoPromptContext } from '#schema/prompts/video-prompt-context'
+import { VIDEO_PROMPT_CONTEXT_TEXTS, type VideoPromptContext } from '#schema/prompts/video-prompt-context'
 import type { JsonRecord } from '#schema/record-reading'
 import { optionalBoolean, optionalOneOf, requireString } from '../../store'
 import { optionalChoice, optionalList, optionalLocale, optionalRecord, optionalSecondsUpTo, optionalText } from './field-readers'
-
-const CONTEXT_TEXTS = {
-  storyTitle: 'Story title',
-  genre: 'Story genre',
-  tone: 'Story tone',
-  storySetting: 'Story setting',
-  storyConstraints: 'Story constraints',
-  visualDescription: 'Visual description',
-  shotSize: 'Shot size',
-  cameraAngle: 'Camera angle',
-  composition: 'Composition',
-  lightingMood: 'Lighting and mood',
-  dialogueOrNarration: 'Dialogue or narration',
-  soundEffect: 'Sound effect',
-  cameraMotion: 'Camera motion',
-  emotionChange: 'Emotion change',
-  stylePrompt: 'Style prompt',
-  styleNegativePrompt: 'Style negative prompt',
-  acceptanceCriteria: 'Acceptance criteria',
-  spatialBlocking: 'Spatial blocking',
-} satisfies { [Field in keyof VideoPromptContext]?: string }
 
 /** What the request for a video and the request for its prompt both tell about the shot. */
 export function shotFields(input: JsonRecord) {
@@ -43,7 +22,7 @@ function optionalVideoPromptContext(value: unknown): VideoPromptContext | undefi
   const context = optionalRecord(value, 'Video prompt context')
   if (!context) return undefined
   return {
-    ...Object.fromEntries(Object.entries(CONTEXT_TEXTS).map(([field, label]) => [field, optionalText(context[field], label)])),
+    ...Object.fromEntries(VIDEO_PROMPT_CONTEXT_TEXTS.map(([field, label]) => [field, optionalText(context[field], label)])),
     speechMode: optionalOneOf(
       SCRIPT_SPEECH_MODES,
       context.speechMode,

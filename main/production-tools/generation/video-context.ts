@@ -1,5 +1,6 @@
 import { isSceneAssetCompatibleWithLocation } from '#schema/canvas/scene-location'
 import type { VideoReference } from '#schema/generation/media-requests'
+import { mapShotTexts } from '#schema/production/generated-script'
 import { setFields } from '#schema/production/set-fields'
 import type { ShotRecord } from '#schema/production/shots/shot'
 import type { WorldShotReference } from '#schema/production/shots/shot-reference-assembly'
@@ -19,11 +20,10 @@ export function buildVideoPromptContextFromShot(
 ): VideoPromptContext {
   return setFields({
     storyTitle,
+    ...mapShotTexts((field) => readString(camera.params, field)),
     visualDescription: prompt,
     shotSize: readString(camera, 'shotType'),
-    lightingMood: readString(camera.params, 'lightingMood'),
     dialogueOrNarration: dialogue ?? undefined,
-    soundEffect: readString(camera.params, 'soundEffect'),
     cameraMotion: readString(camera, 'movement'),
     emotionChange: emotion ?? undefined,
   })

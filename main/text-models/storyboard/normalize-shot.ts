@@ -1,6 +1,6 @@
 import { normalizeVideoDurationSeconds } from '#schema/generation/video-models'
 import { type DirectorPlan, normalizeGeneratedScriptShotGenerationMode } from '#schema/production/director-plan'
-import type { GeneratedScriptShot } from '#schema/production/generated-script'
+import { type GeneratedScriptShot, mapShotTexts } from '#schema/production/generated-script'
 import {
   createDefaultShotGenerationContract,
   normalizeShotGenerationContract,
@@ -18,6 +18,7 @@ import { readProseLanguage } from '#schema/text-language'
 import { clampNumber, readLine, readMember, readNumber, readStringList } from '../client/answer-reading'
 
 const DESCRIPTION_LENGTH = 1800
+const TEXT_LENGTH = 240
 
 interface PlanSources {
   visualDescription: string
@@ -52,13 +53,13 @@ export function normalizeScriptShot(item: JsonRecord, position: number, fixedSec
     durationSeconds,
     editorialDurationSeconds: editorialSeconds === undefined ? undefined : clamp(editorialSeconds, 0.5, durationSeconds),
     acceptanceCriteria: readLine(item, 'acceptanceCriteria', 480) || undefined,
+    ...mapShotTexts((field) => readLine(item, field, TEXT_LENGTH) || undefined),
     visualDescription,
     shotSize: normalizeShotSizeValue(cleanPromptText(readMember(item, 'shotSize'))),
-    lightingMood: readLine(item, 'lightingMood', 240),
+    lightingMood: readLine(item, 'lightingMood', TEXT_LENGTH),
     dialogueOrNarration,
     speechMode,
-    soundEffect: readLine(item, 'soundEffect', 240) || undefined,
-    cameraMotion: readLine(item, 'cameraMotion', 240),
+    cameraMotion: readLine(item, 'cameraMotion', TEXT_LENGTH),
     emotionChange: emotionChange || undefined,
     sourceEvidence: readStringList(readMember(item, 'sourceEvidence'), 8),
     directorPlan,

@@ -1,4 +1,5 @@
 import { GENERATED_SCRIPT_SHOT_GENERATION_MODES } from '#schema/production/director-plan'
+import { SHOT_CONTENT_FIELDS } from '#schema/production/generated-script'
 import {
   SHOT_GENERATION_DEPENDENCY_MODES,
   SHOT_MUSIC_MODES,
@@ -44,9 +45,8 @@ const shotFields = {
   sourceUnitId: STRING,
   durationSeconds: NUMBER,
   editorialDurationSeconds: NUMBER,
-  ...texts('acceptanceCriteria', 'visualDescription', 'shotSize', 'lightingMood', 'dialogueOrNarration'),
+  ...texts('acceptanceCriteria', ...SHOT_CONTENT_FIELDS),
   speechMode: oneOf(SCRIPT_SPEECH_MODES),
-  ...texts('soundEffect', 'cameraMotion', 'emotionChange'),
   sourceEvidence: listOf(STRING),
   directorPlan: objectOf({
     ...texts('sceneLocation', 'sceneBeat', 'dramaticPurpose', 'infoPayload', 'cameraAngle', 'composition', 'blocking'),

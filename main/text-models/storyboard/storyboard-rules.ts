@@ -1,3 +1,4 @@
+import type { ShotTextField } from '#schema/production/generated-script'
 import { SHOT_SIZE_CANONICAL_VALUES } from '#schema/production/shots/shot-size'
 import { LONG_DIALOGUE_SECONDS, LONG_GENERATION_SECONDS } from '#schema/scripts/storyboard-craft'
 
@@ -14,6 +15,17 @@ export const WORKING_METHOD: readonly string[] = [
   'ROOM: an answer that breaks off is worth nothing. Yours has room for about 60,000 tokens, and a terse row with its link takes about 800. Write compact JSON and short exact phrases, and plan so that the ending gets the same care as the opening. When the story holds more than fits, keep every turn of the plot and let asides and small talk go, evenly throughout.',
 ]
 
+/** The lines and the sounds have rules of their own below. */
+const SHOT_TEXT_GUIDE: Readonly<Record<Exclude<ShotTextField, 'dialogueOrNarration' | 'soundEffect'>, string>> = {
+  visualDescription:
+    'what the lens sees, in the present tense: who, by name, is where and does what, and what it visibly causes. One or two sentences with at most eight clauses; no spoken words, no camera terms.',
+  shotSize: `exactly one of these, in the output language: ${SHOT_SIZES}.`,
+  lightingMood:
+    'the source of the light, its direction, and its color, in at most 40 Chinese characters or 25 English words. Always name a light or a color; a mood alone cannot be lit. Window light exists only indoors.',
+  cameraMotion: '"固定镜头" or "Locked camera", or else one move with its direction, its speed, and where it ends.',
+  emotionChange: 'from what to what, as face, breath, or hands show it; or that the state holds. For an object, the state of the object.',
+}
+
 export const STORYBOARD_FIELD_GUIDE: readonly string[] = [
   'THE HEADER',
   '- title, genre, tone: a few words each. summary: the whole story with its ending, in a short paragraph. durationSuggestion: the sum of editorialDurationSeconds, as text.',
@@ -22,12 +34,8 @@ export const STORYBOARD_FIELD_GUIDE: readonly string[] = [
   'A SHOT',
   '- index: 1, 2, 3 without gaps. sourceUnitId: only when the source has [SOURCE_UNIT_id] markers; then write one shot per marker, in order, with that id.',
   '- durationSeconds: the whole seconds that are generated. editorialDurationSeconds: how long the shot plays in the cut, from 1 to durationSeconds, in steps of 0.5.',
-  '- visualDescription: what the lens sees, in the present tense: who, by name, is where and does what, and what it visibly causes. One or two sentences with at most eight clauses; no spoken words, no camera terms.',
+  ...Object.entries(SHOT_TEXT_GUIDE).map(([field, guide]) => `- ${field}: ${guide}`),
   '- acceptanceCriteria: one sentence that somebody watching the clip can answer with yes or no.',
-  `- shotSize: exactly one of these, in the output language: ${SHOT_SIZES}.`,
-  '- lightingMood: the source of the light, its direction, and its color, in at most 40 Chinese characters or 25 English words. Always name a light or a color; a mood alone cannot be lit. Window light exists only indoors.',
-  '- cameraMotion: "固定镜头" or "Locked camera", or else one move with its direction, its speed, and where it ends.',
-  '- emotionChange: from what to what, as face, breath, or hands show it; or that the state holds. For an object, the state of the object.',
   '- sourceEvidence: one to three short passages, copied letter for letter from the source (from the instruction when there is no source), that support this row.',
   '- requiredAssetNames: the location, every character who is seen or heard, and every prop that is handled or featured. Spell each as the source first does, identically in every row, without "@" and without an article. A place that belongs to somebody keeps its owner (林夏家的厨房, Mara\'s workshop). A person in a markedly different form, such as a childhood self, is "name·form".',
   '- finalPrompt is "", finalPromptStatus is "pending", and referencedAssetIds is []: the system fills them.',

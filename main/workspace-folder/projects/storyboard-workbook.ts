@@ -1,37 +1,17 @@
 import { strToU8, zipSync } from 'fflate'
-import type { GeneratedScript, GeneratedScriptShot } from '#schema/production/generated-script'
+import {
+  type GeneratedScript,
+  type GeneratedScriptShot,
+  SHOT_CONTENT_FIELDS,
+  SHOT_TEXT_FIELDS,
+  SHOT_TEXTS,
+} from '#schema/production/generated-script'
+import { SCRIPT_SPREADSHEET_FIELDS, type ScriptSpreadsheetField } from '#schema/production/spreadsheet-source'
 import { followShotEdits } from '#schema/scripts/follow-shot-edits'
+import { headerAliases } from '#schema/scripts/spreadsheet-headers'
 
-const HEADERS = [
-  '镜号',
-  '时长',
-  '画面描述',
-  '角色',
-  '场景',
-  '道具',
-  '景别',
-  '光影氛围',
-  '对白/旁白',
-  '音效',
-  '运镜',
-  '人物情绪/表演重点',
-  '连贯性设计',
-]
 /** What a row can change of a shot that is there already. */
-const EDITABLE_FIELDS = [
-  'index',
-  'durationSeconds',
-  'editorialDurationSeconds',
-  'visualDescription',
-  'shotSize',
-  'lightingMood',
-  'dialogueOrNarration',
-  'speechMode',
-  'soundEffect',
-  'cameraMotion',
-  'emotionChange',
-  'spreadsheetSource',
-] as const
+const EDITABLE_FIELDS = ['index', 'durationSeconds', 'editorialDurationSeconds', ...SHOT_CONTENT_FIELDS, 'spreadsheetSource'] as const
 
 const SCHEMAS = 'http://schemas.openxmlformats.org'
 const SHEET_NAMESPACE = `${SCHEMAS}/spreadsheetml/2006/main`
@@ -40,7 +20,8 @@ const SHEET_TYPES = 'application/vnd.openxmlformats-officedocument.spreadsheetml
 
 /** One row for each shot. The same script always gives the same bytes. */
 export function createWorkspaceStoryboardXlsx(script: GeneratedScript): Uint8Array {
-  const rows = [HEADERS, ...listRowShots(script).map(storyboardRow)].map(
+  const headers = SCRIPT_SPREADSHEET_FIELDS.map((field) => headerAliases[field][0])
+  const rows = [headers, ...listRowShots(script).map(storyboardRow)].map(
     (cells, row) =>
       `<row r="${row + 1}">${cells.map((value, column) => renderCell(value, `${String.fromCharCode(65 + column)}${row + 1}`)).join('')}</row>`,
   )
@@ -87,21 +68,16 @@ function listRowShots({ editorialShots, shots }: GeneratedScript): GeneratedScri
 
 function storyboardRow(shot: GeneratedScriptShot, position: number): (string | number | undefined)[] {
   const plan = shot.directorPlan
-  return [
-    position + 1,
-    shot.editorialDurationSeconds ?? shot.durationSeconds,
-    shot.visualDescription,
-    '',
-    plan?.sceneLocation,
-    shot.requiredAssetNames?.join('、'),
-    shot.shotSize,
-    shot.lightingMood,
-    shot.dialogueOrNarration,
-    shot.soundEffect,
-    shot.cameraMotion,
-    shot.emotionChange ?? plan?.blocking,
-    [plan?.openingFrame, plan?.closingFrame, plan?.transitionIntent].filter(Boolean).join('\n'),
-  ]
+  const cells: { [Field in ScriptSpreadsheetField]?: string | number } = {
+    ...Object.fromEntries(SHOT_TEXT_FIELDS.map((field) => [SHOT_TEXTS[field].column, shot[field]])),
+    shotNumber: position + 1,
+    duration: shot.editorialDurationSeconds ?? shot.durationSeconds,
+    scene: plan?.sceneLocation,
+    props: shot.requiredAssetNames?.join('、'),
+    emotionChange: shot.emotionChange ?? plan?.blocking,
+    continuity: [plan?.openingFrame, plan?.closingFrame, plan?.transitionIntent].filter(Boolean).join('\n'),
+  }
+  return SCRIPT_SPREADSHEET_FIELDS.map((field) => cells[field])
 }
 
 function renderCell(value: string | number | undefined, reference: string): string {

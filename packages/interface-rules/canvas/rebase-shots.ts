@@ -1,5 +1,5 @@
 import { isEqual } from '#schema/is-equal'
-import type { GeneratedScriptShot } from '#schema/production/generated-script'
+import { type GeneratedScriptShot, mapShotTexts } from '#schema/production/generated-script'
 import { mergeJsonValue } from '#schema/canvas/merge-json-value'
 
 type Shot = GeneratedScriptShot
@@ -32,9 +32,7 @@ function rebaseShot(base: Shot, edited: Shot, current: Shot): Shot {
 
 const listRows = ({ id, timelineSegments }: Shot) => timelineSegments?.map(({ sourceShotId }) => sourceShotId) ?? [id]
 
-function readTexts({ id, visualDescription, shotSize, lightingMood, dialogueOrNarration, soundEffect, cameraMotion }: Shot) {
-  return [id, visualDescription, shotSize, lightingMood, dialogueOrNarration, soundEffect, cameraMotion]
-}
+const readTexts = (shot: Shot) => ({ ...mapShotTexts((field) => shot[field]), id: shot.id })
 
 function readPrompt(shot: Partial<Shot>) {
   const { finalPrompt, finalPromptSource, finalPromptStatus, finalPromptError, finalPromptMentionRefs, finalPromptPrevious } = shot

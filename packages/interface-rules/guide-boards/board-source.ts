@@ -4,7 +4,7 @@ import { stableStringify } from '#schema/canvas/stable-hash'
 import { fingerprint } from '#schema/fingerprint'
 import { resolveGeneratedScriptDirectorBible } from '#schema/production/director-bible'
 import { resolveGeneratedScriptShotDirectorPlan } from '#schema/production/director-plan'
-import type { GeneratedScript, GeneratedScriptShot } from '#schema/production/generated-script'
+import { type GeneratedScript, type GeneratedScriptShot, mapShotTexts, type ShotTextField } from '#schema/production/generated-script'
 import { withoutReviewRequests } from '#schema/production/shots/shot-link-fallback'
 import { findGeneratedScriptShotLinks } from '#schema/production/shots/shot-links'
 import { cleanPromptText } from '#schema/prompts/prompt-text'
@@ -30,7 +30,7 @@ export type GuideBoardVideoState = {
   prompt: string
   durationSeconds: number | undefined
   referenceNames: readonly string[]
-} & { [Field in 'shotSize' | 'lightingMood' | 'cameraMotion' | 'dialogueOrNarration' | 'soundEffect' | 'emotionChange']?: unknown }
+} & { [Field in Exclude<ShotTextField, 'visualDescription'>]?: unknown }
 
 /** Null for a video that wasn't made from a shot. */
 export function resolveStoryboardGuideBoardVideoSource(data: VideoGenerationData): GuideBoardShotSource | null {
@@ -59,14 +59,12 @@ export function createStoryboardGuideBoardVideoScript(
   const { durationSeconds = 0 } = video
   const variant: GeneratedScriptShot = {
     ...shot,
+    ...mapShotTexts((field) => (field !== 'visualDescription' && toText(video[field])) || undefined),
     durationSeconds: durationSeconds > 0 ? durationSeconds : shot.durationSeconds,
     visualDescription: cleanPromptText(video.prompt) || shot.visualDescription,
     shotSize: toText(video.shotSize) || shot.shotSize,
     lightingMood: toText(video.lightingMood) || shot.lightingMood,
     cameraMotion: toText(video.cameraMotion) || shot.cameraMotion,
-    dialogueOrNarration: toText(video.dialogueOrNarration) || undefined,
-    soundEffect: toText(video.soundEffect) || undefined,
-    emotionChange: toText(video.emotionChange) || undefined,
     requiredAssetNames: names.length > 0 ? names : shot.requiredAssetNames,
     referencedAssetIds: [],
     ...{ mentionRefs: undefined, finalPromptMentionRefs: undefined, directorPlan: undefined, generationContract: undefined },

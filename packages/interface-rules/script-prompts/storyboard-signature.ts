@@ -1,18 +1,11 @@
 import { stableStringify } from '#schema/canvas/stable-hash'
 import { resolveGeneratedScriptDirectorBible } from '#schema/production/director-bible'
-import type { GeneratedScript, GeneratedScriptShot } from '#schema/production/generated-script'
+import { type GeneratedScript, type GeneratedScriptShot, SHOT_CONTENT_FIELDS } from '#schema/production/generated-script'
 import { findGeneratedScriptShotLinks } from '#schema/production/shots/shot-links'
 
 const STORYBOARD_FIELDS = [
+  ...SHOT_CONTENT_FIELDS,
   'durationSeconds',
-  'visualDescription',
-  'shotSize',
-  'lightingMood',
-  'dialogueOrNarration',
-  'speechMode',
-  'soundEffect',
-  'cameraMotion',
-  'emotionChange',
   'directorPlan',
   'generationContract',
   'requiredAssetNames',

@@ -1,7 +1,13 @@
 import { buildReferencePolicy, mapScriptAssets } from '#schema/canvas/script-shot-reference-policy'
 import { isEqual } from '#schema/is-equal'
 import { adoptProductionShotContract } from '#schema/production/director-plan'
-import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptShot } from '#schema/production/generated-script'
+import {
+  type GeneratedScript,
+  type GeneratedScriptAsset,
+  type GeneratedScriptShot,
+  mapShotTexts,
+  SHOT_TEXT_FIELDS,
+} from '#schema/production/generated-script'
 import { setFields } from '#schema/production/set-fields'
 import type { ShotRecord } from '#schema/production/shots/shot'
 import { createDefaultShotGenerationContract } from '#schema/production/shots/shot-generation-contract'
@@ -41,10 +47,15 @@ function generatedScriptShotToShotInput(shot: GeneratedScriptShot, assetsById: R
   }
 }
 
+/** A production shot has these as parameters of its camera, and the other texts in places of their own. */
+const CAMERA_PARAMETERS = SHOT_TEXT_FIELDS.filter(
+  (field) => !['visualDescription', 'shotSize', 'dialogueOrNarration', 'cameraMotion', 'emotionChange'].includes(field),
+)
+
 const filled = (text: unknown) => toText(text) || undefined
 
 function buildCamera(shot: GeneratedScriptShot): JsonRecord {
-  const params = setFields({ lightingMood: filled(shot.lightingMood), soundEffect: filled(shot.soundEffect) })
+  const params: JsonRecord = setFields(Object.fromEntries(CAMERA_PARAMETERS.map((field) => [field, filled(shot[field])])))
   if (shot.timelineSegments?.length) {
     const timelineSegments = shot.timelineSegments.map((segment) => {
       const { sourceShotIndex, startSeconds, endSeconds, viewpointType, visualMode, shotSize, cameraAngle, cameraMotion } = segment
@@ -65,12 +76,11 @@ function buildCamera(shot: GeneratedScriptShot): JsonRecord {
 
 /** A production shot's camera under the names of a script's shot. */
 export function readCameraFields(camera: JsonRecord) {
-  const { lightingMood, soundEffect } = toRecord(camera.params)
+  const params = toRecord(camera.params)
   return {
+    ...mapShotTexts((field) => toText(params[field])),
     shotSize: toText(camera.shotType),
     cameraMotion: toText(camera.movement),
-    lightingMood: toText(lightingMood),
-    soundEffect: toText(soundEffect),
   }
 }
 
@@ -108,8 +118,8 @@ function adoptEdits(shot: GeneratedScriptShot, sent: ProductionShotInput, stored
     ...(differs('durationSeconds') && { durationSeconds: stored.durationSeconds ?? shot.durationSeconds }),
     shotSize: camera('shotSize') ?? shot.shotSize,
     cameraMotion: camera('cameraMotion') ?? shot.cameraMotion,
+    ...Object.fromEntries(CAMERA_PARAMETERS.map((field) => [field, (camera(field) ?? shot[field]) || undefined])),
     lightingMood: camera('lightingMood') ?? shot.lightingMood,
-    soundEffect: (camera('soundEffect') ?? shot.soundEffect) || undefined,
   })
   if (!differs('generationContract')) return edited
   const contract = stored.generationContract

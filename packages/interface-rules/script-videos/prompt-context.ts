@@ -1,7 +1,7 @@
 import { toGeneratedScriptVideoPromptContext } from '#schema/canvas/generation-inputs/index'
 import type { VideoGenerationData } from '#schema/canvas/node-data'
 import { normalizeForMatch } from '#schema/canvas/scene-location'
-import type { GeneratedScript, GeneratedScriptShot } from '#schema/production/generated-script'
+import { type GeneratedScript, type GeneratedScriptShot, mapShotTexts } from '#schema/production/generated-script'
 import { setFields } from '#schema/production/set-fields'
 import type { ShotRecord } from '#schema/production/shots/shot'
 import { normalizeShotSizeValue } from '#schema/production/shots/shot-size'
@@ -18,8 +18,9 @@ export function createCanonicalScriptVideoPromptContext(
   shot: GeneratedScriptShot,
   canonicalShot: Pick<ShotRecord, 'prompt' | 'dialogue' | 'emotion' | 'camera'>,
 ): VideoPromptContext {
-  const { visualDescription, shotSize, lightingMood, soundEffect, cameraMotion, emotionChange, dialogueOrNarration, ...story } =
-    toGeneratedScriptVideoPromptContext(script, shot)
+  const context = toGeneratedScriptVideoPromptContext(script, shot)
+  const { visualDescription, shotSize, emotionChange, dialogueOrNarration } = context
+  const story: VideoPromptContext = { ...context, ...mapShotTexts(() => undefined) }
   const prompt = toText(canonicalShot.prompt)
   const hasSamePrompt = prompt === getGeneratedScriptShotVisiblePrompt(shot)
   const ownDialogue = toText(dialogueOrNarration)
@@ -36,11 +37,9 @@ export function createCanonicalScriptVideoPromptContext(
     canonical === comparable ? own : canonical || undefined
   return setFields({
     ...story,
+    ...mapShotTexts((field) => choose(context[field], camera[field])),
     visualDescription: hasSamePrompt ? visualDescription : prompt || undefined,
     shotSize: choose(shotSize, camera.shotSize, normalizeShotSizeValue(toText(shotSize))),
-    lightingMood: choose(lightingMood, camera.lightingMood),
-    soundEffect: choose(soundEffect, camera.soundEffect),
-    cameraMotion: choose(cameraMotion, camera.cameraMotion),
     emotionChange: choose(emotionChange, toText(canonicalShot.emotion)),
     ...(dialogue === ownDialogue ? ownSpeech : { dialogueOrNarration: dialogue || undefined, speechMode: inferScriptSpeechMode(dialogue) }),
   })

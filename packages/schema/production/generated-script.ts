@@ -7,7 +7,53 @@ import type { VoiceDirection } from './voices/voice-direction'
 import type { CharacterSubjectForm } from '../records/character-subject-form'
 import { isRecord } from '../record-reading'
 import type { WorldAssetKind } from '../records/world'
-import type { SpreadsheetSource } from './spreadsheet-source'
+import type { ScriptSpreadsheetField, SpreadsheetSource } from './spreadsheet-source'
+
+interface ShotText {
+  /** Its column in a storyboard spreadsheet and in the storyboard table. */
+  column: ScriptSpreadsheetField
+  /** Its name in messages. */
+  label: string
+  /** What its column holds, for a model that recognises columns. */
+  meaning: string
+}
+
+/**
+ * The texts that tell what a shot shows and sounds like. All that asks for them, stores, carries, compares, sends or shows them
+ * goes by this table, so that a further one reaches every place.
+ */
+export const SHOT_TEXTS = {
+  visualDescription: {
+    column: 'visualDescription',
+    label: 'Visual description',
+    meaning: 'the visible action or frame content',
+  },
+  shotSize: { column: 'shotSize', label: 'Shot size', meaning: 'the framing' },
+  lightingMood: { column: 'lightingMood', label: 'Lighting and mood', meaning: 'the lighting' },
+  dialogueOrNarration: { column: 'dialogue', label: 'Dialogue or narration', meaning: 'speech or narration' },
+  soundEffect: { column: 'sound', label: 'Sound effect', meaning: 'sound effects' },
+  cameraMotion: { column: 'cameraMotion', label: 'Camera motion', meaning: 'camera movement' },
+  emotionChange: { column: 'emotionChange', label: 'Emotion change', meaning: 'acting or emotional direction' },
+} as const satisfies Record<string, ShotText>
+
+export type ShotTextField = keyof typeof SHOT_TEXTS
+export type ShotTexts = { [Field in ShotTextField]?: string }
+
+export const SHOT_TEXT_FIELDS = Object.keys(SHOT_TEXTS) as ShotTextField[]
+
+/** With how the lines are spoken. */
+export const SHOT_CONTENT_FIELDS = SHOT_TEXT_FIELDS.flatMap((field) =>
+  field === 'dialogueOrNarration' ? [field, 'speechMode' as const] : [field],
+)
+export type ShotContent = ShotTexts & { speechMode?: ScriptSpeechMode }
+
+export function pickShotContent(source: ShotContent): ShotContent {
+  return Object.fromEntries(SHOT_CONTENT_FIELDS.map((field) => [field, source[field]]))
+}
+
+export function mapShotTexts<T>(read: (field: ShotTextField) => T): Record<ShotTextField, T> {
+  return Object.fromEntries(SHOT_TEXT_FIELDS.map((field) => [field, read(field)])) as Record<ShotTextField, T>
+}
 
 /**
  * The storyboard of a project. A model answer or a spreadsheet gives one editorial shot for each storyboard row.
@@ -77,7 +123,7 @@ export type ScriptShotUnitRole = 'editorial_shot' | 'generation_unit'
 export type FinalPromptSource = 'generated' | 'user' | 'optimized'
 export type FinalPromptStatus = 'pending' | 'ready' | 'stale'
 
-export interface GeneratedScriptShot {
+export interface GeneratedScriptShot extends ShotTexts {
   id: string
   /** What the shot stands for in the source, through grouping and renumbering. */
   sourceUnitId?: string
@@ -97,9 +143,7 @@ export interface GeneratedScriptShot {
   /** The spoken lines with their speakers. */
   dialogueOrNarration?: string
   speechMode?: ScriptSpeechMode
-  soundEffect?: string
   cameraMotion: string
-  emotionChange?: string
   sourceEvidence?: string[]
   directorPlan?: Partial<DirectorPlan>
   requiredAssetNames?: string[]
@@ -146,7 +190,7 @@ export const SEGMENT_VISUAL_MODES = ['main', 'insert', 'cutaway', 'picture_in_pi
 export type SegmentVisualMode = (typeof SEGMENT_VISUAL_MODES)[number]
 
 /** Where and how a generation unit plays one editorial shot. The segments follow each other without gaps, from 0. */
-export interface GeneratedScriptTimelineSegment {
+export interface GeneratedScriptTimelineSegment extends Omit<ShotTexts, 'emotionChange'> {
   sourceShotId: string
   sourceUnitId?: string
   sourceShotIndex: number
@@ -163,13 +207,10 @@ export interface GeneratedScriptTimelineSegment {
   cameraMotion: string
   directorPlan?: Partial<DirectorPlan>
   acceptanceCriteria?: string
-  lightingMood?: string
   /** The editorial shot's emotion change. */
   performance?: string
-  dialogueOrNarration?: string
   speechMode: ScriptSpeechMode
   speakerName?: string
-  soundEffect?: string
   transitionIn?: ShotTransitionBoundary
   continuityIn?: string
   continuityOut?: string

@@ -3,12 +3,13 @@ import { resolveGeneratedScriptShotDirectorPlan } from '../production/director-p
 import { withoutReviewRequests } from '../production/shots/shot-link-fallback'
 import type { GeneratedScriptShotLink } from '../production/shots/shot-link-record'
 import { toText } from '../record-reading'
-import type {
-  GeneratedScript,
-  GeneratedScriptAsset,
-  GeneratedScriptMentionRef,
-  GeneratedScriptShot,
-  GeneratedScriptTimelineSegment,
+import {
+  type GeneratedScript,
+  type GeneratedScriptAsset,
+  type GeneratedScriptMentionRef,
+  type GeneratedScriptShot,
+  type GeneratedScriptTimelineSegment,
+  pickShotContent,
 } from '../production/generated-script'
 import type { SpreadsheetSource } from '../production/spreadsheet-source'
 import type { VideoPromptContext } from './video-prompt-context'
@@ -30,21 +31,14 @@ export function hasSpreadsheetTimelineEvidence({ timelineSegments }: GeneratedSc
 
 export function compactOptimizationShot(shot: GeneratedScriptShot, script: GeneratedScript): object {
   const grouped = Boolean(shot.timelineSegments?.length)
-  const unlessGrouped = <T>(value: T) => (grouped ? undefined : value)
   const unlessSheet = <T>(value: T) => (hasSpreadsheetTimelineEvidence(shot) ? undefined : value)
   return {
     id: shot.id,
     index: shot.index,
     durationSeconds: shot.durationSeconds,
+    ...(!grouped && pickShotContent(shot)),
     visualDescription: unlessSheet(shot.visualDescription),
-    shotSize: unlessGrouped(shot.shotSize),
-    lightingMood: unlessGrouped(shot.lightingMood),
-    dialogueOrNarration: unlessGrouped(shot.dialogueOrNarration),
-    speechMode: unlessGrouped(shot.speechMode),
     timelineSegments: shot.timelineSegments?.map((segment) => compactOptimizationTimelineSegment(segment, script)),
-    soundEffect: unlessGrouped(shot.soundEffect),
-    cameraMotion: unlessGrouped(shot.cameraMotion),
-    emotionChange: unlessGrouped(shot.emotionChange),
     sourceEvidence: unlessSheet(shot.sourceEvidence),
     spreadsheetSource: unlessSheet(compactOptimizationSpreadsheetSource(shot.spreadsheetSource)),
     directorPlan: grouped ? compactOptimizationGroupedDirectorPlan(shot) : compactOptimizationDirectorPlan(shot),
@@ -78,7 +72,7 @@ function compactOptimizationTimelineSegment(segment: GeneratedScriptTimelineSegm
     dialogueOrNarration: segment.dialogueOrNarration,
     speechMode: segment.speechMode,
     speakerName: segment.speakerName,
-    soundEffect: segment.soundEffect,
+    ...pickShotContent(segment),
     transitionIn: segment.transitionIn,
     continuityIn: segment.continuityIn,
     continuityOut: segment.continuityOut,
@@ -94,14 +88,7 @@ export function compactOptimizationAdjacentShot(shot: GeneratedScriptShot | unde
       id: shot.id,
       index: shot.index,
       durationSeconds: shot.durationSeconds,
-      visualDescription: shot.visualDescription,
-      shotSize: shot.shotSize,
-      lightingMood: shot.lightingMood,
-      dialogueOrNarration: shot.dialogueOrNarration,
-      speechMode: shot.speechMode,
-      soundEffect: shot.soundEffect,
-      cameraMotion: shot.cameraMotion,
-      emotionChange: shot.emotionChange,
+      ...pickShotContent(shot),
       requiredAssetNames: shot.requiredAssetNames,
     }
   )

@@ -10,7 +10,7 @@ import { cleanPromptText, joinDistinctClauses, joinPresent, promptLanguage, sect
 import { composeStructuredShotTimeline } from './script-shot-timeline'
 import { compositionBesidesShotSize } from './shot-framing'
 import { composeSpreadsheetSourceFacts } from './spreadsheet-facts'
-import { sectionLabels } from './video-prompt-labels'
+import { plainTextSections, sectionLabels } from './video-prompt-labels'
 import { normalizeVideoPromptLayout } from './video-prompt-layout'
 
 type ShotLinks = Partial<ReturnType<typeof findGeneratedScriptShotLinks>>
@@ -130,8 +130,7 @@ function composeSingleShot(shot: GeneratedScriptShot, { incoming, outgoing }: Sh
         clauses(describeShotSize(cleanPromptText(shot.shotSize), language), compositionBesidesShotSize(plan?.composition, shot.shotSize)),
       ),
       section(labels.camera, clauses(plan?.cameraAngle, shot.cameraMotion)),
-      section(labels.lighting, shot.lightingMood),
-      section(labels.emotion, shot.emotionChange),
+      ...plainTextSections(shot, language),
       section(labels.dialogue, shot.dialogueOrNarration),
       section(labels.sound, shot.soundEffect),
       section(labels.physicalInteraction, clauses(plan?.propContinuity, ...(plan?.physicalConstraints ?? []))),

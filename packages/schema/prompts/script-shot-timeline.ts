@@ -1,4 +1,5 @@
 import type { ShotTransitionBoundary } from '../production/shots/shot-generation-contract'
+import { readSegmentContent } from '../production/shots/editorial-shots'
 import { describeShotSize } from '../production/shots/shot-size'
 import type { GeneratedScriptShot, GeneratedScriptTimelineSegment } from '../production/generated-script'
 import { resolveSpeechDelivery } from '../production/voices/speech-mode'
@@ -6,6 +7,7 @@ import { formatViewpoint } from './segment-summary'
 import type { TextLanguage } from '../text-language'
 import { cleanPromptText, joinDistinctClauses, joinPresent, promptLanguage } from './prompt-text'
 import { composeSpreadsheetSourceFacts } from './spreadsheet-facts'
+import { performanceTexts } from './video-prompt-labels'
 import {
   formatVideoPromptTimelineRange,
   VIDEO_TIMELINE_FIELDS,
@@ -68,7 +70,7 @@ export function composeStructuredTimelineSegment(segment: Segment, language: Tex
       chinese ? '，' : ', ',
     ),
     motion: cleanPromptText(segment.cameraMotion),
-    action: joinDistinctClauses([plan?.blocking, segment.visualDescription, segment.performance], language),
+    action: joinDistinctClauses([plan?.blocking, segment.visualDescription, ...performanceTexts(readSegmentContent(segment))], language),
     speech: formatTimelineSpeech(segment, language) || VIDEO_TIMELINE_SILENCE[language],
     sound: cleanPromptText(segment.soundEffect) || NO_SOUND[language],
     lighting: cleanPromptText(segment.lightingMood),

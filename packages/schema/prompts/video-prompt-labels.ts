@@ -1,4 +1,6 @@
+import type { ShotTextField, ShotTexts } from '../production/generated-script'
 import type { TextLanguage } from '../text-language'
+import { section } from './prompt-text'
 
 /** The sections that a video prompt can have. */
 const EN_SECTION_LABELS = {
@@ -39,6 +41,22 @@ const ZH_SECTION_LABELS: Readonly<Record<VideoPromptSectionKey, string>> = {
   continuityOut: '连续性输出',
   output: '输出约束',
   avoid: '避免',
+}
+
+/** A prompt tells these as they are; the others have a wording of their own. */
+type PlainText = Exclude<ShotTextField, 'visualDescription' | 'shotSize' | 'cameraMotion' | 'dialogueOrNarration' | 'soundEffect'>
+const PLAIN_TEXT_SECTIONS: Readonly<Record<PlainText, VideoPromptSectionKey>> = { lightingMood: 'lighting', emotionChange: 'emotion' }
+
+const PLAIN_TEXTS = Object.keys(PLAIN_TEXT_SECTIONS) as PlainText[]
+
+export function plainTextSections(texts: ShotTexts, language: TextLanguage): string[] {
+  const labels = sectionLabels(language)
+  return PLAIN_TEXTS.map((field) => section(labels[PLAIN_TEXT_SECTIONS[field]], texts[field]))
+}
+
+/** Timed prompts tell these with the action: all but the light, which has a line of its own. */
+export function performanceTexts(texts: ShotTexts): (string | undefined)[] {
+  return PLAIN_TEXTS.filter((field) => field !== 'lightingMood').map((field) => texts[field])
 }
 
 /** Every label that is read as a section, with those of older prompts. */

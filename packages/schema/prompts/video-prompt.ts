@@ -14,7 +14,7 @@ import { prependAuthoritativeRuntimeContract, stripAuthoritativeRuntimeContract,
 import { compositionBesidesShotSize } from './shot-framing'
 import { silentSpeechDeliveryInstruction, speechDeliveryInstruction } from './speech-delivery'
 import type { VideoPromptContext } from './video-prompt-context'
-import { sectionLabels } from './video-prompt-labels'
+import { plainTextSections, sectionLabels } from './video-prompt-labels'
 import { hasExplicitTimeline, normalizeVideoPromptLayout } from './video-prompt-layout'
 import { boundComposedVideoPrompt } from './video-prompt-length'
 import { removeStyleExclusions, removeWorldStyle, styleExclusionsSection, worldStyleSection } from './world-style-section'
@@ -123,8 +123,7 @@ function composeCreativePrompt(prompt: string, context: VideoPromptContext, spea
         ),
       ),
       section(labels.camera, joinDistinctClauses([context.cameraAngle, context.cameraMotion], language)),
-      section(labels.lighting, context.lightingMood),
-      section(labels.emotion, context.emotionChange),
+      ...plainTextSections(context, language),
       section(labels.dialogue, dialogue && deliver(untoldDialogue, resolveSpeechMode(context), language)),
       section(labels.sound, joinDistinctClauses([isNoise && heard, context.soundEffect], language)),
     ],

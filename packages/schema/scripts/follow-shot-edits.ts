@@ -1,6 +1,14 @@
 import { isEqual } from '../is-equal'
 import type { DirectorPlan } from '../production/director-plan'
-import type { GeneratedScript, GeneratedScriptShot, GeneratedScriptTimelineSegment } from '../production/generated-script'
+import {
+  type GeneratedScript,
+  type GeneratedScriptShot,
+  type GeneratedScriptTimelineSegment,
+  mapShotTexts,
+  SHOT_TEXT_FIELDS,
+  SHOT_TEXTS,
+  type ShotTexts,
+} from '../production/generated-script'
 import { createFallbackGeneratedScriptShotLink } from '../production/shots/shot-link-fallback'
 import type { GeneratedScriptShotLink } from '../production/shots/shot-link-record'
 import type { ScriptSpreadsheetField } from '../production/spreadsheet-source'
@@ -11,33 +19,14 @@ import { retellGenerationUnit } from './shot-merging'
 // A shot's plan, its evidence and its links repeat the shot's own texts where nobody wrote anything else. Left as they are,
 // they would have a generator film what the user has just replaced.
 
-type Noted = Pick<
-  GeneratedScriptTimelineSegment,
-  | 'visualDescription'
-  | 'shotSize'
-  | 'lightingMood'
-  | 'cameraMotion'
-  | 'dialogueOrNarration'
-  | 'soundEffect'
-  | 'acceptanceCriteria'
-  | 'directorPlan'
-  | 'sourceEvidence'
-  | 'spreadsheetSource'
->
+type Noted = Omit<ShotTexts, 'emotionChange'> &
+  Pick<GeneratedScriptTimelineSegment, 'acceptanceCriteria' | 'directorPlan' | 'sourceEvidence' | 'spreadsheetSource'>
 type EditedTexts = ReadonlyMap<ScriptSpreadsheetField, { from: string; to: string }>
 
 type PlanText = Exclude<keyof DirectorPlan, 'propState' | 'physicalConstraints' | 'generationMode'>
 
-const UNIT_TEXTS = [
-  'visualDescription',
-  'lightingMood',
-  'dialogueOrNarration',
-  'soundEffect',
-  'cameraMotion',
-  'emotionChange',
-  'acceptanceCriteria',
-  'sourceEvidence',
-] as const
+/** A unit of several rows has the size of its first. */
+const UNIT_TEXTS = [...SHOT_TEXT_FIELDS.filter((field) => field !== 'shotSize'), 'acceptanceCriteria', 'sourceEvidence'] as const
 const PLAN_TEXTS = [
   'sceneBeat',
   'dramaticPurpose',
@@ -163,22 +152,10 @@ function followSegment(
 }
 
 function listEdits(before: Noted, emotionBefore: string | undefined, after: Noted, emotionAfter: string | undefined): EditedTexts {
-  const texts = (noted: Noted, emotion: string | undefined): [ScriptSpreadsheetField, string][] => [
-    ['visualDescription', toText(noted.visualDescription)],
-    ['shotSize', toText(noted.shotSize)],
-    ['lightingMood', toText(noted.lightingMood)],
-    ['dialogue', toText(noted.dialogueOrNarration)],
-    ['sound', toText(noted.soundEffect)],
-    ['cameraMotion', toText(noted.cameraMotion)],
-    ['emotionChange', toText(emotion)],
-  ]
-  const next = new Map(texts(after, emotionAfter))
-  return new Map(
-    texts(before, emotionBefore).flatMap(([field, from]) => {
-      const to = next.get(field) ?? ''
-      return from === to ? [] : [[field, { from, to }] as const]
-    }),
-  )
+  const read = (noted: ShotTexts) => mapShotTexts((field) => toText(noted[field]))
+  const [from, to] = [read({ ...before, emotionChange: emotionBefore }), read({ ...after, emotionChange: emotionAfter })]
+  const edited = SHOT_TEXT_FIELDS.filter((field) => from[field] !== to[field])
+  return new Map(edited.map((field) => [SHOT_TEXTS[field].column, { from: from[field], to: to[field] }]))
 }
 
 function followTexts<T extends Noted>(noted: T, edits: EditedTexts): T {

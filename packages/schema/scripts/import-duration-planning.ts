@@ -2,7 +2,7 @@ import { synchronizeGeneratedScriptShotDirectorPlan } from '../production/direct
 import { normalizeShotGenerationContract } from '../production/shots/shot-generation-contract'
 import { reconcileGeneratedScriptShotLinks } from '../production/shots/shot-links'
 import type { TextLanguage } from '../text-language'
-import type { GeneratedScript, GeneratedScriptShot } from '../production/generated-script'
+import { type GeneratedScript, type GeneratedScriptShot, pickShotContent } from '../production/generated-script'
 import { createShotMarker } from './shot-grouping-plan'
 import { EXTENDED_SHOT_DURATION_MODEL_HINT_SECONDS, MIN_GENERATION_SECONDS } from './shot-merging'
 import { formatDuration, MAX_IMPORTED_EDITORIAL_DURATION_SECONDS, MIN_EDITORIAL_DURATION_SECONDS, sumDurations } from './spreadsheet-import'
@@ -99,11 +99,15 @@ export function renderSourceBlock(marker: string, fields: Readonly<Record<string
 
 /** What is heard and done in the shot, with the row that it came from. */
 export function describePerformance(shot: GeneratedScriptShot) {
+  const {
+    visualDescription: _description,
+    shotSize: _size,
+    lightingMood: _light,
+    speechMode: _mode,
+    ...performance
+  } = pickShotContent(shot)
   return {
-    dialogueOrNarration: shot.dialogueOrNarration,
-    soundEffect: shot.soundEffect,
-    cameraMotion: shot.cameraMotion,
-    emotionChange: shot.emotionChange,
+    ...performance,
     continuity: normalizeShotGenerationContract(shot.generationContract)?.continuity.outgoingState,
     spreadsheetSource: JSON.stringify(shot.spreadsheetSource ?? null),
   }

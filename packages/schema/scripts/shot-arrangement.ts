@@ -1,5 +1,5 @@
 import { expandGeneratedScriptGenerationUnit } from '../production/shots/editorial-shots'
-import type { GeneratedScript, GeneratedScriptShot } from '../production/generated-script'
+import { type GeneratedScript, type GeneratedScriptShot, mapShotTexts } from '../production/generated-script'
 import { createDefaultShotGenerationContract } from '../production/shots/shot-generation-contract'
 import { reconcileGeneratedScriptShotLinks } from '../production/shots/shot-links'
 import { DEFAULT_SHOT_SIZE } from '../production/shots/shot-size'
@@ -26,8 +26,9 @@ export function addShot(script: GeneratedScript, id: string): GeneratedScript {
     id,
     index: script.shots.length + 1,
     durationSeconds: NEW_SHOT_SECONDS,
+    ...mapShotTexts(() => ''),
     shotSize: DEFAULT_SHOT_SIZE,
-    ...{ visualDescription: '', lightingMood: '', dialogueOrNarration: '', soundEffect: '', cameraMotion: '', finalPrompt: '' },
+    finalPrompt: '',
     finalPromptStatus: 'pending',
     referencedAssetIds: [],
     directorPlan: {

@@ -10,7 +10,7 @@ import {
   roundSeconds,
   UNPROMPTED_SHOT,
 } from '../production/shots/editorial-shots'
-import type { GeneratedScriptShot } from '../production/generated-script'
+import { type GeneratedScriptShot, mapShotTexts } from '../production/generated-script'
 import { formatSegmentRange, formatTimelineSegmentSummary, joinClauses, uniqueClauses } from '../prompts/segment-summary'
 import { createTimelineSegment, type SegmentAnnotation } from './timeline-segment'
 
@@ -95,13 +95,14 @@ function joinShots(shots: readonly GeneratedScriptShot[], annotations: readonly 
     durationSeconds: totalSeconds,
     editorialDurationSeconds: editorialSeconds,
     acceptanceCriteria: joinOrNothing(timed(directedShots.map((source) => source.acceptanceCriteria))),
+    ...mapShotTexts((field) => joinDistinct((source) => source[field]) || undefined),
     visualDescription: segments.map((segment) => formatTimelineSegmentSummary(segment, language)).join('\n'),
+    shotSize: first.shotSize,
     lightingMood: joinDistinct((source) => source.lightingMood),
     dialogueOrNarration: joinOrNothing(timed(spoken)),
     speechMode: hasSpeech ? segments.find((segment) => segment.speechMode !== 'none')?.speechMode : 'none',
     soundEffect: joinOrNothing(timed(segments.map((segment) => segment.soundEffect))),
     cameraMotion: joinClauses(timed(directedShots.map((source) => toText(source.cameraMotion) || lockedCamera)), language),
-    emotionChange: joinDistinct((source) => source.emotionChange) || undefined,
     sourceEvidence: [...new Set(directedShots.flatMap((source) => source.sourceEvidence ?? []))],
     directorPlan: mergeDirectorPlans(directedShots, actionProgression, language),
     ...collectSegmentAssets(directedShots),

@@ -6,6 +6,7 @@ import type {
   GeneratedScriptMentionRef,
   GeneratedScriptShot,
   GeneratedScriptTimelineSegment,
+  ShotTextField,
 } from '../production/generated-script'
 import { createDefaultShotGenerationContract } from '../production/shots/shot-generation-contract'
 import { inferScriptSpeechMode, resolveScriptSpeechMode, type ScriptSpeechMode } from '../production/voices/speech-mode'
@@ -17,11 +18,9 @@ import { retimeGeneratedScriptTimelineSegment } from './timeline-segments'
 
 export type ShotPatch = Partial<GeneratedScriptShot>
 
-/** The texts that a unit and each of its segments have. */
-export type ShotTextField = 'visualDescription' | 'shotSize' | 'lightingMood' | 'dialogueOrNarration' | 'soundEffect' | 'cameraMotion'
-
 export interface ShotTextEdit {
-  field: ShotTextField
+  /** One that a unit and each of its segments have under the same name. */
+  field: Exclude<ShotTextField, 'emotionChange'>
   text: string
   /** What a visual description mentions; absent when its editor offered nothing to mention. */
   mentionRefs?: GeneratedScriptMentionRef[] | undefined

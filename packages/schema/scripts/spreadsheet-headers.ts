@@ -5,9 +5,10 @@ import { SCRIPT_SPREADSHEET_FIELDS, type ScriptSpreadsheetField } from '../produ
 /** The column of each field, counted from 0. */
 export type ScriptSpreadsheetColumnMapping = { [Field in ScriptSpreadsheetField]?: number | null }
 
-const headerAliases: Readonly<Record<ScriptSpreadsheetField, readonly string[]>> = {
+/** The studio's own sheets carry the first of each. */
+export const headerAliases: Readonly<Record<ScriptSpreadsheetField, readonly string[]>> = {
   shotNumber: ['镜号', '镜头号', '镜头编号', '分镜号', '分镜编号', '分镜', '序号', 'shot', 'shot number', 'shot no', 'shot #'],
-  duration: ['生成时长', '时长', '镜头时长', '视频时长', '秒数', '时间/s', '时长/s', 'duration', 'duration seconds', 'seconds'],
+  duration: ['时长', '生成时长', '镜头时长', '视频时长', '秒数', '时间/s', '时长/s', 'duration', 'duration seconds', 'seconds'],
   visualDescription: ['画面描述', '分镜描述', '镜头描述', '镜头内容', '分镜内容', '画面内容', '画面', 'visual description', 'description'],
   characters: ['角色', '人物', '出镜角色', '镜头角色', '角色资产', 'characters', 'character', 'cast'],
   scene: ['场景', '场景描述', '地点', '拍摄场景', '场景资产', 'scene', 'location', 'set'],

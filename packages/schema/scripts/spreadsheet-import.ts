@@ -5,7 +5,7 @@ import { hasSpokenWords } from '../production/voices/dialogue'
 import { inferScriptSpeechMode } from '../production/voices/speech-mode'
 import { createRandomUuid } from '../random-uuid'
 import { readTextLanguage, type TextLanguage } from '../text-language'
-import type { GeneratedScript, GeneratedScriptShot } from '../production/generated-script'
+import { type GeneratedScript, type GeneratedScriptShot, mapShotTexts, SHOT_TEXTS } from '../production/generated-script'
 import { resolveVisibleBoundaryFrames } from './boundary-frames'
 import { SAFE_LOCAL_SCRIPT_SHOT_GROUPING_CAPABILITIES, type ScriptShotGroupingCapabilities } from './shot-grouping-capabilities'
 import { MIN_GENERATION_SECONDS } from './shot-merging'
@@ -200,14 +200,13 @@ function createShot(
     durationSeconds: Math.max(MIN_GENERATION_SECONDS, Math.ceil(editorialDurationSeconds)),
     editorialDurationSeconds,
     acceptanceCriteria: visualDescription,
+    ...mapShotTexts((field) => texts[SHOT_TEXTS[field].column] || undefined),
     visualDescription,
     shotSize: texts.shotSize,
     lightingMood: texts.lightingMood,
+    cameraMotion: texts.cameraMotion,
     dialogueOrNarration: dialogue || undefined,
     speechMode,
-    soundEffect: sound || undefined,
-    cameraMotion: texts.cameraMotion,
-    emotionChange: texts.emotionChange || undefined,
     sourceEvidence: [...new Set(cells.map(({ value }) => value))],
     directorPlan: {
       sceneLocation: texts.scene,

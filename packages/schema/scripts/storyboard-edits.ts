@@ -1,7 +1,12 @@
 import { isEqual } from '../is-equal'
 import { extractDialogueSpeakerLabels } from '../production/voices/dialogue'
 import { expandGeneratedScriptGenerationUnit } from '../production/shots/editorial-shots'
-import type { GeneratedScript, GeneratedScriptShot, GeneratedScriptTimelineSegment } from '../production/generated-script'
+import {
+  type GeneratedScript,
+  type GeneratedScriptShot,
+  type GeneratedScriptTimelineSegment,
+  SHOT_CONTENT_FIELDS,
+} from '../production/generated-script'
 import { followShotEdits } from './follow-shot-edits'
 import { syncScriptShotAssetReferences } from './script-asset-mentions'
 import { renumberShots } from './shot-merging'
@@ -14,13 +19,7 @@ interface PlayedRow {
 
 /** What a row, a unit that plays it alone and its segment hold under the same name. */
 const SHARED_FIELDS = [
-  'visualDescription',
-  'shotSize',
-  'lightingMood',
-  'cameraMotion',
-  'dialogueOrNarration',
-  'speechMode',
-  'soundEffect',
+  ...SHOT_CONTENT_FIELDS.filter((field) => field !== 'emotionChange'),
   'acceptanceCriteria',
   'directorPlan',
   'sourceEvidence',

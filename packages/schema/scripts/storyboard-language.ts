@@ -3,7 +3,7 @@ import { findQuotedPassages } from '../prompts/quoted-passages'
 import { toText, toTexts } from '../record-reading'
 import type { TextLanguage } from '../text-language'
 import { EN_TO_ZH_PHRASES, TECHNICAL_ENGLISH_TERMS } from './film-terms'
-import type { GeneratedScriptShot } from '../production/generated-script'
+import { type GeneratedScriptShot, mapShotTexts } from '../production/generated-script'
 
 export interface StoryboardLanguageInput {
   locale?: string | null
@@ -63,11 +63,12 @@ export function localizeScriptShotLanguageFields<S extends GeneratedScriptShot>(
   const continuity = generationContract?.continuity
   return {
     ...shot,
+    ...mapShotTexts((field) => localizeOptional(shot[field])),
     visualDescription: localize(shot.visualDescription),
     lightingMood: localize(shot.lightingMood),
     cameraMotion: localize(shot.cameraMotion),
-    soundEffect: localizeOptional(shot.soundEffect),
-    emotionChange: localizeOptional(shot.emotionChange),
+    shotSize: shot.shotSize,
+    dialogueOrNarration: shot.dialogueOrNarration,
     acceptanceCriteria: localizeOptional(shot.acceptanceCriteria),
     directorPlan: directorPlan && localizePlan(directorPlan, localize),
     generationContract: continuity

@@ -8,7 +8,7 @@ import {
   roundSeconds,
   UNPROMPTED_SHOT,
 } from '../production/shots/editorial-shots'
-import type { GeneratedScriptShot, GeneratedScriptTimelineSegment } from '../production/generated-script'
+import { type GeneratedScriptShot, type GeneratedScriptTimelineSegment, mapShotTexts } from '../production/generated-script'
 import type { ShotGroupingSegment } from './shot-grouping-plan'
 
 /** What a plan says about one storyboard row. */
@@ -30,7 +30,10 @@ export function createTimelineSegment(
   const speechMode = annotation?.speechMode === 'none' && hearsDialogue ? 'none' : readSpeechMode(shot, annotation)
   const cameraAngle = toText(annotation?.cameraAngle) || plan.cameraAngle
   const continuity = shot.generationContract?.continuity
+  const { emotionChange: performance, ...texts } = mapShotTexts((field) => toText(shot[field]) || undefined)
   return {
+    ...texts,
+    performance,
     sourceShotId: shot.id,
     sourceUnitId: resolveGeneratedScriptShotSourceUnitId(shot),
     sourceShotIndex: shot.index,
@@ -47,8 +50,6 @@ export function createTimelineSegment(
     cameraMotion: toText(annotation?.cameraMotion) || shot.cameraMotion,
     directorPlan: { ...plan, cameraAngle },
     acceptanceCriteria: shot.acceptanceCriteria,
-    lightingMood: toText(shot.lightingMood) || undefined,
-    performance: toText(shot.emotionChange) || undefined,
     dialogueOrNarration: speechMode === 'none' ? undefined : (spoken ?? (dialogue || undefined)),
     speechMode,
     speakerName: toText(annotation?.speakerName) || undefined,

@@ -6,6 +6,7 @@ import {
   expandGeneratedScriptGenerationUnit,
   legacySegmentDirectorPlan,
   normalizeSegmentDuration,
+  readSegmentContent,
   resolveGeneratedScriptEditorialDurationSeconds,
 } from '../production/shots/editorial-shots'
 import type { GeneratedScript, GeneratedScriptShot, GeneratedScriptTimelineSegment } from '../production/generated-script'
@@ -42,7 +43,7 @@ function rebuildTimelineGenerationUnit(
   const [onlySegment, second] = timelineSegments
   return {
     ...unit,
-    ...(onlySegment && !second && readSegmentContent(onlySegment, unit)),
+    ...(onlySegment && !second && tellOnlySegment(onlySegment, unit)),
     ...collectSegmentAssets(timelineSegments),
     timelineSegments,
     durationSeconds: endSeconds,
@@ -118,16 +119,13 @@ function layEndToEnd(segments: readonly GeneratedScriptTimelineSegment[]): Gener
 }
 
 /** A unit that plays a single segment tells what that segment tells. */
-function readSegmentContent(segment: GeneratedScriptTimelineSegment, unit: GeneratedScriptShot): Partial<GeneratedScriptShot> {
+function tellOnlySegment(segment: GeneratedScriptTimelineSegment, unit: GeneratedScriptShot): Partial<GeneratedScriptShot> {
   return {
-    visualDescription: segment.visualDescription,
+    ...readSegmentContent(segment),
     shotSize: segment.shotSize || unit.shotSize,
     cameraMotion: segment.cameraMotion || unit.cameraMotion,
     lightingMood: segment.lightingMood ?? unit.lightingMood,
     dialogueOrNarration: segment.dialogueOrNarration ?? '',
-    speechMode: segment.speechMode,
-    soundEffect: segment.soundEffect,
-    emotionChange: segment.performance,
     sourceEvidence: segment.sourceEvidence,
     spreadsheetSource: segment.spreadsheetSource,
     directorPlan: segment.directorPlan ?? legacySegmentDirectorPlan(segment),

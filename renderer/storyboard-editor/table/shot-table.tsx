@@ -7,6 +7,7 @@ import { countEditorialShots, type SceneSegment } from '../review/scene-segments
 import { type ShotLinkReview, ShotLinkTableRow } from '../review/shot-link-review'
 import { StoryboardSceneTableRow } from '../review/storyboard-scene-table-row'
 import { type DialogTextKey, useDialogText } from '../use-dialog-text'
+import { TEXT_COLUMNS } from './text-columns'
 import { UnitRows } from './unit-rows'
 import { useShotDragging } from './use-shot-dragging'
 import type { ShotNavigation } from './use-shot-navigation'
@@ -39,10 +40,7 @@ interface Column {
 const CONTENT_COLUMNS: Column[] = [
   { title: 'shots.visualDescription' },
   { title: 'shots.shotSize', width: 90 },
-  { title: 'shots.lightingMood', width: 124, grows: true },
-  { title: 'shots.dialogue', width: 176, grows: true },
-  { title: 'shots.sound', width: 116, grows: true },
-  { title: 'shots.cameraMotion', width: 116, grows: true },
+  ...TEXT_COLUMNS.map(({ title, width }) => ({ title, width, grows: true as const })),
   { title: 'prompts.videoPrompt', fixed: 'prompt' },
   { title: 'prompts.tryShot', fixed: 'video' },
   { title: 'shots.actions', fixed: 'actions' },

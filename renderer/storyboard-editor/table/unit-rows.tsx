@@ -20,6 +20,7 @@ import { ShotSizeField } from '../cells/shot-size-field'
 import { ShotVideoButton, type ShotVideoState } from '../cells/shot-video-button'
 import { StoryboardDirectorPlanCell } from '../review/storyboard-director-plan-cell'
 import { useDialogText } from '../use-dialog-text'
+import { TEXT_COLUMNS } from './text-columns'
 import type { DraggedShot } from './use-shot-dragging'
 import type { ShotOperations } from './use-shot-operations'
 
@@ -39,13 +40,6 @@ export interface UnitRowsProps extends ShotVideoState {
   operations: ShotOperations
   onDrag: (dragged: DraggedShot | undefined) => void
 }
-
-const TEXT_COLUMNS = [
-  ['lightingMood', 'lightingMood'],
-  ['dialogueOrNarration', 'dialogue'],
-  ['soundEffect', 'sound'],
-  ['cameraMotion', 'cameraMotion'],
-] as const
 
 /** A unit of several segments has a row for each; any other is one row of its own fields. */
 export const UnitRows = memo(function UnitRows(props: UnitRowsProps) {
@@ -116,10 +110,10 @@ export const UnitRows = memo(function UnitRows(props: UnitRowsProps) {
             onValueChange={(size) => commit({ field: 'shotSize', text: size })}
           />
         </td>
-        {TEXT_COLUMNS.map(([field, column]) => (
-          <td key={field} className={column === 'dialogue' ? 'text-fg' : undefined}>
+        {TEXT_COLUMNS.map(({ field, title }) => (
+          <td key={field} className={field === 'dialogueOrNarration' ? 'text-fg' : undefined}>
             <EditableTextCell
-              label={text(`shots.${column}`)}
+              label={text(title)}
               value={row[field]}
               disabled={composing}
               onCommit={(typed) => commit({ field, text: typed })}

@@ -1,4 +1,4 @@
-import type { GeneratedScript, GeneratedScriptShot } from '../../production/generated-script'
+import { type GeneratedScript, type GeneratedScriptShot, pickShotContent } from '../../production/generated-script'
 import { setFields } from '../../production/set-fields'
 import type { AssembledReferences } from '../../production/shots/shot-reference-assembly'
 import { type VideoPromptContext, videoPromptContextToJson } from '../../prompts/video-prompt-context'
@@ -53,7 +53,6 @@ function readAttributedDialogue(prompt: string, assembled: AssembledReferences |
 
 export function toGeneratedScriptVideoPromptContext(script: GeneratedScript, shot: GeneratedScriptShot): VideoPromptContext {
   const { title, genre, tone, storyContext } = script
-  const { visualDescription, shotSize, lightingMood, dialogueOrNarration, speechMode, soundEffect, cameraMotion, emotionChange } = shot
   return setFields({
     storyTitle: title,
     genre,
@@ -61,7 +60,7 @@ export function toGeneratedScriptVideoPromptContext(script: GeneratedScript, sho
     storySetting: storyContext?.setting,
     storyConstraints: storyContext?.narrativeConstraints?.join('；'),
     stylePrompt: storyContext?.visualStyle,
-    ...{ visualDescription, shotSize, lightingMood, dialogueOrNarration, speechMode, soundEffect, cameraMotion, emotionChange },
+    ...pickShotContent(shot),
     ...createVideoProductionQualityContext(script, shot),
   })
 }

@@ -1,7 +1,13 @@
 import { type DirectorPlan, resolveGeneratedScriptShotDirectorPlan } from '../director-plan'
 import { reconcileGeneratedScriptShotLinks } from './shot-links'
 import { isPositive, toText } from '../../record-reading'
-import type { GeneratedScript, GeneratedScriptShot, GeneratedScriptTimelineSegment } from '../generated-script'
+import {
+  type GeneratedScript,
+  type GeneratedScriptShot,
+  type GeneratedScriptTimelineSegment,
+  pickShotContent,
+  type ShotContent,
+} from '../generated-script'
 
 const DEFAULT_EDITORIAL_SECONDS = 4
 const MINIMUM_SEGMENT_SECONDS = 0.1
@@ -89,6 +95,11 @@ export function rebindGeneratedScriptGenerationUnitAssets(
   return reconcileGeneratedScriptShotLinks({ ...script, editorialShots, shots })
 }
 
+/** A segment has its row's texts under the same names, but for one. */
+export function readSegmentContent(segment: GeneratedScriptTimelineSegment): ShotContent {
+  return { ...pickShotContent(segment), emotionChange: segment.performance }
+}
+
 /** What a unit needs is what its segments need. */
 export function collectSegmentAssets(
   segments: readonly Pick<GeneratedScriptTimelineSegment, 'requiredAssetNames' | 'referencedAssetIds'>[],
@@ -126,14 +137,11 @@ function rebuildEditorialShot(
     editorialDurationSeconds:
       editorialScale === 1 ? segment.durationSeconds : normalizeSegmentDuration(segment.durationSeconds * editorialScale),
     acceptanceCriteria: segment.acceptanceCriteria,
+    ...readSegmentContent(segment),
     visualDescription: segment.visualDescription,
     shotSize: segment.shotSize,
     lightingMood: segment.lightingMood ?? '',
-    dialogueOrNarration: segment.dialogueOrNarration,
-    speechMode: segment.speechMode,
-    soundEffect: segment.soundEffect,
     cameraMotion: segment.cameraMotion,
-    emotionChange: segment.performance,
     sourceEvidence: segment.sourceEvidence,
     directorPlan: segment.directorPlan ?? legacySegmentDirectorPlan(segment),
     requiredAssetNames: [...(segment.requiredAssetNames ?? [])],
