@@ -1,9 +1,10 @@
 import type { ReactNode, RefObject } from 'react'
 import type { GenerationMode } from '#schema/generation/media-requests'
 import type { ImageResolutionId } from '#schema/generation/resolutions'
+import type { CharacterVoiceMatchInput } from '#schema/production/voices/voice-choice'
 import type { CharacterVoiceProfile } from '#schema/production/voices/voice-profile'
 import type { JsonRecord } from '#schema/record-reading'
-import type { CharacterRecord, WorldAssetImageVersion, WorldAssetKind } from '#schema/records/world'
+import type { WorldAssetImageVersion, WorldAssetKind } from '#schema/records/world'
 import type { AssetCard, AssetImageRefinement, WorldAssetForm } from '#interface-rules/world-assets/index'
 import type { AssetGenerationPromptDetails, AssetGenerationState } from '../library/worlds/asset-card-generation'
 
@@ -89,7 +90,8 @@ interface Reference {
 
 interface Voice {
   showVoiceSelector?: boolean
-  characterGender?: CharacterRecord['gender']
+  /** Tells the voice that is shown while the character has none. */
+  defaultVoiceMatch: CharacterVoiceMatchInput
   customVoiceProfiles?: readonly CharacterVoiceProfile[]
   customVoiceUploadLoading?: boolean
   /** Without it, a chosen voice only goes into the form. */

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { MaterializationInput } from '#schema/records/generated-world-asset'
+import type { WorldBundle } from '#schema/records/world'
 import { addTestBlob, openTestStore, recordChanges } from '../test-store'
 
 function openWorld() {
@@ -60,6 +61,21 @@ test('a voice is no reason to change a character that is found, and one persona 
   expect(materialize({ gender: 'male', voiceProfile: {} }).world.characters).toEqual(world.characters)
   const young = materialize({ name: 'Young Lin', persona: 'ferryman' })
   expect(young.world.characters.find(({ id }) => id === young.entityId)?.voiceProfile).toEqual(voiceProfile)
+})
+
+test('all forms of one person keep one automatic voice, whatever is written about them later', () => {
+  const { store, materialize } = openWorld()
+  const voiceOf = (name: string, world: WorldBundle) => world.characters.find((character) => character.name === name)?.voiceProfile
+  const della = { kind: 'character', persona: 'Della', gender: 'female' } as const
+  const { world } = materialize({ ...della, name: 'Della' })
+  const cropped = materialize({ ...della, name: 'Della·cropped curls', visualDescription: 'Short brown curls' })
+  expect(voiceOf('Della·cropped curls', cropped.world)).toEqual(voiceOf('Della', world))
+  const other = materialize({ kind: 'character', name: 'Ada', gender: 'female' })
+  expect(voiceOf('Ada', other.world)).not.toEqual(voiceOf('Della', world))
+
+  store.worlds.updateCharacter(cropped.entityId, { dna: { persona: 'Della', visualDescription: 'Short curls, a new ribbon' } })
+  expect(store.characters.repairAutomaticVoiceProfiles()).toBe(0)
+  expect(voiceOf('Della·cropped curls', store.worlds.getWorld(world.world.id)!)).toEqual(voiceOf('Della', world))
 })
 
 test('keeps all images of one cloud task in the history, with the chosen one as the current image', () => {

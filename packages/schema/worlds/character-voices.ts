@@ -32,7 +32,9 @@ export function withDefaultCharacterVoice<Input extends VoicedFields & { name: s
   const match = { worldId, name: trimEntityName(input.name), gender: input.gender, dna: input.dna }
   const gender = resolveCharacterGender(match)
   if (voice && isChosenByUser(voice)) return { ...input, gender: gender ?? voice.gender ?? null }
-  return { ...input, gender, voiceProfile: chooseVoice({ ...match, gender }, voiceIdsOf(others)) }
+  // The one that an editor has shown, or that another form of the same person has.
+  if (voice && isCurrent(voice, gender)) return { ...input, gender }
+  return { ...input, gender, voiceProfile: chooseVoice({ ...match, gender }, listTakenVoiceIds(others, input.dna)) }
 }
 
 /** The patch always names the gender. It names a voice only when the character needs another one. */
@@ -55,34 +57,43 @@ export function withCharacterGenderAndVoiceForUpdate<Patch extends VoicedFields>
   if (isSameCharacter && isFitting) return { ...patch, gender }
   // Another wording of the same person is no reason to speak with another voice in the next clip.
   const currentVoiceId = isFitting ? voice.id : undefined
-  return { ...patch, gender, voiceProfile: chooseVoice({ ...match, gender, currentVoiceId }, voiceIdsOf(others)) }
+  return { ...patch, gender, voiceProfile: chooseVoice({ ...match, gender, currentVoiceId }, listTakenVoiceIds(others, match.dna)) }
 }
 
 export function withCharacterGendersAndVoices<Bundle extends ArrivingWorldBundle>(bundle: Bundle): Bundle {
   return { ...bundle, characters: settleCharacterVoices(bundle.world.id, bundle.characters) }
 }
 
-/** All characters of a world. Of two that have the same automatic voice, the first keeps it. */
+/** All characters of a world. Of two that have the same automatic voice, the first keeps it, unless they are one person. */
 export function settleCharacterVoices<Character extends ArrivingCharacter>(worldId: string, characters: readonly Character[]) {
-  const takenIds = new Set<string | undefined>()
+  const settled: Character[] = []
   return characters.map((character) => {
     const voice = readCharacterVoiceProfile(character.voiceProfile)
     const match = { worldId, name: character.name, gender: trustedGender(character.gender ?? null, voice), dna: character.dna }
     const gender = resolveCharacterGender(match)
-    const isKept = voice && (isChosenByUser(voice) || (isCurrent(voice, gender) && !takenIds.has(voice.id)))
+    const takenIds = listTakenVoiceIds(settled, character.dna)
+    const isKept = voice && (isChosenByUser(voice) || (isCurrent(voice, gender) && !takenIds.includes(voice.id ?? '')))
     const voiceProfile = isKept ? character.voiceProfile : chooseVoice({ ...match, gender }, takenIds)
-    takenIds.add(readCharacterVoiceProfile(voiceProfile)?.id)
-    return { ...character, gender, voiceProfile }
+    const complete = { ...character, gender, voiceProfile }
+    settled.push(complete)
+    return complete
   })
 }
 
-function chooseVoice(match: CharacterVoiceMatchInput, takenIds: Iterable<string | undefined>): JsonRecord {
-  const excludedVoiceIds = [...takenIds].filter((id) => id !== undefined)
+function chooseVoice(match: CharacterVoiceMatchInput, excludedVoiceIds: readonly string[]): JsonRecord {
   return { ...createAutomaticCharacterVoiceProfile({ ...match, excludedVoiceIds }) }
 }
 
-function voiceIdsOf(characters: readonly CharacterRecord[]): (string | undefined)[] {
-  return characters.map(({ voiceProfile }) => readString(voiceProfile, 'id'))
+/** The voices that a character shouldn't get, since somebody else speaks with them. */
+export function listTakenVoiceIds(
+  others: readonly Pick<CharacterRecord, 'dna' | 'voiceProfile'>[],
+  ownDna?: JsonRecord | null,
+): readonly string[] {
+  const persona = readString(ownDna, 'persona')
+  return others.flatMap(({ dna, voiceProfile }) => {
+    const isSamePerson = persona !== undefined && readString(dna, 'persona') === persona
+    return isSamePerson ? [] : (readString(voiceProfile, 'id') ?? [])
+  })
 }
 
 function isChosenByUser(voice: CharacterVoiceProfile): boolean {

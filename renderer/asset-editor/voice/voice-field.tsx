@@ -1,32 +1,14 @@
-import { useDeferredValue, useMemo } from 'react'
-import { createCharacterVoiceMatchDna } from '#schema/production/voices/voice-direction'
-import { composeWorldAssetImagePrompt } from '#schema/prompts/world-asset-image-prompt'
-import { useI18n } from '../../foundation/texts/i18n'
+import { useDeferredValue } from 'react'
 import type { AssetEditor } from '../use-asset-editor'
 import { CharacterVoiceSelector } from './character-voice-selector'
 
 export function VoiceField({ editor }: { editor: AssetEditor }) {
-  const { locale } = useI18n()
-  const { worldId, name, form, characterGender: gender } = editor
-  // The voice that would fit may lag behind the typing.
-  const described = useDeferredValue(form)
-  const defaultMatch = useMemo(() => {
-    const description = described.description.trim()
-    const visualDescription = described.visualDescription.trim()
-    const prompt = composeWorldAssetImagePrompt({
-      kind: 'character',
-      name,
-      description,
-      visualDescription,
-      explicitPrompt: described.imagePrompt.trim(),
-      locale,
-    })
-    return { worldId, name, gender, dna: createCharacterVoiceMatchDna(description, visualDescription, prompt) }
-  }, [worldId, name, gender, described, locale])
+  const { form } = editor
   return (
     <CharacterVoiceSelector
       value={form.voiceProfile}
-      defaultMatch={defaultMatch}
+      // The voice that would fit may lag behind the typing.
+      defaultMatch={useDeferredValue(editor.defaultVoiceMatch)}
       customVoices={editor.customVoiceProfiles}
       customVoiceUploadLoading={editor.customVoiceUploadLoading}
       disabled={editor.isSubmitting}

@@ -1,10 +1,17 @@
 import { trimEntityName } from '#schema/entity-names'
-import { createAutomaticCharacterVoiceProfile, resolveCharacterGender } from '#schema/production/voices/voice-choice'
+import {
+  type CharacterVoiceMatchInput,
+  createAutomaticCharacterVoiceProfile,
+  resolveCharacterGender,
+} from '#schema/production/voices/voice-choice'
 import { createCharacterVoiceMatchDna } from '#schema/production/voices/voice-direction'
 import type { MaterializationInput } from '#schema/records/generated-world-asset'
+import { listTakenVoiceIds } from '#schema/worlds/character-voices'
 import { type AssetCard, type WorldAssetForm, isReusableAssetPrompt } from '#interface-rules/world-assets/index'
 import type { EditedAsset } from './use-edited-asset'
 import type { EditorSession } from './use-editor-session'
+
+type FormOfWorld = Pick<EditedAsset, 'worldId' | 'bundle' | 'asset' | 'form' | 'uploadedImage'>
 
 export type AssetFormSubmission = Pick<WorldAssetForm, 'name' | 'description' | 'visualDescription' | 'imagePrompt'>
 
@@ -16,7 +23,7 @@ export function readAssetFormSubmission(form: WorldAssetForm, uploadedImage: boo
   return { name, description: form.description.trim(), visualDescription, imagePrompt: uploadedImage ? visualDescription : reusablePrompt }
 }
 
-export function storedGender(asset: AssetCard | null | undefined) {
+function storedGender(asset: AssetCard | null | undefined) {
   return asset && 'gender' in asset.entity ? asset.entity.gender : null
 }
 
@@ -24,17 +31,24 @@ export function resolveSubmittedCharacterGender(submission: AssetFormSubmission,
   return resolveCharacterGender({ name: submission.name, gender: storedGender(asset), dna: voiceMatchDna(submission) })
 }
 
+/** What tells the voice of a character that has none. The editor shows the same one that a save then stores. */
+export function createVoiceMatch({ worldId, bundle, asset, form, uploadedImage }: FormOfWorld): CharacterVoiceMatchInput {
+  const submission = readAssetFormSubmission(form, uploadedImage)
+  return {
+    worldId,
+    name: submission.name,
+    gender: resolveSubmittedCharacterGender(submission, asset),
+    dna: voiceMatchDna(submission),
+    excludedVoiceIds: listTakenVoiceIds(bundle.characters.filter(({ id }) => id !== asset?.id)),
+  }
+}
+
 /** What a save asks of the store. */
 export function createSaveInput(
-  {
-    worldId,
-    asset,
-    form,
-    untouchedForm,
-    uploadedImage,
-  }: Pick<EditedAsset, 'worldId' | 'asset' | 'form' | 'untouchedForm' | 'uploadedImage'>,
+  edited: FormOfWorld & Pick<EditedAsset, 'untouchedForm'>,
   { kind, id, pendingImage }: Pick<EditorSession, 'kind' | 'id' | 'pendingImage'>,
 ): MaterializationInput {
+  const { worldId, asset, form, untouchedForm, uploadedImage } = edited
   const submission = readAssetFormSubmission(form, uploadedImage)
   const { description, visualDescription, imagePrompt } = submission
   // A card shortens names and descriptions, and another window may have changed them: only what was edited is written.
@@ -42,9 +56,7 @@ export function createSaveInput(
   const keepsDescription = Boolean(asset) && form.description === untouchedForm.description
   const gender = kind === 'character' ? resolveSubmittedCharacterGender(submission, asset) : null
   const resolveVoice = () =>
-    Object.keys(form.voiceProfile).length > 0
-      ? form.voiceProfile
-      : { ...createAutomaticCharacterVoiceProfile({ worldId, name, gender, dna: voiceMatchDna(submission) }) }
+    Object.keys(form.voiceProfile).length > 0 ? form.voiceProfile : { ...createAutomaticCharacterVoiceProfile(createVoiceMatch(edited)) }
   return {
     worldId,
     kind,

@@ -41,6 +41,25 @@ test('voices are stored in the order of their choice, and a save waits for them'
   expect(page.getByText('Voice saved').elements()).toHaveLength(1)
 })
 
+test.each(['A tall woman in a wet coat', 'A woman with a lantern', 'She mends nets'])(
+  'a new character speaks with the voice that the editor showed: %s',
+  async (description) => {
+    const worldId = await createWorld('Harbour')
+    for (const name of ['Ada', 'Bea']) await browserStore.createCharacter(worldId, { name, gender: 'female' })
+    const initialForm = { ...emptyAssetForm, name: 'Cleo', description, visualDescription: `${description}, grey eyes` }
+    const start = { editorOnly: true, surface: 'panel', initialEditingAsset: { kind: 'character', id: null }, initialForm } as const
+    const Host = () => <WorldAssetWorkspace bundle={useWorldQuery(worldId).data ?? null} {...start} />
+    await renderInProgram(<Host />)
+    const shown = page.getByRole('button', { name: /^Voice / })
+    await expect.element(shown).toBeVisible()
+    const name = shown.element().textContent
+    await button('Save').click()
+    await expect.poll(async () => (await readWorld(worldId)).characters.length).toBe(3)
+    const { voiceProfile } = (await readWorld(worldId)).characters.find((character) => character.name === 'Cleo')!
+    expect(voiceDisplayName(readCharacterVoiceProfile(voiceProfile)!, 'en')).toBe(name)
+  },
+)
+
 test('a voice that could not be stored gives way to the stored one', async () => {
   const worldId = await createWorld('Harbour')
   const { voiceProfile } = await browserStore.createCharacter(worldId, { name: 'Ann', gender: 'female' })

@@ -17,7 +17,7 @@ import {
   resolveGeneratedAssetImageUrl,
 } from '../../library/worlds/asset-card-generation'
 import type { WorldContent } from '../use-world-content'
-import { storedGender } from './asset-submission'
+import { createVoiceMatch } from './asset-submission'
 import { previewImagePrompt } from './prompt-preview'
 import { useAssetGeneration } from './use-asset-generation'
 import { isNameAcceptable, useAssetSaving } from './use-asset-saving'
@@ -67,6 +67,11 @@ export function WorldAssetEditor({
   const run = useAssetGeneration(edited, saveAsset, { generationMode, resolution: imageSettings.resolution, locale })
 
   const style = useMemo(() => parseWorldStyle(bundle.world.style), [bundle.world.style])
+  const { form } = edited
+  const voiceMatch = useMemo(
+    () => createVoiceMatch({ worldId, bundle, asset, form, uploadedImage }),
+    [worldId, bundle, asset, form, uploadedImage],
+  )
   const customVoices = useMemo(() => listUploadedCharacterVoiceProfiles(bundle.sharedAssets), [bundle.sharedAssets])
   const isGenerating = isGenerationRunning(generation ?? {})
   const isBusy = images.pendingAction !== undefined || isGenerating || props.deleting
@@ -127,7 +132,7 @@ export function WorldAssetEditor({
       referenceUploadLoading={images.pendingAction === 'reference-upload' || images.pendingAction === 'reference-remove'}
       onUploadGenerationReference={images.uploadAssetGenerationReference}
       onRemoveGenerationReference={images.removeAssetGenerationReference}
-      characterGender={storedGender(asset)}
+      defaultVoiceMatch={voiceMatch}
       customVoiceProfiles={customVoices}
       customVoiceUploadLoading={voice.uploading}
       onVoiceProfileChange={voice.changeAssetVoice}

@@ -1,4 +1,5 @@
 import { toRecord, type JsonRecord } from '../../record-reading'
+import { writeAgesInDigits } from './spoken-ages'
 import { readCharacterVoiceDirection, type VoiceAgeGroup } from './voice-direction'
 
 export type VoiceAgeTag = Exclude<VoiceAgeGroup, 'unknown'>
@@ -25,7 +26,10 @@ const AGE_NUMBERS = [
   /\bage[^0-9]{0,5}([0-9]{1,3})/i,
   // A demon of 1000岁 is no infant of 000岁.
   /(?<![0-9])([0-9]{1,3})(?:\s*岁|[\s-]*years?[\s-]old)/i,
-  /\b(?:man|woman|boy|girl|lad) (?:of|in (?:his|her) (?:early |mid-? ?|late )?)\s*([0-9]{1,3})/i,
+  /\b(?:man|woman|lady|boy|girl|lad) (?:of|in (?:his|her) (?:early |mid-? ?|late )?)\s*([0-9]{1,3})/i,
+  /\bin (?:his|her) (?:early |mid-? ?|late )?([0-9]{2})s/i,
+  // Many descriptions begin with the bare age: "Fifty, large, very white skin".
+  /^\s*(?:about |around )?([0-9]{2})\s*(?=[,;])/i,
 ]
 
 const NAME_ADULT = /(?:妇人|农妇|母亲|妈妈|父亲|爸爸|大叔|大婶)$/
@@ -33,6 +37,23 @@ const NAME_CHILD = /(?:婴儿|幼儿|孩童|儿童|小孩|病童|男孩|女孩)$
 const NAME_ELDER = /(?:老人|老者|老翁|老汉|老妪|老妇|老太太|婆婆|奶奶|爷爷|祖父|祖母)$/
 const NAME_OLD = /老年|年迈|高龄|老妇|老父|老母|elderly|aged|old/
 const NAME_YOUNG = /年轻|青年|少壮|young|teen/
+
+const GROWN_UP =
+  /\b(?:wom[ae]n|m[ae]n|lady|gentleman|mrs|mr|madame?|mother|father|wife|husband|widow|aunt|uncle)\b|[女男](?:子|人|士)|妇|太太|夫人|先生|[妻母父妈姨婶嫂叔伯]/iu
+const UNDERAGE = /\b(?:girl|boy|teen|teenage|child|kid)\b|少[女年]|[女男][孩童]|学生/iu
+
+/** "Young" voices are those of teenagers as well as of people under thirty. */
+export function isGrownUp({ name, dna }: { name: string; dna?: JsonRecord | null }): boolean {
+  const { age, visualDescription, profile } = toRecord(dna)
+  const texts = [name, visualDescription, profile].map(wordsOf)
+  const told = texts.map((text) => readExplicitCharacterAge(writeAgesInDigits(text)))
+  const years = typeof age === 'number' ? age : told.find((number) => number !== undefined)
+  if (years !== undefined) return years >= 18
+  const text = texts.join('\n')
+  const grownUp = text.search(GROWN_UP)
+  const underage = text.search(UNDERAGE)
+  return grownUp >= 0 && (underage < 0 || grownUp < underage)
+}
 
 /** How old a character sounds: what is stated counts before what its name and descriptions suggest. */
 export function inferVoiceAgeTagFromCharacter(
@@ -65,7 +86,8 @@ function inferCharacterNameAgeTag(name: string): VoiceAgeTag | undefined {
   return NAME_ELDER.test(normalized) ? 'elderly' : undefined
 }
 
-export function inferVoiceAgeTag(text: string): VoiceAgeTag | undefined {
+export function inferVoiceAgeTag(description: string): VoiceAgeTag | undefined {
+  const text = writeAgesInDigits(description)
   const age = readExplicitCharacterAge(text)
   return age === undefined ? AGE_WORDS.find(([, words]) => words.test(text))?.[0] : voiceAgeTagForAge(age)
 }

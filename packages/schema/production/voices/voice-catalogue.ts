@@ -32,6 +32,10 @@ export const DEFAULT_VOICE_CATALOG: readonly CatalogueVoice[] = (
 
 const VOICES_BY_ID = new Map(DEFAULT_VOICE_CATALOG.map((voice) => [voice.id, voice]))
 
+export function isTeenageVoice({ name }: CatalogueVoice): boolean {
+  return /^少[女年]/u.test(name)
+}
+
 export function findCatalogueVoice(id: string | undefined): CatalogueVoice | undefined {
   return VOICES_BY_ID.get(id ?? '')
 }

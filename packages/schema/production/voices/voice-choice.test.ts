@@ -34,6 +34,18 @@ for (const [who, input, id] of choices) {
   test(`finds a voice for ${who}`, () => expect(selectDefaultVoice(input)?.id).toBe(id && `builtin-voice-${id}`))
 }
 
+test.each(['A tall woman, wet coat', 'a young woman', 'Twenty-six, a nurse', '年轻女子，短发'])(
+  '%s never speaks with a girl’s voice',
+  (profile) => {
+    const voices = ['Ada', 'Bea', 'Cleo', 'Dora', 'Eve', 'Fay', 'Gwen', 'Ida'].map((name) =>
+      selectDefaultVoice({ name, gender: 'female', dna: { profile } }),
+    )
+    expect(voices.map((voice) => voice?.name)).not.toContainEqual(expect.stringMatching('少女'))
+    const girl = selectDefaultVoice({ name: 'Ada', gender: 'female', dna: { profile: 'A girl of 16 and her mother' } })
+    expect(girl?.tags).toContain('young')
+  },
+)
+
 test('notes that no voice was found, and by which rules', () => {
   const profile = createAutomaticCharacterVoiceProfile({ name: '阿黄' })
   expect(JSON.stringify(profile)).toBe('{"bindingSource":"automatic","matchRuleVersion":"builtin-voice-v8","status":"unresolved"}')
@@ -57,6 +69,16 @@ const ages: [string, string | undefined][] = [
   ['年龄：60', 'elderly'],
   ['1000岁的妖王', undefined],
   ['300岁的青年', 'young'],
+  ['A tall woman of sixty', 'elderly'],
+  ['Fifty-two, large, very white skin', 'mature'],
+  ['a clerk in her late thirties', 'mature'],
+  ['a girl eight years old', 'child'],
+  ['a woman of one village', undefined],
+  ['六十多岁的妇人', 'elderly'],
+  ['十五六岁，短褂', 'young'],
+  ['七歳の子', 'child'],
+  ['７２歳の女性', 'elderly'],
+  ['二十歲上下', 'young'],
 ]
 for (const [text, tag] of ages) test(`reads the age of "${text}"`, () => expect(inferVoiceAgeTag(text)).toBe(tag))
 

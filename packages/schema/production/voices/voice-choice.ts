@@ -1,7 +1,7 @@
 import { fnv1a32 } from '../../fingerprint'
 import { toRecord, type JsonRecord } from '../../record-reading'
-import { inferVoiceAgeTagFromCharacter, type VoiceAgeTag } from './voice-age'
-import { type CatalogueVoice, DEFAULT_VOICE_CATALOG, type VoiceGender, type VoiceTag } from './voice-catalogue'
+import { inferVoiceAgeTagFromCharacter, isGrownUp, type VoiceAgeTag } from './voice-age'
+import { type CatalogueVoice, DEFAULT_VOICE_CATALOG, isTeenageVoice, type VoiceGender, type VoiceTag } from './voice-catalogue'
 import { readCharacterVoiceDirection, type VoiceDirection } from './voice-direction'
 import { inferCharacterVoiceGender } from './voice-gender'
 import {
@@ -67,9 +67,11 @@ export function selectDefaultVoice(input: CharacterVoiceMatchInput): CatalogueVo
   const preferred = inferPreferredTags(characterText, ageTag, direction)
   const ranked = rankedVoices(gender, ageTag, preferred)
   const free = ranked.filter((voice) => !input.excludedVoiceIds?.includes(voice.id))
-  const finalists = highestScoring(free.length > 0 ? free : ranked, preferred)
+  const equals = highestScoring(free.length > 0 ? free : ranked, preferred)
+  const adults = isGrownUp(input) ? equals.filter((voice) => !isTeenageVoice(voice)) : []
+  const finalists = adults.length > 0 ? adults : equals
   const key = `${input.worldId ?? 'world'}:${input.name}:${characterText}`
-  return finalists.find(({ id }) => id === input.currentVoiceId) ?? finalists[fnv1a32(key) % finalists.length]
+  return equals.find(({ id }) => id === input.currentVoiceId) ?? finalists[fnv1a32(key) % finalists.length]
 }
 
 function inferPreferredTags(characterText: string, ageTag?: VoiceAgeTag, direction?: VoiceDirection): Set<VoiceTag> {
