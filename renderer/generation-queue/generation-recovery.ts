@@ -8,7 +8,7 @@ import {
   readVersionResult,
 } from '#schema/canvas/generation-run/index'
 import {
-  claimCloudReconnectRecovery,
+  claimReconnectRecovery,
   createAssetMaterializationRetryPatch,
   hasPendingAssetMaterialization,
   isGenerationRunning,
@@ -47,11 +47,7 @@ export function createGenerationRecovery(editor: CanvasEditor, { review, execute
     if (state.status === 'complete') return
     if (state.status === 'generating' && run.kind === 'image' && (completeFromWorld(editor, run) || finishStoredImage(run))) return
     if (beingAsked.has(key) || (state.generationMode === 'cloud' && !isCloudAllowed(editor))) return
-    if (
-      state.status === 'generating' ||
-      claimLegacyFailure(run) ||
-      claimCloudReconnectRecovery(state, key, reconnectEpoch, reconnectAttempts)
-    ) {
+    if (state.status === 'generating' || claimLegacyFailure(run) || claimReconnectRecovery(state, key, reconnectEpoch, reconnectAttempts)) {
       void recover(run)
     }
   }

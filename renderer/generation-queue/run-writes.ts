@@ -1,5 +1,13 @@
 import { type CanvasHistoryCommit, ignoredCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
-import { awaitsOutcome, findSameRun, isResuming, isWorldBound, type MediaRun, toMediaVersion } from '#schema/canvas/generation-run/index'
+import {
+  awaitsOutcome,
+  createFailurePatch,
+  findSameRun,
+  isResuming,
+  isWorldBound,
+  type MediaRun,
+  toMediaVersion,
+} from '#schema/canvas/generation-run/index'
 import type { ImageGenerationData, VideoGenerationData } from '#schema/canvas/node-data'
 import type { GenerationMode } from '#schema/generation/media-requests'
 import { readTechnicalErrorCode, readTechnicalErrorMessage } from '../foundation/errors'
@@ -58,19 +66,11 @@ export function refuseRun(editor: CanvasEditor, run: MediaRun, generationError: 
   patchRun(editor, run, { status: 'failed', failedAt: new Date().toISOString(), generationError })
 }
 
-/** What the "failed" event has told about retrying stays: over the bridge an error carries only its message. */
 export function failRun(editor: CanvasEditor, run: MediaRun, error: unknown): { message: string; code: string | undefined } {
   const lacksCredits = run.state.generationMode === 'cloud' && isInsufficientCreditsError(error)
   const message = lacksCredits ? editor.get().t('canvas.prompt.errors.insufficientCredits') : readTechnicalErrorMessage(error)
   const code = lacksCredits ? 'INSUFFICIENT_CREDITS' : (readTechnicalErrorCode(error) ?? run.state.generationErrorCode)
-  const isWritten = patchRun(editor, run, {
-    status: 'failed',
-    failedAt: new Date().toISOString(),
-    generationStage: 'failed',
-    generationError: message,
-    generationErrorCode: code,
-    ...(run.kind === 'video' && { generationCanCancelBeforeSubmission: false }),
-  })
+  const isWritten = patchRun(editor, run, createFailurePatch(run, message, code))
   if (isWritten && lacksCredits) insufficientCreditsDialogOpen.set(editor, true)
   return { message, code }
 }

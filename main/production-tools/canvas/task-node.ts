@@ -1,7 +1,20 @@
 import { createTovanAssetUrl } from '#schema/blob-hash'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
-import { isDesktopMcpGeneration, isGenerationRunning } from '#schema/canvas/generation-state/run-ownership'
+import {
+  createAgentCancelPatch,
+  createAgentRunPatch,
+  createFailurePatch,
+  createProgressPatch,
+  getRunAspectRatioId,
+  type MediaRun,
+  patchAgentRun,
+  withImageResult,
+  withVideoResult,
+} from '#schema/canvas/generation-run/index'
+import { isDesktopMcpGeneration, isGenerationRunning, NO_FAILURE } from '#schema/canvas/generation-state/index'
+import type { ImageGenerationData } from '#schema/canvas/node-data'
 import type { GenerationProgressEvent } from '#schema/generation/progress'
+import type { GeneratedImageAsset } from '#schema/generation/results'
 import { type JsonRecord, readString, toRecord } from '#schema/record-reading'
 import type { CanvasMediaVersionInput } from '#schema/records/canvas-media-version'
 import type { LocalStore } from '../../store'
@@ -15,10 +28,8 @@ export interface NodeRun extends NodeTarget {
   taskId: string
 }
 
-const NO_FAILURE = { generationError: undefined, generationErrorCode: undefined, generationRetryable: undefined }
 /** The next change signs what the node says now, which is what its new video was made from. */
 export const SIGNED_ANEW = { inputSignature: undefined, generatedInputSignature: undefined }
-const NO_PROGRESS = { generationStage: undefined, generationProviderStatus: undefined, generationPollAttempt: undefined }
 
 /** An agent's run may overtake another of an agent, whose result stays in the history. What the user is paying for would be lost. */
 export function isBusyForTheUser(node: CanvasWindow | undefined): boolean {
@@ -30,50 +41,37 @@ export function queueOnNode(store: LocalStore, canvas: LoadedCanvas, node: Canva
   store.write(() => {
     store.settings.noteAgentWork(canvas.project.id)
     if (findWindow(canvas.document, node.id)) store.mediaVersions.ensureCanvasMediaVersion(canvas.project.id, node.id)
-    const queued = patchWindow(node, {
-      ...NO_FAILURE,
-      ...NO_PROGRESS,
-      ...request,
-      generationOwner: 'desktop_mcp',
-      status: 'queued',
-      generationRunId: taskId,
-      generationTaskId: taskId,
-      generationProviderTaskId: undefined,
-      queuedAt: new Date().toISOString(),
-      startedAt: undefined,
-      completedAt: undefined,
-      failedAt: undefined,
-      generationCanceledAt: undefined,
-    })
+    const kind = node.type === 'video-generation' ? 'video' : 'image'
+    const queued = patchWindow(node, { ...createAgentRunPatch(kind, taskId), ...request })
     saveCanvas(store, canvas, withWindow(canvas.document, queued))
   })
 }
 
 export function showProgress(store: LocalStore, run: NodeRun, progress?: GenerationProgressEvent): void {
-  if (progress?.stage === 'failed') return showFailure(store, run, progress.errorMessage, progress)
   // The result follows at once.
   if (progress?.stage === 'complete' || progress?.stage === 'storing') return
-  writeStep(store, run, ({ status, startedAt = new Date().toISOString() }) =>
-    status === 'complete' ? undefined : { ...NO_FAILURE, ...(progress && progressFields(progress)), status: 'generating', startedAt },
-  )
+  writeStep(store, run, (now) => {
+    if (now.state.status === 'complete') return undefined
+    if (progress) return createProgressPatch(now, progress)
+    return { ...NO_FAILURE, status: 'generating', startedAt: now.state.startedAt ?? new Date().toISOString() }
+  })
 }
 
-export function showFailure(store: LocalStore, run: NodeRun, message: string | undefined, progress?: GenerationProgressEvent): void {
-  const generationError = message || (run.kind === 'image' ? 'Image generation failed.' : 'Video generation failed.')
-  const failure = { status: 'failed', failedAt: new Date().toISOString(), generationStage: 'failed', generationError }
-  writeStep(store, run, ({ status }) => (status === 'complete' ? undefined : { ...(progress && progressFields(progress)), ...failure }))
+export function showFailure(store: LocalStore, run: NodeRun, message: string | undefined): void {
+  const error = message || (run.kind === 'image' ? 'Image generation failed.' : 'Video generation failed.')
+  const code = message && /^\[(\w+)\]/.exec(message)?.[1]
+  writeStep(store, run, (now) => (now.state.status === 'complete' ? undefined : createFailurePatch(now, error, code)))
 }
 
 export function showCancellation(store: LocalStore, run: NodeRun): void {
-  const idle = { ...NO_PROGRESS, status: 'idle', queuedAt: undefined, startedAt: undefined, generationCanceledAt: new Date().toISOString() }
-  writeStep(store, run, (data) => (isGenerationRunning(data) ? idle : undefined))
+  writeStep(store, run, (now) => (isGenerationRunning(now.state) ? createAgentCancelPatch(now) : undefined))
 }
 
 /** A result that was paid for stays in the node's history even when the run was cancelled or another has taken the node. */
 export function showResult(store: LocalStore, run: NodeRun, result: JsonRecord): void {
   store.write(() => {
     const version = describeResult(store, run, result)
-    const isShown = writeStep(store, run, (data) => ({ ...NO_FAILURE, ...resultFields(store, run, data, result), status: 'complete' }))
+    const isShown = writeStep(store, run, (now) => withResult(store, run, now, result))
     if (isShown) store.mediaVersions.upsertCanvasMediaVersion(version)
     else keepInHistory(store, run, result)
   }, 'media')
@@ -103,12 +101,12 @@ export function videoFileFields(file: NonNullable<ReturnType<typeof findMedia>>,
 }
 
 /** False when the node is gone, belongs to another run by now, or the run was cancelled. */
-function writeStep(store: LocalStore, run: NodeRun, patchOf: (data: JsonRecord) => JsonRecord | undefined): boolean {
+function writeStep(store: LocalStore, run: NodeRun, step: Parameters<typeof patchAgentRun>[1]): boolean {
   const canvas = findCanvas(store, run.projectId)
   const node = canvas && findWindow(canvas.document, run.windowId)
   if (!canvas || node?.type !== `${run.kind}-generation`) return false
   if (node.data.generationTaskId !== run.taskId || node.data.generationCanceledAt) return false
-  const patch = patchOf(node.data)
+  const patch = patchAgentRun(node, step)
   if (!patch) return false
   if (Object.entries(patch).every(([key, value]) => node.data[key] === value)) return true
   const edited = withWindow(canvas.document, patchWindow(node, patch))
@@ -116,17 +114,6 @@ function writeStep(store: LocalStore, run: NodeRun, patchOf: (data: JsonRecord) 
   // Work that was accepted is shown also while the workspace folder takes no edits.
   store.write(() => saveCanvas(store, canvas, document), 'media')
   return true
-}
-
-function progressFields({ stage, taskId, providerStatus, pollAttempt, errorCode, retryable }: GenerationProgressEvent): JsonRecord {
-  return {
-    generationStage: stage,
-    ...(taskId && { generationProviderTaskId: taskId }),
-    generationProviderStatus: providerStatus,
-    generationPollAttempt: pollAttempt,
-    generationErrorCode: errorCode,
-    generationRetryable: retryable,
-  }
 }
 
 function requireResultFile(store: LocalStore, { kind }: NodeRun, result: JsonRecord) {
@@ -137,27 +124,23 @@ function requireResultFile(store: LocalStore, { kind }: NodeRun, result: JsonRec
   return { ...file, width: measured('width'), height: measured('height'), durationSeconds: measured('durationSeconds') }
 }
 
-function resultFields(store: LocalStore, run: NodeRun, data: JsonRecord, result: JsonRecord): JsonRecord {
+function withResult(store: LocalStore, run: NodeRun, now: MediaRun, result: JsonRecord) {
   const file = requireResultFile(store, run, result)
-  const source = toRecord(result.generationSource)
-  const shared = {
-    completedAt: new Date().toISOString(),
-    generationStage: 'complete',
-    renderedAspectRatioId: readString(source, 'aspectRatio') ?? readString(data, 'generationAspectRatioId', 'aspectRatioId'),
+  const url = createTovanAssetUrl(file.blobHash)
+  const generationSource = toRecord(result.generationSource)
+  const renderedAspectRatioId = readString(generationSource, 'aspectRatio') ?? getRunAspectRatioId(now)
+  if (now.kind === 'video') {
+    const video = { ...file, videoUrl: url, generationSource }
+    return { ...withVideoResult(now, video), ...videoFileFields(file), renderedAspectRatioId, ...SIGNED_ANEW }
   }
-  if (run.kind === 'video') return { ...shared, ...videoFileFields(file), generationSource: source, ...SIGNED_ANEW }
   return {
-    ...shared,
-    imageUrl: createTovanAssetUrl(file.blobHash),
-    imageBlobHash: file.blobHash,
-    imageMimeType: file.mimeType,
-    imageSizeBytes: file.sizeBytes,
+    ...withImageResult(now, { ...file, imageUrl: url, generationSource } as GeneratedImageAsset),
     imageWidth: file.width,
     imageHeight: file.height,
-    imageAssetFilePath: file.filePath,
-    generationSource: { ...toRecord(data.generationSource), ...source },
-    savedWorldAsset: result.savedWorldAsset ?? data.savedWorldAsset,
-  }
+    renderedAspectRatioId,
+    generationSource: { ...now.state.generationSource, ...generationSource },
+    savedWorldAsset: result.savedWorldAsset ?? toRecord(now.state).savedWorldAsset,
+  } as ImageGenerationData
 }
 
 function describeResult(store: LocalStore, run: NodeRun, result: JsonRecord): CanvasMediaVersionInput {

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { createResumeRunPatch, isRetryableCloudMediaCompletionFailure } from '#schema/canvas/generation-state/index'
+import { createResumeRunPatch, canFetchPaidResult } from '#schema/canvas/generation-state/index'
 import type { Fault } from '../../../stand-ins/faults'
 import { openTestCloud } from '../../cloud/test-cloud'
 import { openTestTools } from '../test-tools'
@@ -28,7 +28,7 @@ test.for<[string, Fault, number]>([
   expect(sent('submit-video')[0]!.json.options).toMatchObject({ resolution: '480p', max_credits: 8 })
   expect(task().error).toContain('[CLOUD_TASK_RECOVERY_REQUIRED]')
   // The user may fetch it, too.
-  expect(isRetryableCloudMediaCompletionFailure(node().data)).toBe(true)
+  expect(canFetchPaidResult(node().data)).toBe(true)
   expect(createResumeRunPatch(node().id, node().data)).toMatchObject({
     generationOwner: 'desktop_ui',
     generationTaskId: task().providerTaskId,

@@ -42,7 +42,7 @@ test('a batch is bought once however often it is sent, and every take of a shot 
   await call('cancel_generation_task', { taskId: third.id })
   calls[3]!.succeed(green)
   await expect.poll(() => call('get_generation_task', { taskId: third.id })).toMatchObject({ status: 'canceled' })
-  expect(node(windowId).data).toMatchObject({ status: 'idle', videoBlobHash: blue.blobHash })
+  expect(node(windowId).data).toMatchObject({ status: 'complete', videoBlobHash: blue.blobHash })
   const versions = await call('list_canvas_media_versions', { projectId, windowId })
   expect(versions).toHaveLength(3)
   expect(versions.find(({ isCurrent }: { isCurrent: boolean }) => isCurrent).blobHash).toBe(blue.blobHash)

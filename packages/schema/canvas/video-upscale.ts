@@ -2,7 +2,7 @@ import { videoUpscaleCredits } from '../generation/super-resolution'
 import { isVideoUpscaleSource, RUVUVEDU_VIDEO_MODEL_ID, TOPAZ_VIDEO_MODEL_ID } from '../generation/upscale-models'
 import { setFields } from '../production/set-fields'
 import { finiteOrNothing, type JsonRecord, readString, toRecord, toText } from '../record-reading'
-import { isRetryableCloudMediaCompletionFailure } from './generation-state/cloud-task-recovery'
+import { canFetchPaidResult } from './generation-state/paid-result'
 import { createGenerationRunId, createNewVideoRunPatch, createResumeRunPatch } from './generation-state/run-patches'
 import type { VideoGenerationData } from './node-data'
 
@@ -85,13 +85,19 @@ export function createUpscaleRerunPatch(
 export function readFailedSuperResolution({ superResolution, videoBlobHash, generationSource }: JsonRecord) {
   const plan = toRecord(superResolution)
   if (plan.phase !== 'failed' || !toText(videoBlobHash)) return undefined
-  const { enhancementRunId, enhancementTaskId: generationTaskId, errorCode: generationErrorCode } = plan
-  const task = { status: 'failed', generationMode: 'cloud', generationTaskId, generationErrorCode }
+  const { enhancementRunId, enhancementTaskId, enhancementProviderStatus, errorCode } = plan
+  const task = {
+    status: 'failed',
+    generationMode: 'cloud',
+    generationTaskId: enhancementTaskId,
+    generationProviderStatus: enhancementProviderStatus,
+    generationErrorCode: errorCode,
+  }
   return {
     targetResolution: toText(plan.targetResolution),
     credits: finiteOrNothing(plan.enhancementCredits),
-    /** The enhancement has been paid for, and only the way to it was cut off. */
-    isFetchable: isVideoUpscaleSource(generationSource, toText(enhancementRunId)) && isRetryableCloudMediaCompletionFailure(task),
+    /** The enhancement has been paid for, and can still be fetched. */
+    isFetchable: isVideoUpscaleSource(generationSource, toText(enhancementRunId)) && canFetchPaidResult(task),
   }
 }
 
@@ -104,7 +110,7 @@ export function createSuperResolutionRetryPatch(
   const { targetResolution, credits, isFetchable } = readFailedSuperResolution(data) ?? {}
   if (isFetchable) return fetchEnhancement(id, data, queuedAt)
   const seconds = data.videoResultDurationSeconds ?? data.generationDurationSeconds ?? data.cloudDurationSeconds ?? UNKNOWN_DURATION_SECONDS
-  const forgotten = { enhancementTaskId: undefined, error: undefined, errorCode: undefined }
+  const forgotten = { enhancementTaskId: undefined, enhancementProviderStatus: undefined, error: undefined, errorCode: undefined }
   return {
     ...queueEnhancement(runId, queuedAt, { modelId: RUVUVEDU_VIDEO_MODEL_ID, resolution: targetResolution, seconds, credits }),
     generationSource: setFields({

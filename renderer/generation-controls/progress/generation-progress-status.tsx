@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useState } from 'react'
-import type { CloudTaskRecoveryPhase } from '#schema/canvas/generation-state/index'
+import type { TaskRecoveryPhase } from '#schema/canvas/generation-state/index'
 import { FrameProgress } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
@@ -9,7 +9,7 @@ import './progress.css'
 const CLOCK_TICK_MS = 5000
 
 export interface GenerationProgressStatusProps extends RunProgress {
-  recoveryPhase?: CloudTaskRecoveryPhase | undefined
+  recoveryPhase?: TaskRecoveryPhase | undefined
   /** Such as a cancel button. */
   action?: ReactNode
 }

@@ -1,6 +1,6 @@
 import { TriangleAlert } from 'lucide-react'
 import type { ReactNode } from 'react'
-import { getCloudTaskRecoveryPhase, isAssetMaterializationRetry, isGenerationRunning } from '#schema/canvas/generation-state/index'
+import { getTaskRecoveryPhase, isAssetMaterializationRetry, isGenerationRunning } from '#schema/canvas/generation-state/index'
 import type { ImageGenerationData } from '#schema/canvas/node-data'
 import { visibleImageGenerationUrl } from '#schema/canvas/visible-images'
 import { classNames } from '../../foundation/controls'
@@ -52,7 +52,7 @@ export function ImageGenerationTaskMedia({
         <GenerationProgressStatus
           kind="image"
           {...{ status, stage, queuedAt, startedAt }}
-          recoveryPhase={getCloudTaskRecoveryPhase(data)}
+          recoveryPhase={getTaskRecoveryPhase(data)}
           action={generationAction}
         />
       </>

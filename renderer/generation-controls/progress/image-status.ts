@@ -1,8 +1,4 @@
-import {
-  getCloudTaskRecoveryPhase,
-  hasPendingAssetMaterialization,
-  isAssetMaterializationRetry,
-} from '#schema/canvas/generation-state/index'
+import { getTaskRecoveryPhase, hasPendingAssetMaterialization, isAssetMaterializationRetry } from '#schema/canvas/generation-state/index'
 import type { ImageGenerationData } from '#schema/canvas/node-data'
 import { isOneOf } from '#schema/record-reading'
 import { localizeGenerationError } from '../../foundation/errors'
@@ -46,7 +42,7 @@ export function describeShownImage(data: ImageGenerationData, t: Translate): Car
 }
 
 export function describeRecovery(data: ImageGenerationData, t: Translate): CardNoticeProps | undefined {
-  const phase = getCloudTaskRecoveryPhase(data)
+  const phase = getTaskRecoveryPhase(data)
   if (!phase) return undefined
   return {
     tone: 'warning',

@@ -49,7 +49,7 @@ test("what the user's own provider has made is fetched without an account, and w
     ...{ generationMode: 'local_byok', generationTaskId: 'task' },
   })
   const kindOf = (data: JsonRecord) => resolveRunAction({ type: 'video-generation', data: { ...unfetched, ...data } }, OFFER, 0).kind
-  expect(kindOf({ generationErrorCode: 'KIE_PROVIDER_TASK_FAILED' })).toBe('generate')
+  expect(kindOf({ generationProviderStatus: 'fail' })).toBe('generate')
   expect(kindOf({ generationProvider: 'openai' })).toBe('generate')
 })
 

@@ -1,7 +1,7 @@
 import { KeyRound, RefreshCw, Sparkles } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
-import { getCloudTaskRecoveryPhase } from '#schema/canvas/generation-state/index'
+import { getTaskRecoveryPhase } from '#schema/canvas/generation-state/index'
 import type { ByokCapability } from '#schema/generation/own-key-providers'
 import { Button, Spinner } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
@@ -26,7 +26,7 @@ export function RunControls({ node, action, priceNote, missingKey, onRun }: RunC
   const { t } = useI18n()
   const openProviderSettings = useOpenProviderSettings()
   const { kind, label, tooltip, disabled, isRunning, isShortOfCredits, estimate, pricedModel } = action
-  const phase = getCloudTaskRecoveryPhase(node.data)
+  const phase = getTaskRecoveryPhase(node.data)
   const Icon = kind === 'generate' ? Sparkles : RefreshCw
   return (
     <>

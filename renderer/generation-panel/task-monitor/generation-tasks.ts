@@ -1,8 +1,8 @@
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import {
   canFetchPaidResult,
-  type CloudTaskRecoveryPhase,
-  getCloudTaskRecoveryPhase,
+  type TaskRecoveryPhase,
+  getTaskRecoveryPhase,
   getImageGenerationTaskData,
   hasPendingAssetMaterialization,
   isAssetMaterializationRetry,
@@ -39,7 +39,7 @@ export interface CanvasGenerationTask extends GenerationTaskReference {
   errorCode: string | undefined
   errorDiagnostics?: JsonRecord | undefined
   referenceCount?: number | undefined
-  recoveryPhase?: CloudTaskRecoveryPhase | undefined
+  recoveryPhase?: TaskRecoveryPhase | undefined
   assetSaveState?: 'saving' | 'pending' | undefined
   resumesExistingTask: boolean
   canRetry: boolean
@@ -142,7 +142,7 @@ function toMediaTask(
     taskId: data.generationTaskId,
     error: data.generationError,
     errorDiagnostics: data.generationErrorDiagnostics,
-    recoveryPhase: getCloudTaskRecoveryPhase(data),
+    recoveryPhase: getTaskRecoveryPhase(data),
     canRetry: status === 'failed' && (resumesExistingTask || prompt !== ''),
     canStop: (status === 'queued' || status === 'running') && !isDesktopMcpGeneration(data),
   }

@@ -1,5 +1,5 @@
 import { getNodeInputReferences } from '#schema/canvas/generation-inputs/index'
-import { isGenerationRunning, isRetryableCloudMediaCompletionFailure } from '#schema/canvas/generation-state/index'
+import { isGenerationRunning, canFetchPaidResult } from '#schema/canvas/generation-state/index'
 import type { CanvasNode } from '#schema/canvas/node-data'
 import { createUpscaleRerunPatch, getVideoUpscaleEstimatedCredits, type VideoUpscaleSource } from '#schema/canvas/video-upscale'
 import { RUVUVEDU_VIDEO_MODEL_ID } from '#schema/generation/upscale-models'
@@ -23,7 +23,7 @@ export function VideoUpscalePanel({ node, source }: { node: CanvasNode<'video-ge
   const credits = getVideoUpscaleEstimatedCredits(source)
   const insufficientCredits = (credits ?? 0) > (account?.balanceCredits ?? Infinity)
 
-  const fetchesResult = isRetryableCloudMediaCompletionFailure(node.data)
+  const fetchesResult = canFetchPaidResult(node.data)
 
   function rerunVideoUpscale() {
     if (!requireCloud() || !modelAvailable || credits === undefined || insufficientCredits) return

@@ -4,7 +4,6 @@ import {
   createVideoResumeRequest,
   createVideoStartPatch,
   createVideoUpscaleRequest,
-  failedEnhancementPatch,
   findSameRun,
   isResuming,
   isUpscaleRun,
@@ -21,7 +20,7 @@ import { canceledVideoGenerationPatch, NO_FAILURE } from '#schema/canvas/generat
 import type { VideoGenerationRequest } from '#schema/generation/media-requests'
 import { VIDEO_PROMPT_COMPOSER_VERSION } from '#schema/prompts/video-prompt'
 import type { TovanApi } from '#bridge/contract'
-import { readTechnicalErrorCode, readTechnicalErrorMessage } from '../../foundation/errors'
+import { readTechnicalErrorCode } from '../../foundation/errors'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { getPromptLocale, getRunMode, queueSurroundings } from '../queue-state'
 import {
@@ -151,7 +150,6 @@ function failVideoRun(editor: CanvasEditor, started: VideoRun, error: unknown): 
     patchRun(editor, run, canceledVideoGenerationPatch(run.state, run.runId))
     return false
   }
-  if (run.state.superResolution?.phase !== 'enhancing') failRun(editor, run, error)
-  else patchRun(editor, run, failedEnhancementPatch(run.state, readTechnicalErrorMessage(error), code))
+  failRun(editor, run, error)
   return true
 }

@@ -107,13 +107,13 @@ export const nodeCardTexts = {
 
 export const mediaUploadTexts = { action: { en: 'Upload file', zh: '上传文件', ja: 'ファイルを追加' } } satisfies TextTree
 
-/** How a cloud task stands whose result this program has yet to get. */
+/** How a paid task stands whose result this program has yet to get. */
 export const cloudRecoveryTexts = {
   recovery: {
     available: {
-      en: 'The cloud has kept this task. Fetch its result; that costs nothing more.',
-      zh: '云端保留了此任务，可直接取回结果，不会再次计费。',
-      ja: 'クラウドにタスクが残っています。追加料金なしで結果を取得できます。',
+      en: 'This task is paid for. Fetch its result; that costs nothing more.',
+      zh: '此任务已付费，可直接取回结果，不会再次计费。',
+      ja: 'このタスクは支払い済みです。追加料金なしで結果を取得できます。',
     },
     confirming: {
       en: 'Asking the cloud how the task stands.',

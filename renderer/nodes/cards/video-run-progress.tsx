@@ -1,7 +1,7 @@
 import {
   canDesktopUiCancelVideoBeforeSubmission,
   canDesktopUiExecuteGeneration,
-  getCloudTaskRecoveryPhase,
+  getTaskRecoveryPhase,
 } from '#schema/canvas/generation-state/index'
 import type { VideoGenerationData } from '#schema/canvas/node-data'
 import { useI18n } from '../../foundation/texts/i18n'
@@ -33,7 +33,7 @@ export function VideoRunProgress({ windowId, data, cancelTask }: VideoRunProgres
       <GenerationProgressStatus
         kind="video"
         {...{ status, stage, queuedAt, startedAt, action }}
-        recoveryPhase={getCloudTaskRecoveryPhase(data)}
+        recoveryPhase={getTaskRecoveryPhase(data)}
       />
     )
   }

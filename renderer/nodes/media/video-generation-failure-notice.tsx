@@ -1,5 +1,5 @@
 import { TriangleAlert } from 'lucide-react'
-import { getCloudTaskRecoveryPhase } from '#schema/canvas/generation-state/index'
+import { getTaskRecoveryPhase } from '#schema/canvas/generation-state/index'
 import { type JsonRecord, toRecord, toText } from '#schema/record-reading'
 import { localizeGenerationError } from '../../foundation/errors'
 import { classNames } from '../../foundation/controls'
@@ -31,7 +31,7 @@ export function VideoGenerationFailureNotice({ data, hasPreviousResult = false, 
   )
   if (enhancement || hasPreviousResult) return overlay
 
-  const isRecoverable = getCloudTaskRecoveryPhase(data) !== undefined
+  const isRecoverable = getTaskRecoveryPhase(data) !== undefined
   const reason = getVideoFailureReason(data, t)
   return (
     <>
@@ -72,7 +72,7 @@ function describeEnhancement(data: JsonRecord, t: Translate): CardNoticeProps | 
 
 function describeFailure(data: JsonRecord, hasPreviousResult: boolean, t: Translate): CardNoticeProps | undefined {
   const message = getVideoErrorMessage(data, t)
-  const phase = getCloudTaskRecoveryPhase(data)
+  const phase = getTaskRecoveryPhase(data)
   if (!message && !phase) return undefined
   const recovery = phase === 'available' ? t('canvas.generationTasks.status.recoverable') : phase && t('common.cardNotices.recovering')
   return {

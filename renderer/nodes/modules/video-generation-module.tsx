@@ -1,4 +1,4 @@
-import { getCloudTaskRecoveryPhase, isGenerationRunning } from '#schema/canvas/generation-state/index'
+import { getTaskRecoveryPhase, isGenerationRunning } from '#schema/canvas/generation-state/index'
 import { useI18n } from '../../foundation/texts/i18n'
 import { WORKBENCH_NODE_DEFINITIONS } from '../../workbench/node-types/node-definitions'
 import { CanvasNodeCenterIcon } from '../cards/canvas-node-card'
@@ -21,7 +21,7 @@ export function VideoGenerationModule({ windowId, data, updateData, noteData, ac
   const { t } = useI18n()
   const src = getVideoUrl(data)
   const poster = useVideoPosterAsset(data, noteData, state.mediaActive)
-  const hasFailed = getVideoErrorMessage(data, t) !== undefined || getCloudTaskRecoveryPhase(data) !== undefined
+  const hasFailed = getVideoErrorMessage(data, t) !== undefined || getTaskRecoveryPhase(data) !== undefined
   const isWaiting = isGenerationRunning(data)
   const { requestMediaUpload } = actions
   const upload = requestMediaUpload && !isWaiting ? () => requestMediaUpload(windowId, 'video') : undefined

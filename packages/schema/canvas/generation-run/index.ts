@@ -1,3 +1,4 @@
+export * from './agent-run'
 export * from './media-run'
 export * from './progress'
 export * from './recovery'

@@ -18,25 +18,44 @@ const CONFIRMATION_STATUSES = ['task_prepare_retry', 'task_submission_retry', 't
 export function createProgressPatch(run: MediaRun, event: GenerationProgressEvent): Patch | undefined {
   const { state } = run
   if (state.generationProgressUpdatedAt && event.updatedAt < state.generationProgressUpdatedAt) return undefined
-  const told: Patch = { ...readTask(run, event), ...readOutcome(run, event) }
+  const task = readTask(run, event)
+  const told: Patch = { ...task, ...readOutcome(run, event, task) }
   const patch = isBehind(run, told) ? keepWhatCounts(run, told) : told
   const isNews = Object.entries(patch).some(([field, value]) => !isEqual(value, state[field as keyof typeof state]))
   return isNews ? { ...patch, generationProgressUpdatedAt: event.updatedAt } : undefined
 }
 
-/** A failed enhancement leaves the video that it was to enhance. */
-export function failedEnhancementPatch(
-  data: VideoGenerationData,
-  error: string | undefined,
-  errorCode: string | undefined,
-): VideoGenerationData {
+/**
+ * The end of a run that was sent, by the failure that its request was answered with. What was reported of its task before stays: it
+ * decides whether the task is followed or ordered again, and an answer carries only a message.
+ */
+export function createFailurePatch({ kind, state }: MediaRun, error: string, code = state.generationErrorCode): Patch {
+  if (kind === 'video' && state.superResolution?.phase === 'enhancing') return failedEnhancementPatch(state, error, code)
+  return {
+    status: 'failed',
+    failedAt: new Date().toISOString(),
+    generationStage: 'failed',
+    generationError: error,
+    generationErrorCode: code,
+    ...(kind === 'video' && { generationCanCancelBeforeSubmission: false }),
+  }
+}
+
+/** A failed enhancement leaves the video that it was to enhance, and its plan what is known of its task. */
+function failedEnhancementPatch(data: VideoGenerationData, error: string | undefined, errorCode: string | undefined): VideoGenerationData {
   return {
     ...NO_FAILURE,
     status: 'complete',
     completedAt: data.completedAt ?? new Date().toISOString(),
     generationStage: 'complete',
     generationCanCancelBeforeSubmission: false,
-    superResolution: setFields({ ...data.superResolution, phase: 'failed', error, errorCode }),
+    superResolution: setFields({
+      ...data.superResolution,
+      phase: 'failed',
+      error,
+      errorCode,
+      enhancementProviderStatus: data.generationProviderStatus,
+    }),
   }
 }
 
@@ -48,17 +67,19 @@ function isBehind({ state }: MediaRun, told: Patch): boolean {
 }
 
 /** Even from behind: without its task a paid run can't be found again, and a submitted one is no longer free to stop. */
-function keepWhatCounts({ state }: MediaRun, { generationTaskId, generationProvider, generationCanCancelBeforeSubmission }: Patch): Patch {
+function keepWhatCounts({ state }: MediaRun, told: Patch): Patch {
   if (state.status !== 'generating') return {}
+  const { generationTaskId, generationProvider, generationCanCancelBeforeSubmission } = told
   return setFields({
     generationTaskId,
     generationProvider,
+    generationProviderStatus: state.generationProviderStatus ?? told.generationProviderStatus,
     generationCanCancelBeforeSubmission: generationCanCancelBeforeSubmission === false ? false : undefined,
   })
 }
 
 function readTask(run: MediaRun, event: GenerationProgressEvent): Patch {
-  const providerStatus = event.providerStatus ?? impliedProviderStatus(event) ?? run.state.generationProviderStatus
+  const providerStatus = event.providerStatus ?? impliedProviderStatus(event, run.state.generationProviderStatus)
   const isConfirmed = event.stage !== 'waiting_for_service' && CONFIRMATION_STATUSES.includes(providerStatus ?? '')
   const task: Patch = {
     ...setFields({
@@ -81,16 +102,18 @@ function readTask(run: MediaRun, event: GenerationProgressEvent): Patch {
   }
 }
 
-function impliedProviderStatus({ stage, retryable }: GenerationProgressEvent): string | undefined {
+/** Some providers tell nothing in words. That they took the task must be known all the same, should the run fail now. */
+function impliedProviderStatus({ stage }: GenerationProgressEvent, known: string | undefined): string | undefined {
   if (stage === 'complete') return 'succeeded'
-  return stage === 'failed' && retryable === false ? 'failed' : undefined
+  if (stage === 'submitted') return 'submitted'
+  return known ?? (stage === 'downloading' || stage === 'storing' ? 'submitted' : undefined)
 }
 
-function readOutcome(run: MediaRun, event: GenerationProgressEvent): Patch {
+function readOutcome(run: MediaRun, event: GenerationProgressEvent, task: Patch): Patch {
   const { stage, imageBlobHash, errorMessage, errorCode } = event
   if (stage === 'failed') {
     if (run.kind === 'video' && run.state.superResolution?.phase === 'enhancing')
-      return failedEnhancementPatch(run.state, errorMessage, errorCode)
+      return failedEnhancementPatch({ ...run.state, ...task }, errorMessage, errorCode)
     return {
       status: 'failed',
       generationStage: stage,

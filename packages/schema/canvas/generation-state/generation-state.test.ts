@@ -1,19 +1,21 @@
-import { describe, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { JsonRecord } from '../../record-reading'
 import { compareGenerationStateOrder } from '../../records/generation-state-order'
 import {
   canceledVideoGenerationPatch,
   canDesktopUiCancelVideoBeforeSubmission,
-  claimCloudReconnectRecovery,
+  claimReconnectRecovery,
   createAssetMaterializationRetryPatch,
   createNewVideoRunPatch,
   createResumeRunPatch,
-  getCloudTaskRecoveryPhase,
+  getTaskRecoveryPhase,
   hasPendingAssetMaterialization,
   isAssetMaterializationRetry,
   isQueuedProviderTaskRecovery,
+  readTaskStanding,
   retryAssetMaterialization,
   stoppedImageGenerationPatch,
+  TASK_GONE,
 } from '.'
 
 const [EARLIER, NOW] = ['2026-01-01T10:00:00.000Z', '2026-01-01T10:05:00.000Z']
@@ -32,18 +34,68 @@ const lostConnection = {
   generationExpectedCredits: 12,
 }
 
-describe('a cloud task', () => {
-  const task = { status: 'failed', generationMode: 'cloud', generationTaskId: 'task' }
-  test.each<{ data: JsonRecord; phase: string | undefined }>([
-    { data: { ...task, generationErrorCode: 'cloud_asset_store_failed' }, phase: 'available' },
-    { data: { ...task, generationRetryable: true, generationProviderStatus: ' CANCELED ' }, phase: undefined },
-    { data: { ...task, generationRetryable: true, generationTaskId: ' ' }, phase: undefined },
-    { data: { ...task, generationRetryable: true, generationErrorCode: 'CLOUD_ASSET_RECOVERY_EXHAUSTED' }, phase: undefined },
-    { data: { ...task, status: 'generating', generationStage: 'waiting_for_service' }, phase: 'confirming' },
-    { data: { ...task, status: 'generating', generationProviderStatus: 'asset_backup_pending' }, phase: 'delivering' },
-    { data: { ...task, status: 'complete', generationProviderStatus: 'succeeded' }, phase: undefined },
-  ])('$data can be recovered: $phase', ({ data, phase }) => expect(getCloudTaskRecoveryPhase(data)).toBe(phase))
-})
+const cloudTask = { status: 'failed', generationMode: 'cloud', generationTaskId: 'task' }
+const ownTask = { ...cloudTask, generationMode: 'local_byok', generationProvider: 'kie' }
+const receipt = { ...ownTask, generationTaskId: 'media-video-1' }
+test.each<{ name: string; state: JsonRecord; standing: string }>([
+  {
+    name: 'the cloud did not answer in an hour',
+    state: { ...cloudTask, generationErrorCode: 'GENERATION_TASK_TIMEOUT' },
+    standing: 'taken',
+  },
+  {
+    name: 'the result arrived damaged',
+    state: { ...cloudTask, generationProviderStatus: 'succeeded', generationErrorCode: 'CLOUD_ASSET_INTEGRITY_MISMATCH' },
+    standing: 'taken',
+  },
+  { name: 'the disk was full', state: { ...cloudTask, generationErrorCode: 'cloud_asset_store_failed' }, standing: 'taken' },
+  { name: 'the cloud cancelled it', state: { ...cloudTask, generationProviderStatus: ' CANCELED ' }, standing: 'settled' },
+  {
+    name: 'the cloud lost the result',
+    state: { ...cloudTask, generationErrorCode: 'CLOUD_ASSET_RECOVERY_EXHAUSTED' },
+    standing: 'settled',
+  },
+  {
+    name: 'the submission went unanswered',
+    state: { ...cloudTask, generationProviderStatus: 'pending', generationErrorCode: 'CLOUD_REQUEST_TIMEOUT' },
+    standing: 'taken',
+  },
+  {
+    name: 'the submission was refused',
+    state: { ...cloudTask, generationProviderStatus: 'pending', generationErrorCode: 'INSUFFICIENT_CREDITS' },
+    standing: 'settled',
+  },
+  { name: 'nothing was prepared', state: { ...cloudTask, generationTaskId: ' ' }, standing: 'settled' },
+  {
+    name: 'a lost run is not found again',
+    state: { ...cloudTask, generationTaskId: undefined, generationProviderStatus: 'recovering' },
+    standing: 'unclear',
+  },
+  { name: 'an own provider is down', state: { ...ownTask, generationProviderStatus: 'generating' }, standing: 'taken' },
+  { name: 'an own provider has failed', state: { ...ownTask, generationProviderStatus: 'fail' }, standing: 'settled' },
+  { name: 'an own provider has forgotten it', state: { ...ownTask, generationProviderStatus: TASK_GONE }, standing: 'settled' },
+  { name: 'an own provider refused it', state: receipt, standing: 'settled' },
+  {
+    name: 'an own provider did not answer',
+    state: { ...receipt, generationErrorCode: 'PROVIDER_SUBMISSION_UNKNOWN' },
+    standing: 'unclear',
+  },
+  { name: 'an own provider took it', state: { ...receipt, generationProviderStatus: 'submitted' }, standing: 'taken' },
+  {
+    name: 'the picture that was made in one answer could not be stored',
+    state: { ...ownTask, generationProvider: 'openai', generationProviderStatus: 'submitted' },
+    standing: 'unclear',
+  },
+  { name: 'the run goes on', state: { ...cloudTask, status: 'generating' }, standing: 'settled' },
+])('where $name, the task is $standing', ({ state, standing }) => expect(readTaskStanding(state)).toBe(standing))
+
+test.each<{ state: JsonRecord; phase: string | undefined }>([
+  { state: { ...cloudTask, generationStage: 'waiting_for_service' }, phase: 'confirming' },
+  { state: { ...cloudTask, generationProviderStatus: 'asset_backup_pending' }, phase: 'delivering' },
+  { state: { ...cloudTask, status: 'complete', generationProviderStatus: 'succeeded' }, phase: undefined },
+])('$state is $phase', ({ state, phase }) =>
+  expect(getTaskRecoveryPhase({ ...state, status: state.status === 'failed' ? 'generating' : state.status })).toBe(phase),
+)
 
 test('a new run keeps neither the task, the refund nor the price of the last', () => {
   const frozen = { generationMode: 'local_byok', generationModel: 'own' } as const
@@ -86,8 +138,8 @@ test('cancelling keeps the base video of an enhancement, and drops a planned one
 
 test('a run is resumed once for each reconnection, but not for a failed disk', () => {
   const claims = new Map<string, number>()
-  expect([0, 1, 1, 2].map((epoch) => claimCloudReconnectRecovery(lostConnection, 'key', epoch, claims))).toEqual([false, true, false, true])
-  expect(claimCloudReconnectRecovery({ ...lostConnection, generationErrorCode: 'CLOUD_ASSET_STORE_FAILED' }, 'key', 3, claims)).toBe(false)
+  expect([0, 1, 1, 2].map((epoch) => claimReconnectRecovery(lostConnection, 'key', epoch, claims))).toEqual([false, true, false, true])
+  expect(claimReconnectRecovery({ ...lostConnection, generationErrorCode: 'CLOUD_ASSET_STORE_FAILED' }, 'key', 3, claims)).toBe(false)
 })
 
 test('an image stays pending while its save is tried again', () => {

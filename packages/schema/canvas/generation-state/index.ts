@@ -6,14 +6,9 @@ export {
   restoreGeneratedImageAsset,
   retryAssetMaterialization,
 } from './asset-save-retry'
-export {
-  claimCloudReconnectRecovery,
-  type CloudTaskRecoveryPhase,
-  getCloudTaskRecoveryPhase,
-  isRetryableCloudMediaCompletionFailure,
-} from './cloud-task-recovery'
 export { getImageGenerationTaskData, withImageGenerationTaskData } from './image-task-data'
-export { canFetchPaidResult, hasResumableOwnKeyTask } from './paid-result'
+export { canFetchPaidResult, hasResumableOwnKeyTask, isEndOfTask, readTaskStanding, TASK_GONE, type TaskStanding } from './paid-result'
+export { claimReconnectRecovery, getTaskRecoveryPhase, type TaskRecoveryPhase } from './recovery-phase'
 export {
   canDesktopUiCancelVideoBeforeSubmission,
   canDesktopUiExecuteGeneration,

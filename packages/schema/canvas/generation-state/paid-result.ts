@@ -1,26 +1,73 @@
-import { isOneOf, type JsonRecord } from '../../record-reading'
-import { isRetryableCloudMediaCompletionFailure } from './cloud-task-recovery'
-import { readProviderTaskId } from './run-ownership'
+import { forgetsMediaTasks } from '../../generation/own-key-providers'
+import { type JsonRecord, toText } from '../../record-reading'
+import { CLOUD_TRANSPORT_CODES } from './cloud-task-recovery'
+import { readProviderTaskId, RECOVERING_PROVIDER_STATUS } from './run-ownership'
 
-/** What these report as a task can't be asked for again. */
-const UNRESUMABLE_PROVIDERS = ['openai', 'seedream']
-/** The user's own provider has not failed: the time, the network or the disk ran out. */
-const UNFETCHED_CODES = [
-  'GENERATION_TASK_TIMEOUT',
-  'GENERATION_ARTIFACT_PERSIST_FAILED',
-  'KIE_TASK_POLLING_TIMEOUT',
-  'KIE_TASK_POLLING_NETWORK_ERROR',
-  'KIE_OUTPUT_DOWNLOAD_TIMEOUT',
-  'KIE_OUTPUT_DOWNLOAD_NETWORK_ERROR',
-  'KIE_ASSET_STORE_FAILED',
+/**
+ * What is known of the task that a failed run has ordered. This decides every way on: the node's button, the task list, the batches,
+ * a restart and agents.
+ */
+export type TaskStanding =
+  /** A service took it, and hasn't said that it failed or is gone. It is followed, and nothing orders it again. */
+  | 'taken'
+  /** It may have been taken and paid for, and nobody can be asked. Only the user orders it again, and reads why. */
+  | 'unclear'
+  /** No service has it, so it may be ordered again. */
+  | 'settled'
+
+/** In place of a provider's status: it no longer has the task or its result, or the user has removed the way to it. */
+export const TASK_GONE = 'gone'
+/** The words with which services give a task up. */
+const ENDED = ['fail', 'failed', 'canceled', 'cancelled', 'expired', TASK_GONE]
+/** The cloud's codes that say the same, also of a task that was never submitted. */
+const END_CODES = [
+  'CLOUD_ASSET_DOWNLOAD_NOT_FOUND',
+  'CLOUD_ASSET_RECOVERY_EXHAUSTED',
+  'CLOUD_GENERATION_ASSET_MISSING',
+  'CLOUD_TASK_IDENTITY_MISMATCH',
+  'CLOUD_TASK_IDENTITY_MISSING',
+  'CLOUD_TASK_NOT_FOUND',
+  'CLOUD_TASK_NOT_SUBMITTED',
+  'GENERATION_CANCELED_BEFORE_SUBMISSION',
+  'GENERATION_TASK_CANCELED',
+  'PROVIDER_RECOVERY_EXHAUSTED',
 ]
+/** The cloud has prepared the task, which costs nothing before it is submitted. */
+const PREPARED = ['pending', 'task_prepare_retry']
+/** After these nobody knows whether the cloud got a submission. */
+const UNANSWERED_CODES: ReadonlySet<string> = new Set([
+  ...CLOUD_TRANSPORT_CODES,
+  'CLOUD_TASK_RECOVERY_REQUIRED',
+  'DESKTOP_GENERATION_INTERRUPTED',
+  'GENERATION_TASK_TIMEOUT',
+])
+/** A receipt's id begins with it. */
+const RECEIPT_PREFIX = 'media-'
 
-export function hasResumableOwnKeyTask(state: JsonRecord): boolean {
-  return readProviderTaskId(state) !== '' && !isOneOf(UNRESUMABLE_PROVIDERS, state.generationProvider)
+export function readTaskStanding(state: JsonRecord): TaskStanding {
+  if (state.status !== 'failed') return 'settled'
+  const code = toText(state.generationErrorCode).toUpperCase()
+  const told = toText(state.generationProviderStatus).toLowerCase()
+  if (code === 'PROVIDER_SUBMISSION_UNKNOWN') return 'unclear'
+  if (ENDED.includes(told) || isEndOfTask(code)) return 'settled'
+  const wasCutOff = code === 'DESKTOP_GENERATION_INTERRUPTED'
+  const taskId = readProviderTaskId(state)
+  if (state.generationMode !== 'cloud') {
+    // A receipt has its id before the provider hears of anything: only what that has told since shows that it took the task.
+    if (told === '' && (taskId === '' || taskId.startsWith(RECEIPT_PREFIX))) return wasCutOff ? 'unclear' : 'settled'
+    return hasResumableOwnKeyTask(state) ? 'taken' : 'unclear'
+  }
+  if (taskId === '') return wasCutOff || told === RECOVERING_PROVIDER_STATUS ? 'unclear' : 'settled'
+  // The cloud can be asked of any task whether it took it, unless it has refused the submission.
+  return PREPARED.includes(told) && !UNANSWERED_CODES.has(code) ? 'settled' : 'taken'
 }
 
+/** Whether a failure's code says that nothing will come of its task any more. */
+export const isEndOfTask = (code: string): boolean => END_CODES.includes(code)
+
 /** Whether a failed run is paid for and its result can still be fetched. */
-export function canFetchPaidResult(state: JsonRecord): boolean {
-  if (state.generationMode === 'cloud') return isRetryableCloudMediaCompletionFailure(state)
-  return state.status === 'failed' && isOneOf(UNFETCHED_CODES, state.generationErrorCode) && hasResumableOwnKeyTask(state)
+export const canFetchPaidResult = (state: JsonRecord): boolean => readTaskStanding(state) === 'taken'
+
+export function hasResumableOwnKeyTask(state: JsonRecord): boolean {
+  return readProviderTaskId(state) !== '' && !forgetsMediaTasks(state.generationProvider)
 }
