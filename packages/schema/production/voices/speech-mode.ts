@@ -22,9 +22,9 @@ const nonLinguisticSoundPattern = new RegExp(
 const REPEATED_SYLLABLE = /^(.{1,4}?)\1{2,}$/su
 /** An ellipsis, which folding writes as three dots, draws a sound out. */
 const PUNCTUATION_BETWEEN = new RegExp(`(?:[,，。、!！?？]|(?<!\\.)\\.(?!\\.))${SOUND_SEPARATORS}*(?!${SOUND_SEPARATORS}).`, 'su')
-/** Words that are repeated in speech, such as "跑", "不要" or "wait", begin with none of these noises. */
+/** What is repeated in speech, such as "跑", "不要", "wait", or a stammered "I" or "え", begins with none of these noises. */
 const WORD =
-  /^(?:(?![哈呵嘿嘻哼呜啊哇咳嗯唔噢哦咚咣哐嗒哒滴嘀嘟叮当铛砰啪嗡呼嘶吱咔咯咕嘎汪喵哗沙轰隆嗖唰噗嘭咻笃嗷呱喳叽哞咩嘘啦啧噼淅乒扑滋吭])\p{Script=Han}|\p{Script=Hiragana}{2}|(?![aeiou]*h+[aeiou]*$)[a-z]{2})/iu
+  /^(?:(?![哈呵嘿嘻哼呜啊哇咳嗯唔噢哦咚咣哐嗒哒滴嘀嘟叮当铛砰啪嗡呼嘶吱咔咯咕嘎汪喵哗沙轰隆嗖唰噗嘭咻笃嗷呱喳叽哞咩嘘啦啧噼淅乒扑滋吭])\p{Script=Han}|\p{Script=Hiragana}{2}|(?![はひふへほあうんわぎぐ])\p{Script=Hiragana}|i$|(?![aeiou]*h+[aeiou]*$)[a-z]{2})/iu
 const SOUND_MAX_LENGTH = 48
 
 export function inferScriptSpeechMode(dialogue: string | null | undefined): ScriptSpeechMode {
