@@ -119,6 +119,16 @@ const safety = [
   { facts: 'wounded', name: 'The boy', expected: neutral },
   { facts: 'Frail, black shawl', expected: 'Frail, black shawl' },
   { facts: 'A girl in a red coat', expected: 'A girl in a red coat' },
+  {
+    facts: 'Injured girl of 16 in a torn denim jacket with a bleeding knee, round glasses and a wound on her cheek, a teenager',
+    expected: `a girl of 16 in a torn denim jacket, round glasses, a teenager. ${neutral.replace('child', 'teenage')}`,
+  },
+  {
+    facts: '受伤的十六岁少年，穿沾了鲜血的牛仔外套，戴眼镜且膝盖流血，短发',
+    locale: 'zh',
+    expected: `十六岁少年，牛仔外套，戴眼镜，短发. ${neutralZh.replace('儿童', '青少年')}`,
+  },
+  { facts: 'A girl in a red coat. Her father is dead', expected: 'A girl in a red coat. Her father is dead' },
 ]
 for (const { facts, locale = 'en', name, expected } of safety) {
   test(`words "${facts}" so that providers accept it`, () => {
