@@ -1,6 +1,5 @@
 import type { Page } from 'playwright'
 import { expect, onTestFinished, test } from 'vitest'
-import { isStaleVideo } from '#schema/canvas/script-video-signature'
 import { startCloudStandIn } from '../stand-ins/cloud'
 import { button } from './generation-steps'
 import { startKeychain } from './keychain'
@@ -66,6 +65,6 @@ test('each asset and each shot is paid for once at the price that was shown, thr
 
   const { videos, groups } = await readCanvas(page)
   expect(groups.map(({ windowIds }) => windowIds)).toContainEqual(videos.map(({ id }) => id))
-  expect(videos.filter(({ data }) => isStaleVideo(data))).toEqual([])
+  await expect.poll(() => button(page, 'Generate videos').isDisabled()).toBe(true)
   expect([spent(), cloud.ledger.of({ step: 'submit-video' }).length]).toEqual([firstPrice + secondPrice, count])
 })

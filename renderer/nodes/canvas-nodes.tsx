@@ -16,7 +16,7 @@ import { NodeContextMenu } from './frame/node-context-menu'
 import { NodeTabOrder } from './frame/node-tab-order'
 import { WorkbenchWindowNode } from './frame/workbench-window-node'
 import { litScope } from '../workbench/production-focus/production-focus'
-import { useWorldAssetDisplay } from './frame/use-world-asset-display'
+import { useNodeDisplay } from './frame/use-node-display'
 import { nodeNotes } from './media/node-notes'
 import { useStillProgressWhileDragging } from './use-still-progress-while-dragging'
 
@@ -32,7 +32,7 @@ export function CanvasNodes({ plan }: { plan: CanvasRenderPlan }) {
   // The document can still be changed while layout effects end.
   useLayoutEffect(() => nodeNotes(editor).write, [editor])
   const scope = litScope.useValue()
-  const displayOf = useWorldAssetDisplay()
+  const displayOf = useNodeDisplay()
   const { windows, connections, groups } = state
   const inputCounts = useMemo(() => countCanvasInputConnections(connections), [connections])
   const raisedZIndexes = useMemo(

@@ -1,6 +1,7 @@
 import { useMemo, useState } from 'react'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import type { ScriptData } from '#schema/canvas/node-data'
+import { isOutdatedVideo } from '#schema/canvas/video-order/outdated-video'
 import { indexExistingScriptVideoWindows } from '#interface-rules/canvas/script-video-lookups'
 import { isEqual } from '#schema/is-equal'
 import type { GeneratedScript } from '#schema/production/generated-script'
@@ -31,7 +32,8 @@ export interface StoryboardWorkspaceProps {
 export function StoryboardWorkspace({ windowId, data, script, workflow, noticeTarget }: StoryboardWorkspaceProps) {
   const { t } = useI18n()
   const editor = useCanvasEditor()
-  const windows = useEditorState(({ document }) => document.windows)
+  const canvas = useEditorState(({ document, activeWorld: world }) => ({ document, world }))
+  const { windows } = canvas.document
   const mentionOptions = useMentionOptions(windows, script)
   const capabilities = useShotGroupingCapabilities(data)
   const [preparingShotId, setPreparingShotId] = useState<string>()
@@ -74,6 +76,7 @@ export function StoryboardWorkspace({ windowId, data, script, workflow, noticeTa
         submitting: shotId === preparingShotId,
         ready: readyShotIds.has(shotId),
         video: videos.get(shotId)?.data,
+        isOutdated: isOutdatedVideo(videos.get(shotId), canvas),
       })}
       promptActions={{
         onGenerateShotPrompt: (shotId) => prompts.composeShotPromptById(windowId, shotId),

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { type CanvasDocument, type CanvasNodeType, type CanvasViewport, type CanvasWindow } from '#schema/canvas/canvas-document'
 import { getDefaultMediaNodeSize } from '#schema/canvas/node-sizes'
 import { readCanvasDocument } from '#schema/canvas/read-canvas-document'
+import type { OrderSurroundings } from '#schema/canvas/video-order/planned-order'
 import { setFields } from '#schema/production/set-fields'
 import { type JsonRecord, numberOr, toRecord } from '#schema/record-reading'
 import type { LocalProject } from '#schema/records/project'
@@ -104,4 +105,9 @@ function findFreePosition({ viewport, windows }: CanvasDocument): Point {
 function createCanvas({ name: title }: LocalProject): CanvasDocument {
   const viewport = { x: 240, y: 120, zoom: 0.85 }
   return { id: 'canvas__mcp', title, mode: 'solo', viewport, windows: [], connections: [], groups: [], updatedAt: new Date().toISOString() }
+}
+
+/** What an order for a node's clip is read from. */
+export function orderSurroundings(store: LocalStore, { project, document }: Omit<LoadedCanvas, 'revision'>): OrderSurroundings {
+  return { document, world: project.activeWorldId ? store.worlds.getWorld(project.activeWorldId) : null }
 }

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { episodeIds } from '#schema/canvas/episode-ids'
 import { asNode } from '#schema/canvas/node-data'
-import { isStaleVideo } from '#schema/canvas/script-video-signature'
+import { isOutdatedVideo } from '#schema/canvas/video-order/outdated-video'
 import { settleCanvasDocument } from '#schema/canvas/settle-canvas-document'
 import type { GeneratedScriptShot } from '#schema/production/generated-script'
 import { planScriptVideoNodes, queueShotVideos, reconcileScriptWithEpisode } from '#interface-rules/script-videos/index'
@@ -47,12 +47,14 @@ async function openSharedFilm() {
     store.canvas.saveCanvasDocument(projectId, settleCanvasDocument(plan.document))
     return plan.dueWindowIds
   }
+  const isOutdated = (windowId: string) =>
+    isOutdatedVideo(film.node(windowId), { document: canvas(), world: store.worlds.getWorld(worldId) })
   const count = (type: string) => canvas().windows.filter((window) => window.type === type).length
-  return { ...tools, ...film, ids, task, generateVideos, count }
+  return { ...tools, ...film, ids, task, generateVideos, count, isOutdated }
 }
 
 test("the user goes on with an agent's episode, and pays only for what is missing or out of date", async () => {
-  const { call, projectId, episodeId, shotIds, sceneId, ids, node, generateVideos, count } = await openSharedFilm()
+  const { call, projectId, episodeId, shotIds, sceneId, ids, generateVideos, count, isOutdated } = await openSharedFilm()
   const [first, second] = shotIds.map(ids.video)
   expect(await generateVideos()).toEqual([second])
   expect(await call('list_episodes', { projectId })).toHaveLength(1)
@@ -60,28 +62,28 @@ test("the user goes on with an agent's episode, and pays only for what is missin
   expect([count('video-generation'), count('composition')]).toEqual([2, 1])
 
   await call('update_scene', { sceneId, description: 'Cracked glass' })
-  expect(isStaleVideo(node(first!).data)).toBe(false)
+  expect(isOutdated(first!)).toBe(false)
   expect(await generateVideos()).toEqual([second])
   await call('update_shot', { shotId: shotIds[0], prompt: '@Ann falls' })
   expect(await generateVideos()).toEqual([first, second])
 })
 
 test('a clip is out of date only for as long as its shot has another text', async () => {
-  const { call, calls, storeClip, shotIds, ids, node } = await openSharedFilm()
+  const { call, calls, storeClip, shotIds, ids, node, isOutdated } = await openSharedFilm()
   const shotId = shotIds[1]
   const { prompt } = await call('update_shot', { shotId, prompt: '@Ann lights the lamp in the @Lamp room' })
   await call('submit_video_generation', { shotId, prompt, modelId: 'bytedance/seedance-2', aspectRatio: '9:16' })
   await settle()
   calls[1]!.succeed(await storeClip('blue'))
   await expect.poll(() => node(ids.video(shotId)).data.status).toBe('complete')
-  for (const [text, isStale] of [
+  for (const [text, expected] of [
     ['The lamp falls', true],
     [prompt, false],
     ['@Ann falls', true],
     [prompt, false],
   ] as const) {
     await call('update_shot', { shotId, prompt: text })
-    expect(isStaleVideo(node(ids.video(shotId)).data), text).toBe(isStale)
+    expect(isOutdated(ids.video(shotId)), text).toBe(expected)
   }
 })
 

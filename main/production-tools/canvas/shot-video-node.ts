@@ -2,7 +2,6 @@ import { EPISODE_SOURCE, episodeIds } from '#schema/canvas/episode-ids'
 import { isGenerationRunning } from '#schema/canvas/generation-state/run-ownership'
 import type { VideoGenerationData } from '#schema/canvas/node-data'
 import { resolveScriptLinkedVideoPrompt } from '#schema/canvas/script-linked-prompt'
-import { applyScriptVideoInputPatch } from '#schema/canvas/script-video-signature'
 import { GENERATION_MODES, type GenerationMode } from '#schema/generation/media-requests'
 import {
   DEFAULT_KIE_VIDEO_GENERATE_AUDIO,
@@ -55,13 +54,12 @@ export function buildVideoData(
     promptSource: stored.promptSource,
   })
   const promptContext = { ...buildVideoPromptContextFromShot(shot, episode.title) }
-  // A finished video keeps the record of how it was made. It is out of date for as long as the shot has another prompt.
-  const finished = linked.prompt === stored.prompt ? stored : applyScriptVideoInputPatch(stored, { ...linked, promptContext })
   return {
     ...settings,
-    ...(hasVideo ? finished : { ...stored, generationSource: settings.generationSource }),
+    ...stored,
+    // A finished video keeps the record of how it was made.
+    ...(!hasVideo && { generationSource: settings.generationSource }),
     ...linked,
-    hasLaidOutInputs: true,
     status,
     promptContext,
     shotId: shot.id,

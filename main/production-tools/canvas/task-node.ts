@@ -12,24 +12,32 @@ import {
   withVideoResult,
 } from '#schema/canvas/generation-run/index'
 import { isDesktopMcpGeneration, isGenerationRunning, NO_FAILURE } from '#schema/canvas/generation-state/index'
-import type { ImageGenerationData } from '#schema/canvas/node-data'
+import { asNode, type ImageGenerationData } from '#schema/canvas/node-data'
+import { planVideoOrder } from '#schema/canvas/video-order/planned-order'
 import type { GenerationProgressEvent } from '#schema/generation/progress'
 import type { GeneratedImageAsset } from '#schema/generation/results'
+import { setFields } from '#schema/production/set-fields'
 import { type JsonRecord, readString, toRecord } from '#schema/record-reading'
 import type { CanvasMediaVersionInput } from '#schema/records/canvas-media-version'
 import type { LocalStore } from '../../store'
 import { findMedia } from '../lookups'
 import { settleAgentEdit } from './episode-canvas'
-import { findCanvas, findWindow, type LoadedCanvas, type NodeTarget, patchWindow, saveCanvas, withWindow } from './project-canvas'
+import {
+  findCanvas,
+  findWindow,
+  type LoadedCanvas,
+  type NodeTarget,
+  orderSurroundings,
+  patchWindow,
+  saveCanvas,
+  withWindow,
+} from './project-canvas'
 
 /** A generation of an agent, and the node that shows it. The interface leaves such a node to the main process. */
 export interface NodeRun extends NodeTarget {
   kind: 'image' | 'video'
   taskId: string
 }
-
-/** The next change signs what the node says now, which is what its new video was made from. */
-export const SIGNED_ANEW = { inputSignature: undefined, generatedInputSignature: undefined }
 
 /** An agent's run may overtake another of an agent, whose result stays in the history. What the user is paying for would be lost. */
 export function isBusyForTheUser(node: CanvasWindow | undefined): boolean {
@@ -43,7 +51,14 @@ export function queueOnNode(store: LocalStore, canvas: LoadedCanvas, node: Canva
     if (findWindow(canvas.document, node.id)) store.mediaVersions.ensureCanvasMediaVersion(canvas.project.id, node.id)
     const kind = node.type === 'video-generation' ? 'video' : 'image'
     const queued = patchWindow(node, { ...createAgentRunPatch(kind, taskId), ...request })
-    saveCanvas(store, canvas, withWindow(canvas.document, queued))
+    // Whatever the agent orders, it is for the shot as the node has it now.
+    const video = asNode(queued, 'video-generation')
+    const generationOrder = video && planVideoOrder(video, orderSurroundings(store, canvas))
+    saveCanvas(
+      store,
+      canvas,
+      withWindow(canvas.document, video ? { ...video, data: setFields({ ...video.data, generationOrder }) } : queued),
+    )
   })
 }
 
@@ -131,7 +146,7 @@ function withResult(store: LocalStore, run: NodeRun, now: MediaRun, result: Json
   const renderedAspectRatioId = readString(generationSource, 'aspectRatio') ?? getRunAspectRatioId(now)
   if (now.kind === 'video') {
     const video = { ...file, videoUrl: url, generationSource }
-    return { ...withVideoResult(now, video), ...videoFileFields(file), renderedAspectRatioId, ...SIGNED_ANEW }
+    return { ...withVideoResult(now, video), ...videoFileFields(file), renderedAspectRatioId }
   }
   return {
     ...withImageResult(now, { ...file, imageUrl: url, generationSource } as GeneratedImageAsset),

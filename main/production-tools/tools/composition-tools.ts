@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto'
-import { setTimeout as pause } from 'node:timers/promises'
 import { z } from 'zod'
 import { createTovanAssetUrl } from '#schema/blob-hash'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
@@ -15,9 +14,11 @@ import { COMPOSITION_EXPORT_PRESET_IDS, getCompositionExportPreset } from '#sche
 import { compactMainTrackClipsInSequence } from '#schema/canvas/composition/main-track'
 import { prepareComposition } from '#schema/canvas/composition/prepare-composition'
 import { recoverInterruptedComposition } from '#schema/canvas/interrupted-composition'
-import { isStaleVideo } from '#schema/canvas/script-video-signature'
+import { isOutdatedVideo } from '#schema/canvas/video-order/outdated-video'
 import { setFields } from '#schema/production/set-fields'
 import { failureMessage } from '#schema/generation/technical-message'
+import { toRecord, toText } from '#schema/record-reading'
+import { fingerprint } from '../../db'
 import type { LocalStore } from '../../store'
 import { settleAgentEdit } from '../canvas/episode-canvas'
 import {
@@ -25,6 +26,7 @@ import {
   findWindow,
   type LoadedCanvas,
   type NodeTarget,
+  orderSurroundings,
   patchWindow,
   placeNewWindow,
   requireCanvas,
@@ -32,6 +34,7 @@ import {
   withWindow,
 } from '../canvas/project-canvas'
 import { destinationPath, type ExportServices, prepareExport } from '../export-destination'
+import { filmExports } from '../film-exports'
 import { liveAgentWork } from '../generation/shown-run'
 import { blobHash, expectedRevision, id, videoAspectRatio, waitSeconds } from '../input-fragments'
 import { defineTool } from '../tool'
@@ -120,17 +123,31 @@ export const compositionTools = {
         .optional()
         .describe('Answers after this time at the latest, with status "running" while the film is not ready.'),
     },
-    async run({ destinationPath: exportPath, waitSeconds, ...target }, services: ExportServices) {
+    async run({ destinationPath: exportPath, waitSeconds, ...target }, services: ExportServices, callerHasGone) {
       const { localStore: store, media } = services
-      const copyOut = exportPath ? await prepareExport(services, exportPath, 'video', ['mp4']) : undefined
+      const exports = filmExports(store, target)
+      const waiting = { waitSeconds, callerHasGone }
+      const isNewPath = exportPath !== undefined && exports.find()?.exportPath !== exportPath
+      const copyOut = isNewPath ? await prepareExport(services, exportPath, 'video', ['mp4']) : undefined
+      const earlier = exports.find()
+      if (earlier && !earlier.hasEnded) {
+        const copyFilm = copyOut && (async (film: object) => (await copyOut(toText(toRecord(film).blobHash)), { ...film, exportPath }))
+        return exports.collect(earlier, { ...waiting, underWay: { status: 'running', exportId: earlier.id, ...target }, copyOut: copyFilm })
+      }
       const canvas = requireCanvas(store, target.projectId)
       const { data } = requireComposition(canvas, target.windowId, 'Composition export is already running.')
       const { blocker, input, durationSeconds } = prepareComposition(data, undefined, canvas.document.windows)
       if (input.clips.length > MAX_CLIPS) throw new Error('Composition exceeds the 200-clip export limit.')
       if (blocker) throw new Error(`Composition is not ready: ${JSON.stringify(blocker)}`)
+      const film = fingerprint(input)
+      if (earlier?.film === film && earlier.exportPath === exportPath) return exports.collect(earlier, { ...waiting, underWay: {} })
+      exports.forget()
+      // The path was free for the earlier export, and now holds its film.
+      if (exportPath && !copyOut) await prepareExport(services, exportPath, 'video', ['mp4'])
+      const surroundings = orderSurroundings(store, canvas)
       const outdatedShotIndexes = readCompositionClips(data.clips).flatMap(({ sourceWindowId }) => {
-        const source = findWindow(canvas.document, sourceWindowId)?.data
-        return source && isStaleVideo(source) ? [source.sourceScriptShotIndex] : []
+        const source = findWindow(canvas.document, sourceWindowId)
+        return isOutdatedVideo(source, surroundings) ? [source?.data.sourceScriptShotIndex] : []
       })
 
       const presetId = getCompositionExportPreset(data.exportPresetId).id
@@ -172,12 +189,11 @@ export const compositionTools = {
           liveAgentWork.delete(entry.id)
         }
       }
-      const exported = render()
-      if (waitSeconds === undefined) return exported
-      // Its node tells how it ended.
-      exported.catch(() => {})
-      const underWay = { status: 'running', exportId: entry.id, ...target, outdatedShotIndexes }
-      return Promise.race([exported, pause(waitSeconds * 1000, underWay, { ref: false })])
+      const started = exports.start({ id: entry.id, exportPath, film, result: render(), hasEnded: false })
+      return exports.collect(started, {
+        ...waiting,
+        underWay: { status: 'running', exportId: entry.id, ...target, outdatedShotIndexes },
+      })
     },
   }),
 }

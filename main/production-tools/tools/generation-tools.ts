@@ -1,28 +1,25 @@
 import { z } from 'zod'
 import { DEFAULT_KIE_IMAGE_RESOLUTION } from '#schema/generation/resolutions'
-import {
-  assertLocalVideoModelProviderCompatibility,
-  DEFAULT_KIE_VIDEO_MODEL,
-  DEFAULT_KIE_VIDEO_RESOLUTION,
-  isVideoModelId,
-} from '#schema/generation/video-models'
+import { DEFAULT_KIE_VIDEO_MODEL, DEFAULT_KIE_VIDEO_RESOLUTION, isVideoModelId } from '#schema/generation/video-models'
 import type { LocalGenerationTask } from '#schema/records/generation-task'
+import type { ProductionToolName } from '#schema/records/production-tools'
 import { failureMessage } from '#schema/generation/technical-message'
-import { isMediaTaskId } from '../../provider-keys'
 import type { LocalStore } from '../../store'
-import { findNodeWithClip } from '../canvas/video-target'
+import { findClip } from '../canvas/video-target'
+import { orderAndWait, summarizeTask } from '../generation/awaited-tasks'
 import { preflightImageGenerationBatch, preflightVideoGenerationBatch } from '../generation/credit-preflight'
 import { imageGeneration } from '../generation/image-generation'
 import { freezeGenerationMode, modelUnavailable, requestedMcpModelId, routeMismatch } from '../generation/model-choice'
 import { type PreparedImageGeneration, prepareImageGeneration } from '../generation/prepare-image'
 import {
+  assertMayOrderVideos,
   assertMcpVideoGenerationBatchExecutable,
   completeFromShot,
   type PreparedVideoGeneration,
   prepareVideoGeneration,
 } from '../generation/prepare-video'
 import { imageRequest, type ImageToolRequest, videoRequest, type VideoToolRequest } from '../generation/request-schemas'
-import { enqueue, runImmediately } from '../generation/shown-run'
+import { enqueue } from '../generation/shown-run'
 import { submitIdempotently } from '../generation/submit-idempotently'
 import { completeFromWorld, resumedVideo, videoGeneration } from '../generation/video-generation'
 import { id, MAX_WAIT_SECONDS, operationId } from '../input-fragments'
@@ -49,20 +46,22 @@ export const generationTools = {
     description:
       'Generate one image and wait for it, on a canvas node of the project. Spends money. Prefer submit_image_generation, which is safe to retry.',
     input: imageRequest.shape,
-    async run(request, services) {
-      const prepared = await prepareImageGeneration(services, request)
-      return { ...(await runImmediately(services.localStore, imageGeneration(services, prepared))), canvasTarget: prepared.canvasTarget }
-    },
+    run: (request, services, callerHasGone) =>
+      answerMedia(services, { tool: 'generate_image', request }, callerHasGone, async () => {
+        const prepared = await prepareImageGeneration(services, request)
+        return enqueue(services, [imageGeneration(services, prepared)])
+      }),
   }),
   generate_video: defineTool({
     description:
       'Generate one video and wait for it, which can take many minutes. Spends money. Prefer submit_video_generation, which is safe to retry.',
     input: videoRequest.shape,
-    async run(request, services) {
-      const prepared = await prepareVideoGeneration(services, request)
-      assertMcpVideoGenerationBatchExecutable(services.localStore, [prepared])
-      return runImmediately(services.localStore, videoGeneration(services, prepared))
-    },
+    run: (request, services, callerHasGone) =>
+      answerMedia(services, { tool: 'generate_video', request }, callerHasGone, async () => {
+        const prepared = await prepareVideoGeneration(services, request)
+        assertMayOrderVideos(services.localStore, [prepared])
+        return enqueue(services, [videoGeneration(services, prepared)])
+      }),
   }),
   preview_image_generation_batch: defineTool({
     description: `Check 1 to 50 image requests ${PREVIEW}`,
@@ -90,7 +89,7 @@ export const generationTools = {
   submit_image_generation: defineTool({
     description: `Queue one image, shown on a canvas node. With targetAsset and worldId it becomes the picture of a World asset. Spends money. ${QUEUED}`,
     input: { ...imageRequest.shape, operationId },
-    run: async (input, services) => (await submitImages(services, 'submit_image_generation', input, [withoutOperationId(input)]))[0],
+    run: async (input, services) => submitted(await submitImages(services, 'submit_image_generation', input, [withoutOperationId(input)])),
   }),
   submit_image_generation_batch: defineTool({
     description: `Queue 2 to 50 images. Spends money. ${BATCHED}`,
@@ -101,7 +100,7 @@ export const generationTools = {
   submit_video_generation: defineTool({
     description: `Queue one video. Pass shotId so that it lands on the shot's node and in the episode's composition. Spends money. ${QUEUED}`,
     input: { ...videoRequest.shape, operationId },
-    run: async (input, services) => (await submitVideos(services, 'submit_video_generation', input, [withoutOperationId(input)]))[0],
+    run: async (input, services) => submitted(await submitVideos(services, 'submit_video_generation', input, [withoutOperationId(input)])),
   }),
   submit_video_generation_batch: defineTool({
     description: `Queue 2 to 50 videos, each with its shotId and prompt; no sequential shots. Spends money. ${BATCHED}`,
@@ -119,11 +118,24 @@ export const generationTools = {
       const model = requestedMcpModelId(given, 'local_byok')
       if (model !== undefined && !isVideoModelId(model))
         throw modelUnavailable(`${String(model)} is not a supported local KIE video model.`)
-      if (!isMediaTaskId(providerTaskId)) assertLocalVideoModelProviderCompatibility('kie', model)
       const { request } = completeFromShot(services.localStore, { ...given, model }, 'local_byok')
-      return enqueue(services, [resumedVideo(services, request, providerTaskId)])[0]
+      return submitted(enqueue(services, [resumedVideo(services, request, providerTaskId)]))
     },
   }),
+}
+
+const submitted = ([task]: LocalGenerationTask[]) => task && summarizeTask(task)
+
+/** The medium in few words; get_generation_task has the whole record. */
+async function answerMedia(
+  services: ProductionServices,
+  call: { tool: ProductionToolName; request: object },
+  callerHasGone: AbortSignal,
+  order: () => Promise<LocalGenerationTask[]>,
+) {
+  const task = await orderAndWait(services, call, callerHasGone, async () => (await order())[0]!)
+  const { mimeType, width, height, durationSeconds, provider, model } = task.result ?? {}
+  return { ...summarizeTask(task), mimeType, width, height, durationSeconds, provider, model }
 }
 
 function submitImages(services: ProductionServices, tool: string, input: { operationId?: string }, items: ImageToolRequest[]) {
@@ -145,7 +157,7 @@ function submitVideos(services: ProductionServices, tool: string, input: { opera
     if (items.length > 1) await preflightVideoGenerationBatch(services, prepared)
     assertActor()
     // After the last wait, or two calls would both find a node free.
-    assertMcpVideoGenerationBatchExecutable(services.localStore, prepared)
+    assertMayOrderVideos(services.localStore, prepared)
     return enqueue(
       services,
       prepared.map((item) => videoGeneration(services, item, FINAL_VIDEO_PROMPT_SHAPE)),
@@ -212,7 +224,7 @@ function describeVideo(store: LocalStore, item: PreparedVideoGeneration, index: 
     durationSeconds,
     referenceCount: referenceImages.length + referenceMedia.length,
     worldReferences: sent.slice(0, sent.length - referenceMedia.length).map(({ label, referenceRole }) => `${referenceRole}: ${label}`),
-    replacesClip: findNodeWithClip(store, item) !== undefined,
+    replacesClip: findClip(store, item) !== undefined,
     dependency: item.generationContract?.dependency ?? 'independent',
   }
 }

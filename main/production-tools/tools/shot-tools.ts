@@ -1,27 +1,40 @@
 import { z } from 'zod'
-import { isStaleVideo } from '#schema/canvas/script-video-signature'
+import type { ShotRecord } from '#schema/production/shots/shot'
 import { SHOT_TAKE_EVIDENCE_SOURCES, SHOT_TAKE_VERDICTS } from '#schema/production/shots/shot-creative'
 import { SHOT_CREATIVE_CONTRACT_FIELDS, SHOT_MODULE_FIELD_OWNERSHIP } from '#schema/production/shots/shot-module-plan'
 import { SHOT_TAKE_QUALITY_DIMENSIONS } from '#schema/production/shots/shot-take-quality'
 import { normalizeStyleOverride } from '#schema/production/styles/world-style'
+import { inferScriptSpeechMode } from '#schema/production/voices/speech-mode'
 import type { LocalStore } from '../../store'
 import { refreshMaterializedEpisodeCanvas } from '../canvas/episode-canvas'
+import { followChange } from '../canvas/follow-change'
 import { refreshSkillRunTrace } from '../canvas/skill-traces'
-import { findNodeWithClip } from '../canvas/video-target'
+import { findClip } from '../canvas/video-target'
 import { normalizeShotPolicy } from '../generation/shot-policy'
 import { blobHash, id, jsonObject, text } from '../input-fragments'
 import { requireWorld } from '../lookups'
 import { defineTool } from '../tool'
 import { SHOT_PROMPT, shotFields } from './episode-tools'
+import { readContributedReferences, readShotReferences } from './shot-references'
 
 const ids = z.array(z.string()).optional()
 /** What a new clip would take from the shot besides its prompt. */
 const SENT_WITH_PROMPT = ['sceneId', 'dialogue', 'durationSeconds', 'referencePolicy']
 
 function warnOfOlderClip(store: LocalStore, shotId: string, patch: object = {}): string | undefined {
-  const clip = findNodeWithClip(store, { shotId })
-  const isOlder = clip && (isStaleVideo(clip.data) || SENT_WITH_PROMPT.some((field) => field in patch))
+  const clip = followChange(() => findClip(store, { shotId }))
+  const isOlder = clip && (clip.isOutdated || SENT_WITH_PROMPT.some((field) => field in patch))
   return isOlder ? "The shot's clip was made before this change. The film shows it until another is generated." : undefined
+}
+
+/** A shot that was planned without a line is made without speech. */
+function allowLine<Patch extends Pick<z.output<z.ZodObject<typeof shotFields>>, 'dialogue' | 'generationContract'>>(
+  { dialogue, generationContract: contract }: ShotRecord,
+  patch: Patch,
+): Patch {
+  const isFirstLine = inferScriptSpeechMode(patch.dialogue) !== 'none' && inferScriptSpeechMode(dialogue) === 'none'
+  if (!isFirstLine || !contract || patch.generationContract !== undefined) return patch
+  return { ...patch, generationContract: { ...contract, audio: { ...contract.audio, speech: true } } }
 }
 
 export const shotTools = {
@@ -30,7 +43,9 @@ export const shotTools = {
     description:
       'Change one shot. What is left out stays, null clears a field, and an object replaces the stored one whole. Refreshes its canvas nodes; generates nothing. A warning says when the shot has a clip from before the change.',
     input: { shotId: id, prompt: z.string().optional().describe(SHOT_PROMPT), ...shotFields },
-    run({ shotId, ...patch }, { localStore: store }) {
+    run({ shotId, ...given }, { localStore: store }) {
+      const { shot: stored } = store.production.requireShot(shotId)
+      const patch = allowLine(stored, readShotReferences(store, stored.episodeId, given))
       const shot = store.production.updateShot(shotId, patch)
       refreshMaterializedEpisodeCanvas(store, shot.episodeId)
       return { ...shot, warning: warnOfOlderClip(store, shotId, patch) }
@@ -74,8 +89,13 @@ export const shotTools = {
     description:
       "Merge the planned modules' contributions into a complete contract and write it onto the shot: prompt, dialogue, camera, references, audio and continuity. Each module gives only the fields it owns; the guide's references/shot-contract.md shows their shapes.",
     input: { planId: id, contributions: z.array(z.object({ moduleId: id, values: jsonObject })).min(1) },
-    run(input, { localStore: store }) {
-      const composed = store.shotCreative.composeShotContract(input)
+    run({ planId, contributions }, { localStore: store }) {
+      const { shotId } = store.repositories.shotCreative.requireModulePlan(planId)
+      const { episodeId } = store.production.requireShot(shotId).shot
+      const composed = store.shotCreative.composeShotContract({
+        planId,
+        contributions: readContributedReferences(store, episodeId, contributions),
+      })
       refreshMaterializedEpisodeCanvas(store, composed.shot.episodeId)
       refreshSkillRunTrace(store, composed.plan.skillRunId)
       return { ...composed, warning: warnOfOlderClip(store, composed.shot.id) }

@@ -18,7 +18,7 @@ const video = (id: string, data: JsonRecord) =>
 
 test('every script offers its shots with the videos made from them', () => {
   const windows = [
-    video('by id', { sourceScriptShotId: 'shot-1', sourceScriptShotIndex: 2, prompt: 'Dawn', inputSignature: 'v1' }),
+    video('by id', { sourceScriptShotId: 'shot-1', sourceScriptShotIndex: 2, prompt: 'Dawn' }),
     video('by number', { sourceScriptShotId: 'gone', sourceScriptShotIndex: 1, videoDurationSeconds: 4 }),
     video('orphan', { sourceScriptShotId: 'shot-2', sourceScriptShotMissing: true }),
     video('of no script', { sourceScriptWindowId: 'empty', sourceScriptShotIndex: 1 }),
@@ -42,9 +42,8 @@ test('every script offers its shots with the videos made from them', () => {
               durationSeconds: 6,
               label: 'Dawn',
               sourceSignature: expect.any(String),
-              inputSignature: 'v1',
             },
-            { windowId: 'by number', title: 'by number', durationSeconds: 4, label: '' },
+            { windowId: 'by number', title: 'by number', durationSeconds: 4, label: '', sourceSignature: expect.any(String) },
           ],
         },
         { id: 'shot-2', index: 2, durationSeconds: 6, label: `${'雨'.repeat(59)}…`, sourceSignature: 'signed shot-2' },

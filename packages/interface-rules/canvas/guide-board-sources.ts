@@ -1,10 +1,12 @@
-import { cutText, type JsonRecord, numberOr, toRecord, toText } from '#schema/record-reading'
+import { cutText, numberOr, toText } from '#schema/record-reading'
 import type { GeneratedScript } from '#schema/production/generated-script'
 import { tellShot } from '#schema/production/shots/tell-shot'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { once } from '#schema/canvas/canvas-index'
+import { readNodeUploads } from '#schema/canvas/generation-inputs/index'
+import type { VideoGenerationData } from '#schema/canvas/node-data'
+import { normalizeReferencePolicy } from '#schema/production/reference-policy'
 import { mapGeneratedScripts, unlessScriptIsDamaged } from '#schema/canvas/script-shots'
-import { createScriptVideoInputSignatureValue, normalizeScriptVideoSemanticValue } from '#schema/canvas/script-video-signature'
 import { hashStableValue } from '#schema/canvas/stable-hash'
 
 /** A script whose shots a storyboard guide board can be drawn from. */
@@ -32,9 +34,8 @@ export interface GuideBoardVideo {
   title: string
   durationSeconds: number
   label: string
-  inputSignature?: string
   /** Changes when a board drawn from the video is out of date. */
-  sourceSignature?: string
+  sourceSignature: string
 }
 
 /** A changed script is another record, so what is known of a record holds as long as it lives. */
@@ -89,32 +90,28 @@ function findVideoShots({ type, data }: CanvasWindow, shotsByScript: ReadonlyMap
 }
 
 function describeVideo({ id, title, data }: CanvasWindow, shot: GuideBoardShot): GuideBoardVideo {
-  const inputSignature = toText(data.inputSignature)
   return {
     windowId: id,
     title,
     durationSeconds: numberOr(data.videoDurationSeconds, shot.durationSeconds),
     label: compactGuideBoardShotLabel(data.prompt),
-    ...(inputSignature && { inputSignature, sourceSignature: signGuideBoardVideo(data) }),
+    sourceSignature: signGuideBoardVideo(data),
   }
 }
 
-/** What a board is drawn from. The video's own signature won't do: it changes as soon as the video is given the board. */
-export const signGuideBoardVideo = once((data: JsonRecord): string => {
-  const { prompt, promptContext, videoDurationSeconds, manualReferenceImages, manualReferenceMedia } =
-    createScriptVideoInputSignatureValue(data)
-  const { characterRefs, sceneRef, propRefs } = toRecord(data.referencePolicy)
-  const sources = {
-    prompt,
-    promptContext,
-    videoDurationSeconds,
-    manualReferenceImages,
-    manualReferenceMedia,
-    characterRefs,
-    sceneRef,
-    propRefs,
+/** Boards of earlier versions have another, which changed with more than what they show. */
+export const VIDEO_SOURCE_VERSION = 'video-2:'
+
+/** What a board is drawn from, which doesn't include the boards that the video has been given. */
+export const signGuideBoardVideo = once((data: VideoGenerationData): string => {
+  const { characterRefs, sceneRef, propRefs } = normalizeReferencePolicy(data.referencePolicy)
+  const source = {
+    prompt: toText(data.prompt),
+    durationSeconds: data.videoDurationSeconds,
+    uploads: readNodeUploads(data).map(({ blobHash }) => blobHash),
+    entityIds: [...characterRefs, ...propRefs, ...(sceneRef ? [sceneRef] : [])].map(({ id }) => id).sort(),
   }
-  return hashStableValue(normalizeScriptVideoSemanticValue(sources) ?? {})
+  return VIDEO_SOURCE_VERSION + hashStableValue(source)
 })
 
 function compactGuideBoardShotLabel(text: unknown): string {

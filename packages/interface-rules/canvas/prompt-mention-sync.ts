@@ -9,7 +9,6 @@ import type { CanvasConnection, CanvasDocument, CanvasWindow } from '#schema/can
 import { indexWindows } from '#schema/canvas/canvas-index'
 import { createsDirectedCycle, createUserCanvasConnection } from './connection-rules'
 import type { VideoGenerationData } from '#schema/canvas/node-data'
-import { applyScriptVideoInputPatch } from '#schema/canvas/script-video-signature'
 
 const MENTION_SOURCE_TYPES: readonly string[] = ['world-asset', 'image-generation', 'video-generation', 'audio']
 
@@ -58,11 +57,7 @@ export function followPromptMentions(
     ...(isStyleNew && { referencePolicy: withShotReferenceStyle(data.referencePolicy, style) }),
     ...(isVideo && { promptMentionReferenceWindowIds: unlessEmpty(sourceIds), ...forgetInputs(data, removed, windows) }),
   }
-  const next = {
-    ...target,
-    data: isVideo ? applyScriptVideoInputPatch(data, patch) : { ...data, ...patch },
-    updatedAt: new Date().toISOString(),
-  }
+  const next = { ...target, data: { ...data, ...patch }, updatedAt: new Date().toISOString() }
   return {
     ...document,
     windows: document.windows.map((window) => (window.id === target.id ? next : window)),

@@ -75,8 +75,8 @@ test("a board is out of date after a neighbour's edit only when its prompt tells
 })
 
 test("a board is out of date when its video's prompt changes, and not when the video is given the board", () => {
-  const video = { prompt: 'Mara runs', referencePolicy: { characterRefs: [{ id: 'mara' }] } }
-  const withBoard = { ...video, referencePolicy: { ...video.referencePolicy, propRefs: [], motionBoardBlobHash: 'board' } }
+  const video = { prompt: 'Mara runs', referencePolicy: { characterRefs: [{ id: 'mara' }], propRefs: [] } }
+  const withBoard = { ...video, referencePolicy: { ...video.referencePolicy, motionBoardBlobHash: 'board' } }
   expect(signGuideBoardVideo(withBoard)).toBe(signGuideBoardVideo(video))
   expect(signGuideBoardVideo({ ...video, prompt: 'Mara waits' })).not.toBe(signGuideBoardVideo(video))
 })

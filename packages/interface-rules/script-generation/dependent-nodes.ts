@@ -3,7 +3,6 @@ import { toGeneratedScriptVideoPromptContext } from '#schema/canvas/generation-i
 import { asNode, type CanvasNode, type ImageGenerationData, type VideoGenerationData } from '#schema/canvas/node-data'
 import { resolveScriptLinkedVideoPrompt } from '#schema/canvas/script-linked-prompt'
 import { findScriptShot, readGuideBoardBinding } from '#schema/canvas/script-shots'
-import { applyScriptVideoInputPatch } from '#schema/canvas/script-video-signature'
 import { resolveGeneratedScriptShotDirectorPlan } from '#schema/production/director-plan'
 import type { GeneratedScript, GeneratedScriptShot } from '#schema/production/generated-script'
 import { getGeneratedScriptShotVisiblePrompt } from '#schema/prompts/script-shot-prompt'
@@ -60,14 +59,15 @@ function rebindVideo({ data }: CanvasNode<'video-generation'>, change: ScriptCha
     sourceScriptShotIndex: shot.index,
     sourceScriptShotMissing: undefined,
   }
-  // Working its inputs out anew could make a finished video look out of date although its shot is the same.
+  // What the user or a run has put in stays while the shot is the same.
   const previous = previousScript?.shots.find(({ id }) => id === data.sourceScriptShotId)
-  if (previous && createShotIdentitySignature(previous) === createShotIdentitySignature(shot)) return applyScriptVideoInputPatch(data, link)
+  if (previous && createShotIdentitySignature(previous) === createShotIdentitySignature(shot)) return { ...data, ...link }
 
   const position = script.shots.indexOf(shot)
   const durations = resolveScriptVideoDurationSettings(data, data.generationMode ?? 'local_byok', shot.durationSeconds)
   const speakers = resolveScriptShotSpeakers(script, shot)
-  return applyScriptVideoInputPatch(data, {
+  return {
+    ...data,
     ...link,
     ...resolveScriptLinkedVideoPrompt({
       currentPrompt: data.prompt ?? '',
@@ -83,7 +83,7 @@ function rebindVideo({ data }: CanvasNode<'video-generation'>, change: ScriptCha
     frameGenerationMode: resolveGeneratedScriptShotDirectorPlan(shot).generationMode,
     speakingCharacterIds: speakers.speakingCharacters.map(({ entityId }) => entityId),
     unresolvedSpeakerLabels: speakers.unresolvedSpeakerLabels,
-  })
+  }
 }
 
 function rebindGuideBoard(window: CanvasWindow, scriptWindowId: string, shot: GeneratedScriptShot, title: string): CanvasWindow {

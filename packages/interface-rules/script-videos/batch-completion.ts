@@ -1,6 +1,7 @@
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { asNode } from '#schema/canvas/node-data'
-import { isStaleVideo } from '#schema/canvas/script-video-signature'
+import { isOutdatedVideo } from '#schema/canvas/video-order/outdated-video'
+import type { OrderSurroundings } from '#schema/canvas/video-order/planned-order'
 
 export interface ScriptVideoBatchCompletionState {
   createdShotIds: Set<string>
@@ -13,19 +14,17 @@ export interface ScriptVideoBatchCompletionState {
 }
 
 export function getScriptVideoBatchCompletionState(
-  windows: readonly CanvasWindow[],
+  canvas: OrderSurroundings,
   scriptWindowId: string | undefined,
   shotIds: readonly string[],
 ): ScriptVideoBatchCompletionState {
   const wanted = new Set(scriptWindowId ? shotIds : [])
   const [createdShotIds, completedShotIds, generatingShotIds] = [new Set<string>(), new Set<string>(), new Set<string>()]
-  for (const window of windows) {
-    const data = asNode(window, 'video-generation')?.data
-    const shotId = data?.sourceScriptShotId
-    if (!shotId || data.sourceScriptWindowId !== scriptWindowId || data.sourceScriptShotMissing || !wanted.has(shotId)) continue
+  for (const { shotId, node } of listShotVideos(canvas.document.windows, scriptWindowId)) {
+    if (!wanted.has(shotId)) continue
     createdShotIds.add(shotId)
-    if (data.status === 'complete' && !isStaleVideo(data)) completedShotIds.add(shotId)
-    if (data.status === 'generating') generatingShotIds.add(shotId)
+    if (node.data.status === 'complete' && !isOutdatedVideo(node, canvas)) completedShotIds.add(shotId)
+    if (node.data.status === 'generating') generatingShotIds.add(shotId)
   }
   const hasAll = (ids: Set<string>) => wanted.size > 0 && ids.size === wanted.size
   return {
@@ -37,6 +36,15 @@ export function getScriptVideoBatchCompletionState(
 
 /** Whether the node is a script all of whose shots have a video node. */
 export function hasAllShotVideoNodes(windows: readonly CanvasWindow[], node: CanvasWindow): boolean {
-  const shotIds = asNode(node, 'script')?.data.script?.shots.map(({ id }) => id)
-  return shotIds !== undefined && getScriptVideoBatchCompletionState(windows, node.id, shotIds).allStoryboardsCreated
+  const shots = asNode(node, 'script')?.data.script?.shots ?? []
+  const madeShotIds = new Set(shots.length > 0 ? listShotVideos(windows, node.id).map(({ shotId }) => shotId) : [])
+  return shots.length > 0 && shots.every(({ id }) => madeShotIds.has(id))
+}
+
+function listShotVideos(windows: readonly CanvasWindow[], scriptWindowId: string | undefined) {
+  return windows.flatMap((window) => {
+    const node = asNode(window, 'video-generation')
+    const { sourceScriptWindowId, sourceScriptShotId: shotId, sourceScriptShotMissing } = node?.data ?? {}
+    return node && shotId && sourceScriptWindowId === scriptWindowId && !sourceScriptShotMissing ? [{ shotId, node }] : []
+  })
 }

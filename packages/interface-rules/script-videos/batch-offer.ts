@@ -1,4 +1,5 @@
-import type { VideoGenerationData } from '#schema/canvas/node-data'
+import type { CanvasNode } from '#schema/canvas/node-data'
+import type { OrderSurroundings } from '#schema/canvas/video-order/planned-order'
 import type { VideoAutoRouteInput } from '#schema/generation/auto-routing/index'
 import type { CloudGenerationAccount } from '#schema/generation/cloud-account'
 import {
@@ -26,7 +27,9 @@ export interface PendingScriptVideoCreation {
   /** Those that can get a video node, in the script's order. */
   shots: GeneratedScriptShot[]
   selectedShotIds: readonly string[]
-  existingBySourceShotId: ReadonlyMap<string, VideoGenerationData>
+  existingBySourceShotId: ReadonlyMap<string, CanvasNode<'video-generation'>>
+  /** As it was when the user was asked. */
+  canvas: OrderSurroundings
   videoCreditInputsByShotId: ReadonlyMap<string, VideoCreditInput>
   /** Null until they are read. */
   autoRoutingUnits: ReadonlyMap<string, VideoRoutingUnit> | null
@@ -51,7 +54,7 @@ export function describeScriptVideoOffer(pending: PendingScriptVideoCreation, ac
   const { parameters, cloudModel } = fitToAccount(pending.parameters, account, defaultCloudModelId)
   const keepsFinishedVideos = !pending.hasChosenParameters
   const credits = estimateScriptVideoCredits({
-    ...{ shots, existingBySourceShotId, videoCreditInputsByShotId },
+    ...{ shots, existingBySourceShotId, videoCreditInputsByShotId, canvas: pending.canvas },
     cloudAccount: account,
     generationSettings: parameters,
     keepsFinishedVideos,
@@ -103,7 +106,7 @@ function fitToAccount(chosen: VideoGenerationParameters, account: Account, defau
 
 /** Longer than the own-key model that would make it can manage. Merely creating nodes leaves the settings of existing ones. */
 function isOverCap({ action, parameters, existingBySourceShotId }: PendingScriptVideoCreation, shot: GeneratedScriptShot): boolean {
-  const existing = existingBySourceShotId.get(shot.id)
+  const existing = existingBySourceShotId.get(shot.id)?.data
   const { generationMode, videoModel } = { ...parameters, ...(action === 'create' && existing) }
   const seconds = resolveScriptVideoDurationSettings(existing, 'local_byok', shot.durationSeconds).videoDurationSeconds
   return generationMode !== 'cloud' && seconds > normalizeVideoDurationSecondsForModel(seconds, videoModel)

@@ -5,13 +5,14 @@ import { upsertAutomaticScriptVideoGroup } from '../layout/automatic-groups'
 import { arrangeNewScriptVideoWindows } from '../layout/script-batches'
 import { ensureAutomaticScriptComposition } from '../layout/script-composition'
 import { syncScriptVideoOwnershipConnections } from '#schema/canvas/script-video-connections'
+import { settleCanvasDocument } from '#schema/canvas/settle-canvas-document'
 import { DEFAULT_VIDEO_ASPECT_RATIO_ID } from '#schema/generation/media-aspect-ratios'
 import { normalizeReferencePolicy, type ReferencePolicy } from '#schema/production/reference-policy'
 import { toText } from '#schema/record-reading'
+import { findDueVideos } from './due-videos'
 import type { ShotVideoBatch } from './shot-video-batch'
 import { draftShotVideos, type ShotVideo } from './shot-video-drafts'
 import { findGuideBoardBlobHash } from './shot-video-references'
-import { signShotVideos } from './shot-video-signing'
 
 export interface ScriptVideoPlan {
   /** Nothing is queued in it: that is a commit of its own, which undo doesn't take back and redo doesn't repeat. */
@@ -42,7 +43,8 @@ export function planScriptVideoNodes(given: ShotVideoBatch, surroundings: Surrou
     document: { ...cleared, windows: cleared.windows.map((node) => (node.id === scriptNode.id ? scriptNode : node)) },
   }
   const { document: drafted, videos } = draftShotVideos(batch)
-  const { document, dueWindowIds } = signShotVideos(drafted, videos, options)
+  const document = settleCanvasDocument(drafted)
+  const dueWindowIds = findDueVideos(document, videos, batch)
 
   let windows = arrangeNewScriptVideoWindows({
     scriptWindow,

@@ -1,6 +1,7 @@
 import { isGenerationRunning } from '#schema/canvas/generation-state/index'
-import type { VideoGenerationData } from '#schema/canvas/node-data'
-import { isStaleVideo } from '#schema/canvas/script-video-signature'
+import type { CanvasNode } from '#schema/canvas/node-data'
+import { isOutdatedVideo } from '#schema/canvas/video-order/outdated-video'
+import type { OrderSurroundings } from '#schema/canvas/video-order/planned-order'
 import type { CloudGenerationAccount } from '#schema/generation/cloud-account'
 import { resolveCloudVideoDuration, resolveCloudVideoModel, resolveCloudVideoResolution } from '#schema/generation/cloud-video-options'
 import { DEFAULT_VIDEO_ASPECT_RATIO_ID } from '#schema/generation/media-aspect-ratios'
@@ -9,7 +10,8 @@ import { estimateVideoRun } from '#schema/generation/run-estimates'
 import type { VideoCreditInput } from '#schema/generation/video-billing'
 import type { VideoGenerationParameters } from '#schema/generation/video-parameters'
 import type { GeneratedScriptShot } from '#schema/production/generated-script'
-import { resolveScriptVideoDurationSettings, scriptVideoGenerationSettingsDiffer } from './video-settings'
+import { chosenSettings } from './shot-video-settings'
+import { resolveScriptVideoDurationSettings } from './video-settings'
 
 export interface ScriptVideoCreditEstimate {
   cloudTasks: number
@@ -22,9 +24,12 @@ export interface ScriptVideoCreditEstimate {
   byShotId: Record<string, number>
 }
 
+type VideoNode = CanvasNode<'video-generation'>
+
 interface Batch {
+  canvas: OrderSurroundings
   shots: readonly GeneratedScriptShot[]
-  existingBySourceShotId: ReadonlyMap<string, VideoGenerationData>
+  existingBySourceShotId: ReadonlyMap<string, VideoNode>
   fallbackGenerationMode: GenerationMode
   cloudAccount?: Pick<CloudGenerationAccount, 'videoModels' | 'balanceCredits'> | undefined
   generationSettings?: VideoGenerationParameters | undefined
@@ -35,7 +40,7 @@ interface Batch {
 export function estimateScriptVideoCredits(batch: Batch): ScriptVideoCreditEstimate {
   const { existingBySourceShotId: existing, generationSettings: settings, fallbackGenerationMode: fallbackMode } = batch
   const due = batch.shots.filter(({ id }) => isDue(existing.get(id), batch))
-  const inCloud = due.filter(({ id }) => (settings?.generationMode ?? existing.get(id)?.generationMode ?? fallbackMode) === 'cloud')
+  const inCloud = due.filter(({ id }) => (settings?.generationMode ?? existing.get(id)?.data.generationMode ?? fallbackMode) === 'cloud')
   const priced = inCloud.flatMap((shot) => {
     const credits = priceShot(shot, batch)
     return credits === undefined ? [] : [[shot.id, credits] as const]
@@ -51,16 +56,15 @@ export function estimateScriptVideoCredits(batch: Batch): ScriptVideoCreditEstim
   }
 }
 
-function isDue(data: VideoGenerationData | undefined, batch: Batch): boolean {
-  if (data?.status !== 'complete') return !data || !isGenerationRunning(data)
-  const { generationSettings: settings, fallbackGenerationMode, keepsFinishedVideos } = batch
-  if (isStaleVideo(data) || !settings || keepsFinishedVideos) return isStaleVideo(data)
-  return scriptVideoGenerationSettingsDiffer(data, settings, fallbackGenerationMode)
+function isDue(node: VideoNode | undefined, { generationSettings, keepsFinishedVideos, canvas }: Batch): boolean {
+  if (node?.data.status !== 'complete') return !node || !isGenerationRunning(node.data)
+  const settings = generationSettings && !keepsFinishedVideos ? chosenSettings(generationSettings, node.data) : {}
+  return isOutdatedVideo({ ...node, data: { ...node.data, ...settings } }, canvas)
 }
 
 function priceShot(shot: GeneratedScriptShot, batch: Batch): number | undefined {
   const { generationSettings: settings, cloudAccount } = batch
-  const data = batch.existingBySourceShotId.get(shot.id)
+  const data = batch.existingBySourceShotId.get(shot.id)?.data
   const seconds = resolveScriptVideoDurationSettings(data, 'cloud', shot.durationSeconds).cloudDurationSeconds
   const model = resolveCloudVideoModel(cloudAccount?.videoModels, settings?.cloudModelId ?? data?.cloudModelId, seconds)
   if (!model) return undefined

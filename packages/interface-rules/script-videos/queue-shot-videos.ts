@@ -21,7 +21,6 @@ export function queueShotVideos(
       generationGenerateAudio: data.generateAudio,
       generationVoiceMode: data.voiceMode,
       generationAspectRatioId: data.aspectRatioId,
-      generationInputSignature: data.inputSignature,
       ...(data.generationMode === 'cloud'
         ? {
             generationCloudModelId: data.cloudModelId,

@@ -90,7 +90,7 @@ function draftData(batch: ShotVideoBatch, pass: Pass, video: ShotVideo): VideoGe
   return setFields<VideoGenerationData>({
     ...existing,
     ...prompt,
-    ...resolveShotVideoSettings(batch, timed, existing, pass.inherited),
+    ...resolveShotVideoSettings(batch, timed, video.existing, pass.inherited),
     ...resolveShotVideoReferences(batch, video, { ...existing, ...prompt }, pass.scriptReferences),
     ...draftContinuity(pass, video),
     promptContext: { ...promptContext },
@@ -99,7 +99,6 @@ function draftData(batch: ShotVideoBatch, pass: Pass, video: ShotVideo): VideoGe
     sourceScriptShotId: shot.id,
     sourceScriptShotIndex: production.index,
     sourceScriptShotMissing: undefined,
-    hasLaidOutInputs: undefined,
     editorialDurationSeconds: shot.editorialDurationSeconds,
     generationContract: { ...contract },
     speakingCharacterIds: speakers.speakingCharacters.map(({ entityId }) => entityId),

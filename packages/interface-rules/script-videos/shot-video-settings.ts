@@ -1,5 +1,5 @@
-import type { VideoGenerationData } from '#schema/canvas/node-data'
-import { isStaleVideo } from '#schema/canvas/script-video-signature'
+import type { CanvasNode, VideoGenerationData } from '#schema/canvas/node-data'
+import { isOutdatedVideo } from '#schema/canvas/video-order/outdated-video'
 import { resolveMediaGenerationMode } from '#schema/generation/generation-mode'
 import { DEFAULT_KIE_VIDEO_GENERATE_AUDIO, DEFAULT_KIE_VIDEO_MODEL, DEFAULT_KIE_VIDEO_RESOLUTION } from '#schema/generation/video-models'
 import type { VideoGenerationParameters } from '#schema/generation/video-parameters'
@@ -12,15 +12,17 @@ import { resolveScriptVideoDurationSettings } from './video-settings'
 export function resolveShotVideoSettings(
   batch: ShotVideoBatch,
   shot: { id: string; durationSeconds: number },
-  existing: VideoGenerationData | undefined,
+  node: CanvasNode<'video-generation'> | undefined,
   inherited: VideoGenerationData | undefined,
 ): VideoGenerationData {
   const { generationSettings, autoGenerate, keepsFinishedVideos, videoModelOverrides } = batch.options
-  const isKept = keepsFinishedVideos && isUpToDate(existing)
+  const existing = node?.data
+  const isCurrent = existing?.status === 'complete' && !isOutdatedVideo(node, batch)
+  const isKept = keepsFinishedVideos && isCurrent
   const settings =
     generationSettings && (!existing || (autoGenerate && !isKept))
       ? chosenSettings(generationSettings, existing)
-      : keptSettings(batch, existing, inherited)
+      : keptSettings(batch, existing, inherited, isCurrent)
   const { videoDurationSeconds, cloudDurationSeconds } = resolveScriptVideoDurationSettings(
     existing,
     settings.generationMode,
@@ -35,11 +37,10 @@ export function resolveShotVideoSettings(
   }
 }
 
-const isUpToDate = (video: VideoGenerationData | undefined) => video?.status === 'complete' && !isStaleVideo(video)
-
-function chosenSettings(settings: VideoGenerationParameters, existing: VideoGenerationData | undefined) {
+/** What the user has chosen for a batch, as a node holds it. */
+export function chosenSettings(settings: VideoGenerationParameters, existing: VideoGenerationData | undefined) {
   const { cloudModelId, cloudResolution, ...others } = settings
-  // They are part of a video's signature. Changing them would buy a finished own-key video again for nothing.
+  // What was chosen for the cloud stays for when the video goes back there.
   const leavesCloudChoices = existing && settings.generationMode !== 'cloud'
   return {
     ...others,
@@ -49,12 +50,17 @@ function chosenSettings(settings: VideoGenerationParameters, existing: VideoGene
   } satisfies VideoGenerationData
 }
 
-function keptSettings(batch: ShotVideoBatch, existing: VideoGenerationData | undefined, inherited: VideoGenerationData | undefined) {
+function keptSettings(
+  batch: ShotVideoBatch,
+  existing: VideoGenerationData | undefined,
+  inherited: VideoGenerationData | undefined,
+  isCurrent: boolean,
+) {
   const known: VideoGenerationData = { ...inherited, ...setFields(existing ?? {}) }
   const { generationMode: scriptMode } = resolveScriptGenerationSelection(batch.scriptWindow.data, batch.defaultMode)
   const { cloudModelId, cloudModelSelectionSource, cloudResolution, voiceModeSelectionSource = 'default' } = known
   // A finished video was made in its mode. It would look out of date, and be bought again, if it followed a new default.
-  const madeInMode = !batch.options.forceRegenerate && isUpToDate(existing) ? existing?.generationMode : undefined
+  const madeInMode = !batch.options.forceRegenerate && isCurrent ? existing?.generationMode : undefined
   return {
     ...{ cloudModelId, cloudModelSelectionSource, cloudResolution, voiceModeSelectionSource },
     autoModel: known.autoModel ?? false,

@@ -1,7 +1,6 @@
 import type { VideoGenerationData } from '#schema/canvas/node-data'
 import type { GenerationMode } from '#schema/generation/media-requests'
 import { normalizeVideoDurationSecondsForModel, VOLCENGINE_SEEDANCE_25_MODEL } from '#schema/generation/video-models'
-import type { VideoGenerationParameters } from '#schema/generation/video-parameters'
 
 export interface ScriptVideoDurationSettings {
   videoDurationSeconds: number
@@ -24,21 +23,4 @@ export function resolveScriptVideoDurationSettings(
   const cloudDurationSeconds = normalize(manual.cloudDurationSeconds, scripted)
   const generationDurationSeconds = generationMode === 'cloud' ? cloudDurationSeconds : videoDurationSeconds
   return { videoDurationSeconds, cloudDurationSeconds, generationDurationSeconds }
-}
-
-const SHARED_SETTINGS = ['videoModel', 'videoResolution', 'generateAudio', 'voiceMode', 'aspectRatioId'] as const
-const CLOUD_SETTINGS = ['cloudModelId', 'cloudResolution'] as const
-
-/** Durations aren't compared: each shot has its own. */
-export function scriptVideoGenerationSettingsDiffer(
-  data: VideoGenerationData,
-  settings: VideoGenerationParameters,
-  fallbackGenerationMode: GenerationMode,
-): boolean {
-  const compared = [...SHARED_SETTINGS, ...(settings.generationMode === 'cloud' ? CLOUD_SETTINGS : [])]
-  return (
-    (data.generationMode ?? fallbackGenerationMode) !== settings.generationMode ||
-    Boolean(data.autoModel) !== settings.autoModel ||
-    compared.some((name) => data[name] !== settings[name])
-  )
 }

@@ -5,7 +5,6 @@ import { activateCanvasMediaVersionInDocument } from './activate-media-version'
 import type { CanvasWindow } from './canvas-document'
 import { captureMediaGenerationSettings, restoreMediaGenerationSettings } from './media-generation-settings'
 import { createSampleConnection, createSampleDocument, createSampleWindow } from './sample-canvas'
-import { isStaleVideo } from './script-video-signature'
 
 const version = (fields: Partial<LocalCanvasMediaVersion>): LocalCanvasMediaVersion => ({
   ...{ id: 'version', projectId: 'project', windowId: 'source', mediaKind: 'image', blobHash: 'sha256:old', source: 'generated' },
@@ -54,20 +53,27 @@ test('shows a version as it was made, without the errors of later runs', () => {
   for (const key of ['generationError', 'generationTaskId', 'manualReferenceImages']) expect(shown).not.toHaveProperty(key)
 })
 
-test('tells finished videos that the node feeds them something else, and only then', () => {
-  const videos = [video('complete', { inputSignature: 'A' }), video('failed', { status: 'failed', inputSignature: 'A' })]
-  const stale = (blobHash: string) => activate({ data: { imageBlobHash: blobHash } }, videos, version({})).map(isStaleVideo)
-  expect(stale('sha256:new')).toEqual([false, true, false])
-  expect(stale('sha256:old')).toEqual([false, false, false])
+test('words that nothing was made with yet are there again after a look at an earlier picture', () => {
+  const made = (prompt: string) => ({ provider: 'cloud', nodeGenerationSettings: captureMediaGenerationSettings({ prompt }) })
+  const versions = ['old', 'new'].map((name) =>
+    version({ blobHash: `sha256:${name}`, generationSnapshot: { generationSource: made(`The ${name} lamp`) } }),
+  )
+  const draft = { prompt: 'A storm', manualReferenceImages: [{ id: 'mine' }], promptSource: 'user' }
+  const first = { imageBlobHash: 'sha256:new', generationSource: made('The new lamp'), ...draft }
+  const [old] = activate({ data: first }, [], versions[0]!)
+  expect(old).toMatchObject({ prompt: 'The old lamp' })
+  const [again] = activate({ data: old! }, [], versions[1]!)
+  expect(again).toMatchObject({ ...draft, imageBlobHash: 'sha256:new' })
+  expect(again).not.toHaveProperty('unusedGenerationSettings')
 })
 
-test('a video shown again is current, and what continued from the one before it lets go of its last frame', () => {
+test('a video shown again remembers what it was ordered with, and what continued from the one before it lets go of its last frame', () => {
+  const made = { prompt: 'Rain', references: [] }
   const continuing = video('next', { continuityIncomingReference: { predecessorWindowId: 'source', sourceVideoBlobHash: 'sha256:new' } })
-  const activated = version({ mediaKind: 'video', generationSnapshot: { generatedInputSignature: 'signed' } })
+  const activated = version({ mediaKind: 'video', generationSnapshot: { generatedOrder: made } })
   const source = { type: 'video-generation', data: { videoBlobHash: 'sha256:new', sourceScriptWindowId: 'script', promptSource: 'script' } }
   const [shown, next] = activate(source, [continuing], activated)
-  expect(isStaleVideo(shown!)).toBe(false)
-  expect(shown).toMatchObject({ videoBlobHash: 'sha256:old', productionReview: { status: 'pending' } })
+  expect(shown).toMatchObject({ generatedOrder: made, videoBlobHash: 'sha256:old', productionReview: { status: 'pending' } })
   expect(next).not.toHaveProperty('continuityIncomingReference')
 })
 

@@ -7,28 +7,21 @@ import type { GeneratedScript } from '../production/generated-script'
 import type { CanvasDocument, CanvasWindow } from './canvas-document'
 import { isImageEditSource } from '../generation/image-edits'
 import { getClosestImportedMediaAspectRatioId } from '../generation/media-aspect-ratios'
-import { restoreMediaGenerationSettings } from './media-generation-settings'
+import { exchangeGenerationSettings } from './media-generation-settings'
 import { updateMediaWindow } from './normalize-canvas-window'
 import { findScriptShot, mapGeneratedScripts, readGuideBoardBinding } from './script-shots'
-import { createScriptVideoInputSignature, resolveScriptVideoInputSignature } from './script-video-signature'
-import { markVideoNodeStaleFromMediaReplacement } from './stale-video'
+import { readStoredOrder } from './video-order/video-order'
 import { createPendingVideoProductionReview } from './video-production-review'
 
 type GuideBoardBinding = NonNullable<ReturnType<typeof readGuideBoardBinding>>
 
 /**
- * Shows a stored version on its node, with the settings it was made with, and tells the videos that the node feeds. The
- * caller makes sure that the version is of the node's kind and that no generation is running there.
+ * Shows a stored version on its node, with the settings it was made with. The caller makes sure that the version is of the
+ * node's kind and that no generation is running there.
  */
 export function activateCanvasMediaVersionInDocument(document: CanvasDocument, version: LocalCanvasMediaVersion): CanvasDocument {
   const now = new Date().toISOString()
   const source = document.windows.find(({ id }) => id === version.windowId)
-  const shownBlobHash = source?.type === `${version.mediaKind}-generation` ? source.data[`${version.mediaKind}BlobHash`] : undefined
-  const fedWindowIds = new Set(
-    shownBlobHash === version.blobHash
-      ? []
-      : (document.connections ?? []).filter(({ fromWindowId }) => fromWindowId === version.windowId).map(({ toWindowId }) => toWindowId),
-  )
   const isGuideBoard = version.mediaKind === 'image' && source?.type === 'image-generation'
   const binding = isGuideBoard ? readGuideBoardBinding(source.data) : undefined
   const scripts = binding ? mapGeneratedScripts(document.windows) : new Map<string, GeneratedScript>()
@@ -38,18 +31,17 @@ export function activateCanvasMediaVersionInDocument(document: CanvasDocument, v
     if (shown.type !== 'video-generation') return shown
     const { data } = shown
     if (version.mediaKind === 'video' && continuesFromReplacedVideo(data, version)) {
-      return withInputs(shown, { ...data, continuityIncomingReference: undefined }, now)
+      return { ...shown, data: setFields({ ...data, continuityIncomingReference: undefined }), updatedAt: now }
     }
-    const bound = binding ? bindGuideBoardToVideo(shown, binding, scripts, version.blobHash, now) : shown
-    if (bound !== shown) return bound
-    return fedWindowIds.has(shown.id) ? markVideoNodeStaleFromMediaReplacement(shown, version.windowId, version.blobHash, now) : shown
+    return binding ? bindGuideBoardToVideo(shown, binding, scripts, version.blobHash, now) : shown
   })
   return { ...document, windows }
 }
 
 function showVersion(window: CanvasWindow, version: LocalCanvasMediaVersion, now: string): CanvasWindow {
   if (window.type !== `${version.mediaKind}-generation`) return window
-  const restored = { ...window.data, ...restoreMediaGenerationSettings(version) }
+  const shownBlobHash = toText(window.data[version.mediaKind === 'image' ? 'imageBlobHash' : 'videoBlobHash'])
+  const restored: JsonRecord = { ...window.data, ...exchangeGenerationSettings(window.data, shownBlobHash, version) }
   const { generationSnapshot: snapshot, mediaKind } = version
   const result = {
     generationRunId: version.generationRunId ?? undefined,
@@ -85,7 +77,6 @@ function readImageFields(version: LocalCanvasMediaVersion): JsonRecord {
 
 function readVideoFields(version: LocalCanvasMediaVersion, restored: JsonRecord, now: string): JsonRecord {
   const { generateAudio = true, promptContext, sourceScriptWindowId } = restored
-  const generatedInputSignature = toText(version.generationSnapshot.generatedInputSignature) || undefined
   return {
     resultUrl: createTovanAssetUrl(version.blobHash),
     videoBlobHash: version.blobHash,
@@ -95,10 +86,8 @@ function readVideoFields(version: LocalCanvasMediaVersion, restored: JsonRecord,
     videoHeight: version.height ?? undefined,
     videoResultDurationSeconds: version.durationSeconds ?? undefined,
     videoAssetFilePath: toText(version.generationSnapshot.assetFilePath) || undefined,
-    // The node is back at the inputs that made this video. It would count as out of date if they were signed anew, for it
-    // remembers now that the user chose them.
-    inputSignature: generatedInputSignature ?? createScriptVideoInputSignature(restored),
-    generatedInputSignature,
+    generatedOrder: readStoredOrder(version.generationSnapshot.generatedOrder),
+    ...{ inputSignature: undefined, generatedInputSignature: undefined },
     productionReview: sourceScriptWindowId ? createPendingVideoProductionReview(promptContext, Boolean(generateAudio), now) : undefined,
   }
 }
@@ -120,7 +109,8 @@ export function bindGuideBoardToVideo(
   const { type, data } = window
   if (type !== 'video-generation' || !isOfShot(data, binding, scripts.get(String(binding.scriptWindowId)))) return window
   const referencePolicy = { ...normalizeReferencePolicy(data.referencePolicy), motionBoardBlobHash }
-  return withInputs(window, { ...data, sourceScriptShotId: binding.shotId, sourceScriptShotIndex: binding.shotIndex, referencePolicy }, now)
+  const link = { sourceScriptShotId: binding.shotId, sourceScriptShotIndex: binding.shotIndex }
+  return { ...window, data: setFields({ ...data, ...link, referencePolicy }), updatedAt: now }
 }
 
 function isOfShot(data: JsonRecord, binding: GuideBoardBinding, script: GeneratedScript | undefined): boolean {
@@ -128,9 +118,4 @@ function isOfShot(data: JsonRecord, binding: GuideBoardBinding, script: Generate
   if (data.sourceScriptShotId && data.sourceScriptShotId === binding.shotId) return true
   const shot = findScriptShot(script, binding.shotId, binding.shotIndex)
   return shot !== undefined && shot === findScriptShot(script, data.sourceScriptShotId, data.sourceScriptShotIndex)
-}
-
-function withInputs(window: CanvasWindow, data: JsonRecord, now: string): CanvasWindow {
-  const inputSignature = resolveScriptVideoInputSignature(window.data, data)
-  return { ...window, data: setFields({ ...data, inputSignature }), updatedAt: now }
 }

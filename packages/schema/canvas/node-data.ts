@@ -8,6 +8,7 @@ import type { WorldAssetKind } from '../records/world'
 import type { CanvasWindow } from './canvas-document'
 import type { CompositionData } from './composition/composition-record'
 import type { ShotPlanningMode } from '../scripts/shot-plan'
+import type { VideoOrder } from './video-order/video-order'
 
 // The fields that nodes hold, by their stored type. They are a stored format: any of them may be missing, and a feature that
 // writes a new one names it here.
@@ -159,8 +160,6 @@ interface MediaFields extends PromptFields, RunFields {
   restoredHistory: JsonRecord
   promptOptimizationCandidate: string
   sourceScriptPrompt: string
-  /** An agent's lay-out wrote the inputs last, in a form of its own. */
-  hasLaidOutInputs: boolean
   sourceScriptMentionWindowIds: string[]
   sourceScriptReferenceWindowIds: string[]
   generationSource: JsonRecord
@@ -270,8 +269,12 @@ export type VideoGenerationData = Fields<
     sourceScriptShotId: string
     sourceScriptShotIndex: number
     sourceScriptShotMissing: boolean
+    /** What the run under way is ordered with. */
+    generationOrder: VideoOrder
+    /** What the video on show was ordered with. Nothing for a file of the user's. */
+    generatedOrder: VideoOrder
+    /** Of earlier versions, in place of the orders. They differ when the video was out of date. */
     inputSignature: string
-    generationInputSignature: string
     generatedInputSignature: string
     videoBlobHash: string
     resultUrl: string

@@ -6,12 +6,13 @@ import { createSampleAsset } from '../scripts/sample-assets'
 import { createSampleScript, createSampleShot } from '../scripts/sample-scripts'
 import type { CanvasDocument } from './canvas-document'
 import { normalizeWorkbenchDocument } from '#interface-rules/canvas/normalize-canvas-document'
+import { asNode } from './node-data'
 import { createSampleConnection, createSampleDocument, createSampleWindow } from './sample-canvas'
 import { syncScriptLinkedVideoInputs } from './script-linked-videos'
-import { createScriptVideoInputSignature, isStaleVideo } from './script-video-signature'
 import { hashStableValue, stableStringify } from './stable-hash'
-import { markVideoNodeStaleFromMediaReplacement } from './stale-video'
 import { settleCanvasDocument } from './settle-canvas-document'
+import { isOutdatedVideo } from './video-order/outdated-video'
+import { planVideoOrder } from './video-order/planned-order'
 
 const mara = createSampleAsset({ id: 'mara', name: 'Mara', promotedEntityId: 'entity-mara' })
 const lamp = createSampleAsset({ id: 'lamp', name: 'Lamp', kind: 'prop', promotedEntityId: 'entity-lamp' })
@@ -48,6 +49,15 @@ function canvas(video: JsonRecord, changed: Partial<GeneratedScriptShot>[] = [])
 }
 
 const videoOf = (document: CanvasDocument) => document.windows.find(({ id }) => id === 'video')!
+const isOutdated = (document: CanvasDocument) => isOutdatedVideo(videoOf(document), { document, world: null })
+
+/** The document once its video has been made as it stands there. */
+function finish(document: CanvasDocument): CanvasDocument {
+  const video = asNode(videoOf(document), 'video-generation')!
+  const generatedOrder = planVideoOrder(video, { document, world: null })
+  const finished = { ...video, data: { ...video.data, status: 'complete', generatedOrder } }
+  return { ...document, windows: document.windows.map((window) => (window.id === 'video' ? finished : window)) }
+}
 const sourcesOf = (document: CanvasDocument) => document.connections.map(({ fromWindowId }) => fromWindowId)
 
 const promptCases = [
@@ -98,11 +108,9 @@ test('what the user disconnects from a video stays so, until its shot refers to 
   const first = open(canvas(finishedVideo()))
   const connections = first.connections.filter(({ fromWindowId }) => fromWindowId !== 'mara')
   const disconnected = settleCanvasDocument({ ...first, connections }, first)
-  const made = { ...videoOf(disconnected).data, generatedInputSignature: videoOf(disconnected).data.inputSignature }
-  const windows = disconnected.windows.map((window) => (window.id === 'video' ? { ...window, data: made } : window))
-  const reopened = open({ ...disconnected, windows })
+  const reopened = open(finish(disconnected))
   expect(sourcesOf(reopened)).not.toContain('mara')
-  expect(isStaleVideo(videoOf(reopened).data)).toBe(false)
+  expect(isOutdated(reopened)).toBe(false)
 
   const follow = (document: CanvasDocument, asset: string) =>
     settleCanvasDocument({ ...canvas(videoOf(document).data, [{ referencedAssetIds: [asset] }]), connections: document.connections })
@@ -126,7 +134,7 @@ test('a video goes by the number in a script whose shots have no ids', () => {
 function finishedVideo(): JsonRecord {
   const characterRefs = [{ id: 'entity-mara', revision: 4 }]
   const policy = { characterRefs, propRefs: [], styleProfileId: 'ink', motionBoardBlobHash: 'sha256:board' }
-  const data: JsonRecord = {
+  return {
     status: 'complete',
     prompt: getGeneratedScriptShotVisiblePrompt(shots[0]!),
     referencePolicy: policy,
@@ -135,8 +143,6 @@ function finishedVideo(): JsonRecord {
     sourceScriptShotId: 'shot-1',
     worldId: 'world',
   }
-  const inputSignature = createScriptVideoInputSignature(data)
-  return { ...data, inputSignature, generatedInputSignature: inputSignature }
 }
 
 const open = (document: CanvasDocument) => normalizeWorkbenchDocument(JSON.parse(JSON.stringify(document)) as CanvasDocument)
@@ -152,31 +158,28 @@ for (const { name, mentioned, characters, without } of ownPromptCases) {
   test(`opening and editing agree on a video whose own prompt ${name}`, () => {
     const made = canvas({ prompt: 'A storm.', promptSource: 'user', promptMentionReferencePolicy: mentioned, worldId: 'world' })
     const first = open({ ...made, windows: made.windows.filter(({ id }) => id !== without) })
-    const finish = (data: JsonRecord) => ({ ...data, status: 'complete', inputSignature: 'A|media:F:H', generatedInputSignature: 'A' })
-    const windows = first.windows.map((window) => (window.id === 'video' ? { ...window, data: finish(window.data) } : window))
-    const edited = settleCanvasDocument({ ...first, windows }, first)
+    const edited = settleCanvasDocument(finish(first), first)
     const reopened = open(edited)
     for (const document of [edited, reopened, settleCanvasDocument({ ...reopened }, reopened)]) {
-      const { referencePolicy, inputSignature } = videoOf(document).data
-      expect(referencePolicy).toMatchObject({
+      expect(isOutdated(document)).toBe(false)
+      expect(videoOf(document).data.referencePolicy).toMatchObject({
         characterRefs: characters.map((id) => ({ id })),
         ...(mentioned?.sceneRef && { sceneRef: mentioned.sceneRef }),
       })
-      expect(inputSignature).toBe('A|media:F:H')
     }
   })
 }
 
 test('a finished video is still current when its canvas is opened again, and out of date once its shot changes', () => {
-  const opened = open(canvas(finishedVideo()))
+  const opened = open(finish(canvas(finishedVideo())))
   // The first time connects the world asset, the second time finds it connected.
   const again = open(opened)
-  expect([opened, again].map((document) => isStaleVideo(videoOf(document).data))).toEqual([false, false])
+  expect([opened, again].map(isOutdated)).toEqual([false, false])
   expect(videoOf(again).data.referencePolicy).toEqual(finishedVideo().referencePolicy)
   expect(open(again)).toEqual(again)
 
   const edited = canvas(videoOf(again).data, [{ finalPrompt: 'Mara breaks the lamp.' }])
-  expect(isStaleVideo(videoOf(open(edited)).data)).toBe(true)
+  expect(isOutdated(open(edited))).toBe(true)
 })
 
 test('a finished video stays current although its prompt named the speaker twice', () => {
@@ -187,20 +190,9 @@ test('a finished video stays current although its prompt named the speaker twice
   const { prompt } = videoOf(opened).data
   expect(prompt).toContain('台词：同期对白：陈伯：走')
   const earlier = String(prompt).replace('同期对白', '陈伯同期对白')
-  const data: JsonRecord = { ...videoOf(opened).data, prompt: earlier, sourceScriptPrompt: earlier }
-  const signature = createScriptVideoInputSignature(data)
-  const finished = canvas({ ...data, inputSignature: signature, generatedInputSignature: signature }, [unit])
-  const { data: settled } = videoOf(open(finished))
-  expect([settled.prompt, isStaleVideo(settled)]).toEqual([prompt, false])
-})
-
-test('a finished video is out of date once a node that feeds it shows something else', () => {
-  const video = (data: JsonRecord) => createSampleWindow({ id: 'video', type: 'video-generation', data })
-  const mark = (data: JsonRecord) => markVideoNodeStaleFromMediaReplacement(video(data), 'F', 'H', 'now').data
-  expect(mark({ status: 'complete', inputSignature: 'A' })).toMatchObject({ inputSignature: 'A|media:F:H', generatedInputSignature: 'A' })
-  expect(mark({ status: 'complete', inputSignature: 'A', generatedInputSignature: 'B' }).generatedInputSignature).toBe('B')
-  expect(mark({ status: 'complete', completedAt: 'then' }).generatedInputSignature).toBe('canvas-video:video:then')
-  expect(mark({ status: 'failed', inputSignature: 'A' })).toEqual({ status: 'failed', inputSignature: 'A' })
+  const named = { ...videoOf(opened).data, prompt: earlier, sourceScriptPrompt: earlier }
+  const settled = open(finish(canvas(named, [unit])))
+  expect([videoOf(settled).data.prompt, isOutdated(settled)]).toEqual([prompt, false])
 })
 
 test('signs the same inputs alike', () => {

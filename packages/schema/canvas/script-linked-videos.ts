@@ -16,7 +16,6 @@ import {
 import { buildReferencePolicy, mapScriptAssets, type ScriptShotReferencePolicy } from './script-shot-reference-policy'
 import { findScriptShot, isStoryboardGuideBoard, mapGeneratedScripts, unlessScriptIsDamaged } from './script-shots'
 import { type ScriptVideoReferences, syncReferenceConnections } from './script-video-connections'
-import { applyScriptVideoInputPatch } from './script-video-signature'
 import { leadWithShot, pinReferenceRevisions, uniteReferencePolicies } from './unite-reference-policies'
 
 /**
@@ -114,12 +113,8 @@ function followShot(window: CanvasWindow, view: ScriptView, windows: ReturnType<
   const references = reconcileCanonicalShotReferenceWindows(sources, windows.worldAssets, policies.referencePolicy)
   const patch: JsonRecord = { ...linked, ...policies, sourceScriptReferenceWindowIds: references.map(({ id }) => id) }
 
-  const isUnchanged = Object.keys(patch).every((key) => isEqual(patch[key], data[key]))
-  if (isUnchanged && data.inputSignature) return window
-
-  // Notes that are made for the first time say nothing about the finished video.
-  const known = { ...setFields({ ...linked, ...policies, prompt: undefined, referencePolicy: undefined }), ...setFields(data) }
-  return { ...window, data: setFields(applyScriptVideoInputPatch(known, { ...patch, assembledReferences: undefined })) }
+  if (Object.keys(patch).every((key) => isEqual(patch[key], data[key]))) return window
+  return { ...window, data: setFields({ ...data, ...patch, assembledReferences: undefined }) }
 }
 
 interface VideoPolicies {

@@ -61,12 +61,11 @@ test('follows the connections of a document, and returns it unchanged when they 
     createSampleWindow({
       id: 'video',
       type: 'video-generation',
-      data: { status: 'complete', sourceScriptWindowId: 'script', inputSignature: 'A' },
+      data: { status: 'complete', sourceScriptWindowId: 'script' },
     }),
   ]
   const connections = [createSampleConnection('empty', 'video'), createSampleConnection('mara', 'video')]
   const synced = syncWorldAssetReferences(createSampleDocument(windows, { connections }))
-  expect(synced.windows[2]!.data).toMatchObject({ referencePolicy: { characterRefs: [{ id: 'mara' }] }, generatedInputSignature: 'A' })
-  expect(synced.windows[2]!.data.inputSignature).not.toBe('A')
+  expect(synced.windows[2]!.data).toMatchObject({ referencePolicy: { characterRefs: [{ id: 'mara' }] } })
   expect(syncWorldAssetReferences(synced)).toBe(synced)
 })

@@ -4,7 +4,6 @@ import { isOneOf, isRecord, type JsonRecord, toRecord, toText } from '../record-
 import { WORLD_ASSET_KINDS, type WorldAssetKind } from '../records/world'
 import type { CanvasDocument, CanvasWindow } from './canvas-document'
 import { isEqual } from '../is-equal'
-import { applyScriptVideoInputPatch } from './script-video-signature'
 import { leadWithShot, pinReferenceRevisions, uniteReferencePolicies } from './unite-reference-policies'
 import type { GeneratedScript } from '../production/generated-script'
 import { buildReferencePolicy, mapScriptAssets } from './script-shot-reference-policy'
@@ -46,8 +45,7 @@ export function syncWorldAssetReferences(document: CanvasDocument): CanvasDocume
       return window
     }
     changed = true
-    const patched = window.type === 'video-generation' ? setFields(applyScriptVideoInputPatch(window.data, data)) : data
-    return { ...window, data: patched, updatedAt: now }
+    return { ...window, data, updatedAt: now }
   })
   return changed ? { ...document, windows } : document
 }

@@ -1,4 +1,4 @@
-import type { GuideBoardSource } from '#interface-rules/canvas/guide-board-sources'
+import { type GuideBoardSource, VIDEO_SOURCE_VERSION } from '#interface-rules/canvas/guide-board-sources'
 import type { ImageGenerationData } from '#schema/canvas/node-data'
 import { toText } from '#schema/record-reading'
 
@@ -14,10 +14,9 @@ export function resolveGuideBoardSource(data: ImageGenerationData, sources: read
 
   function findChange(): 'sourceStale' | 'instructionChanged' | undefined {
     if (!binding) return undefined
-    // Boards of earlier versions hold the video's own signature.
-    const drawnFrom = data.storyboardGuideSourceVideoInputSignature
+    const drawnFrom = toText(data.storyboardGuideSourceVideoInputSignature)
     const isStale = videoId
-      ? !video || Boolean(drawnFrom && video.inputSignature && ![video.sourceSignature, video.inputSignature].includes(drawnFrom))
+      ? !video || (drawnFrom.startsWith(VIDEO_SOURCE_VERSION) && drawnFrom !== video.sourceSignature)
       : shot && shot.sourceSignature !== binding.sourceSignature && shot.earlierSourceSignature !== binding.sourceSignature
     if (isStale) return 'sourceStale'
     return toText(data.storyboardGuideUserInstruction) === toText(binding.userInstruction) ? undefined : 'instructionChanged'

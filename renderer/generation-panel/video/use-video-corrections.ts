@@ -9,13 +9,20 @@ import { updateMediaAspectRatio } from '../../workbench/node-actions/media-aspec
 import { useAutomaticWrite } from '../use-automatic-write'
 import { fitToCloudModel, type VideoSetup } from './video-setup'
 
-/** Keeps a video that is at rest fit for its model. A stage's rehearsal decides the model, so its patch goes on top. */
-export function useVideoCorrections(node: CanvasNode<'video-generation'>, setup: VideoSetup, stagePatch: VideoGenerationData | undefined) {
+/**
+ * Keeps a video that is at rest fit for its model. A stage's rehearsal decides the model, so its patch goes on top. Without a setup
+ * the settings stay as they are.
+ */
+export function useVideoCorrections(
+  node: CanvasNode<'video-generation'>,
+  setup: VideoSetup | undefined,
+  stagePatch: VideoGenerationData | undefined,
+) {
   const editor = useCanvasEditor()
   const { id, data } = node
   const isRunning = isGenerationRunning(data)
-  const { patch, aspectRatioId } = fitToCloudModel(setup)
-  useAutomaticWrite(node, isRunning ? undefined : { ...patch, ...stagePatch })
+  const { patch, aspectRatioId } = setup ? fitToCloudModel(setup) : { aspectRatioId: undefined }
+  useAutomaticWrite(node, isRunning || !setup ? undefined : { ...patch, ...stagePatch })
   useEffect(() => {
     if (aspectRatioId && !isRunning) updateMediaAspectRatio(editor, id, aspectRatioId, CANVAS_CORRECTION)
   }, [editor, id, aspectRatioId, isRunning])

@@ -2,7 +2,7 @@ import { useMemo } from 'react'
 import { CANVAS_CORRECTION } from '#schema/canvas/canvas-history-commit'
 import { getConnectedDirectorStagePreviewSource } from '#schema/canvas/generation-inputs/index'
 import type { CanvasNode } from '#schema/canvas/node-data'
-import { isStaleVideo } from '#schema/canvas/script-video-signature'
+import { isOutdatedVideo } from '#schema/canvas/video-order/outdated-video'
 import { REFERENCE_MEDIA_KINDS } from '#schema/generation/media-requests'
 import { defaultProviderRouting } from '#schema/generation/own-key-providers'
 import { supportsVideoOperationModel } from '#schema/generation/video-operation'
@@ -10,7 +10,7 @@ import type { VideoParametersPatch } from '#schema/generation/video-parameters'
 import { Spinner } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
 import { ControlSeparator, fixedVideoModelOptions, getVideoProviderLabelKey, VideoGenerationParameterBar } from '../../generation-controls'
-import { useCanvasEditor } from '../../workbench/editor/editor-context'
+import { useCanvasEditor, useEditorState } from '../../workbench/editor/editor-context'
 import { updateMediaAspectRatio } from '../../workbench/node-actions/media-aspect-ratio'
 import { VideoOperationControl } from '../controls'
 import { DirectorStagePromptConstraint } from '../frame/generation-context'
@@ -39,12 +39,15 @@ export function VideoPanel({ node }: { node: CanvasNode<'video-generation'> }) {
   const access = useGenerationAccess(data)
   const prompt = useNodePrompt(node)
   const items = listStripItems(node, prompt)
+  const isOutdated = useEditorState(({ document, activeWorld: world }) => isOutdatedVideo(node, { document, world }))
+  // Merely selecting a finished clip must not put it out of date: the next batch would buy it again.
+  const isProven = data.status === 'complete' && !isOutdated && Boolean(data.generatedOrder ?? data.sourceScriptWindowId)
   const setup = resolveVideoSetup(data, access)
   const { parameters, isCloud, cloudModel, provider, modelId } = setup
   const isLoading = access.isLoading[parameters.generationMode]
   const rehearsal = getConnectedDirectorStagePreviewSource(id, prompt.graph)
   const stagePatch = rehearsal ? directorStagePatch(data, rehearsal, setup, access.account?.videoModels) : undefined
-  useVideoCorrections(node, setup, stagePatch)
+  useVideoCorrections(node, isProven ? undefined : setup, stagePatch)
   const stage = stagePatch ? 'editable' : rehearsal ? 'unsupported' : 'none'
   const { offer, routingInput, speakingCharacterIds, missingPrice } = useVideoOffer(node, prompt, setup, stage)
   const action = resolveRunAction(node, offer, access.account?.balanceCredits)
@@ -93,8 +96,7 @@ export function VideoPanel({ node }: { node: CanvasNode<'video-generation'> }) {
           disabledReason={isRunning ? t('canvas.prompt.disabled.generating') : undefined}
           durationLocked={setup.isEdit}
           sourceAspectRatio={setup.usesSourceRatio}
-          // Merely selecting a shot's clip must not put it out of date: the next batch would buy it again.
-          proven={Boolean(data.sourceScriptWindowId) && data.status === 'complete' && !isStaleVideo(data)}
+          proven={isProven}
           autoRoutingInput={routingInput}
           onParametersChange={updateParameters}
           extraAfterSettings={
@@ -143,7 +145,7 @@ export function VideoPanel({ node }: { node: CanvasNode<'video-generation'> }) {
       {rehearsal && <DirectorStagePromptConstraint />}
       <OwnPromptNote data={data} />
       <PromptField prompt={prompt} kind="video" disabled={isRunning} />
-      {isStaleVideo(data) && (
+      {isOutdated && (
         <p role="status" className="flex-none text-xs text-fg-warn">
           {t('canvas.nodeCards.videoStatus.stale')}
         </p>

@@ -143,7 +143,7 @@ export function providerPromptPatch(override: string, now = new Date().toISOStri
 
 /** Freezes exactly what was priced. The commit signs the inputs of a shot's video. */
 export function createVideoRunPatch(
-  { id, data }: { id: string; data: VideoGenerationData },
+  { id }: { id: string },
   { parameters, cloudModel, provider, isEdit }: VideoSetup,
   credits: number | undefined,
   queuedAt = new Date().toISOString(),
@@ -161,7 +161,6 @@ export function createVideoRunPatch(
     generationGenerateAudio: generateAudio,
     generationVoiceMode: voiceMode,
     generationAspectRatioId: aspectRatioId,
-    generationInputSignature: data.inputSignature,
     ...(cloudModel
       ? { generationCloudModelId: cloudModel.id, generationCloudResolution: cloudResolution, generationExpectedCredits: credits }
       : { generationModel: videoModel, generationResolution: videoResolution }),

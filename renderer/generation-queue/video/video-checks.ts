@@ -8,14 +8,12 @@ import {
   type VideoGenerationReferences,
 } from '#schema/canvas/generation-inputs/index'
 import type { VideoPlan } from '#schema/canvas/generation-run/index'
-import { resolveVideoFrameGenerationPlan } from '#schema/generation/boundary-frames'
+import { chooseVideoFrames } from '#schema/canvas/video-order/planned-order'
 import {
   cloudVideoReferenceLimitViolation,
   cloudVideoSupportsDuration,
   prepareCloudVideoReferences,
 } from '#schema/generation/cloud-video-options'
-import { GENERATED_SCRIPT_SHOT_GENERATION_MODES } from '#schema/production/director-plan'
-import { readEnum } from '#schema/record-reading'
 import type { Translate } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
@@ -53,13 +51,9 @@ export function planVideoFrames(
   t: Translate,
 ) {
   const { data, cloudModel } = plan
-  const requestedMode = readEnum(data, GENERATED_SCRIPT_SHOT_GENERATION_MODES, 'frameGenerationMode') ?? 'multi_reference'
-  if (data.videoOperation && requestedMode !== 'multi_reference') throw new Error(t('videoOperation.frameConflict'))
+  const frames = chooseVideoFrames(plan, referenceMedia)
+  if (data.videoOperation && frames.requestedMode !== 'multi_reference') throw new Error(t('videoOperation.frameConflict'))
   const speechEnabled = plan.hasNativeSpeech && plan.voiceMode === 'voice_reference'
-  const frames = resolveVideoFrameGenerationPlan(requestedMode, referenceMedia, {
-    boundaryFramesSupported: plan.inCloud || plan.model.startsWith('bytedance/'),
-    hasVoiceReferenceConflict: speechEnabled,
-  })
   const voices = { speechEnabled, speakingCharacters, misorderedVoiceMessage: t('canvas.prompt.errors.misorderedCharacterVoices') }
   assertRequiredVideoVoiceReferences({
     ...voices,

@@ -18,7 +18,9 @@ import {
 } from '#schema/canvas/generation-run/index'
 import { canceledVideoGenerationPatch, NO_FAILURE } from '#schema/canvas/generation-state/index'
 import type { VideoGenerationRequest } from '#schema/generation/media-requests'
+import { readVideoOrder } from '#schema/canvas/video-order/video-order'
 import { VIDEO_PROMPT_COMPOSER_VERSION } from '#schema/prompts/video-prompt'
+import { toText } from '#schema/record-reading'
 import type { TovanApi } from '#bridge/contract'
 import { readTechnicalErrorCode } from '../../foundation/errors'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
@@ -133,11 +135,8 @@ async function prepareRequest(editor: CanvasEditor, { capabilities, localStore: 
     unresolvedSpeakerLabels,
     generationReferenceImageCount: request.referenceImages?.length,
     generationReferenceMediaCount: request.referenceMedia?.length,
+    generationOrder: readVideoOrder(request, toText(data.continuityIncomingReference?.sourceVideoBlobHash) || undefined),
   })
-  // The node has signed its inputs anew. These are the ones that its video will be made from, unless the prompt was edited since.
-  const submitted = findCurrentRun(editor, run)?.state
-  if (submitted?.sourceScriptWindowId && submitted.prompt === data.prompt)
-    patchRun(editor, run, { generationInputSignature: submitted.inputSignature })
   return request
 }
 

@@ -21,10 +21,10 @@ import { NodeFrameTitle } from './node-frame-title'
 import { getNodeResizeConstraint } from './node-resize-constraint'
 import { useConnectionTarget } from './use-connection-target'
 import { productionFocusActions } from '../../workbench/production-focus/production-focus'
-import { useDisplayData, type WorldAssetDisplay } from './use-world-asset-display'
+import { useDisplayData, type NodeDisplay } from './use-node-display'
 
 /** Only what is drawn: whatever the node does goes to the editor. */
-export interface WorkbenchWindowNodeProps extends WorldAssetDisplay {
+export interface WorkbenchWindowNodeProps extends NodeDisplay {
   window: CanvasWindow
   definition: ModuleDefinition
   frameLabels: { connectInput: string; connectOutput: string }

@@ -87,7 +87,7 @@ test('a project that the user has left, or that takes no changes, stays as it is
   expect([left.commits, locked.commits, readNotices()]).toEqual([[], [], []])
 })
 
-test('a file takes the place of what a node shows, and the videos made from it are out of date', async () => {
+test('a file takes the place of what a node shows', async () => {
   const { versions, readNotices } = provideImports()
   const failed = {
     status: 'failed',
@@ -96,24 +96,18 @@ test('a file takes the place of what a node shows, and the videos made from it a
     prompt: 'Rain',
     imageUrl: 'https://example.com/a.png',
   }
-  const done = { status: 'complete', inputSignature: 'one', generatedInputSignature: 'one' }
   const editor = createTestEditor({
-    windows: [
-      node('picture', 'image-generation', failed),
-      node('film', 'video-generation', done),
-      node('next', 'video-generation', { status: 'queued' }),
-    ],
-    connections: [createUserCanvasConnection('picture', 'film'), createUserCanvasConnection('picture', 'next')],
+    windows: [node('picture', 'image-generation', failed), node('next', 'video-generation', { status: 'queued' })],
+    connections: [createUserCanvasConnection('picture', 'next')],
   })
   expect(await canvasImports(editor).replaceExternalMedia('picture', 'image', fileNamed('rain.mp4'))).toBe(false)
   expect(readNotices()).toHaveLength(1)
   expect(await canvasImports(editor).replaceExternalMedia('picture', 'image', fileNamed('rain.png'))).toBe(true)
 
-  const [picture, film, next] = editor.documentRef.current.windows
+  const [picture, next] = editor.documentRef.current.windows
   expect(picture).toMatchObject({ title: 'picture', data: { status: 'complete', prompt: 'Rain', imageBlobHash: 'sha256:rain.png' } })
   expect(picture!.data).not.toHaveProperty('generationError')
   expect(picture!.data).not.toHaveProperty('imageUrl')
-  expect(film!.data).toMatchObject({ inputSignature: 'one|media:picture:sha256:rain.png', generatedInputSignature: 'one' })
   expect(next!.data).toEqual({ status: 'queued' })
   expect(versions).toMatchObject([{ windowId: 'picture', source: 'uploaded', generationSnapshot: { assetFilePath: '/store/rain.png' } }])
 })

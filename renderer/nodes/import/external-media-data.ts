@@ -42,17 +42,20 @@ export function replaceMediaData({ data }: CanvasWindow, kind: CanvasMediaKind, 
   if (kind === 'audio') return setFields(next)
   const complete = { ...next, ...NO_FAILURE, status: 'complete', completedAt: media.createdAt }
   if (kind === 'image') return setFields({ ...complete, imageUrl: undefined, imageAssetFilePath: undefined })
-  const { generateAudio = true, promptContext, sourceScriptWindowId, inputSignature } = data
+  const { generateAudio = true, promptContext, sourceScriptWindowId } = data
   return setFields({
     ...complete,
     resultUrl: undefined,
     superResolution: undefined,
-    generatedInputSignature: inputSignature,
+    ...NO_ORDER,
     productionReview: toText(sourceScriptWindowId)
       ? createPendingVideoProductionReview(promptContext, Boolean(generateAudio), media.createdAt)
       : undefined,
   })
 }
+
+/** It was never ordered, so nothing puts it out of date. */
+const NO_ORDER = { generatedOrder: undefined, inputSignature: undefined, generatedInputSignature: undefined }
 
 const NO_FAILURE = {
   generationError: undefined,

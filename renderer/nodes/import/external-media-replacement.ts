@@ -3,7 +3,6 @@ import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import { hasGeneratedMediaResult } from '#schema/canvas/media-node'
 import { normalizeWorkbenchWindow } from '#schema/canvas/normalize-canvas-window'
-import { markVideoNodeStaleFromMediaReplacement } from '#schema/canvas/stale-video'
 import { toText } from '#schema/record-reading'
 import { appToast } from '../../foundation/toasts'
 import { readFilePath } from '../../library/asset-files/stored-asset-files'
@@ -63,12 +62,7 @@ export function createExternalMediaReplacement(editor: CanvasEditor): ExternalMe
       data: replaceMediaData(window, kind, media, fileName),
       updatedAt: media.createdAt,
     })
-    const fedWindowIds = new Set(document.connections.filter((line) => line.fromWindowId === windowId).map((line) => line.toWindowId))
-    const windows = document.windows.map((other) => {
-      if (other === window) return shown
-      const isFed = other.type === 'video-generation' && fedWindowIds.has(other.id)
-      return isFed ? markVideoNodeStaleFromMediaReplacement(other, windowId, media.blobHash, media.createdAt) : other
-    })
+    const windows = document.windows.map((other) => (other === window ? shown : other))
     const commit = recordedCanvasHistoryCommit('node.replace-external-media')
     return editor.saveDocument({ ...document, windows }, commit) ? shown : undefined
   }

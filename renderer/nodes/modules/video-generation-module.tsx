@@ -45,10 +45,10 @@ export function VideoGenerationModule({ windowId, data, updateData, noteData, ac
       <>
         {upload && <NodeMediaUploadControl compact revealOnHover onUpload={upload} />}
         {progress && <div className="node-progress-over-player">{progress}</div>}
-        {(review || isStale(data)) && (
+        {(review || data.videoOutdated === true) && (
           <div className="node-badges">
             {review && <VideoProductionReviewMenu review={review} onChange={(productionReview) => updateData({ productionReview })} />}
-            {isStale(data) && <NodeWarningBadge label={t('canvas.nodeCards.videoStatus.stale')} />}
+            {data.videoOutdated === true && <NodeWarningBadge label={t('canvas.nodeCards.videoStatus.stale')} />}
           </div>
         )}
         <VideoGenerationFailureNotice data={data} hasPreviousResult overlayClassName="node-notice-above-player" />
@@ -67,10 +67,6 @@ export function VideoGenerationModule({ windowId, data, updateData, noteData, ac
     />
   )
 }
-
-/** The inputs have changed since the video was made. */
-const isStale = ({ inputSignature, generatedInputSignature }: NodeModuleProps['data']) =>
-  Boolean(inputSignature && generatedInputSignature) && inputSignature !== generatedInputSignature
 
 function readDurationHint({
   videoResultDurationSeconds,

@@ -5,7 +5,7 @@ import { NodeFrameTitle } from '../../nodes/frame/node-frame-title'
 import { WorkbenchNodeModule, type WorkbenchNodeModuleProps } from '../../nodes/frame/workbench-node-module'
 import { useCanvasEditor, useEditorState } from '../../workbench/editor/editor-context'
 import { getSelectedWindow } from '../../workbench/editor/editor-selectors'
-import { useDisplayData, useWorldAssetDisplay } from '../../nodes/frame/use-world-asset-display'
+import { useDisplayData, useNodeDisplay } from '../../nodes/frame/use-node-display'
 
 /** Above and below the node: it shows whole, also when it is upright. */
 const SURROUNDINGS = '12rem'
@@ -55,6 +55,6 @@ export function NodeInspector() {
 }
 
 function InspectedCard(props: Omit<WorkbenchNodeModuleProps, 'data'>) {
-  const displayOf = useWorldAssetDisplay()
+  const displayOf = useNodeDisplay()
   return <WorkbenchNodeModule {...props} data={useDisplayData(props.window, displayOf(props.window))} />
 }

@@ -7,7 +7,7 @@ import { getUngeneratedScriptAssets } from '#interface-rules/script-state/index'
 import { useI18n } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { useCloudGenerationAccountQuery } from '../../generation-controls'
-import { useWorldAssetGenerations } from '../../nodes/frame/use-world-asset-display'
+import { useWorldAssetGenerations } from '../../nodes/frame/use-node-display'
 import { useEditorState } from '../../workbench/editor/editor-context'
 
 /** What the button for all pictures of a script's assets is called, with what they take of the user's credits. */

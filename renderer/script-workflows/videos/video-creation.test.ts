@@ -1,7 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { asNode, type VideoGenerationData } from '#schema/canvas/node-data'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
-import { isStaleVideo } from '#schema/canvas/script-video-signature'
+import { isOutdatedVideo } from '#schema/canvas/video-order/outdated-video'
+import { planVideoOrder } from '#schema/canvas/video-order/planned-order'
 import type { CloudGenerationAccount } from '#schema/generation/cloud-account'
 import { sampleVideoModel } from '#schema/generation/sample-cloud-models'
 import type { GeneratedScriptShot } from '#schema/production/generated-script'
@@ -49,6 +50,9 @@ function openScript(durations = [6, 10, 4]) {
   })
   const videos = () => editor.documentRef.current.windows.flatMap((window) => asNode(window, 'video-generation') ?? [])
 
+  const surroundings = () => ({ document: editor.documentRef.current, world: null })
+  const outdated = () => videos().map((node) => isOutdatedVideo(node, surroundings()))
+
   async function ask() {
     await requestScriptVideoCreation(editor, 'script', { autoGenerate: true })
     await expect.poll(() => pendingScriptVideoCreation.get(editor)?.autoRoutingUnits).toBeTruthy()
@@ -62,16 +66,16 @@ function openScript(durations = [6, 10, 4]) {
     return offer
   }
   function finishAll() {
-    for (const { id, data } of videos()) {
-      const done: VideoGenerationData = { status: 'complete', generatedInputSignature: data.generationInputSignature }
-      editor.updateWindowDataWithoutHistory(id, done)
+    for (const node of videos().filter(({ data }) => data.status === 'queued')) {
+      const done: VideoGenerationData = { status: 'complete', generatedOrder: planVideoOrder(node, surroundings()) }
+      editor.updateWindowDataWithoutHistory(node.id, done)
     }
   }
   function changeShots(change: (shots: GeneratedScriptShot[]) => GeneratedScriptShot[]) {
     const script = readScriptData(editor, 'script')!.script!
     editor.updateWindowData('script', { script: { ...script, shots: change(script.shots) } })
   }
-  return { editor, videos, ask, generate, finishAll, changeShots, statuses: () => videos().map(({ data }) => data.status) }
+  return { editor, videos, outdated, ask, generate, finishAll, changeShots, statuses: () => videos().map(({ data }) => data.status) }
 }
 
 test('the chosen shots are queued in one group, at the prices that were shown', async () => {
@@ -120,7 +124,7 @@ test('a batch of which a shot was deleted while the user was asked makes nothing
 })
 
 test('neither redo nor a second run buys a finished video again, and what the user set on it stays', async () => {
-  const { editor, videos, generate, finishAll, statuses } = openScript()
+  const { editor, videos, outdated, generate, finishAll, statuses } = openScript()
   await generate()
   editor.undo()
   editor.redo()
@@ -129,7 +133,7 @@ test('neither redo nor a second run buys a finished video again, and what the us
   editor.redo()
   expect((await generate()).credits.estimated).toBe(0)
   expect(statuses()).toEqual(['complete', 'complete', 'complete'])
-  expect(videos().some(({ data }) => isStaleVideo(data))).toBe(false)
+  expect(outdated()).not.toContain(true)
 
   const mine: VideoGenerationData = { prompt: '我写的', promptSource: 'user', videoDurationSource: 'manual', cloudDurationSeconds: 12 }
   editor.updateWindowData(videos()[1]!.id, mine)
@@ -143,8 +147,6 @@ test('a finished clip with settings of its own is made again only when the user 
   await generate(({ parameters }) => ({ parameters: { ...parameters, generationMode: 'local_byok' } }))
   editor.updateWindowData(videos()[2]!.id, { videoResolution: '1080p', videoModel: 'own-model' })
   finishAll()
-  const { id, data } = videos()[2]!
-  editor.updateWindowDataWithoutHistory(id, { generatedInputSignature: data.inputSignature })
 
   changeShots(([first, ...others]) => [{ ...first!, finalPrompt: '雨夜' }, ...others])
   expect((await generate()).credits.localTasks).toBe(1)
@@ -158,7 +160,7 @@ test('a finished clip with settings of its own is made again only when the user 
 })
 
 test('clips that were made one by one on own keys are not bought again once the cloud is the default', async () => {
-  const { editor, videos, generate, finishAll, statuses } = openScript()
+  const { editor, videos, outdated, generate, finishAll, statuses } = openScript()
   editor.set({ generationModeDefault: 'local_byok' })
   for (const sourceShotId of ['shot-1', 'shot-2']) await requestScriptVideoCreation(editor, 'script', { autoGenerate: true, sourceShotId })
   finishAll()
@@ -167,31 +169,28 @@ test('clips that were made one by one on own keys are not bought again once the 
   expect(statuses()).toEqual(['complete', 'complete', 'queued'])
   finishAll()
   expect((await generate()).credits.byShotId).toEqual({})
-  expect(videos().map(({ data }) => [data.generationMode, isStaleVideo(data)])).toEqual([
-    ['local_byok', false],
-    ['local_byok', false],
-    ['cloud', false],
-  ])
+  expect(videos().map(({ data }) => data.generationMode)).toEqual(['local_byok', 'local_byok', 'cloud'])
+  expect(outdated()).not.toContain(true)
 })
 
 test('a shot that was not priced is not bought: its video turns out of date, and the next batch makes it', async () => {
-  const { editor, videos, generate, finishAll, changeShots, statuses } = openScript()
+  const { editor, outdated, generate, finishAll, changeShots, statuses } = openScript()
   await generate()
   finishAll()
   changeShots((shots) => shots.map((shot) => (shot.index === 1 ? { ...shot, durationSeconds: 8 } : shot)))
   expect((await generate()).credits.estimated).toBe(0)
   expect(statuses()).toEqual(['complete', 'complete', 'complete'])
-  expect(videos().map(({ data }) => isStaleVideo(data))).toEqual([true, false, false])
+  expect(outdated()).toEqual([true, false, false])
 
-  const { windows } = editor.documentRef.current
-  const { allVideosGenerated, completedShotIds } = getScriptVideoBatchCompletionState(windows, 'script', ['shot-1', 'shot-2', 'shot-3'])
+  const canvas = { document: editor.documentRef.current, world: null }
+  const { allVideosGenerated, completedShotIds } = getScriptVideoBatchCompletionState(canvas, 'script', ['shot-1', 'shot-2', 'shot-3'])
   expect([allVideosGenerated, ...completedShotIds]).toEqual([false, 'shot-2', 'shot-3'])
   await generate()
   expect(statuses()).toEqual(['queued', 'complete', 'complete'])
 })
 
 test('a video that was made with its guide board stays up to date in the next batch', async () => {
-  const { editor, videos, generate, finishAll } = openScript()
+  const { editor, videos, outdated, generate, finishAll } = openScript()
   await generate()
   finishAll()
   const motionBoardBlobHash = `sha256:${'a'.repeat(64)}`
@@ -205,7 +204,7 @@ test('a video that was made with its guide board stays up to date in the next ba
 
   await generate()
   expect(videos()[0]!.data).toMatchObject({ referencePolicy: { motionBoardBlobHash }, sourceScriptReferenceWindowIds: ['board'] })
-  expect(videos().some(({ data }) => isStaleVideo(data))).toBe(false)
+  expect(outdated()).not.toContain(true)
 })
 
 test('the video of a deleted shot goes, unless it is being generated', async () => {

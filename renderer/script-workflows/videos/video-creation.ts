@@ -55,7 +55,7 @@ export async function requestScriptVideoCreation(
     ...{ windowId, shots, videoCreditInputsByShotId },
     action: autoGenerate ? 'generate' : 'create',
     selectedShotIds: shots.map(({ id }) => id),
-    existingBySourceShotId: new Map([...existing].map(([shotId, { data }]) => [shotId, data])),
+    ...{ existingBySourceShotId: existing, canvas: source },
     autoRoutingUnits: null,
     autoRoutingRequestId: createId('auto-routing-preview'),
     parameters: createBatchParameters(source, shots, template, { ...route, aspectRatioId }),

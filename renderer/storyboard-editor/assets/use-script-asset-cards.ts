@@ -19,7 +19,7 @@ import {
   findAssetCardById,
 } from '#interface-rules/world-assets/index'
 import { currentStyleOf } from '#schema/worlds/style-snapshot'
-import { useWorldAssetGenerations } from '../../nodes/frame/use-world-asset-display'
+import { useWorldAssetGenerations } from '../../nodes/frame/use-node-display'
 import { useEditorState } from '../../workbench/editor/editor-context'
 
 /** A script's asset with what the project's world knows of it. */

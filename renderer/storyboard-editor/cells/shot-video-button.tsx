@@ -1,7 +1,6 @@
 import { Video } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import type { VideoGenerationData } from '#schema/canvas/node-data'
-import { isStaleVideo } from '#schema/canvas/script-video-signature'
 import { Button, Spinner } from '../../foundation/controls'
 import { MediaThumbnail } from '../../foundation/media'
 import { WithTooltip } from '../../foundation/overlays'
@@ -16,6 +15,8 @@ export interface ShotVideoState {
   ready: boolean
   /** The data of its video node, once it has one. */
   video: VideoGenerationData | undefined
+  /** The clip no longer fits its shot. */
+  isOutdated: boolean
 }
 
 export interface ShotVideoButtonProps extends ShotVideoState {
@@ -26,7 +27,7 @@ export interface ShotVideoButtonProps extends ShotVideoState {
 export function ShotVideoButton({ onCreate, onUnavailable, ...state }: ShotVideoButtonProps) {
   const { t } = useI18n()
   const text = useDialogText()
-  const { submitting, disabled, ready, video } = state
+  const { submitting, disabled, ready, video, isOutdated } = state
   if (video?.status === 'generating') return <Generating startedAt={video.startedAt} />
   const isAvailable = ready && !disabled
   const help = text(`prompts.${explain(state)}`)
@@ -63,7 +64,7 @@ export function ShotVideoButton({ onCreate, onUnavailable, ...state }: ShotVideo
         />
         {button}
       </div>
-      {isStaleVideo(video) && (
+      {isOutdated && (
         <span role="status" className="text-2xs text-fg-warn">
           {t('common.cardNotices.stale')}
         </span>

@@ -182,7 +182,7 @@ function DirectionCells({ unit, composing, operations, rowSpan }: UnitRowsProps 
 }
 
 function FixedCells(props: UnitRowsProps & { rowSpan: number }) {
-  const { unit, composing, mergeableNextId: sourceId, operations, rowSpan, submitting, disabled, ready, video } = props
+  const { unit, composing, mergeableNextId: sourceId, operations, rowSpan, submitting, disabled, ready, video, isOutdated } = props
   return (
     <>
       <td rowSpan={rowSpan} data-fixed="prompt">
@@ -196,7 +196,7 @@ function FixedCells(props: UnitRowsProps & { rowSpan: number }) {
       </td>
       <td rowSpan={rowSpan} data-fixed="video">
         <ShotVideoButton
-          {...{ submitting, disabled, ready, video }}
+          {...{ submitting, disabled, ready, video, isOutdated }}
           onCreate={() => operations.tryShotVideo(unit.id)}
           onUnavailable={operations.reportVideoUnavailable}
         />

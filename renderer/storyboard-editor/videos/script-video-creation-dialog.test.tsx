@@ -39,6 +39,7 @@ async function openDialog(parameters: Partial<VideoGenerationParameters>, hasKey
     shots: [createSampleShot({ index: 1 }), createSampleShot({ index: 2, durationSeconds: 20 })],
     selectedShotIds: ['shot-1', 'shot-2'],
     existingBySourceShotId: new Map(),
+    canvas: { document: editor.documentRef.current, world: null },
     videoCreditInputsByShotId: new Map(),
     autoRoutingUnits: null,
     autoRoutingRequestId: 'request',

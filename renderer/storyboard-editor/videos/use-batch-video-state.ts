@@ -19,13 +19,14 @@ export interface BatchVideoState {
 }
 
 export function useBatchVideoState(windowId: string): BatchVideoState {
-  const windows = useEditorState((state) => state.document.windows)
+  const canvas = useEditorState(({ document, activeWorld: world }) => ({ document, world }))
+  const { windows } = canvas.document
   const data = asNode(indexWindows(windows).get(windowId), 'script')?.data
   const isPreparingAssets = useScriptAssetPreparationActive(windowId)
   const isCreating = activeScriptVideoWindowIds.useValue().has(windowId)
   const workflow = useMemo(() => getScriptWorkflowActionState(data, isPreparingAssets), [data, isPreparingAssets])
 
-  const videos = getScriptVideoBatchCompletionState(windows, windowId, data?.script?.shots.map(({ id }) => id) ?? [])
+  const videos = getScriptVideoBatchCompletionState(canvas, windowId, data?.script?.shots.map(({ id }) => id) ?? [])
   const isGenerating = windows.some(
     (window) => asNode(window, 'video-generation')?.data.sourceScriptWindowId === windowId && isGenerationRunning(window.data),
   )

@@ -1,5 +1,4 @@
 import type { CanvasGroup, CanvasWindow } from '#schema/canvas/canvas-document'
-import { applyScriptVideoInputPatch } from '#schema/canvas/script-video-signature'
 import { isReferenceConsumerType } from '#schema/canvas/sync-world-asset-references'
 import { type JsonRecord, toRecord, toText, toTexts } from '#schema/record-reading'
 import { videoReferenceDisconnectionPatch } from './video-reference-disconnection'
@@ -62,6 +61,6 @@ function excludeVideo(data: JsonRecord, source: CanvasWindow, groups: readonly C
 /** The nodes with other data in one of them. */
 export function patchWindow(windows: CanvasWindow[], patched: CanvasWindow, patch: JsonRecord | undefined): CanvasWindow[] {
   if (!patch) return windows
-  const data = patched.type === 'video-generation' ? applyScriptVideoInputPatch(patched.data, patch) : { ...patched.data, ...patch }
+  const data = { ...patched.data, ...patch }
   return windows.map((window) => (window === patched ? { ...window, data, updatedAt: new Date().toISOString() } : window))
 }

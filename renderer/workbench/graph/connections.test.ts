@@ -170,11 +170,6 @@ describe('deleting a connection', () => {
     })
   })
 
-  test('shows a finished video as out of date', () => {
-    const data = cutOff({ sourceScriptWindowId: 'script', status: 'complete', prompt: 'In the @Rain' })
-    expect(data?.inputSignature).not.toBe(data?.generatedInputSignature)
-  })
-
   test.each([
     { follows: ['group'], expected: { sourceGroupIds: ['group'], excludedSourceWindowIds: ['source'], excludedShotIds: ['shot'] } },
     { follows: [], expected: { sourceGroupIds: [], excludedSourceWindowIds: [] } },

@@ -4,7 +4,6 @@ import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commi
 import { fitSizeToAspectRatio } from '#schema/canvas/media-display-size'
 import { hasGeneratedMediaResult } from '#schema/canvas/media-node'
 import { mediaNodeMinSize } from '#schema/canvas/node-sizes'
-import { applyScriptVideoInputPatch } from '#schema/canvas/script-video-signature'
 import {
   getDefaultAspectRatioId,
   getMediaAspectRatioOption,
@@ -34,7 +33,7 @@ function withAspectRatio(window: CanvasWindow, aspectRatioId: string): CanvasWin
   return {
     ...window,
     ...(!hasResult && centerSize(window, size)),
-    data: applyScriptVideoInputPatch(data, patch),
+    data: { ...data, ...patch },
     updatedAt: new Date().toISOString(),
   }
 }

@@ -2,7 +2,6 @@ import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { type CanvasHistoryCommit, ignoredCanvasHistoryCommit, recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import { recalculateGroupBoundsForWindowResize } from '#interface-rules/layout/group-frames'
 import { normalizeWorkbenchWindow } from '#schema/canvas/normalize-canvas-window'
-import { applyScriptVideoInputPatch } from '#schema/canvas/script-video-signature'
 import { isRecord, type JsonRecord } from '#schema/record-reading'
 import type { GeneratedScript } from '#schema/production/generated-script'
 import type { CanvasEditor } from '../editor/canvas-editor'
@@ -96,7 +95,7 @@ function createDataCommit(windowId: string, patch: JsonRecord): CanvasHistoryCom
 }
 
 function patchData(window: CanvasWindow, patch: JsonRecord): CanvasWindow {
-  const data = window.type === 'video-generation' ? applyScriptVideoInputPatch(window.data, patch) : { ...window.data, ...patch }
+  const data = { ...window.data, ...patch }
   if (hasSameFields(window.data, data)) return window
   const next = { ...window, data, updatedAt: new Date().toISOString() }
   return measuresMedia(window.type, patch) ? normalizeWorkbenchWindow(next) : next

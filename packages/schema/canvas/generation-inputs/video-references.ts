@@ -1,7 +1,8 @@
 import type { VideoReference } from '../../generation/media-requests'
 import { appendWorldContinuityReferences } from '../../production/continuity-references'
-import { normalizeReferencePolicy } from '../../production/reference-policy'
-import type { AssembledReferences } from '../../production/shots/shot-reference-assembly'
+import { normalizeReferencePolicy, type ReferencePolicy, type RevisionRef } from '../../production/reference-policy'
+import { setFields } from '../../production/set-fields'
+import { type AssembledReferences, assembleWorldShotReferences } from '../../production/shots/shot-reference-assembly'
 import { rewritePromptWithoutStyleImages } from '../../production/styles/style-image-prompts'
 import { filterGenerationContentReferences } from '../../production/styles/style-images'
 import { type JsonRecord, readString, toRecord, toText } from '../../record-reading'
@@ -45,20 +46,62 @@ interface WorldSource {
   worldId?: string | null | undefined
 }
 
+interface SpeechOptions {
+  world: WorldBundle | null | undefined
+  speechEnabled: boolean
+  includeVoiceReferences?: boolean
+}
+
 export async function buildVideoGenerationReferences(
   node: GeneratingNode,
-  options: WorldSource & { world: WorldBundle | null | undefined; speechEnabled: boolean; includeVoiceReferences?: boolean },
+  options: WorldSource & SpeechOptions,
 ): Promise<VideoGenerationReferences> {
-  const { nodeId, document } = node
-  const { includeVoiceReferences: includeAudio = true } = options
-  const data = withDirectorStagePreviewWorldBindings(nodeId, node.data, document)
-  const { speakingCharacters, unresolvedSpeakerLabels } = options.speechEnabled
-    ? resolveVideoSpeakingCharacters(node.data, document, options.world)
-    : { speakingCharacters: [], unresolvedSpeakerLabels: [] }
-  const speakingCharacterIds = includeAudio ? speakingCharacters.map(({ entityId }) => entityId) : []
-  const assembled = await assembleVideoReferencesForGeneration(nodeId, data, { ...options, speakingCharacterIds })
+  const speakers = resolveSpeakers(node, options)
+  const data = withDirectorStagePreviewWorldBindings(node.nodeId, node.data, node.document)
+  const assembled = await assembleVideoReferencesForGeneration(node.nodeId, data, { ...options, ...speakers })
+  return selectReferences({ ...node, data }, assembled, speakers, options)
+}
 
-  const inputs = getVideoGenerationReferenceInputs({ nodeId, data, document }, assembled, { includeAudio, includeStyle: true })
+/** The same at once, from a world that is at hand: every reference as the world shows it now. */
+export function readVideoGenerationReferences(node: GeneratingNode, options: SpeechOptions): VideoGenerationReferences {
+  const { world } = options
+  const speakers = resolveSpeakers(node, options)
+  const data = withDirectorStagePreviewWorldBindings(node.nodeId, node.data, node.document)
+  const shotId = readString(data, 'shotId') ?? `video_${node.nodeId}`
+  if (!world) return selectReferences({ ...node, data }, assembleWithoutWorld(shotId, data), speakers, options)
+  const policy = withoutRevisions(normalizeReferencePolicy(data.referencePolicy))
+  const assembled = assembleWorldShotReferences(world, toShotReferenceInput(world.world.id, shotId, policy, speakers.speakingCharacterIds))
+  const contract = getVideoGenerationContractForGeneration(data)
+  const joined = contract?.dependency === 'shared_anchor' ? appendWorldContinuityReferences(assembled, world, contract) : assembled
+  return selectReferences({ ...node, data }, joined, speakers, options)
+}
+
+function withoutRevisions({ characterRefs, propRefs, sceneRef, voiceProfileRef, ...policy }: ReferencePolicy): ReferencePolicy {
+  const unlock = ({ id }: RevisionRef) => ({ id })
+  return setFields<ReferencePolicy>({
+    ...policy,
+    characterRefs: characterRefs.map(unlock),
+    propRefs: propRefs.map(unlock),
+    sceneRef: sceneRef && unlock(sceneRef),
+    voiceProfileRef: voiceProfileRef && unlock(voiceProfileRef),
+  })
+}
+
+function resolveSpeakers({ data, document }: GeneratingNode, { speechEnabled, world, includeVoiceReferences = true }: SpeechOptions) {
+  const { speakingCharacters, unresolvedSpeakerLabels } = speechEnabled
+    ? resolveVideoSpeakingCharacters(data, document, world)
+    : { speakingCharacters: [], unresolvedSpeakerLabels: [] }
+  const speakingCharacterIds = includeVoiceReferences ? speakingCharacters.map(({ entityId }) => entityId) : []
+  return { speakingCharacters, unresolvedSpeakerLabels, speakingCharacterIds }
+}
+
+function selectReferences(
+  node: GeneratingNode,
+  assembled: AssembledReferences | undefined,
+  { speakingCharacters, unresolvedSpeakerLabels }: ReturnType<typeof resolveSpeakers>,
+  { includeVoiceReferences: includeAudio = true }: SpeechOptions,
+): VideoGenerationReferences {
+  const inputs = getVideoGenerationReferenceInputs(node, assembled, { includeAudio, includeStyle: true })
   const { references, imageIndexes } = filterGenerationContentReferences(inputs)
   return {
     assembledReferences: withoutStyleImages(assembled),

@@ -76,8 +76,10 @@ export function hasSomethingToGenerate({ kind, node, state }: MediaRun, document
   return (kind === 'image' ? readImageEdit(state.generationSource) : getConnectedDirectorStagePreviewSource(node.id, document)) !== null
 }
 
-export const findContinuityPredecessor = ({ continuityPredecessorWindowId: id }: VideoGenerationData, { windows }: CanvasDocument) =>
-  id ? asNode(indexWindows(windows).get(id), 'video-generation') : undefined
+export const findContinuityPredecessor = (
+  { continuityPredecessorWindowId: id }: VideoGenerationData,
+  { windows }: Pick<CanvasDocument, 'windows'>,
+) => (id ? asNode(indexWindows(windows).get(id), 'video-generation') : undefined)
 
 function isSelectiveContinuityPredecessorReady(data: VideoGenerationData, document: CanvasDocument): boolean {
   const predecessor = findContinuityPredecessor(data, document)

@@ -49,7 +49,8 @@ export function withVideoResult(run: VideoRun, video: VideoResult): VideoGenerat
     superResolution: setFields({ ...plan, phase: 'complete', enhancementTaskId, error: undefined, errorCode: undefined }),
   }
   const generated = {
-    generatedInputSignature: state.generationInputSignature ?? state.inputSignature,
+    ...{ generatedOrder: state.generationOrder, generationOrder: undefined },
+    ...{ inputSignature: undefined, generatedInputSignature: undefined },
     productionReview: state.sourceScriptWindowId
       ? { ...createPendingVideoProductionReview(promptContext, generationGenerateAudio, done.completedAt) }
       : undefined,
@@ -108,7 +109,7 @@ export function toMediaVersion(projectId: string, run: MediaRun): CanvasMediaVer
   const source = toRecord(state.generationSource)
   const edit = readImageEdit(source)
   const isEnhanced = edit?.operation === 'upscale' || source.source === 'canvas_media_upscale'
-  const { assetFilePath, generatedInputSignature, ...media } = readMedia(run)
+  const { assetFilePath, generatedOrder, ...media } = readMedia(run)
   return {
     ...media,
     projectId,
@@ -118,7 +119,7 @@ export function toMediaVersion(projectId: string, run: MediaRun): CanvasMediaVer
     generationRunId: run.runId,
     generationTaskId: state.generationTaskId ?? null,
     generationSnapshot: setFields({
-      ...{ assetFilePath, generatedInputSignature },
+      ...{ assetFilePath, generatedOrder },
       renderedAspectRatioId: state.renderedAspectRatioId,
       completedAt: state.completedAt,
       // The prompt may have been edited while the run went on; what was sent is what made this result.
@@ -208,6 +209,6 @@ function readMedia({ kind, state }: MediaRun) {
     height: video.videoHeight ?? image.imageHeight ?? null,
     durationSeconds: video.videoResultDurationSeconds ?? null,
     assetFilePath: video.videoAssetFilePath ?? image.imageAssetFilePath,
-    generatedInputSignature: video.generatedInputSignature,
+    generatedOrder: video.generatedOrder,
   }
 }

@@ -68,7 +68,6 @@ function retryVideo(run: VideoRun, runId: string, queuedAt: string): VideoGenera
     state.generationDurationSeconds === state.cloudDurationSeconds
   return createNewVideoRunPatch(runId, queuedAt, {
     generationAspectRatioId: state.aspectRatioId,
-    generationInputSignature: state.inputSignature,
     // The model that the node shows may have been picked automatically; a run of its own accord would take the default one.
     ...(inCloud && { generationCloudModelId: state.cloudModelId }),
     ...(isSameOrder && { generationExpectedCredits: state.generationExpectedCredits }),

@@ -17,8 +17,7 @@ import { isShotNativeSpeechEnabled } from '../../production/shots/shot-generatio
 import { directorStagePreviewDefaultPrompt } from '../../prompts/script-shot-prompt'
 import { isOneOf, toText } from '../../record-reading'
 import type { TextLanguage } from '../../text-language'
-import type { CanvasDocument } from '../canvas-document'
-import { getConnectedDirectorStagePreviewSource, resolveVideoPromptForGeneration } from '../generation-inputs/index'
+import { type CanvasGraph, getConnectedDirectorStagePreviewSource, resolveVideoPromptForGeneration } from '../generation-inputs/index'
 import { getVideoGenerationContractForGeneration, NO_FAILURE } from '../generation-state/index'
 import type { VideoGenerationData } from '../node-data'
 import { videoOperationPatch } from '../video-operation-patch'
@@ -26,7 +25,7 @@ import { normalizeVideoVoiceSelection } from '../video-voice-selection'
 import { isResuming, type VideoRun } from './media-run'
 
 export interface VideoPlanSurroundings {
-  document: CanvasDocument
+  document: CanvasGraph
   mode: GenerationMode
   locale: TextLanguage
   activeWorldId: string | null

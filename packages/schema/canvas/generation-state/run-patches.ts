@@ -24,6 +24,7 @@ const NO_TASK = {
 } satisfies MediaGenerationState
 
 const NO_VIDEO_SUBMISSION = {
+  generationOrder: undefined,
   generationProgressUpdatedAt: undefined,
   generationReferenceImageCount: undefined,
   generationReferenceMediaCount: undefined,
@@ -59,7 +60,6 @@ export type FrozenVideoSettings = Pick<
   | 'generationVoiceMode'
   | 'generationAspectRatioId'
   | 'generationExpectedCredits'
-  | 'generationInputSignature'
 >
 
 const NO_FROZEN_SETTINGS: FrozenVideoSettings = {
@@ -73,7 +73,6 @@ const NO_FROZEN_SETTINGS: FrozenVideoSettings = {
   generationVoiceMode: undefined,
   generationAspectRatioId: undefined,
   generationExpectedCredits: undefined,
-  generationInputSignature: undefined,
 }
 
 /** A setting that isn't frozen anew is removed, so that the last run's model or price is never taken for this one's. */

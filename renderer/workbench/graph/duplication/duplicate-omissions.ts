@@ -20,7 +20,7 @@ export const IMAGE_BINDINGS = [
 export const VIDEO_BINDINGS = [
   ...['shotId', 'sourceScriptWindowId', 'sourceScriptShotId', 'sourceScriptShotIndex', 'sourceScriptShotMissing', 'sourceScriptPrompt'],
   ...['sourceScriptMentionWindowIds', 'sourceScriptReferenceWindowIds', 'continuityPredecessorWindowId', 'continuityIncomingReference'],
-  ...['inputSignature', 'generationInputSignature', 'generatedInputSignature', 'productionReview', 'superResolution'],
+  ...['generationOrder', 'generatedOrder', 'inputSignature', 'generatedInputSignature', 'productionReview', 'superResolution'],
   ...['promptContext', 'promptOptimizationCandidate', 'promptBeforeOptimization', 'promptBeforeOptimizationSource'],
   ...['promptOptimizedAt', 'promptOptimizationProvider', 'promptOptimizationModel', 'videoEditDerivation', 'generationSource'],
   ...['generationModel', 'generationResolution', 'generationDurationSeconds', 'generationGenerateAudio', 'generationVoiceMode'],

@@ -2,6 +2,7 @@ import { useMemo } from 'react'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { indexWindows } from '#schema/canvas/canvas-index'
 import { isGenerationRunning } from '#schema/canvas/generation-state/index'
+import { isOutdatedVideo } from '#schema/canvas/video-order/outdated-video'
 import { resolveWorldStyleProfile } from '#schema/production/styles/world-style-resolution'
 import { type JsonRecord, readRecord } from '#schema/record-reading'
 import { currentStyleOf, isWorldAssetGenerationStyleStale } from '#schema/worlds/style-snapshot'
@@ -11,19 +12,22 @@ import { useEditorState } from '../../workbench/editor/editor-context'
 import type { EditorState } from '../../workbench/editor/editor-state'
 import { getWorldAssetIdentity } from '#interface-rules/canvas/world-asset-names'
 
-/** What the card of a world asset shows besides its stored data. */
-export interface WorldAssetDisplay {
+/** What a card shows besides the node's stored data. */
+export interface NodeDisplay {
   /** What the world says now: undo and paste bring back nodes as they once were. */
   canonicalWorldAsset?: JsonRecord | undefined
   /** Takes the place of the stored generation. */
   displayImageGeneration?: JsonRecord | undefined
   /** The picture was made in a style that the world no longer has. */
   worldAssetStyleStale?: boolean | undefined
+  /** The node's video would turn out another one now. */
+  videoOutdated?: boolean | undefined
 }
 
 /** All nodes of one asset show its latest generation, wherever it runs. */
-export function useWorldAssetDisplay(): (window: CanvasWindow) => WorldAssetDisplay | undefined {
+export function useNodeDisplay(): (window: CanvasWindow) => NodeDisplay | undefined {
   const bundle = useEditorState((state) => state.activeWorld)
+  const document = useEditorState(({ document: { windows, connections } }) => ({ windows, connections }))
   const world = bundle?.world
   const generations = useWorldAssetGenerations()
   const style = useMemo(() => {
@@ -31,14 +35,16 @@ export function useWorldAssetDisplay(): (window: CanvasWindow) => WorldAssetDisp
     const { profile } = resolveWorldStyleProfile(world?.style)
     return profile && currentStyleOf(profile)
   }, [world])
-  return ({ type, data }) =>
-    type === 'world-asset'
-      ? {
-          canonicalWorldAsset: bundle ? lookUpWorldAsset(data, bundle) : undefined,
-          displayImageGeneration: generations.get(getWorldAssetIdentity(data) ?? ''),
-          worldAssetStyleStale: data.worldId === world?.id && isWorldAssetGenerationStyleStale(readRecord(data, 'generationSource'), style),
-        }
-      : undefined
+  return (window) => {
+    const { type, data } = window
+    if (type === 'video-generation') return { videoOutdated: isOutdatedVideo(window, { document, world: bundle }) }
+    if (type !== 'world-asset') return undefined
+    return {
+      canonicalWorldAsset: bundle ? lookUpWorldAsset(data, bundle) : undefined,
+      displayImageGeneration: generations.get(getWorldAssetIdentity(data) ?? ''),
+      worldAssetStyleStale: data.worldId === world?.id && isWorldAssetGenerationStyleStale(readRecord(data, 'generationSource'), style),
+    }
+  }
 }
 
 /** The latest generation of each asset, by its identity. */
@@ -55,10 +61,11 @@ export function readWorldAssetGenerations(state: EditorState): Map<string, JsonR
 }
 
 /** What a card shows. It is never written back. */
-export function useDisplayData(window: CanvasWindow, display: WorldAssetDisplay = {}): JsonRecord {
-  const { canonicalWorldAsset, displayImageGeneration, worldAssetStyleStale } = display
+export function useDisplayData(window: CanvasWindow, display: NodeDisplay = {}): JsonRecord {
+  const { canonicalWorldAsset, displayImageGeneration, worldAssetStyleStale, videoOutdated } = display
   const { data } = window
   return useMemo(() => {
+    if (videoOutdated) return { ...data, videoOutdated }
     if (!canonicalWorldAsset && !displayImageGeneration && !worldAssetStyleStale) return data
     return {
       ...data,
@@ -66,7 +73,7 @@ export function useDisplayData(window: CanvasWindow, display: WorldAssetDisplay 
       imageGeneration: displayImageGeneration ?? data.imageGeneration,
       styleStale: worldAssetStyleStale,
     }
-  }, [data, canonicalWorldAsset, displayImageGeneration, worldAssetStyleStale])
+  }, [data, canonicalWorldAsset, displayImageGeneration, worldAssetStyleStale, videoOutdated])
 }
 
 const selectGeneratingAssets = ({ document }: EditorState) =>

@@ -1,0 +1,24 @@
+import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import { indexWindows } from '#schema/canvas/canvas-index'
+import { isGenerationRunning } from '#schema/canvas/generation-state/index'
+import { asNode } from '#schema/canvas/node-data'
+import { isOutdatedVideo } from '#schema/canvas/video-order/outdated-video'
+import type { ShotVideoBatch } from './shot-video-batch'
+import type { ShotVideo } from './shot-video-drafts'
+
+/** Which of the drafted nodes are to be generated, in the order of their shots. The document is as a commit leaves it. */
+export function findDueVideos(document: CanvasDocument, videos: readonly ShotVideo[], { options, world }: ShotVideoBatch): string[] {
+  const { autoGenerate, forceRegenerate, expectedCreditsByShotId: confirmed } = options
+  const windows = indexWindows(document.windows)
+  const dueShotIds = new Set<string | undefined>()
+  for (const { shot, windowId } of videos) {
+    const node = asNode(windows.get(windowId), 'video-generation')
+    if (!autoGenerate || !node || isGenerationRunning(node.data)) continue
+    const { status, generationMode, continuityPredecessorShotId } = node.data
+    const isUnconfirmed = confirmed && generationMode === 'cloud' && confirmed[shot.id] === undefined
+    const startsAnew = dueShotIds.has(continuityPredecessorShotId)
+    const isDue = forceRegenerate || startsAnew || status !== 'complete' || isOutdatedVideo(node, { document, world })
+    if (isDue && !isUnconfirmed) dueShotIds.add(shot.id)
+  }
+  return videos.filter(({ shot }) => dueShotIds.has(shot.id)).map(({ windowId }) => windowId)
+}

@@ -1,0 +1,79 @@
+import { nameSpeakersOnce } from '../../prompts/script-shot-timeline'
+import { toRecord, toText } from '../../record-reading'
+import type { CanvasWindow } from '../canvas-document'
+import { indexInputs, indexWindows, once } from '../canvas-index'
+import { type CanvasGraph, getCanvasWindowMentionText, getPromptMentionReferenceWindowIds } from '../generation-inputs/index'
+import { asNode, type CanvasNode, type VideoGenerationData } from '../node-data'
+import { type OrderSurroundings, planVideoOrder } from './planned-order'
+import { asksForSameVideo, readStoredOrder } from './video-order'
+
+/**
+ * Whether a finished video would turn out another one if it were made now. All that mark a video as out of date, or buy it
+ * again for that, ask this: nothing that was taken back since leaves a trace.
+ */
+export function isOutdatedVideo(window: CanvasWindow | undefined, surroundings: OrderSurroundings): boolean {
+  const node = asNode(window, 'video-generation')
+  if (node?.data.status !== 'complete') return false
+  const { document, world } = surroundings
+  const sources = [world, ...listSources(node, document)]
+  const known = judged.get(node.data)
+  if (known?.sources.length === sources.length && known.sources.every((source, index) => source === sources[index])) return known.isOutdated
+  const isOutdated = judge(node, surroundings)
+  judged.set(node.data, { sources, isOutdated })
+  return isOutdated
+}
+
+/** By node data, the answer and what it was told from: every visible card asks with each change of the document. */
+const judged = new WeakMap<VideoGenerationData, { sources: readonly unknown[]; isOutdated: boolean }>()
+
+function judge(node: CanvasNode<'video-generation'>, surroundings: OrderSurroundings): boolean {
+  const made = readStoredOrder(node.data.generatedOrder)
+  if (!made) return isOutdatedEarlierVideo(node.data)
+  const next = planVideoOrder(node, surroundings)
+  const knowsWorld = surroundings.world !== null || toText(node.data.worldId) === ''
+  return next !== undefined && !asksForSameVideo(made, next, knowsWorld)
+}
+
+/** A video of an earlier version has only signatures, which that version kept up to date, and the settings of its run. */
+function isOutdatedEarlierVideo({ inputSignature, generatedInputSignature, generationSource, prompt }: VideoGenerationData): boolean {
+  if (!inputSignature || !generatedInputSignature) return false
+  const madeWith = toText(toRecord(toRecord(generationSource).nodeGenerationSettings).prompt)
+  const isRewritten = madeWith !== '' && nameSpeakersOnce(madeWith) !== nameSpeakersOnce(toText(prompt))
+  return inputSignature !== generatedInputSignature || isRewritten
+}
+
+/** All records of the document that the node's order is told from. */
+function listSources({ id, data }: CanvasNode<'video-generation'>, document: CanvasGraph): unknown[] {
+  const nodes = indexWindows(document.windows)
+  const inputs = (indexInputs(document.connections).get(id) ?? []).map(({ fromWindowId }) => fromWindowId)
+  const shown = [...inputs, ...listMentioned(id, data, document), data.continuityPredecessorWindowId ?? '']
+  const script = toRecord(nodes.get(data.sourceScriptWindowId ?? '')?.data).script
+  return [script, ...shown.flatMap((sourceId) => [sourceId, nodes.get(sourceId)?.data, nodes.get(sourceId)?.title])]
+}
+
+const mentions = new WeakMap<VideoGenerationData, { names: object; ids: string[] }>()
+
+/** A prompt is searched for the names of all nodes: only when one of them is another. */
+function listMentioned(id: string, data: VideoGenerationData, document: CanvasGraph): string[] {
+  const names = readNames(document.windows)
+  const known = mentions.get(data)
+  if (known?.names === names) return known.ids
+  const ids = getPromptMentionReferenceWindowIds(data, id, document)
+  mentions.set(data, { names, ids })
+  return ids
+}
+
+let latest: { windows: readonly CanvasWindow[]; names: object } = { windows: [], names: {} }
+
+/** The same record for as long as the nodes keep their names. */
+const readNames = once((windows: readonly CanvasWindow[]): object => {
+  const before = latest.windows
+  const isSame = (window: CanvasWindow, known: CanvasWindow | undefined) =>
+    window === known ||
+    (window.id === known?.id &&
+      ((window.data === known.data && window.title === known.title) ||
+        getCanvasWindowMentionText(window) === getCanvasWindowMentionText(known)))
+  const names = before.length === windows.length && windows.every((window, index) => isSame(window, before[index])) ? latest.names : {}
+  latest = { windows, names }
+  return names
+})

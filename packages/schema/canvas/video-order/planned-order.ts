@@ -1,0 +1,57 @@
+import { resolveVideoFrameGenerationPlan, type VideoFrameGenerationPlan } from '../../generation/boundary-frames'
+import type { VideoReference } from '../../generation/media-requests'
+import { GENERATED_SCRIPT_SHOT_GENERATION_MODES } from '../../production/director-plan'
+import { readEnum, toRecord, toText } from '../../record-reading'
+import type { WorldBundle } from '../../records/world'
+import { type CanvasGraph, getVideoGenerationPromptContext, readVideoGenerationReferences } from '../generation-inputs/index'
+import { createVideoRequest, findContinuityPredecessor, planVideoRun, type VideoPlan, type VideoRun } from '../generation-run/index'
+import { createNewVideoRunPatch } from '../generation-state/index'
+import type { CanvasNode, VideoGenerationData } from '../node-data'
+import { readVideoOrder, type VideoOrder } from './video-order'
+
+type VideoNode = CanvasNode<'video-generation'>
+
+/** What a node's inputs come from besides the node. */
+export interface OrderSurroundings {
+  document: CanvasGraph
+  world: WorldBundle | null
+}
+
+/**
+ * What would be ordered if the node's video were made now, with its own settings. It goes the way of a run, and sends nothing.
+ * Nothing for inputs that no run takes.
+ */
+export function planVideoOrder(node: VideoNode, surroundings: OrderSurroundings): VideoOrder | undefined {
+  try {
+    return readVideoOrder(...planRequest(node, surroundings))
+  } catch {
+    return undefined
+  }
+}
+
+function planRequest({ id, data, ...node }: VideoNode, { document, world }: OrderSurroundings): Parameters<typeof readVideoOrder> {
+  // What the last run was made with is written into the node's own settings.
+  const state: VideoGenerationData = { ...data, ...createNewVideoRunPatch('', '', { generationCloudModelId: data.cloudModelId }) }
+  const run: VideoRun = { kind: 'video', node: { ...node, id, data: state }, state, runId: '', key: '' }
+  const plan = planVideoRun(run, {
+    ...{ document, mode: data.generationMode ?? 'local_byok', locale: 'zh', activeWorldId: world?.world.id ?? null },
+    ...{ cloudModels: undefined, defaultCloudModelId: undefined },
+  })
+  const references = readVideoGenerationReferences(
+    { nodeId: id, data: plan.data, document },
+    { world, speechEnabled: plan.hasNativeSpeech, includeVoiceReferences: plan.voiceMode === 'voice_reference' },
+  )
+  const promptContext = getVideoGenerationPromptContext(plan.data, document, references.assembledReferences)
+  const request = createVideoRequest(plan, { references, frames: chooseVideoFrames(plan, references.referenceMedia), promptContext })
+  const { sourceVideoBlobHash } = toRecord(data.continuityIncomingReference)
+  const predecessor = findContinuityPredecessor(data, document)
+  return [request, predecessor?.data.videoBlobHash || toText(sourceVideoBlobHash) || undefined]
+}
+
+/** Which of the references are sent, and as what. */
+export function chooseVideoFrames(plan: VideoPlan, references: readonly VideoReference[]): VideoFrameGenerationPlan<VideoReference> {
+  return resolveVideoFrameGenerationPlan(readEnum(plan.data, GENERATED_SCRIPT_SHOT_GENERATION_MODES, 'frameGenerationMode'), references, {
+    boundaryFramesSupported: plan.inCloud || plan.model.startsWith('bytedance/'),
+    hasVoiceReferenceConflict: plan.hasNativeSpeech && plan.voiceMode === 'voice_reference',
+  })
+}

@@ -1,0 +1,116 @@
+import type { VideoGenerationRequest, VideoReference } from '../../generation/media-requests'
+import { isEqual } from '../../is-equal'
+import { setFields } from '../../production/set-fields'
+import { findQuotedPassages } from '../../prompts/quoted-passages'
+import { nameSpeakersOnce } from '../../prompts/script-shot-timeline'
+import { isRecord, readString, toList, toRecord, toText } from '../../record-reading'
+
+/** What a video is ordered with, as far as somebody who watches it could tell. Every finished video keeps its own. */
+export type VideoOrder = {
+  /** The prompt, or what somebody wrote for the provider in its place. */
+  prompt: string
+  style?: string
+  styleExclusions?: string
+  /** In the order of sending. */
+  references: OrderedReference[]
+  /** The video on whose last frame it starts. */
+  continuesVideoBlobHash?: string
+  model?: string
+  resolution?: string
+  durationSeconds?: number
+  aspectRatio?: string
+  generateAudio?: boolean
+  frameGenerationMode?: string
+  videoOperation?: object
+}
+
+export type OrderedReference = {
+  /** The address of a medium that isn't stored. */
+  media: string
+  kind: string
+  role: string
+  boundary?: string
+  /** The world's character, scene or prop that it shows or speaks for. */
+  entityId?: string
+  name?: string
+}
+
+const CONTINUED_FRAME = 'script_previous_last_frame'
+
+/** What the request asks for. Who is asked, and what a run costs, leaves no trace in its video. */
+export function readVideoOrder(request: VideoGenerationRequest, continuesVideoBlobHash?: string): VideoOrder {
+  const { promptContext, referenceMedia = [], generateAudio, aspectRatio, frameGenerationMode, videoOperation } = request
+  const isCloud = request.generationMode === 'cloud'
+  return setFields<VideoOrder>({
+    prompt: toText(request.providerPromptOverride) || request.prompt,
+    style: toText(promptContext?.stylePrompt) || undefined,
+    styleExclusions: toText(promptContext?.styleNegativePrompt) || undefined,
+    references: referenceMedia.filter(({ sourceKind }) => sourceKind !== CONTINUED_FRAME).map(describeReference),
+    continuesVideoBlobHash,
+    model: isCloud ? request.cloudModelId : request.model,
+    resolution: readString(request.generationSource, 'superResolutionTarget') ?? (isCloud ? request.cloudResolution : request.resolution),
+    durationSeconds: request.durationSeconds,
+    ...{ aspectRatio, generateAudio, frameGenerationMode, videoOperation },
+  })
+}
+
+function describeReference(reference: VideoReference): OrderedReference {
+  const { blobHash, url = '', mediaKind = 'image', referenceRole = 'reference', continuityBoundary, worldEntityId } = reference
+  return setFields<OrderedReference>({
+    media: blobHash || url,
+    kind: mediaKind,
+    role: referenceRole,
+    boundary: continuityBoundary,
+    entityId: worldEntityId,
+    name: readString(reference, 'speakerName', 'referenceName', 'label'),
+  })
+}
+
+/** The order that a video remembers. Nothing for one of an earlier version, and for a file of the user's. */
+export function readStoredOrder(value: unknown): VideoOrder | undefined {
+  if (!isRecord(value) || typeof value.prompt !== 'string') return undefined
+  return { ...value, prompt: value.prompt, references: toList(value.references).map(toRecord) as OrderedReference[] }
+}
+
+/** Whether the same video would come of both. While the world can't be read, what comes from it isn't compared. */
+export function asksForSameVideo(one: VideoOrder, other: VideoOrder, knowsWorld = true): boolean {
+  const countsMedia = COUNTED_MEDIA.test(one.prompt)
+  const meaningOf = ({ prompt: _prompt, references, style, styleExclusions, ...settings }: VideoOrder) => ({
+    ...settings,
+    ...(knowsWorld && { media: listMedia(references, countsMedia), style: [style, styleExclusions].map(normalize) }),
+  })
+  return hasSamePrompt(one, other) && isEqual(meaningOf(one), meaningOf(other))
+}
+
+/** A character that was renamed is still the same one, unless somebody speaks its name. */
+function hasSamePrompt(one: VideoOrder, other: VideoOrder): boolean {
+  return one.prompt === other.prompt || withoutNames(one) === withoutNames(other)
+}
+
+function withoutNames({ prompt, references }: VideoOrder): string {
+  const text = nameSpeakersOnce(prompt)
+  const entities = references
+    .flatMap(({ name = '', entityId }) => (name && entityId ? { name, entityId } : []))
+    .sort((first, second) => second.name.length - first.name.length)
+  const replace = (part: string) => entities.reduce((rest, { name, entityId }) => rest.replaceAll(name, entityId), part)
+  let told = ''
+  let end = 0
+  for (const passage of findQuotedPassages(text)) {
+    told += replace(text.slice(end, passage.start)) + text.slice(passage.start, passage.end)
+    end = passage.end
+  }
+  return normalize(told + replace(text.slice(end)))
+}
+
+/** Each medium is bound to what it shows, so their order tells nothing unless the prompt counts them. */
+function listMedia(references: readonly OrderedReference[], inOrder: boolean): string[] {
+  const media = references.map(({ media: address, kind, role, boundary = '', entityId = '' }) =>
+    // Two characters may share a voice.
+    [address, kind, role, boundary, kind === 'audio' ? entityId : ''].join(' '),
+  )
+  return inOrder ? media : [...new Set(media)].sort()
+}
+
+const COUNTED_MEDIA = /(?:image|video|audio|图片?|视频|音频)\s*\d/iu
+
+const normalize = (text = '') => text.replace(/\s+/gu, ' ').trim()
