@@ -1,6 +1,7 @@
 import { LOCAL_IMAGE_PROVIDERS } from '../generation/media-requests'
 import { setFields } from '../production/set-fields'
-import { isOneOf, type JsonRecord, toRecord, toText } from '../record-reading'
+import { isEqual } from '../is-equal'
+import { isOneOf, isRecord, type JsonRecord, toList, toRecord, toText } from '../record-reading'
 import type { LocalCanvasMediaVersion } from '../records/canvas-media-version'
 
 /** What makes up the generation settings of an image or video node. Every result remembers them, so that it can be made again. */
@@ -99,6 +100,41 @@ export function restoreMediaGenerationSettings(version: LocalCanvasMediaVersion)
   }
 }
 
+/** With where they come from, and the prompt that is being optimised. */
+const KEPT_KEYS = [
+  ...SETTING_KEYS,
+  ...(['promptSource', 'generationModeSelectionSource', 'cloudModelSelectionSource', 'localImageProviderSelectionSource'] as const),
+  ...(['videoDurationSource', 'voiceModeSelectionSource', 'autoModel', 'restoredHistory'] as const),
+  ...(['promptBeforeOptimization', 'promptBeforeOptimizationSource'] as const),
+] as const
+
+const MAX_KEPT_SETTINGS = 20
+
+/**
+ * The settings that a node goes on with when it shows another version: whatever was changed since the one that it showed until now was
+ * made is kept with that one, and comes back with it.
+ */
+export function exchangeGenerationSettings(data: JsonRecord, shownBlobHash: string, version: LocalCanvasMediaVersion): JsonRecord {
+  const { [version.blobHash]: kept, ...others } = toRecord(data.unusedGenerationSettings)
+  if (shownBlobHash === version.blobHash) return restoreMediaGenerationSettings(version)
+  const unused = shownBlobHash !== '' && hasUnusedSettings(data, version) && setFields(pick(data, KEPT_KEYS))
+  const entries = Object.entries({ ...others, ...(unused && { [shownBlobHash]: unused }) }).slice(-MAX_KEPT_SETTINGS)
+  return {
+    ...restoreMediaGenerationSettings(version),
+    ...(isRecord(kept) && { ...clearing(KEPT_KEYS), ...kept }),
+    unusedGenerationSettings: entries.length > 0 ? Object.fromEntries(entries) : undefined,
+  }
+}
+
+/** Whether the node holds anything written that its media wasn't made with. One that follows its script does so again. */
+function hasUnusedSettings(data: JsonRecord, version: LocalCanvasMediaVersion): boolean {
+  const { generationSource } = data
+  const source = isRecord(generationSource) ? 'generated' : 'uploaded'
+  const made = restoreMediaGenerationSettings({ ...version, source, generationSnapshot: { generationSource } })
+  const isWritten = (key: string) => !isEqual(data[key] || '', made[key] || '') && toList(data[key]).length + toText(data[key]).length > 0
+  return data.promptSource === 'script' || ['prompt', 'manualReferenceImages', 'manualReferenceMedia'].some(isWritten)
+}
+
 /** A second try for a node whose restored settings had gaps. It only fills in; null when the version doesn't know them either. */
 export function recoverIncompleteMediaGenerationSettings(version: LocalCanvasMediaVersion): JsonRecord | null {
   const restored = restoreMediaGenerationSettings(version)
@@ -141,6 +177,10 @@ function readSourceSettings(mediaKind: 'image' | 'video', source: JsonRecord, se
 
 function manualWhen(value: unknown): 'manual' | undefined {
   return value ? 'manual' : undefined
+}
+
+function pick(data: JsonRecord, keys: readonly string[]): JsonRecord {
+  return Object.fromEntries(keys.map((key) => [key, data[key]]))
 }
 
 function clearing(keys: readonly string[]): JsonRecord {
