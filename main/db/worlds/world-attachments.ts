@@ -1,6 +1,7 @@
 import { countedImageRole, isCanonicalImageRole } from '#schema/records/canonical-image-role'
 import { readString } from '#schema/record-reading'
 import type { ArrivingAttachment, AssetAttachmentRecord, CharacterRecord, SceneRecord, WorldAssetKind } from '#schema/records/world'
+import { describeAsset, withAssetTexts } from '#schema/worlds/image-version-texts'
 import { newEntityId } from '../entity-id'
 import { findExistingAssetFiles } from '../existing-asset-files'
 import { readJsonObject } from '../json-column'
@@ -50,7 +51,7 @@ export function withPreviews<Row extends { blobHash: string; generationSource: s
 export function attachCharacterAsset(connection: WorldConnection, characterId: string, input: NewAttachment): AssetAttachmentRecord {
   const character = requireCharacter(connection, characterId)
   return connection.transaction(() => {
-    keepReplacedImage(connection, 'character', character, input)
+    keepReplacedImages(connection, 'character', character, input)
     const attachment = attachAsset(connection, 'character', characterId, input, character.revision + 1)
     if (isCanonicalImageRole('character', attachment.role)) {
       clearCurrentAssetImageVersion(connection, character.worldId, 'character', characterId)
@@ -71,7 +72,7 @@ export function attachSceneOrPropAsset(
 ): AssetAttachmentRecord {
   const entity = requireSceneOrProp(connection, kind, entityId)
   return connection.transaction(() => {
-    keepReplacedImage(connection, kind, entity, input)
+    keepReplacedImages(connection, kind, entity, input)
     const attachment = attachAsset(connection, kind, entityId, input)
     if (isCanonicalImageRole(kind, attachment.role)) {
       clearCurrentAssetImageVersion(connection, entity.worldId, kind, entityId)
@@ -102,12 +103,15 @@ export function insertAttachment(connection: WorldConnection, kind: WorldAssetKi
     .run({ ...attachment, role: attachment.role ?? null })
 }
 
-/** A main picture that was never recorded, such as one from the workspace folder, joins the history before another replaces it. */
-function keepReplacedImage(
+/**
+ * A main picture that was never recorded, such as one from the workspace folder, joins the history before another replaces it. `entity`
+ * is the asset as it is beside that picture.
+ */
+export function keepReplacedImages(
   connection: WorldConnection,
   kind: WorldAssetKind,
   entity: CharacterRecord | SceneRecord,
-  { blobHash, role }: NewAttachment,
+  { blobHash, role }: Pick<NewAttachment, 'blobHash' | 'role'>,
 ): void {
   if (!isCanonicalImageRole(kind, role)) return
   const { attachments, parentId } = tablesOf(kind)
@@ -122,8 +126,6 @@ function keepReplacedImage(
   for (const image of replaced.filter((attachment) => isCanonicalImageRole(kind, attachment.role))) {
     const generationSource = getAssetGenerationSource(connection, image.blobHash)
     const isUploaded = generationSource.source === 'local_import'
-    const [description, facts] =
-      'dna' in entity ? [readString(entity.dna, 'profile', 'visualDescription'), entity.dna] : [entity.description, entity.metadata]
     insertAssetImageVersion(connection, {
       id: newEntityId('asset_version'),
       worldId: entity.worldId,
@@ -131,10 +133,9 @@ function keepReplacedImage(
       entityId: entity.id,
       blobHash: image.blobHash,
       source: isUploaded ? 'uploaded' : 'generated',
-      description: description ?? '',
-      basePrompt: readString(facts, 'imagePrompt') ?? '',
+      ...describeAsset(entity),
       generationPrompt: isUploaded ? null : (readString(generationSource, 'prompt', 'providerPrompt', 'originalPrompt') ?? null),
-      generationSource,
+      generationSource: withAssetTexts(generationSource, entity),
       isCurrent: false,
       createdAt: image.createdAt,
     })

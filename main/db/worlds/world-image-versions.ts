@@ -1,5 +1,6 @@
 import type { JsonRecord } from '#schema/record-reading'
-import type { WorldAssetImageVersion, WorldAssetKind } from '#schema/records/world'
+import type { CharacterRecord, SceneRecord, WorldAssetImageVersion, WorldAssetKind } from '#schema/records/world'
+import { describeAsset, withAssetTexts, withoutAssetTexts } from '#schema/worlds/image-version-texts'
 import { newEntityId } from '../entity-id'
 import { readJsonObject, toJsonText } from '../json-column'
 import { timestamp } from '../timestamp'
@@ -71,25 +72,57 @@ export function recordAssetImageVersion(connection: WorldConnection, input: NewI
   }
   return connection.transaction(() => {
     clearCurrentAssetImageVersion(connection, worldId, entityKind, entityId)
-    const known = connection
-      .prepare<{ id: string }>(
-        `UPDATE world_asset_image_versions
-         SET description = coalesce(@description, description), base_prompt = coalesce(@basePrompt, base_prompt), is_current = 1
-         WHERE id = (
-           SELECT id FROM world_asset_image_versions
-           WHERE ${OF_ENTITY} AND blob_hash = @blobHash AND source = @source
-             AND generation_prompt IS @generationPrompt AND generation_source_json = @generationSource
-           ORDER BY created_at DESC, id DESC LIMIT 1
-         )
-         RETURNING id`,
-      )
-      .get({ ...version, generationSource: toJsonText(version.generationSource) })
+    const known = findRecordedImage(connection, version)
+    if (known) {
+      connection
+        .prepare(
+          `UPDATE world_asset_image_versions
+           SET description = coalesce(@description, description), base_prompt = coalesce(@basePrompt, base_prompt),
+             generation_source_json = @generationSource, is_current = 1
+           WHERE id = @id`,
+        )
+        .run({ ...version, id: known.id, generationSource: toJsonText(version.generationSource) })
+    }
     const versionId = known?.id ?? newEntityId('asset_version')
     if (!known) {
       insertAssetImageVersion(connection, { ...version, id: versionId, isCurrent: true, createdAt: input.createdAt ?? timestamp() })
     }
     return requireAssetImageVersion(connection, { worldId, entityKind, entityId, versionId })
   })
+}
+
+/** The same image made in the same way, whatever its asset said then. */
+function findRecordedImage(connection: WorldConnection, version: Omit<NewImageVersion, 'createdAt'>): { id: string } | undefined {
+  const { generationSource, ...image } = version
+  const rows = connection
+    .prepare<{ id: string; generationSource: string }>(
+      `SELECT id, generation_source_json AS generationSource FROM world_asset_image_versions
+       WHERE ${OF_ENTITY} AND blob_hash = @blobHash AND source = @source AND generation_prompt IS @generationPrompt
+       ORDER BY created_at DESC, id DESC`,
+    )
+    .all(image)
+  const wanted = generationSource ?? {}
+  return (
+    rows.find((row) => row.generationSource === toJsonText(wanted)) ??
+    rows.find((row) => toJsonText(withoutAssetTexts(readJsonObject(row.generationSource))) === toJsonText(withoutAssetTexts(wanted)))
+  )
+}
+
+/** Before others take their place, the texts of an asset join the version of the image that it shows. */
+export function keepAssetTexts(connection: WorldConnection, entityKind: WorldAssetKind, asset: CharacterRecord | SceneRecord): void {
+  const shown = connection
+    .prepare<{ id: string; generationSource: string }>(
+      `SELECT id, generation_source_json AS generationSource FROM world_asset_image_versions WHERE ${OF_ENTITY} AND is_current = 1`,
+    )
+    .get({ worldId: asset.worldId, entityKind, entityId: asset.id })
+  if (!shown) return
+  const generationSource = toJsonText(withAssetTexts(readJsonObject(shown.generationSource), asset))
+  connection
+    .prepare(
+      `UPDATE OR IGNORE world_asset_image_versions
+       SET description = @description, base_prompt = @basePrompt, generation_source_json = @generationSource WHERE id = @id`,
+    )
+    .run({ ...describeAsset(asset), id: shown.id, generationSource })
 }
 
 export function insertAssetImageVersion(connection: WorldConnection, version: Omit<WorldAssetImageVersion, 'previewUrl'>): void {

@@ -1,11 +1,12 @@
 import type { Database } from 'better-sqlite3'
 import type { NewCharacter, NewSceneOrProp, WorldAssetSelection, WorldPatch } from '#schema/records/new-world-records'
-import type { ArrivingWorldBundle, WorldAssetImageVersion, WorldAssetKind } from '#schema/records/world'
+import { canonicalImageRole } from '#schema/records/canonical-image-role'
+import type { ArrivingWorldBundle, CharacterRecord, SceneRecord, WorldAssetImageVersion, WorldAssetKind } from '#schema/records/world'
 import type { AccessibleWorkspaceIds } from '../workspace-scope'
 import { deleteWorldAssets, type WorldAssetDeletionSnapshot } from './world-asset-deletion'
 import { restoreWorldAssets } from './world-asset-restore'
 import { deleteWorldAsset, findWorldAssetDeletionTime, listWorldAssetNames } from './world-assets'
-import { attachCharacterAsset, attachSceneOrPropAsset, type NewAttachment, removeAssetRole } from './world-attachments'
+import { attachCharacterAsset, attachSceneOrPropAsset, keepReplacedImages, type NewAttachment, removeAssetRole } from './world-attachments'
 import { type AssetBlobFacts, ensureAssetBlob, getAssetGenerationSource } from './world-blobs'
 import { getWorld, replaceWorldBundle } from './world-bundle'
 import { createCharacter, listCharacters, requireCharacter, updateCharacter } from './world-characters'
@@ -13,6 +14,7 @@ import { type ResolveCreationWorkspace, WorldConnection } from './world-connecti
 import {
   clearCurrentAssetImageVersion,
   type ImageVersionKey,
+  keepAssetTexts,
   listAssetImageVersions,
   markAssetImageVersionCurrent,
   type NewImageVersion,
@@ -97,6 +99,12 @@ export class WorldRepository {
   listAssetImageVersions = (worldId: string) => listAssetImageVersions(this.#connection, worldId)
   requireAssetImageVersion = (key: ImageVersionKey) => requireAssetImageVersion(this.#connection, key)
   recordAssetImageVersion = (input: NewImageVersion) => recordAssetImageVersion(this.#connection, input)
+  /** Before an asset's texts or its main picture are replaced: both stay in its history as they are now. */
+  keepAssetInHistory = (kind: WorldAssetKind, asset: CharacterRecord | SceneRecord, nextBlobHash: string) =>
+    this.#connection.transaction(() => {
+      keepReplacedImages(this.#connection, kind, asset, { blobHash: nextBlobHash, role: canonicalImageRole(kind) })
+      keepAssetTexts(this.#connection, kind, asset)
+    })
   markAssetImageVersionCurrent = (version: WorldAssetImageVersion) => markAssetImageVersionCurrent(this.#connection, version)
   clearCurrentAssetImageVersion = (worldId: string, kind: WorldAssetKind, entityId: string) =>
     clearCurrentAssetImageVersion(this.#connection, worldId, kind, entityId)

@@ -1,5 +1,6 @@
 import { createUniqueNumberedEntityName } from '#schema/copy-names'
 import { normalizeNameKey } from '#schema/entity-names'
+import { isEqual } from '#schema/is-equal'
 import type { JsonRecord } from '#schema/record-reading'
 import type { MaterializationInput, MaterializationResult } from '#schema/records/generated-world-asset'
 import { type CharacterRecord, type SceneRecord, WORLD_ASSET_KINDS } from '#schema/records/world'
@@ -11,6 +12,7 @@ import {
   readVisualFacts,
   withoutEmptyFacts,
 } from '#schema/worlds/materialized-facts'
+import { readAssetTexts, withAssetTexts } from '#schema/worlds/image-version-texts'
 import { canonicalImageRole } from '#schema/records/canonical-image-role'
 import type { WorldRepository } from '../../db'
 import type { DraftAssets } from '../projects/draft-assets'
@@ -43,6 +45,8 @@ export class GeneratedWorldAssets {
       this.#core.repositories.worlds.requireWorld(worldId)
       const found = this.#findEntity(input)
       const entity = found ? this.#updateEntity(found, input) : this.#createEntity(input)
+      if (found && blobHash && !isEqual(readAssetTexts(found), readAssetTexts(entity)))
+        this.#core.repositories.worlds.keepAssetInHistory(kind, found, blobHash)
       const image = blobHash ? this.#attachImage(entity, blobHash, input) : { assetId: null, imageVersionId: null }
       announceWorldChange(this.#core, worldId, entity.id)
       const world = this.#worlds.getWorld(worldId)
@@ -129,11 +133,12 @@ export class GeneratedWorldAssets {
   }
 
   #recordImageVersion(
-    { id: entityId, name: entityName }: Entity,
+    entity: Entity,
     { worldId, kind, imageVersion, imagePrompt }: MaterializationInput,
     version: Pick<NewImageVersion, 'blobHash' | 'description' | 'generationPrompt' | 'generationSource'>,
   ): string {
     const { repositories, blobReferences } = this.#core
+    const { id: entityId, name: entityName } = entity
     blobReferences.requireAccessibleBlob(version.blobHash)
     const { id } = repositories.worlds.recordAssetImageVersion({
       ...version,
@@ -142,7 +147,7 @@ export class GeneratedWorldAssets {
       entityId,
       source: imageVersion?.source ?? 'generated',
       basePrompt: imageVersion?.basePrompt ?? imagePrompt,
-      generationSource: { ...version.generationSource, worldId, entityId, entityType: kind, entityName },
+      generationSource: withAssetTexts({ ...version.generationSource, worldId, entityId, entityType: kind, entityName }, entity),
     })
     blobReferences.bindWorldBlob(worldId, version.blobHash, 'world_asset_history', id)
     return id

@@ -1,6 +1,6 @@
 import type { CharacterRecord, SceneRecord, WorldAssetImageVersion, WorldAssetKind, WorldBundle } from '#schema/records/world'
 import { canonicalImageRole } from '#schema/records/canonical-image-role'
-import { restoreCharacterTexts, restoreSceneOrPropTexts } from '#schema/worlds/image-version-texts'
+import { restoreAssetTexts, withoutAssetTexts } from '#schema/worlds/image-version-texts'
 import type { StoreCore } from '../store-core'
 import { announceWorldChange, operationsOf } from './world-writes'
 
@@ -25,9 +25,10 @@ export class WorldImageHistory {
       const { blobHash, generationSource } = earlier
       this.#core.blobReferences.requireAccessibleBlob(blobHash)
       const entity = operationsOf(worlds, entityKind).require(entityId)
+      worlds.keepAssetInHistory(entityKind, entity, blobHash)
       this.#restoreTexts(entity, earlier)
-      const image = { blobHash, kind: 'image', role: canonicalImageRole(entityKind), label: entity.name, generationSource }
-      operationsOf(worlds, entityKind).attach(entityId, image)
+      const image = { blobHash, kind: 'image', role: canonicalImageRole(entityKind), label: entity.name }
+      operationsOf(worlds, entityKind).attach(entityId, { ...image, generationSource: withoutAssetTexts(generationSource) })
       const version = worlds.markAssetImageVersionCurrent(earlier)
       this.#core.blobReferences.bindWorldBlob(worldId, blobHash, 'world_asset_history', version.id)
       announceWorldChange(this.#core, worldId, entityId)
@@ -38,11 +39,11 @@ export class WorldImageHistory {
   }
 
   #restoreTexts(entity: CharacterRecord | SceneRecord, version: WorldAssetImageVersion): void {
-    if (version.description === null && version.basePrompt === null) return
     const { worlds } = this.#core.repositories
+    const texts = restoreAssetTexts(entity, version)
     // Past the choice of a voice: another picture is no reason for a character to sound different.
-    if ('dna' in entity) worlds.updateCharacter(entity.id, { dna: restoreCharacterTexts(entity.dna, version) })
-    else if (version.entityKind === 'scene') worlds.updateScene(entity.id, restoreSceneOrPropTexts(entity, version))
-    else worlds.updateProp(entity.id, restoreSceneOrPropTexts(entity, version))
+    if (version.entityKind === 'character') worlds.updateCharacter(entity.id, texts)
+    else if (version.entityKind === 'scene') worlds.updateScene(entity.id, texts)
+    else worlds.updateProp(entity.id, texts)
   }
 }

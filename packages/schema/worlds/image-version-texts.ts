@@ -1,26 +1,55 @@
-import type { JsonRecord } from '../record-reading'
-import type { SceneRecord, WorldAssetImageVersion } from '../records/world'
+import { isRecord, type JsonRecord, readString, toRecord } from '../record-reading'
+import type { CharacterRecord, SceneRecord, WorldAssetImageVersion } from '../records/world'
+import { factsOf } from './materialized-facts'
 
-type VersionTexts = Pick<WorldAssetImageVersion, 'description' | 'basePrompt'>
+type Asset = CharacterRecord | SceneRecord
 
-/**
- * What an asset says once an earlier image stands for it again: the texts that went with that image. Null, for a text that
- * isn't known, leaves the stored one. An empty text empties it.
- */
-export function restoreCharacterTexts(dna: JsonRecord, { description, basePrompt }: VersionTexts): JsonRecord {
-  return { ...dna, ...(description !== null && { profile: description, visualDescription: description }), ...readPrompts(basePrompt) }
+/** In a character's dna, or in the metadata of a scene or prop. */
+const TEXT_FACTS = ['profile', 'visualDescription', 'sourcePrompt', 'imagePrompt'] as const
+
+/** What an asset says at this moment, as each of its images remembers it. Null stands for a text that it doesn't have. */
+export function readAssetTexts(asset: Asset): JsonRecord {
+  const facts = factsOf(asset)
+  const texts = Object.fromEntries(TEXT_FACTS.map((key) => [key, facts[key] ?? null]))
+  return 'dna' in asset ? texts : { ...texts, description: asset.description }
 }
 
-export function restoreSceneOrPropTexts(
-  { description: stored, metadata }: Pick<SceneRecord, 'description' | 'metadata'>,
-  { description, basePrompt }: VersionTexts,
-): Pick<SceneRecord, 'description' | 'metadata'> {
+/** A version keeps them beside the source of its image. */
+export const withAssetTexts = (generationSource: JsonRecord, asset: Asset): JsonRecord => ({
+  ...generationSource,
+  assetTexts: readAssetTexts(asset),
+})
+
+/** How the image was made, which alone tells versions of one image apart. */
+export function withoutAssetTexts({ assetTexts: _texts, ...generationSource }: JsonRecord): JsonRecord {
+  return generationSource
+}
+
+/** The texts as the columns of a version hold them. */
+export function describeAsset(asset: Asset): Pick<WorldAssetImageVersion, 'description' | 'basePrompt'> {
+  const description = 'dna' in asset ? readString(asset.dna, 'profile', 'visualDescription') : asset.description
+  return { description: description ?? '', basePrompt: readString(factsOf(asset), 'imagePrompt') ?? '' }
+}
+
+/** What the asset says once an earlier image stands for it again: each text in its own field, as it was beside that image. */
+export function restoreAssetTexts(asset: Asset, version: Pick<WorldAssetImageVersion, 'description' | 'basePrompt' | 'generationSource'>) {
+  const { assetTexts } = version.generationSource
+  const { description, ...facts } = isRecord(assetTexts) ? assetTexts : readOlderTexts(version)
+  if ('dna' in asset) return { dna: mergeFacts(asset.dna, { ...facts, ...(description !== undefined && { profile: description }) }) }
   return {
-    description: description === null ? stored : description || null,
-    metadata: { ...metadata, ...(description !== null && { visualDescription: description }), ...readPrompts(basePrompt) },
+    description: description === undefined ? asset.description : readString({ description }, 'description') || null,
+    metadata: mergeFacts(asset.metadata, facts),
   }
 }
 
-function readPrompts(basePrompt: string | null): JsonRecord {
-  return basePrompt === null ? {} : { sourcePrompt: basePrompt, imagePrompt: basePrompt }
+/** Older versions know one description, which was mostly the summary. What isn't known stays as it is. */
+function readOlderTexts({ description, basePrompt }: Pick<WorldAssetImageVersion, 'description' | 'basePrompt'>): JsonRecord {
+  return {
+    ...(description !== null && { description }),
+    ...(basePrompt !== null && { sourcePrompt: basePrompt, imagePrompt: basePrompt }),
+  }
+}
+
+function mergeFacts(stored: JsonRecord, facts: JsonRecord): JsonRecord {
+  return Object.fromEntries(Object.entries({ ...toRecord(stored), ...facts }).filter(([key, value]) => !(key in facts) || value !== null))
 }

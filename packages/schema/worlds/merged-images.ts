@@ -7,6 +7,7 @@ import {
   type WorldAssetKind,
   type WorldBundle,
 } from '../records/world'
+import { withoutAssetTexts } from './image-version-texts'
 
 type ArrivingVersion = NonNullable<ArrivingWorldBundle['assetImageVersions']>[number]
 
@@ -70,5 +71,5 @@ function markCurrent(versions: readonly ArrivingVersion[], mainPictures: Readonl
 /** What tells the versions of an asset apart in the database. */
 function describeImage(version: ArrivingVersion | WorldAssetImageVersion): string {
   const { entityKind, entityId, blobHash, source, generationPrompt = null, generationSource = {} } = version
-  return JSON.stringify([entityKind, entityId, blobHash, source, generationPrompt, generationSource])
+  return JSON.stringify([entityKind, entityId, blobHash, source, generationPrompt, withoutAssetTexts(generationSource)])
 }

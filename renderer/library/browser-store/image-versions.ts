@@ -1,7 +1,7 @@
 import { createId } from '#schema/canvas/create-id'
 import type { WorldAssetImageVersion, WorldAssetKind, WorldBundle } from '#schema/records/world'
 import { canonicalImageRole } from '#schema/records/canonical-image-role'
-import { restoreCharacterTexts, restoreSceneOrPropTexts } from '#schema/worlds/image-version-texts'
+import { describeAsset, restoreAssetTexts, withAssetTexts, withoutAssetTexts } from '#schema/worlds/image-version-texts'
 import type { ContentStore } from '../local-store'
 import { attachImage } from './attachments'
 import { now } from './timestamps'
@@ -17,8 +17,10 @@ export const imageVersions = {
       )
       const asset = findAsset(bundle, entityKind, entityId)
       if (!version || !asset) throw new Error(`World asset image version ${versionId} was not found.`)
+      keepTexts(bundle, asset)
       restoreTexts(asset, version)
-      const { blobHash, generationSource } = version
+      const { blobHash } = version
+      const generationSource = withoutAssetTexts(version.generationSource)
       asset.updatedAt = attachImage(bundle, entityKind, asset, {
         blobHash,
         generationSource,
@@ -34,9 +36,10 @@ export const imageVersions = {
 export function recordImageVersion(
   bundle: WorldBundle,
   entityKind: WorldAssetKind,
-  { id: entityId, name: entityName }: WorldAsset,
+  asset: WorldAsset,
   facts: ImageFacts,
 ): WorldAssetImageVersion {
+  const { id: entityId, name: entityName } = asset
   const { id: worldId } = bundle.world
   const isSame = (version: WorldAssetImageVersion) =>
     version.entityKind === entityKind &&
@@ -46,13 +49,19 @@ export function recordImageVersion(
     ...{ id: createId('asset_version'), worldId, entityKind, entityId, ...facts, isCurrent: true, createdAt: now() },
     generationSource: { ...facts.generationSource, worldId, entityId, entityType: entityKind, entityName },
   }
+  version.generationSource = withAssetTexts(version.generationSource, asset)
   version.isCurrent = true
   bundle.assetImageVersions = [...bundle.assetImageVersions.filter((other) => other !== version), version]
   return version
 }
 
+/** Before others take their place, the texts of an asset join the version of the image that it shows. */
+function keepTexts(bundle: WorldBundle, asset: WorldAsset): void {
+  const shown = bundle.assetImageVersions.find(({ entityId, isCurrent }) => entityId === asset.id && isCurrent)
+  if (shown) Object.assign(shown, describeAsset(asset), { generationSource: withAssetTexts(shown.generationSource, asset) })
+}
+
 function restoreTexts(asset: WorldAsset, version: WorldAssetImageVersion): void {
   // Past the choice of a voice: another picture is no reason for a character to sound different.
-  if ('dna' in asset) asset.dna = restoreCharacterTexts(asset.dna, version)
-  else Object.assign(asset, restoreSceneOrPropTexts(asset, version), { revision: asset.revision + 1, updatedAt: now() })
+  Object.assign(asset, restoreAssetTexts(asset, version), !('dna' in asset) && { revision: asset.revision + 1, updatedAt: now() })
 }
