@@ -39,7 +39,7 @@ export function displayReferenceKind(kind: string): string {
   return KIND_NAMES.get(kind) ?? '未知参考素材'
 }
 
-/** A character's sheet and, when it speaks, its voice. */
+/** A character's sheet and, when it speaks, its voice. Where nothing is known of a locked revision, the present one is shown. */
 export function findCharacterMedia(world: World, ref: RevisionRef, speaks: boolean, voiceRef: RevisionRef | undefined): Finding[] {
   const character = world.bundle.characters.find(({ id }) => id === ref.id)
   if (!character) return [`角色 ${ref.id} 不在当前世界中。`]
@@ -48,13 +48,13 @@ export function findCharacterMedia(world: World, ref: RevisionRef, speaks: boole
   const findings: Finding[] = []
 
   const lockedSheet = findLockedMedium(world, ref, 'character_sheet')
-  const sheet = ref.revision === undefined ? character.primarySheetBlobHash : lockedSheet?.blobHash
+  const sheet = lockedSheet?.blobHash ?? character.primarySheetBlobHash
   if (sheet) {
     const isAttached = (asset: AssetAttachmentRecord) => asset.parentId === id && asset.blobHash === sheet
     findings.push(
       createReference('character_sheet', sheet, {
         ...common,
-        attachmentId: ref.revision === undefined ? world.bundle.characterAssets.find(isAttached)?.id : undefined,
+        attachmentId: lockedSheet === undefined ? world.bundle.characterAssets.find(isAttached)?.id : undefined,
         revision: lockedSheet?.entityRevision ?? character.revision,
         label: 'character_sheet',
         performanceSummary: characterPerformanceSummary(world.bundle, id, sheet, dna.visualDescription, dna.profile),
@@ -68,7 +68,7 @@ export function findCharacterMedia(world: World, ref: RevisionRef, speaks: boole
   const voice = readCharacterVoiceProfile(character.voiceProfile)
   const lock = voiceRef?.id === id ? voiceRef : { id }
   const lockedVoice = findLockedMedium(world, lock, 'voice_profile')
-  const sample = lock.revision === undefined ? voice?.sampleBlobHash : lockedVoice?.blobHash
+  const sample = lockedVoice?.blobHash ?? voice?.sampleBlobHash
   findings.push(
     sample
       ? createReference('voice_profile', sample, {
@@ -152,19 +152,22 @@ function findEntityImages(
 ): Finding[] {
   const entity = entities.find((candidate) => candidate.id === id)
   if (!entity) return [`${typeName} ${id} 不在当前世界中。`]
-  const images =
-    revision === undefined
-      ? attachments
-          .filter((asset) => asset.parentId === id)
-          .map(({ id: attachmentId, role, label, blobHash }) => ({ attachmentId, role, label, blobHash, revision: entity.revision }))
-      : findLockedSnapshot(snapshots, entityType, id, revision).map(({ assetRole: role, label, blobHash, entityRevision }) => ({
-          attachmentId: undefined,
-          role,
-          label,
-          blobHash,
-          revision: entityRevision,
-        }))
-  const sent = images.filter((image) => image.role !== OWN_GENERATION_ROLE).slice(0, MAX_IMAGES)
+  const isSent = ({ role }: { role: string | null }) => role !== OWN_GENERATION_ROLE
+  const locked = revision === undefined ? [] : findLockedSnapshot(snapshots, entityType, id, revision)
+  const past = locked
+    .map(({ assetRole: role, label, blobHash, entityRevision }) => ({
+      attachmentId: undefined,
+      role,
+      label,
+      blobHash,
+      revision: entityRevision,
+    }))
+    .filter(isSent)
+  const present = attachments
+    .filter((asset) => asset.parentId === id)
+    .map(({ id: attachmentId, role, label, blobHash }) => ({ attachmentId, role, label, blobHash, revision: entity.revision }))
+    .filter(isSent)
+  const sent = (past.length > 0 ? past : present).slice(0, MAX_IMAGES)
   if (sent.length === 0) {
     return [`${typeName}「${entity.name}」${revision === undefined ? '缺少参考图' : `在锁定版本 r${revision} 没有可用参考图`}。`]
   }

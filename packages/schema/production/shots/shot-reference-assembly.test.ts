@@ -121,18 +121,9 @@ const missing: { name: string; input: Partial<ShotReferenceInput>; warnings: str
   },
   { name: 'a character without a sheet', input: { characterIds: ['c'] }, warnings: ['角色「C」缺少角色设定图。'] },
   {
-    name: 'what a locked revision did not have',
-    input: {
-      characterRefs: [{ id: 'b', revision: 1 }],
-      speakingCharacterIds: ['b'],
-      voiceProfileRef: { id: 'b', revision: 2 },
-      sceneRef: { id: 's1', revision: 3 },
-    },
-    warnings: [
-      '角色「B」在锁定版本 r1 没有可用设定图。',
-      '说话角色「B」在锁定版本 r2 没有可用音色参考。',
-      '场景「s1」在锁定版本 r3 没有可用参考图。',
-    ],
+    name: 'a character that had no sheet at a locked revision, and has none now',
+    input: { characterRefs: [{ id: 'c', revision: 1 }] },
+    warnings: ['角色「C」在锁定版本 r1 没有可用设定图。'],
   },
   {
     name: 'an unknown style and a required guide board',
@@ -143,6 +134,18 @@ const missing: { name: string; input: Partial<ShotReferenceInput>; warnings: str
 for (const { name, input, warnings } of missing) {
   test(`warns of ${name}`, () => expect(assemble(input).warnings).toEqual(warnings))
 }
+
+test('where nothing is known of a locked revision, the present media are sent', () => {
+  const locked = {
+    characterRefs: [{ id: 'b', revision: 1 }],
+    speakingCharacterIds: ['b'],
+    voiceProfileRef: { id: 'b', revision: 2 },
+    sceneRef: { id: 's1', revision: 3 },
+  }
+  const { references, warnings } = assemble(locked)
+  expect(references).toEqual(assemble({ speakingCharacterIds: ['b'], sceneId: 's1' }).references)
+  expect(warnings).toEqual([])
+})
 
 test('over the limit the last references are left out, with one warning a kind, and style images take no place', () => {
   const { references, warnings } = assemble({ speakingCharacterIds: ['a'], characterIds: ['b', 'b'], propIds: ['p1'], maxReferences: 2 })
