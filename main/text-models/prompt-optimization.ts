@@ -11,11 +11,13 @@ import {
   VIDEO_PROMPT_POLISH_SYSTEM_PROMPT,
 } from '#schema/prompts/video-prompt-polish'
 import { buildVideoPromptOptimizationRequest, VIDEO_PROMPT_OPTIMIZATION_SYSTEM_PROMPT } from '#schema/scripts/video-prompt-optimization'
-import { cleanTextBlock, parseJsonObject } from './client/answer-reading'
+import { cleanTextBlock, parseJsonObject, stripCodeFence } from './client/answer-reading'
 import { objectOf, STRING } from './client/response-schema'
 import type { TextModel } from './client/text-model'
 import { TextModelError } from './client/text-model-error'
 import type { ModelCall } from './client/transports'
+
+const REFUSAL = /^(?:I(?:['’]m| am) (?:sorry|unable)|sorry\b|I (?:can['’]t|cannot)|as an AI|(?:很|非常)?抱歉|对不起|我(?:无法|不能))/iu
 
 /** The request has been through `prepareVideoPromptSourceInput`. */
 export async function optimizeVideoPrompt(
@@ -63,7 +65,7 @@ async function askForPrompt(model: TextModel, call: ModelCall): Promise<string> 
       '[VIDEO_PROMPT_TIMELINE_INCOMPLETE] Provider output token limit reached; increase the configured output budget or split the generation unit.',
     )
   }
-  const prompt = cleanTextBlock(parseJsonObject(model.textOf(answer)).prompt)
+  const prompt = readWrittenPrompt(model.textOf(answer))
   if (prompt.length > VIDEO_PROMPT_MAX_LENGTH) {
     throw new TextModelError(
       '[VIDEO_PROMPT_TIMELINE_TOO_LONG] Optimized prompt exceeds the complete-text limit; split the generation unit.',
@@ -71,4 +73,11 @@ async function askForPrompt(model: TextModel, call: ModelCall): Promise<string> 
   }
   if (prompt === '') throw new TextModelError('Text provider did not return an optimized video prompt.')
   return prompt
+}
+
+/** Some models answer with the bare prompt. It is paid for like any other. */
+function readWrittenPrompt(text: string): string {
+  const bare = stripCodeFence(text)
+  const isBare = !/^\{|\{\s*"prompt"/u.test(bare) && !REFUSAL.test(bare)
+  return cleanTextBlock(isBare ? bare : parseJsonObject(text).prompt)
 }

@@ -82,3 +82,32 @@ test('a prompt that was cut off fails although its JSON is whole', async () => {
   standIn.rewriteNext('optimize', (text) => text + ' '.repeat(40_000))
   await expect(client.optimizeVideoPrompt({ prompt: '渡船离岸' })).rejects.toThrow('[VIDEO_PROMPT_TIMELINE_INCOMPLETE]')
 })
+
+const withCommas = (text: string) => text.replaceAll(/(?<=["\]}])(?=[\]}])/gu, ',\n')
+const withRawBreaks = (text: string) => text.replaceAll('\\n', '\n').replace('","', '\n\t","')
+
+test.each([
+  ['commas behind the last members', withCommas],
+  ['line breaks as they are', withRawBreaks],
+  ['both', (text: string) => withRawBreaks(withCommas(text))],
+])('answers with %s are not bought twice', async (_, slip) => {
+  const { client, standIn, paidSteps } = await testTextModel()
+  const request = { prompt: '林夏在码头等船。\n她说：“走吧。”', responseMode: 'text_parallel_pipeline' } as const
+  const plain = await client.generateScript(request)
+  for (const step of ['storyboard', 'assets', 'grouping', 'optimize'] as const) standIn.rewriteNext(step, slip)
+  const { script } = await client.generateScript(request)
+  expect(script.shots.map(({ dialogueOrNarration }) => dialogueOrNarration)).toEqual(
+    plain.script.shots.map(({ dialogueOrNarration }) => dialogueOrNarration),
+  )
+  await client.generateScript(createScriptShotGroupingRequest({ script, locale: 'zh' }))
+  expect((await client.optimizeVideoPrompt({ prompt: '渡船离岸', durationSeconds: 5 })).prompt).toContain('渡船')
+  expect(paidSteps().filter((step) => step === 'script-repair')).toEqual([])
+})
+
+test('a bare prompt is taken as it is, and a refusal never', async () => {
+  const { client, standIn } = await testTextModel()
+  standIn.rewriteNext('optimize', () => '[0-5秒] 渡船离岸，船灯照着水面。')
+  expect((await client.optimizeVideoPrompt({ prompt: '渡船离岸' })).prompt).toBe('[0-5秒] 渡船离岸，船灯照着水面。')
+  standIn.rewriteNext('optimize', () => "I'm sorry, but I can't help with that.")
+  await expect(client.optimizeVideoPrompt({ prompt: '渡船离岸' })).rejects.toThrow()
+})

@@ -9,7 +9,7 @@ import {
 } from '#schema/prompts/asset-prompt-validators'
 import { isRecord, type JsonRecord, toRecord } from '#schema/record-reading'
 import type { NovelAssetCandidate } from '#schema/scripts/novel-asset-candidate'
-import { stripCodeFence } from '../client/answer-reading'
+import { parseWrittenJson, stripCodeFence } from '../client/answer-reading'
 import { readBrokenOffObject } from '../client/broken-off-json'
 import type { TextModel } from '../client/text-model'
 import { TextModelError } from '../client/text-model-error'
@@ -72,7 +72,7 @@ function parseNovelAssetResponse(modelText: string): JsonRecord[] {
 /** Of a list that broke off the beginning counts, which holds the most important assets. The audit looks for the others. */
 function parseAnswer(text: string): unknown {
   try {
-    return JSON.parse(text)
+    return parseWrittenJson(text)
   } catch (failure) {
     const begun = readBrokenOffObject(text)?.value
     if (begun?.candidates) return begun

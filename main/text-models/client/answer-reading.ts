@@ -9,10 +9,32 @@ export function stripCodeFence(text: string): string {
   return (opened.endsWith('```') ? opened.slice(0, -3) : opened).trim()
 }
 
+/** Whole strings, and commas behind the last member of a list or record. */
+const STRINGS_AND_LAST_COMMAS = /"[^"\\]*(?:\\.[^"\\]*)*"|,(?=\s*[\]}])/gsu
+
+/**
+ * Reads JSON as it was meant. An answer is paid for, and models write line breaks into strings as they are, and a comma behind the
+ * last member.
+ */
+export function parseWrittenJson(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch (failure) {
+    const mended = text.replace(STRINGS_AND_LAST_COMMAS, (found) => (found === ',' ? '' : found.replace(/\p{Cc}/gu, escapeControl)))
+    try {
+      return JSON.parse(mended)
+    } catch {
+      throw failure
+    }
+  }
+}
+
+const escapeControl = (character: string) => JSON.stringify(character).slice(1, -1)
+
 export function parseJsonObject(modelText: string): JsonRecord {
   const text = stripCodeFence(modelText)
   const [start, end] = [text.indexOf('{'), text.lastIndexOf('}')]
-  const value: unknown = JSON.parse(start >= 0 && end >= 0 ? text.slice(start, end + 1) : text)
+  const value = parseWrittenJson(start >= 0 && end >= 0 ? text.slice(start, end + 1) : text)
   if (!isRecord(value)) throw new TextModelError('Gemini extraction JSON must be an object.')
   return value
 }

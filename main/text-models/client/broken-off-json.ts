@@ -1,4 +1,5 @@
 import { isRecord, type JsonRecord } from '#schema/record-reading'
+import { parseWrittenJson } from './answer-reading'
 
 export interface BrokenOffObject {
   /** Whatever was whole when the text broke off. */
@@ -23,7 +24,7 @@ export function readBrokenOffObject(text: string): BrokenOffObject | undefined {
     if (depth === 2 && token === '}') whole = { end: index + 1, closing: ']}' }
   }
   try {
-    const value: unknown = JSON.parse(json.slice(0, whole.end) + whole.closing)
+    const value = parseWrittenJson(json.slice(0, whole.end) + whole.closing)
     return isRecord(value) ? { value, openList: whole.closing === '}' ? undefined : Object.keys(value).at(-1) } : undefined
   } catch {
     return undefined
