@@ -11,7 +11,8 @@ import {
   resolveGeneratedScriptShotSourceUnitId,
 } from '../production/shots/editorial-shots'
 import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptShot } from '../production/generated-script'
-import { describePerformance, renderSourceBlock } from './import-duration-planning'
+import { describePerformance } from './import-duration-planning'
+import { renderSourceBlock } from './shot-grouping-plan'
 import { getScriptAssetCandidates } from './mention-candidates'
 import { cleanCell } from './spreadsheet-headers'
 

@@ -3,7 +3,7 @@ import { normalizeShotGenerationContract } from '../production/shots/shot-genera
 import { reconcileGeneratedScriptShotLinks } from '../production/shots/shot-links'
 import type { TextLanguage } from '../text-language'
 import { type GeneratedScript, type GeneratedScriptShot, pickShotContent } from '../production/generated-script'
-import { createShotMarker } from './shot-grouping-plan'
+import { createShotMarker, renderSourceBlock } from './shot-grouping-plan'
 import { EXTENDED_SHOT_DURATION_MODEL_HINT_SECONDS, MIN_GENERATION_SECONDS } from './shot-merging'
 import { formatDuration, MAX_IMPORTED_EDITORIAL_DURATION_SECONDS, MIN_EDITORIAL_DURATION_SECONDS, sumDurations } from './spreadsheet-import'
 
@@ -90,11 +90,6 @@ export function mergeScriptSpreadsheetDurationPlan(
     shots.push(lengths.durationSeconds ? synchronizeGeneratedScriptShotDirectorPlan({ ...shot, ...lengths }) : shot)
   }
   return reconcileGeneratedScriptShotLinks({ ...source, shots, durationSuggestion: formatDuration(sumDurations(shots)) })
-}
-
-/** A shot's marker and one line for each of its fields. */
-export function renderSourceBlock(marker: string, fields: Readonly<Record<string, string | number | undefined>>): string {
-  return [marker, ...Object.entries(fields).map(([key, value]) => `${key}: ${value ?? ''}`)].join('\n')
 }
 
 /** What is heard and done in the shot, with the row that it came from. */

@@ -45,6 +45,19 @@ export function createShotMarker(shotIndex: number): string {
   return `[SHOT_${String(shotIndex).padStart(4, '0')}]`
 }
 
+/** A shot's marker and one line for each of its fields: a cell's own line breaks would end its field. */
+export function renderSourceBlock(marker: string, fields: Readonly<Record<string, string | number | undefined>>): string {
+  return [
+    marker,
+    ...Object.entries(fields).map(
+      ([key, value = '']) =>
+        `${key}: ${String(value)
+          .trim()
+          .replace(/\s*\n\s*/gu, ' ')}`,
+    ),
+  ].join('\n')
+}
+
 /** A model's plan for the rows in the source text. Throws when it leaves one out, repeats one or changes their order. */
 export function normalizeScriptShotGroupingPlan(answer: unknown, sourceText: string): ScriptShotGroupingPlan {
   const plan = readScriptShotGroupingPlan(answer)

@@ -83,7 +83,7 @@ test('groups a Chinese storyboard as a model planned it', () => {
       {
         index: 1,
         unitRole: 'generation_unit',
-        dialogueOrNarration: '[2.5-5.5秒] 孩子，让我避避雨。',
+        dialogueOrNarration: '[2.5-5.5秒] 陈伯：孩子，让我避避雨。',
         timelineSegments: [{ viewpointCharacterName: '林夏' }, { transitionIn: { type: 'dissolve' } }],
       },
       { index: 2, id: 'shot-3', durationSeconds: 6, editorialDurationSeconds: 4.5 },
@@ -170,3 +170,20 @@ test("takes the limits of the account's model for the longest clips", () => {
 test('writes a running time without sixty seconds', () => {
   expect([45.2, 59.6, 85.4, 120].map(formatRuntime)).toEqual(['45s', '1m 0s', '1m 25s', '2m 0s'])
 })
+
+const conversation = 'Mara (whispering): "Wait."\nJoe: "No."'
+for (const spokenContent of ['Wait.', 'Mara (whispering): "Wait."', 'Mara (whispering): "Wait." Joe: "No."', 'Something else']) {
+  test(`who speaks, and every line, outlast a plan that copies only ${JSON.stringify(spokenContent)}`, () => {
+    const shot = createSampleShot({ index: 1, dialogueOrNarration: conversation, speechMode: 'dialogue', soundEffect: 'Rain, a door' })
+    const source = createSampleScript([shot, createSampleShot({ index: 2 })])
+    const { sourceText } = createScriptShotGroupingRequest({ script: source, locale: 'en' })
+    expect(sourceText).toContain('\ndialogueOrNarration: Mara (whispering): "Wait." Joe: "No."\nspeechMode')
+    const segment = { sourceShotIndex: 1, speechMode: 'dialogue', speakerName: 'Joe', spokenContent, soundContent: 'a door' }
+    const plan = normalizeScriptShotGroupingPlan({ groups: [{ segments: [segment, { sourceShotIndex: 2 }] }] }, sourceText)
+    const grouped = materializeScriptShotGrouping(source, plan)
+    expect(grouped?.shots[0]?.timelineSegments?.[0]).toMatchObject({
+      dialogueOrNarration: conversation,
+      soundEffect: 'Rain, a door',
+    })
+  })
+}

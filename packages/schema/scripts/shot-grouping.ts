@@ -8,7 +8,13 @@ import {
 } from '../production/shots/editorial-shots'
 import type { GeneratedScript, GeneratedScriptShot } from '../production/generated-script'
 import { resolveGroupingLimits, type ScriptShotGroupingCapabilities } from './shot-grouping-capabilities'
-import { coversShotIndexes, createShotMarker, type ScriptShotGroupingPlan, type ShotGroupingGroup } from './shot-grouping-plan'
+import {
+  coversShotIndexes,
+  createShotMarker,
+  renderSourceBlock,
+  type ScriptShotGroupingPlan,
+  type ShotGroupingGroup,
+} from './shot-grouping-plan'
 import { createScriptShotGroupingPrompt } from './shot-grouping-prompt'
 import { mergeGeneratedScriptShots, renumberShots } from './shot-merging'
 import { attachSingleShotTimeline } from './timeline-segment'
@@ -208,5 +214,5 @@ function renderShot(shot: GeneratedScriptShot): string {
     continuityOut: contract?.continuity.outgoingState,
     spreadsheetCells: JSON.stringify(cells ?? []),
   }
-  return [createShotMarker(shot.index), ...Object.entries(fields).map(([key, value]) => `${key}: ${value ?? ''}`)].join('\n')
+  return renderSourceBlock(createShotMarker(shot.index), fields)
 }

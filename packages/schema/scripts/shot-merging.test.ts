@@ -90,9 +90,9 @@ for (const { total, expected } of warnings) {
 const line = { dialogueOrNarration: '陈伯：砰！快走。', speechMode: 'dialogue', soundEffect: '雷声' } as const
 const annotations: { name: string; shot?: Partial<GeneratedScriptShot>; annotation: SegmentAnnotation; expected: object }[] = [
   {
-    name: 'takes the words that the plan chose from the row',
+    name: 'keeps who speaks, and all words, when the plan copies only some',
     annotation: { spokenContent: '快走。', speakerName: '陈伯' },
-    expected: { dialogueOrNarration: '快走。', speakerName: '陈伯', speechMode: 'dialogue' },
+    expected: { dialogueOrNarration: '陈伯：砰！快走。', speakerName: '陈伯', speechMode: 'dialogue' },
   },
   {
     name: 'refuses words that the row does not have',
@@ -101,8 +101,14 @@ const annotations: { name: string; shot?: Partial<GeneratedScriptShot>; annotati
   },
   {
     name: 'hears a line as a sound when the plan says so',
+    shot: { dialogueOrNarration: '陈伯（大声）：砰！' },
     annotation: { speechMode: 'none', soundContent: '砰！' },
-    expected: { dialogueOrNarration: undefined, speechMode: 'none', soundEffect: '砰！' },
+    expected: { dialogueOrNarration: undefined, speechMode: 'none', soundEffect: '雷声\n砰！' },
+  },
+  {
+    name: 'keeps a line of which the plan hears only a part as a sound',
+    annotation: { speechMode: 'none', soundContent: '砰！' },
+    expected: { dialogueOrNarration: '陈伯：砰！快走。', speechMode: 'dialogue', soundEffect: '雷声' },
   },
   {
     name: 'keeps a line that the plan only forgot',

@@ -1,6 +1,8 @@
 import { type DirectorPlan, synchronizeGeneratedScriptShotDirectorPlan } from '../production/director-plan'
 import { normalizeShotSizeValue } from '../production/shots/shot-size'
 import type { ScriptSpeechMode } from '../production/voices/speech-mode'
+import { extractDialogueSpeakerLabels } from '../production/voices/dialogue'
+import { includesNormalized } from '../prompts/prompt-text'
 import { toText, toTexts } from '../record-reading'
 import {
   normalizeSegmentDuration,
@@ -22,11 +24,11 @@ export function createTimelineSegment(
   startSeconds: number,
   endSeconds: number,
 ): GeneratedScriptTimelineSegment {
-  const spoken = sourceExcerpt(annotation?.spokenContent, shot)
   const sound = sourceExcerpt(annotation?.soundContent, shot)
+  const ownSound = toText(shot.soundEffect)
   const dialogue = toText(shot.dialogueOrNarration)
-  // A line stops being speech only when the plan hears that very line as a sound, or it would get lost.
-  const hearsDialogue = sound !== undefined && dialogue.includes(sound)
+  // A line stops being speech only when the plan hears all its words as a sound, or they would get lost.
+  const hearsDialogue = sound !== undefined && isWholeLine(sound, dialogue)
   const speechMode = annotation?.speechMode === 'none' && hearsDialogue ? 'none' : readSpeechMode(shot, annotation)
   const cameraAngle = toText(annotation?.cameraAngle) || plan.cameraAngle
   const continuity = shot.generationContract?.continuity
@@ -50,11 +52,12 @@ export function createTimelineSegment(
     cameraMotion: toText(annotation?.cameraMotion) || shot.cameraMotion,
     directorPlan: { ...plan, cameraAngle },
     acceptanceCriteria: shot.acceptanceCriteria,
-    dialogueOrNarration: speechMode === 'none' ? undefined : (spoken ?? (dialogue || undefined)),
+    // Planners copy the spoken words without who says them and how, or the first of several lines.
+    dialogueOrNarration: speechMode === 'none' ? undefined : dialogue || sourceExcerpt(annotation?.spokenContent, shot),
     speechMode,
-    speakerName: toText(annotation?.speakerName) || undefined,
+    speakerName: readSpeakerName(dialogue, annotation),
     // A line that nobody speaks is heard all the same.
-    soundEffect: sound ?? (toText(shot.soundEffect) || (speechMode === 'none' && dialogue) || undefined),
+    soundEffect: toTexts([ownSound, speechMode === 'none' ? (hearsDialogue ? sound : dialogue) : '']).join('\n') || sound,
     transitionIn: annotation?.transitionIn ?? shot.generationContract?.transition.incoming,
     continuityIn: toText(annotation?.continuityCarry) || toText(continuity?.incomingState) || undefined,
     continuityOut: toText(continuity?.outgoingState) || undefined,
@@ -82,12 +85,26 @@ export function attachSingleShotTimeline(shot: GeneratedScriptShot, annotation?:
   }
 }
 
-/** A planner may choose which words of a shot are spoken or heard, but it can't add any. */
+/** Whether the dialogue has no other words than these and who says them. */
+function isWholeLine(words: string, dialogue: string): boolean {
+  const rest = [words, ...extractDialogueSpeakerLabels(dialogue)].reduce((text, part) => text.replace(part, ''), dialogue)
+  return rest !== dialogue && !/[\p{L}\p{N}]/u.test(rest.replace(/[(（][^()（）]*[)）]/gu, ''))
+}
+
+/** A line that names its speakers knows better than the plan. */
+function readSpeakerName(dialogue: string, annotation: SegmentAnnotation | undefined): string | undefined {
+  const name = toText(annotation?.speakerName)
+  const speakers = extractDialogueSpeakerLabels(dialogue)
+  return name && (speakers.length === 0 || speakers.includes(name)) ? name : undefined
+}
+
+/** What a planner found in another cell of the row. It can't add any words. */
 function sourceExcerpt(candidate: string | undefined, shot: GeneratedScriptShot): string | undefined {
   const excerpt = toText(candidate)
   if (excerpt === '') return undefined
   const cells = shot.spreadsheetSource?.cells.map((cell) => cell.value) ?? []
-  return toTexts([shot.dialogueOrNarration, shot.soundEffect, ...cells]).some((text) => text.includes(excerpt)) ? excerpt : undefined
+  const sources = [shot.dialogueOrNarration, shot.soundEffect, ...cells]
+  return sources.some((text) => toText(text) && includesNormalized(toText(text), excerpt)) ? excerpt : undefined
 }
 
 function readSpeechMode(shot: GeneratedScriptShot, annotation: SegmentAnnotation | undefined): ScriptSpeechMode {
