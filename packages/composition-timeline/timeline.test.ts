@@ -5,9 +5,8 @@ import { compactMainTrackClips } from '#schema/canvas/composition/main-track'
 import { createSampleClip as clip } from '#schema/canvas/composition/sample-clip'
 import { resolveClipDrag } from './clip-drag'
 import { formatPreciseDuration, formatTimecode } from './timecode'
-import { canSplitClip, duplicateClip, editClip, replaceClip, splitClip } from './timeline-edits'
+import { canSplitClip, duplicateClip, splitClip } from './timeline-edits'
 import { type ClipGrip, getRowTop, getTimelineFollowScrollLeft, listTracks } from './timeline-geometry'
-import { EMPTY_TIMELINE_HISTORY, recordStep, travel } from './timeline-history'
 
 const sound = { mediaKind: 'audio', trimStart: 2 } as const
 const FILM = compactMainTrackClips([
@@ -62,64 +61,6 @@ test.each([
 test('a drag that ends where it began changes nothing, and no split leaves a sliver', () => {
   expect([drag('b', 'body', 0.2, 0), drag('b', 'start', 0, 0)]).toEqual([FILM, FILM])
   expect([0.1, 0.101, 1.9].map((seconds) => canSplitClip(named('a'), seconds))).toEqual([false, true, false])
-})
-
-test('undo and redo leave alone what has come since', () => {
-  const moved = drag('a', 'body', 20, 0)
-  const deleted = replaceClip(moved, named('c'))
-  const history = recordStep(recordStep(EMPTY_TIMELINE_HISTORY, { before: FILM, after: moved }), { before: moved, after: deleted })
-  const since = compactMainTrackClips([
-    ...deleted.map((other) => (other.id === 'a' ? { ...other, volume: 2 } : other)),
-    clip('upload', { startOffset: 99 }),
-  ])
-  const orderOf = (clips: readonly CompositionClip[]) =>
-    clips
-      .filter(({ track }) => track === 0)
-      .map(({ id }) => id)
-      .join(' ')
-  const once = travel(history, 'undo', since)!
-  const twice = travel(once.history, 'undo', once.clips)!
-  const again = travel(twice.history, 'redo', twice.clips)!
-  expect([once, twice, again].map(({ clips }) => orderOf(clips))).toEqual(['b c a upload', 'a b c upload', 'b c a upload'])
-  expect(twice.clips.find(({ id }) => id === 'a')?.volume).toBe(2)
-})
-
-test.each<{ name: string; step: Partial<CompositionClip>; since: Partial<CompositionClip>; expected: Partial<CompositionClip> }>([
-  {
-    name: 'a trim that was typed',
-    step: { trimStart: 1 },
-    since: { trimEnd: 1.5 },
-    expected: { trimStart: 0, trimEnd: 1.5, trimSource: 'manual' },
-  },
-  { name: 'a start behind the earlier end', step: { trimEnd: 6 }, since: { trimStart: 5 }, expected: { trimStart: 5, trimEnd: 5.1 } },
-  {
-    name: 'a crossfade too long for the earlier length',
-    step: { trimEnd: 6 },
-    since: { transitionIn: { type: 'crossfade', durationSeconds: 2 } },
-    expected: { trimEnd: 2, transitionIn: { type: 'crossfade', durationSeconds: 1 } },
-  },
-])('undo goes around $name since, and the film can be exported', ({ step, since, expected }) => {
-  const before = clip('a', { trimEnd: 2, trimSource: 'source_editorial' })
-  const after = editClip(before, step)
-  const { clips } = travel(recordStep(EMPTY_TIMELINE_HISTORY, { before: [before], after: [after] }), 'undo', [editClip(after, since)])!
-  expect(clips).toMatchObject([expected])
-  expect(clips.every(isCompositionClipExportable)).toBe(true)
-})
-
-test('undo takes back a trim that the clip sync has moved by a hair', () => {
-  const before = clip('a', { trimStart: 0.2 })
-  const history = recordStep(EMPTY_TIMELINE_HISTORY, { before: [before], after: [{ ...before, trimEnd: 0.3 }] })
-  expect(travel(history, 'undo', [{ ...before, trimEnd: 0.2 + 0.1 }])?.clips).toEqual([before])
-})
-
-test('one undo takes back the last edit of which something is left', () => {
-  const trimmed = replaceClip(FILM, named('a'), editClip(named('a'), { trimEnd: 1 }))
-  const split = splitClip(trimmed, trimmed.find(({ id }) => id === 'b')!, 3.5, 'new')
-  const history = recordStep(recordStep(EMPTY_TIMELINE_HISTORY, { before: FILM, after: trimmed }), { before: trimmed, after: split })
-  const left = compactMainTrackClips(split.filter(({ id }) => id !== 'b' && id !== 'new'))
-  const undone = travel(history, 'undo', left)!
-  expect(undone.clips.find(({ id }) => id === 'a')).toMatchObject({ trimEnd: 2 })
-  expect(undone.history.undo).toEqual([])
 })
 
 test('the view follows the playhead no further than it must', () => {

@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { CANVAS_CORRECTION, ignoredCanvasHistoryCommit, recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
+import { type CompositionData, keepReplacedFilm } from '#schema/canvas/composition/composition-record'
+import { createSampleClip } from '#schema/canvas/composition/sample-clip'
 import { createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
 import { createSeededRandom, SampleEditor } from '#schema/canvas/sample-edits'
 import { CanvasSession, type CanvasView, openCanvasSession } from './canvas-session'
@@ -191,7 +193,7 @@ test('an edit is shown at once, stored a moment later, and can be undone', async
   expect(store.saves).toEqual([])
   await vi.advanceTimersByTimeAsync(300)
   expect(idsOf(store.document)).toEqual(['lamp', 'street', 'rain'])
-  expect(session.getState().history).toMatchObject({ canUndo: true, undoKind: 'node.add' })
+  expect(session.getState().history).toMatchObject({ canUndo: true, undoCount: 1 })
 
   session.undo()
   expect(idsOf(shown())).toEqual(['lamp', 'street'])
@@ -248,6 +250,37 @@ test('what others store appears beside the edits that are not stored yet, and ne
   await vi.advanceTimersByTimeAsync(10)
   expect(idsOf(shown())).not.toContain('mine')
   expect(shown()?.windows).toContain(street)
+})
+
+test('what an agent does to a film is one undo step of the user, also when the canvas was closed', async () => {
+  const cut: CompositionData = { clips: [createSampleClip('mine', { trimStart: 2 })], clipOrderMode: 'manual' }
+  const filmWith = (data: CompositionData) => createSampleDocument([createSampleWindow({ id: 'film', type: 'composition', data })])
+  const ofAgent = (before: CompositionData, clipId: string): CompositionData => ({
+    ...{ ...before, clips: [createSampleClip(clipId)] },
+    ...keepReplacedFilm(before),
+  })
+  const edits = [ofAgent(cut, 'theirs')]
+  edits.push(ofAgent(edits[0]!, 'theirs again'))
+
+  const store = new TestCanvasStore(filmWith(cut))
+  const { session } = openCanvas(store)
+  const read = () => session.document.windows[0]?.data
+  await session.load()
+  for (const data of edits) {
+    store.write(filmWith(data))
+    await vi.advanceTimersByTimeAsync(10)
+  }
+  expect([read(), session.getState().history.undoCount]).toMatchObject([{ clips: [{ id: 'theirs again' }] }, 1])
+  session.undo()
+  expect(read()).toEqual(cut)
+  session.redo()
+  expect(read()).toMatchObject({ clips: [{ id: 'theirs again' }] })
+
+  projectId += ' that was closed'
+  const reopened = openCanvas(new TestCanvasStore(filmWith(edits[1]!)))
+  await reopened.session.load()
+  reopened.session.undo('film')
+  expect(reopened.session.document.windows[0]?.data).toEqual(cut)
 })
 
 test('a failed save is told, tried again with growing pauses, and still knows what it goes back to', async () => {

@@ -1,6 +1,12 @@
 import type { CanvasSaveOptions } from '#bridge/local-store/projects'
 import { type CanvasDocument, type CanvasViewport, createEmptyDocument } from '#schema/canvas/canvas-document'
-import { type CanvasCommitKind, type CanvasHistoryCommit, ignoredCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
+import {
+  type CanvasCommitKind,
+  type CanvasHistoryCommit,
+  ignoredCanvasHistoryCommit,
+  replacingCanvasCommit,
+} from '#schema/canvas/canvas-history-commit'
+import { listFilmReplacements } from '#interface-rules/canvas/film-replacements'
 import type { CanvasHistoryState } from '#interface-rules/canvas/canvas-history-manager'
 import { type CanvasSnapshot, mergeIncomingSnapshot } from '#schema/canvas/canvas-snapshot'
 import { isValidCanvasViewport, normalizeCanvasViewport } from '#interface-rules/canvas/canvas-viewport'
@@ -167,12 +173,13 @@ export class CanvasSession {
       this.#commit(touchDocument({ ...document, viewport }), { changesContent: false, canWait: true })
   }
 
-  undo(): void {
-    this.#step('undo')
+  /** On the screen of a node, only what was done there. */
+  undo(screen?: string): void {
+    this.#step('undo', screen)
   }
 
-  redo(): void {
-    this.#step('redo')
+  redo(screen?: string): void {
+    this.#step('redo', screen)
   }
 
   /** The workspace folder takes changes again. */
@@ -202,11 +209,11 @@ export class CanvasSession {
     return this.#snapshot.document !== this.#placeholder
   }
 
-  #step(direction: 'undo' | 'redo'): void {
+  #step(direction: 'undo' | 'redo', screen: string | undefined): void {
     const { manager } = this.#history
     const { canUndo, canRedo } = manager.getState()
     if (!(direction === 'undo' ? canUndo : canRedo) || this.#state.status === 'failed' || !this.#view?.requestWrite()) return
-    const document = manager[direction](this.#snapshot.document)
+    const document = manager[direction](this.#snapshot.document, screen)
     if (document) this.saveDocument(document, ignoredCanvasHistoryCommit(`history.${direction}`))
   }
 
@@ -234,6 +241,7 @@ export class CanvasSession {
     this.#adapter.stage?.(document)
     this.#change({ status: 'ready', history: this.#history.manager.getState() })
     this.#show({ document, presence })
+    this.#recordReplacements()
     if (isEdited || isRepaired) this.#saver.schedule({ changesContent: isEdited })
   }
 
@@ -254,7 +262,19 @@ export class CanvasSession {
   /** An adapter that is told of every edit has merged them; of the others the newer document counts. */
   #take(incoming: CanvasSnapshot): void {
     if (this.#state.status !== 'ready') return
+    const known = this.#snapshot.document
     this.#show(this.#adapter.stage ? incoming : mergeIncomingSnapshot(this.#snapshot, incoming))
+    this.#recordReplacements(known)
+  }
+
+  /** What an agent did to a film is an undo step of the user's, also when it was done while the canvas was closed. */
+  #recordReplacements(known?: CanvasDocument): void {
+    const { document } = this.#snapshot
+    const { manager } = this.#history
+    const replacements = document === known ? [] : listFilmReplacements(document, known)
+    for (const { windowId, id, before } of replacements)
+      manager.record(before, document, replacingCanvasCommit('composition.edit', { transactionId: id, screen: windowId }))
+    if (replacements.length > 0) this.#change({ history: manager.getState() })
   }
 
   #show(snapshot: CanvasSnapshot): void {

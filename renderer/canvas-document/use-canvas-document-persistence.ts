@@ -44,6 +44,9 @@ export interface CanvasDocumentPersistence {
   updateViewport: (viewport: CanvasViewport) => void
   undo: () => void
   redo: () => void
+  /** On a node's own screen: what was done to the canvas is out of sight there, and stays as it is. */
+  undoOnScreen: (windowId: string) => void
+  redoOnScreen: (windowId: string) => void
 }
 
 /** Loads the canvas of the open project, and takes every change of it to the screen, the undo history and the store. */
@@ -106,8 +109,12 @@ export function useCanvasDocumentPersistence(inputs: Inputs): CanvasDocumentPers
 
   const { followWorld } = useCanvasRepairs({ ...inputs, projectId: project.id, document, session, canWrite, isReady: status === 'ready' })
 
-  return useMemo(
-    () => ({
+  return useMemo(() => {
+    const step = (direction: 'undo' | 'redo', screen?: string) => {
+      session[direction](screen)
+      followWorld()
+    }
+    return {
       status,
       loadError,
       historyState: history,
@@ -115,15 +122,10 @@ export function useCanvasDocumentPersistence(inputs: Inputs): CanvasDocumentPers
       saveDocument: (...change) => session.saveDocument(...change),
       flushPersistence: () => session.flush(),
       updateViewport: (viewport) => session.updateViewport(viewport),
-      undo() {
-        session.undo()
-        followWorld()
-      },
-      redo() {
-        session.redo()
-        followWorld()
-      },
-    }),
-    [session, status, loadError, history, followWorld],
-  )
+      undo: () => step('undo'),
+      redo: () => step('redo'),
+      undoOnScreen: (windowId) => step('undo', windowId),
+      redoOnScreen: (windowId) => step('redo', windowId),
+    }
+  }, [session, status, loadError, history, followWorld])
 }

@@ -23,6 +23,7 @@ export function CompositionDialog({ windowId }: { windowId: string }) {
   const editor = useCanvasEditor()
   const workflow = compositionWorkflow(editor)
   const document = useEditorState((state) => state.document)
+  const { undoScreens, redoScreens } = useEditorState((state) => state.historyState)
   const node = document.windows.find(({ id }) => id === windowId)
   const data: CompositionData = node?.data ?? {}
   const clips = useMemo(() => compactMainTrackClips(readCompositionClips(data.clips)), [data.clips])
@@ -34,7 +35,13 @@ export function CompositionDialog({ windowId }: { windowId: string }) {
   const blockerLabel = blocker && formatCompositionExportBlocker(blocker, t)
   const size = resolveCompositionOutputSize(data, clips)
   const editing = { clips, clock, selected: clips.find(({ id }) => id === selectedId), onSelect: setSelectedId }
-  const commands = useTimelineCommands(editing, (edited) => workflow.updateCompositionClips(windowId, edited))
+  const history = {
+    canUndo: undoScreens.includes(windowId),
+    canRedo: redoScreens.includes(windowId),
+    undo: () => editor.undoOnScreen(windowId),
+    redo: () => editor.redoOnScreen(windowId),
+  }
+  const commands = useTimelineCommands(editing, history, (edited) => workflow.updateCompositionClips(windowId, edited))
   return (
     <Dialog open onOpenChange={() => compositionDialog.set(editor, null)}>
       <FullscreenDialogContent

@@ -2,7 +2,7 @@ import { createStore, useStore } from 'zustand'
 import { createTovanAssetUrl } from '#schema/blob-hash'
 import { ignoredCanvasHistoryCommit, recordedCanvasHistoryCommit, unrecordedUserCanvasCommit } from '#schema/canvas/canvas-history-commit'
 import { createCompositionClipEditPatch } from '#schema/canvas/composition/clip-edit-patch'
-import { type CompositionClip, getCompositionDuration, readCompositionClips } from '#schema/canvas/composition/composition-clip'
+import { type CompositionClip, getCompositionDuration, readCompositionClips, sameClips } from '#schema/canvas/composition/composition-clip'
 import { createComposeVideoRequest, getCompositionExportBlocker } from '#schema/canvas/composition/composition-export'
 import {
   type CompositionData,
@@ -27,8 +27,7 @@ import type { CanvasEditor } from '../workbench/editor/canvas-editor'
 import { createNodeDialogState } from '../workbench/features/feature-state'
 import { perEditor } from '../workbench/features/per-editor'
 
-/** The edits of one opening of the dialog are one undo step of the canvas. */
-export const compositionDialog = createNodeDialogState<{ windowId: string; transactionId: string }>()
+export const compositionDialog = createNodeDialogState()
 
 /** How much of each has been made, from 0 to 1. They go on when their project is left. */
 const running = createStore<Readonly<Record<string, number>>>(() => ({}))
@@ -63,8 +62,11 @@ export const compositionWorkflow = perEditor((editor) => {
     )
 
   function record(windowId: string, patch: CompositionData): boolean {
-    const transactionId = compositionDialog.get(editor)?.transactionId
-    return editor.updateWindowData(windowId, patch, recordedCanvasHistoryCommit('composition.edit', { transactionId }))
+    return editor.updateWindowData(
+      windowId,
+      { ...patch, replacedFilm: undefined },
+      recordedCanvasHistoryCommit('composition.edit', { screen: windowId }),
+    )
   }
 
   /** Result and running export are let go of outside the undo step, which would bring back "composing" for one that has ended. */
@@ -124,12 +126,15 @@ export const compositionWorkflow = perEditor((editor) => {
     }
   }
 
+  /** As they are now, compacted. */
+  const readClips = (windowId: string) => compactMainTrackClips(readCompositionClips(find(windowId)?.data.clips))
+
   return {
     runComposition,
-    /** As they are now, compacted. */
-    readClips: (windowId: string) => compactMainTrackClips(readCompositionClips(find(windowId)?.data.clips)),
-    /** False when the change was refused. */
+    readClips,
+    /** False when that changes nothing, or was refused. */
     updateCompositionClips: (windowId: string, clips: readonly CompositionClip[]) =>
+      !sameClips(readClips(windowId), clips) &&
       edit(windowId, createCompositionClipEditPatch(find(windowId)?.data, clips, editor.documentRef.current.windows)),
     updateCompositionAspectRatio: (windowId: string, aspectRatioId: string) => edit(windowId, { aspectRatioId }),
     updateCompositionExportPreset: (windowId: string, exportPresetId: CompositionExportPresetId) => edit(windowId, { exportPresetId }),

@@ -1,5 +1,4 @@
 import { lazy, useEffect } from 'react'
-import { createId } from '#schema/canvas/create-id'
 import { useCanvasEditor } from '../workbench/editor/editor-context'
 import type { CanvasFeature } from '../workbench/features/canvas-feature'
 import { compositionDialogSlot } from '../workbench/features/workbench-slots'
@@ -9,9 +8,7 @@ const CompositionDialog = lazy(async () => ({ default: (await import('./composit
 
 export const compositionFeature: CanvasFeature = {
   Layer: CompositionLayer,
-  fills: [
-    compositionDialogSlot.fill((editor) => (windowId) => compositionDialog.set(editor, { windowId, transactionId: createId('history') })),
-  ],
+  fills: [compositionDialogSlot.fill((editor) => (windowId) => compositionDialog.set(editor, { windowId }))],
 }
 
 function CompositionLayer() {

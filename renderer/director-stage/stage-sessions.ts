@@ -31,11 +31,10 @@ function openSession(editor: CanvasEditor, windowId: string): StageSession {
       editor.updateWindow(
         windowId,
         (window) => ({ ...window, data: { ...data }, updatedAt: new Date().toISOString() }),
-        recordedCanvasHistoryCommit('director-stage.edit', { transactionId }),
+        recordedCanvasHistoryCommit('director-stage.edit', { transactionId, screen: windowId }),
       ),
-    // What was done to the canvas is out of sight here, and stays as it is.
-    undo: () => editor.get().historyState.undoKind?.startsWith('director-stage.') && editor.undo(),
-    redo: () => editor.get().historyState.redoKind?.startsWith('director-stage.') && editor.redo(),
+    undo: () => editor.undoOnScreen(windowId),
+    redo: () => editor.redoOnScreen(windowId),
     t: (key) => editor.get().t(key),
     onCapture: (captures) => workflow.capture(windowId, captures),
     onExportPreview: (preview) => workflow.exportPreview(windowId, preview),

@@ -57,6 +57,8 @@ export function useOpenCanvasEditor(props: ProjectViewProps): CanvasEditor {
         updateViewport: (viewport) => latest.current.updateViewport(viewport),
         undo: () => latest.current.undo(),
         redo: () => latest.current.redo(),
+        undoOnScreen: (windowId) => latest.current.undoOnScreen(windowId),
+        redoOnScreen: (windowId) => latest.current.redoOnScreen(windowId),
         retryLoad: () => latest.current.retryLoad(),
         onBackToProjects: () => latest.current.props.onBack(),
         onProjectRename: (name) => latest.current.props.onRename(latest.current.props.project, name),

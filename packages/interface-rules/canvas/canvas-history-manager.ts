@@ -1,14 +1,17 @@
+import { isEqual } from '#schema/is-equal'
 import { isRecord } from '#schema/record-reading'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
-import type { CanvasCommitKind, CanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
+import type { CanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import {
   applyCanvasHistoryPatch,
   type CanvasHistoryPatch,
   createCanvasHistoryPatch,
+  exchangeProperties,
   isEmptyHistoryPatch,
   refreshRemovedEntities,
   spareWorkingNodes,
 } from './canvas-history-patch'
+import { rebaseFilmPatch } from './composition-history'
 import { rebaseStoryboardPatch } from './storyboard-history'
 
 export interface CanvasHistoryState {
@@ -16,9 +19,9 @@ export interface CanvasHistoryState {
   canRedo: boolean
   undoCount: number
   redoCount: number
-  /** What the next undo or redo is about. */
-  undoKind: CanvasCommitKind | undefined
-  redoKind: CanvasCommitKind | undefined
+  /** The nodes whose own screens have something to undo and redo. */
+  undoScreens: readonly string[]
+  redoScreens: readonly string[]
 }
 
 export interface CanvasHistoryLimits {
@@ -29,7 +32,8 @@ export interface CanvasHistoryLimits {
 
 interface HistoryEntry {
   patch: CanvasHistoryPatch
-  kind: CanvasCommitKind
+  source: CanvasHistoryCommit['source']
+  screen: string | undefined
   transactionId: string | undefined
   mergeKey: string | undefined
   mergeWindowMs: number
@@ -58,8 +62,8 @@ export class CanvasHistoryManager {
       canRedo: this.#redo.length > 0,
       undoCount: this.#undo.length,
       redoCount: this.#redo.length,
-      undoKind: this.#undo.at(-1)?.kind,
-      redoKind: this.#redo.at(-1)?.kind,
+      undoScreens: listScreens(this.#undo),
+      redoScreens: listScreens(this.#redo),
     }
   }
 
@@ -70,25 +74,31 @@ export class CanvasHistoryManager {
 
   /** Takes note of a change that is being committed. */
   record(before: CanvasDocument, after: CanvasDocument, commit: CanvasHistoryCommit): void {
-    if (commit.history !== 'record' || commit.source !== 'user') return
+    if (commit.history !== 'record') return
     const now = Date.now()
-    const last = this.#undo.at(-1)
-    const joined = last && canMergeHistoryEntry(last, commit, now) ? last : undefined
-    const patch = createCanvasHistoryPatch(joined ? applyCanvasHistoryPatch(before, joined.patch, 'undo') : before, after)
-    if (isEmptyHistoryPatch(patch) && !joined) return
-    this.#redo = []
-    if (joined) this.#undo.pop()
+    const joined = this.#findJoined(commit, now)
+    const patch = createCanvasHistoryPatch(
+      joined ? applyCanvasHistoryPatch(before, fitPatch(joined, before, 'undo'), 'undo') : before,
+      after,
+    )
+    if (joined ? isEqual(patch, joined.patch) : isEmptyHistoryPatch(patch)) return
+    // What comes by itself must not take away what the user was about to redo.
+    if (commit.source === 'user') this.#redo = []
+    if (joined) this.#undo = this.#undo.filter((entry) => entry !== joined)
     if (!isEmptyHistoryPatch(patch)) this.#undo.push(this.#createEntry(patch, commit, now))
     this.trim()
   }
 
-  /** The document without the last change; nothing when there is none to undo. */
-  undo(document: CanvasDocument): CanvasDocument | undefined {
-    return step(this.#undo, this.#redo, document, 'undo')
+  /**
+   * The document without the last change; nothing when there is none to undo. On the screen of a node, it is the last change that was
+   * made there: what was done to the canvas since is out of sight, and stays.
+   */
+  undo(document: CanvasDocument, screen?: string): CanvasDocument | undefined {
+    return step(this.#undo, this.#redo, document, 'undo', screen)
   }
 
-  redo(document: CanvasDocument): CanvasDocument | undefined {
-    return step(this.#redo, this.#undo, document, 'redo')
+  redo(document: CanvasDocument, screen?: string): CanvasDocument | undefined {
+    return step(this.#redo, this.#undo, document, 'redo', screen)
   }
 
   /** Forgets the oldest steps beyond the limits; the last one stays, however large. */
@@ -101,9 +111,14 @@ export class CanvasHistoryManager {
     }
   }
 
+  #findJoined(commit: CanvasHistoryCommit, now: number): HistoryEntry | undefined {
+    if (commit.source === 'user') return this.#undo.slice(-1).find((last) => canMergeHistoryEntry(last, commit, now))
+    return this.#undo.findLast(({ transactionId }) => transactionId !== undefined && transactionId === commit.transactionId)
+  }
+
   #createEntry(patch: CanvasHistoryPatch, commit: CanvasHistoryCommit, committedAt: number): HistoryEntry {
-    const { kind, transactionId, mergeKey, mergeWindowMs = this.#mergeWindowMs } = commit
-    const entry = { patch, kind, transactionId, mergeKey, mergeWindowMs, committedAt }
+    const { source, screen, transactionId, mergeKey, mergeWindowMs = this.#mergeWindowMs } = commit
+    const entry = { patch, source, screen, transactionId, mergeKey, mergeWindowMs, committedAt }
     return { ...entry, estimatedBytes: 2 * estimateLength(entry) }
   }
 }
@@ -118,13 +133,31 @@ function estimateLength(value: unknown): number {
   return length
 }
 
-function step(from: HistoryEntry[], to: HistoryEntry[], document: CanvasDocument, direction: 'undo' | 'redo'): CanvasDocument | undefined {
-  const entry = from.pop()
+/** A step of which nothing is left, because others have changed the same since, is passed over. */
+function step(
+  from: HistoryEntry[],
+  to: HistoryEntry[],
+  document: CanvasDocument,
+  direction: 'undo' | 'redo',
+  screen: string | undefined,
+): CanvasDocument | undefined {
+  const place = screen === undefined ? from.length - 1 : from.findLastIndex((entry) => entry.screen === screen)
+  const [entry] = place < 0 ? [] : from.splice(place, 1)
   if (!entry) return undefined
-  const patch = entry.kind === 'script.update' ? rebaseStoryboardPatch(entry.patch, document, direction) : entry.patch
+  const patch = fitPatch(entry, document, direction)
+  const spared = spareWorkingNodes(patch, document, direction)
   to.push({ ...entry, patch: refreshRemovedEntities(patch, document, direction) })
-  return applyCanvasHistoryPatch(document, spareWorkingNodes(patch, document, direction), direction)
+  const next = applyCanvasHistoryPatch(document, spared, direction)
+  return next === document && spared === patch ? (step(from, to, document, direction, screen) ?? document) : next
 }
+
+/** To what has happened since to what it changes. */
+function fitPatch({ patch, source }: HistoryEntry, document: CanvasDocument, direction: 'undo' | 'redo'): CanvasHistoryPatch {
+  if (source === 'system') return exchangeProperties(patch, document, direction)
+  return rebaseFilmPatch(rebaseStoryboardPatch(patch, document, direction), document, direction)
+}
+
+const listScreens = (entries: readonly HistoryEntry[]) => [...new Set(entries.flatMap(({ screen }) => screen ?? []))]
 
 function canMergeHistoryEntry(entry: HistoryEntry, commit: CanvasHistoryCommit, now: number): boolean {
   if (entry.transactionId && commit.transactionId) return entry.transactionId === commit.transactionId

@@ -56,6 +56,27 @@ export function applyCanvasHistoryPatch(document: CanvasDocument, patch: CanvasH
 }
 
 /**
+ * The patch of work that something else has replaced. The two change places whole: what has become of the one since goes with it, and
+ * comes back with it.
+ */
+export function exchangeProperties(patch: CanvasHistoryPatch, document: CanvasDocument, direction: 'undo' | 'redo'): CanvasHistoryPatch {
+  const from = direction === 'undo' ? 'after' : 'before'
+  const collections = patch.collections.map(({ collection, entities }) => {
+    const byId = mapById(document[collection] ?? [])
+    const exchange = (entity: EntityChange): EntityChange => {
+      const current = byId.get(entity.id)
+      if (entity.kind !== 'update' || !current) return entity
+      return {
+        ...entity,
+        changes: entity.changes.map((change) => ({ ...change, [from]: copyState(readPath({ ...current }, change.path)) })),
+      }
+    }
+    return { collection, entities: entities.map(exchange) }
+  })
+  return { collections }
+}
+
+/**
  * The patch with the entities that applying it will remove as they are now, so that going back the other way brings them
  * back with everything that happened to them since the patch was made.
  */

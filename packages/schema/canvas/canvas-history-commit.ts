@@ -3,13 +3,15 @@ export interface CanvasHistoryCommit {
   kind: CanvasCommitKind
   /** "record" makes an undo step. */
   history: 'record' | 'ignore'
-  /** Only the user's own changes can be undone, and only they need a writable workspace folder. */
+  /** Only the user's own changes need a writable workspace folder. */
   source: 'user' | 'system'
   /** Commits of one transaction, such as a drag, are one undo step. */
   transactionId?: string
   /** Commits with the same key that follow each other within the merge window are one undo step. */
   mergeKey?: string
   mergeWindowMs?: number
+  /** The node on whose own screen the change was made. Undo there takes back only these. */
+  screen?: string
 }
 
 export type RecordedCanvasCommitKind =
@@ -44,6 +46,7 @@ export type RecordedCanvasCommitKind =
   | 'composition.edit'
   | 'composition.from-group'
   | 'script.update'
+  | 'script.replace'
   | 'script.prepare-from-text'
   | 'script.prepare-text-source'
   | 'script.generate-guide-board'
@@ -79,9 +82,20 @@ export type CanvasCommitKind = RecordedCanvasCommitKind | IgnoredCanvasCommitKin
 /** An undo step of the user's. */
 export function recordedCanvasHistoryCommit(
   kind: RecordedCanvasCommitKind,
-  options: Pick<CanvasHistoryCommit, 'transactionId' | 'mergeKey' | 'mergeWindowMs'> = {},
+  options: Pick<CanvasHistoryCommit, 'transactionId' | 'mergeKey' | 'mergeWindowMs' | 'screen'> = {},
 ): CanvasHistoryCommit {
   return { kind, history: 'record', source: 'user', ...options }
+}
+
+/**
+ * Something that was made elsewhere takes the place of the user's work, which undo brings back. It can't be refused: it may have been
+ * paid for. Commits of one transaction are one step, whatever the user does in between.
+ */
+export function replacingCanvasCommit(
+  kind: RecordedCanvasCommitKind,
+  options: Pick<CanvasHistoryCommit, 'transactionId' | 'screen'> = {},
+): CanvasHistoryCommit {
+  return { kind, history: 'record', source: 'system', ...options }
 }
 
 /** The user's own act that undo must not take back, such as the start of a paid generation. The write gate may refuse it. */

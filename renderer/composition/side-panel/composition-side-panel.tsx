@@ -42,7 +42,7 @@ export function CompositionSidePanel({
   function append(material: CompositionClip) {
     const current = workflow.readClips(windowId)
     const clip = createClipOfMaterial(material, current)
-    if (!editor.isOpen() || !commands.commit([...current, clip], clip.id, current)) return
+    if (!editor.isOpen() || !commands.commit([...current, clip], clip.id)) return
     // The clock has yet to learn how long the film is now; the old end of a track lies within the old film.
     clock.seek(getClipStart(clip))
   }
@@ -66,9 +66,7 @@ export function CompositionSidePanel({
   }
 
   function updateClip(clipId: string, patch: Partial<CompositionClip>) {
-    const current = workflow.readClips(windowId)
-    const edited = current.map((clip) => (clip.id === clipId ? editClip(clip, patch) : clip))
-    commands.commit(edited, undefined, current)
+    commands.commit(workflow.readClips(windowId).map((clip) => (clip.id === clipId ? editClip(clip, patch) : clip)))
   }
 
   return (

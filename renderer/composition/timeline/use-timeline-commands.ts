@@ -1,8 +1,6 @@
-import { useState } from 'react'
-import { type CompositionClip, sameClips } from '#schema/canvas/composition/composition-clip'
+import type { CompositionClip } from '#schema/canvas/composition/composition-clip'
 import { createId } from '#schema/canvas/create-id'
 import { canSplitClip, duplicateClip, editClip, replaceClip, splitClip } from '#timeline/timeline-edits'
-import { EMPTY_TIMELINE_HISTORY, recordStep, travel } from '#timeline/timeline-history'
 import type { CompositionClock } from '../composition-clock'
 
 /** What the timeline and the side panel work on. */
@@ -14,37 +12,31 @@ export interface ClipEditing {
   onSelect: (clipId: string | null) => void
 }
 
+/** Of the canvas, where each edit of the film is a step of its own. */
+interface TimelineHistory {
+  canUndo: boolean
+  canRedo: boolean
+  undo: () => void
+  redo: () => void
+}
+
 export type TimelineCommands = ReturnType<typeof useTimelineCommands>
 
-/**
- * The edits of the film, with an undo history of their own. `onChange` gets the whole list after every edit, and answers false when it
- * refuses it.
- */
+/** `onChange` gets the whole list after every edit, and answers false when nothing comes of it. */
 export function useTimelineCommands(
   { clips, selected, clock, onSelect }: ClipEditing,
+  history: TimelineHistory,
   onChange: (clips: readonly CompositionClip[]) => boolean,
 ) {
-  const [history, setHistory] = useState(EMPTY_TIMELINE_HISTORY)
-
-  /** What took its time names the clips that it began with. */
-  function commit(after: readonly CompositionClip[], selectedId?: string | null, before = clips): boolean {
-    if (sameClips(before, after) || !onChange(after)) return false
-    setHistory((steps) => recordStep(steps, { before, after }))
+  function commit(after: readonly CompositionClip[], selectedId?: string | null): boolean {
+    if (!onChange(after)) return false
     if (selectedId !== undefined) onSelect(selectedId)
     return true
   }
 
-  function step(direction: 'undo' | 'redo') {
-    const next = travel(history, direction, clips)
-    if (next && (sameClips(clips, next.clips) || onChange(next.clips))) setHistory(next.history)
-  }
-
   return {
     commit,
-    canUndo: history.undo.length > 0,
-    canRedo: history.redo.length > 0,
-    undo: () => step('undo'),
-    redo: () => step('redo'),
+    ...history,
     remove: () => selected && commit(replaceClip(clips, selected), null),
     toggleMute: () => selected && commit(replaceClip(clips, selected, editClip(selected, { muted: !selected.muted }))),
     duplicate: () => {

@@ -150,7 +150,7 @@ export function createEditorState(surroundings: EditorSurroundings, own: Partial
     ...surroundings,
     document: createWorkbenchDocument(surroundings.mode, surroundings.project.name),
     presence: [],
-    historyState: { canUndo: false, canRedo: false, undoCount: 0, redoCount: 0, undoKind: undefined, redoKind: undefined },
+    historyState: { canUndo: false, canRedo: false, undoCount: 0, redoCount: 0, undoScreens: [], redoScreens: [] },
     canvasLoad: { status: 'loading', error: undefined },
     viewportSize: { width: 0, height: 0 },
     projectView: 'canvas',

@@ -41,6 +41,8 @@ export function createTestEditor(
     store.setState({ document: next, historyState: history.getState() })
   }
 
+  const step = (next: CanvasDocument | undefined) => show(next && settleCanvasDocument(next, documentRef.current))
+
   const editor = createCanvasEditor(
     {
       ...{ store, get: store.getState, set: store.setState, documentRef },
@@ -58,8 +60,10 @@ export function createTestEditor(
       },
       flushPersistence: async () => {},
       updateViewport: (viewport) => show({ ...documentRef.current, viewport }),
-      undo: () => show(history.undo(documentRef.current)),
-      redo: () => show(history.redo(documentRef.current)),
+      undo: () => step(history.undo(documentRef.current)),
+      redo: () => step(history.redo(documentRef.current)),
+      undoOnScreen: (windowId) => step(history.undo(documentRef.current, windowId)),
+      redoOnScreen: (windowId) => step(history.redo(documentRef.current, windowId)),
       retryLoad() {},
       onBackToProjects() {},
       onProjectRename: async () => {},

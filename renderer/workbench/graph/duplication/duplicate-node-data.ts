@@ -96,7 +96,7 @@ function duplicateScriptData(data: JsonRecord, createId: IdMaker): JsonRecord {
 /** What was cut from the film stays out of the copy, although its videos feed both. */
 function duplicateCompositionData(data: JsonRecord, createId: IdMaker): JsonRecord {
   const copy = omit(data, [
-    ...['activeExportId', 'composeError', 'composedAt', 'sourceGroupIds'],
+    ...['activeExportId', 'composeError', 'composedAt', 'sourceGroupIds', 'replacedFilm'],
     ...['resultBlobHash', 'resultUrl', 'resultDurationSeconds', 'resultMimeType', 'resultSizeBytes'],
   ])
   return { ...copy, clips: withNewIds(toList(data.clips), 'clip', createId), status: 'idle', exportHistory: [] }

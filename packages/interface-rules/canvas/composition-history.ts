@@ -1,41 +1,54 @@
 import { isCompositionClipExportable, normalizeCompositionClipUpdate } from '#schema/canvas/composition/clip-ranges'
-import { type CompositionClip, isMainTrackClip, roundSeconds, sameClips } from '#schema/canvas/composition/composition-clip'
+import {
+  type CompositionClip,
+  isMainTrackClip,
+  readCompositionClips,
+  roundSeconds,
+  sameClips,
+} from '#schema/canvas/composition/composition-clip'
 import { compactMainTrackClipsInSequence, hasMainTrackClipSequenceChanged, reorderSlots } from '#schema/canvas/composition/main-track'
+import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { isEqual } from '#schema/is-equal'
+import { toTexts } from '#schema/record-reading'
+import { type CanvasHistoryPatch, copyState, type PropertyChange, readPath, stateValue } from './canvas-history-patch'
 
 type Clips = readonly CompositionClip[]
 
-export interface TimelineStep {
-  before: Clips
-  after: Clips
-}
-
-export interface TimelineHistory {
-  undo: readonly TimelineStep[]
-  redo: readonly TimelineStep[]
-}
-
-export const EMPTY_TIMELINE_HISTORY: TimelineHistory = { undo: [], redo: [] }
-
-export const recordStep = ({ undo }: TimelineHistory, step: TimelineStep): TimelineHistory => ({ undo: [...undo, step], redo: [] })
+const CLIPS = 'data.clips'
+const EXCLUSIONS = ['data.excludedSourceWindowIds', 'data.excludedShotIds']
 
 /**
- * Takes back, or makes again, only what the step did: an upload, an inspector's edit or a new shot that came since stays. A step that
- * changes nothing any more, because its clip has gone with its node, is passed over.
+ * The patch fitted to what has happened to the films since: an upload, a new shot or another's edit stays, and only what the step itself
+ * did is taken back or made again.
  */
-export function travel(
-  history: TimelineHistory,
-  direction: 'undo' | 'redo',
-  clips: Clips,
-): { history: TimelineHistory; clips: Clips } | undefined {
-  const step = history[direction].at(-1)
-  if (!step) return undefined
-  const { undo, redo } = history
-  const next =
-    direction === 'undo'
-      ? { history: { undo: undo.slice(0, -1), redo: [...redo, step] }, clips: applyDifference(clips, step.after, step.before) }
-      : { history: { undo: [...undo, step], redo: redo.slice(0, -1) }, clips: applyDifference(clips, step.before, step.after) }
-  return (sameClips(clips, next.clips) && travel(next.history, direction, clips)) || next
+export function rebaseFilmPatch(patch: CanvasHistoryPatch, document: CanvasDocument, direction: 'undo' | 'redo'): CanvasHistoryPatch {
+  const [from, to] = direction === 'undo' ? (['after', 'before'] as const) : (['before', 'after'] as const)
+  const collections = patch.collections.map(({ collection, entities }) => ({
+    collection,
+    entities: entities.map((entity) => {
+      const film = entity.kind === 'update' && document.windows.find(({ id, type }) => id === entity.id && type === 'composition')
+      return film ? { ...entity, changes: entity.changes.flatMap((change) => rebase(change, { ...film }) ?? []) } : entity
+    }),
+  }))
+  return { collections }
+
+  function rebase(change: PropertyChange, film: Record<string, unknown>): PropertyChange | undefined {
+    const name = change.path.join('.')
+    const [base, wanted, current] = [stateValue(change[from]), stateValue(change[to]), readPath(film, change.path)]
+    if (isEqual(base, current)) return change
+    if (EXCLUSIONS.includes(name)) return { ...change, [from]: copyState(current), [to]: copyState(applyToSet(current, base, wanted)) }
+    if (name !== CLIPS) return change
+    const clips = readCompositionClips(current)
+    const next = applyDifference(clips, readCompositionClips(base), readCompositionClips(wanted))
+    return sameClips(clips, next) ? undefined : { ...change, [from]: copyState(current), [to]: copyState(next) }
+  }
+}
+
+function applyToSet(current: unknown, base: unknown, wanted: unknown): string[] {
+  const [was, next] = [toTexts(base), toTexts(wanted)]
+  return [
+    ...new Set([...toTexts(current).filter((id) => next.includes(id) || !was.includes(id)), ...next.filter((id) => !was.includes(id))]),
+  ]
 }
 
 function applyDifference(current: Clips, from: Clips, to: Clips): CompositionClip[] {
