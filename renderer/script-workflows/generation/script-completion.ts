@@ -36,7 +36,7 @@ import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { scriptDialogSlot } from '../../workbench/features/workbench-slots'
 import { assetGroupTitles } from '../assets/prepare-assets'
 import { applyShotGroupingPlan, describeGroupingFailure, type GroupingModel, requestShotGroupingPlan } from '../grouping/shot-grouping'
-import { replaceScript } from './replace-script'
+import { replaceScript, saveReplacedScript } from './replace-script'
 import { renameAfterScript, resolveNaming } from './script-naming'
 import { findScriptNode, savePaidWork, type ScriptRunGuard } from './script-requests'
 
@@ -76,7 +76,9 @@ export async function completeScriptGenerationRun(editor: CanvasEditor, answered
   const groupingRun = { task: 'shotGrouping', windowId, runId: `${answered.runId}:shot-grouping` } as const
   // A run that is taken up again keeps the task of its grouping, and doesn't buy another.
   const isRepeated = data.shotGroupingRunId === groupingRun.runId
-  showUngroupedScript(editor, answered, change, isRepeated ? {} : describeTaskStart('shotGrouping', groupingRun.runId))
+  // Then the script that it finds is its own.
+  const undoStepId = previousScript && !isRepeated ? answered.runId : undefined
+  showUngroupedScript(editor, answered, change, isRepeated ? {} : describeTaskStart('shotGrouping', groupingRun.runId), undoStepId)
 
   const grouping = Promise.allSettled([requestShotGroupingPlan(editor, groupingRun, rows, model, limits)])
   const { script, worldBundle } = await createMissingEntities(answered, rows)
@@ -97,7 +99,7 @@ export async function completeScriptGenerationRun(editor: CanvasEditor, answered
     generatedAt: result.generatedAt,
   }
   const finished = { ...change, nextScript: carryUnitPrompts(grouped, previousScript) }
-  saveFinishedScript(editor, finished, { ...end, ...groupingEnd }, naming.scriptNodeTitle, worldBundle)
+  saveFinishedScript(editor, undoStepId, finished, { ...end, ...groupingEnd }, naming.scriptNodeTitle, worldBundle)
   scriptDialogSlot.of(editor)?.(windowId, 'prompts')
   appToast.success(t('canvas.scriptDialog.generationComplete'))
   await renameAfterScript(editor, worldBundle.world.id, naming)
@@ -110,7 +112,13 @@ function describeShotPlanIssue(issue: ShotPlanIssue, t: Translate): string {
 }
 
 /** From here on the paid answer is safe, whatever becomes of the rest. */
-function showUngroupedScript(editor: CanvasEditor, answered: AnsweredScriptRun, change: ScriptChange, groupingStart: JsonRecord) {
+function showUngroupedScript(
+  editor: CanvasEditor,
+  answered: AnsweredScriptRun,
+  change: ScriptChange,
+  groupingStart: JsonRecord,
+  undoStepId: string | undefined,
+) {
   const { scriptWindowId, previousScript, nextScript } = change
   const document = editor.documentRef.current
   const patch: ScriptData = {
@@ -123,7 +131,7 @@ function showUngroupedScript(editor: CanvasEditor, answered: AnsweredScriptRun, 
     scriptOpenedAt: undefined,
   }
   const windows = previousScript ? markNodesOfRemovedShots(document.windows, scriptWindowId, previousScript, nextScript) : document.windows
-  editor.saveDocument({ ...document, windows: patchScriptNode(windows, scriptWindowId, patch) })
+  saveReplacedScript(editor, scriptWindowId, { ...document, windows: patchScriptNode(windows, scriptWindowId, patch) }, undoStepId)
   savePaidWork(editor)
 }
 
@@ -163,8 +171,15 @@ function groupOrRetain(
   }
 }
 
-/** One save, built from the canvas as it is now. */
-function saveFinishedScript(editor: CanvasEditor, change: ScriptChange, patch: JsonRecord, title: string, worldBundle: WorldBundle) {
+/** Built from the canvas as it is now. */
+function saveFinishedScript(
+  editor: CanvasEditor,
+  undoStepId: string | undefined,
+  change: ScriptChange,
+  patch: JsonRecord,
+  title: string,
+  worldBundle: WorldBundle,
+) {
   const { scriptWindowId, nextScript: preparedScript } = change
   const { document, script = preparedScript } = applyPreparedScriptAssetsToCanvas({
     document: replaceScript(editor, change, patch),
@@ -172,6 +187,11 @@ function saveFinishedScript(editor: CanvasEditor, change: ScriptChange, patch: J
     formatGroupTitle: assetGroupTitles(editor.get().t),
   })
   const windows = document.windows.map((window) => (window.id === scriptWindowId ? { ...window, title } : window))
-  editor.saveDocument(removeSupersededAssetNodes({ ...document, windows }, { ...change, nextScript: script }))
+  saveReplacedScript(
+    editor,
+    scriptWindowId,
+    removeSupersededAssetNodes({ ...document, windows }, { ...change, nextScript: script }),
+    undoStepId,
+  )
   savePaidWork(editor)
 }

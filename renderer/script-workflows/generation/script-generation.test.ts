@@ -63,6 +63,7 @@ function open(document: Partial<CanvasDocument>, generationModeDefault: 'cloud' 
   return { editor, reopen, data: (): ScriptData => findScriptNode(editor, 's')!.data }
 }
 
+const written = { finalPrompt: 'Mine', finalPromptSource: 'user', finalPromptStatus: 'ready' } as const
 const withNode = (data: ScriptData) => ({ windows: [createSampleWindow({ id: 's', type: 'script', data: { prompt: 'Rain', ...data } })] })
 
 test('a cloud run that is cut off during its grouping goes on with both of its tasks, whatever the default mode is by then', async () => {
@@ -164,7 +165,6 @@ test('a grouping keeps what the user wrote while it ran', async () => {
   const { editor, data } = open(withNode({ script }))
   const grouping = shotGrouping(editor).groupShots('s')
   const call = await model.call(0)
-  const written = { finalPrompt: 'Mine', finalPromptSource: 'user', finalPromptStatus: 'ready' } as const
   editor.updateScriptNodeScript('s', { ...script, title: 'Edited', shots: script.shots.map((shot) => ({ ...shot, ...written })) })
   call.resolve(answer)
   expect(await grouping).toBeUndefined()
@@ -178,6 +178,28 @@ test('no grouping is paid for that could not be carried out', async () => {
   expect(await shotGrouping(editor).groupShots('s')).toMatchObject({ error: expect.stringContaining('longer than one clip') })
   expect(data().shotGroupingStatus).toBe('failed')
   expect(model.calls).toEqual([])
+})
+
+test('a storyboard that is written again is one undo step, with the prompts that the user wrote, whatever happens in between', async () => {
+  const model = startModel()
+  const corrected = { ...script, shots: script.shots.map((shot) => ({ ...shot, ...written })) }
+  const { editor, data } = open(withNode({ script: corrected }))
+  scriptGeneration(editor).requestScriptGeneration('s')
+  scriptGeneration(editor).confirmScriptRegeneration()
+  const shots = script.shots.map((shot) => ({ ...shot, visualDescription: `Anew: ${shot.visualDescription}` }))
+  ;(await model.call(0)).resolve({ ...answer, script: { ...script, shots } })
+  const grouping = await model.call(1)
+  editor.updateWindowData('s', { prompt: 'Changed meanwhile' })
+  grouping.resolve(answer)
+  await expect.poll(data).toMatchObject({ status: 'succeeded', shotGroupingStatus: 'succeeded' })
+  const composed = data().script!.shots.map((shot) => ({ ...shot, finalPrompt: 'Composed', finalPromptSource: 'optimized' as const }))
+  editor.updateScriptNodeScriptWithoutHistory('s', { ...data().script!, shots: composed })
+
+  editor.undo()
+  expect(data()).toMatchObject({ status: 'succeeded', generationRunId: undefined, prompt: 'Changed meanwhile' })
+  expect(data().script?.shots).toMatchObject(corrected.shots)
+  editor.redo()
+  expect(data().script?.shots).toEqual(composed)
 })
 
 test('a late audit leaves a script alone that has been generated since', async () => {

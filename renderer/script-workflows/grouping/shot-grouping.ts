@@ -20,7 +20,7 @@ import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { appToast } from '../../foundation/toasts'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { perEditor } from '../../workbench/features/per-editor'
-import { replaceScript } from '../generation/replace-script'
+import { replaceScript, saveReplacedScript } from '../generation/replace-script'
 import { describeScriptModel, findScriptNode, savePaidWork, whileRunIsLive } from '../generation/script-requests'
 import { guardScriptTask, recoverScriptTask, requestScriptTask, type ScriptTaskRun } from '../generation/script-tasks'
 import { readShotGroupingCapabilities } from './grouping-limits'
@@ -50,7 +50,7 @@ export const shotGrouping = perEditor((editor) => {
       if (!script) return undefined
       const outcome = applyShotGroupingPlan(script, plan, limits)
       const change = { scriptWindowId: run.windowId, previousScript: script, nextScript: carryUnitPrompts(outcome.script, script) }
-      editor.saveDocument(replaceScript(editor, change, describeTaskEnd('shotGrouping', 'succeeded')))
+      saveReplacedScript(editor, run.windowId, replaceScript(editor, change, describeTaskEnd('shotGrouping', 'succeeded')), run.runId)
       savePaidWork(editor)
       announce(outcome, plan, editor.get().t)
       return undefined
