@@ -26,6 +26,8 @@ export interface WorldAssetWorkspaceProps extends WorkspaceHost {
   onAssetSaved?: ((asset: AssetCard) => void) | undefined
   /** The asset in the editor was deleted from there. */
   onAssetDeleted?: (() => void) | undefined
+  /** For a host that holds the asset, too, and has to bring it back with it. */
+  deleteAsset?: ((asset: AssetCard) => Promise<unknown>) | undefined
   onRemoveFromScript?: (() => void) | undefined
   onEditorOpenChange?: ((open: false) => void) | undefined
 }
@@ -68,7 +70,7 @@ function LoadedWorkspace(props: WorldAssetWorkspaceProps & { bundle: WorldBundle
       onImageSettingsChange={(patch) => setImageSettings((known) => ({ ...known, ...patch }))}
       initialForm={props.initialForm}
       deleting={deletion.isPending}
-      onDelete={(asset) => void deletion.deleteAsset(asset, props.onAssetDeleted)}
+      onDelete={(asset) => void (props.deleteAsset ? props.deleteAsset(asset) : deletion.deleteAsset(asset, props.onAssetDeleted))}
       onAddToCanvas={addToCanvas}
       onAssetSaved={props.onAssetSaved}
       onRemoveFromScript={props.onRemoveFromScript}

@@ -4,9 +4,11 @@ import type { WorldBundle } from '#schema/records/world'
 import { linkSavedScriptAsset, removeScriptAssets } from '#interface-rules/script-assets/asset-edits'
 import { resolveScriptAssetVoiceProfile } from '#interface-rules/script-prompts/index'
 import { getLinkedEntityId, worldEntityExists } from '#interface-rules/script-state/index'
+import type { AssetCard } from '#interface-rules/world-assets/index'
 import { useWorldQuery } from '../../library/worlds/world-queries'
 import { useCanvasEditor, useEditorState } from '../../workbench/editor/editor-context'
 import { WorldAssetWorkspace } from '../../world-library'
+import { batchDeletion } from './batch-deletion'
 import { updateAssets } from './update-assets'
 
 interface ScriptAssetEditorProps {
@@ -32,6 +34,12 @@ function LoadedEditor({ windowId, asset, bundle, onClose }: ScriptAssetEditorPro
     return { name, description, visualDescription, imagePrompt, voiceProfile }
   })
 
+  /** One undo brings it back to both. */
+  async function deleteAsset({ kind: entityKind, id }: AssetCard) {
+    const selection = { kind: entityKind, entityId: id }
+    if (await batchDeletion(editor)(windowId, [asset], [selection])) onClose()
+  }
+
   function remove() {
     updateAssets(editor, windowId, (script) => removeScriptAssets(script, new Set([asset.id])))
     onClose()
@@ -46,7 +54,7 @@ function LoadedEditor({ windowId, asset, bundle, onClose }: ScriptAssetEditorPro
       onEditorOpenChange={onClose}
       onAssetSaved={(card) => updateAssets(editor, windowId, (script) => linkSavedScriptAsset(script, asset, card))}
       onRemoveFromScript={remove}
-      onAssetDeleted={remove}
+      deleteAsset={deleteAsset}
     />
   )
 }
