@@ -66,8 +66,11 @@ export class Refusal extends Error {
   /** In place of the service's usual form of an error. */
   readonly body: unknown
 
-  constructor(status: number, message: string, body?: unknown) {
+  readonly headers: Record<string, string> | undefined
+
+  constructor(status: number, message: string, body?: unknown, headers?: Record<string, string>) {
     super(message)
+    this.headers = headers
     this.status = status
     this.body = body
   }
@@ -86,7 +89,7 @@ export async function startLoopbackService(definition: ServiceDefinition): Promi
     const step = typeof route.step === 'string' ? route.step : route.step(request)
     requests.push({ ...request, step })
     const fault = faults.take(step)
-    if (fault?.kind === 'fail') throw new Refusal(fault.status, fault.message ?? 'The service failed.', fault.body)
+    if (fault?.kind === 'fail') throw new Refusal(fault.status, fault.message ?? 'The service failed.', fault.body, fault.headers)
     if (fault?.kind === 'stall') await (fault.until ?? once(response, 'close'))
     if (fault?.kind === 'stall' && !fault.until) return
     const cut = fault?.kind === 'cut' ? fault.when : undefined
@@ -102,8 +105,8 @@ export async function startLoopbackService(definition: ServiceDefinition): Promi
       await serve(request, response)
     } catch (error) {
       const refusal = error instanceof Refusal ? error : new Refusal(500, `The stand-in failed: ${String(error)}`)
-      const { status, message, body = errorBody(status, message, request) } = refusal
-      await send(response, typeof body === 'string' ? { status, body } : { status, json: body }, false)
+      const { status, message, headers, body = errorBody(status, message, request) } = refusal
+      await send(response, { status, headers, ...(typeof body === 'string' ? { body } : { json: body }) }, false)
     }
   }
 

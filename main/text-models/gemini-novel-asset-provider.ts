@@ -16,6 +16,7 @@ import type {
 import { prepareVideoPromptSourceInput } from '#schema/scripts/video-prompt-source'
 import { extractNovelAssets } from './assets/asset-extraction'
 import { organizeAssetDescription } from './assets/description-organizer'
+import type { ModelTerms } from './client/model-terms'
 import { TextModel } from './client/text-model'
 import type { RecallAnswer, UnfinishedOrders } from './client/unfinished-orders'
 import { analyzeSpreadsheetColumns } from './column-mapping'
@@ -35,6 +36,7 @@ interface Deps {
 /** All that the studio asks of the user's own text model, whichever provider it is with. */
 export class GeminiNovelAssetProvider {
   readonly #deps: Deps
+  readonly #terms = new Map<string, ModelTerms>()
   readonly #leftHalves: LeftHalves = new Map()
 
   constructor(deps: Deps) {
@@ -85,6 +87,6 @@ export class GeminiNovelAssetProvider {
   /** Read for every operation, so that a change of key, model or routing counts at once. */
   async #openModel(modelId?: string, recall?: RecallAnswer): Promise<TextModel> {
     const config = await this.#deps.keys.getTextProviderConfig()
-    return new TextModel({ ...config, textModel: modelId?.trim() || config.textModel }, this.#deps.fetch, recall)
+    return new TextModel({ ...config, textModel: modelId?.trim() || config.textModel }, { fetch: this.#deps.fetch, terms: this.#terms }, recall)
   }
 }

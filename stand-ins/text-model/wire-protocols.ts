@@ -1,6 +1,7 @@
 import { type JsonRecord, numberOr, toList, toRecord, toText } from '#schema/record-reading'
 import { Refusal, type ServiceAnswer, type ServiceRequest } from '../loopback-service'
 import type { Conversation } from './operations'
+import { checkGeminiSchemas } from './schema-checks'
 
 export interface Completion {
   text: string
@@ -43,6 +44,11 @@ export const geminiProtocol: WireProtocol = {
     if (JSON.stringify(request.json.generationConfig ?? {}).includes('"additionalProperties"')) {
       throw new Refusal(400, 'Unknown name "additionalProperties" at generation_config.response_schema')
     }
+    const declared = toList(request.json.tools).flatMap((tool) => toList(toRecord(tool).functionDeclarations))
+    checkGeminiSchemas([
+      toRecord(request.json.generationConfig).responseSchema,
+      ...declared.map((tool) => toRecord(tool).parameters ?? toRecord(tool).parametersJsonSchema),
+    ])
   },
   write: (_request, { text, cutOff, promptTokens, completionTokens }) => ({
     json: {
@@ -72,7 +78,15 @@ export const chatProtocol: WireProtocol = {
     if (toRecord(json.response_format).type === 'json_object' && !/json/iu.test(system + user)) {
       throw new Refusal(400, "'messages' must contain the word 'json' in some form, to use 'response_format' of type 'json_object'.")
     }
+    const tools = toList(json.tools).map((tool) => toRecord(toRecord(tool).function).parameters)
+    if (model.includes('gemini')) checkGeminiSchemas([toRecord(toRecord(json.response_format).json_schema).schema, ...tools])
     if (!model.startsWith('gpt-5')) return
+    if (tools.length > 0 && json.reasoning_effort !== 'none') {
+      throw new Refusal(
+        400,
+        `Function tools with reasoning_effort are not supported for ${model} in /v1/chat/completions. Please use /v1/responses instead.`,
+      )
+    }
     if ('max_tokens' in json) {
       throw new Refusal(400, "Unsupported parameter: 'max_tokens' is not supported with this model. Use 'max_completion_tokens' instead.")
     }

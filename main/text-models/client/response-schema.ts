@@ -31,6 +31,16 @@ export function membersOf(names: readonly string[], schema: ResponseSchema): Rec
   return Object.fromEntries(names.map((name) => [name, schema]))
 }
 
+/** Objects and lists within each other. Gemini refuses answers of somewhat more than this, without saying why. */
+const MAX_DEPTH = 4
+
+export const isTooDeep = (schema: ResponseSchema): boolean => depthOf(schema) > MAX_DEPTH
+
+function depthOf({ items, properties = {} }: ResponseSchema): number {
+  const within = [...(items ? [items] : []), ...Object.values(properties)]
+  return within.length === 0 ? 0 : 1 + Math.max(...within.map(depthOf))
+}
+
 /** The same shape as JSON Schema, which chat completions take. */
 export function toTextJsonSchema({ type, nullable, properties, propertyOrdering = [], items, ...keywords }: ResponseSchema): JsonRecord {
   const members = [...new Set([...propertyOrdering, ...Object.keys(properties ?? {})])].flatMap((name) => {

@@ -1,6 +1,5 @@
 import { expect, test, vi } from 'vitest'
 import { normalizeGenerationError } from '#schema/generation/generation-error'
-import { toRecord } from '#schema/record-reading'
 import { readSampleStory } from '../../../stand-ins/sample-stories'
 import { GeminiNovelAssetProvider } from '../gemini-novel-asset-provider'
 import { testTextModel } from '../test-text-model'
@@ -18,7 +17,12 @@ const failures = [
     fault: { status: 402, message: 'Insufficient credits' },
     code: 'PROVIDER_QUOTA_EXHAUSTED',
   },
-  { name: 'a rate limit', provider: 'gemini', fault: { status: 429, message: 'Slow down' }, code: 'PROVIDER_RATE_LIMITED' },
+  {
+    name: 'a rate limit for an hour',
+    provider: 'gemini',
+    fault: { status: 429, message: 'Slow down', headers: { 'retry-after': '3600' } },
+    code: 'PROVIDER_RATE_LIMITED',
+  },
   {
     name: 'an error page',
     provider: 'custom',
@@ -92,13 +96,6 @@ test('a refused token limit and a refused temperature are each left out once, an
     [16_384, undefined],
   ])
   expect(paidSteps()).toEqual(['script'])
-})
-
-test('a schema that is answered with 404 is dropped once', async () => {
-  const { client, standIn } = await testTextModel()
-  standIn.faults.at('script', { kind: 'fail', status: 404, message: 'Not here' }, { times: 5 })
-  await expect(client.generateScript(story)).rejects.toThrow('Not here')
-  expect(standIn.requests.map(({ json }) => 'responseSchema' in toRecord(json.generationConfig))).toEqual([true, false])
 })
 
 test('a model that is held to no schema is shown it, and gives the same script as a stream', async () => {

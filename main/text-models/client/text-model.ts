@@ -1,10 +1,12 @@
 import type { TextProviderConfig } from '#schema/generation/provider-configs'
 import type { TextModelResult, TextModelUsage } from '#schema/generation/results'
 import { type JsonRecord, toRecord } from '#schema/record-reading'
+import { sendPatiently } from '../../platform/rate-limits'
 import { withoutKey } from '../../provider-keys/provider-messages'
 import { joinEventStream } from './event-stream'
+import { type FittedCall, fitToTerms, type ModelTerms, termsAfterRefusal } from './model-terms'
 import { failureWithoutKey, httpFailure, TextModelError } from './text-model-error'
-import { chatCompletions, type ModelAnswer, type ModelCall, nativeGemini, type Transport, withSchemaText } from './transports'
+import { chatCompletions, type ModelAnswer, type ModelCall, nativeGemini, type Transport } from './transports'
 import type { RecallAnswer } from './unfinished-orders'
 
 const MIN_WAIT_MS = 120_000
@@ -17,13 +19,24 @@ export class TextModel {
   readonly #fetch: typeof globalThis.fetch
   readonly #transport: Transport
   readonly #recall: RecallAnswer
+  readonly #terms: Map<string, ModelTerms>
   #usage: TextModelUsage | undefined
 
-  constructor(config: TextProviderConfig, fetch: typeof globalThis.fetch, recall: RecallAnswer = (_question, ask) => ask()) {
+  /** `terms` outlives the operation, so that a model refuses each thing only once. */
+  constructor(
+    config: TextProviderConfig,
+    { fetch, terms = new Map() }: { fetch: typeof globalThis.fetch; terms?: Map<string, ModelTerms> },
+    recall: RecallAnswer = (_question, ask) => ask(),
+  ) {
     this.#config = config
     this.#fetch = fetch
+    this.#terms = terms
     this.#recall = recall
     this.#transport = config.provider === 'gemini' && config.apiMode === 'native' ? nativeGemini : chatCompletions
+  }
+
+  get #termsKey(): string {
+    return `${this.#config.baseUrl} ${this.#config.textModel}`
   }
 
   get maxOutputTokens(): number {
@@ -57,32 +70,33 @@ export class TextModel {
   }
 
   async #exchange(call: ModelCall): Promise<JsonRecord> {
-    const response = await this.#fetchWithTimeout(call)
-    if (response.ok && call.streamed && response.body) return joinEventStream(response.body.pipeThrough(new TextDecoderStream()))
-    const body = await response.text()
-    if (response.ok) return toRecord(JSON.parse(body))
-    const adjusted = this.#adjustRefused(call, response.status, body)
-    if (adjusted) return this.#exchange(adjusted)
-    const name = this.#transport === nativeGemini ? 'Gemini' : this.#config.provider
-    throw httpFailure(response.status, withoutKey(body, this.#config.apiKey), `${name} ${call.purpose} HTTP ${response.status}`)
-  }
-
-  /** The call without what the provider refused. A refused request cost nothing; no other failure is ever sent again. */
-  #adjustRefused(call: ModelCall, status: number, refusal: string): ModelCall | undefined {
-    if (status === 404 && call.mayDropSchema && call.schema && this.#transport === nativeGemini) {
-      console.warn('[gemini] script responseSchema rejected with 404; retrying without structured schema')
-      return { ...call, schema: undefined, system: withSchemaText(call.system, call.schema) }
+    let terms = this.#terms.get(this.#termsKey) ?? {}
+    // A balance is topped up again.
+    let lasting = terms
+    for (;;) {
+      const fitted = fitToTerms(call, terms)
+      const response = await sendPatiently(() => this.#fetchWithTimeout(fitted))
+      if (response.ok) {
+        this.#terms.set(this.#termsKey, lasting)
+        if (call.streamed && response.body) return joinEventStream(response.body.pipeThrough(new TextDecoderStream()))
+        return toRecord(JSON.parse(await response.text()))
+      }
+      const text = await response.text()
+      const { status } = response
+      const about = { configuredTokens: this.maxOutputTokens, sentSchema: this.#transport.schemaFor(this.#config, fitted) !== undefined }
+      const eased = termsAfterRefusal(terms, fitted, { status, text }, about)
+      if (!eased) {
+        const name = this.#transport === nativeGemini ? 'Gemini' : this.#config.provider
+        throw httpFailure(status, withoutKey(text, this.#config.apiKey), `${name} ${call.purpose} HTTP ${status}`)
+      }
+      console.warn(`[text model] a request was refused with HTTP ${status} and is sent again as ${JSON.stringify(eased)}`)
+      terms = eased
+      if (status !== 402) lasting = eased
     }
-    if (status !== 400) return undefined
-    if (call.temperature !== undefined && /temperature/iu.test(refusal) && /unsupported|not support/iu.test(refusal)) {
-      return { ...call, temperature: undefined }
-    }
-    const namesBudget = refusal.includes(String(call.tokenBudget)) || /max_?(?:completion_?|output_?)?tokens/iu.test(refusal)
-    return namesBudget && call.tokenBudget > this.maxOutputTokens ? { ...call, tokenBudget: this.maxOutputTokens } : undefined
   }
 
   /** The timer ends with the head of the response, so that it never cuts a long answer off. */
-  async #fetchWithTimeout(call: ModelCall): Promise<Response> {
+  async #fetchWithTimeout(call: FittedCall): Promise<Response> {
     const { url, headers, body } = this.#transport.request(this.#config, call)
     const timeout = new AbortController()
     const timer = setTimeout(() => timeout.abort(), call.timeoutMs ?? Math.max(MIN_WAIT_MS, call.tokenBudget * MS_PER_TOKEN))

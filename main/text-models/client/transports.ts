@@ -3,7 +3,8 @@ import type { TextModelUsage } from '#schema/generation/results'
 import { buildGeminiGenerateUrl, buildTextOpenAIChatUrl } from '#schema/generation/text-model-addresses'
 import { isRecord, type JsonRecord, toList, toRecord } from '#schema/record-reading'
 import { readTextContent, reportedFailure } from './event-stream'
-import { type ResponseSchema, toTextJsonSchema } from './response-schema'
+import type { FittedCall } from './model-terms'
+import { isTooDeep, type ResponseSchema, toTextJsonSchema } from './response-schema'
 
 /** One request to the model, whichever protocol carries it. */
 export interface ModelCall {
@@ -22,8 +23,6 @@ export interface ModelCall {
   describesAnswer?: boolean
   /** On chat completions. Gateways drop a connection that stays silent for minutes. */
   streamed?: boolean
-  /** Some gateways for Gemini answer a large schema with 404. */
-  mayDropSchema?: boolean
 }
 
 export interface ModelAnswer {
@@ -35,7 +34,9 @@ export interface ModelAnswer {
 }
 
 export interface Transport {
-  request(config: TextProviderConfig, call: ModelCall): { url: string; headers?: Record<string, string>; body: JsonRecord }
+  /** What holds the model to the answer's shape. Without it the shape is told in words. */
+  schemaFor(config: TextProviderConfig, call: FittedCall): ResponseSchema | undefined
+  request(config: TextProviderConfig, call: FittedCall): { url: string; headers?: Record<string, string>; body: JsonRecord }
   read(response: JsonRecord): ModelAnswer
   noTextMessage: string
 }
@@ -44,14 +45,19 @@ export interface Transport {
 const REPORTS_STREAMED_USAGE: readonly TextProviderConfig['provider'][] = ['openai', 'openrouter']
 
 export const nativeGemini: Transport = {
-  request: (config, { system, user, temperature, tokenBudget, schema }) => ({
-    url: buildGeminiGenerateUrl(config),
-    body: {
-      systemInstruction: { parts: [{ text: system }] },
-      contents: [{ role: 'user', parts: [{ text: user }] }],
-      generationConfig: { temperature, maxOutputTokens: tokenBudget, responseMimeType: 'application/json', responseSchema: schema },
-    },
-  }),
+  schemaFor: (_config, { schema, takesNoSchema }) => (takesNoSchema || !schema || isTooDeep(schema) ? undefined : schema),
+  request(config, call) {
+    const responseSchema = this.schemaFor(config, call)
+    const { user, temperature, tokenBudget } = call
+    return {
+      url: buildGeminiGenerateUrl(config),
+      body: {
+        systemInstruction: { parts: [{ text: instructionsOf(call, responseSchema) }] },
+        contents: [{ role: 'user', parts: [{ text: user }] }],
+        generationConfig: { temperature, maxOutputTokens: tokenBudget, responseMimeType: 'application/json', responseSchema },
+      },
+    }
+  },
   read({ candidates, usageMetadata }) {
     const { content, finishReason } = toRecord(toList(candidates)[0])
     return {
@@ -64,21 +70,26 @@ export const nativeGemini: Transport = {
 }
 
 export const chatCompletions: Transport = {
+  schemaFor({ provider, textModel }, call) {
+    const canBeHeld = call.schemaName && provider === 'gemini' && /^(?:gemini-|$)/iu.test(textModel)
+    return canBeHeld && !call.takesNoSchema && call.schema && !isTooDeep(call.schema) ? call.schema : undefined
+  },
   request(config, call) {
-    const structured = textStructuredResponseFormat(config, call)
-    const shown = structured || call.describesAnswer ? undefined : call.schema
+    const schema = this.schemaFor(config, call)
     return {
       url: buildTextOpenAIChatUrl(config),
       headers: { Authorization: `Bearer ${config.apiKey}` },
       body: {
         model: config.textModel,
         messages: [
-          { role: 'system', content: shown ? withSchemaText(call.system, shown) : call.system },
+          { role: 'system', content: instructionsOf(call, schema) },
           { role: 'user', content: call.user },
         ],
         temperature: call.temperature,
-        ...textTokenLimitParam(config, call.tokenBudget),
-        response_format: structured ?? { type: 'json_object' },
+        ...textTokenLimitParam(call.limitsCompletion ? { provider: 'openai' } : config, call.tokenBudget),
+        response_format: schema
+          ? { type: 'json_schema', json_schema: { name: call.schemaName, strict: true, schema: toTextJsonSchema(schema) } }
+          : { type: 'json_object' },
         ...(call.streamed && { stream: true }),
         ...(call.streamed && REPORTS_STREAMED_USAGE.includes(config.provider) && { stream_options: { include_usage: true } }),
       },
@@ -101,12 +112,8 @@ export function textTokenLimitParam({ provider }: Pick<TextProviderConfig, 'prov
   return provider === 'openai' ? { max_completion_tokens: budget } : { max_tokens: budget }
 }
 
-function textStructuredResponseFormat({ provider, textModel }: TextProviderConfig, { schema, schemaName }: ModelCall) {
-  if (!schema || !schemaName || provider !== 'gemini' || !/^(?:gemini-|$)/iu.test(textModel)) return undefined
-  return { type: 'json_schema', json_schema: { name: schemaName, strict: true, schema: toTextJsonSchema(schema) } }
-}
-
-export function withSchemaText(system: string, schema: ResponseSchema): string {
+function instructionsOf({ system, schema, describesAnswer }: ModelCall, held: ResponseSchema | undefined): string {
+  if (!schema || held || describesAnswer) return system
   return `${system}\nAnswer with one JSON object that matches this JSON Schema:\n${JSON.stringify(toTextJsonSchema(schema))}`
 }
 

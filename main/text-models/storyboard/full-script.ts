@@ -20,7 +20,6 @@ export async function generateFullScript(model: TextModel, request: ScriptGenera
       temperature: 0.25,
       schema: scriptResponseSchema,
       streamed: true,
-      mayDropSchema: true,
     })
     return { ...model.receipt, generatedAt: new Date().toISOString(), script: await normalizeScript(answer, request) }
   } catch (failure) {

@@ -1,10 +1,14 @@
 import { createGoogleGenerativeAI } from '@ai-sdk/google'
 import { createOpenAICompatible } from '@ai-sdk/openai-compatible'
+import { wrapLanguageModel } from 'ai'
 import type { TextProviderConfig } from '#schema/generation/provider-configs'
 import { buildTextOpenAIChatUrl, geminiBaseUrl, normalizeGeminiModel } from '#schema/generation/text-model-addresses'
+import type { JsonRecord } from '#schema/record-reading'
 import { textTokenLimitParam } from '../../../text-models'
 import type { AgentSession, AssistantToolSet } from '../../engine-contract'
+import { fittingFetch } from './fitting-fetch'
 import { connectTextAgent, type LoadedModel, type TextAgentOptions } from './text-agent'
+import { simplifyToolSchema } from './tool-schemas'
 
 interface TextKeys {
   getTextProviderConfig(): Promise<TextProviderConfig>
@@ -30,12 +34,16 @@ export async function connectBuiltin(
   })
 }
 
-function createModel(config: TextProviderConfig, fetch: typeof globalThis.fetch): LoadedModel['model'] {
+/** They refuse tools on chat completions unless they may not think, also when nothing is said about it. */
+const THINKS_WITHOUT_TOOLS = /^gpt-5\.(?:[6-9]|\d\d)/
+
+function createModel(config: TextProviderConfig, send: typeof globalThis.fetch): LoadedModel['model'] {
   const { provider, apiKey, apiMode, textModel } = config
+  const fetch = fittingFetch(send)
   if (provider === 'gemini' && apiMode === 'native') {
-    return createGoogleGenerativeAI({ apiKey, fetch, baseURL: geminiBaseUrl(config) })(normalizeGeminiModel(textModel))
+    return withSimpleTools(createGoogleGenerativeAI({ apiKey, fetch, baseURL: geminiBaseUrl(config) })(normalizeGeminiModel(textModel)))
   }
-  return createOpenAICompatible({
+  const model = createOpenAICompatible({
     // The library sends Gemini's thought signatures back only when it has received them under this name.
     name: provider === 'gemini' || provider === 'custom' ? 'google' : provider,
     apiKey,
@@ -43,6 +51,26 @@ function createModel(config: TextProviderConfig, fetch: typeof globalThis.fetch)
     baseURL: buildTextOpenAIChatUrl(config).replace(/\/chat\/completions$/, ''),
     // Without the count every step would keep its whole reservation.
     includeUsage: true,
-    transformRequestBody: ({ max_tokens: limit, ...body }) => ({ ...body, ...textTokenLimitParam(config, Number(limit)) }),
+    transformRequestBody: ({ max_tokens: limit, ...body }) => ({
+      ...body,
+      ...textTokenLimitParam(config, Number(limit)),
+      ...(body.tools !== undefined && provider === 'openai' && THINKS_WITHOUT_TOOLS.test(textModel) && { reasoning_effort: 'none' }),
+    }),
   })(textModel)
+  return /gemini/i.test(textModel) ? withSimpleTools(model) : model
+}
+
+function withSimpleTools(model: Parameters<typeof wrapLanguageModel>[0]['model']): LoadedModel['model'] {
+  return wrapLanguageModel({
+    model,
+    middleware: {
+      specificationVersion: 'v3',
+      transformParams: async ({ params }) => ({
+        ...params,
+        tools: params.tools?.map((tool) =>
+          tool.type === 'function' ? { ...tool, inputSchema: simplifyToolSchema(tool.inputSchema as JsonRecord) } : tool,
+        ),
+      }),
+    },
+  })
 }

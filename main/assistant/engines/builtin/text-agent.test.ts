@@ -55,7 +55,7 @@ test('with the usual settings, a full Chinese excerpt and four A4 pages reach th
 test.each([
   [{ kind: 'fail', status: 401, message: 'maximum context length' }, 'AGENT_MODEL_AUTH_FAILED'],
   [{ kind: 'fail', status: 400, message: 'The input token count exceeds the maximum.' }, 'AGENT_MODEL_CONTEXT_LIMIT'],
-  [{ kind: 'fail', status: 429 }, 'AGENT_MODEL_USAGE_LIMIT'],
+  [{ kind: 'fail', status: 429, message: 'insufficient_quota' }, 'AGENT_MODEL_USAGE_LIMIT'],
   [{ kind: 'fail', status: 503 }, 'AGENT_MODEL_NETWORK_FAILED'],
   [{ kind: 'cut', when: 'midway' }, 'AGENT_MODEL_NETWORK_FAILED'],
 ] as const)('%o is %s, and is not sent again', async (fault, code) => {

@@ -13,6 +13,7 @@ import { defaultMediaTokens } from './context-size'
 import { builtinErrorCode } from './model-errors'
 import { StepAccounts } from './step-accounts'
 import type { ModelLimits } from './step-budget'
+import { readJsonTexts } from './tool-schemas'
 
 export interface LoadedModel extends ModelLimits {
   model: Exclude<LanguageModel, string>
@@ -139,7 +140,7 @@ function toModelTools(tools: AssistantToolSet): ToolSet {
         inputSchema: jsonSchema(inputSchema as JSONSchema7),
         execute(args, { abortSignal }) {
           abortSignal?.throwIfAborted()
-          return tools.call(name, args).catch(explainRefusal)
+          return tools.call(name, readJsonTexts(args, inputSchema) as typeof args).catch(explainRefusal)
         },
       }),
     ]),

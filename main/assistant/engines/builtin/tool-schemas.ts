@@ -1,0 +1,48 @@
+import { isRecord, type JsonRecord, toRecord } from '#schema/record-reading'
+
+/** Objects and lists within each other. */
+const MAX_DEPTH = 4
+/** The sum of those of all tools counts, and nobody tells the limit. */
+const BOUNDS = ['minItems', 'maxItems', 'minLength', 'maxLength', 'pattern']
+const CHOICES = ['anyOf', 'oneOf', 'allOf']
+
+/**
+ * Gemini refuses a whole request when the schemas of its tools are too deep or have too many bounds. So bounds are told in words,
+ * and what is deeper is written as JSON text. The studio checks every call against the full schema.
+ */
+export function simplifyToolSchema(schema: JsonRecord, depth = 1): JsonRecord {
+  const isNested = schema.type === 'object' || schema.type === 'array'
+  if (isNested && depth > MAX_DEPTH) {
+    return {
+      type: 'string',
+      description: [schema.description, `JSON text that matches ${JSON.stringify(schema)}`].filter(Boolean).join(' '),
+    }
+  }
+  const bounds = BOUNDS.filter((name) => schema[name] !== undefined).map((name) => `${name}: ${String(schema[name])}`)
+  const description = [schema.description, ...bounds].filter(Boolean).join('; ')
+  const within = (value: unknown, level: number) => (isRecord(value) ? simplifyToolSchema(value, level) : value)
+  const simpler: JsonRecord = {}
+  for (const [name, value] of Object.entries(schema)) {
+    if (BOUNDS.includes(name)) continue
+    if (name === 'properties')
+      simpler[name] = Object.fromEntries(Object.entries(toRecord(value)).map(([key, member]) => [key, within(member, depth + 1)]))
+    else if (name === 'items') simpler[name] = within(value, depth + 1)
+    else simpler[name] = CHOICES.includes(name) && Array.isArray(value) ? value.map((choice) => within(choice, depth)) : value
+  }
+  return description ? { ...simpler, description } : simpler
+}
+
+/** Arguments with an object or a list in place of each JSON text that stands for one. Some models write them so unasked. */
+export function readJsonTexts(value: unknown, schema: unknown): unknown {
+  const { type, properties, items } = toRecord(schema)
+  if (typeof value === 'string' && (type === 'object' || type === 'array')) {
+    try {
+      return readJsonTexts(JSON.parse(value), schema)
+    } catch {
+      return value
+    }
+  }
+  if (Array.isArray(value)) return value.map((item) => readJsonTexts(item, items))
+  if (!isRecord(value) || !properties) return value
+  return Object.fromEntries(Object.entries(value).map(([name, member]) => [name, readJsonTexts(member, toRecord(properties)[name])]))
+}

@@ -1,0 +1,53 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+
+/** The first pause where the service names none. Each further one is twice as long, up to half a minute in all. */
+const FIRST_PAUSE_MS = 1000
+const MAX_REPEATS = 5
+/** Allowances are counted by the minute. Whoever names a longer time means the day's. */
+const LONGEST_PAUSE_MS = 90_000
+
+/** Waiting doesn't help against these, though they come with the same status. */
+const USED_UP =
+  /insufficient[_ ]?(?:quota|credit|balance|funds)|credit_balance|billing_hard|billing (?:hard )?limit|spend(?:ing)?[_ ]limit|usage_limit|SetLimitExceeded|QuotaExceeded|PerDay|limit: 0\b|daily (?:limit|quota)|额度|余额/iu
+
+interface Refusal {
+  status: number
+  headers: Headers
+  text: string
+}
+
+/**
+ * How long to wait before the same request is sent again, after `repeats` such pauses. Undefined when it is no use.
+ * A request that was refused as one too many has started nothing and cost nothing.
+ */
+export function pauseBeforeRepeating({ status, headers, text }: Refusal, repeats: number): number | undefined {
+  if (status !== 429 || repeats >= MAX_REPEATS || USED_UP.test(text) || headers.get('x-should-retry') === 'false') return undefined
+  const pause = toldPause(headers, text) ?? FIRST_PAUSE_MS * 2 ** repeats
+  return pause <= LONGEST_PAUSE_MS ? pause : undefined
+}
+
+/** Sends the request again for as long as the service asks to wait. `send` begins anew each time, with a time limit of its own. */
+export async function sendPatiently(send: () => Promise<Response>, signal?: AbortSignal | null): Promise<Response> {
+  for (let repeats = 0; ; repeats += 1) {
+    const response = await send()
+    if (response.status !== 429) return response
+    const text = await response.text()
+    const pause = pauseBeforeRepeating({ status: response.status, headers: response.headers, text }, repeats)
+    if (pause === undefined) return new Response(text, response)
+    await sleep(pause, undefined, signal ? { signal } : {})
+  }
+}
+
+/** By header, in milliseconds, seconds or as a date; Gemini names it in the answer, such as "44s". */
+function toldPause(headers: Headers, text: string): number | undefined {
+  const milliseconds = Number(headers.get('retry-after-ms') ?? NaN)
+  if (milliseconds >= 0) return milliseconds
+  const after = headers.get('retry-after')
+  if (after) {
+    const seconds = Number(after)
+    const pause = Number.isNaN(seconds) ? Date.parse(after) - Date.now() : seconds * 1000
+    if (!Number.isNaN(pause)) return Math.max(0, pause)
+  }
+  const delay = /"retryDelay":\s*"([\d.]+)s"/u.exec(text)?.[1]
+  return delay ? Number(delay) * 1000 : undefined
+}
