@@ -39,6 +39,7 @@ export class LocalWorkspaceService {
       platform: deps.platform,
       getRootPath: () => context.state.rootPath,
       mutateWorkspace: (work) => mutateWorkspace(context, work),
+      settleDeletions: () => context.turns.run(async () => {}),
       announceChange: () => context.announceRecycleBinChange(),
     })
   }
@@ -48,6 +49,7 @@ export class LocalWorkspaceService {
     const context = this.#context
     installWriteGate(context)
     context.stopDeadline = null
+    context.reading = new AbortController()
     context.userId = context.store.getAccessContext().userId
     this.#unsubscribe ??= context.store.subscribe((change) => noteStoreChange(context, change))
     return startFolder(context, options)
@@ -57,6 +59,7 @@ export class LocalWorkspaceService {
     const context = this.#context
     if (!context.stopping) {
       context.stopDeadline = Date.now() + LAST_SCAN_LIMIT_MS
+      context.reading.abort()
       await context.turns.idle()
       await this.#scanWhenMounted()
     }
@@ -163,16 +166,11 @@ export class LocalWorkspaceService {
     return updateWorld(this.#context, worldId, patch)
   }
 
-  async saveCanvasDocument(projectId: string, document: JsonRecord, options?: CanvasSaveOptions): Promise<void> {
-    await saveCanvasDocument(this.#context, projectId, document, undefined, options)
+  saveCanvasDocument(projectId: string, document: JsonRecord, options?: CanvasSaveOptions): void {
+    saveCanvasDocument(this.#context, projectId, document, undefined, options)
   }
 
-  saveCanvasDocumentIfRevision(
-    projectId: string,
-    document: JsonRecord,
-    revision: number,
-    options?: CanvasSaveOptions,
-  ): Promise<CanvasSaveResult> {
+  saveCanvasDocumentIfRevision(projectId: string, document: JsonRecord, revision: number, options?: CanvasSaveOptions): CanvasSaveResult {
     return saveCanvasDocument(this.#context, projectId, document, revision, options)
   }
 
@@ -181,7 +179,7 @@ export class LocalWorkspaceService {
     document: CanvasDocument,
     base: CanvasDocument | null,
     options?: CanvasSaveOptions,
-  ): Promise<VersionedCanvasDocument> {
+  ): VersionedCanvasDocument {
     return mergeCanvasDocument(this.#context, projectId, document, base, options)
   }
 

@@ -52,7 +52,11 @@ export async function openTestFolder(root = newFolder()) {
     projectId,
     /** Of a file of the project. */
     path: (...names: string[]) => join(root, 'local', 'Pilot.project', ...names),
-    save: (...windows: JsonRecord[]) => service.saveCanvasDocument(projectId, { windows, connections: [] }),
+    /** The folder has followed afterwards. */
+    save: async (...windows: JsonRecord[]) => {
+      service.saveCanvasDocument(projectId, { windows, connections: [] })
+      await service.flushPendingChanges()
+    },
     nodes: () => listNodes(store.canvas.getCanvasDocument(projectId)),
   }
 }

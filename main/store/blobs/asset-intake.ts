@@ -27,6 +27,8 @@ export interface CanvasMediaImport {
   height: number | null
   durationSeconds: number | null
   preserveSourcePath?: boolean
+  /** Ends the reading of a file that stays where it is. */
+  signal?: AbortSignal
 }
 
 /** What isn't known of its size and length is null. */
@@ -95,12 +97,12 @@ export class AssetIntake {
 
   async importCanvasExternalMedia(
     filePath: string,
-    { projectId, windowId, preserveSourcePath, ...facts }: CanvasMediaImport,
+    { projectId, windowId, preserveSourcePath, signal, ...facts }: CanvasMediaImport,
   ): Promise<ImportedCanvasMedia> {
     const { workspaceId } = this.#core.requireProject(projectId)
     await requireFile(filePath, 'Canvas media path must point to a file.')
     return this.#core.writeInSteps(async () => {
-      const file = await this.#takeIn(filePath, extensionFromMimeType(facts.mimeType), preserveSourcePath)
+      const file = await this.#takeIn(filePath, extensionFromMimeType(facts.mimeType), preserveSourcePath, signal)
       const timestamp = new Date().toISOString()
       const fileName = basename(filePath)
       const generationSource = { source: 'canvas_external_drop', projectId, originalFileName: fileName, importedAt: timestamp }
@@ -154,9 +156,9 @@ export class AssetIntake {
     return asset
   }
 
-  async #takeIn(filePath: string, extension: string, preserveSourcePath = false): Promise<BlobFile> {
+  async #takeIn(filePath: string, extension: string, preserveSourcePath = false, signal?: AbortSignal): Promise<BlobFile> {
     if (!preserveSourcePath) return storeBlobFile(this.#core.assetRoot, readChunks(filePath), extension)
-    const blobHash = `sha256:${await hashFile(filePath)}`
+    const blobHash = `sha256:${await hashFile(filePath, signal)}`
     return { blobHash, sizeBytes: (await stat(filePath)).size, filePath }
   }
 }

@@ -21,9 +21,9 @@ export function blobFilePath(root: string, blobHash: string, extension: string):
 }
 
 /** The 64 digits of the file's SHA-256. */
-export async function hashFile(filePath: string): Promise<string> {
+export async function hashFile(filePath: string, signal?: AbortSignal): Promise<string> {
   const hash = createHash('sha256')
-  await pipeline(createReadStream(filePath, { highWaterMark: CHUNK_BYTES }), hash)
+  await pipeline(createReadStream(filePath, { highWaterMark: CHUNK_BYTES }), hash, { signal })
   return hash.digest('hex')
 }
 

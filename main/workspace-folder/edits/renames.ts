@@ -26,13 +26,15 @@ export function renameProject(context: FolderContext, id: string, name: string):
   })
 }
 
-export function updateWorld(context: FolderContext, id: string, patch: WorldPatch): Promise<WorldRecord> {
+export async function updateWorld(context: FolderContext, id: string, patch: WorldPatch): Promise<WorldRecord> {
   const { worlds, repositories } = context.store
+  const update = () => worlds.updateWorld(id, patch)
+  const keepsName = () => patch.name === undefined || patch.name === repositories.worlds.requireWorld(id).name
+  // Texts wait for no drive: the folder follows with the next scan.
+  if (keepsName()) return update()
   return mutateWorkspace(context, async () => {
     const { name, lore, style, status } = repositories.worlds.requireWorld(id)
-    const update = () => worlds.updateWorld(id, patch)
-    context.pending.markDirty('world', id)
-    if (patch.name === undefined || patch.name === name) return update()
+    if (patch.name === undefined || keepsName()) return update()
     return renameEntity(context, {
       kind: 'world',
       id,

@@ -29,7 +29,7 @@ export function hasStamp(file: FileStamp, stamp: FileStamp | undefined): boolean
   return file.sizeBytes === stamp?.sizeBytes && file.modifiedAtMs === stamp.modifiedAtMs
 }
 
-/** Tells when to leave further new files to another turn. Every save waits for the turn to end. */
+/** Tells when to leave further new files to another turn, so that others can have theirs. */
 export function createTurnLimit(): () => boolean {
   const end = performance.now() + TURN_MS
   return () => performance.now() > end

@@ -2,7 +2,6 @@ import { join } from 'node:path'
 import { canvasFileName, type EntityKind, readEntityId, readProjectManifest, readWorldManifest, worldFileName } from '../formats'
 import { lstatOrNull, pathExists } from '../paths'
 import { adoptProjectDirectory } from '../projects/adopt-project'
-import { recycleRemovedNodes } from '../projects/removed-nodes'
 import { reconcileProjectFromStore } from '../projects/write-project'
 import { findLiveEntity, moveDeletedEntityToTrash, type RecycleBinHost } from '../recycle-bin'
 import { captureEntityFolder, type EntityFolder } from '../scanning/capture'
@@ -13,7 +12,12 @@ import { findEntityDirectory, provideEntityFolder, scopeOfDirectory } from './en
 
 /** How a scan takes in what it finds. */
 export interface Adoption {
+  host: RecycleBinHost
   folderWins: boolean
+  /** The files that were changed while they were being read. They are left for the next scan. */
+  unsettledPaths: Set<string>
+  /** Of projects that the store is getting from their folders. */
+  newProjectIds: Set<string>
   /** To be asked before an unknown file becomes something new: it may be one that was deleted. True when anything may have changed. */
   takeBackFromRecycleBin(): Promise<boolean>
 }
@@ -23,15 +27,25 @@ export interface AdoptedFolder {
   directory: string
   /** Of files that could not be read. All else is done. */
   failures: string[]
-  /** Some files are left for another turn. */
-  isPartial: boolean
+  /** Set when the folder needs another turn. To be awaited before that, outside of any. */
+  readOn?: () => Promise<void>
+  /** The next scan has to look at it again. */
+  isUnsettled?: boolean
+}
+
+export interface UnfinishedFolder extends EntityFolder {
+  readOn: () => Promise<void>
 }
 
 /**
- * Takes in what was changed in the folder, and then writes what was changed in the store. Answers the folder when it has so many
- * new files that it needs another turn.
+ * Takes in what was changed in the folder, and then writes what was changed in the store. Answers the folder when it has files
+ * that must be read first.
  */
-export async function mirrorFolder(context: FolderContext, folder: EntityFolder, adoption: Adoption): Promise<EntityFolder | undefined> {
+export async function mirrorFolder(
+  context: FolderContext,
+  folder: EntityFolder,
+  adoption: Adoption,
+): Promise<UnfinishedFolder | undefined> {
   const { store, baseline } = context
   const { kind, scope } = folder
   if (!(await lstatOrNull(folder.directory))?.isDirectory()) return undefined
@@ -42,15 +56,14 @@ export async function mirrorFolder(context: FolderContext, folder: EntityFolder,
     acknowledgeDeletion(context, kind, knownId)
     return undefined
   }
-  if (kind === 'project' && knownId !== undefined && findLiveEntity(store, kind, knownId))
-    await recycleRemovedNodes(context, recycleBinHost(context), folder, knownId)
   if (knownId === undefined && (await isBeingFilled(context, folder))) return undefined
   const adopt = kind === 'project' ? adoptProjectDirectory : adoptWorldDirectory
-  const { directory, failures, isPartial } = await adopt(context, folder, adoption)
+  const { directory, failures, readOn, isUnsettled } = await adopt(context, folder, adoption)
   context.watchers.watchEntity(directory)
-  if (isPartial) return { ...folder, directory }
+  if (readOn) return { ...folder, directory, readOn }
   if (failures.length > 0) throw new Error(failures.join('\n'))
-  baseline.set(directory, await captureEntityFolder(directory, kind))
+  if (isUnsettled) context.pending.noteChangeIn(directory)
+  else baseline.set(directory, await captureEntityFolder(directory, kind))
   return undefined
 }
 
@@ -73,7 +86,7 @@ export async function mirrorEntity(
   kind: EntityKind,
   id: string,
   adoption: Adoption,
-): Promise<EntityFolder | undefined> {
+): Promise<UnfinishedFolder | undefined> {
   if (findLiveEntity(context.store, kind, id)) {
     const folder = await provideEntityFolder(context, kind, id)
     return folder && mirrorFolder(context, folder, adoption)

@@ -1,15 +1,26 @@
 import { join } from 'node:path'
 import { createEmptyDocument } from '#schema/canvas/canvas-document'
+import { hashFile } from '../../store/blobs/blob-files'
 import { classifyProjectFile, isMediaKind, type ProjectAsset, type ProjectFileKind } from '../formats'
-import { createTurnLimit, followSpelling, hasStamp, type ListedFile, listFiles, listMissing, undoHalfMoves } from '../mirror/indexed-files'
+import {
+  createTurnLimit,
+  followSpelling,
+  hasStamp,
+  type ListedFile,
+  listFiles,
+  listMissing,
+  readStamp,
+  undoHalfMoves,
+} from '../mirror/indexed-files'
 import type { AdoptedFolder } from '../mirror/mirror-entity'
-import { holdsBlob, registerVerifiedFile } from '../recycle-bin'
-import type { FolderContext } from '../service/folder-context'
+import { registerVerifiedFile } from '../recycle-bin'
+import type { FileReading, FolderContext } from '../service/folder-context'
 import { describeFailure } from '../service/public-errors'
 import { type ChangedFile, createFileNodeId, FileMerge } from './file-merge'
 import { importProjectFile } from './import-file'
 import { listNodes } from './node-content'
 import type { ProjectFolder } from './project-folder'
+import { noteRemovedNodes } from './removed-nodes'
 
 export type ProjectFile = ListedFile & { kind: ProjectFileKind }
 
@@ -34,9 +45,9 @@ export async function adoptProjectFiles(
   context: FolderContext,
   folder: ProjectFolder,
   files: readonly ProjectFile[],
-  { isNewToStore }: { isNewToStore: boolean },
+  { isNewToStore, unsettledPaths }: { isNewToStore: boolean; unsettledPaths: Set<string> },
 ): Promise<Omit<AdoptedFolder, 'directory'> & { assets: ProjectAsset[] }> {
-  const { store } = context
+  const { store, fileReadings } = context
   const { directory, manifest } = folder
   const { projectId } = manifest
   const nodeIds = isNewToStore ? new Set(listNodes(store.canvas.peekCanvasDocument(projectId)).map(({ id }) => id)) : undefined
@@ -44,34 +55,37 @@ export async function adoptProjectFiles(
   const entries = new Map(followSpelling(known, files).map((entry) => [entry.relativePath, entry]))
   const failures: string[] = []
   const unreadKinds = new Set<ProjectFileKind>()
-  const fail = (file: ProjectFile, error: unknown) => {
+  const fail = (file: ListedFile & { kind: ProjectFileKind }, error: unknown) => {
     unreadKinds.add(file.kind)
     const message = describeFailure(error)
     failures.push(message.includes(file.relativePath) ? message : `${message}: ${join(directory, file.relativePath)}`)
   }
 
-  const present = await undoHalfMoves(directory, files, manifest.assets)
   const changed: ChangedFile[] = []
-  const isTurnOver = createTurnLimit()
-  let isPartial = false
-  for (const file of present) {
+  const unread: ProjectFile[] = []
+  let isUnsettled = false
+  for (const file of await undoHalfMoves(directory, files, manifest.assets)) {
     const entry = entries.get(file.relativePath)
     const isTrusted =
       entry && hasStamp(file, entry) && (!isMediaKind(file.kind) || (!isNewToStore && store.blobs.getAssetFile(entry.blobHash)))
     if (isTrusted) continue
-    // A workbook without a script is met again in every turn.
-    if (file.kind !== 'storyboard' && changed.length > 0 && isTurnOver()) {
-      isPartial = true
+    const path = join(directory, file.relativePath)
+    const result = findReading(context, path, file)
+    if (result && 'file' in result) changed.push(result.file)
+    else if (result) fail(file, result.error)
+    else {
       unreadKinds.add(file.kind)
-      continue
+      if (unsettledPaths.has(path)) isUnsettled = true
+      else unread.push(file)
     }
-    await readUnlessUnreadable(context, folder, file, entry).then(
-      (read) => changed.push(read),
-      (error: unknown) => fail(file, error),
-    )
+  }
+  const left = {
+    failures,
+    isUnsettled,
+    ...(unread.length > 0 && { readOn: () => readFiles(context, folder, unread, entries, unsettledPaths) }),
   }
   const missing = await listMissing(folder, [...entries.values()], files)
-  if (changed.length === 0 && missing.length === 0) return { assets: [...entries.values()], failures, isPartial }
+  if (changed.length === 0 && missing.length === 0) return { assets: [...entries.values()], ...left }
 
   // Nothing is awaited from here on, so no other save comes between this reading and this writing.
   const stored = store.canvas.getCanvasDocument(projectId) ?? createEmptyDocument('solo')
@@ -84,26 +98,45 @@ export async function adoptProjectFiles(
     }
   }
   const merged = merge.finish(unreadKinds)
-  if (merged.document !== stored) store.canvas.saveCanvasDocument(projectId, merged.document)
-  return { assets: merged.entries, failures, isPartial }
+  if (merged.document !== stored) {
+    store.canvas.saveCanvasDocument(projectId, merged.document)
+    noteRemovedNodes(context, projectId, stored, merged.document)
+  }
+  for (const { relativePath } of merged.entries) fileReadings.delete(join(directory, relativePath))
+  return { assets: merged.entries, ...left }
 }
 
-async function readUnlessUnreadable(
+function findReading({ fileReadings }: FolderContext, path: string, file: ProjectFile): FileReading['result'] | undefined {
+  const reading = fileReadings.get(path)
+  const isValid = reading && hasStamp(file, reading) && ('file' in reading.result || performance.now() - reading.readAt < RETRY_AFTER_MS)
+  return isValid ? reading.result : undefined
+}
+
+/** Reads for a while, so that what has been read shows on the canvas before the rest. A large video may take minutes. */
+async function readFiles(
   context: FolderContext,
   folder: ProjectFolder,
-  file: ProjectFile,
-  entry: ProjectAsset | undefined,
-): Promise<ChangedFile> {
-  const { unreadableFiles } = context
-  const path = join(folder.directory, file.relativePath)
-  const known = unreadableFiles.get(path)
-  if (known && hasStamp(file, known) && performance.now() - known.triedAt < RETRY_AFTER_MS) throw known.error
-  unreadableFiles.delete(path)
-  return readChangedFile(context, folder, file, entry).catch((error: unknown) => {
+  files: readonly ProjectFile[],
+  entries: ReadonlyMap<string, ProjectAsset>,
+  unsettledPaths: Set<string>,
+): Promise<void> {
+  const isOver = createTurnLimit()
+  for (const file of files) {
+    if (context.stopping) return
+    const path = join(folder.directory, file.relativePath)
+    const result = await readChangedFile(context, folder, file, entries.get(file.relativePath)).then(
+      (read) => ({ file: read }),
+      (error: unknown) => ({ error }),
+    )
     const { sizeBytes, modifiedAtMs } = file
-    unreadableFiles.set(path, { sizeBytes, modifiedAtMs, error, triedAt: performance.now() })
-    throw error
-  })
+    const present = await readStamp(path).catch(() => undefined)
+    if (hasStamp(file, present)) context.fileReadings.set(path, { sizeBytes, modifiedAtMs, result, readAt: performance.now() })
+    else {
+      unsettledPaths.add(path)
+      if ('file' in result) context.store.blobs.removeAssetFilePath(result.file.blobHash, path)
+    }
+    if (isOver()) return
+  }
 }
 
 async function readChangedFile(
@@ -112,12 +145,12 @@ async function readChangedFile(
   file: ProjectFile,
   entry: ProjectAsset | undefined,
 ): Promise<ChangedFile> {
-  const { store } = context
+  const { store, reading } = context
   const { projectId } = manifest
   const filePath = join(directory, file.relativePath)
   if (entry && isMediaKind(file.kind)) {
     const { blobHash, windowId } = entry
-    if (await holdsBlob(filePath, blobHash)) {
+    if (file.sizeBytes === entry.sizeBytes && `sha256:${await hashFile(filePath, reading.signal)}` === blobHash) {
       await registerVerifiedFile(store, { blobHash, filePath })
       store.write(() => store.blobReferences.bindBlobToWorkspace(blobHash, scope.workspace.id, 'canvas_node', `${projectId}:${windowId}`))
       return { ...file, blobHash }

@@ -35,6 +35,7 @@ import type { FolderContext } from '../service/folder-context'
 import { adoptProjectFiles, listProjectFiles } from './adopt-files'
 import { listNodes } from './node-content'
 import { isCanvasEditedOutside, isContinuedElsewhere, openProjectFolder, type ProjectFolder } from './project-folder'
+import { followNodes } from './removed-nodes'
 import { adoptVideoVersions } from './video-versions'
 import { writeManifest, writeProjectFolder } from './write-project'
 
@@ -46,7 +47,7 @@ export async function adoptProjectDirectory(context: FolderContext, found: Entit
   const { projectId, isNew } = await identifyProject(context, found)
   rememberPlace(context, found, projectId)
   const named = await followEntityName(context, found, store.requireProject(projectId).name)
-  let folder = await openProjectFolder(context, named, projectId)
+  let folder = await (isNew ? openProjectFolder(context, named, projectId) : followNodes(context, adoption.host, named, projectId))
   let files = await listProjectFiles(folder)
   const indexed = new Set(folder.manifest.assets.map(({ relativePath }) => relativePath))
   if (files.some(({ relativePath }) => !indexed.has(relativePath)) && (await adoption.takeBackFromRecycleBin())) {
@@ -57,13 +58,14 @@ export async function adoptProjectDirectory(context: FolderContext, found: Entit
   // Also a project whose first adoption was broken off.
   const isNewToStore = isNew || (store.canvas.getCanvasDocumentRevision(projectId) === 0 && indexed.size > 0)
   const canvasHash = await adoptCanvas(context, folder, { folderWins: adoption.folderWins || isNewToStore, isNewToStore })
-  const { assets, failures, isPartial } = await adoptProjectFiles(context, folder, files, { isNewToStore })
-  if (isNewToStore) await adoptVideoVersions(context, folder.directory, projectId)
+  const { assets, ...left } = await adoptProjectFiles(context, folder, files, { isNewToStore, unsettledPaths: adoption.unsettledPaths })
+  if (isNewToStore) adoption.newProjectIds.add(projectId)
+  if (!left.readOn && adoption.newProjectIds.delete(projectId)) await adoptVideoVersions(context, folder.directory, projectId)
   const manifest = { ...folder.manifest, canvasHash, assets }
   if (!isEqual(manifest, folder.manifest)) await writeManifest(folder.directory, manifest)
   // The canvas file is looked at again, since reading the other files can take a while.
-  if (!isPartial) await writeProjectFolder(context, await openProjectFolder(context, named, projectId))
-  return { directory: folder.directory, failures, isPartial }
+  if (!left.readOn) await writeProjectFolder(context, await followNodes(context, adoption.host, named, projectId))
+  return { directory: folder.directory, ...left }
 }
 
 async function identifyProject({ store, baseline }: FolderContext, folder: EntityFolder): Promise<{ projectId: string; isNew: boolean }> {
@@ -127,25 +129,32 @@ async function adoptCanvas(
   if (!isCanvasDocument(document))
     throw context.baseline.get(directory)?.entries.size ? damagedFolderError(folder) : new Error(INVALID_CANVAS)
   await registerStoredMedia(context, collectBlobHashesFromJsonValue(document), scope.workspace.id)
-  const stored = store.canvas.getCanvasDocument(projectId)
+  const { document: stored = null, revision = 0 } = store.canvas.getCanvasDocumentSnapshot(projectId) ?? {}
   if (isEqual(stored, document)) return canvas.hash
+  const { updatedAt } = store.requireProject(projectId)
+  const isEdited = context.writtenDocuments.get(entityIdentity('project', projectId))?.editedAt !== updatedAt
   const hasStoreChanged =
-    stored && !folderWins && (isContinued ? isAheadOfFolder(context, stored, projectId) : hashOf(stored) !== manifest.canvasHash)
+    stored &&
+    !folderWins &&
+    isEdited &&
+    (isContinued ? isAheadOfFolder(context, stored, projectId) : hashOf(stored) !== manifest.canvasHash)
   if (hasStoreChanged && hasCanvasProjectContentChanged(stored, document))
     await keepLosingVersion(join(directory, canvasFileName), stored, 'studio')
   const arriving = isContinued ? withOwnGenerationOnly(document, stored) : withoutForeignRuns(document, stored)
-  store.write(() => {
-    store.canvas.saveCanvasDocument(projectId, arriving)
+  const isSaved = store.write(() => {
+    const { saved } = store.canvas.saveCanvasDocumentIfRevision(projectId, arriving, revision)
     // The time of the last edit, not of its arrival: what another computer has done since is later.
-    if (isContinued || (isNewToStore && canvas.hash === manifest.canvasHash))
+    if (saved && (isContinued || (isNewToStore && canvas.hash === manifest.canvasHash)))
       store.repositories.projects.upsert({ ...store.requireProject(projectId), updatedAt: manifest.updatedAt })
+    return saved
   })
-  if (isContinued) {
-    // Each computer keeps its own runs and calls off the other's, so the file isn't written again for them.
-    const { hash, sizeBytes, modifiedAtMs } = canvas
-    const storedAs = hashOf(arriving)
-    context.writtenDocuments.set(entityIdentity('project', projectId), { hash, sizeBytes, modifiedAtMs, storedAs })
-  }
+  // The user has gone on meanwhile.
+  if (!isSaved) return adoptCanvas(context, folder, { folderWins, isNewToStore })
+  const { hash, sizeBytes, modifiedAtMs } = canvas
+  const { updatedAt: editedAt } = store.requireProject(projectId)
+  // Each computer keeps its own runs and calls off the other's, so the file isn't written again for them.
+  const storedAs = isContinued ? hashOf(arriving) : undefined
+  context.writtenDocuments.set(entityIdentity('project', projectId), { hash, sizeBytes, modifiedAtMs, storedAs, editedAt })
   return canvas.hash
 }
 
@@ -168,7 +177,9 @@ async function keepForeignCanvas(context: FolderContext, { directory, manifest }
   const written = context.writtenDocuments.get(identity)
   if (written?.hash === canvas.hash || hasStamp(canvas, context.baseline.get(directory)?.entries.get(canvasFileName))) return
   const savedAt = context.store.repositories.canvasDocuments.getVersion(projectId)?.updatedAt
-  const document = savedAt && canvas.modifiedAtMs > Date.parse(savedAt) ? await canvas.read() : undefined
+  // The studio's own last write before it was killed is in no baseline either.
+  const isForeign = written !== undefined || (savedAt !== undefined && canvas.modifiedAtMs > Date.parse(savedAt))
+  const document = isForeign ? await canvas.read() : undefined
   if (isCanvasDocument(document) && hasCanvasProjectContentChanged(context.store.canvas.peekCanvasDocument(projectId), document)) {
     await keepLosingVersion(join(directory, canvasFileName), document, 'folder')
   }

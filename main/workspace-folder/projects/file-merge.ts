@@ -51,8 +51,10 @@ export class FileMerge {
       if (!owner) return
       // When the workbook can't be read, it stays a changed file of its node.
       if (entry) this.#entries.set(relativePath, entry)
-      this.#nodes.set(owner.id, withStoryboard(owner, content.readScript()))
-      this.#index(file, owner.id, entry?.sourceTitle)
+      const edited = withStoryboard(owner, content.readScript())
+      this.#nodes.set(owner.id, edited)
+      // It says what the node says now, and is written anew only after the next change: the user may have it open.
+      this.#index({ ...file, blobHash: contentHashOf(edited, 'storyboard') ?? file.blobHash }, owner.id, entry?.sourceTitle)
     } else if (node && isOnlyChange) {
       this.#nodes.set(node.id, withFileContent(node, content, relativePath))
       this.#index(file, node.id, entry.sourceTitle)
@@ -63,8 +65,9 @@ export class FileMerge {
   finish(unreadKinds: ReadonlySet<ProjectFileKind>): { document: JsonRecord; entries: ProjectAsset[] } {
     for (const { relativePath, windowId, kind, blobHash } of this.#missing) {
       if (unreadKinds.has(kind)) continue
-      this.#entries.delete(relativePath)
+      // The entry goes to the recycle bin with its node, so that the file can bring that back.
       if (kind !== 'storyboard' && contentHashOf(this.#nodes.get(windowId), kind) === blobHash) this.#nodes.delete(windowId)
+      else this.#entries.delete(relativePath)
     }
     const entries = [...this.#entries.values()]
     const isSame = this.#nodes.size === this.#before.size && [...this.#nodes].every(([id, node]) => this.#before.get(id) === node)

@@ -3,7 +3,7 @@ import type { GeneratedScript } from '#schema/production/generated-script'
 import { type JsonRecord, toRecord } from '#schema/record-reading'
 import type { ImportedProjectFile } from './import-file'
 import { NODE_TYPES, scriptOf, type StoredNode } from './node-content'
-import { mergeWorkspaceStoryboard } from './storyboard-workbook'
+import { mergeWorkspaceStoryboard } from './storyboard-edits'
 
 export type NodeFile = Exclude<ImportedProjectFile, { kind: 'storyboard' }>
 
@@ -37,6 +37,7 @@ export function withFileContent(node: StoredNode, file: NodeFile, relativePath: 
 export function withStoryboard(node: StoredNode, read: GeneratedScript): StoredNode {
   const current = scriptOf(node)
   const script = current ? mergeWorkspaceStoryboard(current, read) : read
+  if (script === current) return node
   return withData(node, { status: 'succeeded', script, shotGroupingStatus: 'idle', promptCompositionStatus: 'idle' })
 }
 

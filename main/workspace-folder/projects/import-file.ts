@@ -29,7 +29,13 @@ export async function importProjectFile(
 ): Promise<ImportedProjectFile> {
   if (kind === 'image' || kind === 'video' || kind === 'audio') {
     const facts = kind === 'image' ? await describeImage(path) : await describeMedia(context, path, kind)
-    const media = await context.store.assets.importCanvasExternalMedia(path, { ...owner, kind, ...facts, preserveSourcePath: true })
+    const media = await context.store.assets.importCanvasExternalMedia(path, {
+      ...owner,
+      kind,
+      ...facts,
+      preserveSourcePath: true,
+      signal: context.reading.signal,
+    })
     context.store.blobs.forgetOtherBlobsAt(path, media.blobHash)
     return { kind, blobHash: media.blobHash, media }
   }

@@ -1,28 +1,94 @@
 import { isCanvasDocument } from '#schema/canvas/read-canvas-document'
-import { readProjectManifest } from '../formats'
-import { moveCanvasNodesToRecycleBin, type RecycleBinHost } from '../recycle-bin'
+import { isEqual } from '#schema/is-equal'
+import type { JsonRecord } from '#schema/record-reading'
+import { collectSyncBlobHashes } from '../../store/blobs/collect-blob-hashes'
+import { listTrashedEntityIds, moveCanvasNodesToRecycleBin, type RecycleBinHost, returnCanvasNodeFiles } from '../recycle-bin'
 import type { EntityFolder } from '../scanning/capture'
-import type { FolderContext } from '../service/folder-context'
+import type { FolderContext, RemovedNodes } from '../service/folder-context'
 import { listNodes } from './node-content'
-import { isCanvasEditedOutside, openProjectFolder } from './project-folder'
+import { writeNodeFiles } from './node-files'
+import { isCanvasEditedOutside, openProjectFolder, type ProjectFolder } from './project-folder'
+import { writeManifest } from './write-project'
+
+/** To be told of a save that the folder has yet to follow. Answers whether the canvas has lost a node by it. */
+export function noteRemovedNodes(
+  { store, removedNodes }: FolderContext,
+  projectId: string,
+  before: JsonRecord | null,
+  after: JsonRecord,
+): boolean {
+  const present = listNodeIds(after)
+  const removed = listNodes(before).filter(({ id }) => !present.has(id))
+  if (!before || removed.length === 0) return false
+  const noted = removedNodes.get(projectId) ?? new Map<string, JsonRecord>()
+  for (const { id } of removed) noted.set(id, before)
+  removedNodes.set(projectId, noted)
+  // Until the item is made, nothing else refers to them.
+  store.blobReclamation.keepForUndo(collectSyncBlobHashes(removed))
+  return true
+}
 
 /**
- * Nodes that the store has lost without the recycle bin, as by the cloud sync, go there whole while the canvas file still describes
- * them. Of a node without a file nothing is noticed.
+ * The nodes that the canvas has lost, whoever removed them, go to the recycle bin, whole and with their files. Those that have
+ * come back by an undo get their files again. Answers the folder as it is afterwards.
  */
-export async function recycleRemovedNodes(
+export async function followNodes(
   context: FolderContext,
   host: RecycleBinHost,
-  folder: EntityFolder,
+  found: EntityFolder,
   projectId: string,
+): Promise<ProjectFolder> {
+  const { store, removedNodes } = context
+  const folder = await openProjectFolder(context, found, projectId)
+  const document = store.canvas.peekCanvasDocument(projectId)
+  if (!document) return folder
+  const present = listNodeIds(document)
+  const indexed = new Set(folder.manifest.assets.map(({ windowId }) => windowId))
+  const removed = new Map([...(removedNodes.get(projectId) ?? [])].filter(([id]) => !present.has(id)))
+  removedNodes.delete(projectId)
+  try {
+    if ([...indexed].some((id) => !present.has(id) && !removed.has(id))) {
+      for (const [id, described] of await readDescribedNodes(context, folder, indexed))
+        if (!present.has(id) && !removed.has(id)) removed.set(id, described)
+    }
+    if (removed.size > 0) await recycleNodes(context, host, folder, document, removed)
+  } catch (error) {
+    removedNodes.set(projectId, new Map([...removed, ...(removedNodes.get(projectId) ?? [])]))
+    throw error
+  }
+  const returned = [...present].filter((id) => !indexed.has(id))
+  if (returned.length > 0) await returnCanvasNodeFiles(host, projectId, returned)
+  return openProjectFolder(context, found, projectId)
+}
+
+/** What the cloud sync or an agent has removed, and any node after a kill, is known only from the canvas file. */
+async function readDescribedNodes(context: FolderContext, folder: ProjectFolder, indexed: ReadonlySet<string>): Promise<RemovedNodes> {
+  const described = isCanvasEditedOutside(context, folder) ? undefined : await folder.canvas?.read()
+  if (!isCanvasDocument(described)) return new Map()
+  const recorded = new Set(await listTrashedEntityIds(folder.scope, 'node'))
+  return new Map(listNodes(described).flatMap(({ id }) => (recorded.has(id) && !indexed.has(id) ? [] : [[id, described] as const])))
+}
+
+async function recycleNodes(
+  context: FolderContext,
+  host: RecycleBinHost,
+  folder: ProjectFolder,
+  document: JsonRecord,
+  removed: RemovedNodes,
 ): Promise<void> {
-  const document = context.store.canvas.peekCanvasDocument(projectId)
-  const manifest = document && (await readProjectManifest(folder.directory))
-  const present = new Set(listNodes(document).map(({ id }) => id))
-  if (!manifest || manifest.assets.every(({ windowId }) => present.has(windowId))) return
-  const opened = await openProjectFolder(context, folder, projectId)
-  const described = isCanvasEditedOutside(context, opened) ? undefined : await opened.canvas?.read()
-  if (!isCanvasDocument(described)) return
-  const removed = listNodes(described).flatMap(({ id }) => (present.has(id) ? [] : [id]))
-  if (removed.length > 0) await moveCanvasNodesToRecycleBin(host, projectId, described, removed)
+  const { manifest, directory } = folder
+  if (!isCanvasEditedOutside(context, folder)) {
+    // What was made or changed right before the deletion has no file yet.
+    const leaving = [...removed].flatMap(([id, before]) => listNodes(before).filter((node) => node.id === id))
+    const assets = await writeNodeFiles(context, folder, { ...document, windows: [...listNodes(document), ...leaving] })
+    if (!isEqual(assets, manifest.assets)) await writeManifest(directory, { ...manifest, assets })
+  }
+  for (const before of new Set(removed.values())) {
+    const ids = [...removed].flatMap(([id, last]) => (last === before ? id : []))
+    await moveCanvasNodesToRecycleBin(host, manifest.projectId, before, ids)
+  }
+}
+
+function listNodeIds(document: JsonRecord): Set<string> {
+  return new Set(listNodes(document).map(({ id }) => id))
 }

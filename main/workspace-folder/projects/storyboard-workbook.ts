@@ -1,17 +1,10 @@
 import { strToU8, zipSync } from 'fflate'
-import {
-  type GeneratedScript,
-  type GeneratedScriptShot,
-  SHOT_CONTENT_FIELDS,
-  SHOT_TEXT_FIELDS,
-  SHOT_TEXTS,
-} from '#schema/production/generated-script'
-import { SCRIPT_SPREADSHEET_FIELDS, type ScriptSpreadsheetField } from '#schema/production/spreadsheet-source'
-import { followShotEdits } from '#schema/scripts/follow-shot-edits'
+import { type GeneratedScript, type GeneratedScriptShot, SHOT_TEXT_FIELDS, SHOT_TEXTS } from '#schema/production/generated-script'
+import { SCRIPT_SPREADSHEET_FIELDS, type SpreadsheetSourceCell } from '#schema/production/spreadsheet-source'
+import { resolveGeneratedScriptEditorialShots } from '#schema/production/shots/editorial-shots'
 import { headerAliases } from '#schema/scripts/spreadsheet-headers'
 
-/** What a row can change of a shot that is there already. */
-const EDITABLE_FIELDS = ['index', 'durationSeconds', 'editorialDurationSeconds', ...SHOT_CONTENT_FIELDS, 'spreadsheetSource'] as const
+type Cells = { [key: string]: string | number | undefined }
 
 const SCHEMAS = 'http://schemas.openxmlformats.org'
 const SHEET_NAMESPACE = `${SCHEMAS}/spreadsheetml/2006/main`
@@ -20,10 +13,16 @@ const SHEET_TYPES = 'application/vnd.openxmlformats-officedocument.spreadsheetml
 
 /** One row for each shot. The same script always gives the same bytes. */
 export function createWorkspaceStoryboardXlsx(script: GeneratedScript): Uint8Array {
-  const headers = SCRIPT_SPREADSHEET_FIELDS.map((field) => headerAliases[field][0])
-  const rows = [headers, ...listRowShots(script).map(storyboardRow)].map(
-    (cells, row) =>
-      `<row r="${row + 1}">${cells.map((value, column) => renderCell(value, `${String.fromCharCode(65 + column)}${row + 1}`)).join('')}</row>`,
+  const shots = resolveGeneratedScriptEditorialShots(script)
+  const remarks = new Set(
+    shots.flatMap((shot) => shot.spreadsheetSource?.cells.flatMap((cell) => (cell.mappedField ? [] : cellKey(cell))) ?? []),
+  )
+  const columns = [...SCRIPT_SPREADSHEET_FIELDS, ...remarks]
+  const headers = [...SCRIPT_SPREADSHEET_FIELDS.map((field) => headerAliases[field][0]), ...remarks]
+  const cells = shots.map((shot, position) => storyboardRow(script, shot, position))
+  const rows = [headers, ...cells.map((row) => columns.map((column) => row[column]))].map(
+    (row, index) =>
+      `<row r="${index + 1}">${row.map((value, column) => renderCell(value, columnName(column) + String(index + 1))).join('')}</row>`,
   )
   const parts = {
     '[Content_Types].xml':
@@ -45,39 +44,43 @@ export function createWorkspaceStoryboardXlsx(script: GeneratedScript): Uint8Arr
   return zipSync(Object.fromEntries(files), { mtime: new Date(1980, 0, 1) })
 }
 
-/** Rows and shots belong together by their position. */
-export function mergeWorkspaceStoryboard({ shotLinks: _shotLinks, ...script }: GeneratedScript, read: GeneratedScript): GeneratedScript {
-  const current = listRowShots(script)
-  const merged = read.shots.map((shot, position) => mergeShot(current[position], shot))
-  const { shots } = followShotEdits(
-    { ...script, shots: current, editorialShots: undefined },
-    { ...script, shots: merged, editorialShots: undefined },
-  )
-  return { ...script, editorialShots: shots, shots }
-}
-
-function mergeShot(current: GeneratedScriptShot | undefined, read: GeneratedScriptShot): GeneratedScriptShot {
-  if (!current) return read
-  const edited = Object.fromEntries(EDITABLE_FIELDS.map((field) => [field, read[field]]))
-  return { ...current, ...edited, sourceUnitId: read.sourceUnitId ?? current.sourceUnitId, finalPromptStatus: 'stale' }
-}
-
-function listRowShots({ editorialShots, shots }: GeneratedScript): GeneratedScriptShot[] {
-  return editorialShots?.length ? editorialShots : shots
-}
-
-function storyboardRow(shot: GeneratedScriptShot, position: number): (string | number | undefined)[] {
+/** Each row's texts stand in their own columns, and none of them twice. What an imported sheet said beyond them stays as it was. */
+function storyboardRow(script: GeneratedScript, shot: GeneratedScriptShot, position: number): Cells {
   const plan = shot.directorPlan
-  const cells: { [Field in ScriptSpreadsheetField]?: string | number } = {
+  const source = readSourceCells(shot)
+  const names = shot.requiredAssetNames ?? []
+  const [characters, scenes] = [script.characters, script.scenes].map((assets) =>
+    names.filter((name) => assets.some((asset) => [asset.name, asset.proposedName, ...(asset.aliases ?? [])].includes(name))),
+  )
+  const props = names.filter((name) => !characters?.includes(name) && !scenes?.includes(name))
+  const told = new Set<string | undefined>(SHOT_TEXT_FIELDS.map((field) => shot[field]))
+  const untold = (...texts: (string | undefined)[]) => [...new Set(texts)].filter((text) => text && !told.has(text)).join('\n')
+  return {
+    ...source,
     ...Object.fromEntries(SHOT_TEXT_FIELDS.map((field) => [SHOT_TEXTS[field].column, shot[field]])),
     shotNumber: position + 1,
     duration: shot.editorialDurationSeconds ?? shot.durationSeconds,
-    scene: plan?.sceneLocation,
-    props: shot.requiredAssetNames?.join('、'),
-    emotionChange: shot.emotionChange ?? plan?.blocking,
-    continuity: [plan?.openingFrame, plan?.closingFrame, plan?.transitionIntent].filter(Boolean).join('\n'),
+    characters: source.characters ?? characters?.join('、'),
+    scene: plan?.sceneLocation || scenes?.join('、'),
+    props: source.props ?? props.join('、'),
+    emotionChange: shot.emotionChange || untold(plan?.blocking),
+    continuity: source.continuity ?? untold(plan?.openingFrame, plan?.closingFrame, plan?.transitionIntent),
   }
-  return SCRIPT_SPREADSHEET_FIELDS.map((field) => cells[field])
+}
+
+export function cellKey({ mappedField, header }: SpreadsheetSourceCell): string {
+  return mappedField ?? header
+}
+
+/** By field, or by the column's header where that stands for none. */
+function readSourceCells({ spreadsheetSource }: GeneratedScriptShot): { [key: string]: string } {
+  return Object.fromEntries(spreadsheetSource?.cells.map((cell) => [cellKey(cell), cell.value]) ?? [])
+}
+
+/** "A" for 0, "AA" for 26. */
+function columnName(column: number): string {
+  const last = String.fromCharCode(65 + (column % 26))
+  return column < 26 ? last : columnName(Math.floor(column / 26) - 1) + last
 }
 
 function renderCell(value: string | number | undefined, reference: string): string {

@@ -55,7 +55,7 @@ export async function writeCanvas(
     await keepUnseenCanvas(context, folder, document)
     manifest.assets = await writeNodeFiles(context, folder, document)
     const written = await writeDocumentFile(join(directory, canvasFileName), document, canvas)
-    context.writtenDocuments.set(entityIdentity('project', id), written)
+    context.writtenDocuments.set(entityIdentity('project', id), { ...written, editedAt: updatedAt })
     manifest.canvasHash = written.hash
   }
   // Last, so that the next pass meets the same differences when this one is broken off.

@@ -16,6 +16,8 @@ export interface RecycleBinDeps extends RecycleBinHost {
   getRootPath(): string | null
   /** Runs the work when it is the folder's turn, provided that the folder takes changes. */
   mutateWorkspace<Result>(work: () => Promise<Result>): Promise<Result>
+  /** Waits for the items of nodes that were deleted a moment ago. */
+  settleDeletions(): Promise<void>
   /** Tells the interface to read the recycle bin again. */
   announceChange(): void
 }
@@ -61,7 +63,8 @@ export class RecycleBin {
     return this.#deps.mutateWorkspace(() => updateDraftAsset(this.#deps, draftAssetId, patch))
   }
 
-  listRecycleBinItems(): Promise<RecycleBinItem[]> {
+  async listRecycleBinItems(): Promise<RecycleBinItem[]> {
+    await this.#deps.settleDeletions()
     return listRecycleBinItems(this.#deps)
   }
 

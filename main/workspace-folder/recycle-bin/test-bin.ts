@@ -24,6 +24,7 @@ export async function openTestBin(store: LocalStore = openTestStore()) {
     getRootPath: () => rootPath,
     requireActiveRoot: () => rootPath,
     mutateWorkspace: (work) => work(),
+    settleDeletions: nothing,
     findEntityDirectory: async (where, kind, id) => (await indexEntityDirectories(where.rootPath, kind)).get(id)?.[0],
     reconcileFromStore: nothing,
     acknowledgeClientEntityDeletion: nothing,

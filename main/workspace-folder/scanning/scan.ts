@@ -1,6 +1,6 @@
 import { workspaceFailure } from '../../store/folders/workspace-failure'
 import { accessibleScopes, type EntityKind } from '../formats'
-import { type Adoption, mirrorEntity, mirrorFolder, recycleBinHost } from '../mirror/mirror-entity'
+import { type Adoption, mirrorEntity, mirrorFolder, recycleBinHost, type UnfinishedFolder } from '../mirror/mirror-entity'
 import { collectWorkspaceCasGarbage, LegacyMediaMigrationIncompleteError, migrateLegacyMediaToWorkspace } from '../recovery'
 import { reconcileExternalTrashMoves } from '../recycle-bin'
 import type { FolderContext } from '../service/folder-context'
@@ -116,8 +116,8 @@ async function mirrorPlan(
   )
   const left = { ...emptyRequest(), full: errors.size > 0 }
   const visited = new Set<string | undefined>()
-  let isComplete = true
-  const attempt = async (work: () => Promise<EntityFolder | undefined>, putBack: () => void): Promise<void> => {
+  let [isComplete, hasUnreadFiles] = [true, false]
+  const attempt = async (work: () => Promise<UnfinishedFolder | undefined>, putBack: () => void): Promise<void> => {
     isComplete &&= !isOutOfTime(context)
     if (!isComplete) return putBack()
     const unfinished = await context.turns.run(work).catch((error: unknown) => {
@@ -125,7 +125,11 @@ async function mirrorPlan(
       errors.add(describeFailure(error))
       putBack()
     })
-    if (unfinished) await attemptFolder(unfinished)
+    if (!unfinished) return
+    await unfinished.readOn()
+    if (!context.stopping) return attemptFolder(unfinished)
+    hasUnreadFiles = true
+    left.changedFolders.add(unfinished.directory)
   }
   const attemptFolder = (folder: EntityFolder) =>
     attempt(
@@ -148,14 +152,17 @@ async function mirrorPlan(
   await mirrorKind('world')
   await mirrorKind('project')
   context.pending.putBack(left)
-  return { errors, isComplete }
+  return { errors, isComplete: isComplete && !hasUnreadFiles }
 }
 
 function createAdoption(context: FolderContext, { full }: ScanRequest, { folderWins = false }: ScanOptions): Adoption {
   let hasLooked = full
-  if (full) context.unreadableFiles.clear()
+  if (full) context.fileReadings.clear()
   return {
+    host: recycleBinHost(context),
     folderWins,
+    unsettledPaths: new Set(),
+    newProjectIds: new Set(),
     async takeBackFromRecycleBin() {
       if (hasLooked) return false
       hasLooked = true

@@ -1,6 +1,8 @@
 import type { LocalWorkspaceState } from '#bridge/local-store/workspace-folder'
+import type { JsonRecord } from '#schema/record-reading'
 import type { LocalStore, MediaTools } from '../../store'
 import type { WorkspaceSnapshot } from '../formats'
+import type { ChangedFile } from '../projects/file-merge'
 import type { RecycleBinDeps } from '../recycle-bin'
 import { Baseline } from '../scanning/baseline'
 import { FolderWatchers } from '../scanning/folder-watchers'
@@ -25,15 +27,21 @@ export interface WrittenDocument {
   modifiedAtMs: number
   /** The hash of what the store has made of another computer's file, which stays as it is. */
   storedAs?: string
+  /** When the project had been edited last by then. Merely moving about on its canvas is no edit. */
+  editedAt?: string
 }
 
-export interface UnreadableFile {
+/** What came of reading a project's file as it was at that time. */
+export interface FileReading {
   sizeBytes: number
   modifiedAtMs: number
-  error: unknown
+  result: { file: ChangedFile } | { error: unknown }
   /** In the time of `performance.now`. */
-  triedAt: number
+  readAt: number
 }
+
+/** By node, the canvas on which it was last. */
+export type RemovedNodes = Map<string, JsonRecord>
 
 /** What all parts of the folder service share. */
 export class FolderContext {
@@ -76,8 +84,12 @@ export class FolderContext {
   scopeSignature = ''
   /** By entity identity. */
   readonly writtenDocuments = new Map<string, WrittenDocument>()
-  /** By their paths. Reading one may take many seconds, so it isn't tried again with every scan. */
-  readonly unreadableFiles = new Map<string, UnreadableFile>()
+  /** By their paths. Reading one may take many seconds, so it happens outside the folder's turns, and not with every scan. */
+  readonly fileReadings = new Map<string, FileReading>()
+  /** Ends the reading of files when the service stops. */
+  reading = new AbortController()
+  /** By project, the nodes that have left their canvas and are not in the recycle bin yet. */
+  readonly removedNodes = new Map<string, RemovedNodes>()
   /** The folders that the baseline doesn't know, by entity identity. Whoever may have added one empties it. */
   unknownFolders: Promise<Map<string, string[]>> | null = null
 

@@ -115,7 +115,7 @@ export async function adoptWorldImages(
     entries.delete(entry.relativePath)
     if (images?.get(imageKey(entry))?.blobHash === entry.blobHash) deleteEntity(store, entry)
   }
-  return { assets: [...entries.values()], failures, isPartial }
+  return { assets: [...entries.values()], failures, ...(isPartial && { readOn: async () => {} }) }
 }
 
 /** A draft never changes its image: another image is another draft. */

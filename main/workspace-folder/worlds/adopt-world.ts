@@ -48,10 +48,10 @@ export async function adoptWorldDirectory(context: FolderContext, found: EntityF
   const indexed = new Set(opened.manifest.assets.map(({ relativePath }) => relativePath))
   const hasUnknownFiles = (await listImageFiles(named.directory, opened.manifest)).some(({ relativePath }) => !indexed.has(relativePath))
   if (hasUnknownFiles) await adoption.takeBackFromRecycleBin()
-  const { assets, failures, isPartial } = await adoptWorldImages(context, await openWorldFolder(context, named, worldId), { isNewToStore })
+  const { assets, ...left } = await adoptWorldImages(context, await openWorldFolder(context, named, worldId), { isNewToStore })
   const folder = await openWorldFolder(context, named, worldId)
   await writeWorldFolder(context, { ...folder, manifest: { ...folder.manifest, assets } })
-  return { directory: named.directory, failures, isPartial }
+  return { directory: named.directory, ...left }
 }
 
 async function identifyWorld(context: FolderContext, folder: EntityFolder): Promise<{ worldId: string; isNewToStore: boolean }> {

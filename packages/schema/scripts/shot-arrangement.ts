@@ -39,7 +39,11 @@ export function addShot(script: GeneratedScript, id: string): GeneratedScript {
     },
     generationContract: createDefaultShotGenerationContract({ hasSpeech: false, music: 'global_post' }),
   }
-  return arrange(script, [...script.shots, shot])
+  return insertShot(script, shot, script.shots.length)
+}
+
+export function insertShot(script: GeneratedScript, shot: GeneratedScriptShot, position: number): GeneratedScript {
+  return arrange(script, script.shots.toSpliced(position, 0, shot))
 }
 
 export function deleteShot(script: GeneratedScript, shotId: string): GeneratedScript | undefined {

@@ -108,6 +108,11 @@ export function moveGeneratedScriptTimelineSegment(
   )
 }
 
+export function removeTimelineSegment(script: GeneratedScript, { shotId, segmentIndex }: TimelineSegmentPosition): GeneratedScript {
+  const unit = script.shots.find(({ id }) => id === shotId)
+  return unit ? applyTimelineSegmentChanges(script, new Map([[shotId, editableTimelineSegments(unit).toSpliced(segmentIndex, 1)]])) : script
+}
+
 function layEndToEnd(segments: readonly GeneratedScriptTimelineSegment[]): GeneratedScriptTimelineSegment[] {
   let endSeconds = 0
   return segments.map((segment) => {
