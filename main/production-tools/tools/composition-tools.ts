@@ -8,6 +8,7 @@ import {
   type CompositionData,
   type CompositionExportRecord,
   isAgentExportId,
+  keepReplacedFilm,
   updateCompositionExportHistory,
 } from '#schema/canvas/composition/composition-record'
 import { COMPOSITION_EXPORT_PRESET_IDS, getCompositionExportPreset } from '#schema/canvas/composition/export-presets'
@@ -105,10 +106,11 @@ export const compositionTools = {
       })
       const start: CompositionData = { ...node.data, ...setFields({ aspectRatioId: aspectRatio, exportPresetId }) }
       const prepared = prepareComposition(start, compactMainTrackClipsInSequence(edited), document.windows)
-      const next = withWindow(document, patchWindow({ ...node, title: title ?? node.title, data: {} }, prepared.data))
+      const film = { ...prepared.data, ...keepReplacedFilm(node.data) }
+      const next = withWindow(document, patchWindow({ ...node, title: title ?? node.title, data: {} }, film))
       const settled = settleAgentEdit(document, connectSources(next, node.id, edited))
       const revision = saveCanvas(store, canvas, settled)
-      const { data } = findWindow(settled, node.id)!
+      const { replacedFilm: _replaced, ...data }: CompositionData = findWindow(settled, node.id)!.data
       return { windowId: node.id, data, blocker: prepareComposition(data, undefined, settled.windows).blocker, revision }
     },
   }),
