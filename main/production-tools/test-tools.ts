@@ -11,7 +11,7 @@ import { connectInProcess, createMcpServer } from './create-mcp-server'
 import { createGenerationQueue } from './generation/interrupted-runs'
 import type { ProductionServices } from './production-services'
 
-interface TestOptions extends Partial<Pick<ProductionServices, 'renderWorker'>>, Pick<CapabilityOptions, 'cloud'> {
+interface TestOptions extends Partial<Pick<ProductionServices, 'renderWorker'>>, Pick<CapabilityOptions, 'cloud' | 'routing'> {
   store?: LocalStore
   concurrency?: number
 }

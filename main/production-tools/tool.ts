@@ -57,6 +57,16 @@ export function registerTools<Services>(server: McpServer, tools: readonly Named
   }
 }
 
+/** An answer with something that its reader should know besides. */
+export class NotedAnswer {
+  readonly parts: [answer: unknown, note: object]
+
+  constructor(...parts: NotedAnswer['parts']) {
+    this.parts = parts
+  }
+}
+
 function textResult(value: unknown): CallToolResult {
-  return { content: [{ type: 'text', text: JSON.stringify(value ?? null) }] }
+  const parts = value instanceof NotedAnswer ? value.parts : [value]
+  return { content: parts.map((part) => ({ type: 'text', text: JSON.stringify(part ?? null) })) }
 }

@@ -90,7 +90,7 @@ test('a command runs once, within the allowance, and takes no local path along',
   expect(calls).toHaveLength(1)
   calls[0]!.succeed()
   await expect.poll(() => JSON.stringify(store.canvas.getCanvasDocument(projectId))).toContain('imageAssetFilePath')
-  expect(await run('three', 'get_canvas_document', { projectId })).toContain('imageBlobHash')
+  expect(await run('three', 'get_canvas_document', { projectId, view: 'full' })).toContain('imageBlobHash')
   expect(JSON.stringify(posts)).not.toContain(store.userDataFolder)
 })
 

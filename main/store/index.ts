@@ -9,6 +9,7 @@ export {
   withDesktopExecutionScope,
 } from './execution-scope'
 export { type GenerationOperation, generationOperation, withGenerationOperation } from './canvas/generation-operation'
+export { OPERATION_CONFLICT } from './canvas/generation-tasks'
 export { LocalStore } from './local-store'
 export { isStarterProjectDocument } from './packages/starter-project'
 export { readSyncAssetBlobHashes } from './synced/pulled/payload-readers'

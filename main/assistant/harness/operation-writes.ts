@@ -4,7 +4,6 @@ import type { AssistantOperation } from '#schema/records/assistant-journal'
 import type { AssistantJournal } from '../../db'
 import type { LocalStore } from '../../store'
 import { listUnchangedTargets, readTargets } from '../request-context'
-import { immediateTools } from '../tools/tool-kinds'
 import { noteOwnGenerations } from './own-generations'
 import { journalMutation, localMutations } from './store-mutations'
 import type { OperationPlan } from './tool-plan'
@@ -75,7 +74,7 @@ export class OperationWrites {
 
   /** A generation or an export that has begun must be able to tell its node how it ended, whatever has become of the turn. */
   #hasWorkUnderWay({ id, tool, resultId }: AssistantOperation): boolean {
-    if (immediateTools.has(tool) || (tool === 'export_composition' && resultId)) return true
+    if (tool === 'export_composition' && resultId) return true
     return this.#deps.store.tasks.getGenerationOperationTasks(id).length > 0
   }
 }

@@ -54,13 +54,17 @@ test('a submission that was cut off before it could answer is found by its tasks
 })
 
 test('after a generation with an unknown outcome the request orders no other', async () => {
-  const { send, receipts, projectId, calls, ordered } = await openTestRuntime()
+  const { send, receipts, store, projectId, calls, ordered } = await openTestRuntime()
   const turn = await send()
   const generated = turn.call('generate_image', { projectId, prompt: 'A lamp' })
   ;(await ordered(0)).fail(new Error('socket hang up'))
   await expect(generated).rejects.toThrow('socket')
+  // As earlier versions left it, which stored no task for such a call.
+  store.db.exec(
+    `UPDATE local_assistant_operations SET status = 'unknown', task_ids_json = '[]'; DELETE FROM local_generation_operation_tasks`,
+  )
   await expect(turn.call('submit_image_generation', { projectId, prompt: 'A lantern' })).rejects.toThrow('AGENT_OPERATION_UNKNOWN')
-  expect(receipts().map(({ status }) => status)).toEqual(['unknown', 'not_started'])
+  expect(receipts().map(({ status }) => status)).toEqual(['failed', 'not_started'])
   expect(calls).toHaveLength(1)
 })
 

@@ -9,7 +9,7 @@ import { evidencePage, evidenceUri } from '../../production-tools'
 import { type LocalStore, withGenerationOperation } from '../../store'
 import type { ToolResult } from '../engine-contract'
 import { assertTargetsUnchanged } from '../request-context'
-import { ASSISTANT_READ_TOOLS, immediateTools, mediaTools, repeatableTools, submissionTools } from '../tools/tool-kinds'
+import { ASSISTANT_READ_TOOLS, mediaTools, repeatableTools, submissionTools } from '../tools/tool-kinds'
 import { response } from '../tools/tool-results'
 import { affectedTargets } from './affected-targets'
 import { OperationWrites } from './operation-writes'
@@ -136,7 +136,7 @@ export class StudioHarness {
     if (!operation) return
     this.#adoptTasks(run, operation)
     if (declined) operation.status = 'declined'
-    else if (result?.isError) operation.status = immediateTools.has(tool) && operation.taskIds.length === 0 ? 'unknown' : 'failed'
+    else if (result?.isError) operation.status = 'failed'
     else operation.status = result ? 'returned' : 'unknown'
     if (result) operation.resultId = this.journal.put(result)
     this.journal.update(operation)

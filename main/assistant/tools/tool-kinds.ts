@@ -23,15 +23,13 @@ export const PARALLEL_ASSISTANT_READS: ReadonlySet<string> = new Set(
   [...ASSISTANT_READ_TOOLS].filter((name) => name !== 'discover_studio_tools'),
 )
 
-/** They wait for their generation, and store no task by which its outcome could be found later. */
-export const immediateTools = tools('generate_image', 'generate_video')
 const batchTools = tools('submit_image_generation_batch', 'submit_video_generation_batch')
 /** They take an `operationId`. */
 export const submissionTools: ReadonlySet<string> = new Set([
   ...tools('submit_image_generation', 'submit_video_generation', 'submit_image_edit'),
   ...batchTools,
 ])
-export const mediaTools: ReadonlySet<string> = new Set([...immediateTools, ...submissionTools])
+export const mediaTools: ReadonlySet<string> = new Set([...tools('generate_image', 'generate_video'), ...submissionTools])
 
 export const paidTextTools = tools(
   'generate_script',

@@ -59,17 +59,20 @@ export function validateVolcengineReferenceCounts(references: readonly KindedRef
 
 /** With the `scopeId` of an asset library, a character's image goes as the asset that is registered there. */
 export function prepareVolcengineReference(reference: KindedReference, store: LocalStore, scopeId: string | undefined): PreparedReference {
-  const { blobHash, url, mediaKind: kind, worldAttachmentId: attachmentId, worldEntityRevision: entityRevision } = reference
+  const { blobHash, url, mediaKind: kind } = reference
   if (url) return { ...reference, content: prepareAddress(url, reference) }
   if (!blobHash) throw new VolcengineVideoProviderError('Reference media is missing a blob hash.')
   const characterId = characterOf(reference)
   if (kind === 'image' && scopeId && characterId) {
-    const image = { providerProfileId: scopeId, characterId, blobHash, attachmentId, entityRevision }
-    const asset = store.providerAssetBindings.findActiveVolcengineAssetUri(image)
+    // The picture alone decides: any edit of the character gives it another revision than the one that was registered.
+    const asset = store.providerAssetBindings.findActiveVolcengineAssetUri({ providerProfileId: scopeId, characterId, blobHash })
     if (asset) return { ...reference, content: asset }
   }
   const file = store.blobs.getAssetFile(blobHash)
-  if (!file) throw new VolcengineVideoProviderError(`Reference media ${blobHash} is unavailable locally.`)
+  if (!file) {
+    const code = 'GENERATION_REFERENCE_NOT_FOUND'
+    throw new VolcengineVideoProviderError(`Reference media ${blobHash} is unavailable locally.`, { code })
+  }
   const mimeType = normalizeReferenceMimeType(kind, file)
   return { ...reference, content: { kind, mimeType, fileName: file.fileName, blobHash, currentPath: pathReader(store, file) } }
 }

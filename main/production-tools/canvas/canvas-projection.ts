@@ -16,7 +16,7 @@ const PARTIAL_READ =
 /** The whole canvas, or a page of its nodes: a line about each, or those that are asked for by id, whole. */
 export function readCanvasProjection(document: JsonRecord | null, revision: number, options: ProjectionOptions) {
   const { query, windowIds, offset = 0 } = options
-  const view = windowIds ? 'nodes' : query ? 'summary' : (options.view ?? 'full')
+  const view = windowIds ? 'nodes' : query ? 'summary' : (options.view ?? 'summary')
   if (view === 'full') return { document, revision }
   if (view === 'nodes' && !windowIds) throw new Error('MCP_CANVAS_WINDOW_IDS_REQUIRED')
 

@@ -14,6 +14,7 @@ import { normalizeShotPolicy } from '../generation/shot-policy'
 import { found, requireWorld, showOf } from '../lookups'
 import { buildEpisodeConnections, buildEpisodeWindows, type EpisodeLayout } from './episode-nodes'
 import type { EpisodeAsset, EpisodeContents } from './episode-script'
+import { followChange } from './follow-change'
 import { findCanvas, findWindow, patchWindow, requireCanvas, saveCanvas, withWindow } from './project-canvas'
 import { buildVideoData } from './shot-video-node'
 
@@ -87,10 +88,8 @@ export function syncEpisodeToCanvas(store: LocalStore, { projectId, episodeId, .
     worldId: bundle?.world.id ?? null,
     storyWindowId: ids.story,
     scriptWindowId: ids.script,
-    worldAssetWindowIds: contents.assets.map(({ windowId }) => windowId),
     videoWindowIds: contents.shots.map(({ videoWindowId }) => videoWindowId),
     compositionWindowId: ids.composition,
-    connectionIds: managedConnections.map(({ id }) => id),
     windowCount: document.windows.length,
     connectionCount: document.connections.length,
     syncedAt: new Date().toISOString(),
@@ -99,10 +98,12 @@ export function syncEpisodeToCanvas(store: LocalStore, { projectId, episodeId, .
 
 /** Does nothing for an episode that was never laid out. */
 export function refreshMaterializedEpisodeCanvas(store: LocalStore, episodeId: string): void {
-  const projectId = store.production.getEpisode(episodeId)?.episode.projectId
-  const windows = projectId ? findCanvas(store, projectId)?.document.windows : undefined
-  const { ownsWindow } = episodeIds(episodeId)
-  if (projectId && windows?.some(({ id }) => ownsWindow(id))) syncEpisodeToCanvas(store, { projectId, episodeId })
+  followChange(() => {
+    const projectId = store.production.getEpisode(episodeId)?.episode.projectId
+    const windows = projectId ? findCanvas(store, projectId)?.document.windows : undefined
+    const { ownsWindow } = episodeIds(episodeId)
+    if (projectId && windows?.some(({ id }) => ownsWindow(id))) syncEpisodeToCanvas(store, { projectId, episodeId })
+  })
 }
 
 export function refreshMaterializedWorldCanvases(store: LocalStore, worldId: string): void {

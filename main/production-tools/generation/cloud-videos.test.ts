@@ -78,6 +78,7 @@ test('the price that was prepared for a reference video is the one that the serv
   const { call } = await openTestTools({ store, cloud: provider })
   const referenceMedia = [{ blobHash: await addClip(4), mediaKind: 'video' }]
   const request = { prompt: 'Gulls rise', generationMode: 'cloud', resolution: '480p', durationSeconds: 4, referenceMedia }
-  const { generationSource } = await call('generate_video', { ...request, modelId: 'video-model-seedance-2-5' })
-  expect([generationSource.maxCredits, cloud.ledger.charges[0]!.amount]).toEqual([24, 24])
+  const { id: taskId } = await call('generate_video', { ...request, modelId: 'video-model-seedance-2-5' })
+  const { result } = await call('get_generation_task', { taskId })
+  expect([result.generationSource.maxCredits, cloud.ledger.charges[0]!.amount]).toEqual([24, 24])
 })

@@ -14,6 +14,7 @@ import {
   requestedMcpModelId,
   resolveCloudImageModelForRequest,
 } from './model-choice'
+import { assertRequestResolves } from './request-entities'
 import type { ImageToolRequest } from './request-schemas'
 import { resolveMcpWorldImageTarget, type WorldImageTarget } from './world-image-target'
 
@@ -35,6 +36,7 @@ export async function prepareImageGeneration(services: ProductionServices, reque
   const choice = await (generationMode === 'cloud' ? chooseCloudModel : chooseOwnModel)(services, request, modelId)
   const target = resolveMcpWorldImageTarget(store, request)
   const canvasTarget = resolveMcpImageCanvasTarget(store, request)
+  assertRequestResolves(store, request)
   const completed = resolveMcpImageGenerationInput(store, request, target)
   if (choice.localProvider === 'kie' && completed.referenceImages?.length && modelId?.includes('text-to-image')) {
     throw optionsUnsupported('Reference images require an image-to-image KIE model; select its exact modelId.')

@@ -14,8 +14,8 @@ import { assertDependentShotContinuityReference, assertSharedAnchorMediaConsiste
 import type { VideoAspectRatioId } from '#schema/production/shots/shot-generation-contract'
 import { readShowVideoAspectRatio } from '#schema/production/show-format'
 import { clamp, isOneOf } from '#schema/record-reading'
-import type { LocalStore } from '../../store'
-import { assertVideoCanvasTarget } from '../canvas/video-target'
+import { generationOperation, type LocalStore } from '../../store'
+import { assertNoTakeUnderWay, assertVideoCanvasTarget, resolveVideoCanvasTarget } from '../canvas/video-target'
 import { findProject, findShot, found, showOf } from '../lookups'
 import type { ProductionServices } from '../production-services'
 import {
@@ -25,6 +25,7 @@ import {
   requestedMcpModelId,
   resolveCloudVideoModelForRequest,
 } from './model-choice'
+import { assertRequestResolves } from './request-entities'
 import type { VideoToolRequest } from './request-schemas'
 import { shotContract } from './shot-policy'
 
@@ -43,6 +44,7 @@ export async function prepareVideoGeneration(services: ProductionServices, given
   const generationMode = freezeGenerationMode(services.capabilityService, given.generationMode)
   const selector = requestedMcpModelId(given, generationMode)
   const { request, shotSeconds } = completeFromShot(services.localStore, given, generationMode)
+  assertRequestResolves(services.localStore, given)
   if (generationMode === 'cloud') {
     const durationSeconds =
       given.durationSeconds ?? clamp(shotSeconds ?? request.durationSeconds, MIN_VIDEO_DURATION_SECONDS, MAX_CLOUD_DURATION_SECONDS)
@@ -76,11 +78,18 @@ export function completeFromShot(store: LocalStore, given: VideoToolRequest, gen
   return { request, shotSeconds: shot?.durationSeconds ?? undefined }
 }
 
-/** Whether the items may run now, and side by side. */
+/** To be asked right before the items are queued: whoever asks between that and this finds the same node free. */
+export function assertMayOrderVideos(store: LocalStore, items: readonly PreparedVideoGeneration[]): void {
+  assertMcpVideoGenerationBatchExecutable(store, items)
+  // An operation of its own says that another take is wanted.
+  if (!generationOperation()) for (const item of items) assertNoTakeUnderWay(store, item)
+}
+
+/** Whether the items may run side by side. */
 export function assertMcpVideoGenerationBatchExecutable(store: LocalStore, items: readonly PreparedVideoGeneration[]): void {
   for (const item of items) assertVideoCanvasTarget(store, item)
-  const nodes = items.flatMap(({ projectId, canvasWindowId }) => (canvasWindowId ? `${projectId}/${canvasWindowId}` : []))
-  if (new Set(nodes).size < nodes.length) throw new Error('A video batch cannot submit the same canvas target twice.')
+  const nodes = items.flatMap((item) => Object.values(resolveVideoCanvasTarget(store, item) ?? {}).join('/') || [])
+  if (new Set(nodes).size < nodes.length) throw new Error('A video batch cannot submit the same shot or canvas target twice.')
   const requests = items.map(({ generationContract: contract, referenceImages = [], referenceMedia = [] }) => ({
     contract,
     references: [...referenceImages, ...referenceMedia],

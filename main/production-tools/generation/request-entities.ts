@@ -5,7 +5,8 @@ import type { WorldShotReference } from '#schema/production/shots/shot-reference
 import { resolveWorldEntityMentions } from '#schema/prompts/world-entity-mentions'
 import { type JsonRecord, readString } from '#schema/record-reading'
 import type { LocalProject } from '#schema/records/project'
-import type { WorldAssetKind, WorldBundle } from '#schema/records/world'
+import { WORLD_ASSET_KINDS, type WorldAssetKind, type WorldBundle } from '#schema/records/world'
+import { listWorldEntities } from '#schema/canvas/world-assets/canonical-data'
 import type { LocalStore } from '../../store'
 import { findProject, findShot, showOf } from '../lookups'
 
@@ -16,6 +17,16 @@ export interface McpRequestEntities {
   project?: LocalProject
   worldId?: string
   worldBundle: WorldBundle | null
+}
+
+interface ReferringRequest {
+  prompt: string
+  generationSource?: JsonRecord
+  projectId?: string
+  shotId?: string
+  worldId?: string
+  referenceImages?: readonly { blobHash?: string }[]
+  referenceMedia?: readonly { blobHash?: string }[]
 }
 
 const REFERENCE_ROLES = {
@@ -46,6 +57,32 @@ export function resolveMcpVideoEntities(store: LocalStore, source: JsonRecord): 
 export function findMentions(prompt: string, bundle: WorldBundle) {
   const mentions = resolveWorldEntityMentions(prompt, bundle)
   return (kind: WorldAssetKind) => mentions.filter((mention) => mention.kind === kind)
+}
+
+/** Fails when the request names a file or an asset that doesn't exist: it would be paid for without. */
+export function assertRequestResolves(
+  store: LocalStore,
+  { prompt, generationSource, projectId, shotId, worldId, referenceImages = [], referenceMedia = [] }: ReferringRequest,
+): void {
+  const missing = [...referenceImages, ...referenceMedia].find(({ blobHash }) => blobHash && !store.blobs.getAssetFile(blobHash))
+  if (missing)
+    throw new Error(`[GENERATION_REFERENCE_NOT_FOUND] No stored file is ${missing.blobHash}. Import it, or take one from a result.`)
+  const source = { ...generationSource, ...setFields({ projectId, shotId, worldId }) }
+  assertKnownMentions(prompt, resolveMcpVideoEntities(store, source).worldBundle)
+}
+
+/** From an "@" to the next. One inside a word belongs to an address. */
+const MENTION = /(?<![\p{Script=Latin}\p{Nd}._-])[@＠][\p{L}\p{N}][^@＠]*/gu
+
+function assertKnownMentions(prompt: string, bundle: WorldBundle | null): void {
+  if (!bundle) return
+  const unknown = (prompt.match(MENTION) ?? []).filter((text) => resolveWorldEntityMentions(text, bundle).length === 0)
+  if (unknown.length === 0) return
+  const named = unique(unknown.map((text) => /^.[\p{L}\p{N}_-]{1,20}/u.exec(text)![0])).join(', ')
+  const names = WORLD_ASSET_KINDS.flatMap((kind) => listWorldEntities(bundle, kind)).map(({ name }) => `@${name}`)
+  throw new Error(
+    `[UNKNOWN_MENTION] The World "${bundle.world.name}" has no ${named}. It has: ${names.slice(0, 50).join(', ') || 'nothing yet'}. Leave the "@" out where no asset is meant.`,
+  )
 }
 
 export function toWorldReference({ kind, blobHash, entityName, label }: WorldShotReference): ImageReference {

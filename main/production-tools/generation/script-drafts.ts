@@ -2,38 +2,53 @@ import { isUnconfirmedCloudFailure } from '#schema/canvas/generation-state/cloud
 import type { ScriptGenerationResult } from '#schema/generation/results'
 import { failureMessage } from '#schema/generation/technical-message'
 import type { ScriptGenerationRequest } from '#schema/generation/text-requests'
+import { type GeneratedScript, type GeneratedScriptAsset, pickShotContent } from '#schema/production/generated-script'
+import { setFields } from '#schema/production/set-fields'
 import { fingerprint } from '../../db'
 import type { LocalStore } from '../../store'
 import type { ProductionServices } from '../production-services'
+import { collectOnce } from './repeated-calls'
 
 type DraftServices = Pick<ProductionServices, 'localStore' | 'capabilityService'>
 
-/** Those being written, and those whose caller had gone before they were ready. */
-const draftsByStore = new WeakMap<LocalStore, Map<string, Promise<ScriptGenerationResult>>>()
+/** Of which an agent has read the short form. */
+const summarized = new WeakMap<LocalStore, Map<string, ScriptGenerationResult>>()
 
-/**
- * A draft often takes longer than its client waits. The same call then gets it, and buys no other. Once it has been handed over,
- * the same call has a new one written.
- */
+/** The whole draft, which is asked for after the short one, is the same and costs nothing more. */
 export async function collectScriptDraft(
   services: DraftServices,
   request: ScriptGenerationRequest,
+  view: 'summary' | 'full',
   callerHasGone: AbortSignal,
-): Promise<ScriptGenerationResult> {
+): Promise<object> {
   const { localStore: store } = services
-  const drafts = draftsByStore.get(store) ?? new Map<string, Promise<ScriptGenerationResult>>()
-  draftsByStore.set(store, drafts)
   const key = fingerprint({ request, userId: store.getAccessContext().userId })
-  const draft = drafts.get(key) ?? writeDraft(services, key, request)
-  drafts.set(key, draft)
-  let isDone = true
-  try {
-    const result = await draft
-    isDone = !callerHasGone.aborted
-    if (isDone) store.settings.noteAgentDraft(key, undefined)
-    return result
-  } finally {
-    if (isDone && drafts.get(key) === draft) drafts.delete(key)
+  const known = summarized.get(store) ?? new Map<string, ScriptGenerationResult>()
+  summarized.set(store, known)
+  const draft =
+    (view === 'full' && known.get(key)) || (await collectOnce(store, key, callerHasGone, () => writeDraft(services, key, request)))
+  if (view === 'full') return draft
+  known.set(key, draft)
+  return { script: summarizeScript(draft.script) }
+}
+
+/** What the shots and assets of a film are stored from. */
+function summarizeScript({ title, summary, tone, characters = [], scenes = [], props = [], shots = [] }: GeneratedScript) {
+  const describe = ({ name, gender, summary: role, visualDescription, voiceDirection }: GeneratedScriptAsset) =>
+    setFields({ name, gender, summary: role === visualDescription ? undefined : role, visualDescription, voiceDirection })
+  return {
+    ...{ title, summary, tone, characters: characters.map(describe), scenes: scenes.map(describe), props: props.map(describe) },
+    shots: shots.map((shot) => {
+      const { index, durationSeconds, requiredAssetNames, directorPlan } = shot
+      const place = directorPlan?.sceneLocation
+      return setFields({
+        index,
+        durationSeconds,
+        ...pickShotContent(shot),
+        requiredAssetNames,
+        ...(place && { directorPlan: { sceneLocation: place } }),
+      })
+    }),
   }
 }
 

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import { CLOUD_TRANSPORT_CODES } from '#schema/canvas/generation-state/cloud-task-recovery'
 import { normalizeGenerationError } from '#schema/generation/generation-error'
 import type { ProgressListener } from '#schema/generation/progress'
@@ -22,7 +21,7 @@ export interface ShownGeneration {
   generate(onProgress: ProgressListener, taskId: string): Promise<object>
 }
 
-/** The runs and exports of this process that have no stored task. A node that names any other was left behind by an earlier one. */
+/** The exports of this process, which have no stored task. A node that names any other was left behind by an earlier one. */
 export const liveAgentWork = new Set<string>()
 
 /** Set when a node could not be written: the next sweep mends it from its task. */
@@ -60,19 +59,6 @@ function toSubmission(store: LocalStore, generation: ShownGeneration): Generatio
           throw isCutOff ? new Error(CLOUD_TASK_RECOVERY_REQUIRED, { cause }) : cause
         }
       }),
-  }
-}
-
-/** Outside the queue: the tool call lasts as long as the generation. */
-export async function runImmediately(store: LocalStore, generation: ShownGeneration): Promise<JsonRecord> {
-  const { kind, target } = generation
-  const taskId = `mcp_sync_${kind}_${randomUUID()}`
-  liveAgentWork.add(taskId)
-  try {
-    if (target) generation.queue(target, taskId)
-    return await followOnNode(store, target && { ...target, kind, taskId }, (show) => generation.generate(show, taskId))
-  } finally {
-    liveAgentWork.delete(taskId)
   }
 }
 

@@ -1,6 +1,6 @@
 import type { LocalGenerationTask } from '#schema/records/generation-task'
 import { fingerprint } from '../../db'
-import { generationOperation, type LocalStore, withGenerationOperation } from '../../store'
+import { generationOperation, type LocalStore, OPERATION_CONFLICT, withGenerationOperation } from '../../store'
 
 interface InFlight {
   inputHash: string
@@ -32,7 +32,7 @@ export async function submitIdempotently(
   inFlightByStore.set(store, inFlight)
   const running = inFlight.get(key)
   if (running) {
-    if (running.inputHash !== inputHash) throw new Error('AGENT_OPERATION_CONFLICT')
+    if (running.inputHash !== inputHash) throw new Error(OPERATION_CONFLICT)
     const tasks = await running.tasks
     assertActor()
     return tasks

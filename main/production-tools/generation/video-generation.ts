@@ -1,10 +1,13 @@
-import type { VideoGenerationRequest } from '#schema/generation/media-requests'
+import { readProviderTaskId } from '#schema/canvas/generation-state/run-ownership'
+import { asNode } from '#schema/canvas/node-data'
+import { VIDEO_PROVIDERS, type VideoGenerationRequest } from '#schema/generation/media-requests'
 import { VIDEO_RESOLUTION_IDS } from '#schema/generation/resolutions'
 import { DEFAULT_KIE_VIDEO_GENERATE_AUDIO } from '#schema/generation/video-models'
 import { setFields } from '#schema/production/set-fields'
 import { isShotNativeSpeechEnabled } from '#schema/production/shots/shot-generation-contract'
 import { isOneOf } from '#schema/record-reading'
 import type { LocalStore } from '../../store'
+import { findWindow, requireCanvas } from '../canvas/project-canvas'
 import { ensureMcpVideoCanvasWindow, queueVideoNode } from '../canvas/video-target'
 import type { ProductionServices } from '../production-services'
 import type { PreparedVideoGeneration } from './prepare-video'
@@ -26,16 +29,30 @@ export function videoGeneration(
   }
 }
 
-/** Follows a task that a provider already has. It orders nothing. */
+/** Follows a task with the provider that has it. It orders nothing. */
 export function resumedVideo(
   { localStore, capabilityService }: ProductionServices,
   prepared: PreparedVideoGeneration,
-  providerTaskId: string,
+  resumeTaskId: string,
 ): ShownGeneration {
+  const shown = onVideoNode(localStore, prepared)
+  const node = asNode(
+    shown.target && findWindow(requireCanvas(localStore, shown.target.projectId).document, shown.target.windowId),
+    'video-generation',
+  )
+  // Without a node that knows its maker, it is looked for with the provider that makes videos now.
+  const maker = node && readProviderTaskId(node.data) === resumeTaskId ? node.data.generationProvider : undefined
+  const resumeProvider = isOneOf(VIDEO_PROVIDERS, maker) ? maker : undefined
+  // What continues another shot was checked when it was ordered.
+  const { generationContract: _checked, ...request } = toVideoRequest(prepared)
   return {
-    ...onVideoNode(localStore, prepared),
-    input: { ...prepared, providerTaskId },
-    generate: (onProgress) => capabilityService.resumeKieVideoTask(providerTaskId, toVideoRequest(prepared), onProgress),
+    ...shown,
+    input: { ...prepared, providerTaskId: resumeTaskId },
+    generate: (onProgress, runId) =>
+      capabilityService.generateVideo(
+        { generateAudio: DEFAULT_KIE_VIDEO_GENERATE_AUDIO, ...request, resumeTaskId, resumeProvider, runId },
+        onProgress,
+      ),
   }
 }
 

@@ -56,12 +56,14 @@ export function findRecordedImageTarget(store: LocalStore, { generationSource: s
   }
 }
 
-/** Answers what the result says under `savedWorldAsset`. */
+/** Answers what the result says under `savedWorldAsset`; nothing when the user has deleted the asset meanwhile, or its World. */
 export function attachMcpGeneratedImage(
   store: LocalStore,
   { worldId, kind, label, styleProfileId, asset }: WorldImageTarget,
   image: GeneratedImageAsset,
 ) {
+  const bundle = store.worlds.getWorld(worldId)
+  if (!bundle || (asset && !listWorldEntities(bundle, asset.kind).some(({ id }) => id === asset.entity.id))) return undefined
   const { blobHash, mimeType, sizeBytes, generationSource } = image
   const file = { blobHash, mimeType, sizeBytes, generationSource, label }
   if (!asset) {

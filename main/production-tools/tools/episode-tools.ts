@@ -1,9 +1,11 @@
 import { z } from 'zod'
 import { refreshMaterializedEpisodeCanvas, syncEpisodeToCanvas } from '../canvas/episode-canvas'
-import { placeShotVideos } from '../canvas/video-target'
+import { followChange } from '../canvas/follow-change'
+import { listShotClips, placeShotVideos } from '../canvas/video-target'
 import { blobHash, entityStatus, generationContract, id, jsonObject, text } from '../input-fragments'
 import { found } from '../lookups'
-import { defineTool } from '../tool'
+import { defineTool, NotedAnswer } from '../tool'
+import { readShotReferences } from './shot-references'
 
 export const SHOT_PROMPT =
   'What is seen and heard, with camera, light, emotion and lines; World assets as @Name. A submitted clip is told no words of the other fields.'
@@ -63,11 +65,16 @@ export const episodeTools = {
       episodeId: id,
       shots: z.array(z.object({ index: z.int().positive(), prompt: text.describe(SHOT_PROMPT), ...shotFields })).max(500),
     },
-    run(input, { localStore: store }) {
-      const shots = store.production.replaceEpisodeShots(input)
+    run({ episodeId, shots: given }, { localStore: store }) {
+      const planned = given.map((shot) => readShotReferences(store, episodeId, shot))
+      const removedClips = followChange(() => listShotClips(store, episodeId)) ?? []
+      const shots = store.production.replaceEpisodeShots({ episodeId, shots: planned })
       // The interface would bring the old shots back from a storyboard that still has them.
-      refreshMaterializedEpisodeCanvas(store, input.episodeId)
-      return shots
+      refreshMaterializedEpisodeCanvas(store, episodeId)
+      if (removedClips.length === 0) return shots
+      const note =
+        'These clips left the canvas and the film. Put those that still fit on the new shots: sync_episode_to_canvas, shotVideos.'
+      return new NotedAnswer(shots, { removedClips, note })
     },
   }),
   sync_episode_to_canvas: defineTool({

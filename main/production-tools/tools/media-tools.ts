@@ -33,13 +33,13 @@ export const mediaTools = {
   activate_canvas_media_version: defineTool({
     description:
       'Show an earlier version on its node. Guide boards and compositions follow, and videos that were made from the node turn out of date. The history stays.',
-    input: { ...node, versionId: text, expectedRevision },
-    run({ projectId, windowId, versionId, expectedRevision }, { localStore: store }) {
+    input: { ...node, blobHash: blobHash.optional().describe('Of the version to show.'), versionId: text.optional(), expectedRevision },
+    run({ projectId, windowId, blobHash, versionId, expectedRevision }, { localStore: store }) {
       const versions = store.mediaVersions.listCanvasMediaVersions(projectId, windowId)
       const version = found(
-        versions.find((candidate) => candidate.id === versionId),
+        versions.find((candidate) => (versionId ? candidate.id === versionId : candidate.blobHash === blobHash)),
         'Media version',
-        versionId,
+        versionId ?? blobHash ?? '(give its blobHash)',
       )
       const document = showVersion(store, requireCanvas(store, projectId, expectedRevision), version)
       return store.mediaVersions.commitCanvasMediaVersion(version, document, expectedRevision)

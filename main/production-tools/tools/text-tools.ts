@@ -4,6 +4,7 @@ import type { GeneratedScript } from '#schema/production/generated-script'
 import { isRecord, type JsonRecord } from '#schema/record-reading'
 import { createNovelAssetExtractionWorldContext } from '#schema/worlds/world-identity-context'
 import type { LocalStore } from '../../store'
+import { buyOnce } from '../generation/repeated-calls'
 import { collectScriptDraft } from '../generation/script-drafts'
 import {
   assetKind,
@@ -41,15 +42,20 @@ export const textTools = {
     description:
       "Find the characters, scenes and props of a text with the user's own text provider (charged there). Returns candidates only; save those you want with create_character, create_scene and create_prop.",
     input: { text: z.string().min(1), locale, maxCandidates: z.int().positive().optional(), worldId },
-    run: ({ worldId, ...request }, { localStore, capabilityService }) =>
-      capabilityService.extractNovelAssets({ ...request, worldContext: worldContextOf(localStore, worldId) }),
+    run({ worldId, ...given }, { localStore: store, capabilityService }, callerHasGone) {
+      const request = { ...given, worldContext: worldContextOf(store, worldId) }
+      return buyOnce(store, 'extract_novel_assets', request, callerHasGone, (order) => capabilityService.extractNovelAssets(order))
+    },
   }),
   organize_asset_description: defineTool({
     title: 'Organize asset description',
     description:
       "Turn the complete setting of one character, scene or prop into a reusable visualDescription and imagePrompt with the user's own text provider (charged there). Returns a draft and changes no World.",
     input: { kind: assetKind, name: text, description: text, locale },
-    run: (request, { capabilityService }) => capabilityService.organizeAssetDescription(request),
+    run: (request, { localStore, capabilityService }, callerHasGone) =>
+      buyOnce(localStore, 'organize_asset_description', request, callerHasGone, (order) =>
+        capabilityService.organizeAssetDescription(order),
+      ),
   }),
   analyze_script_spreadsheet_columns: defineTool({
     title: 'Analyze script spreadsheet columns',
@@ -64,7 +70,10 @@ export const textTools = {
       modelId,
       locale,
     },
-    run: (request, { capabilityService }) => capabilityService.analyzeScriptSpreadsheetColumns(request),
+    run: (request, { localStore, capabilityService }, callerHasGone) =>
+      buyOnce(localStore, 'analyze_script_spreadsheet_columns', request, callerHasGone, (order) =>
+        capabilityService.analyzeScriptSpreadsheetColumns(order),
+      ),
   }),
   generate_script: defineTool({
     title: 'Generate script',
@@ -95,9 +104,15 @@ export const textTools = {
       generationDurationCapSeconds: z.number().min(4).max(60).optional().describe('The longest clip that the video model can make.'),
       pacingShotSeconds: z.number().positive().optional(),
       pacingSceneSeconds: z.number().positive().optional(),
+      view: z
+        .enum(['summary', 'full'])
+        .default('summary')
+        .describe(
+          '"full" answers some 5,000 characters for each shot, as optimize_video_prompt takes them; after a summary at no further cost.',
+        ),
     },
-    run: ({ worldId, ...settings }, services, callerHasGone) =>
-      collectScriptDraft(services, { ...settings, worldContext: worldContextOf(services.localStore, worldId) }, callerHasGone),
+    run: ({ worldId, view, ...settings }, services, callerHasGone) =>
+      collectScriptDraft(services, { ...settings, worldContext: worldContextOf(services.localStore, worldId) }, view, callerHasGone),
   }),
   optimize_video_prompt: defineTool({
     title: 'Compose video prompt',

@@ -3,6 +3,8 @@ import { setFields } from '#schema/production/set-fields'
 import { readString, toText } from '#schema/record-reading'
 import type { SceneRecord } from '#schema/records/world'
 import { listWorldEntities } from '#schema/canvas/world-assets/canonical-data'
+import type { LocalStore } from '../../store'
+import { keepAssetNodes } from '../canvas/asset-nodes'
 import { refreshMaterializedWorldCanvases } from '../canvas/episode-canvas'
 import { assetKind, blobHash, entityStatus, id, jsonObject, text } from '../input-fragments'
 import { findMedia, requireWorld } from '../lookups'
@@ -23,6 +25,9 @@ const assets = z
   .min(1)
   .max(200)
 const entity = { worldId: id, entityKind: assetKind, entityId: id }
+
+/** Only the latest can be undone. */
+const latestDeletions = new WeakMap<LocalStore, { undoToken: string; restoreNodes: () => void }>()
 
 export const worldEditingTools = {
   update_scene: defineTool({
@@ -54,13 +59,20 @@ export const worldEditingTools = {
   delete_world_assets: defineTool({
     description: 'Delete up to 200 characters, scenes or props of a World. Answers an undoToken for undo_world_asset_deletion.',
     input: { worldId: id, assets },
-    run: (deletion, { localStore: store }) => refreshed(store, store.worldAssetDeletion.deleteWorldAssets(deletion)),
+    run(deletion, { localStore: store }) {
+      const restoreNodes = keepAssetNodes(store, deletion.worldId, deletion.assets)
+      const deleted = refreshed(store, store.worldAssetDeletion.deleteWorldAssets(deletion))
+      latestDeletions.set(store, { undoToken: deleted.undoToken, restoreNodes })
+      return deleted
+    },
   }),
   undo_world_asset_deletion: defineTool({
     description: 'Bring back what the latest deletion removed. Only that one can be undone, and only until the studio closes.',
     input: { undoToken: id },
     run({ undoToken }, { localStore: store }) {
       const bundle = store.worldAssetDeletion.undoWorldAssetDeletion(undoToken)
+      const latest = latestDeletions.get(store)
+      if (latest?.undoToken === undoToken) latest.restoreNodes()
       refreshMaterializedWorldCanvases(store, bundle.world.id)
       return describeWorld(bundle)
     },

@@ -12,6 +12,9 @@ import { type GenerationTaskRepository, type OperationTask, toOwnerKey } from '.
 import { generationOperation } from './generation-operation'
 import type { StoreCore } from '../store-core'
 
+export const OPERATION_CONFLICT =
+  '[AGENT_OPERATION_CONFLICT] This operationId was used with other arguments, and nothing was ordered now. Use a new one only if a new take is wanted.'
+
 /** The receipts of all generations: who asked for what, who pays, and how it ended. They are kept whatever the workspace folder says. */
 export class GenerationTasks {
   readonly #core: StoreCore
@@ -41,7 +44,7 @@ export class GenerationTasks {
   /** The tasks that an operation has created, in their order. With a hash, only for the same input. */
   getGenerationOperationTasks(operationId: string, inputHash?: string): LocalGenerationTask[] {
     const recorded = this.#listOperationTasks(operationId)
-    if (inputHash !== undefined && recorded.some((task) => task.inputHash !== inputHash)) throw new Error('AGENT_OPERATION_CONFLICT')
+    if (inputHash !== undefined && recorded.some((task) => task.inputHash !== inputHash)) throw new Error(OPERATION_CONFLICT)
     return recorded.map((task) => this.#requireOperationTask(task, task.inputHash))
   }
 
@@ -105,7 +108,7 @@ export class GenerationTasks {
   }
 
   #requireOperationTask({ taskId, inputHash }: OperationTask, expectedHash: string): LocalGenerationTask {
-    if (inputHash !== expectedHash) throw new Error('AGENT_OPERATION_CONFLICT')
+    if (inputHash !== expectedHash) throw new Error(OPERATION_CONFLICT)
     const task = this.#tasks.get(taskId)
     if (!task) throw new Error('AGENT_OPERATION_UNAVAILABLE')
     return task
