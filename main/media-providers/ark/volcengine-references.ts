@@ -69,10 +69,7 @@ export function prepareVolcengineReference(reference: KindedReference, store: Lo
     if (asset) return { ...reference, content: asset }
   }
   const file = store.blobs.getAssetFile(blobHash)
-  if (!file) {
-    const code = 'GENERATION_REFERENCE_NOT_FOUND'
-    throw new VolcengineVideoProviderError(`Reference media ${blobHash} is unavailable locally.`, { code })
-  }
+  if (!file) throw new VolcengineVideoProviderError(`Reference media ${blobHash} is unavailable locally.`)
   const mimeType = normalizeReferenceMimeType(kind, file)
   return { ...reference, content: { kind, mimeType, fileName: file.fileName, blobHash, currentPath: pathReader(store, file) } }
 }
