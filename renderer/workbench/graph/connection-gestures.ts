@@ -1,5 +1,5 @@
 import type { CanvasPoint } from '#canvas/canvas-point'
-import type { CanvasGroup, CanvasWindow } from '#schema/canvas/canvas-document'
+import type { CanvasConnection, CanvasDocument, CanvasGroup, CanvasWindow } from '#schema/canvas/canvas-document'
 import { recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import { indexWindows } from '#schema/canvas/canvas-index'
 import {
@@ -47,12 +47,7 @@ export function createConnectionGestures(editor: CanvasEditor): ConnectionGestur
       if (existing) editor.selectConnection(existing.id)
       return
     }
-    const connection = createUserCanvasConnection(candidate.fromWindowId, candidate.toWindowId)
-    const windowsById = indexWindows(document.windows)
-    const [source, target] = [windowsById.get(connection.fromWindowId)!, windowsById.get(connection.toWindowId)!]
-    const windows = patchWindow(document.windows, target, patchConnectedTarget(target, source, connection.id))
-    const next = { ...document, windows, connections: [...document.connections, connection] }
-    editor.saveDocument(next, recordedCanvasHistoryCommit('connection.add'))
+    editor.saveDocument(withConnection(document, candidate), recordedCanvasHistoryCommit('connection.add'))
   }
 
   /** The composition follows the group from now on, also where it had left some of its videos out. */
@@ -107,13 +102,21 @@ export function createConnectionGestures(editor: CanvasEditor): ConnectionGestur
       const document = { ...current, windows: [...current.windows, node] }
       const candidate = resolveCanvasConnectionCandidate({ document, anchorWindowId, candidateWindowId: node.id, direction })
       if (candidate.status !== 'allowed') return undefined
-      const connection = createUserCanvasConnection(candidate.fromWindowId, candidate.toWindowId)
-      const next = { ...document, connections: [...document.connections, connection] }
-      if (!editor.saveDocument(next, recordedCanvasHistoryCommit('node.add-connected'))) return undefined
+      const commit = recordedCanvasHistoryCommit('node.add-connected')
+      if (!editor.saveDocument(withConnection(document, candidate), commit)) return undefined
       set({ ...selectOnlyWindow(node.id), ...NO_CONNECTION_DRAFT, editingTextWindowId: node.type === 'text-editor' ? node.id : null })
       return node.id
     },
   }
+}
+
+/** With what the line changes in the node that it feeds. */
+function withConnection(document: CanvasDocument, { fromWindowId, toWindowId }: Pick<CanvasConnection, 'fromWindowId' | 'toWindowId'>) {
+  const connection = createUserCanvasConnection(fromWindowId, toWindowId)
+  const nodes = indexWindows(document.windows)
+  const [source, target] = [nodes.get(fromWindowId)!, nodes.get(toWindowId)!]
+  const windows = patchWindow(document.windows, target, patchConnectedTarget(target, source, connection.id))
+  return { ...document, windows, connections: [...document.connections, connection] }
 }
 
 function draftFrom(anchor: Partial<ConnectionDraft>, point: CanvasPoint): ConnectionDraft {

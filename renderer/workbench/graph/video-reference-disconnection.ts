@@ -1,6 +1,6 @@
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { setFields } from '#schema/production/set-fields'
-import { escapePattern } from '#schema/prompts/prompt-text'
+import { buildTextMentionSegments } from '#schema/prompts/asset-mentions'
 import { type JsonRecord, toList, toRecord, toText, toTexts } from '#schema/record-reading'
 
 /** What changes in the data of a video when another video no longer feeds it: its prompt stops mentioning it, too. */
@@ -31,10 +31,17 @@ export function videoReferenceDisconnectionPatch(data: JsonRecord, source: Canva
   }
 }
 
-/** All labels are looked for, so that "@Harbour at night" isn't taken for a mention of "Harbour". */
+/**
+ * As the editor reads them: a mention that stayed would connect the video again with the next key. All labels are looked
+ * for, so that "@Harbour at night" isn't taken for a mention of "Harbour".
+ */
 function stripMentions(prompt: string, stripped: ReadonlySet<string>, labels: readonly string[]): string {
-  const known = labels.filter((label) => label !== '').toSorted((first, second) => second.length - first.length)
-  if (known.length === 0) return prompt
-  const mention = new RegExp(String.raw`[@＠](${known.map(escapePattern).join('|')})(?![\p{L}\p{M}\p{N}_])`, 'gu')
-  return prompt.replace(mention, (text, label: string) => (stripped.has(label) ? '' : text))
+  const options = labels.map((label) => ({ label }))
+  let end = 0
+  const kept = buildTextMentionSegments(prompt.replaceAll('＠', '@'), options).map((segment) => {
+    const start = end
+    end += segment.text.length
+    return segment.type === 'mention' && stripped.has(segment.option.label) ? '' : prompt.slice(start, end)
+  })
+  return kept.join('')
 }
