@@ -1,6 +1,5 @@
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
-import { inheritWorldStylePolicy } from '#schema/canvas/generation-inputs/index'
-import type { VideoGenerationData } from '#schema/canvas/node-data'
+import { asNode, type VideoGenerationData } from '#schema/canvas/node-data'
 import {
   findScriptGuideBoardWindowsForShot,
   getReferenceWindowsForScriptMentionRefs,
@@ -8,9 +7,13 @@ import {
 } from '#schema/canvas/script-reference-windows'
 import { preserveShotReferencePolicyMetadata, rebaseShotReferencePolicyToWorld } from '../canvas/script-video-lookups'
 import type { GeneratedScriptShot } from '#schema/production/generated-script'
-import { mergeShotReferencePolicies, normalizeReferencePolicy, removeShotReferencePolicy } from '#schema/production/reference-policy'
+import {
+  mergeShotReferencePolicies,
+  normalizeReferencePolicy,
+  removeShotReferencePolicy,
+  withShotReferenceStyle,
+} from '#schema/production/reference-policy'
 import { setFields } from '#schema/production/set-fields'
-import { resolveWorldStyleProfile } from '#schema/production/styles/world-style-resolution'
 import { toText } from '#schema/record-reading'
 import { resolveScriptShotReferencedAssets } from '#schema/scripts/script-asset-mentions'
 import { resolveScriptShotWorldMentionPolicy } from '#schema/scripts/script-shot-references'
@@ -31,10 +34,11 @@ const findGuideBoards = ({ document, scriptWindow, script }: ShotVideoBatch, sho
 export function resolveShotVideoReferences(
   batch: ShotVideoBatch,
   { shot, production }: { shot: GeneratedScriptShot; production: ProductionShot },
-  { referencePolicy: current, promptMentionReferencePolicy: mentionedBefore, promptSource }: VideoGenerationData,
+  data: VideoGenerationData,
   scriptReferences: readonly CanvasWindow[],
 ) {
   const { document, script, world } = batch
+  const { referencePolicy: current, promptMentionReferencePolicy: mentionedBefore, promptSource } = data
   const motionBoardBlobHash = findGuideBoardBlobHash(batch, shot)
   const stored = normalizeReferencePolicy(production.referencePolicy)
   const mentioned = rebaseShotReferencePolicyToWorld({ ...stored, ...(motionBoardBlobHash && { motionBoardBlobHash }) }, world)
@@ -44,17 +48,30 @@ export function resolveShotVideoReferences(
     ...findGuideBoards(batch, shot),
   ]
   const nodes = reconcileCanonicalShotReferenceWindows(sources, document.windows, mentioned)
-  const kept = promptSource === 'user' ? removeShotReferencePolicy(current, mentionedBefore) : preserveShotReferencePolicyMetadata(current)
+  const chosen = current && (hasWrittenStyle(batch, data) ? withShotReferenceStyle(current, {}) : current)
+  const kept = promptSource === 'user' ? removeShotReferencePolicy(chosen, mentionedBefore) : preserveShotReferencePolicyMetadata(chosen)
   const nodesWorldId = nodes.map(({ data }) => toText(data.worldId)).find(Boolean)
   return {
-    referencePolicy: inheritWorldStylePolicy(
-      mergeShotReferencePolicies(mentioned, kept),
-      world && resolveWorldStyleProfile(world.world.style).profile?.id,
-    ),
+    // Without a style that was chosen for it, a clip takes the one that its World has when it is made.
+    referencePolicy: mergeShotReferencePolicies(mentioned, kept),
     // Without the board, as a finished board leaves it: a video that was made with the board would else count as out of date.
     promptMentionReferencePolicy: setFields({ ...mentioned, motionBoardBlobHash: undefined }),
     worldId: resolveScriptShotWorldMentionPolicy(script, shot, world)?.worldId ?? nodesWorldId ?? batch.worldId ?? undefined,
     sourceScriptReferenceWindowIds: nodes.map(({ id }) => id),
     sourceScriptMentionWindowIds: undefined,
   } satisfies VideoGenerationData
+}
+
+/**
+ * Earlier versions, which alone signed their inputs, wrote the World's default style into each clip that they made. There
+ * only a clip that differs from most of its script has a style that somebody chose.
+ */
+function hasWrittenStyle({ document, scriptWindow }: ShotVideoBatch, { inputSignature, referencePolicy }: VideoGenerationData): boolean {
+  const styleId = referencePolicy?.styleProfileId
+  if (!inputSignature || !styleId) return false
+  const styleIds = document.windows.flatMap((window) => {
+    const video = asNode(window, 'video-generation')
+    return video?.data.sourceScriptWindowId === scriptWindow.id ? (video.data.referencePolicy?.styleProfileId ?? []) : []
+  })
+  return styleIds.filter((id) => id === styleId).length * 2 >= styleIds.length
 }

@@ -94,19 +94,6 @@ export function withoutStyleImages(assembled: AssembledReferences | undefined): 
   return assembled && { ...assembled, references: assembled.references.filter(({ kind }) => kind !== 'style_ref') }
 }
 
-export function inheritWorldStylePolicy(
-  policy: Partial<ReferencePolicy> | undefined,
-  defaultStyleProfileId?: string | null,
-): ReferencePolicy {
-  const inherits = !policy?.styleProfileId && !policy?.styleOverride && defaultStyleProfileId
-  return {
-    ...policy,
-    characterRefs: policy?.characterRefs ?? [],
-    propRefs: policy?.propRefs ?? [],
-    ...(inherits && { styleProfileId: inherits }),
-  }
-}
-
 /** What to ask of the world for a policy. */
 export function toShotReferenceInput(
   worldId: string,
