@@ -133,6 +133,22 @@ for (const { name, parent, runs } of [
   })
 }
 
+test.runIf(hasOtherDrive)('once the store names the new folder, nothing in the old one keeps it from opening', async () => {
+  const { store, service, root, save, nodes } = await openTestFolder()
+  await save(textNode('Story', 'start'))
+  const commit = store.workspaces.commitWorkspaceRelocation.bind(store.workspaces)
+  vi.spyOn(store.workspaces, 'commitWorkspaceRelocation').mockImplementation((...paths) => {
+    commit(...paths)
+    for (const name of ['.DS_Store', 'local/late.txt']) writeFileSync(join(root, name), 'late')
+  })
+  const target = newFolder(OTHER_DRIVE)
+  expect(await service.selectRoot(target)).toMatchObject({ rootPath: target, status: 'ready', writable: true })
+  expect(readFileSync(join(root, 'local/late.txt'), 'utf8')).toBe('late')
+  await service.stop()
+  await service.start({ waitForScan: true })
+  expect([service.getState(), nodes()]).toMatchObject([{ rootPath: target, writable: true }, [{ id: 'Story' }]])
+})
+
 test('a folder that the user has moved is found again with its pictures', async () => {
   const { store, service, root, save } = await openTestFolder()
   const [shown, earlier] = [await generate(store, 'shown'), await generate(store, 'earlier')]

@@ -119,6 +119,27 @@ test('new files show one after the other, and one that can’t be read is not tr
   expect(probeMedia).not.toHaveBeenCalled()
 })
 
+test('a clip whose file another program deletes before it writes it anew keeps its prompt, its history and its connection', async () => {
+  const { store, service, projectId, path, nodes } = await openTestFolder()
+  const video = await generate(store, 'take one', 'video')
+  const clip = { id: 'clip', type: 'video-generation', title: 'Clip', data: { videoBlobHash: video, prompt: 'A boat' } }
+  const connections = [{ id: 'line', fromWindowId: 'Story', toWindowId: 'clip' }]
+  service.saveCanvasDocument(projectId, { windows: [textNode('Story', 'Rain'), clip], connections })
+  await service.flushPendingChanges()
+
+  rmSync(path('Clip.mp4'))
+  await service.rescan()
+  expect([nodes(), await service.recycleBin.listRecycleBinItems()]).toMatchObject([[{ id: 'Story' }], [{ displayName: 'Clip' }]])
+  writeFileSync(path('Clip.mp4'), 'take one, brighter')
+  await service.rescan()
+  expect(nodes()).toMatchObject([
+    { id: 'Story' },
+    { id: 'clip', data: { prompt: 'A boat', videoBlobHash: expect.not.stringMatching(video) } },
+  ])
+  expect(store.canvas.getCanvasDocument(projectId)).toMatchObject({ connections })
+  expect([await service.recycleBin.listRecycleBinItems(), listVisible(path())]).toEqual([[], ['Clip.mp4', 'Story.md']])
+})
+
 test('while a large video is being read, edits are stored at once, deletions reach the recycle bin, and closing doesn’t wait', async () => {
   const { store, service, projectId, save, path, nodes } = await openTestFolder()
   await save(textNode('Story', 'start'), textNode('Gone', 'last words'))

@@ -38,7 +38,7 @@ export async function moveCanvasNodesToRecycleBin(
     for (const window of toList(stored.windows).filter(isRecord)) {
       if (typeof window.id !== 'string' || !removed.has(window.id)) continue
       const files = await listNodeFiles(directory, window.id, manifest.assets, versions)
-      const snapshot = { type: 'canvas-node', projectId, window, ...listRelations(stored, window.id), files } as const
+      const snapshot = { type: 'canvas-node', projectId, window, ...listRelations(stored, window.id), ...files } as const
       entries.push(await createNodeItem(host, place, directory, window.id, snapshot))
     }
     // An entry that stayed would claim the next file that gets its name.
@@ -92,8 +92,13 @@ function listRelations(document: JsonRecord, windowId: string): Pick<CanvasNodeT
   }
 }
 
-/** Those that are there, each with a name of its own for the payload. */
-async function listNodeFiles(directory: string, windowId: string, assets: readonly ProjectAsset[], versions: readonly MediaVersionFile[]) {
+/** Each with a name of its own for the payload. */
+async function listNodeFiles(
+  directory: string,
+  windowId: string,
+  assets: readonly ProjectAsset[],
+  versions: readonly MediaVersionFile[],
+): Promise<Required<Pick<CanvasNodeTrashSnapshot, 'files' | 'missingFiles'>>> {
   const isOwn = (file: { windowId: string }) => file.windowId === windowId
   const listed = [
     ...assets.filter(isOwn).map((index) => ({ originalRelativePath: index.relativePath, blobHash: index.blobHash, index })),
@@ -102,13 +107,18 @@ async function listNodeFiles(directory: string, windowId: string, assets: readon
       .map(({ fileName, blobHash }) => ({ originalRelativePath: join(mediaVersionsDirectoryName, fileName), blobHash })),
   ]
   const files: NodeTrashFile[] = []
+  const missingFiles: NodeTrashFile[] = []
   for (const file of listed) {
+    const others = [...files, ...missingFiles]
+    if (others.some((other) => other.originalRelativePath === file.originalRelativePath)) continue
     const path = join(directory, file.originalRelativePath)
-    if (files.some((other) => other.originalRelativePath === file.originalRelativePath) || !(await pathExists(path))) continue
-    await assertSafeWorkspacePath(directory, path)
-    files.push({ payloadName: uniquePayloadName(basename(path), files), ...file })
+    const named = { payloadName: uniquePayloadName(basename(path), others), ...file }
+    if (await pathExists(path)) {
+      await assertSafeWorkspacePath(directory, path)
+      files.push(named)
+    } else if ('index' in file) missingFiles.push(named)
   }
-  return files
+  return { files, missingFiles }
 }
 
 function uniquePayloadName(name: string, others: readonly NodeTrashFile[]): string {

@@ -19,6 +19,7 @@ import { prepareStoreRestore } from './store-restore'
 import {
   isCanvasNodeTrashSnapshot,
   isWorldAssetTrashSnapshot,
+  type NodeTrashFile,
   readTrashEntry,
   TRASH_ITEM_KINDS,
   type TrashEntry,
@@ -55,6 +56,7 @@ async function readWhenEmptied(scope: WorkspaceScope, itemPath: string, kind: st
     const { missingImage: index, ...rest } = snapshot
     return { ...entry, manifest: { ...entry.manifest, snapshot: { ...rest, index } } }
   }
+  if (isCanvasNodeTrashSnapshot(snapshot) && snapshot.missingFiles?.length) return entry
   const paths = isCanvasNodeTrashSnapshot(snapshot)
     ? snapshot.files.map((file) => join(entry.payloadPath, file.payloadName))
     : [entry.payloadPath]
@@ -92,19 +94,23 @@ async function adoptNodeFiles(host: RecycleBinHost, entry: TrashEntry): Promise<
   const home = await requireNodeHome(host, entry).catch(() => undefined)
   if (!home || isOnCanvas(host, entry)) return
   const claimed = (await readProjectManifest(home.directory))?.assets.filter(({ windowId }) => windowId !== entry.manifest.entityId) ?? []
-  const returned: { place: string; inPayload: string }[] = []
-  for (const { payloadName, originalRelativePath, blobHash } of home.snapshot.files) {
+  const { files, missingFiles = [] } = home.snapshot
+  const returned: { file: NodeTrashFile; place: string; inPayload: string }[] = []
+  for (const file of [...files, ...missingFiles]) {
+    const { payloadName, originalRelativePath, blobHash } = file
     const [place, inPayload] = [join(home.directory, originalRelativePath), join(entry.payloadPath, payloadName)]
     if (claimed.some(({ relativePath }) => relativePath === originalRelativePath)) continue
     if ((await pathExists(inPayload)) || !(await lstatOrNull(place))?.isFile()) continue
     await assertSafeWorkspacePath(home.directory, place)
-    if (await holdsBlob(place, blobHash)) returned.push({ place, inPayload })
+    // A program that deletes a file before it writes it anew brings an edited one.
+    if (missingFiles.includes(file) || (await holdsBlob(place, blobHash))) returned.push({ file, place, inPayload })
   }
   if (returned.length === 0) return
+  const snapshot = { ...home.snapshot, files: [...files, ...missingFiles.filter((file) => returned.some((each) => each.file === file))] }
   await ensureSafeWorkspaceDirectory(entry.scope.rootPath, entry.payloadPath)
   try {
     for (const { place, inPayload } of returned) await moveWithoutOverwrite(place, inPayload)
-    await restoreCanvasNodeTrashItem(host, entry)
+    await restoreCanvasNodeTrashItem(host, { ...entry, manifest: { ...entry.manifest, snapshot } })
   } catch (error) {
     for (const { place, inPayload } of returned) {
       if ((await pathExists(inPayload)) && !(await pathExists(place))) await moveWithoutOverwrite(inPayload, place)

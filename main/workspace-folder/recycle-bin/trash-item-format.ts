@@ -73,6 +73,8 @@ export interface CanvasNodeTrashSnapshot {
   connections: JsonRecord[]
   groups: JsonRecord[]
   files: NodeTrashFile[]
+  /** Those that were deleted outside the studio. Each brings the node back when it returns, with whatever it holds by then. */
+  missingFiles?: NodeTrashFile[]
 }
 
 export interface NodeTrashFile {
@@ -140,7 +142,8 @@ export function isCanvasNodeTrashSnapshot(value: unknown): value is CanvasNodeTr
   if (!isOfType(value, 'canvas-node') || typeof value.projectId !== 'string' || !isRecord(value.window)) return false
   const isFile = (file: JsonRecord) =>
     hasTexts(file, 'originalRelativePath', 'blobHash') && isPlainName(file.payloadName) && isManifestRelativePath(file.originalRelativePath)
-  return isListOf(value.connections) && isListOf(value.groups) && isListOf(value.files, isFile)
+  const { connections, groups, files, missingFiles = [] } = value
+  return isListOf(connections) && isListOf(groups) && isListOf(files, isFile) && isListOf(missingFiles, isFile)
 }
 
 function isOfType(value: unknown, type: string): value is JsonRecord {

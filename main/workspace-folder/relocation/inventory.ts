@@ -11,13 +11,14 @@ export function relocationError(reason: string): Error {
   return new Error(`WORKSPACE_RELOCATION_${reason}`)
 }
 
-/** Every folder and file beneath the root, each file with its SHA-256. */
+/** Every folder and file beneath the root, each file with its SHA-256. What a file manager leaves behind at any time doesn't count. */
 export async function takeInventory(root: string): Promise<InventoryEntry[]> {
   if (!(await lstat(root)).isDirectory()) throw relocationError('UNSAFE_DIRECTORY')
   const entries: InventoryEntry[] = []
   const walk = async (folder: string) => {
-    for (const name of await readdir(join(root, folder))) {
-      const entry = await describe(root, join(folder, name))
+    for (const found of await listEntries(join(root, folder))) {
+      if (found.isFile() && isIgnoredName(found.name)) continue
+      const entry = await describe(root, join(folder, found.name))
       entries.push(entry)
       if (entry.kind === 'directory') await walk(entry.path)
     }
@@ -56,8 +57,8 @@ export async function removeVerifiedCopy(root: string, entries: readonly Invento
     if (!isEqual(await describe(root, entry.path), entry)) throw relocationError('CLEANUP_CONTENT_CHANGED')
     await unlink(join(root, entry.path))
   }
-  for (const path of listFolders(found).reverse()) await rmdir(join(root, path))
-  await rmdir(root)
+  for (const path of listFolders(found).reverse()) await removeEmptyFolder(join(root, path))
+  await removeEmptyFolder(root)
 }
 
 /** Each before those inside it. */

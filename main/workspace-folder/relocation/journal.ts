@@ -4,7 +4,7 @@ import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
 import { isOneOf } from '#schema/record-reading'
 import { renameReplacingWithWindowsRetry, retryWhileShared } from '../../platform/shared-files'
 import type { WorkspaceRelocation } from '../../store/folders/workspace-folders'
-import { hasFormat, hasTexts, sha256Hex } from '../formats'
+import { hasFormat, hasTexts, isIgnoredName, sha256Hex } from '../formats'
 import { isInside, pathExists } from '../paths'
 import { type InventoryEntry, relocationError } from './inventory'
 
@@ -54,7 +54,8 @@ export async function readJournal(relocation: WorkspaceRelocation): Promise<Relo
   if (!(await pathExists(journalPath(relocation)))) return undefined
   const journal: unknown = JSON.parse(await readFile(journalPath(relocation), 'utf8'))
   if (!isJournalOf(journal, relocation)) throw relocationError('JOURNAL_INVALID')
-  return journal
+  // Earlier versions counted what file managers leave behind.
+  return { ...journal, entries: journal.entries.filter(({ kind, path }) => kind === 'directory' || !isIgnoredName(basename(path))) }
 }
 
 export async function writeJournal(relocation: WorkspaceRelocation, journal: RelocationJournal): Promise<void> {

@@ -54,7 +54,12 @@ export async function relocateWorkspaceRoot(relocation: WorkspaceRelocation, sto
     await (storeSide.isMoved() ? assertTargetIdentity(journal) : commit(journal, storeSide, advance))
     await advance({ phase: 'committed' })
   }
-  if (journal.mode === 'copy') await removeSource(journal)
+  if (journal.mode === 'copy') {
+    // From now on the new folder counts, and nothing about the old one may keep it from opening.
+    await removeSource(journal).catch((error: unknown) =>
+      console.warn('[TovanStudio][local-workspace] The former folder was not removed whole.', sourceRoot, error),
+    )
+  }
   await advance({ phase: 'complete' })
 }
 

@@ -52,6 +52,7 @@ export function worldRequests(store: LocalStore, folder: LocalWorkspaceService):
       (kind, entityId) => worlds.removeWorldAssetGenerationReference(kind, entityId),
     ),
 
+    copyWorldToAccount: byId('World id', (worldId) => store.sync.createPersonalWorldFork(worldId, { renewsDeleted: true })),
     archiveWorld: byId('World id', (worldId) => folder.recycleBin.moveWorldToRecycleBin(worldId)),
     deleteWorldAssets: byInput(deleteWorldAssetsInput, (deletion) => folder.recycleBin.deleteWorldAssets(deletion)),
     undoWorldAssetDeletion: byId('World asset undo token', (undoToken) => folder.recycleBin.undoWorldAssetDeletion(undoToken)),
