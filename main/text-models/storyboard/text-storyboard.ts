@@ -71,7 +71,8 @@ export async function generateTextParallelPipeline(
   })
   const assets = candidates.map(toGeneratedScriptAssetCandidate)
   const ofKind = (kind: WorldAssetKind) => assets.filter((asset) => asset.kind === kind)
-  const bound = await bindShotsToAssets({ ...script, characters: ofKind('character'), scenes: ofKind('scene'), props: ofKind('prop') })
+  const whole = { ...script, characters: ofKind('character'), scenes: ofKind('scene'), props: ofKind('prop') }
+  const bound = await bindShotsToAssets(whole, request)
   return { ...model.receipt, generatedAt, script: bound }
 }
 

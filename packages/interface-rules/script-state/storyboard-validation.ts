@@ -6,6 +6,7 @@ import { getGeneratedScriptShotLinkIssues } from '#schema/production/shots/shot-
 import type { GeneratedScriptShotLink } from '#schema/production/shots/shot-link-record'
 import { resolveGeneratedScriptShotLinks } from '#schema/production/shots/shot-links'
 import { toText } from '#schema/record-reading'
+import { listAssetNames } from '#schema/scripts/mention-candidates'
 import { resolveScriptShotReferencedAssets } from '#schema/scripts/script-asset-mentions'
 import { MAX_MERGED_SHOT_DURATION_SECONDS, MIN_GENERATION_SECONDS } from '#schema/scripts/shot-merging'
 import { validateStoryboardCraft } from '#schema/scripts/storyboard-craft-validation'
@@ -110,7 +111,8 @@ function validateShot(script: GeneratedScript, shot: GeneratedScriptShot): Story
 
   if (!shot.requiredAssetNames?.length && !shot.mentionRefs?.length) report('missingAssetBinding', 'warning')
   const scenes = resolveScriptShotReferencedAssets(script, shot).filter(({ kind }) => kind === 'scene')
-  if (scenes.length > 0 && !scenes.some(({ name }) => isSceneAssetCompatibleWithLocation(plan.sceneLocation, name)))
+  const sceneNames = scenes.flatMap(listAssetNames).filter((name) => name.trim() !== '')
+  if (sceneNames.length > 0 && !sceneNames.some((name) => isSceneAssetCompatibleWithLocation(plan.sceneLocation, name)))
     report('sceneAssetMismatch', 'warning')
   return issues
 }

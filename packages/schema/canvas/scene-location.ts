@@ -17,8 +17,13 @@ function containsDistinctSceneArea(text: string): boolean {
   return DISTINCT_AREAS.some((area) => folded.includes(area))
 }
 
+/** Storyboards write "Interior, furnished flat, morning", of which the place is the second clause. */
+const INSIDE_OR_OUTSIDE =
+  /^\s*(?:(?:室内|室外|屋内|屋外|interior|exterior|indoors?|outdoors?|int\.?|ext\.?)(?:\s*[/／]\s*(?:室内|室外|interior|exterior|int\.?|ext\.?))?\s*(?=[，,、;；｜|/:：.·\s—–-])|内景|外景)[\s，,、;；｜|/:：.·—–-]*(?:of\s+)?(?:the\s+)?(?=\S)/iu
+
 export function firstLocationClause(text: string): string | null {
-  return text.split(/[，,；;｜|/]/u, 1)[0]?.trim() || null
+  const place = text.replace(INSIDE_OR_OUTSIDE, '')
+  return place.split(/[，,；;｜|/]/u, 1)[0]?.trim() || null
 }
 
 /** Names that would clash get a number: "Harbour (2)". */

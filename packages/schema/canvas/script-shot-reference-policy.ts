@@ -4,6 +4,7 @@ import { getGeneratedScriptShotMentionRefs, hasExplicitUserFinalPromptReferenceS
 import { toText, toTexts } from '../record-reading'
 import type { WorldAssetKind } from '../records/world'
 import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptMentionRef, GeneratedScriptShot } from '../production/generated-script'
+import { listAssetNames } from '../scripts/mention-candidates'
 import { findMentionedAsset, findMentionedEntity } from '../scripts/mentioned-entity'
 import { isSceneAssetCompatibleWithLocation } from './scene-location'
 
@@ -27,7 +28,7 @@ export function buildReferencePolicy(
 
   const sceneLocation = toText(shot.directorPlan?.sceneLocation)
   const scene = entities.find(
-    ({ kind, name }) => kind === 'scene' && (name === undefined || isSceneAssetCompatibleWithLocation(sceneLocation, name)),
+    ({ kind, names }) => kind === 'scene' && (!names || names.some((name) => isSceneAssetCompatibleWithLocation(sceneLocation, name))),
   )
   return setFields<ScriptShotReferencePolicy>({
     characterRefs: idsOf('character'),
@@ -40,12 +41,12 @@ export function buildReferencePolicy(
 interface ReferencedEntity {
   kind: WorldAssetKind
   id: string
-  /** The name of the script's asset, which must suit the place where the shot plays. */
-  name?: string
+  /** Of the script's asset. One must suit the place where the shot plays. */
+  names?: string[] | undefined
 }
 
 function entityOfAsset(asset: GeneratedScriptAsset | undefined): ReferencedEntity | undefined {
-  return asset?.promotedEntityId ? { kind: asset.kind, id: asset.promotedEntityId, name: asset.name } : undefined
+  return asset?.promotedEntityId ? { kind: asset.kind, id: asset.promotedEntityId, names: listAssetNames(asset) } : undefined
 }
 
 function entityOfMention(
@@ -54,5 +55,5 @@ function entityOfMention(
 ): ReferencedEntity | undefined {
   const asset = findMentionedAsset(mention, assetsById)
   const entity = findMentionedEntity(mention, asset)
-  return entity && { kind: entity.kind, id: entity.entityId, name: asset?.name }
+  return entity && { kind: entity.kind, id: entity.entityId, names: asset && listAssetNames(asset) }
 }

@@ -73,13 +73,21 @@ export function isInsideQuotedText(text: string, offset: number): boolean {
   return closingMark !== undefined
 }
 
-/** Latin names are whole words, and so are those in katakana: "レン" is in no "レンガ". Chinese text has no blanks between them. */
+const CAPITALISED_WORD = /^\p{Lu}[^\s.'’-]+$/u
+
+/**
+ * Latin names are whole words, and so are those in katakana: "レン" is in no "レンガ". Chinese text has no blanks between them.
+ * A single capitalised word may be an ordinary one as well, which is written small: Dawn isn't there when Tom rows out at dawn.
+ */
 function findName(text: string, name: string): { start: number; end: number }[] {
   if (name === '') return []
   const literal = escapePattern(name)
   const letter = LATIN_NAME.test(name) ? LATIN : KATAKANA_NAME.test(name) ? KATAKANA : undefined
   const pattern = new RegExp(letter ? `(?<!${letter})${literal}(?!${letter})` : literal, 'giu')
-  return Array.from(text.matchAll(pattern), ({ 0: found, index }) => ({ start: index, end: index + found.length }))
+  const isWrittenSmall = (found: string, index: number) => /^\p{Ll}/u.test(found) && !followsAtSign(text, index)
+  return Array.from(text.matchAll(pattern))
+    .filter(({ 0: found, index }) => !CAPITALISED_WORD.test(name) || !isWrittenSmall(found, index))
+    .map(({ 0: found, index }) => ({ start: index, end: index + found.length }))
 }
 
 function followsAtSign(text: string, start: number): boolean {

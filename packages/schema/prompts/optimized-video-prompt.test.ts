@@ -73,3 +73,12 @@ test('a request takes the length of its unit, and fails before it is sent when t
   expect(() => prepare(unit([0, 31]))).toThrow('[VIDEO_PROMPT_SOURCE_DURATION_EXCEEDED] 31s > 30s')
   expect(() => prepare(shot, 'gone')).toThrow('Source generation unit not found.')
 })
+
+test.each([
+  ['[0-10.0s] Mara waits.', '[0-9s] Mara waits.'],
+  ['[0-3秒] 她等。\n[3-10秒] 门开了。', '[0-3秒] 她等。\n[3-9秒] 门开了。'],
+  ['[0-6s] Mara waits.\n[6-12s] She sleeps.\n[12-18s] Rain.', '[0-3s] Mara waits.\n[3-6s] She sleeps.\n[6-9s] Rain.'],
+  ['[0-4s] Mara waits.\n[4-8s] She sleeps.', '[0-4s] Mara waits.\n[4-9s] She sleeps.'],
+])('the last range of a clip of one shot ends with the clip: %s', (written, prompt) => {
+  expect(prepareOptimizedVideoPrompt(written, createSampleShot({ index: 1, durationSeconds: 9 }))).toBe(prompt)
+})

@@ -8,6 +8,7 @@ import {
   formatTimelineTime,
   formatVideoPromptTimelineRange,
   isMissingFieldValue,
+  isWithinSeconds,
   readVideoPromptTimelineFields,
   VIDEO_TIMELINE_FIELDS,
   type VideoPromptTimelineRange,
@@ -44,7 +45,9 @@ const headingPattern = new RegExp(`${blockMarkerPattern.source}[ \\t]*`, blockMa
  * is taken from the unit's own fields instead of refusing it.
  */
 export function prepareOptimizedVideoPrompt(answer: string, sourceShot?: GeneratedScriptShot): string {
-  const prompt = normalizeVideoPromptLayout(answer)
+  const written = normalizeVideoPromptLayout(answer)
+  const isOneShot = (sourceShot?.timelineSegments?.length ?? 0) < 2
+  const prompt = isOneShot ? endWithClip(written, sourceShot?.durationSeconds) : written
   const shot = sourceShot && reconcileVideoPromptSourceTimeline(sourceShot)
   if (!shot?.timelineSegments?.length) return prompt
   const issues = validateVideoPromptTimeline(prompt, shot)
@@ -53,13 +56,13 @@ export function prepareOptimizedVideoPrompt(answer: string, sourceShot?: Generat
     assertVideoPromptTimeline(prompt, shot)
   }
 
-  const written = readAuthoredBlocks(prompt, shot)
-  if (![...written.values()].some((block) => Object.values(readVideoPromptTimelineFields(block)).some(isWritten))) {
+  const authored = readAuthoredBlocks(prompt, shot)
+  if (![...authored.values()].some((block) => Object.values(readVideoPromptTimelineFields(block)).some(isWritten))) {
     console.info(JSON.stringify({ event: 'video_prompt_timeline_preserved', shotId: shot.id, issues }))
     return prompt
   }
 
-  const recovered = recoverTimeline(written, shot)
+  const recovered = recoverTimeline(authored, shot)
   if (recovered.length > VIDEO_PROMPT_MAX_LENGTH) {
     throw new Error('[VIDEO_PROMPT_TIMELINE_TOO_LONG] The complete recovered timeline exceeds the prompt limit.')
   }
@@ -67,6 +70,22 @@ export function prepareOptimizedVideoPrompt(answer: string, sourceShot?: Generat
   const remainingIssues = validateVideoPromptTimeline(recovered, shot)
   console.info(JSON.stringify({ event: 'video_prompt_timeline_recovered', shotId: shot.id, cutCount, issues, remainingIssues }))
   return recovered
+}
+
+/** What a prompt times beyond the end of its clip wouldn't be seen, and a range that ends too early leaves the rest to chance. */
+function endWithClip(prompt: string, clipSeconds = 0): string {
+  const ranges = Array.from(prompt.matchAll(headingPattern), ([, start, end]) => ({ start: Number(start), end: Number(end) }))
+  const end = Math.max(0, ...ranges.map((range) => range.end))
+  if (!(clipSeconds > 0) || end === 0 || isWithinSeconds(end, clipSeconds)) return prompt
+  const isLastTooLong = ranges.every(({ start }) => start < clipSeconds)
+  const fit = (seconds: number) => {
+    if (isLastTooLong) return seconds === end ? clipSeconds : Math.min(seconds, clipSeconds)
+    return Math.round((seconds * clipSeconds * 10) / end) / 10
+  }
+  return prompt.replace(headingPattern, (heading, start: string, last: string) => {
+    const range = { startSeconds: fit(Number(start)), endSeconds: fit(Number(last)) }
+    return formatVideoPromptTimelineRange(range, heading.includes('秒') ? 'zh' : 'en') + (/\s+$/u.exec(heading)?.[0] ?? '')
+  })
 }
 
 /** The text of each of the unit's cuts, by range key. Headings of other ranges stay inside the text. */

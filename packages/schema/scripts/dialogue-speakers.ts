@@ -13,6 +13,7 @@ import type {
   GeneratedScriptShot,
   GeneratedScriptTimelineSegment,
 } from '../production/generated-script'
+import { castOfShot } from './character-forms'
 import { findScriptNarratorCharacter, getScriptAssetCandidates, listAssetNames, narratorLabelKeys } from './mention-candidates'
 
 export interface SpeakingCharacter {
@@ -83,7 +84,11 @@ export function resolveScriptDialogueSpeakers(
 }
 
 /** Who speaks in a shot; in a generation unit, in any of its segments. */
-export function resolveScriptShotSpeakers(script: Pick<GeneratedScript, 'characters'>, shot: GeneratedScriptShot): ScriptSpeakerResolution {
+export function resolveScriptShotSpeakers(
+  written: Pick<GeneratedScript, 'characters'>,
+  shot: GeneratedScriptShot,
+): ScriptSpeakerResolution {
+  const script = castOfShot(written, shot)
   if (!shot.timelineSegments?.length) {
     return resolveScriptDialogueSpeakers(script, shot.dialogueOrNarration, resolveScriptSpeechMode(shot))
   }

@@ -5,6 +5,7 @@ import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptMentionRef }
 export interface MentionCandidate {
   /** The asset's. */
   id: string
+  name: string
   normalizedName: string
   asset: GeneratedScriptAsset
 }
@@ -46,8 +47,9 @@ export function listMentionableNames(asset: GeneratedScriptAsset): string[] {
 export function buildMentionCandidates(script: ScriptAssets): MentionCandidate[] {
   const candidates = getScriptAssetCandidates(script).flatMap((asset) => {
     if (!asset.id) return []
-    const names = new Set(listMentionableNames(asset).map(normalizeMentionText))
-    return [...names].filter(Boolean).map((normalizedName) => ({ id: asset.id, normalizedName, asset }))
+    const names = new Map(listMentionableNames(asset).map((name) => [normalizeMentionText(name), name]))
+    names.delete('')
+    return [...names].map(([normalizedName, name]) => ({ id: asset.id, name, normalizedName, asset }))
   })
   return [...candidates, ...buildNarratorMentionCandidates(script)].sort(
     (first, second) => second.normalizedName.length - first.normalizedName.length,
@@ -61,7 +63,7 @@ function buildNarratorMentionCandidates(script: ScriptAssets): MentionCandidate[
   const taken = new Set(getScriptAssetCandidates(script).flatMap(listAssetNames).map(normalizeMentionText))
   return [...narratorLabelKeys]
     .filter((label) => !isSingleCharacter(label) && !taken.has(label))
-    .map((normalizedName) => ({ id: narrator.id, normalizedName, asset: narrator }))
+    .map((label) => ({ id: narrator.id, name: label, normalizedName: label, asset: narrator }))
 }
 
 /** The character who tells the story. Nobody when several could be it. */
@@ -96,9 +98,10 @@ function findMentionCandidate(text: string, candidates: readonly MentionCandidat
 /** The assets that the text names without at signs. Single characters are too common to mean an asset. */
 export function extractPlainNamedAssetIds(text: string, candidates: readonly MentionCandidate[]): string[] {
   if (text.trim() === '') return []
-  const names = candidates.map(({ normalizedName }) => normalizedName)
-  const ids = findNonOverlappingAssetNames(normalizeMentionText(text), names).flatMap(({ label }) =>
-    isSingleCharacter(label) ? [] : onlyOne(findAssetIds(label, candidates)),
+  // In their letter case, since "dawn" isn't Dawn.
+  const names = candidates.map(({ name }) => name.normalize('NFKC'))
+  const ids = findNonOverlappingAssetNames(text.normalize('NFKC'), names).flatMap(({ label }) =>
+    isSingleCharacter(label) ? [] : onlyOne(findAssetIds(normalizeMentionText(label), candidates)),
   )
   return [...new Set(ids)]
 }
@@ -126,6 +129,12 @@ export function resolveRequiredAssetIds(
     return named.size === 0 && narratorId && narratorLabelKeys.has(name) ? [narratorId] : onlyOne(named)
   })
   return [...new Set(ids)]
+}
+
+/** Whether the name means an asset, or several that share it. */
+export function isKnownAssetName(name: string, candidates: readonly MentionCandidate[], narratorId: string | undefined): boolean {
+  const key = normalizeMentionText(name)
+  return findAssetIds(key, candidates).size > 0 || (narratorId !== undefined && narratorLabelKeys.has(key))
 }
 
 function findAssetIds(name: string, candidates: readonly MentionCandidate[]): Set<string> {

@@ -71,7 +71,7 @@ describe('a shot references the assets that it names', () => {
 describe('a prompt mentions each reference once', () => {
   const refs = [refTo(mara), refTo(li)]
   const cases = [
-    { name: 'where it first names it', prompt: 'mara follows Li. Mara smiles.', result: '@Mara follows @Li. Mara smiles.' },
+    { name: 'where it first names it', prompt: 'MARA follows Li. Mara smiles.', result: '@Mara follows @Li. Mara smiles.' },
     { name: 'unless it is marked already', prompt: 'Mara follows Li, then @Mara rests.', result: 'Mara follows @Li, then @Mara rests.' },
     { name: 'but not inside another name', prompt: 'Mara on Li Street.', result: '资产绑定: @Li.\n@Mara on Li Street.' },
     { name: 'but not in quoted speech', prompt: 'Li waits: “Mara!”', result: '资产绑定: @Mara.\n@Li waits: “Mara!”' },

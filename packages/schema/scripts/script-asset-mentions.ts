@@ -10,6 +10,7 @@ import { getGeneratedScriptShotVisiblePrompt } from '../prompts/script-shot-prom
 import { readVideoPromptTimelineBlocks } from '../prompts/timed-video-prompt'
 import { parseVideoPromptSection } from '../prompts/video-prompt-layout'
 import {
+  type AssetNameRange,
   findNonOverlappingAssetNames,
   isInsideQuotedText,
   isSingleCharacter,
@@ -17,6 +18,7 @@ import {
   normalizeMentionText,
 } from '../prompts/asset-name-search'
 import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptMentionRef, GeneratedScriptShot } from '../production/generated-script'
+import { identifyPersons, keepShownForms, nameInScript, splitFormName } from './character-forms'
 import {
   buildMentionCandidates,
   extractMentionedAssetIds,
@@ -39,6 +41,7 @@ export interface SyncedScript {
 /** What follows from a script's assets. An edit leaves those and most shots as they are, so what is known of a shot is kept. */
 interface ScriptMentions extends Pick<GeneratedScript, 'scenes' | 'props'> {
   candidates: MentionCandidate[]
+  personOf: ReadonlyMap<string, string>
   narratorId: string | undefined
   assetIdsByShot: WeakMap<GeneratedScriptShot, readonly string[]>
   shotsWithSyncedPrompt: WeakSet<GeneratedScriptShot>
@@ -114,6 +117,7 @@ export function ensureVideoPromptAssetMentions(
 
   const otherNames = (script ? getScriptAssetCandidates(script) : []).flatMap(listMentionableNames)
   const ranges = findNonOverlappingAssetNames(text, [...labels, ...otherNames])
+  const namesOf = listNamesOfReferences(refs, script)
   const verbatim = findVerbatimText(text, new Set(ranges.map(({ label }) => normalizeMentionText(label))))
   const isVerbatim = (offset: number) =>
     verbatim.some(({ start, end }) => offset >= start && offset < end) || isInsideQuotedText(text, offset)
@@ -124,7 +128,11 @@ export function ensureVideoPromptAssetMentions(
     const key = normalizeMentionText(label)
     const occurrences = ranges.filter((range) => normalizeMentionText(range.label) === key)
     if (occurrences.some(({ explicit }) => explicit)) continue
-    const occurrence = isSingleCharacter(label) ? undefined : occurrences.find(({ start }) => !isVerbatim(start))
+    const others = namesOf.get(label)
+    const isTold = ({ start }: AssetNameRange) => !isVerbatim(start)
+    const occurrence = isSingleCharacter(label)
+      ? undefined
+      : (occurrences.find(isTold) ?? ranges.find((range) => others?.has(normalizeMentionText(range.label)) && isTold(range)))
     if (occurrence) marks.push({ ...occurrence, label })
     else missing.push(label)
   }
@@ -133,6 +141,20 @@ export function ensureVideoPromptAssetMentions(
     .sort((first, second) => second.start - first.start)
     .reduce((result, { start, end, label }) => `${result.slice(0, start)}@${label}${result.slice(end)}`, text)
   return missing.length > 0 ? addBindingLine(marked, missing) : marked
+}
+
+/** By their labels, what else the text may call them: their other names, and a person's bare name when no other form is referred to. */
+function listNamesOfReferences(refs: readonly GeneratedScriptMentionRef[], script: GeneratedScript | undefined): Map<string, Set<string>> {
+  const assets = new Map((script ? getScriptAssetCandidates(script) : []).map((asset) => [asset.id, asset]))
+  const labels = new Set(refs.map(({ label }) => normalizeMentionText(label)))
+  return new Map(
+    refs.map(({ label, scriptAssetId = '' }) => {
+      const asset = assets.get(scriptAssetId)
+      const person = asset?.kind === 'character' ? (asset.persona ?? splitFormName(nameInScript(asset))?.person) : undefined
+      const names = [...(asset ? listMentionableNames(asset) : []), person].map(normalizeMentionText)
+      return [label.trim(), new Set(names.filter((name) => name !== '' && !labels.has(name)))]
+    }),
+  )
 }
 
 /** Removes the at signs that introduce none of the references. */
@@ -162,6 +184,7 @@ function readScriptMentions(script: GeneratedScript): ScriptMentions {
     scenes,
     props,
     candidates: buildMentionCandidates(script),
+    personOf: identifyPersons(characters),
     narratorId: findScriptNarratorCharacter(characters)?.id,
     assetIdsByShot: new WeakMap(),
     shotsWithSyncedPrompt: new WeakSet(),
@@ -176,7 +199,7 @@ function deriveReferencedAssetIds(mentions: ScriptMentions, shot: GeneratedScrip
   return [...ids]
 }
 
-function findReferencedAssetIds({ candidates, narratorId }: ScriptMentions, shot: GeneratedScriptShot): string[] {
+function findReferencedAssetIds({ candidates, personOf, narratorId }: ScriptMentions, shot: GeneratedScriptShot): string[] {
   const refs = getGeneratedScriptShotMentionRefs(shot)
   const structuredIds = extractStructuredMentionedAssetIds(refs, new Set(candidates.map(({ id }) => id)))
   if (hasExplicitUserFinalPromptReferenceSelection(shot)) return structuredIds
@@ -185,11 +208,12 @@ function findReferencedAssetIds({ candidates, narratorId }: ScriptMentions, shot
   const authoritative =
     ['user', 'optimized'].includes(shot.finalPromptSource ?? '') && shot.finalPromptStatus !== 'stale' && refs.length > 0
   const requiredIds = resolveRequiredAssetIds(shot.requiredAssetNames, candidates, narratorId)
-  const ids = authoritative ? [...structuredIds, ...requiredIds] : requiredIds
+  const settledIds = authoritative ? [...structuredIds, ...requiredIds] : requiredIds
+  const ids = [...settledIds]
   // A writer who marks names means those that are marked.
   if (/[@＠]/u.test(text)) ids.push(...extractMentionedAssetIds(text, candidates))
   else if (!authoritative) ids.push(...extractPlainNamedAssetIds(text, candidates))
-  return [...new Set(ids)]
+  return keepShownForms([...new Set(ids)], settledIds, personOf)
 }
 
 function listFinalPromptMentionRefs(

@@ -32,3 +32,19 @@ test('a segment that has left the unit of its id never gives that id to a second
   expect(idsOf(splitShotUnit(moved, 'shot-3', freshId))).toEqual(['shot-1', 'fresh', 'shot-3', 'shot-4'])
   expect(idsOf(merge(moved, { targetId: 'shot-3', sourceId: 'shot-4', position: 'after' }))).toEqual(['shot-1', 'fresh'])
 })
+
+test('split units are as long as a clip can be made, and as long in the cut as before', () => {
+  const shots = [1, 2, 3].map((index) => createSampleShot({ index, editorialDurationSeconds: index * 2 - 0.5 }))
+  const merged = merge(merge(createSampleScript(shots), { targetId: 'shot-1', sourceId: 'shot-2' })!, {
+    targetId: 'shot-1',
+    sourceId: 'shot-3',
+  })!
+  const split = splitShotUnit(merged, 'shot-1', freshId)
+  expect(split?.shots.map((unit) => [unit.durationSeconds, unit.editorialDurationSeconds, unit.timelineSegments?.[0]?.endSeconds])).toEqual(
+    [
+      [4, 1.5, 4],
+      [4, 3.5, 4],
+      [5.5, 5.5, 5.5],
+    ],
+  )
+})

@@ -1,9 +1,14 @@
-import { expandGeneratedScriptGenerationUnit } from '../production/shots/editorial-shots'
-import { type GeneratedScript, type GeneratedScriptShot, mapShotTexts } from '../production/generated-script'
+import { expandGeneratedScriptGenerationUnit, resolveGeneratedScriptEditorialDurationSeconds } from '../production/shots/editorial-shots'
+import {
+  type GeneratedScript,
+  type GeneratedScriptShot,
+  type GeneratedScriptTimelineSegment,
+  mapShotTexts,
+} from '../production/generated-script'
 import { createDefaultShotGenerationContract } from '../production/shots/shot-generation-contract'
 import { reconcileGeneratedScriptShotLinks } from '../production/shots/shot-links'
 import { DEFAULT_SHOT_SIZE } from '../production/shots/shot-size'
-import { mergeGeneratedScriptShots, mergeScriptShotsById, renumberShots, type ShotMerge } from './shot-merging'
+import { MIN_GENERATION_SECONDS, mergeGeneratedScriptShots, mergeScriptShotsById, renumberShots, type ShotMerge } from './shot-merging'
 
 // Edits that change which generation units a storyboard has. Their results are stored through `editScript`.
 
@@ -58,8 +63,16 @@ export function splitShotUnit(script: GeneratedScript, shotId: string, createSho
   const rows = unit ? expandGeneratedScriptGenerationUnit(unit) : []
   if (!unit || rows.length < 2) return undefined
   const others = script.shots.toSpliced(position, 1)
-  const units = rows.map((row) => claimIdentity({ ...row, unitRole: 'generation_unit' }, [unit], others, createShotId))
+  const units = rows.map((row, at) => claimIdentity(playAlone(row, unit.timelineSegments?.[at]), [unit], others, createShotId))
   return arrange(script, others.toSpliced(position, 0, ...units))
+}
+
+/** A clip can't be as short as a short cut, which keeps its length in the film. */
+function playAlone(row: GeneratedScriptShot, segment: GeneratedScriptTimelineSegment | undefined): GeneratedScriptShot {
+  const editorialDurationSeconds = resolveGeneratedScriptEditorialDurationSeconds(row)
+  const durationSeconds = Math.max(MIN_GENERATION_SECONDS, editorialDurationSeconds)
+  const timelineSegments = segment && [{ ...segment, startSeconds: 0, endSeconds: durationSeconds, durationSeconds }]
+  return { ...row, unitRole: 'generation_unit', durationSeconds, editorialDurationSeconds, timelineSegments }
 }
 
 /** The script as it would be. An over-long merge is planned all the same, and refused by its warning. */
