@@ -47,7 +47,11 @@ export function followPromptMentions(
   if (isUnchanged) return document
 
   const style = styleOf(policy)
-  const isStyleNew = Object.keys(style).length > 0 && !isEqual(style, styleOf(data.promptMentionReferencePolicy))
+  const styleBefore = styleOf(data.promptMentionReferencePolicy)
+  const isStyleMentioned = Object.keys(style).length > 0
+  // A style that came with a mention goes with it, unless another one was chosen since.
+  const isStyleGone = !isStyleMentioned && Object.keys(styleBefore).length > 0 && isEqual(styleOf(data.referencePolicy), styleBefore)
+  const isStyleNew = isStyleGone || (isStyleMentioned && !isEqual(style, styleBefore))
   const patch: VideoGenerationData = {
     worldId: world.id ?? data.worldId,
     promptMentionReferencePolicy: policy,

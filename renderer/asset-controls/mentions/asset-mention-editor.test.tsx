@@ -79,6 +79,30 @@ test('a mention is chosen in the middle of a sentence, and lines stay apart', as
   expect(stored.ids).toEqual([])
 })
 
+test('a name with a blank is typed to its end, and goes before a style that only describes it', async () => {
+  const review = option('Creator Product Review', { source: 'world_style', description: 'shot on a mirrorless camera' })
+  const { stored } = await open('', { options: [review, option('A camera'), option('Camera 1'), option('Camera 2')] })
+  await userEvent.keyboard('@camera')
+  await expect
+    .poll(() =>
+      page
+        .getByRole('option')
+        .elements()
+        .map((each) => each.textContent),
+    )
+    .toHaveLength(4)
+  expect(
+    page
+      .getByRole('option')
+      .elements()
+      .map((each) => each.textContent?.replace(/World|shot on.*/, '')),
+  ).toEqual([...['Camera 1', 'Camera 2', 'A camera', 'Creator Product Review']])
+  await userEvent.keyboard(' 2{Enter}pans')
+  await expect.poll(() => stored).toMatchObject({ text: '@Camera 2 pans', ids: ['Camera 2'] })
+  await userEvent.keyboard(' to @Camera 1 again')
+  await expect.element(menu).not.toBeInTheDocument()
+})
+
 test('an input method opens the menu, and the chip keeps which of two namesakes was chosen', async () => {
   const { stored } = await open('雨中')
   await browser.send('Input.imeSetComposition', { text: '@', selectionStart: 1, selectionEnd: 1 })

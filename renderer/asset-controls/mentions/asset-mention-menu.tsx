@@ -23,7 +23,9 @@ const COMPOSING_KEY_CODE = 229
 export function AssetMentionMenu({ options, emptyLabel, exclusiveStyles }: AssetMentionMenuProps) {
   const { t } = useI18n()
   const [editor] = useLexicalComposerContext()
-  const [query, setQuery] = useMentionQuery(editor)
+  const [typed, setQuery] = useMentionQuery(editor)
+  const goesOn = typed === undefined || !/\s/.test(typed) || filterMentionOptions(options, 'all', typed).length > 0
+  const query = goesOn ? typed : undefined
   const [chosenCategory, setCategory] = useState('all')
   const [view, setView] = useState<MentionMenuView>('list')
   const [active, setActive] = useState({ search: '', index: 0 })

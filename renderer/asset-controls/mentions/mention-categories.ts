@@ -12,6 +12,7 @@ import {
   UserRound,
   Video,
 } from 'lucide-react'
+import { normalizeMentionPrefix } from '#schema/prompts/asset-name-search'
 import { type AssetMentionKind, type AssetMentionOption, isStyleMentionOption, normalizeMentionLabel } from '#schema/prompts/asset-mentions'
 
 /** In the order of the menu's tabs. */
@@ -45,15 +46,31 @@ export function offeredCategories(options: readonly AssetMentionOption[]): Menti
   return (Object.keys(CATEGORY_ICONS) as MentionMenuCategory[]).filter((category) => category === 'all' || used.has(category))
 }
 
-export function filterMentionOptions(options: readonly AssetMentionOption[], category: MentionMenuCategory, query: string) {
-  const wanted = normalizeMentionLabel(query)
-  const holds = (text = '') => normalizeMentionLabel(text).includes(wanted)
-  return options.filter(
-    (option) =>
-      !option.isFormerName &&
-      (category === 'all' || getMentionMenuCategory(option) === category) &&
-      (holds(option.label) || holds(option.description)),
-  )
+/**
+ * Names that begin with the query, other names, then descriptions; styles come last, since Enter takes the first. Behind a
+ * blank only the beginning of a name counts: whoever writes on about "@Ann" looks for nothing.
+ */
+export function filterMentionOptions(
+  options: readonly AssetMentionOption[],
+  category: MentionMenuCategory,
+  query: string,
+): AssetMentionOption[] {
+  const wanted = normalizeMentionPrefix(query)
+  const rankOf = ({ label, description = '' }: AssetMentionOption) => {
+    const name = normalizeMentionLabel(label)
+    if (name.startsWith(wanted)) return 0
+    if (/\s/u.test(query)) return undefined
+    if (name.includes(wanted)) return 1
+    return normalizeMentionLabel(description).includes(wanted) ? 2 : undefined
+  }
+  return options
+    .filter((option) => !option.isFormerName && (category === 'all' || getMentionMenuCategory(option) === category))
+    .flatMap((option) => {
+      const rank = rankOf(option)
+      return rank === undefined ? [] : { option, rank: rank + (isStyleMentionOption(option) ? 3 : 0) }
+    })
+    .toSorted((first, second) => first.rank - second.rank)
+    .map(({ option }) => option)
 }
 
 function getMentionMenuCategory(option: AssetMentionOption): MentionMenuCategory {

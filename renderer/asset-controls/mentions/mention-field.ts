@@ -24,7 +24,7 @@ import {
   $removeAssetMentions,
   $removeDanglingTriggers,
 } from './mention-document'
-import { $readMentionAtCaret } from './mention-query'
+import { $readTypedMentionNode } from './mention-query'
 
 export interface MentionFieldHost {
   /** In the order of the menu. */
@@ -111,7 +111,7 @@ export class MentionField implements AssetMentionInsertionHandle {
   matchOptions(): void {
     // An input method loses its text when the document changes below it. Mentions count as plain text, too.
     if (this.#editor.isComposing()) return
-    const $typing = () => (this.#hasFocus() ? $readMentionAtCaret()?.node : undefined)
+    const $typing = () => (this.#hasFocus() ? $readTypedMentionNode() : undefined)
     this.#followHost(() => $matchChipsToOptions(this.#host.options, $typing()), HISTORY_MERGE_TAG)
   }
 

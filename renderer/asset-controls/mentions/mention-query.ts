@@ -2,8 +2,8 @@ import { $getRoot, $getSelection, $isRangeSelection, $isTextNode, type LexicalEd
 import { type AssetMentionOption, MENTION_TRIGGER } from '#schema/prompts/asset-mentions'
 import { $insertAssetMentionAtSelection } from './mention-document'
 
-/** The last "@" before the caret and what follows it, as long as that is one word. */
-export function $readMentionAtCaret() {
+/** The last "@" before the caret and what follows it. Names have blanks inside, too, but none right behind the "@". */
+function $readMentionAtCaret() {
   const selection = $getSelection()
   if (!$isRangeSelection(selection) || !selection.isCollapsed()) return undefined
   const node = selection.anchor.getNode()
@@ -12,8 +12,14 @@ export function $readMentionAtCaret() {
   const beforeCaret = text.slice(0, selection.anchor.offset)
   const start = beforeCaret.lastIndexOf(MENTION_TRIGGER)
   const query = beforeCaret.slice(start + 1)
-  if (start < 0 || /\s/.test(query)) return undefined
+  if (start < 0 || /^\s|\s\s/.test(query)) return undefined
   return { node, start, query, beginsWord: start === 0 || /\s/.test(text.charAt(start - 1)) }
+}
+
+/** The text that the user may be lengthening to a name. */
+export function $readTypedMentionNode() {
+  const mention = $readMentionAtCaret()
+  return mention && !/\s/.test(mention.query) ? mention.node : undefined
 }
 
 export function $replaceQueryWithMention(option: AssetMentionOption, exclusiveStyles: boolean): void {

@@ -47,6 +47,23 @@ test('a connection goes with its mention, unless the user drew it', () => {
   })
 })
 
+test('a style that came with a mention goes with it, and one that was chosen since stays', () => {
+  const { editor, sync, data } = open()
+  const style = (entityId: string): AssetMentionReference => ({
+    ...{ id: `world-style-preset:${entityId}`, label: entityId, source: 'world_style', kind: 'style', entityId },
+  })
+  sync(style('guofeng_ink'))
+  expect(data().referencePolicy).toMatchObject({ styleOverride: { preset: 'guofeng_ink' } })
+  sync()
+  expect(data().referencePolicy).not.toHaveProperty('styleOverride')
+
+  sync(style('guofeng_ink'))
+  const chosen = { characterRefs: [], propRefs: [], styleProfileId: 'noir' }
+  editor.updateWindowData('shot', { referencePolicy: chosen })
+  sync()
+  expect(data().referencePolicy).toEqual(chosen)
+})
+
 test('mentioning what is made from the node closes no circle', () => {
   const { editor, sync, inputs } = open([createSampleConnection('shot', 'clip')])
   sync(node('clip'))
