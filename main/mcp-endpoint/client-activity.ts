@@ -3,7 +3,8 @@ import { isRecord, readString, toList, toRecord } from '#schema/record-reading'
 import { parseEmbeddedJson } from '../db'
 import { normalizeClientName } from './oauth/oauth-rules'
 
-type McpClientActivity = Pick<McpConnection, 'clientName' | 'lastSeenAt' | 'guideVersion'>
+/** Without a name while the client hasn't introduced itself since the start. */
+type McpClientActivity = Pick<McpConnection, 'lastSeenAt' | 'guideVersion'> & { clientName?: string }
 
 /** Stands for a client id where the static token was used. */
 export const LEGACY_CLIENT = 'legacy'
@@ -18,9 +19,10 @@ export class ClientActivity {
     if (!isRecord(answer.result) || answer.result.isError === true) return
     const before = this.#byClient.get(clientId)
     const params = toRecord(request.params)
+    const { name } = toRecord(params.clientInfo)
     const hasReadGuide = request.method === 'tools/call' && params.name === 'read_production_guide'
     this.#byClient.set(clientId, {
-      clientName: before?.clientName ?? normalizeClientName(toRecord(params.clientInfo).name),
+      clientName: name === undefined ? before?.clientName : normalizeClientName(name),
       guideVersion: (hasReadGuide ? readGuideVersion(answer.result.content) : undefined) ?? before?.guideVersion,
       lastSeenAt: Date.now(),
     })
@@ -31,9 +33,17 @@ export class ClientActivity {
   }
 
   addTo(granted: McpConnection[]): McpConnection[] {
-    const connections = granted.map((connection) => ({ ...connection, ...this.#byClient.get(connection.clientId) }))
+    const connections = granted.map((connection) => {
+      const { clientName = connection.clientName, ...activity } = this.#byClient.get(connection.clientId) ?? {}
+      return { ...connection, ...activity, clientName }
+    })
     const legacy = this.#byClient.get(LEGACY_CLIENT)
-    return legacy ? [...connections, { ...legacy, clientId: LEGACY_CLIENT, kind: 'legacy', scopes: [] }] : connections
+    return legacy
+      ? [
+          ...connections,
+          { ...legacy, clientName: normalizeClientName(legacy.clientName), clientId: LEGACY_CLIENT, kind: 'legacy', scopes: [] },
+        ]
+      : connections
   }
 }
 

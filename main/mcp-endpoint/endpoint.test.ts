@@ -73,8 +73,12 @@ test('the official client finds its way in with consent, stays in over a restart
   const first = await start()
   const kept: Record<string, never> = {}
   const keep = (name: string) => (value: unknown) => void (kept[name] = value as never)
+  let callback = CALLBACK
   const authProvider: OAuthClientProvider = {
-    redirectUrl: CALLBACK,
+    get redirectUrl() {
+      return callback
+    },
+    invalidateCredentials: () => ['client', 'tokens'].forEach((name) => delete kept[name]),
     clientMetadata: { client_name: 'Director', redirect_uris: [CALLBACK], token_endpoint_auth_method: 'none' },
     ...{
       clientInformation: () => kept.client,
@@ -103,8 +107,20 @@ test('the official client finds its way in with consent, stays in over a restart
   const second = await start({ port: Number(new URL(first.url).port) })
   const { access_token: token } = kept.tokens!
   expect(await send(second.url, bearer(token))).toBe(200)
+  // It went on without introducing itself again.
+  await expect.poll(() => second.connections()).toMatchObject([{ clientName: 'Director', lastSeenAt: expect.any(Number) }])
   await second.revokeClient(second.connections()[0]!.clientId)
   expect(await send(second.url, bearer(token))).toBe(401)
+
+  // Once revoked it signs in anew by itself, on a port that is free this time.
+  callback = 'http://127.0.0.1:10/callback'
+  const again = transport()
+  const returning = new Client({ name: 'Film agent', version: '1' })
+  await expect(returning.connect(again)).rejects.toThrow(UnauthorizedError)
+  await again.finishAuth(new URL(kept.callback!).searchParams)
+  await returning.connect(transport())
+  onTestFinished(() => returning.close())
+  expect(second.connections()).toHaveLength(1)
 })
 
 test('web pages, other hosts, missing rights and huge bodies are refused', async () => {

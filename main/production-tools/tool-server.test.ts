@@ -124,7 +124,8 @@ test('an episode is cut and exported, and the cut outlasts changes of its World 
 
   const destinationPath = join(newFolder(), 'film.mp4')
   const { blobHash, outdatedShotIndexes } = await call('export_composition', { projectId, windowId, destinationPath })
-  expect(outdatedShotIndexes).toEqual([2])
+  // In the order of the cut; the user has rewritten the other one's prompt.
+  expect(outdatedShotIndexes).toEqual([2, 1])
   expect((await call('get_video_frame_metadata', { videoBlobHash: blobHash })).durationSeconds).toBeCloseTo(1.5, 0)
   expect(node(windowId).data).toMatchObject({
     status: 'complete',

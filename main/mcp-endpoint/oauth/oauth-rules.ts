@@ -49,6 +49,16 @@ export function validateRedirectUri(value: unknown): string {
   throw refusal('Redirect URIs must use HTTPS or an HTTP loopback host.')
 }
 
+/** A program of this machine gets whichever port is free when it signs in, so a loopback address may have another than it registered. */
+export function isSameRedirect(registered: string, given: string): boolean {
+  if (registered === given) return true
+  if (!URL.canParse(given)) return false
+  const [known, asked] = [new URL(registered), new URL(given)]
+  if (known.protocol !== 'http:' || !isLoopbackHost(known.hostname)) return false
+  asked.port = known.port
+  return asked.href === known.href
+}
+
 /** A request that names no resource means this one. */
 export function assertTokenResource(params: URLSearchParams, resource: string): void {
   if ((params.get('resource') || resource) !== resource) {

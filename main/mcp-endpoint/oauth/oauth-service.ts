@@ -5,6 +5,7 @@ import type { SecureFile } from '../../platform/secure-strings'
 import { MCP_OAUTH_SCOPES, type McpScope } from '../scopes'
 import {
   assertTokenResource,
+  isSameRedirect,
   McpOAuthError,
   normalizeClientName,
   parseScopes,
@@ -112,6 +113,9 @@ export class LocalMcpOAuthService {
   async exchangeToken(params: URLSearchParams) {
     this.#pruneExpired()
     const grantType = requireParam(params, 'grant_type')
+    // By that answer a client that was revoked, or forgotten over a restart, knows to register again.
+    if (!this.#grants.clients.has(requireParam(params, 'client_id')))
+      throw new McpOAuthError('invalid_client', 'Unknown OAuth client.', 401)
     if (grantType === 'authorization_code') return this.#issueTokens(this.#redeemCode(params))
     if (grantType === 'refresh_token') return this.#issueTokens(this.#redeemRefreshToken(params))
     throw new McpOAuthError('unsupported_grant_type', 'Only authorization_code and refresh_token are supported.')
@@ -169,7 +173,8 @@ export class LocalMcpOAuthService {
     if (params.get('response_type') !== 'code')
       throw new McpOAuthError('unsupported_response_type', 'Only response_type=code is supported.')
     const redirectUri = requireParam(params, 'redirect_uri')
-    if (!client.redirect_uris.includes(redirectUri)) throw invalid('redirect_uri does not match the registered client.')
+    if (!client.redirect_uris.some((registered) => isSameRedirect(registered, redirectUri)))
+      throw invalid('redirect_uri does not match the registered client.')
     if (params.get('code_challenge_method') !== 'S256') throw invalid('PKCE code_challenge_method must be S256.')
     const codeChallenge = requireParam(params, 'code_challenge')
     if (!/^[\w-]{43}$/.test(codeChallenge)) throw invalid('Invalid PKCE code_challenge.')

@@ -6,6 +6,7 @@ import { Button, Skeleton } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
 import { SelectField } from '../select-field'
 import { CardHeading, SettingsCard } from '../settings-card'
+import { ActionFeedback } from './action-feedback'
 import { assistantDocs } from './assistant-docs'
 import { ReadFailure } from './read-failure'
 import { type ConnectionActions, useTimeText } from './use-connection-actions'
@@ -20,7 +21,7 @@ export function AdvancedConnection({ settings, overview, actions }: AdvancedProp
   return (
     <div className="grid gap-4">
       <QuickInstall overview={overview} actions={actions} />
-      <ManualConnection settings={settings} onCopy={actions.copy} />
+      <ManualConnection settings={settings} actions={actions} />
       <div className="grid gap-1 text-xs text-fg-muted">
         <p>{t(overview.persistentAuthorization ? 'settings.assistants.persistent' : 'settings.assistants.sessionOnly')}</p>
         <p>{t('settings.assistants.byok')}</p>
@@ -29,7 +30,8 @@ export function AdvancedConnection({ settings, overview, actions }: AdvancedProp
   )
 }
 
-function QuickInstall({ overview, actions: { install, openDocs } }: AdvancedProps) {
+function QuickInstall({ overview, actions }: AdvancedProps) {
+  const { install, openDocs } = actions
   const { t } = useI18n()
   const timeText = useTimeText()
   const [chosen, setChosen] = useState<AssistantHost>()
@@ -65,6 +67,7 @@ function QuickInstall({ overview, actions: { install, openDocs } }: AdvancedProp
           </Button>
         )}
       </div>
+      <ActionFeedback actions={actions} at="install" />
       {installedAt !== undefined && (
         <p className="text-xs text-fg-muted">{timeText('settings.assistants.lastInstalled', installedAt, { version })}</p>
       )}
@@ -72,7 +75,7 @@ function QuickInstall({ overview, actions: { install, openDocs } }: AdvancedProp
   )
 }
 
-function ManualConnection({ settings, onCopy }: Pick<TovanApi, 'settings'> & { onCopy: (text: string) => void }) {
+function ManualConnection({ settings, actions }: Pick<TovanApi, 'settings'> & Pick<AdvancedProps, 'actions'>) {
   const { t } = useI18n()
   // The answer holds the static token, which is never drawn and is dropped when the block closes.
   const { data: info, isError, refetch } = useQuery({ queryKey: ['settings', 'mcp-manual'], queryFn: () => settings.getMcp(), gcTime: 0 })
@@ -85,13 +88,14 @@ function ManualConnection({ settings, onCopy }: Pick<TovanApi, 'settings'> & { o
         <>
           <div className="flex flex-wrap items-center gap-2">
             <code className="mr-1 font-mono text-xs wrap-anywhere select-text">{info.url}</code>
-            <Button variant="secondary" size="sm" onClick={() => onCopy(info.url)}>
+            <Button variant="secondary" size="sm" onClick={() => actions.copy(info.url, 'manual')}>
               {t('settings.mcp.copyUrl')}
             </Button>
-            <Button variant="secondary" size="sm" onClick={() => onCopy(info.authorizationHeader)}>
+            <Button variant="secondary" size="sm" onClick={() => actions.copy(info.authorizationHeader, 'manual')}>
               {t('settings.assistants.copyLegacy')}
             </Button>
           </div>
+          <ActionFeedback actions={actions} at="manual" />
           <div className="grid gap-1 text-xs text-fg-muted">
             <p>{t('settings.assistants.legacyNotice')}</p>
             <code className="font-mono wrap-anywhere select-text">{info.tokenSourceName}</code>

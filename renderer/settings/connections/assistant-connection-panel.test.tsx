@@ -55,6 +55,10 @@ test('tokens go to the clipboard and stay nowhere in the page; a grant that coul
 
   await button('Copy connection').click()
   await expect.element(screen.getByText('Copied connection')).toBeVisible()
+  const [told, pressed] = [screen.getByText('Copied. Paste it to your assistant.'), button('Copy connection')].map((shown) =>
+    shown.element().getBoundingClientRect(),
+  )
+  expect(told!.top - pressed!.bottom).toBeLessThan(40)
   const handoff = clipboard.mock.lastCall![0]
   expect(JSON.parse(handoff.slice(handoff.indexOf('{')))).toEqual({
     mcpServers: { 'tovan-studio': { type: 'http', url, headers: { Authorization: 'Bearer secret-grant' } } },

@@ -5,8 +5,9 @@ import type { AssistantConnectionsOverview } from '#bridge/assistant-connections
 import type { TovanApi } from '#bridge/contract'
 import { Button, Skeleton } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
-import { FeedbackLine, Notice } from '../feedback-line'
+import { Notice } from '../feedback-line'
 import { CardHeading, SettingsCard } from '../settings-card'
+import { ActionFeedback } from './action-feedback'
 import { AdvancedConnection } from './advanced-connection'
 import { ConnectionList } from './connection-list'
 import { ReadFailure } from './read-failure'
@@ -49,7 +50,6 @@ function Connections({ bridge }: { bridge: TovanApi }) {
     <div className="grid gap-4">
       <RemoteAssistantPanel settings={bridge.settings} />
       <ConnectCard overview={overview} actions={actions} />
-      {actions.feedback && <FeedbackLine {...actions.feedback} />}
       <header className="mt-2 flex flex-wrap items-center justify-between gap-2">
         <h2 className="text-lg font-semibold">
           {t('settings.assistants.connections')} <span className="font-normal text-fg-muted">{overview.connections.length}</span>
@@ -64,6 +64,7 @@ function Connections({ bridge }: { bridge: TovanApi }) {
           {t(advanced ? 'settings.mcp.hideAdvanced' : 'settings.assistants.manual')}
         </Button>
       </header>
+      <ActionFeedback actions={actions} at="list" />
       <ConnectionList connections={overview.connections} revoke={actions.revoke} />
       <div id={advancedId}>{advanced && <AdvancedConnection settings={bridge.settings} overview={overview} actions={actions} />}</div>
     </div>
@@ -93,6 +94,7 @@ function ConnectCard({
         >
           {t('settings.assistants.copyConnection')}
         </Button>
+        <ActionFeedback actions={actions} at="connect" />
         <p className="text-xs text-fg-muted">{t('settings.assistants.webNotice')}</p>
       </div>
       <ol className="grid gap-3 md:grid-cols-3">
@@ -108,9 +110,10 @@ function ConnectCard({
         <div className="flex flex-wrap items-center gap-x-3 gap-y-1">
           <span className="text-fg-secondary">{t('settings.mcp.url')}</span>
           <code className="font-mono text-xs wrap-anywhere select-text">{url}</code>
-          <Button variant="secondary" size="sm" disabled={!isRunning} onClick={() => actions.copy(url)}>
+          <Button variant="secondary" size="sm" disabled={!isRunning} onClick={() => actions.copy(url, 'address')}>
             {t('settings.mcp.copyUrl')}
           </Button>
+          <ActionFeedback actions={actions} at="address" />
         </div>
         <p className="text-xs text-fg-muted">{t('settings.assistants.connectionHint')}</p>
       </div>

@@ -9,6 +9,9 @@ import type { Feedback } from '../feedback-line'
 
 export type ConnectionActions = ReturnType<typeof useConnectionActions>
 
+/** The buttons that an action can have been started with. Its outcome is told beside them: elsewhere it could lie out of view. */
+export type ActionPlace = 'connect' | 'address' | 'list' | 'install' | 'manual'
+
 export const assistantConnectionsQueryKey = ['settings', 'assistant-connections'] as const
 
 /** Fills the {time} of a text. */
@@ -23,9 +26,9 @@ export function useConnectionActions({ settings, system }: TovanApi) {
   const { t } = useI18n()
   const timeText = useTimeText()
   const queryClient = useQueryClient()
-  const [feedback, setFeedback] = useState<Feedback>()
-  const tell = (key: MessageKey, failed = false) => setFeedback({ text: t(key), failed })
-  const onError = () => tell('common.errors.requestFailed', true)
+  const [feedback, setFeedback] = useState<Feedback & { at: ActionPlace }>()
+  const tell = (at: ActionPlace, key: MessageKey, failed = false) => setFeedback({ at, text: t(key), failed })
+  const tellFailure = (at: ActionPlace) => () => tell(at, 'common.errors.requestFailed', true)
   const onMutate = () => setFeedback(undefined)
   const onSettled = () => queryClient.invalidateQueries({ queryKey: assistantConnectionsQueryKey })
 
@@ -46,19 +49,21 @@ export function useConnectionActions({ settings, system }: TovanApi) {
         throw new Error('Unable to copy connection instructions.')
       }
     },
-    onSuccess: () => tell('settings.assistants.copiedAccess'),
-    ...{ onMutate, onError, onSettled },
+    onSuccess: () => tell('connect', 'settings.assistants.copiedAccess'),
+    onError: tellFailure('connect'),
+    ...{ onMutate, onSettled },
   })
   const install = useMutation({
     mutationFn: (host: AssistantHost) => settings.installAssistant(host),
-    onSuccess: ({ status }) => tell(`settings.assistants.result.${status}`, status !== 'installed'),
-    onError: () => tell('settings.assistants.result.install_failed', true),
+    onSuccess: ({ status }) => tell('install', `settings.assistants.result.${status}`, status !== 'installed'),
+    onError: () => tell('install', 'settings.assistants.result.install_failed', true),
     ...{ onMutate, onSettled },
   })
   const revoke = useMutation({
     mutationFn: (clientId: string) => settings.revokeAssistant(clientId),
-    onSuccess: () => tell('settings.assistants.revoked'),
-    ...{ onError, onSettled },
+    onSuccess: () => tell('list', 'settings.assistants.revoked'),
+    onError: tellFailure('list'),
+    onSettled,
   })
   return {
     feedback,
@@ -66,7 +71,8 @@ export function useConnectionActions({ settings, system }: TovanApi) {
     install,
     revoke,
     // No mutation, which would keep the static token as its argument.
-    copy: (text: string) => void navigator.clipboard.writeText(text).then(() => tell('settings.assistants.copied'), onError),
-    openDocs: (url: string) => void system.openExternalUrl(url).catch(onError),
+    copy: (text: string, at: ActionPlace) =>
+      void navigator.clipboard.writeText(text).then(() => tell(at, 'settings.assistants.copied'), tellFailure(at)),
+    openDocs: (url: string) => void system.openExternalUrl(url).catch(tellFailure('install')),
   }
 }
