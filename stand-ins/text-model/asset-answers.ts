@@ -19,9 +19,11 @@ const CLOTHES = [
   '藏青色制服，黑皮鞋',
 ]
 
+const SHORT_HAIR = { zh: '·齐耳短发', en: '·short hair' }
+
 export function answerAssetExtraction(story: Story, limit: number) {
   const kinds = [
-    ['character_sheet', story.people.map((person, position) => describePerson(person, position, story.language))],
+    ['character_sheet', describePeople(story)],
     ['scene_ref', story.places.map(describePlace)],
     ['prop_ref', story.props.map(describeProp)],
   ] as const
@@ -38,17 +40,33 @@ export function answerAssetExtraction(story: Story, limit: number) {
   return { candidates: candidates.sort((first, second) => second.priority - first.priority).slice(0, limit) }
 }
 
-export function answerScriptAssets({ people, places, props, language }: Story) {
+export function answerScriptAssets(story: Story) {
+  const { places, props } = story
   const inScript = <Asset extends StoryThing>({ evidence, ...asset }: Asset) => ({
     ...asset,
     sourceEvidence: [evidence],
     independentIdentity: 'gender' in asset,
   })
   return {
-    characters: people.map((person, position) => inScript(describePerson(person, position, language))),
+    characters: describePeople(story).map(inScript),
     scenes: places.map(describePlace).map(inScript),
     props: props.map(describeProp).map(inScript),
   }
+}
+
+/** Whoever changes has a sheet for each look. */
+function describePeople({ people, language }: Story) {
+  return people.flatMap((person, position) => {
+    const sheet = describePerson(person, position, language)
+    if (!person.change) return [sheet]
+    const hair = '，齐耳的短发'
+    const [name, persona] = [person.name + SHORT_HAIR[language], person.name]
+    const looks = { visualDescription: sheet.visualDescription + hair, imagePrompt: sheet.imagePrompt + hair }
+    return [
+      { ...sheet, persona },
+      { ...sheet, ...looks, name, persona, evidence: person.change },
+    ]
+  })
 }
 
 function describePerson({ name, evidence, gender, ageGroup }: StoryPerson, position: number, language: TextLanguage) {

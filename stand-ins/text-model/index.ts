@@ -18,10 +18,14 @@ export interface TextModelStandIn extends LoopbackService {
   rewriteNext(step: TextModelStep, rewrite: (text: string) => string): void
 }
 
+/** Real models leave a comma behind the last member now and then. */
+const ANSWERS_PER_SLIP = 3
+
 const API_KEY = 'stand-in-text-key'
 
 /** A text model under Gemini's protocol and under chat completions. Its steps are the operations of `operations.ts`. */
 export async function startTextModelStandIn(ledger?: Ledger): Promise<TextModelStandIn> {
+  let answers = 0
   const rewrites: { step: TextModelStep; rewrite: (text: string) => string }[] = []
 
   const route = (path: RegExp, protocol: WireProtocol): Route => ({
@@ -35,7 +39,8 @@ export async function startTextModelStandIn(ledger?: Ledger): Promise<TextModelS
       const position = rewrites.findIndex(({ step }) => step === operation.step)
       const [planned] = position < 0 ? [] : rewrites.splice(position, 1)
       const own = JSON.stringify(operation.answer(asked))
-      const whole = planned ? planned.rewrite(own) : own
+      answers += 1
+      const whole = planned ? planned.rewrite(own) : answers % ANSWERS_PER_SLIP === 0 ? own.replace(/\}$/u, ',}') : own
       const text = whole.slice(0, asked.tokenLimit * CHARACTERS_PER_TOKEN)
       const [promptTokens, completionTokens] = [countTokens(asked.system + asked.user), countTokens(text)]
       charge({ model: asked.model, amount: promptTokens + completionTokens, unit: 'tokens' })

@@ -1,5 +1,6 @@
 import { estimateSpeechSeconds } from '#schema/production/voices/speech-estimate'
 import { SCRIPT_SPREADSHEET_FIELDS } from '#schema/production/spreadsheet-source'
+import { findQuotedPassages } from '#schema/prompts/quoted-passages'
 import { clamp, toList, toRecord, toText } from '#schema/record-reading'
 import { roundUpToHalf } from '#schema/scripts/shot-duration-estimates'
 import { resolveHeaderField } from '#schema/scripts/spreadsheet-headers'
@@ -19,7 +20,7 @@ export function answerShotGrouping(system: string, user: string) {
       visualMode: 'main',
       speechMode,
       speakerName: /^([^（(：:“"]+?)\s*[（(：:]/u.exec(dialogueOrNarration)?.[1] ?? null,
-      spokenContent: dialogueOrNarration,
+      spokenContent: readSpokenWords(dialogueOrNarration),
       soundContent: soundEffect,
       transitionIn: { type: 'cut' },
     }
@@ -30,6 +31,12 @@ export function answerShotGrouping(system: string, user: string) {
     } else groups.push({ reason: sceneLocation, seconds, segments: [segment] })
   }
   return { groups: groups.map(({ segments, reason }) => ({ segments, reason })) }
+}
+
+/** Asked for what is spoken, models often leave out who speaks. */
+function readSpokenWords(line: string): string {
+  const words = findQuotedPassages(line, 'double').map(({ text }) => text)
+  return words.join(' ') || line
 }
 
 export function answerDurationPlanning(system: string, user: string) {

@@ -4,6 +4,7 @@ import type { TextLanguage } from '#schema/text-language'
 import {
   AFTER_CHINESE_NAME,
   AGES,
+  CHANGES,
   CHINESE_NAME,
   NOT_CHINESE_NAMES,
   NOT_ENGLISH_NAMES,
@@ -20,6 +21,8 @@ export interface StoryThing {
 }
 
 export interface StoryPerson extends StoryThing {
+  /** The sentence after which they look different. */
+  change?: string | undefined
   gender: 'male' | 'female'
   ageGroup: 'child' | 'young' | 'elderly'
 }
@@ -32,6 +35,8 @@ export interface StoryBeat {
   line?: { speaker: string; words: string }
   place: string
   people: string[]
+  /** Those of them who look different by now. */
+  changed: string[]
   props: string[]
 }
 
@@ -56,6 +61,15 @@ export function readStory(text: string): Story {
   const names = orElse(language === 'zh' ? findChineseNames(text) : findEnglishNames(text), UNNAMED[language].person)
   const places = orElse(findWords(text, PLACES[language]), UNNAMED[language].place)
   const props = findWords(text, PROPS[language])
+  const changes = new Map(
+    sentences
+      .filter((sentence) => CHANGES.test(sentence))
+      .flatMap((sentence) => {
+        const name = names.find((candidate) => sentence.includes(candidate))
+        return name ? [[name, sentence] as const] : []
+      }),
+  )
+  const changed = new Set<string>()
   const paragraphs = text.split('\n').filter((paragraph) => paragraph.trim() !== '')
 
   let place = places[0] ?? ''
@@ -70,9 +84,19 @@ export function readStory(text: string): Story {
     const actions = splitSentences(told).filter((sentence) => !(words && SPEECH_VERBS.test(sentence)))
     const action = actions.find((sentence) => named.some((name) => sentence.includes(name))) ?? actions[0] ?? ''
     const line = words ? { speaker: present[0] ?? '', words } : undefined
-    return { evidence: words ?? action, action, line, place, people: present, props: props.filter((prop) => told.includes(prop)) }
+    const looks = present.filter((name) => changed.has(name))
+    for (const [name, sentence] of changes) if (passage.includes(sentence)) changed.add(name)
+    return {
+      evidence: words ?? action,
+      action,
+      line,
+      place,
+      people: present,
+      changed: looks,
+      props: props.filter((prop) => told.includes(prop)),
+    }
   })
-  const people = names.map((name) => ({ ...introduce(name), ...guessLooks(name, sentences) }))
+  const people = names.map((name) => ({ ...introduce(name), ...guessLooks(name, sentences), change: changes.get(name) }))
   return { language, people, places: places.map(introduce), props: props.map(introduce), beats: beats.filter(({ evidence }) => evidence) }
 }
 

@@ -20,6 +20,9 @@ export const AFTER_CHINESE_NAME = /[说问喊答道把在的和是也就又没�
 export const NOT_ENGLISH_NAMES =
   /^(?:The|A|An|I|He|She|It|We|You|They|His|Her|Its|Their|There|Then|That|This|In|On|At|But|And|When|If|No|Yes|What|Where|Mr|Mrs|Miss|Old|May|June|\w+day)$/u
 
+/** After this a person looks different. */
+export const CHANGES = /[剪剃](?:短|掉|光|去)了?[^，。]{0,6}(?:头发|长发|辫子)|\b(?:cut off|cropped|sold) (?:her|his) (?:long )?hair\b/iu
+
 export const SPEECH_VERBS = /说|问|喊|答|道|\b(?:said|asked|called|whispered|shouted|replied|says|asks)\b/u
 export const PRONOUNS = { female: /她|\b(?:she|her)\b/iu, male: /他|\b(?:he|his)\b/iu }
 export const AGES = {

@@ -22,7 +22,16 @@ export function answerScript(prompt: string) {
   const rows = readBlocks(text, 'SOURCE_UNIT').map(({ fields }) => `${fields.visualDescription} ${fields.dialogueOrNarration ?? ''}`)
   const story = readStory(rows.length > 0 ? rows.join('\n') : text)
   const words = STORYBOARD_WORDING[prompt.includes('Required output language: English') ? 'en' : 'zh']
-  const beats = spread(story.beats, readNumberAfter(prompt, /^Shot count: .*\(recommended /mu) ?? story.beats.length)
+  // A storyboard that is written without the assets calls some things otherwise than they do.
+  const isAlone = prompt.includes('- STORYBOARD-ONLY:')
+  const callPlace = (place: string) => {
+    const number = story.places.findIndex(({ name }) => name === place)
+    return isAlone && number > 0 ? words.otherPlaceNames[number % 2]!(place, story.people[0]?.name ?? '') : place
+  }
+  const callPerson = (name: string, changed: readonly string[]) =>
+    changed.includes(name) ? name + (isAlone ? words.changedForm : words.sheetForm) : name
+  const told = story.beats.map((beat) => ({ ...beat, place: callPlace(beat.place) }))
+  const beats = spread(told, readNumberAfter(prompt, /^Shot count: .*\(recommended /mu) ?? told.length)
   const runtime = readNumberAfter(prompt, /^Total runtime: target /mu)
   const timing = {
     fixedSeconds: readNumberAfter(prompt, /\(durationSeconds\): exactly /u),
@@ -33,12 +42,12 @@ export function answerScript(prompt: string) {
   const shots = beats.map((beat, position) => {
     const opensScene = beat.place !== beats[position - 1]?.place
     if (opensScene) sceneNo += 1
-    return { index: position + 1, sceneNo, ...writeShot(beat, opensScene, timing, words) }
+    return { index: position + 1, sceneNo, ...writeShot(beat, opensScene, timing, words, callPerson) }
   })
   const seconds = Math.round(shots.reduce((sum, shot) => sum + shot.editorialDurationSeconds, 0))
   return {
     ...writeHeader(story, `${seconds}${words.unit}`, words),
-    ...(!prompt.includes('- STORYBOARD-ONLY:') && answerScriptAssets(story)),
+    ...(!isAlone && answerScriptAssets(story)),
     shots,
     shotLinks: shots.slice(1).map((shot) => writeLink(shot, words)),
   }
@@ -80,10 +89,11 @@ function writeHeader({ people, places, props, beats }: Story, durationSuggestion
 }
 
 function writeShot(
-  { evidence, action, line, place, people, props }: StoryBeat,
+  { evidence, action, line, place, people, changed, props }: StoryBeat,
   opensScene: boolean,
   timing: Timing,
   words: StoryboardWording,
+  callPerson: (name: string, changed: readonly string[]) => string,
 ) {
   const clauses = (action || words.speaks(line?.speaker ?? '')).split(/[，,；;]\s*/u).slice(0, 6)
   const visualDescription = clauses.join(words.comma)
@@ -93,7 +103,7 @@ function writeShot(
   const durationSeconds = timing.fixedSeconds ?? clamp(Math.ceil(needed + 1), 4, Math.min(timing.capSeconds, 10))
   const state = words.state(people.join(words.list), place)
   const held = props.join(words.list) || words.noProp
-  const requiredAssetNames = [...people, place, ...props]
+  const requiredAssetNames = [...people.map((name) => callPerson(name, changed)), place, ...props]
   const phases = [
     [0, 1, state],
     [1, durationSeconds - 1, cutText(visualDescription, 400)],
@@ -113,7 +123,7 @@ function writeShot(
     emotionChange: words.calm,
     sourceEvidence: [evidence],
     directorPlan: {
-      sceneLocation: place,
+      sceneLocation: words.location(place),
       sceneBeat: visualDescription,
       dramaticPurpose: words.purpose(people[0] ?? '', place),
       infoPayload: clauses[0],

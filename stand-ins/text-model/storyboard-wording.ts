@@ -26,6 +26,10 @@ const zh = {
   purpose: (people: string, place: string) => `${people}在${place}做完这个动作`,
   shows: (action: string) => `画面中能看清：${action}`,
   hold: '动作结束，姿态保持',
+  location: (place: string) => `内景，${place}，夜`,
+  otherPlaceNames: [(place: string, _who: string) => `老${place}`, (_place: string, who: string) => `${who}停留的地方`],
+  changedForm: '·剪发后',
+  sheetForm: '·齐耳短发',
 }
 
 const en: typeof zh = {
@@ -52,6 +56,10 @@ const en: typeof zh = {
   purpose: (people, place) => `${people} in the ${place} carries the action through`,
   shows: (action) => `The frame clearly shows: ${action}`,
   hold: 'The action is over and the pose holds',
+  location: (place) => `Interior, ${place}, night`,
+  otherPlaceNames: [(place) => `old ${place}`, (_place, who) => `where ${who} stays`],
+  changedForm: '·cropped curls',
+  sheetForm: '·short hair',
 }
 
 export type StoryboardWording = typeof zh

@@ -16,10 +16,16 @@ interface UnknownName {
   shots: GeneratedScriptShot[]
 }
 
-/** Where the story tells of something, if it does. */
-type Locate = (evidence: readonly string[] | undefined) => number | undefined
+interface Story {
+  /** Where it tells of something, if it does. */
+  locate: (evidence: readonly string[] | undefined) => number | undefined
+  /** How far before a moment it has named the asset last; infinitely when it hasn't. */
+  sinceNamed: (asset: GeneratedScriptAsset, moment: number) => number
+}
 
 const EVIDENCE_BEGINNING = 24
+/** What is quoted from a sentence may stand before the name in it. */
+const SAME_SENTENCE = 30
 /** Latin words, and single Han characters, which carry a meaning of their own. */
 const WORDS = /\p{Script=Latin}{3,}|\p{Script=Han}/gu
 const EMPTY_WORDS = new Set(['the', 'and', 'with', 'after', 'before', 'from', 'her', 'his', ...'的了后前时之在与和'])
@@ -29,15 +35,15 @@ const EMPTY_WORDS = new Set(['the', 'and', 'with', 'after', 'before', 'from', 'h
  * there, and a shop has the name of its owner or the one on its sign. What only the shots say becomes another name of the asset
  * that they mean, so that every later step finds it.
  */
-export function settleAssetNames(script: GeneratedScript, story: string): GeneratedScript {
+export function settleAssetNames(script: GeneratedScript, storyText: string): GeneratedScript {
   const assets = getScriptAssetCandidates(script)
   const unknown = assets.length > 0 ? listUnknownAssetNames(script) : []
   if (unknown.length === 0) return script
-  const locate = createLocator(story)
-  const places = matchPlaces(script, unknown, locate)
+  const story = readStory(storyText)
+  const places = matchPlaces(script, unknown, story)
   const names = new Map<string, string[]>()
   for (const entry of unknown) {
-    const asset = findForm(script.characters, entry, locate) ?? findByEnding(assets, entry.name) ?? places.get(entry.name)
+    const asset = findForm(script.characters, entry, story) ?? findByEnding(assets, entry.name) ?? places.get(entry.name)
     if (asset) names.set(asset.id, [...(names.get(asset.id) ?? []), entry.name])
   }
   const name = (list: readonly GeneratedScriptAsset[]) =>
@@ -66,7 +72,7 @@ export function listUnknownAssetNames(script: GeneratedScript): UnknownName[] {
 function findForm(
   characters: readonly GeneratedScriptAsset[],
   { name, shots }: UnknownName,
-  locate: Locate,
+  { locate }: Story,
 ): GeneratedScriptAsset | undefined {
   const parts = splitFormName(name)
   if (!parts) return undefined
@@ -106,42 +112,46 @@ function findByEnding(assets: readonly GeneratedScriptAsset[], name: string): Ge
   return fitting.length === 1 ? fitting[0] : undefined
 }
 
-/** A place that no shot names belongs to the shots that play where the story first tells of it. */
-function matchPlaces(script: GeneratedScript, unknown: readonly UnknownName[], locate: Locate): Map<string, GeneratedScriptAsset> {
+/** A place that no shot calls by its name is the one that the story has named last where shots play at an unknown place. */
+function matchPlaces(script: GeneratedScript, unknown: readonly UnknownName[], story: Story): Map<string, GeneratedScriptAsset> {
   const candidates = buildMentionCandidates(script)
   const used = new Set(script.shots.flatMap((shot) => resolveRequiredAssetIds(shot.requiredAssetNames, candidates, undefined)))
+  const scenes = script.scenes.filter(({ id }) => !used.has(id))
   const isPlace = ({ name, shots }: UnknownName) =>
     shots.some(({ directorPlan }) => normalizeMentionText(directorPlan?.sceneLocation).includes(normalizeMentionText(name)))
-  const places = unknown.filter(isPlace)
-  const placed = script.shots.flatMap((shot) => {
-    const at = locate(shot.sourceEvidence)
-    return at === undefined ? [] : [{ shot, at }]
-  })
   const matches = new Map<string, GeneratedScriptAsset>()
-  for (const scene of places.length > 0 ? script.scenes.filter(({ id }) => !used.has(id)) : []) {
-    const told = locate(scene.sourceEvidence)
-    if (told === undefined) continue
-    const distance = ({ at }: { at: number }) => Math.abs(at - told)
-    const [nearest] = placed.toSorted((first, second) => distance(first) - distance(second))
-    const place = places.find(({ shots }) => shots.some((shot) => shot === nearest?.shot))
-    if (place && !matches.has(place.name)) matches.set(place.name, scene)
+  for (const place of scenes.length > 0 ? unknown.filter(isPlace) : []) {
+    const moments = place.shots.flatMap((shot) => story.locate(shot.sourceEvidence) ?? [])
+    const told = scenes.map((scene) => ({ scene, distance: Math.min(...moments.map((moment) => story.sinceNamed(scene, moment))) }))
+    const [nearest] = told.toSorted((first, second) => first.distance - second.distance)
+    if (nearest && nearest.distance < Infinity) matches.set(place.name, nearest.scene)
   }
   return matches
 }
 
-function createLocator(story: string): Locate {
-  const fold = (text: string) =>
-    text
+function readStory(text: string): Story {
+  const fold = (passage: string) =>
+    passage
       .normalize('NFKC')
       .toLowerCase()
       .replace(/[\s\p{P}]+/gu, '')
-  const text = fold(story)
-  return (evidence = []) => {
+  const folded = fold(text)
+  const locate: Story['locate'] = (evidence = []) => {
     const places = evidence
       .map((passage) => fold(passage).slice(0, EVIDENCE_BEGINNING))
-      .map((passage) => (passage === '' ? -1 : text.indexOf(passage)))
+      .map((passage) => (passage === '' ? -1 : folded.indexOf(passage)))
       .filter((place) => place >= 0)
     return places.length > 0 ? Math.min(...places) : undefined
+  }
+  return {
+    locate,
+    sinceNamed(asset, moment) {
+      const names = listAssetNames(asset).map(fold).filter(Boolean)
+      const named = names.map((name) => folded.lastIndexOf(name, moment + SAME_SENTENCE)).filter((place) => place >= 0)
+      const shown = locate(asset.sourceEvidence) ?? Infinity
+      const last = Math.max(...named, shown <= moment ? shown : -Infinity)
+      return Math.max(0, moment - last)
+    },
   }
 }
 
