@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest'
 import type { AssembledReferences, WorldShotReference } from '../../production/shots/shot-reference-assembly'
 import type { JsonRecord } from '../../record-reading'
+import type { WorldBundle } from '../../records/world'
 import type { CanvasWindow } from '../canvas-document'
 import { createSampleConnection, createSampleDocument, createSampleWindow } from '../sample-canvas'
 import {
@@ -71,6 +72,16 @@ describe("a video's references", () => {
     const silent = await buildVideoGenerationReferences(target, { ...options, includeVoiceReferences: false })
     expect(hashes(silent.referenceMedia)).toEqual(['Ann', 'sheet'])
     expect(getConfiguredVideoWorldReferenceKinds({ assembledReferences: world }, null)).toEqual(['image', 'audio', 'audio'])
+  })
+
+  it('leave no mark at a name of which nothing is sent, so that no shorter name is found in it', async () => {
+    const sheet = assembled(fromWorld('character_sheet', 'sheet', '林远'))
+    const world = { characters: [{ name: '林远' }, { name: '林远山' }], scenes: [{ name: '码头' }], props: [] } as unknown as WorldBundle
+    const target = generating({ prompt: '@林远' }, [])
+    const { unmarkUnsentNames } = await buildVideoGenerationReferences(target, {
+      ...{ store: storeOf(sheet), worldId: 'w', world, speechEnabled: false },
+    })
+    expect(unmarkUnsentNames('@林远山把灯递给@林远，@Image2走下@码头')).toBe('林远山把灯递给@林远，@Image2走下码头')
   })
 
   it("follow a stage's rehearsal", () => {

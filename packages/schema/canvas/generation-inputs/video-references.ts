@@ -5,6 +5,7 @@ import { setFields } from '../../production/set-fields'
 import { type AssembledReferences, assembleWorldShotReferences } from '../../production/shots/shot-reference-assembly'
 import { rewritePromptWithoutStyleImages } from '../../production/styles/style-image-prompts'
 import { filterGenerationContentReferences } from '../../production/styles/style-images'
+import { buildTextMentionSegments, normalizeMentionLabel } from '../../prompts/asset-mentions'
 import { type JsonRecord, readString, toRecord, toText } from '../../record-reading'
 import type { WorldBundle } from '../../records/world'
 import { getVideoGenerationContractForGeneration } from '../generation-state/video-contract'
@@ -38,6 +39,8 @@ export interface VideoGenerationReferences {
   unresolvedSpeakerLabels: string[]
   /** Renumbers the images that a prompt names; throws when it names a style image. */
   rewriteStyleImagePrompt: (prompt: string) => string
+  /** Takes the "@" from names of which nothing is sent: the end of a longer name would else be left behind a shorter one's marker. */
+  unmarkUnsentNames: (prompt: string) => string
 }
 
 interface WorldSource {
@@ -99,7 +102,7 @@ function selectReferences(
   node: GeneratingNode,
   assembled: AssembledReferences | undefined,
   { speakingCharacters, unresolvedSpeakerLabels }: ReturnType<typeof resolveSpeakers>,
-  { includeVoiceReferences: includeAudio = true }: SpeechOptions,
+  { includeVoiceReferences: includeAudio = true, world }: SpeechOptions,
 ): VideoGenerationReferences {
   const inputs = getVideoGenerationReferenceInputs(node, assembled, { includeAudio, includeStyle: true })
   const { references, imageIndexes } = filterGenerationContentReferences(inputs)
@@ -109,7 +112,19 @@ function selectReferences(
     speakingCharacters,
     unresolvedSpeakerLabels,
     rewriteStyleImagePrompt: (prompt) => rewritePromptWithoutStyleImages(prompt, imageIndexes),
+    unmarkUnsentNames: (prompt) => unmarkUnsentNames(prompt, references, world),
   }
+}
+
+function unmarkUnsentNames(prompt: string, references: readonly VideoReference[], world: WorldBundle | null | undefined): string {
+  const assets = world ? [...world.characters, ...world.scenes, ...world.props] : []
+  const sentNames = new Set(references.map(({ mentionText }) => normalizeMentionLabel(toText(mentionText).replace(/^@/u, ''))))
+  const names = [...sentNames, ...assets.map(({ name }) => name)].map((label) => ({ label }))
+  return buildTextMentionSegments(prompt, names)
+    .map(({ text, ...segment }) =>
+      segment.type === 'mention' && !sentNames.has(normalizeMentionLabel(segment.option.label)) ? text.slice(1) : text,
+    )
+    .join('')
 }
 
 export async function assembleVideoReferencesForGeneration(

@@ -26,8 +26,8 @@ export interface VideoSubmission {
 
 export function createVideoRequest(plan: VideoPlan, { references, frames, promptContext }: VideoSubmission): VideoGenerationRequest {
   const { data } = plan
-  const { rewriteStyleImagePrompt } = references
-  const prompt = rewriteStyleImagePrompt(stripNodeStyleMentions(data))
+  const { rewriteStyleImagePrompt, unmarkUnsentNames } = references
+  const prompt = unmarkUnsentNames(rewriteStyleImagePrompt(stripNodeStyleMentions(data)))
   const override = toText(data.providerPromptOverride)
   const referenceMedia = frames.references
   const referenceImages = referenceMedia.filter(({ mediaKind = 'image' }) => mediaKind === 'image')
