@@ -1,9 +1,11 @@
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
+import { SEEDREAM_IMAGE_MODEL_LITE, SEEDREAM_IMAGE_MODEL_PRO, seedreamImageResolutions } from '#schema/generation/image-models'
 import { IMAGE_ASPECT_RATIO_IDS } from '#schema/generation/media-aspect-ratios'
 import type { ImageGenerationRequest } from '#schema/generation/media-requests'
 import { readForm } from '../../stand-ins/media/request-checks'
 import { KieImageProvider, OpenAIImageProvider, OtherMediaProvider, SeedreamImageProvider } from '.'
+import { seedreamImageSize } from './ark/seedream-size'
 import { createOpenAIImageEditMask } from './openai/image-edit-mask'
 import { resolveOpenAIImageSize } from './openai/openai-image-request'
 import { failureOf, requestsOf, startTestProviders, type TestProviders } from './test-providers'
@@ -19,25 +21,28 @@ function throughProtocol(protocol: 'openrouter' | 'aipai', imageModel?: string) 
 test.each([
   { name: 'Kie', open: async (t: TestProviders) => new KieImageProvider(t.services) },
   { name: 'OpenAI', open: async (t: TestProviders) => new OpenAIImageProvider(t.services) },
-  { name: 'Seedream', open: async (t: TestProviders) => new SeedreamImageProvider(t.services) },
+  { name: 'Seedream', open: async (t: TestProviders) => new SeedreamImageProvider(t.services), size: { width: 2848, height: 1600 } },
   { name: 'OpenRouter', open: throughProtocol('openrouter') },
   { name: 'an image task service', open: throughProtocol('aipai') },
   { name: 'Nano Banana', open: throughProtocol('aipai', 'nano-banana-pro') },
-])('$name makes an image with and without local references, with no cloud service', async ({ open }) => {
-  const t = await startTestProviders()
-  const provider = await open(t)
-  const generationSource = { source: 'canvas_image_generation', workspaceId: t.store.creationWorkspace().id }
-  const request: ImageGenerationRequest = { prompt: 'A lighthouse', resolution: '2K', aspectRatio: '16:9', generationSource }
-  const references = [{ blobHash: await t.addPicture('Mara') }, { blobHash: await t.addPicture('Harbour') }]
+])(
+  '$name makes an image with and without local references, with no cloud service',
+  async ({ open, size = { width: 2048, height: 1152 } }) => {
+    const t = await startTestProviders()
+    const provider = await open(t)
+    const generationSource = { source: 'canvas_image_generation', workspaceId: t.store.creationWorkspace().id }
+    const request: ImageGenerationRequest = { prompt: 'A lighthouse', resolution: '2K', aspectRatio: '16:9', generationSource }
+    const references = [{ blobHash: await t.addPicture('Mara') }, { blobHash: await t.addPicture('Harbour') }]
 
-  for (const referenceImages of [[], references]) {
-    const image = await provider.generateImage({ ...request, referenceImages }, t.listener)
-    expect(await sharp(image.filePath).metadata()).toMatchObject({ width: 2048, height: 1152, format: image.mimeType?.slice(6) })
-    expect(image.generationSource).toMatchObject({ ...generationSource, prompt: 'A lighthouse' })
-    expect(t.events.at(-1)).toMatchObject({ stage: 'complete', imageBlobHash: image.blobHash })
-  }
-  expect(t.ledger.charges).toHaveLength(2)
-})
+    for (const referenceImages of [[], references]) {
+      const image = await provider.generateImage({ ...request, referenceImages }, t.listener)
+      expect(await sharp(image.filePath).metadata()).toMatchObject({ ...size, format: image.mimeType?.slice(6) })
+      expect(image.generationSource).toMatchObject({ ...generationSource, prompt: 'A lighthouse' })
+      expect(t.events.at(-1)).toMatchObject({ stage: 'complete', imageBlobHash: image.blobHash })
+    }
+    expect(t.ledger.charges).toHaveLength(2)
+  },
+)
 
 async function maskedEdit(t: TestProviders) {
   const mask = await sharp({ create: { width: 512, height: 512, channels: 3, background: 'black' } })
@@ -53,10 +58,10 @@ async function maskedEdit(t: TestProviders) {
 test('Kie makes the chosen shape, or the closest that it knows', async () => {
   const t = await startTestProviders()
   for (const aspectRatio of [undefined, 'auto', '1:1', '3:4', '4:3', '2:3', '21:9'] as const) {
-    await new KieImageProvider(t.services).generateImage({ prompt: 'A lighthouse', aspectRatio })
+    await new KieImageProvider(t.services).generateImage({ prompt: 'A lighthouse', aspectRatio, resolution: '4K' })
   }
   const asked = requestsOf(t.kie, 'submit').map(({ json }) => (json.input as { aspect_ratio: string }).aspect_ratio)
-  expect(asked).toEqual(['16:9', 'auto', '1:1', '3:4', '4:3', '3:4', '16:9'])
+  expect(asked).toEqual(['16:9', '16:9', '1:1', '3:4', '4:3', '3:4', '16:9'])
 })
 
 test('Kie gets the mask as it is stored, and the prompt as it was written', async () => {
@@ -92,6 +97,58 @@ test('every size that the interface can ask of OpenAI is one that it documents',
       expect(fits && width * height >= 655_360 && width * height <= 8_294_400, `${resolution} ${ratio}`).toBe(true)
     }
   }
+})
+
+test('every size that the interface can ask of Seedream is one that it documents', () => {
+  const models = [
+    { model: SEEDREAM_IMAGE_MODEL_LITE, least: 3_686_400, most: 16_777_216 },
+    { model: SEEDREAM_IMAGE_MODEL_PRO, least: 921_600, most: 4_624_220 },
+  ]
+  for (const { model, least, most } of models) {
+    for (const [resolution, ratio] of seedreamImageResolutions(model).flatMap((tier) => IMAGE_ASPECT_RATIO_IDS.map((id) => [tier, id]))) {
+      const size = seedreamImageSize(model, resolution!, ratio)
+      if (ratio === 'auto') expect(size).toBe(resolution)
+      const [width = 0, height = 0] = size.split('x').map(Number)
+      const [w = 1, h = 1] = ratio!.split(':').map(Number)
+      const fits = width * height >= least && width * height <= most && Math.abs(Math.log((width * h) / (height * w))) < 0.03
+      expect(ratio === 'auto' || fits, `${resolution} ${ratio}: ${size}`).toBe(true)
+    }
+  }
+})
+
+test('GPT Image 1.5 makes the closest of its three sizes, and a paid image that comes as an address is fetched', async () => {
+  const t = await startTestProviders()
+  t.openAIImages.sendsAddresses = true
+  const request = { prompt: 'A', aspectRatio: '9:16', resolution: '2K', localModelId: 'gpt-image-1.5' } as const
+  const image = await new OpenAIImageProvider(t.services).generateImage(request)
+  expect(await sharp(image.filePath).metadata()).toMatchObject({ width: 1024, height: 1536, format: 'jpeg' })
+  expect(image).toMatchObject({ mimeType: 'image/jpeg', fileName: expect.stringMatching(/\.jpg$/) })
+})
+
+test('a picture that is too large for the removal of its background is sent smaller', async () => {
+  const t = await startTestProviders()
+  const noise = { type: 'gaussian', mean: 128, sigma: 60 } as const
+  const large = sharp({ create: { width: 4400, height: 1100, channels: 3, background: 'grey', noise } }).png({ compressionLevel: 1 })
+  const referenceImages = [{ blobHash: await t.add('image', 'image/png', large.toBuffer()) }]
+  const request = { prompt: '', targetKind: 'image_remove_background', referenceImages }
+  expect(await new KieImageProvider(t.services).generateImage(request)).toMatchObject({ kind: 'image' })
+})
+
+test.each([
+  {
+    name: 'OpenAI',
+    step: 'image',
+    service: (t: TestProviders) => t.openAIImages,
+    open: (t: TestProviders) => new OpenAIImageProvider(t.services),
+  },
+  { name: 'Kie', step: 'submit', service: (t: TestProviders) => t.kie, open: (t: TestProviders) => new KieImageProvider(t.services) },
+])('an order that comes too soon for $name is placed again', async ({ name, step, service, open }) => {
+  const t = await startTestProviders()
+  const refusal =
+    name === 'Kie' ? { status: 200, body: { code: 429, msg: 'Too many requests' } } : { status: 429, headers: { 'retry-after-ms': '1' } }
+  service(t).faults.at(step, { kind: 'fail', ...refusal })
+  expect(await open(t).generateImage({ prompt: 'A' })).toMatchObject({ kind: 'image' })
+  expect([requestsOf(service(t), step).length, t.ledger.charges.length]).toEqual([2, 1])
 })
 
 test("OpenAI's refusal arrives in its own words, and a reference on the local network is not fetched", async () => {
@@ -151,7 +208,7 @@ test('an answered image is stored from its receipt without ordering it again', a
   const t = await startTestProviders()
   const provider = await throughProtocol('aipai', 'nano-banana-pro')(t)
   t.mediaProtocols.faults.at('download', { kind: 'fail', status: 404 })
-  await expect(provider.generateImage({ prompt: 'A' }, t.listener)).rejects.toThrow('Image download failed.')
+  await expect(provider.generateImage({ prompt: 'A' }, t.listener)).rejects.toThrow('Image download HTTP 404.')
   const resumeTaskId = t.events.at(-1)!.taskId!
   await provider.generateImage({ prompt: '', resumeTaskId })
   expect(await t.keys.mediaTasks.read(resumeTaskId, 'image')).not.toHaveProperty('imagePayload')

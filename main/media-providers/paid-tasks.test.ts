@@ -143,6 +143,26 @@ test.each([
   expect(requestsOf(t.kie, 'submit')).toHaveLength(1)
 })
 
+test('a result whose address has expired is told as that, and not as a refused key', async () => {
+  const t = await startTestProviders()
+  for (const { name, service, generate } of PROVIDERS.filter(({ name }) => ['Kie', 'Ark', 'Runway'].includes(name))) {
+    service(t).faults.at('download', { kind: 'fail', status: 403 })
+    expect([name, (await failureOf(generate(t))).code]).toEqual([name, 'CLOUD_ASSET_DOWNLOAD_NOT_FOUND'])
+  }
+})
+
+test('why OpenRouter gave a video up reaches the user', async () => {
+  const t = await startTestProviders()
+  t.mediaProtocols.desk.failNextTask('The input text may contain sensitive information.')
+  expect((await failureOf(mediaProtocol('openrouter').generate(t))).code).toBe('GENERATION_PROMPT_CONTENT_SAFETY_REJECTED')
+})
+
+test('the fast models make 720p where more is asked for', async () => {
+  const t = await startTestProviders()
+  const video = await new KieVideoProvider(t.services).generateVideo({ ...REQUEST, resolution: '1080p' })
+  expect([video.height, video.generationSource.resolution]).toEqual([720, '720p'])
+})
+
 test('an order that never reached Kie may be tried again', async () => {
   const t = await startTestProviders()
   await t.kie.close()

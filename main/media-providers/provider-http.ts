@@ -1,3 +1,5 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { pauseBeforeRepeating } from '../platform/rate-limits'
 import { withoutKey } from '../provider-keys/provider-messages'
 
 export const MB = 1024 * 1024
@@ -23,8 +25,17 @@ export interface ProviderAnswer {
   text: string
 }
 
-/** One request and its whole answer. Network failures pass as they are. */
+/** One request and its whole answer. Network failures pass as they are. An order that came too soon is placed again. */
 export async function fetchWithTimeout(fetch: Fetch, url: string, init: RequestInit, limits: RequestLimits): Promise<ProviderAnswer> {
+  for (let repeats = 0; ; repeats += 1) {
+    const answer = await fetchOnce(fetch, url, init, limits)
+    const pause = init.method === 'POST' ? pauseBeforeRepeating(answer, repeats) : undefined
+    if (pause === undefined) return answer
+    await sleep(pause)
+  }
+}
+
+async function fetchOnce(fetch: Fetch, url: string, init: RequestInit, limits: RequestLimits): Promise<ProviderAnswer> {
   const request = new AbortController()
   const timer = setTimeout(() => request.abort(limits.timedOut()), limits.timeoutMs)
   const renew = () => limits.isDeadline || timer.refresh()

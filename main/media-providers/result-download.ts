@@ -4,7 +4,7 @@ import { extensionFromMimeType, normalizeMimeType } from '#schema/media-types'
 import { downloadWithNetworkSession, type MediaDownloadOptions, openMediaDownload } from '../media-submission'
 import { type AdapterServices, pause } from './adapter-services'
 import type { ResultOrigin } from './generated-assets'
-import { isPassingFailure, describeFailure, ResultStorageError } from './provider-errors'
+import { describeFailure, isPassingFailure, type ProviderFailureFacts, ResultStorageError } from './provider-errors'
 import { MB, USER_AGENT } from './provider-http'
 import { mimeTypeFromFileName } from './references/reference-media'
 
@@ -23,7 +23,7 @@ interface ResultDownload extends Partial<Pick<MediaDownloadOptions, 'session' | 
   url: string
   /** The longest time without data. A slow line may take as long as it needs. */
   timeoutMs: number
-  refused: (status: number) => Error
+  refused: (status: number, facts: ProviderFailureFacts) => Error
 }
 
 export interface VideoResultDownload extends ResultDownload {
@@ -44,7 +44,7 @@ export function downloadImageResult(services: AdapterServices, { url, timeoutMs,
   const options = { session: services.network, timeoutMs, maxBytes: MAX_IMAGE_BYTES, userAgent: USER_AGENT }
   return fetchPatiently(services, async () => {
     const { statusCode, data, mimeType } = await downloadWithNetworkSession(url, options)
-    if (statusCode < 200 || statusCode > 299) throw refused(statusCode)
+    if (statusCode < 200 || statusCode > 299) throw refused(statusCode, refusedDownload(statusCode))
     return { data, mimeType: normalizeMimeType(mimeType) }
   })
 }
@@ -52,6 +52,11 @@ export function downloadImageResult(services: AdapterServices, { url, timeoutMs,
 /** Writes the video into the store as it arrives, so that its size costs no memory. Nothing stays of one that fails. */
 export function downloadVideoResult(services: DownloadServices, download: VideoResultDownload): Promise<GeneratedVideoAsset> {
   return fetchPatiently(services, () => downloadVideoOnce(services, download))
+}
+
+/** Storage services answer so when the address of a result has expired. The user's key has no part in it. */
+function refusedDownload(status: number): ProviderFailureFacts {
+  return { status, ...([401, 403, 404, 410].includes(status) && { code: 'CLOUD_ASSET_DOWNLOAD_NOT_FOUND' }) }
 }
 
 /** The result is paid for, and the interface has no way to ask for it again once its run has failed. */
@@ -70,7 +75,8 @@ async function fetchPatiently<Result>(services: Pick<AdapterServices, 'wait'>, d
 function downloadVideoOnce({ network, store }: DownloadServices, download: VideoResultDownload): Promise<GeneratedVideoAsset> {
   const { url, origin, timeoutMs, headers, durationSeconds, session = network, maxBytes = MAX_VIDEO_BYTES } = download
   return openMediaDownload(url, { session, headers, timeoutMs, maxBytes, userAgent: USER_AGENT }, async (response, body) => {
-    if (response.statusCode < 200 || response.statusCode > 299) throw download.refused(response.statusCode)
+    if (response.statusCode < 200 || response.statusCode > 299)
+      throw download.refused(response.statusCode, refusedDownload(response.statusCode))
     let downloadFailure: unknown
     async function* content() {
       try {

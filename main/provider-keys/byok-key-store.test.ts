@@ -208,3 +208,15 @@ test('clearing a provider takes its receipts along, also unreadable ones, and no
   expect(readdirSync(folder).sort()).toEqual(kept.map(({ id }) => id).sort())
   expect(await keys.getProviderSummary('kie')).toMatchObject({ configuredCapabilities: ['video'] })
 })
+
+test('with a locked keychain no provider is removed, for its receipts cannot be told from those of others', async () => {
+  const keys = testKeyStore()
+  await keys.setProvider({ provider: 'kie', apiKey: 'secret-key' })
+  const config = { ...(await keys.getKieProviderConfig()), mediaProvider: 'openrouter' as const }
+  const paid = await keys.mediaTasks.create('video', 'openrouter', config, {})
+  const locked = testKeyStore({ userDataFolder: dirname(keys.filePath), secureStrings: NO_KEYCHAIN })
+  await expect(locked.clearProvider('kie')).rejects.toThrow('[SECURE_CREDENTIAL_STORAGE_UNAVAILABLE]')
+  await expect(locked.mediaTasks.read(paid.id, 'video')).rejects.toThrow('[SECURE_CREDENTIAL_STORAGE_UNAVAILABLE]')
+  expect(await keys.mediaTasks.read(paid.id, 'video')).toEqual(paid)
+  expect(await keys.getProviderSummary('kie')).toMatchObject({ configured: true })
+})

@@ -56,24 +56,30 @@ export class MediaTaskStore {
 
   async read<Input = object, Result = object>(id: string, capability: MediaCapability): Promise<MediaTaskReceipt<Input, Result>> {
     if (!isMediaTaskId(id) || capabilityOf(id) !== capability) throw new Error('Invalid media recovery receipt.')
+    // An unlocked keychain gives it back, and with it the paid result.
+    if (existsSync(join(this.#folder, id))) await this.#requireStorage()
     try {
       const receipt = JSON.parse(await this.#storage.decrypt(await readFile(join(this.#folder, id)))) as MediaTaskReceipt<Input, Result>
       if (receipt.version === 1 && receipt.id === id && receipt.capability === capability && isRecord(receipt.config)) return receipt
       throw new Error('The file holds another receipt.')
     } catch (cause) {
-      throw new Error(
-        '[PROVIDER_CONFIG_MISSING] Original media task credentials are unavailable or were cleared. No new task was submitted.',
-        { cause },
-      )
+      const message =
+        '[PROVIDER_CONFIG_MISSING] Original media task credentials are unavailable or were cleared. No new task was submitted.'
+      // As a provider says of a task that it no longer has: nothing else leads to this one.
+      throw Object.assign(new Error(message, { cause }), { status: 410 })
     }
   }
 
-  /** Deletes the receipts of a capability and a provider; of all, where one is left out. */
+  /**
+   * Deletes the receipts of a capability and a provider; of all, where one is left out. While the keychain is locked nobody can say
+   * whose a receipt is, and another provider's leads to what the user has paid for: it fails then.
+   */
   clear(capability?: MediaCapability, provider?: MediaProviderId): Promise<void> {
     return this.#inTurn(async () => {
       const names = await readdir(this.#folder).catch((error) => (isMissingFile(error) ? [] : Promise.reject(error)))
-      for (const id of names.filter(isMediaTaskId)) {
-        if (capability && capabilityOf(id) !== capability) continue
+      const ids = names.filter((id) => isMediaTaskId(id) && (!capability || capabilityOf(id) === capability))
+      if (provider && ids.length > 0) await this.#requireStorage()
+      for (const id of ids) {
         // One that can't be read may hold the key too, and is of no use to anybody.
         const owner = provider && (await this.read(id, capabilityOf(id)).then(ownerOf, () => provider))
         if (owner === provider) await rm(join(this.#folder, id), { force: true })
@@ -82,12 +88,17 @@ export class MediaTaskStore {
   }
 
   async #writeFile(receipt: MediaTaskReceipt<unknown, unknown>, file: 'new' | 'existing') {
-    if (!isMediaTaskId(receipt.id) || !(await this.#storage.isAvailable()))
-      throw new Error('[SECURE_CREDENTIAL_STORAGE_UNAVAILABLE] Secure media task storage is unavailable.')
+    if (!isMediaTaskId(receipt.id)) throw new Error('Invalid media recovery receipt.')
+    await this.#requireStorage()
     await mkdir(this.#folder, { recursive: true, mode: 0o700 })
     const path = join(this.#folder, receipt.id)
     if (file === 'existing' && !existsSync(path)) throw new Error('[PROVIDER_CONFIG_MISSING] Media task credentials were cleared.')
     await replacePrivateFile(path, await this.#storage.encrypt(JSON.stringify(receipt)))
+  }
+
+  async #requireStorage(): Promise<void> {
+    if (!(await this.#storage.isAvailable()))
+      throw new Error('[SECURE_CREDENTIAL_STORAGE_UNAVAILABLE] Secure media task storage is unavailable.')
   }
 }
 

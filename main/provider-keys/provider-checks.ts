@@ -22,6 +22,7 @@ import {
   fetchGeminiSmoke,
   fetchImageModel,
   fetchKieCredits,
+  fetchListedModel,
   fetchRunwayOrganization,
   fetchTextSmoke,
   fetchVolcengineTasks,
@@ -92,7 +93,7 @@ export class ProviderChecks {
     if (!isOneOf(ROUTABLE_PROVIDERS.text, provider) || (provider === 'openai' && capability !== 'text')) {
       const probes: Record<FixedImageProviderId | FixedVideoProviderId, () => Promise<number | null>> = {
         openai: async () => fetchImageModel(send, await keys.getImageProviderConfig('openai'), 'OpenAI model'),
-        seedream: async () => fetchImageModel(send, await keys.getImageProviderConfig('seedream'), 'Seedream image model'),
+        seedream: async () => fetchListedModel(send, await keys.getImageProviderConfig('seedream'), 'Seedream image model'),
         runway: async () => fetchRunwayOrganization(send, await keys.getRunwayProviderConfig()),
         volcengine: async () => fetchVolcengineTasks(send, await keys.getVolcengineProviderConfig()),
       }

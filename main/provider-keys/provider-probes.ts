@@ -35,6 +35,15 @@ export async function fetchImageModel(send: typeof fetch, config: ImageProviderC
   return null
 }
 
+/** Ark describes no address for a single model. The ids of a user's own endpoints are in no list. */
+export async function fetchListedModel(send: typeof fetch, config: ImageProviderConfig, name: string): Credits {
+  const { data } = toRecord(parseJsonOrNothing(await getFromProvider(send, config, '/models', name)))
+  const ids = toList(data).flatMap((model) => readString(model, 'id') ?? [])
+  if (ids.length > 0 && !ids.includes(config.imageModel) && !config.imageModel.startsWith('ep-'))
+    throw new Error(`${name} ${config.imageModel} is not available to this key.`)
+  return null
+}
+
 export async function fetchVolcengineTasks(send: typeof fetch, config: VideoProviderConfig): Credits {
   await getFromProvider(send, config, '/contents/generations/tasks?page_num=1&page_size=1', 'Volcengine Ark tasks')
   return null
@@ -59,6 +68,8 @@ export async function fetchTextSmoke(send: typeof fetch, config: TextProviderCon
       stream: true,
     },
   })
+  // It has thought for as long as the test allows, which only a good key can bring it to.
+  if (answer.status === 400 && /could not finish the message/i.test(answer.body)) return null
   let isCompleted = false
   for (const payload of chatPayloads(requireSuccess(answer, `${config.provider} text model`))) {
     const { error, choices } = toRecord(JSON.parse(payload))

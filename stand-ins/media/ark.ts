@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { type JsonRecord, toList, toRecord } from '#schema/record-reading'
+import { type JsonRecord, toList, toRecord, toText } from '#schema/record-reading'
 import type { Ledger } from '../ledger'
 import { type Route, startLoopbackService } from '../loopback-service'
 import { clipSize, MediaDesk, pictureSize } from './media-desk'
@@ -31,7 +31,12 @@ export async function startArkStandIn(ledger?: Ledger) {
   const desk = new MediaDesk()
   const answer = (json: unknown) => ({ json, headers: { 'x-request-id': randomUUID() } })
   const routes: Route[] = [
-    { method: 'GET', path: /^\/api\/v3\/models\/(?<id>.+)$/, step: 'models', answer: ({ params }) => answer({ id: params.id }) },
+    {
+      method: 'GET',
+      path: '/api/v3/models',
+      step: 'models',
+      answer: () => answer({ object: 'list', data: [...IMAGE_MODELS, ...VIDEO_MODELS].map((id) => ({ id })) }),
+    },
     { method: 'GET', path: '/api/v3/contents/generations/tasks', step: 'list', answer: () => answer({ items: [], total: 0 }) },
     {
       method: 'POST',
@@ -44,7 +49,7 @@ export async function startArkStandIn(ledger?: Ledger) {
         const references = [json.image ?? []].flat()
         check(references.length <= (model === LITE ? 14 : 10), 'Too many reference images.')
         for (const reference of references) await checkPicture(await fetchReference(reference, { allowsInline: true }), 10 * MB)
-        const size = pictureSize(checkOneOf('size', json.size, model === LITE ? ['2K', '3K', '4K'] : ['1K', '1.5K', '2K']), '16:9')
+        const size = readImageSize(model, toText(json.size))
         const { path } = desk.startPicture(checkPrompt(json.prompt, Infinity), { ...size, format: 'jpeg' })
         charge({ model, amount: 1, unit: 'images' })
         return answer({ model, data: [{ url: url.origin + path, size: `${size.width}x${size.height}` }] })
@@ -83,6 +88,15 @@ export async function startArkStandIn(ledger?: Ledger) {
     SEEDREAM_IMAGE_BASE_URL: baseUrl,
   }
   return { ...service, desk, env }
+}
+
+/** Given only a tier, the model chooses the shape. */
+function readImageSize(model: string, size: string) {
+  const [tiers, least, most] = model === LITE ? [['2K', '3K', '4K'], 3_686_400, 16_777_216] : [['1K', '1.5K', '2K'], 921_600, 4_624_220]
+  if (!size.includes('x')) return pictureSize(checkOneOf('size', size, tiers), '1:1')
+  const [width = 0, height = 0] = size.split('x').map(Number)
+  check(width * height >= least && width * height <= most, `The parameter size is invalid: ${least} to ${most} pixels.`)
+  return { width, height }
 }
 
 async function readVideoOrder(json: JsonRecord) {

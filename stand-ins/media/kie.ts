@@ -48,7 +48,7 @@ export async function startKieStandIn(ledger?: Ledger) {
       async answer({ json }, charge) {
         const [model, input] = [toText(json.model), toRecord(json.input)]
         const isVideo = VIDEO_MODELS.includes(model)
-        const { id: taskId } = await (isVideo ? startVideo(desk, input) : startImage(desk, model, input))
+        const { id: taskId } = await (isVideo ? startVideo(desk, model, input) : startImage(desk, model, input))
         charge({ model, taskId, ...(isVideo ? { amount: Number(input.duration), unit: 'seconds' } : { amount: 1, unit: 'images' }) })
         return success({ taskId })
       },
@@ -110,11 +110,12 @@ async function startImage(desk: MediaDesk, model: string, input: JsonRecord): Pr
   check(!takesImages || (urls.length > 0 && urls.length <= 16), 'input_urls is required, with at most 16 images.')
   await Promise.all(urls.map((url) => measure(url, 30 * MB)))
   const ratio = checkOneOf('aspect_ratio', input.aspect_ratio ?? 'auto', ['auto', '1:1', '9:16', '16:9', '4:3', '3:4'])
-  const resolution = checkOneOf('resolution', input.resolution ?? '1K', ratio === '1:1' ? ['1K', '2K'] : ['1K', '2K', '4K'])
+  const resolutions = ratio === 'auto' ? ['1K'] : ratio === '1:1' ? ['1K', '2K'] : ['1K', '2K', '4K']
+  const resolution = checkOneOf('resolution', input.resolution ?? '1K', resolutions)
   return desk.startPicture(prompt, pictureSize(resolution, ratio))
 }
 
-async function startVideo(desk: MediaDesk, input: JsonRecord): Promise<MediaTask> {
+async function startVideo(desk: MediaDesk, model: string, input: JsonRecord): Promise<MediaTask> {
   const frameFields = ['first_frame_url', 'last_frame_url']
   const lists = KINDS.map((kind) => `reference_${kind}_urls`)
   checkFields(input, ['prompt', 'generate_audio', 'resolution', 'aspect_ratio', 'duration', ...frameFields, ...lists])
@@ -123,7 +124,8 @@ async function startVideo(desk: MediaDesk, input: JsonRecord): Promise<MediaTask
   check(frames.length === 0 || listed.length === 0, 'Frames and reference lists together are invalid.')
   await checkSeedanceReferences(await fetchReferences([...frames, ...listed]))
   const ratio = checkOneOf('aspect_ratio', input.aspect_ratio ?? '16:9', VIDEO_RATIOS)
-  const size = clipSize(checkOneOf('resolution', input.resolution, ['480p', '720p', '1080p']), ratio)
+  const resolutions = model === 'bytedance/seedance-2' ? ['480p', '720p', '1080p'] : ['480p', '720p']
+  const size = clipSize(checkOneOf('resolution', input.resolution, resolutions), ratio)
   const seconds = checkSeconds(input.duration, 15)
   return desk.startClip(checkPrompt(input.prompt, Infinity), { ...size, seconds, hasSound: input.generate_audio !== false })
 }

@@ -23,15 +23,20 @@ export async function startOpenAIImagesStandIn(ledger?: Ledger) {
       step: 'image',
       async answer(request, charge) {
         const { model, prompt, ...size } = await readGptImageOrder(request)
-        const data = [{ b64_json: (await desk.picture(prompt, size)).toString('base64') }]
+        const data = service.sendsAddresses
+          ? [{ url: request.url.origin + desk.startPicture(prompt, { ...size, format: 'jpeg' }).path }]
+          : [{ b64_json: (await desk.picture(prompt, size)).toString('base64') }]
         charge({ model, amount: 1, unit: 'images' })
         return { json: { created: Math.floor(Date.now() / 1000), data }, headers: { 'x-request-id': `req_${randomUUID()}` } }
       },
     },
   ]
   const errorBody = (status: number, message: string) => ({ error: { message, code: status === 401 ? 'invalid_api_key' : null } })
-  const service = await startLoopbackService({ name: 'openai', routes: withKey(KEY, routes), errorBody, ledger })
-  return { ...service, desk, env: { OPENAI_API_KEY: KEY, OPENAI_API_BASE_URL: `${service.origin}/v1` } }
+  const loopback = await startLoopbackService({ name: 'openai', routes: [...withKey(KEY, routes), ...desk.routes], errorBody, ledger })
+  const env = { OPENAI_API_KEY: KEY, OPENAI_API_BASE_URL: `${loopback.origin}/v1` }
+  /** As some compatible services answer, the images have addresses then. */
+  const service = { ...loopback, desk, env, sendsAddresses: false }
+  return service
 }
 
 export async function readGptImageOrder(request: ServiceRequest) {
@@ -41,9 +46,11 @@ export async function readGptImageOrder(request: ServiceRequest) {
   checkOneOf('output_format', fields.output_format ?? 'png', ['png', 'jpeg', 'webp'])
   const [width = 0, height = 0] = fields.size === 'auto' ? [1536, 1024] : String(fields.size).split('x').map(Number)
   const [long, pixels] = [Math.max(width, height), width * height]
+  const model = checkOneOf('model', fields.model, ['gpt-image-2', 'gpt-image-1.5'])
+  if (model === 'gpt-image-1.5') checkOneOf('size', fields.size, ['auto', '1024x1024', '1536x1024', '1024x1536'])
   const fits = width % 16 === 0 && height % 16 === 0 && long <= 3840 && long <= 3 * Math.min(width, height)
   check(fits && pixels >= 655_360 && pixels <= 8_294_400, `Invalid size ${String(fields.size)}.`)
-  return { model: checkOneOf('model', fields.model, ['gpt-image-2']), prompt: checkPrompt(fields.prompt, 32_000), width, height }
+  return { model, prompt: checkPrompt(fields.prompt, 32_000), width, height }
 }
 
 async function readEdit(request: ServiceRequest): Promise<JsonRecord> {

@@ -17,7 +17,9 @@ export function readSeedreamImageResult(answer: ProviderAnswer): { url: string }
   const body = readJsonResponse(answer, () => new SeedreamImageProviderError('Seedream image response was not valid JSON.'))
   const { ok, status } = answer
   if (!ok) {
-    const message = readString(toRecord(body).error, 'message') ?? readString(body, 'message') ?? `Seedream image HTTP ${status}`
+    const { error } = toRecord(body)
+    const told = [readString(error, 'code'), readString(error, 'message') ?? readString(body, 'message')].filter(Boolean).join(': ')
+    const message = told || `Seedream image HTTP ${status}`
     const refusal = new SeedreamImageProviderError(withRequestId(message, readRequestId(answer)), {
       status,
       retryable: isRetryableHttpStatus(status),

@@ -9,7 +9,7 @@ import { createProgressEmitter } from '../../media-submission'
 import type { AdapterServices } from '../adapter-services'
 import { describeResult, imageCompletion, storeImageResult } from '../generated-assets'
 import { detectImageMimeType, imageExtension, requestIdForFileName } from '../image-answer'
-import { isRetryableHttpStatus, submissionFailure } from '../provider-errors'
+import { isRetryableHttpStatus, type ProviderFailureFacts, submissionFailure } from '../provider-errors'
 import { fetchWithTimeout, joinUrl, jsonHeaders, MB, readRequestId } from '../provider-http'
 import { chooseUploader } from '../references/choose-uploader'
 import { prepareReferenceImage } from '../references/local-reference-image'
@@ -18,6 +18,7 @@ import { composeImagePrompt, imageGenerationMode, requirePrompt } from '../reque
 import { downloadImageResult, MIN_RESULT_BYTES } from '../result-download'
 import { inlineReferences } from './inline-references'
 import { readSeedreamImageResult, requireSeedreamUrl, SeedreamImageProviderError } from './seedream-answer'
+import { seedreamImageSize } from './seedream-size'
 
 const LOG = { event: 'seedream_image_generation_progress', executionMode: 'local_byok', route: 'direct_provider' }
 const REFERENCE_RULES = { Kind: SeedreamImageProviderError, maxBytes: 10 * MB }
@@ -42,6 +43,7 @@ export class SeedreamImageProvider {
     const prompt = requirePrompt(SeedreamImageProviderError, 'Image', request.prompt)
     const providerPrompt = composeImagePrompt(prompt, targetKind)
     const resolution = normalizeSeedreamImageResolution(request.resolution ?? config.imageResolution, model)
+    const size = seedreamImageSize(model, resolution, request.aspectRatio)
     const entries = canonicalizeImageReferenceInputs(request.referenceImages ?? [], maxSeedreamReferenceImages(model)).map((reference) =>
       reference.url ? requireSeedreamUrl(reference.url) : prepareReferenceImage(reference, store, REFERENCE_RULES),
     )
@@ -52,7 +54,7 @@ export class SeedreamImageProvider {
     const body = JSON.stringify({
       model,
       prompt: providerPrompt,
-      size: resolution,
+      size,
       stream: false,
       response_format: 'url',
       watermark: false,
@@ -76,7 +78,7 @@ export class SeedreamImageProvider {
     const sent = {
       providerPrompt,
       resolution,
-      size: resolution,
+      size,
       generationMode: imageGenerationMode(urls.length),
       referenceImageCount: urls.length,
     }
@@ -90,8 +92,8 @@ export class SeedreamImageProvider {
   }
 
   async #downloadImage(url: string) {
-    const refused = (status: number) =>
-      new SeedreamImageProviderError(`Seedream output download HTTP ${status}.`, { status, retryable: isRetryableHttpStatus(status) })
+    const refused = (status: number, facts: ProviderFailureFacts) =>
+      new SeedreamImageProviderError(`Seedream output download HTTP ${status}.`, { ...facts, retryable: isRetryableHttpStatus(status) })
     const image = await downloadImageResult(this.#services, { url, timeoutMs: TIMEOUT_MS, refused })
     const { data, mimeType } = image
     if (mimeType && !mimeType.startsWith('image/')) throw new SeedreamImageProviderError(`Seedream output was not an image: ${mimeType}.`)

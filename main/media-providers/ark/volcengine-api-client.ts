@@ -67,7 +67,8 @@ export class VolcengineVideoApiClient {
       downloadVideoResult(this.#services, {
         ...video,
         timeoutMs: STAGES.download_video.timeoutMs,
-        refused: (status) => createHttpError('download_video', status, undefined, `Volcengine video download HTTP ${status}.`),
+        refused: (status, { code }) =>
+          createHttpError('download_video', status, undefined, `Volcengine video download HTTP ${status}.`, code),
         check({ sizeBytes }) {
           if (sizeBytes < MIN_RESULT_BYTES) throw new VolcengineVideoProviderError('Volcengine output video has an invalid size.')
         },
@@ -113,5 +114,6 @@ export class VolcengineVideoApiClient {
 
 function readProviderError(body: JsonRecord): string | undefined {
   const text = readString(body.error, 'message') ?? readString(body, 'message', 'error_message')
-  return text && truncateMessage(text)
+  // The code tells more than the status: an overdue account is "forbidden", too.
+  return text && truncateMessage([readString(body.error, 'code'), text].filter(Boolean).join(': '))
 }

@@ -34,10 +34,10 @@ export function createTimeoutError(stage: VolcengineStage, timeoutMs: number): V
   return new VolcengineVideoProviderError(message, { stage, retryable: !isCreation, code: isCreation ? SUBMISSION_UNKNOWN : undefined })
 }
 
-export function createHttpError(stage: VolcengineStage, status: number, requestId: string | undefined, text: string) {
+export function createHttpError(stage: VolcengineStage, status: number, requestId: string | undefined, text: string, told?: string) {
   const message = `Volcengine ${LABELS[stage]} failed with HTTP ${status}. ${text}${requestId ? ` Request ID: ${requestId}.` : ''}`
   const retryable = stage !== 'create_task' && isRetryableHttpStatus(status)
-  const code = stage === 'create_task' && mayHaveBeenReceived({ status }) ? SUBMISSION_UNKNOWN : undefined
+  const code = stage === 'create_task' && mayHaveBeenReceived({ status }) ? SUBMISSION_UNKNOWN : told
   return new VolcengineVideoProviderError(message, { stage, status, requestId, retryable, code })
 }
 

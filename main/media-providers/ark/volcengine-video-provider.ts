@@ -5,10 +5,10 @@ import type { GeneratedVideoAsset } from '#schema/generation/results'
 import {
   DEFAULT_KIE_VIDEO_GENERATE_AUDIO,
   DEFAULT_VOLCENGINE_VIDEO_MODEL,
+  fitVideoResolution,
   normalizeVideoDurationSecondsForModel,
   VOLCENGINE_SEEDANCE_25_MODEL,
   VOLCENGINE_VIDEO_MODELS,
-  volcengineRefusesResolution,
 } from '#schema/generation/video-models'
 import { composeProviderVideoPrompt } from '#schema/prompts/provider-video-prompt'
 import { isOneOf, type JsonRecord } from '#schema/record-reading'
@@ -58,7 +58,7 @@ export class VolcengineVideoProvider {
     validateVolcengineReferenceCounts(references, model)
     await this.#registerCharacters(references)
     const referenceMediaCount = references.length
-    const resolution = normalizeReferenceVideoResolution(values.resolution, model, referenceMediaCount)
+    const resolution = fitVideoResolution(model, values.resolution)
     const { locale, providerPromptOverride, videoOperation } = request
     const providerInstructions = [voiceBindingInstruction('@Audio')]
     const providerPrompt = composeProviderVideoPrompt({ prompt, locale, references, providerPromptOverride, providerInstructions })
@@ -171,11 +171,4 @@ export class VolcengineVideoProvider {
 function normalizeVolcengineModel(model: string): string {
   if (isOneOf(VOLCENGINE_VIDEO_MODELS, model)) return model
   throw new VolcengineVideoProviderError(`[PROVIDER_CONFIG_MISSING] Video model "${model}" is not supported by the Volcengine provider.`)
-}
-
-function normalizeReferenceVideoResolution(requestedResolution: string, model: string, referenceMediaCount: number): string {
-  if (!volcengineRefusesResolution(model, requestedResolution, referenceMediaCount)) return requestedResolution
-  const details = { model, requestedResolution, resolution: '720p', referenceMediaCount, reason: 'seedance_fast_r2v_1080p_unsupported' }
-  console.warn(JSON.stringify({ event: 'volcengine_video_resolution_fallback', ...details }))
-  return details.resolution
 }

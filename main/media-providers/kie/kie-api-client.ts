@@ -1,4 +1,5 @@
 import type { MediaProviderConfig } from '#schema/generation/provider-configs'
+import { serviceRefusalCode } from '#schema/generation/service-refusals'
 import { isRecord, type JsonRecord, readString, toRecord, toText } from '#schema/record-reading'
 import type { ProgressEmitter } from '../../media-submission'
 import { parseJsonOrNothing, truncateMessage } from '../../provider-keys/provider-messages'
@@ -23,6 +24,8 @@ const MAX_POLL_ATTEMPTS = 1200
 const MAX_CONSECUTIVE_POLL_ERRORS = 100
 const RUNNING_STATES = new Set(['', 'waiting', 'queuing', 'generating'])
 const MAINTENANCE = 455
+const ORDER_PAUSE_MS = 10_000
+const MAX_ORDER_REPEATS = 5
 
 /** A task id without a receipt means nothing to the other service that the route may lead to by now. */
 export async function configForKie(loadConfig: () => Promise<MediaProviderConfig>): Promise<MediaProviderConfig> {
@@ -48,11 +51,17 @@ export class KieApiClient {
   }
 
   async createTask(model: string, input: JsonRecord): Promise<string> {
-    const answer = await this.#requestJson('/api/v1/jobs/createTask', KIE_REQUEST_TIMEOUT_MS, { model, input }).catch((error: unknown) => {
-      throw submissionFailure(this.#Failure, error)
-    })
-    const refusal = this.#refusalInBody(answer, 'KIE createTask returned an error.')
-    if (refusal) throw refusal
+    let answer: JsonRecord
+    for (let repeats = 0; ; repeats += 1) {
+      answer = await this.#requestJson('/api/v1/jobs/createTask', KIE_REQUEST_TIMEOUT_MS, { model, input }).catch((error: unknown) => {
+        throw submissionFailure(this.#Failure, error)
+      })
+      const refusal = this.#refusalInBody(answer, 'KIE createTask returned an error.')
+      if (!refusal) break
+      // Orders are counted over ten seconds, and what exceeds them is neither queued nor charged.
+      if (refusal.status !== 429 || refusal.code === 'PROVIDER_QUOTA_EXHAUSTED' || repeats === MAX_ORDER_REPEATS) throw refusal
+      await pause(this.#services, ORDER_PAUSE_MS)
+    }
     const taskId = readString(answer.data, 'taskId')
     if (!taskId) throw submissionUnknown(this.#Failure, 'KIE create response did not include a task id.')
     return taskId
@@ -81,7 +90,8 @@ export class KieApiClient {
       if (state === 'success') return task
       if (state === 'fail') {
         const reason = truncateMessage(readString(task, 'failMsg', 'failCode') ?? 'KIE task failed without a reason.')
-        throw new this.#Failure(reason, { code: this.#medium === 'video' ? classifyKieProviderTaskFailureCode(reason) : undefined })
+        const code = serviceRefusalCode(reason) ?? (this.#medium === 'video' ? classifyKieProviderTaskFailureCode(reason) : undefined)
+        throw new this.#Failure(reason, { code })
       }
       if (!RUNNING_STATES.has(state)) throw new this.#Failure(`Unknown KIE task status: ${state}`, { code: 'PROVIDER_STATUS_UNKNOWN' })
     }
@@ -101,9 +111,9 @@ export class KieApiClient {
     return url
   }
 
-  refusal(message: string, status: number): MediaProviderError {
+  refusal(message: string, status: number, told = serviceRefusalCode(message)): MediaProviderError {
     const retryable = isRetryableHttpStatus(status) || status === MAINTENANCE
-    const code = this.#medium === 'video' ? classifyKieHttpErrorCode(status) : undefined
+    const code = told ?? (this.#medium === 'video' ? classifyKieHttpErrorCode(status) : undefined)
     return new this.#Failure(truncateMessage(message), { retryable, status, code })
   }
 

@@ -6,9 +6,11 @@ import { createProgressEmitter, MediaSubmissionBinding } from '../../media-submi
 import type { AdapterServices } from '../adapter-services'
 import { describeResult, imageCompletion, storeFetchableImage } from '../generated-assets'
 import { imageExtension } from '../image-answer'
+import type { ProviderFailureFacts } from '../provider-errors'
 import { chooseUploader } from '../references/choose-uploader'
 import { prepareReferenceImage } from '../references/local-reference-image'
 import { MAX_REFERENCE_UPLOAD_BYTES, resolveReferenceUrls } from '../references/reference-upload'
+import { shrinkImage } from '../references/shrink-image'
 import { imageGenerationMode } from '../request-values'
 import { downloadImageResult, MIN_RESULT_BYTES } from '../result-download'
 import { configForKie, KIE_REQUEST_TIMEOUT_MS, KieApiClient } from './kie-api-client'
@@ -34,12 +36,12 @@ export class KieImageProvider {
     const run = await this.#begin(request, listener, false)
     const { config, task, client, binding, emit, runStage } = run
     const uploader = await chooseUploader(this.#services, kieFileUpload(network.fetch, config))
-    const urls = await runStage('uploadReferenceImages', () =>
-      resolveReferenceUrls(
-        task.references.map((reference) => prepareReferenceImage(reference, store, REFERENCE_RULES)),
-        uploader,
-      ),
-    )
+    const urls = await runStage('uploadReferenceImages', async () => {
+      const images = task.references.map((reference) => prepareReferenceImage(reference, store, REFERENCE_RULES))
+      const { imageLimits } = task
+      const fitting = images.map(async (image) => (typeof image === 'string' || !imageLimits ? image : shrinkImage(image, imageLimits)))
+      return resolveReferenceUrls(await Promise.all(fitting), uploader)
+    })
     emit({ stage: 'submitting' })
     const taskId = await runStage('createTask', () => binding.submit(() => client.createTask(task.model, task.buildInput(urls))))
     emit({ stage: 'submitted', taskId })
@@ -86,7 +88,7 @@ export class KieImageProvider {
   }
 
   async #downloadImage(client: KieApiClient, url: string) {
-    const refused = (status: number) => client.refusal(`KIE output download HTTP ${status}`, status)
+    const refused = (status: number, { code }: ProviderFailureFacts) => client.refusal(`KIE output download HTTP ${status}`, status, code)
     const image = await downloadImageResult(this.#services, { url, timeoutMs: KIE_REQUEST_TIMEOUT_MS, refused })
     const { data, mimeType } = image
     if (mimeType && !mimeType.startsWith('image/')) throw new KieProviderError(`KIE output was not an image: ${mimeType}`)

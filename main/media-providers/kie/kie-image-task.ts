@@ -6,6 +6,7 @@ import { canonicalizeImageReferenceInputs } from '#schema/prompts/image-prompt'
 import type { JsonRecord } from '#schema/record-reading'
 import { toWebAddress } from '../provider-http'
 import { composeImagePrompt, normalizeImageResolution, requirePrompt, splitMaskedImageEditReferences } from '../request-values'
+import type { ImageLimits } from '../references/shrink-image'
 import { KieProviderError } from './kie-errors'
 
 export interface KieImageTask {
@@ -15,6 +16,8 @@ export interface KieImageTask {
   aspectRatio: string
   resolution: string
   references: ImageReference[]
+  /** Of the model, where they are lower than those of an upload. */
+  imageLimits?: ImageLimits
   /** From the addresses of the references, in their order. */
   buildInput(urls: string[]): JsonRecord
 }
@@ -22,12 +25,16 @@ export interface KieImageTask {
 const MASKED_EDIT_MODEL = 'ideogram/v3-edit'
 const REMOVE_BACKGROUND_MODEL = 'recraft/remove-background'
 const MAX_REFERENCE_IMAGES = 16
+const MASKED_EDIT_LIMITS = { maxBytes: 10_000_000 }
+const REMOVE_BACKGROUND_LIMITS = { maxBytes: 5_000_000, maxSide: 4000 }
 
 /** What Kie is asked for: a generation, an edit inside a mask, or the removal of a background. */
 export function planKieImageTask(request: ImageGenerationRequest, config: MediaProviderConfig): KieImageTask {
   const { targetKind } = request
   const aspectRatio = normalizeImageAspectRatio(request.aspectRatio)
-  const resolution = normalizeImageResolution(request.resolution ?? config.imageResolution)
+  const wanted = normalizeImageResolution(request.resolution ?? config.imageResolution)
+  // GPT Image 2 makes no larger squares.
+  const resolution = aspectRatio === '1:1' && wanted === '4K' ? '2K' : wanted
   const references = canonicalizeImageReferenceInputs(request.referenceImages ?? [], MAX_REFERENCE_IMAGES)
     .map((reference) => ({ ...reference, url: toWebAddress(reference.url) }))
     .filter(({ blobHash, url }) => blobHash || url)
@@ -35,7 +42,8 @@ export function planKieImageTask(request: ImageGenerationRequest, config: MediaP
 
   if (targetKind === 'image_remove_background') {
     if (references.length !== 1) throw new KieProviderError('Background removal requires exactly one source image.')
-    return { ...values, model: REMOVE_BACKGROUND_MODEL, submittedPrompt: '', buildInput: ([image]) => ({ image }) }
+    const model = REMOVE_BACKGROUND_MODEL
+    return { ...values, model, submittedPrompt: '', imageLimits: REMOVE_BACKGROUND_LIMITS, buildInput: ([image]) => ({ image }) }
   }
 
   const prompt = requirePrompt(KieProviderError, 'Image', request.prompt)
@@ -47,6 +55,7 @@ export function planKieImageTask(request: ImageGenerationRequest, config: MediaP
       model: MASKED_EDIT_MODEL,
       submittedPrompt: prompt,
       references: [source, mask],
+      imageLimits: MASKED_EDIT_LIMITS,
       buildInput: ([imageUrl, maskUrl]) => ({ prompt, image_url: imageUrl, mask_url: maskUrl, ...settings }),
     }
   }
@@ -71,9 +80,8 @@ function getKieImageToImageModel(model: string): string {
   return model.replace(/text-to-image$/, 'image-to-image')
 }
 
-/** The closest shape that Kie's models make: a video's, but for the widest. */
+/** The closest shape that Kie's models make: a video's, but for the widest. They choose one themselves only for the smallest images. */
 function normalizeImageAspectRatio(aspectRatio: string | undefined): string {
-  if (aspectRatio === 'auto') return aspectRatio
   const closest = toClosestVideoAspectRatioId(aspectRatio)
   return closest === '21:9' ? '16:9' : closest
 }

@@ -7,6 +7,7 @@ import { resolveVideoBoundaryFrames } from '#schema/generation/boundary-frames'
 import {
   DEFAULT_KIE_VIDEO_GENERATE_AUDIO,
   DEFAULT_KIE_VIDEO_MODEL,
+  fitVideoResolution,
   KIE_VIDEO_MODELS,
   normalizeVideoDurationSeconds,
 } from '#schema/generation/video-models'
@@ -90,12 +91,13 @@ export class KieVideoProvider {
   async #begin(request: VideoGenerationRequest, listener: ProgressListener | undefined, resumed: boolean) {
     const services = this.#services
     const config = await configForKie(this.#loadConfig)
+    const model = normalizeVideoModel(request.model, config.videoModel)
     const values = {
       prompt: requirePrompt(KieVideoProviderError, 'Video', request.prompt),
-      model: normalizeVideoModel(request.model, config.videoModel),
+      model,
       aspectRatio: request.aspectRatio && toClosestVideoAspectRatioId(request.aspectRatio),
       durationSeconds: normalizeVideoDurationSeconds(request.durationSeconds),
-      resolution: normalizeVideoResolution(request.resolution ?? config.videoResolution),
+      resolution: fitVideoResolution(model, normalizeVideoResolution(request.resolution ?? config.videoResolution)),
       generateAudio: request.generateAudio ?? DEFAULT_KIE_VIDEO_GENERATE_AUDIO,
       frameGenerationMode: request.frameGenerationMode ?? 'multi_reference',
       windowId: request.windowId,
@@ -118,7 +120,7 @@ export class KieVideoProvider {
         origin: describeResult(request, { provider: 'kie', ...fields }, 'kie_seedance_video'),
         name: `kie-seedance-${taskId}`,
         durationSeconds: values.durationSeconds,
-        refused: (status) => client.refusal(`KIE output download HTTP ${status}`, status),
+        refused: (status, { code }) => client.refusal(`KIE output download HTTP ${status}`, status, code),
         check({ sizeBytes }) {
           if (sizeBytes < MIN_RESULT_BYTES) throw new KieVideoProviderError(`KIE output video was unexpectedly small: ${sizeBytes} bytes.`)
         },

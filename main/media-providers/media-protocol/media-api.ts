@@ -1,7 +1,8 @@
 import { resolveMediaApiBaseUrl } from '#schema/generation/media-api-address'
+import { serviceRefusalCode } from '#schema/generation/service-refusals'
 import { type JsonRecord, toRecord } from '#schema/record-reading'
-import { parseJsonOrNothing } from '../../provider-keys/provider-messages'
-import { MediaProviderError, mayHaveBeenReceived, submissionUnknown } from '../provider-errors'
+import { parseJsonOrNothing, readApiErrorMessage, truncateMessage } from '../../provider-keys/provider-messages'
+import { MediaProviderError, mayHaveBeenReceived, type ProviderFailureFacts, submissionUnknown } from '../provider-errors'
 import { type Fetch, fetchWithTimeout, jsonHeaders, MB, toWebAddress } from '../provider-http'
 
 export interface MediaApiConfig {
@@ -11,12 +12,14 @@ export interface MediaApiConfig {
 
 const DEFAULT_TIMEOUT_MS = 30_000
 
-/** Waiting helps with none of these but the last. */
+/** Where the service's words tell nothing. Waiting helps with none of these but the last. */
 const REFUSAL_CODES: Readonly<Record<number, string>> = {
   400: 'GENERATION_INPUT_REJECTED',
   401: 'PROVIDER_AUTH_FAILED',
   402: 'PROVIDER_QUOTA_EXHAUSTED',
   403: 'PROVIDER_AUTH_FAILED',
+  413: 'GENERATION_INPUT_REJECTED',
+  422: 'GENERATION_INPUT_REJECTED',
   429: 'PROVIDER_RATE_LIMITED',
 }
 
@@ -38,7 +41,7 @@ export async function mediaJson(
   const answer = await fetchWithTimeout(fetch, url, { method: body ? 'POST' : 'GET', redirect: 'error', ...content }, limits).catch(
     (error: unknown) => Promise.reject(toMediaApiError(error)),
   )
-  if (!answer.ok) throw mediaHttpError(answer.status)
+  if (!answer.ok) throw mediaHttpError(answer.status, { status: answer.status }, answer.text)
   if (answer.text === '') throw new Error('[PROVIDER_UNAVAILABLE] Empty media API response.')
   const value = parseJsonOrNothing(answer.text)
   if (value === undefined) throw new Error('[PROVIDER_UNAVAILABLE] Invalid media API JSON response.')
@@ -62,8 +65,10 @@ export function resolveMediaUrl({ baseUrl }: MediaApiConfig, path: string): stri
   return href
 }
 
-export function mediaHttpError(status: number): MediaProviderError {
-  return new MediaProviderError(`[${REFUSAL_CODES[status] ?? 'PROVIDER_UNAVAILABLE'}] Media API HTTP ${status}.`, { status })
+export function mediaHttpError(status: number, facts: ProviderFailureFacts, answer = ''): MediaProviderError {
+  const code = facts.code ?? serviceRefusalCode(answer) ?? REFUSAL_CODES[status] ?? 'PROVIDER_UNAVAILABLE'
+  const reason = answer && truncateMessage(readApiErrorMessage(answer))
+  return new MediaProviderError(`[${code}] Media API HTTP ${status}.${reason && ` ${reason}`}`, { ...facts, code })
 }
 
 export function toMediaApiError(cause: unknown): Error {

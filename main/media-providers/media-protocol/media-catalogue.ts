@@ -2,8 +2,12 @@ import { mediaModelCatalogPath } from '#schema/generation/media-api-address'
 import { REFERENCE_MEDIA_KINDS } from '#schema/generation/media-requests'
 import type { MediaCapability, MediaProtocol } from '#schema/generation/own-key-providers'
 import type { MediaModelInfo } from '#schema/generation/provider-settings'
-import { VIDEO_RESOLUTION_IDS } from '#schema/generation/resolutions'
-import { KIE_VIDEO_MODELS, MAX_VIDEO_DURATION_SECONDS, MIN_VIDEO_DURATION_SECONDS } from '#schema/generation/video-models'
+import {
+  KIE_VIDEO_MODELS,
+  MAX_VIDEO_DURATION_SECONDS,
+  MIN_VIDEO_DURATION_SECONDS,
+  videoResolutionsOf,
+} from '#schema/generation/video-models'
 import { VIDEO_ASPECT_RATIO_IDS } from '#schema/production/shots/shot-generation-contract'
 import { type JsonRecord, numberOr, readString, toList, toRecord, toText, toTexts } from '#schema/record-reading'
 import type { Fetch } from '../provider-http'
@@ -23,7 +27,7 @@ export async function listMediaModels(
   capability: MediaCapability,
   includeUnverified = false,
 ): Promise<MediaModelInfo[]> {
-  if (protocol === 'kie') return capability === 'video' ? KIE_VIDEO_MODELS.map((id) => toModel(id, id, kieVideoAbilities())) : []
+  if (protocol === 'kie') return capability === 'video' ? KIE_VIDEO_MODELS.map((id) => toModel(id, id, kieVideoAbilities(id))) : []
   const { data } = await mediaJson(fetch, config, mediaModelCatalogPath(protocol, capability))
   if (!Array.isArray(data)) throw new Error('[PROVIDER_UNAVAILABLE] Model catalog is missing data.')
   const models = new Map<string, { model: MediaModelInfo; isKnown: boolean }>()
@@ -104,17 +108,17 @@ function openRouterVideoAbilities(row: JsonRecord, id: string): Abilities | unde
 function aipaiVideoAbilities(id: string): Abilities | undefined {
   if (!/^doubao-seedance-2-[05](?:-fast|-mini)?-\d+$/.test(id)) return undefined
   const is25 = id.includes('-2-5-')
-  return { ...seedanceFormats(is25 ? 30 : MAX_VIDEO_DURATION_SECONDS), ...seedanceReferences(id, is25) }
+  return { ...seedanceFormats(is25 ? 30 : MAX_VIDEO_DURATION_SECONDS, id), ...seedanceReferences(id, is25) }
 }
 
-function kieVideoAbilities(): Abilities {
+function kieVideoAbilities(id: string): Abilities {
   const references = { frameImages: ['first_frame', 'last_frame'], referenceKinds: [...REFERENCE_MEDIA_KINDS], maxReferences: 12 }
-  return { ...seedanceFormats(MAX_VIDEO_DURATION_SECONDS), ...references }
+  return { ...seedanceFormats(MAX_VIDEO_DURATION_SECONDS, id), ...references }
 }
 
-function seedanceFormats(maxSeconds: number): Abilities {
+function seedanceFormats(maxSeconds: number, id: string): Abilities {
   const durations = Array.from({ length: maxSeconds - MIN_VIDEO_DURATION_SECONDS + 1 }, (_, index) => MIN_VIDEO_DURATION_SECONDS + index)
-  return { resolutions: [...VIDEO_RESOLUTION_IDS], aspectRatios: [...VIDEO_ASPECT_RATIO_IDS], durations, audio: true }
+  return { resolutions: [...videoResolutionsOf(id)], aspectRatios: [...VIDEO_ASPECT_RATIO_IDS], durations, audio: true }
 }
 
 function seedanceReferences(id: string, is25: boolean): Abilities {

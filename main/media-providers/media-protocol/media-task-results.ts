@@ -1,12 +1,14 @@
+import { classifyGenerationError } from '#schema/generation/classify-generation-error'
 import type { ImageGenerationRequest, VideoGenerationRequest } from '#schema/generation/media-requests'
 import type { GeneratedImageAsset, GeneratedVideoAsset } from '#schema/generation/results'
 import { type JsonRecord, readString, toList, toRecord, toText } from '#schema/record-reading'
 import { type ProgressEmitter, recordPaidTask } from '../../media-submission'
 import type { MediaTaskReceipt } from '../../provider-keys'
+import { truncateMessage } from '../../provider-keys/provider-messages'
 import { type AdapterServices, pause } from '../adapter-services'
 import { describeResult, storeFetchableImage } from '../generated-assets'
 import { detectImageMimeType, imageExtension } from '../image-answer'
-import { isPassingFailure, MediaProviderError, ResultStorageError } from '../provider-errors'
+import { isPassingFailure, MediaProviderError, type ProviderFailureFacts, ResultStorageError } from '../provider-errors'
 import { type Fetch, MB } from '../provider-http'
 import { downloadImageResult, downloadVideoResult, MAX_IMAGE_BYTES } from '../result-download'
 import { type MediaApiConfig, mediaHttpError, mediaJson, resolveMediaUrl, toMediaApiError } from './media-api'
@@ -69,7 +71,7 @@ export async function finishVideoTask(
     name: `${protocol}-${id}`,
     mimeType: 'video/mp4',
     durationSeconds: input.durationSeconds ?? null,
-    refused: mediaHttpError,
+    refused: (status) => mediaHttpError(status, { status }),
     check({ head }) {
       if (head.length < 12 || head.toString('latin1', 4, 8) !== 'ftyp')
         throw new Error('[PROVIDER_UNAVAILABLE] Media content is not an MP4 video.')
@@ -102,12 +104,20 @@ async function poll(
     const status = toText(answer.status) || 'unknown'
     emit({ stage: 'polling', providerStatus: status })
     if (status === 'completed') return answer
-    if (ENDED_STATUSES.has(status)) throw new Error(`[PROVIDER_UNAVAILABLE] Media task ${status}.`)
+    if (ENDED_STATUSES.has(status)) throw endedTask(status, answer.error)
     if (!RUNNING_STATUSES.has(status)) {
       throw new Error('[PROVIDER_STATUS_UNKNOWN] Media task status is unknown. Recover this task later; do not resubmit.')
     }
   }
   throw new Error('[PROVIDER_UNAVAILABLE] Media task is still running. Recover the existing task later.')
+}
+
+/** The reason is the service's, or that of the model's maker behind it. */
+function endedTask(status: string, error: unknown): Error {
+  const reason = toText(error) || [readString(error, 'code'), readString(error, 'message')].filter(Boolean).join(': ')
+  if (!reason) return new Error(`[PROVIDER_UNAVAILABLE] Media task ${status}.`)
+  const code = classifyGenerationError(reason, undefined, 'PROVIDER_FAILED')
+  return new MediaProviderError(`[${code}] Media task ${status}: ${truncateMessage(reason)}`, { code })
 }
 
 async function readImage(services: AdapterServices, entry: unknown, emit: ProgressEmitter): Promise<Buffer> {
@@ -119,7 +129,8 @@ async function readImage(services: AdapterServices, entry: unknown, emit: Progre
   const url = readString(entry, 'url') ?? ''
   if (!/^https?:\/\//.test(url)) throw new Error('[PROVIDER_UNAVAILABLE] Media result contains no image.')
   emit({ stage: 'downloading' })
-  const refused = (status: number) => new MediaProviderError('[PROVIDER_UNAVAILABLE] Image download failed.', { status })
+  const refused = (status: number, facts: ProviderFailureFacts) =>
+    new MediaProviderError(`[${facts.code ?? 'PROVIDER_UNAVAILABLE'}] Image download HTTP ${status}.`, facts)
   return (await downloadImageResult(services, { url, timeoutMs: 60_000, refused })).data
 }
 

@@ -9,8 +9,8 @@ import { createProgressEmitter } from '../../media-submission'
 import { truncateMessage } from '../../provider-keys/provider-messages'
 import type { AdapterServices } from '../adapter-services'
 import { describeResult, imageCompletion, storeImageResult } from '../generated-assets'
-import { readJsonResponse, requestIdForFileName, withRequestId } from '../image-answer'
-import { submissionFailure } from '../provider-errors'
+import { detectImageMimeType, imageExtension, readJsonResponse, requestIdForFileName, withRequestId } from '../image-answer'
+import { type ProviderFailureFacts, submissionFailure } from '../provider-errors'
 import { fetchWithTimeout, joinUrl, jsonHeaders, readRequestId } from '../provider-http'
 import {
   composeImagePrompt,
@@ -19,6 +19,7 @@ import {
   requirePrompt,
   splitMaskedImageEditReferences,
 } from '../request-values'
+import { downloadImageResult } from '../result-download'
 import { createOpenAIImageEditMask } from './image-edit-mask'
 import {
   buildOpenAIImageRequestBody,
@@ -67,7 +68,9 @@ export class OpenAIImageProvider {
 
     emit({ stage: 'submitting' })
     const files = await this.#resolveFiles(edit ? [edit.source] : references, edit?.mask)
-    const { data, revisedPrompt, requestId } = await this.#requestImage(config, files.length > 0 ? toImageForm(fields, files) : fields)
+    const { image, revisedPrompt, requestId } = await this.#requestImage(config, files.length > 0 ? toImageForm(fields, files) : fields)
+
+    const data = typeof image === 'string' ? await this.#downloadImage(image) : image
 
     const referenceImageCount = references.length
     const sent = {
@@ -82,10 +85,11 @@ export class OpenAIImageProvider {
       { provider, model, prompt, ...sent, requestId, windowId, targetKind, revisedPrompt },
       'openai_image',
     )
-    emit({ stage: 'storing', taskId: requestId })
-    const fileName = `openai-${requestIdForFileName(requestId)}.png`
-    const asset = await storeImageResult(this.#services.store, origin, { data, mimeType: 'image/png', fileName })
-    emit({ ...imageCompletion(asset), taskId: requestId })
+    emit({ stage: 'storing' })
+    const mimeType = detectImageMimeType(data) ?? 'image/png'
+    const fileName = `openai-${requestIdForFileName(requestId)}${imageExtension(mimeType, '.png')}`
+    const asset = await storeImageResult(this.#services.store, origin, { data, mimeType, fileName })
+    emit(imageCompletion(asset))
     return asset
   }
 
@@ -96,6 +100,15 @@ export class OpenAIImageProvider {
     const stored = await resolveReferenceImage(mask, 0, this.#services)
     const data = await createOpenAIImageEditMask(stored.data, images[0]!.data)
     return [...parts, ['mask', { data, mimeType: 'image/png', fileName: 'image-edit-mask.png' }] as const]
+  }
+
+  /** It is paid for, and can't be asked for again. */
+  async #downloadImage(url: string): Promise<Buffer> {
+    const refused = (status: number, facts: ProviderFailureFacts) =>
+      new OpenAIImageProviderError(`OpenAI image download HTTP ${status}.`, { ...facts, retryable: false })
+    const { data } = await downloadImageResult(this.#services, { url, timeoutMs: TIMEOUT_MS, refused })
+    if (!detectImageMimeType(data)) throw new OpenAIImageProviderError('OpenAI output was not an image.', { retryable: false })
+    return data
   }
 
   async #requestImage({ apiKey, baseUrl }: ImageProviderConfig, body: FormData | object) {

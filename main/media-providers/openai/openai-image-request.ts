@@ -1,6 +1,7 @@
 import { parseAspectRatio } from '#schema/generation/media-aspect-ratios'
 import { readString, toList, toRecord, toText } from '#schema/record-reading'
 import { MediaProviderError } from '../provider-errors'
+import { toWebAddress } from '../provider-http'
 import { MAX_IMAGE_BYTES, MIN_RESULT_BYTES } from '../result-download'
 
 export class OpenAIImageProviderError extends MediaProviderError {
@@ -17,13 +18,16 @@ export interface ImageFile {
 const MAX_PIXELS = 8_294_400
 const MAX_EDGE = 3840
 const SIZE_STEP = 16
+/** They make three sizes only. */
+const FIRST_MODELS = /\bgpt-image-1(?!\d)/i
 
 export function normalizeOpenAIImageAspectRatio(aspectRatio: string | undefined): string {
   return aspectRatio && parseAspectRatio(aspectRatio) !== null ? aspectRatio.replace(/\s/g, '') : 'auto'
 }
 
 export function buildOpenAIImageRequestBody(model: string, prompt: string, resolution: string, aspectRatio: string) {
-  return { model, prompt, size: resolveOpenAIImageSize(resolution, aspectRatio), quality: 'auto', output_format: 'png' }
+  const size = FIRST_MODELS.test(model) ? closestFirstSize(aspectRatio) : resolveOpenAIImageSize(resolution, aspectRatio)
+  return { model, prompt, size, quality: 'auto', output_format: 'png' }
 }
 
 export function resolveOpenAIImageSize(resolution: string, aspectRatio: string): string {
@@ -37,6 +41,12 @@ export function resolveOpenAIImageSize(resolution: string, aspectRatio: string):
   return sides(fits ? Math.round : Math.floor).join('x')
 }
 
+function closestFirstSize(aspectRatio: string): string {
+  const ratio = parseAspectRatio(aspectRatio)
+  if (ratio === null) return 'auto'
+  return ratio > 1.2 ? '1536x1024' : ratio < 1 / 1.2 ? '1024x1536' : '1024x1024'
+}
+
 export function toImageForm(
   fields: Record<string, string | number>,
   files: readonly (readonly [part: string, file: ImageFile])[],
@@ -47,16 +57,19 @@ export function toImageForm(
   return form
 }
 
-export function readOpenAIImageResult(body: unknown): { data: Buffer; revisedPrompt: string | undefined } {
+/** OpenAI sends the image itself; compatible services may send its address. */
+export function readOpenAIImageResult(body: unknown): { image: Buffer | string; revisedPrompt: string | undefined } {
   const images = toRecord(body).data
   if (!Array.isArray(images)) throw new OpenAIImageProviderError('OpenAI image response did not include data.')
   const [first] = toList(images)
-  const base64 = readString(first, 'b64_json')
+  const revisedPrompt = readString(first, 'revised_prompt')
+  const [base64, url] = [readString(first, 'b64_json'), toWebAddress(readString(first, 'url'))]
+  if (!base64 && url) return { image: url, revisedPrompt }
   if (!base64) throw new OpenAIImageProviderError('OpenAI image response did not include b64_json.')
   const data = Buffer.from(base64, 'base64')
   if (data.length < MIN_RESULT_BYTES) throw new OpenAIImageProviderError('OpenAI output image was unexpectedly small.')
   if (data.length > MAX_IMAGE_BYTES) throw new OpenAIImageProviderError('OpenAI output image exceeds 64 MB.')
-  return { data, revisedPrompt: readString(first, 'revised_prompt') }
+  return { image: data, revisedPrompt }
 }
 
 export function readOpenAIErrorMessage(body: unknown): string | undefined {

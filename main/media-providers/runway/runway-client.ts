@@ -4,8 +4,9 @@ import type RunwayML from '@runwayml/sdk'
 import type { TextToVideoCreateParams } from '@runwayml/sdk/resources/text-to-video'
 import type { VideoProviderConfig } from '#schema/generation/provider-configs'
 import { RUNWAY_API_VERSION } from '#schema/generation/provider-defaults'
-import { toText } from '#schema/record-reading'
+import { toRecord, toText } from '#schema/record-reading'
 import type { ProgressUpdate } from '../../media-submission'
+import { pauseBeforeRepeating } from '../../platform/rate-limits'
 import type { LocalStore } from '../../store'
 import { type AdapterServices, pause } from '../adapter-services'
 import { isPassingFailure, submissionFailure, submissionUnknown } from '../provider-errors'
@@ -57,10 +58,17 @@ function normalizeReferenceUrl(url: string): string {
 }
 
 /** Sent once: the client's own retries carry nothing by which Runway could tell them from a new order. */
-export async function createTask(client: RunwayML, task: TextToVideoCreateParams): Promise<string> {
-  const created = await client.textToVideo.create(task, { maxRetries: 0 }).catch((error: unknown) => {
-    throw submissionFailure(RunwayVideoProviderError, error)
-  })
+export async function createTask(services: AdapterServices, client: RunwayML, task: TextToVideoCreateParams): Promise<string> {
+  const order = (repeats: number): Promise<{ id: string }> =>
+    client.textToVideo.create(task, { maxRetries: 0 }).catch(async (error: unknown) => {
+      const { status, headers } = toRecord(error)
+      const answer = { status: Number(status), headers: headers instanceof Headers ? headers : new Headers(), text: String(error) }
+      const wait = pauseBeforeRepeating(answer, repeats)
+      if (wait === undefined) throw submissionFailure(RunwayVideoProviderError, error)
+      await pause(services, wait)
+      return order(repeats + 1)
+    })
+  const created = await order(0)
   const id = toText(created.id)
   if (!id) throw submissionUnknown(RunwayVideoProviderError, 'Runway create response did not include a task id.')
   return id
@@ -81,7 +89,8 @@ export async function waitForTask(
     if (!task) continue
     const providerStatus = task.status === 'RUNNING' ? `running:${Math.round(task.progress * 100)}` : task.status.toLowerCase()
     report({ stage: 'polling', pollAttempt, providerStatus })
-    if (task.status === 'FAILED') throw new RunwayVideoProviderError(`Runway task failed: ${task.failure}`)
+    if (task.status === 'FAILED')
+      throw new RunwayVideoProviderError(`Runway task failed: ${task.failure}${task.failureCode ? ` (${task.failureCode})` : ''}`)
     if (task.status === 'CANCELLED') throw new RunwayVideoProviderError('Runway task was cancelled.')
     if (task.status !== 'SUCCEEDED') continue
     const url = task.output.map(toText).find((text) => text !== '')

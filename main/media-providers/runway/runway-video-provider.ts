@@ -48,7 +48,7 @@ export class RunwayVideoProvider {
     const client = await createRunwayClient(config, network.fetch)
     const emit = createProgressEmitter({ request, provider: 'runway', modelId: values.model, listener, log: LOG })
 
-    async function submit() {
+    const submit = async () => {
       if (referenceImageCount > MAX_REFERENCE_IMAGES) {
         throw new RunwayVideoProviderError(`Runway Seedance supports at most ${MAX_REFERENCE_IMAGES} image references.`)
       }
@@ -66,7 +66,7 @@ export class RunwayVideoProvider {
         uri: await resolveReference(reference, client, store),
       }))
       emit({ stage: 'submitting', referenceImageCount, referenceMediaCount })
-      return { providerPrompt, taskId: await createTask(client, buildRunwayTask(values, providerPrompt, uploaded)) }
+      return { providerPrompt, taskId: await createTask(this.#services, client, buildRunwayTask(values, providerPrompt, uploaded)) }
     }
 
     const task = resumed ? { taskId: resumed } : await submit()
@@ -94,7 +94,7 @@ export class RunwayVideoProvider {
       }),
       name: `runway-seedance-${taskId}`,
       durationSeconds: values.durationSeconds,
-      refused: (status) => new RunwayVideoProviderError(`Runway video download HTTP ${status}.`, { status }),
+      refused: (status, facts) => new RunwayVideoProviderError(`Runway video download HTTP ${status}.`, facts),
       check({ sizeBytes }) {
         if (sizeBytes < MIN_RESULT_BYTES) throw new RunwayVideoProviderError('Runway output video has an invalid size.')
       },

@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord, toList, toRecord } from '#schema/record-reading'
+import { isRecord, type JsonRecord, toList, toRecord, toText } from '#schema/record-reading'
 import { TextModelError } from './text-model-error'
 import { forEachInSlices } from './time-slices'
 
@@ -26,6 +26,7 @@ class StreamedCompletion {
   #plainLines: string[] | undefined = []
   #event = { name: '', data: '' }
   readonly #contents: string[] = []
+  #refusal = ''
   #finishReason: unknown
   #usage: JsonRecord | undefined
 
@@ -40,7 +41,8 @@ class StreamedCompletion {
   end(): JsonRecord {
     if (this.#plainLines) return toRecord(JSON.parse(this.#plainLines.join('\n')))
     this.#endEvent()
-    return { choices: [{ message: { content: this.#contents.join('') }, finish_reason: this.#finishReason }], usage: this.#usage }
+    const message = { content: this.#contents.join(''), ...(this.#refusal && { refusal: this.#refusal }) }
+    return { choices: [{ message, finish_reason: this.#finishReason }], usage: this.#usage }
   }
 
   #endEvent(): void {
@@ -52,6 +54,7 @@ class StreamedCompletion {
     // The status went out before the provider broke down, and half a script must not pass for a whole one.
     if (failure || name === 'error') throw reportedFailure(failure ?? chunk, data)
     this.#contents.push(readTextContent(toRecord(choice.delta).content) || readTextContent(toRecord(choice.message).content))
+    this.#refusal += toText(toRecord(choice.delta).refusal)
     this.#finishReason = choice.finish_reason ?? this.#finishReason
     if (isRecord(chunk.usage) && Object.keys(chunk.usage).length > 0) this.#usage = chunk.usage
   }

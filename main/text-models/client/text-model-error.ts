@@ -1,3 +1,4 @@
+import { serviceRefusalCode } from '#schema/generation/service-refusals'
 import { cleanPromptText } from '#schema/prompts/prompt-text'
 import { cutText } from '#schema/record-reading'
 import { withoutKey } from '../../provider-keys/provider-messages'
@@ -8,13 +9,7 @@ const LOCATION_REFUSED =
 
 export class TextModelError extends Error {
   /** Where the message alone would be read as another failure. */
-  readonly code:
-    | 'PROVIDER_AUTH_FAILED'
-    | 'PROVIDER_QUOTA_EXHAUSTED'
-    | 'SCRIPT_RESPONSE_JSON_INVALID'
-    | 'SCRIPT_RESPONSE_TRUNCATED'
-    | 'SCRIPT_SOURCE_TOO_LONG'
-    | undefined
+  readonly code: string | undefined
   readonly httpStatus: number | undefined
 
   constructor(message: string, { code, httpStatus }: Partial<Pick<TextModelError, 'code' | 'httpStatus'>> = {}) {
@@ -26,9 +21,13 @@ export class TextModelError extends Error {
 }
 
 export function httpFailure(httpStatus: number, answer: string, fallback: string): TextModelError {
-  // Gemini refuses a key with the status of a bad request.
-  const code = httpStatus === 400 && answer.includes('API_KEY_INVALID') ? 'PROVIDER_AUTH_FAILED' : undefined
-  return new TextModelError(formatGeminiHttpError(answer, fallback), { httpStatus, code })
+  return new TextModelError(formatGeminiHttpError(answer, fallback), { httpStatus, code: serviceRefusalCode(answer) })
+}
+
+/** The model won't write this, whoever asks again. */
+export function contentRefusal(reason: string): TextModelError {
+  const code = /RECITATION/u.test(reason) ? 'GENERATION_COPYRIGHT_REJECTED' : 'GENERATION_PROMPT_CONTENT_SAFETY_REJECTED'
+  return new TextModelError(`The text model refused the request: ${reason}`, { code })
 }
 
 export function formatGeminiHttpError(answer: string, fallback: string): string {

@@ -1,10 +1,11 @@
 import type { TextProviderConfig } from '#schema/generation/provider-configs'
 import type { TextModelUsage } from '#schema/generation/results'
 import { buildGeminiGenerateUrl, buildTextOpenAIChatUrl } from '#schema/generation/text-model-addresses'
-import { isRecord, type JsonRecord, toList, toRecord } from '#schema/record-reading'
+import { isRecord, type JsonRecord, toList, toRecord, toText } from '#schema/record-reading'
 import { readTextContent, reportedFailure } from './event-stream'
 import type { FittedCall } from './model-terms'
 import { isTooDeep, type ResponseSchema, toTextJsonSchema } from './response-schema'
+import { contentRefusal } from './text-model-error'
 
 /** One request to the model, whichever protocol carries it. */
 export interface ModelCall {
@@ -41,6 +42,8 @@ export interface Transport {
   noTextMessage: string
 }
 
+const GEMINI_REFUSALS = /^(?:SAFETY|BLOCKLIST|SPII|RECITATION|PROHIBITED_CONTENT|IMAGE_\w+)$/u
+
 /** Others may refuse a field that they don't know. */
 const REPORTS_STREAMED_USAGE: readonly TextProviderConfig['provider'][] = ['openai', 'openrouter']
 
@@ -58,8 +61,10 @@ export const nativeGemini: Transport = {
       },
     }
   },
-  read({ candidates, usageMetadata }) {
+  read({ candidates, usageMetadata, promptFeedback }) {
     const { content, finishReason } = toRecord(toList(candidates)[0])
+    const refused = toText(toRecord(promptFeedback).blockReason) || toText(finishReason)
+    if (GEMINI_REFUSALS.test(refused)) throw contentRefusal(refused)
     return {
       text: readTextContent(toRecord(content).parts).trim(),
       usage: readUsage(usageMetadata, 'promptTokenCount', 'candidatesTokenCount', 'totalTokenCount'),
@@ -98,6 +103,8 @@ export const chatCompletions: Transport = {
   read({ choices, usage, error }) {
     const { message, finish_reason, error: ownError } = toRecord(toList(choices)[0])
     if (error || ownError) throw reportedFailure(error || ownError)
+    const refusal = toText(toRecord(message).refusal) || (finish_reason === 'content_filter' ? finish_reason : '')
+    if (refusal) throw contentRefusal(refusal)
     return {
       text: readTextContent(toRecord(message).content).trim(),
       usage: readUsage(usage, 'prompt_tokens', 'completion_tokens', 'total_tokens'),

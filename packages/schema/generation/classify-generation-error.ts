@@ -1,6 +1,7 @@
 import { LEGACY_DESKTOP_INTERRUPTED } from '../records/generation-task'
 import { contentSafetyCode } from './content-safety-code'
 import { generationInputErrorCode } from './generation-input-error-code'
+import { serviceRefusalCode } from './service-refusals'
 
 /** A code, the words that give it in the lower-cased message, and the HTTP statuses that do. */
 type Rule = readonly [code: string, words: RegExp, ...statuses: number[]]
@@ -58,7 +59,7 @@ const RULES: readonly Rule[] = [
 /** The code for what a provider says in its own words. */
 export function classifyGenerationError(message: string, status?: number, explicitCode?: string): string {
   if (message.includes(LEGACY_DESKTOP_INTERRUPTED)) return 'DESKTOP_GENERATION_INTERRUPTED'
-  const refused = contentSafetyCode(message) ?? generationInputErrorCode(message)
+  const refused = contentSafetyCode(message) ?? generationInputErrorCode(message) ?? serviceRefusalCode(message)
   if (refused) return refused
   const lower = message.toLowerCase()
   if (QUOTA.test(lower)) return 'PROVIDER_QUOTA_EXHAUSTED'

@@ -14,6 +14,16 @@ const SUBJECTS = [
   ),
 }))
 
+/** The ends of its failure codes. Those of inputs are a hint, and only that of a text can't be meant otherwise. */
+const RUNWAY_PARTS: Partial<Record<string, string>> = {
+  'safety.input.text': 'GENERATION_PROMPT_CONTENT_SAFETY_REJECTED',
+  'safety.output.video': 'GENERATION_OUTPUT_VIDEO_CONTENT_SAFETY_REJECTED',
+}
+
+/** Letters only, since codes and sentences have the words alike. */
+const REFUSED =
+  /sensitivecontent|contentsafety|contentpolicy|contentmoderation|nsfw|safetysystem|moderationblocked|requiresmoderation|inputwasflagged|flaggedas|violatesour|prohibitedcontent/
+
 const COPYRIGHT = /copyright restriction|copyrighted content|copyright infringement|intellectual property infringement|\bip infringement\b/
 
 /** What a content check has refused, read from a provider's message or code. */
@@ -21,9 +31,11 @@ export function contentSafetyCode(message: string): string | undefined {
   const lower = message.toLowerCase()
   if (COPYRIGHT.test(lower)) return 'GENERATION_COPYRIGHT_REJECTED'
   const letters = lower.replace(/[^a-z]/g, '')
+  if (letters.includes('contentdetectedprivacyinformation')) return 'GENERATION_REAL_PERSON_REFERENCE_REJECTED'
+  if (letters.includes('contentdetectedpolicyviolation')) return 'GENERATION_COPYRIGHT_REJECTED'
   const found = SUBJECTS.find(({ providerCode }) => providerCode.test(letters)) ?? SUBJECTS.find(({ phrase }) => phrase.test(lower))
   if (found) return found.code
-  return /sensitivecontent|contentsafety|contentpolicy|contentmoderation|nsfw/.test(letters)
-    ? 'GENERATION_CONTENT_SAFETY_REJECTED'
-    : undefined
+  const part = /safety\.(input|output)\.(text|image|video|audio)/.exec(lower)
+  if (part) return RUNWAY_PARTS[part[0]] ?? 'GENERATION_CONTENT_SAFETY_REJECTED'
+  return REFUSED.test(letters) ? 'GENERATION_CONTENT_SAFETY_REJECTED' : undefined
 }

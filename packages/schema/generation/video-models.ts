@@ -1,5 +1,6 @@
 import { clamp, isOneOf, numberOr } from '../record-reading'
 import { DEFAULT_KIE_VIDEO_DURATION_SECONDS } from '../scripts/spreadsheet-import'
+import { VIDEO_RESOLUTION_IDS, type VideoResolutionId } from './resolutions'
 
 export { DEFAULT_KIE_VIDEO_DURATION_SECONDS }
 
@@ -69,7 +70,11 @@ export function normalizeVideoModelForProvider(provider: string | null | undefin
   return isVideoModelId(stored) ? stored : DEFAULT_KIE_VIDEO_MODEL
 }
 
-/** Volcengine's fast model makes no 1080p from references. */
-export function volcengineRefusesResolution(model: string, resolution: string | undefined, referenceCount: number): boolean {
-  return /^doubao-seedance-2-0-fast-/.test(model) && resolution === '1080p' && referenceCount > 0
+/** Seedance 2 Fast and Mini make at most 720p, whoever serves them. */
+export function videoResolutionsOf(model: string): readonly VideoResolutionId[] {
+  return /seedance.*(?:fast|mini)/i.test(model) ? ['480p', '720p'] : VIDEO_RESOLUTION_IDS
+}
+
+export function fitVideoResolution<Resolution extends string>(model: string, resolution: Resolution): Resolution | '720p' {
+  return resolution === '1080p' && !isOneOf(videoResolutionsOf(model), resolution) ? '720p' : resolution
 }

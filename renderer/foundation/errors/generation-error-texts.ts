@@ -63,9 +63,9 @@ export const generationErrorTexts = {
     ja: '参照素材のサイズが合いません。縦横とも300〜6000 pxのものを使ってください。',
   },
   GENERATION_MODEL_UNSUPPORTED: {
-    en: 'This model is no longer offered. Choose another one.',
-    zh: '该模型已不可用，请更换。',
-    ja: 'このモデルは利用できなくなりました。別のモデルを選んでください。',
+    en: 'This model is not available to you. Choose another one, or activate it with the provider.',
+    zh: '你目前无法使用该模型，请更换，或到供应商处开通。',
+    ja: 'このモデルは現在利用できません。別のモデルを選ぶか、プロバイダー側で有効にしてください。',
   },
   GENERATION_PROMPT_POLICY_BLOCKED: {
     en: 'The prompt contains words that are not allowed. Change them before you generate.',

@@ -8,11 +8,12 @@ import {
 } from '#schema/generation/cloud-video-options'
 import { type MediaAspectRatio, VIDEO_ASPECT_RATIOS } from '#schema/generation/media-aspect-ratios'
 import type { MediaModelInfo } from '#schema/generation/provider-settings'
-import { VIDEO_RESOLUTION_IDS } from '#schema/generation/resolutions'
 import {
+  fitVideoResolution,
   MAX_VIDEO_DURATION_SECONDS,
   MIN_VIDEO_DURATION_SECONDS,
   normalizeVideoDurationSecondsForModel,
+  videoResolutionsOf,
   VOLCENGINE_SEEDANCE_25_MODEL,
   wholeSecondsBetween,
 } from '#schema/generation/video-models'
@@ -58,10 +59,10 @@ export function ownKeyVideoOffer(catalogue: readonly MediaModelInfo[] | undefine
   return {
     current: {
       modelId: videoModel,
-      resolution: videoResolution,
+      resolution: fitVideoResolution(videoModel, videoResolution),
       durationSeconds: normalizeVideoDurationSecondsForModel(videoDurationSeconds, videoModel),
     },
-    resolutions: catalogue ? (model?.resolutions ?? []) : VIDEO_RESOLUTION_IDS,
+    resolutions: catalogue ? (model?.resolutions ?? []) : videoResolutionsOf(videoModel),
     durations: catalogue ? (model?.durations ?? []) : wholeSecondsBetween(MIN_VIDEO_DURATION_SECONDS, longest),
     aspectRatios: model ? videoRatiosAmong(model.aspectRatios) : VIDEO_ASPECT_RATIOS,
     audioMode: model?.audio === false ? 'unsupported' : 'optional',

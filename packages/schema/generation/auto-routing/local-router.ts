@@ -1,8 +1,7 @@
 import { type ReferenceCounts, totalReferences } from '../cloud-video-options'
 import { REFERENCE_MEDIA_KINDS } from '../media-requests'
 import type { MediaModelInfo } from '../provider-settings'
-import { VIDEO_RESOLUTION_IDS } from '../resolutions'
-import { MAX_VIDEO_DURATION_SECONDS, MIN_VIDEO_DURATION_SECONDS, volcengineRefusesResolution, wholeSecondsBetween } from '../video-models'
+import { MAX_VIDEO_DURATION_SECONDS, MIN_VIDEO_DURATION_SECONDS, videoResolutionsOf, wholeSecondsBetween } from '../video-models'
 import { supportsVideoOperationModel } from '../video-operation'
 import { bestOf, preferring } from './candidates'
 import { resolveCandidateReason, scoreModelProfile, SEEDANCE_25, type VideoAutoRouteReason } from './model-profiles'
@@ -42,7 +41,7 @@ export function createFixedLocalVideoModels(options: readonly { value: string; l
   return options.map(({ value, label }) => ({
     id: value,
     name: label,
-    resolutions: [...VIDEO_RESOLUTION_IDS],
+    resolutions: [...videoResolutionsOf(value)],
     aspectRatios: [],
     durations: wholeSecondsBetween(MIN_VIDEO_DURATION_SECONDS, SEEDANCE_25.test(value) ? 30 : MAX_VIDEO_DURATION_SECONDS),
     audio: true,
@@ -52,7 +51,7 @@ export function createFixedLocalVideoModels(options: readonly { value: string; l
   }))
 }
 
-function canMake(model: MediaModelInfo, { aspectRatio, generateAudio, voiceMode, resolution }: Request, { units }: RouteDemand): boolean {
+function canMake(model: MediaModelInfo, { aspectRatio, generateAudio, voiceMode }: Request, { units }: RouteDemand): boolean {
   if (model.aspectRatios.length > 0 && !model.aspectRatios.includes(aspectRatio)) return false
   if (generateAudio ? !model.audio : /always[\s_-]*audio/i.test(model.id)) return false
   if (generateAudio && voiceMode === 'voice_reference' && !model.referenceKinds.includes('audio')) return false
@@ -60,8 +59,7 @@ function canMake(model: MediaModelInfo, { aspectRatio, generateAudio, voiceMode,
     ({ requiresVideoOperation, durationSeconds, counts }) =>
       (!requiresVideoOperation || supportsVideoOperationModel(model.id)) &&
       model.durations.includes(durationSeconds) &&
-      supportsLocalReferences(model, counts) &&
-      !volcengineRefusesResolution(model.id, resolution, totalReferences(counts)),
+      supportsLocalReferences(model, counts),
   )
 }
 

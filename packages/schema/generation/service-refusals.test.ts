@@ -1,0 +1,62 @@
+import { expect, test } from 'vitest'
+import { normalizeGenerationError } from './generation-error'
+
+/** As the services document them, or as users have met them. */
+test.each<[name: string, status: number, answer: string, code: string]>([
+  [
+    "Gemini's limit per minute",
+    429,
+    '{"error":{"code":429,"message":"You exceeded your current quota, please check your plan and billing details.","status":"RESOURCE_EXHAUSTED","details":[{"violations":[{"quotaId":"GenerateRequestsPerMinutePerProjectPerModel"}]}]}}',
+    'PROVIDER_RATE_LIMITED',
+  ],
+  ["a model outside Gemini's free plan", 429, 'Quota exceeded for metric: free_tier_requests, limit: 0', 'GENERATION_MODEL_UNSUPPORTED'],
+  ['a retired Gemini model', 404, 'models/gemini-1.0 is not found for API version v1beta', 'GENERATION_MODEL_UNSUPPORTED'],
+  [
+    'an unknown OpenAI model',
+    404,
+    'The model `gpt-9` does not exist or you do not have access to it. (model_not_found)',
+    'GENERATION_MODEL_UNSUPPORTED',
+  ],
+  ['an unverified organisation', 403, 'Your organization must be verified to use the model `gpt-image-2`.', 'GENERATION_MODEL_UNSUPPORTED'],
+  [
+    "OpenAI's image moderation",
+    400,
+    'Your request was rejected by the safety system. (moderation_blocked)',
+    'GENERATION_CONTENT_SAFETY_REJECTED',
+  ],
+  [
+    "OpenRouter's moderation",
+    403,
+    'openai/x requires moderation on OpenAI. Your input was flagged for "violence".',
+    'GENERATION_CONTENT_SAFETY_REJECTED',
+  ],
+  [
+    "Ark's overdue account",
+    403,
+    'AccountOverdueError: The request failed because your account has an overdue balance.',
+    'PROVIDER_QUOTA_EXHAUSTED',
+  ],
+  ['a model that is not activated at Ark', 404, 'ModelNotOpen: Your account has not activated the model.', 'GENERATION_MODEL_UNSUPPORTED'],
+  [
+    'a real person at Ark',
+    400,
+    'InputImageSensitiveContentDetected.PrivacyInformation: Refused.',
+    'GENERATION_REAL_PERSON_REFERENCE_REJECTED',
+  ],
+  ["Runway's missing credits", 400, '400 {"error":"You do not have enough credits to run this task."}', 'PROVIDER_QUOTA_EXHAUSTED'],
+  [
+    "Runway's moderation of a prompt",
+    0,
+    'Runway task failed: It was refused. (SAFETY.INPUT.TEXT)',
+    'GENERATION_PROMPT_CONTENT_SAFETY_REJECTED',
+  ],
+  [
+    "Runway's moderation of a result",
+    0,
+    'Runway task failed: It was refused. (SAFETY.OUTPUT.VIDEO)',
+    'GENERATION_OUTPUT_VIDEO_CONTENT_SAFETY_REJECTED',
+  ],
+  ['a refused key', 401, 'Incorrect API key provided: sk-1.', 'PROVIDER_AUTH_FAILED'],
+])('%s (HTTP %i)', (_name, status, message, code) => {
+  expect(normalizeGenerationError({ message, ...(status > 0 && { status }) }).code).toBe(code)
+})
