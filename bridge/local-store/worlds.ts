@@ -69,6 +69,8 @@ export const worlds = {
   upsertWorldAssetGenerationState: request<(state: NewWorldAssetGenerationState) => Promise<WorldAssetGenerationState>>(),
   updateWorld: request<(worldId: string, patch: WorldPatch) => Promise<WorldRecord>>(),
   archiveWorld: request<(worldId: string) => Promise<RecycleBinItem>>(),
+  /** Of a world that all users of this computer share, the copy of the account that has signed in. It is made at the first call. */
+  copyWorldToAccount: request<(worldId: string) => Promise<WorldBundle>>(),
 
   createCharacter: request<(worldId: string, character: NewCharacter) => Promise<CharacterRecord>>(),
   updateCharacter: request<(characterId: string, patch: Partial<NewCharacter>) => Promise<CharacterRecord>>(),

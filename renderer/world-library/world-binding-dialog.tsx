@@ -25,7 +25,7 @@ export interface WorldBindingDialogProps extends WorldBindingContentProps {
 
 const MAX_NAME_LENGTH = 60
 
-/** Gives a project one of its workspace's worlds, or starts a new one. */
+/** Gives a project one of the user's worlds, or starts a new one. */
 export function WorldBindingDialog({ open, onOpenChange, ...content }: WorldBindingDialogProps) {
   const { t } = useI18n()
   return (
@@ -48,7 +48,8 @@ function WorldBindingContent({ projectWorkspaceId, defaultWorldName, onBindWorld
   const { t } = useI18n()
   const tellFailure = useFailureToast()
   const { data, isPending } = useWorldsQuery()
-  const worlds = data?.filter(({ workspaceId }) => workspaceId === projectWorkspaceId) ?? []
+  // Whoever signs in keeps the worlds from before, which belong to all users of this computer.
+  const worlds = data?.filter(({ workspaceId, ownerId }) => workspaceId === projectWorkspaceId || !ownerId) ?? []
   const [name, setName] = useState(defaultWorldName)
   const [selectedId, setSelectedId] = useState<string | null>(null)
   const binding = useSingleRun()

@@ -65,7 +65,8 @@ export class SyncStateRepository {
     const now = timestamp()
     this.#db
       .prepare(
-        'INSERT INTO personal_world_forks (owner_id, source_world_id, target_world_id, created_at, updated_at) VALUES (?, ?, ?, ?, ?)',
+        `INSERT INTO personal_world_forks (owner_id, source_world_id, target_world_id, created_at, updated_at) VALUES (?, ?, ?, ?, ?)
+         ON CONFLICT (owner_id, source_world_id) DO UPDATE SET target_world_id = excluded.target_world_id, updated_at = excluded.updated_at`,
       )
       .run(ownerId, sourceWorldId, targetWorldId, now, now)
   }

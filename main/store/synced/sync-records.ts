@@ -81,7 +81,7 @@ export class SyncRecords {
   }
 
   /** The active account's own copy of a world that all users of this computer share. It is made once and goes its own way. */
-  createPersonalWorldFork(sourceWorldId: string): WorldBundle {
+  createPersonalWorldFork(sourceWorldId: string, { renewsDeleted = false } = {}): WorldBundle {
     const { userId } = this.#core.getAccessContext()
     if (userId === null) throw new Error('Authentication is required to create a personal World.')
     const { worlds, workspaces, syncState } = this.#core.repositories
@@ -92,8 +92,8 @@ export class SyncRecords {
     const targetId = this.getPersonalWorldForkTarget(sourceWorldId)
     if (targetId !== null) {
       const target = worlds.getWorld(targetId)
-      if (!target) throw new Error('The mapped personal World copy is unavailable.')
-      return target
+      if (target) return target
+      if (!renewsDeleted) throw new Error('The mapped personal World copy is unavailable.')
     }
     return this.#core.write(() => {
       const copy = duplicateWorldBundle(source)

@@ -3,7 +3,9 @@ import type { StyleSelection } from '#interface-rules/styles/style-world'
 import { localizeUserError } from '../../foundation/errors'
 import { appToast } from '../../foundation/toasts'
 import { queryClient } from '../../library/query-cache'
-import { refreshCanonicalWorld, showWorldBundle } from '../../library/worlds/world-cache'
+import { localStore } from '../../library/local-store'
+import { getStoredWorld } from '../../library/worlds/stored-worlds'
+import { invalidateWorld, showWorldBundle } from '../../library/worlds/world-cache'
 import { createFeatureState } from '../../workbench/features/feature-state'
 import { perEditor } from '../../workbench/features/per-editor'
 import { untilWorldIsShown, worldDraftActions } from '../../workbench/node-actions/world-draft-actions'
@@ -44,6 +46,13 @@ export const worldBinding = perEditor((editor) => {
     if (current()?.id === flow?.id) finishWorldBinding(true)
   }
 
+  /** A project of an account works with the account's own copy of a world that all users of this computer share. */
+  async function bringAlong(worldId: string) {
+    const bundle = await getStoredWorld(worldId)
+    const isElsewhere = bundle && bundle.world.workspaceId !== editor.get().project.workspaceId
+    return isElsewhere ? ((await localStore()?.copyWorldToAccount(worldId)) ?? bundle) : bundle
+  }
+
   return {
     finishWorldBinding,
 
@@ -59,8 +68,10 @@ export const worldBinding = perEditor((editor) => {
     /** Rejects when it fails, and the question stays. */
     async bindExistingWorld(this: void, worldId: string) {
       const flow = current()
-      await refreshCanonicalWorld(queryClient, worldId)
-      await bind(flow, worldId)
+      const world = await bringAlong(worldId)
+      if (world) showWorldBundle(queryClient, world)
+      else invalidateWorld(queryClient, worldId)
+      await bind(flow, world?.world.id ?? worldId)
     },
 
     nameNewWorld: (worldName: string) => change({ worldName, step: 'preset' }),
