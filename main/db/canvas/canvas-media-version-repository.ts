@@ -109,9 +109,9 @@ export class CanvasMediaVersionRepository {
       .all(projectId)
   }
 
-  /** The caller has checked that the project is accessible. */
-  deleteOfProject(projectId: string): void {
-    this.#db.prepare('DELETE FROM canvas_media_versions WHERE project_id = ?').run(projectId)
+  /** Before its nodes show something else. The caller has checked that the project is accessible. */
+  clearCurrentOfProject(projectId: string): void {
+    this.#db.prepare('UPDATE canvas_media_versions SET is_current = 0 WHERE project_id = ? AND is_current = 1').run(projectId)
   }
 
   #requireProject(projectId: string): void {

@@ -126,6 +126,70 @@ test('adds copies that refer to each other, and to nothing of the original', asy
   }
 })
 
+test('a copy of a project writes into no episode of the original', async () => {
+  const store = openTestStore()
+  const { projectId } = fillStore(store)
+  const episode = store.production.upsertEpisode({ projectId, sourceScriptWindowId: 'script' })
+  const shot = store.production.createShot(episode.id, { index: 1, prompt: 'Rain' })
+  const board = { scriptWindowId: 'script', shotId: 'row' }
+  store.canvas.saveCanvasDocument(projectId, {
+    windows: [
+      { id: 'script', type: 'script', data: { episodeId: episode.id, script: { shots: [{ id: 'row', productionShotId: shot.id }] } } },
+      { id: 'video', type: 'video-generation', data: { shotId: shot.id, sourceScriptShotId: 'row' } },
+      { id: 'board', type: 'image-generation', data: { storyboardGuideSelection: board } },
+    ],
+  })
+  await store.packages.exportProjectPackage(projectId, packagePath)
+  const dataOf = (id: string) => (store.canvas.getCanvasDocument(id)!.windows as JsonRecord[]).map(({ data }) => data)
+  const original = dataOf(projectId)
+  const copy = await store.packages.importProjectPackage(packagePath, { projectMode: 'duplicate' })
+  expect(dataOf(copy.projectId)).toEqual([
+    { script: { shots: [{ id: 'row' }] } },
+    { sourceScriptShotId: 'row' },
+    { storyboardGuideSelection: board },
+  ])
+  await store.packages.importProjectPackage(packagePath)
+  expect(dataOf(projectId)).toEqual(original)
+})
+
+test('a replaced project keeps the pictures that were made since, and a package has none of deleted nodes', async () => {
+  const store = openTestStore()
+  const { projectId, blobs } = fillStore(store)
+  const exported = await store.packages.exportProjectPackage(projectId, packagePath)
+  const [made] = store.mediaVersions.listCanvasMediaVersions(projectId, 'image')
+  const since = { ...made!, blobHash: addTestBlob(store, 'since'), generationRunId: 'later', createdAt: '2024-05-03T08:00:00.000Z' }
+  store.mediaVersions.upsertCanvasMediaVersion(since)
+  await store.packages.importProjectPackage(packagePath)
+  const versions = store.mediaVersions.listCanvasMediaVersions(projectId, 'image')
+  expect(versions.map(({ blobHash, isCurrent }) => [blobHash, isCurrent])).toEqual([
+    [since.blobHash, false],
+    [blobs.second, true],
+    [blobs.first, false],
+  ])
+
+  store.canvas.saveCanvasDocument(projectId, { windows: [] })
+  for (const name of ['first', 'second']) rmSync(store.blobs.getAssetFile(blobs[name]!)!.filePath)
+  const withoutNode = await store.packages.exportProjectPackage(projectId, packagePath)
+  expect(withoutNode).toMatchObject({ includedBlobCount: exported.includedBlobCount - 2, missingBlobHashes: [] })
+})
+
+test('a replaced world keeps the pictures and texts that its assets have had since', async () => {
+  const store = openTestStore()
+  const { worldId, characterId } = fillStore(store)
+  await store.packages.exportWorldPackage(worldId, packagePath)
+  store.worlds.updateCharacter(characterId, { dna: { visualDescription: 'Grey coat' } })
+  const since = { blobHash: addTestBlob(store, 'since'), imageVersion: { source: 'uploaded' } } as const
+  store.generatedWorldAssets.materializeGeneratedWorldAsset({ worldId, kind: 'character', entityId: characterId, name: 'Mei', ...since })
+  await store.packages.importWorldPackage(packagePath)
+  const { characters, assetImageVersions } = store.worlds.getWorld(worldId)!
+  expect(characters[0]?.dna).toEqual({ age: 'old' })
+  const { id: versionId } = assetImageVersions.find(({ blobHash }) => blobHash === since.blobHash)!
+  const { world } = store.worldImageHistory.activateWorldAssetImageVersion({
+    ...{ worldId, entityKind: 'character', entityId: characterId, versionId },
+  })
+  expect(world.characters[0]?.dna).toMatchObject({ visualDescription: 'Grey coat' })
+})
+
 const worldModes = [
   { mode: 'replace', importMode: 'replace', names: ['Harbour'], characters: ['Mei'] },
   { mode: 'merge', importMode: 'merge', names: ['Harbour'], characters: ['Lin', 'Mei'] },
@@ -152,10 +216,11 @@ for (const { mode, importMode, names, characters } of worldModes) {
 
 const mergedImages = [
   { name: 'the one that both sides chose', here: 'sea', there: 'sea', history: ['sea'], shown: 'sea' },
-  { name: 'the arriving one', here: 'sea', there: 'sky', history: ['sea', 'sky'], shown: 'sky' },
+  { name: 'the one that was chosen later there', here: 'sea', there: 'sky', isLaterThere: true, history: ['sea', 'sky'], shown: 'sky' },
+  { name: 'the one that was chosen later here', here: 'sea', there: 'sky', history: ['sea', 'sky'], shown: 'sea' },
   { name: 'the only one', here: 'sea', there: null, history: ['sea'], shown: 'sea' },
 ]
-for (const { name, here, there, history, shown } of mergedImages) {
+for (const { name, here, there, isLaterThere, history, shown } of mergedImages) {
   test(`after a merge a character shows ${name}`, async () => {
     const [store, other] = [openTestStore(), openTestStore()]
     const { id: worldId } = store.worlds.createWorld({ name: 'Harbour' })
@@ -166,9 +231,10 @@ for (const { name, here, there, history, shown } of mergedImages) {
       const image = { blobHash: addTestBlob(chooser, content), imageVersion: { source: 'uploaded' } } as const
       chooser.generatedWorldAssets.materializeGeneratedWorldAsset({ worldId, kind: 'character', entityId, name: 'Mei', ...image })
     }
+    if (isLaterThere) choose(store, here)
     if (there) choose(other, there)
     await other.packages.exportWorldPackage(worldId, packagePath)
-    choose(store, here)
+    if (!isLaterThere) choose(store, here)
 
     await store.packages.importWorldPackage(packagePath, { mode: 'merge' })
     const { characters, characterAssets, assetImageVersions } = store.worlds.getWorld(worldId)!
@@ -179,7 +245,7 @@ for (const { name, here, there, history, shown } of mergedImages) {
   })
 }
 
-test('a merge of an older state leaves one picture for each asset and one bearer of each name', async () => {
+test('a merge of an older state takes nothing back, and leaves one picture for each asset', async () => {
   const store = openTestStore()
   const { worldId, characterId, blobs } = fillStore(store)
   await store.packages.exportWorldPackage(worldId, packagePath)
@@ -191,9 +257,9 @@ test('a merge of an older state leaves one picture for each asset and one bearer
 
   await store.packages.importWorldPackage(packagePath, { mode: 'merge' })
   const { characters, characterAssets, sceneAssets, assetImageVersions } = store.worlds.getWorld(worldId)!
-  expect(Object.fromEntries(characters.map(({ id, name }) => [id, name]))).toEqual({ [namesake.id]: 'Mei', [characterId]: 'Mei-1' })
-  expect([...characterAssets, ...sceneAssets].map(({ blobHash }) => blobHash)).toEqual([blobs.sheet, blobs.pier])
-  expect(assetImageVersions.filter(({ isCurrent, blobHash }) => isCurrent && blobHash === image.blobHash)).toEqual([])
+  expect(Object.fromEntries(characters.map(({ id, name }) => [id, name]))).toEqual({ [namesake.id]: 'Mei', [characterId]: 'Lin' })
+  expect([...characterAssets, ...sceneAssets].map(({ blobHash }) => blobHash)).toEqual([image.blobHash, image.blobHash])
+  expect(new Set(assetImageVersions.map(({ blobHash }) => blobHash))).toEqual(new Set([blobs.sheet, blobs.pier, image.blobHash]))
 })
 
 test('a replaced project is not bound to a world of another workspace', async () => {

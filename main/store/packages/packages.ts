@@ -1,4 +1,5 @@
 import { collectBundleBlobHashes } from '#schema/worlds/world-bundle-contents'
+import { readString, toList } from '#schema/record-reading'
 import { z } from 'zod'
 import type {
   ExportedProjectPackage,
@@ -15,7 +16,7 @@ import type { StoreSettings } from '../store-settings'
 import { storeWorldBundle } from '../worlds/world-bundles'
 import { PackageFiles } from './package-files'
 import { packageBlobs, readManifest } from './package-manifest'
-import { collectProjectBlobHashes, projectFiles, projectManifest, readProjectFiles } from './project-contents'
+import { collectProjectBlobHashes, projectFiles, projectManifest, readProjectFiles, withoutReplacedFilms } from './project-contents'
 import { type ProjectImportOptions, storeArrivingProject } from './project-import'
 import { readStoredZip } from './stored-zip-reader'
 import { readWorldFiles, worldFiles, worldManifest } from './world-contents'
@@ -66,10 +67,13 @@ export class Packages {
   async exportProjectPackage(projectId: string, filePath: string, { embedWorld = true } = {}): Promise<ExportedProjectPackage> {
     const project = this.#core.requireProject(projectId)
     const { canvasDocuments, worlds } = this.#core.repositories
+    const canvas = canvasDocuments.get(projectId)
+    // What was deleted is nobody else's business, and may be gone.
+    const nodeIds = new Set(toList(canvas?.windows).map((node) => readString(node, 'id')))
     const contents = {
       project,
-      canvas: canvasDocuments.get(projectId),
-      mediaVersions: this.#history.listProjectCanvasMediaVersions(projectId),
+      canvas: canvas && withoutReplacedFilms(canvas),
+      mediaVersions: this.#history.listProjectCanvasMediaVersions(projectId).filter(({ windowId }) => nodeIds.has(windowId)),
       world: embedWorld && project.activeWorldId ? worlds.getWorld(project.activeWorldId) : null,
     }
     const written = await this.#files.write(filePath, {

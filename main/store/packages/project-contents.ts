@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { isBlobHash } from '#schema/blob-hash'
 import { blobPackagePath } from '#schema/package-file-name'
-import { isRecord, type JsonRecord } from '#schema/record-reading'
+import { isRecord, type JsonRecord, toList, toRecord } from '#schema/record-reading'
 import { isLocalCanvasMediaVersion, type LocalCanvasMediaVersion } from '#schema/records/canvas-media-version'
 import { type ArrivingProject, isStorableProject, type LocalProject } from '#schema/records/project'
 import type { ArrivingWorldBundle, WorldBundle } from '#schema/records/world'
@@ -71,6 +71,15 @@ export function projectFiles({ project, canvas, mediaVersions, world }: ProjectC
 export function collectProjectBlobHashes({ canvas, mediaVersions, world }: ProjectContents): Set<string> {
   const shown = collectBlobHashesFromJsonValue(canvas)
   return new Set([...shown, ...mediaVersions.map(({ blobHash }) => blobHash), ...(world ? collectBundleBlobHashes(world) : [])])
+}
+
+/** How a film was cut before an agent edited it is for the undo of its own user. */
+export function withoutReplacedFilms(canvas: JsonRecord): JsonRecord {
+  const windows = toList(canvas.windows).map((node) => {
+    const { replacedFilm, ...data } = toRecord(toRecord(node).data)
+    return replacedFilm === undefined ? node : { ...toRecord(node), data }
+  })
+  return { ...canvas, windows }
 }
 
 /** Everything of the package but its blobs, checked. */

@@ -8,6 +8,7 @@ import type { CanvasMediaVersions } from '../canvas/canvas-media-versions'
 import type { StoreCore } from '../store-core'
 import { storeWorldBundle } from '../worlds/world-bundles'
 import { type ArrivingProjectContents, readMediaVersions } from './project-contents'
+import { listProductionIds, withoutForeignProductionReferences } from './production-references'
 import { planWorldImport, resolvePackageImportMode } from './world-import'
 
 export interface ProjectImportOptions {
@@ -72,7 +73,7 @@ function renamed(core: StoreCore, { id, name, documentStorageKey, createdAt }: A
   return { id, name: uniqueName, documentStorageKey, createdAt, updatedAt: new Date().toISOString() }
 }
 
-/** The canvas and its media history belong together: without a canvas in the package, a project keeps both. */
+/** The canvas and its media history belong together. What a replaced project has made since stays in the histories. */
 function storeCanvas(
   core: StoreCore,
   history: CanvasMediaVersions,
@@ -82,15 +83,16 @@ function storeCanvas(
   replacements: IdMap = new Map(),
 ): void {
   const { blobReferences, repositories } = core
-  const document = rewriteJsonValue(canvas, replacements)
+  const ownIds = listProductionIds(core, projectId)
+  const renew = <Value>(value: Value) => withoutForeignProductionReferences(rewriteJsonValue(value, replacements), (id) => ownIds.has(id))
+  const document = renew(canvas)
   repositories.canvasDocuments.save(projectId, document)
-  repositories.canvasMediaVersions.deleteOfProject(projectId)
-  blobReferences.removeCanvasReferences(projectId, workspaceId, ['canvas_media_history'])
+  repositories.canvasMediaVersions.clearCurrentOfProject(projectId)
   for (const version of readMediaVersions(mediaVersions)) {
     const { blobHash, createdAt } = version
     repositories.worlds.ensureAssetBlob({ blobHash })
     // A version can be chosen again, and then brings back the settings that it was made with.
-    const generationSnapshot = rewriteJsonValue(version.generationSnapshot, replacements)
+    const generationSnapshot = renew(version.generationSnapshot)
     const { id } = repositories.canvasMediaVersions.upsert({ ...version, projectId, generationSnapshot })
     if (blobReferences.canAccessBlob(blobHash)) {
       blobReferences.bindBlobToWorkspace(blobHash, workspaceId, 'canvas_media_history', `${projectId}:${id}`, createdAt)

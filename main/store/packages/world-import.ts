@@ -1,7 +1,7 @@
 import type { PackageImportMode } from '#bridge/local-store/packages'
 import { createUniqueCopyName, createUniqueNumberedEntityName } from '#schema/copy-names'
-import type { ArrivingWorldBundle } from '#schema/records/world'
-import { settleMergedImages } from '#schema/worlds/merged-images'
+import { type ArrivingWorldBundle, WORLD_ASSET_KINDS } from '#schema/records/world'
+import { settleMergedImages, withImageHistory } from '#schema/worlds/merged-images'
 import type { IdMap } from '#schema/worlds/reference-rewriting'
 import { duplicateWorldBundleWithMap, mergeWorldBundles } from '#schema/worlds/world-bundle-copy'
 import type { StoreCore } from '../store-core'
@@ -45,8 +45,17 @@ export function planWorldImport(
     copy.bundle.world.name = createUniqueCopyName(name, worlds.listWorlds())
     return { ...copy, mode: 'duplicate', workspaceId }
   }
-  const existing = resolved === 'merge' ? worlds.getWorld(id) : null
-  const arriving = existing ? settleMergedImages(mergeWorldBundles(existing, bundle), existing, bundle) : bundle
-  const world = { ...arriving.world, name: createUniqueNumberedEntityName(name, worlds.listWorlds(), id) }
+  const existing = readWorldWithHistory(core, id)
+  const merged = existing && resolved === 'merge' && settleMergedImages(mergeWorldBundles(existing, bundle), existing, bundle)
+  const arriving = merged || (existing ? withImageHistory(bundle, existing, bundle) : bundle)
+  const world = { ...arriving.world, name: createUniqueNumberedEntityName(arriving.world.name, worlds.listWorlds(), id) }
   return { bundle: { ...arriving, world }, mode: resolved, workspaceId, replacements: new Map() }
+}
+
+/** What is about to be replaced: texts and pictures join the histories first. */
+function readWorldWithHistory({ repositories: { worlds } }: StoreCore, worldId: string) {
+  const world = worlds.getWorld(worldId)
+  if (!world) return null
+  for (const kind of WORLD_ASSET_KINDS) for (const asset of world[`${kind}s`]) worlds.keepAssetInHistory(kind, asset, '')
+  return worlds.getWorld(worldId)
 }

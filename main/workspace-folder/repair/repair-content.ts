@@ -1,7 +1,6 @@
 import { isOneOf, isRecord } from '#schema/record-reading'
 import type { LocalProject } from '#schema/records/project'
 import type { WorldBundle } from '#schema/records/world'
-import type { IdMap } from '#schema/worlds/reference-rewriting'
 import { withoutExecutableGeneration } from '../../store/packages/executable-generation'
 import { findProductionFault } from '../../store/repair/silent-repair-application'
 import { mapWorkspaceScopeCache, type Row, type WorkspaceScopeCache } from '../../store/folders/workspace-scope-cache'
@@ -9,7 +8,6 @@ import { sha256Hex } from '../formats'
 
 /** They differ between two copies of the same content. */
 const INCIDENTAL_FIELD = /^((created|updated)(At|_at)|revision|previewUrl|assetUrl|documentStorageKey|document_storage_key)$/
-const PRODUCTION_REFERENCE = /^((show|episode|shot)Id|active(Show|Episode|Shot)Id|(active_)?(show|episode|shot)_id)$/
 
 export function contentFingerprint(value: unknown): string {
   return sha256Hex(JSON.stringify(canonicalContent(value) ?? null))
@@ -50,15 +48,6 @@ export function validatedProduction(cache: WorkspaceScopeCache, project: LocalPr
     areDistinct(links, 'episode_id', 'source_script_window_id', 'source_script_shot_id') &&
     findProductionFault(candidate, project.id) === undefined
   return isValid ? candidate : undefined
-}
-
-/** A restored document never points at production records that were not restored with it. */
-export function withoutUnmappedProductionReferences<Value>(value: Value, ids: IdMap): Value
-export function withoutUnmappedProductionReferences(value: unknown, ids: IdMap): unknown {
-  if (Array.isArray(value)) return value.map((item: unknown) => withoutUnmappedProductionReferences(item, ids))
-  if (!isRecord(value)) return value
-  const kept = Object.entries(value).filter(([key, item]) => !PRODUCTION_REFERENCE.test(key) || typeof item !== 'string' || ids.has(item))
-  return Object.fromEntries(kept.map(([key, item]) => [key, withoutUnmappedProductionReferences(item, ids)]))
 }
 
 export function withoutExecutableProduction(cache: WorkspaceScopeCache): WorkspaceScopeCache {

@@ -4,6 +4,7 @@ import type { WorldBundle } from '#schema/records/world'
 import { rewriteJsonValue } from '#schema/worlds/reference-rewriting'
 import { withoutExecutableGeneration } from '../../store/packages/executable-generation'
 import { listShownCanvasMedia } from '../../store/canvas/shown-canvas-media'
+import { withoutForeignProductionReferences } from '../../store/packages/production-references'
 import type { WorkspaceSilentRepairPlan } from '../../store/repair/silent-repair-application'
 import {
   createWorkspaceScopeCache,
@@ -12,14 +13,7 @@ import {
   type WorkspaceScopeCache,
 } from '../../store/folders/workspace-scope-cache'
 import { recoveryRecordName } from '../recovery'
-import {
-  contentFingerprint,
-  isValidRow,
-  listNestedIds,
-  validatedProduction,
-  withoutExecutableProduction,
-  withoutUnmappedProductionReferences,
-} from './repair-content'
+import { contentFingerprint, isValidRow, listNestedIds, validatedProduction, withoutExecutableProduction } from './repair-content'
 import type { RepairProjectEntry, RepairSource } from './repair-sources'
 
 export interface RepairPlanInput {
@@ -153,7 +147,12 @@ class RepairPlanner {
     for (const row of Object.values(cache ?? {}).flat<Row[][]>()) {
       if (typeof row.id === 'string' && !ids.has(row.id)) ids.set(row.id, this.#repairId('production', `${id}:${row.id}`))
     }
-    const document = withoutExecutableGeneration(rewriteJsonValue(withoutUnmappedProductionReferences(entry.document, ids), ids))
+    const document = withoutExecutableGeneration(
+      rewriteJsonValue(
+        withoutForeignProductionReferences(entry.document, (known) => ids.has(known)),
+        ids,
+      ),
+    )
     const project = {
       ...entry.project,
       id,

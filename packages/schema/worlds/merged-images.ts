@@ -11,44 +11,56 @@ import { withoutAssetTexts } from './image-version-texts'
 
 type ArrivingVersion = NonNullable<ArrivingWorldBundle['assetImageVersions']>[number]
 
-/**
- * The merged world with one image for each asset and role: the arriving one, or the stored one where none arrives. The current
- * version is one of the main picture.
- */
+/** The merged world with one image for each asset and role: the one that was chosen later. The current version is one of the main picture. */
 export function settleMergedImages<Bundle extends ArrivingWorldBundle>(
   merged: Bundle,
   existing: WorldBundle,
   incoming: ArrivingWorldBundle,
 ): Bundle {
+  const characterAssets = mergeAttachments('character', existing, incoming)
+  const sheets = new Map(
+    characterAssets.filter(({ role }) => isCanonicalImageRole('character', role)).map(({ parentId, blobHash }) => [parentId, blobHash]),
+  )
   const storedSheets = new Map(existing.characters.map(({ id, primarySheetBlobHash }) => [id, primarySheetBlobHash]))
   const characters = merged.characters.map((character) => ({
     ...character,
-    primarySheetBlobHash: character.primarySheetBlobHash ?? storedSheets.get(character.id) ?? null,
+    primarySheetBlobHash: sheets.get(character.id) ?? character.primarySheetBlobHash ?? storedSheets.get(character.id) ?? null,
   }))
-  const sheets = new Map(characters.map(({ id, primarySheetBlobHash }) => [id, primarySheetBlobHash]))
-  const isOutdatedSheet = ({ parentId, role, blobHash }: ArrivingAttachment) =>
-    isCanonicalImageRole('character', role) && blobHash !== (sheets.get(parentId) ?? blobHash)
   const settled = {
     ...merged,
-    characters,
-    characterAssets: mergeAttachments('character', existing, incoming).filter((attachment) => !isOutdatedSheet(attachment)),
+    ...{ characters, characterAssets },
     sceneAssets: mergeAttachments('scene', existing, incoming),
     propAssets: mergeAttachments('prop', existing, incoming),
   }
-  return { ...settled, assetImageVersions: markCurrent(mergeVersions(existing, incoming), listMainPictures(settled)) }
+  return withImageHistory(settled, existing, incoming)
+}
+
+/** The world with all images that its assets have had on either side. */
+export function withImageHistory<Bundle extends ArrivingWorldBundle>(
+  settled: Bundle,
+  existing: WorldBundle,
+  incoming: ArrivingWorldBundle,
+): Bundle {
+  const assetIds = new Set(WORLD_ASSET_KINDS.flatMap((kind) => settled[`${kind}s`].map(({ id }) => id)))
+  const versions = mergeVersions(existing, incoming).filter(({ entityId }) => assetIds.has(entityId))
+  return { ...settled, assetImageVersions: markCurrent(versions, listMainPictures(settled)) }
 }
 
 function mergeAttachments(kind: WorldAssetKind, existing: WorldBundle, incoming: ArrivingWorldBundle): ArrivingAttachment[] {
   const placeOf = ({ parentId, role }: ArrivingAttachment) => `${parentId} ${countedImageRole(kind, role)}`
-  const arriving = incoming[`${kind}Assets`]
-  const [ids, places] = [new Set(arriving.map(({ id }) => id)), new Set(arriving.map(placeOf))]
-  return [...existing[`${kind}Assets`].filter((stored) => !ids.has(stored.id) && !places.has(placeOf(stored))), ...arriving]
+  const merged = new Map(existing[`${kind}Assets`].map((attachment): [string, ArrivingAttachment] => [placeOf(attachment), attachment]))
+  for (const attachment of incoming[`${kind}Assets`]) {
+    const stored = merged.get(placeOf(attachment))
+    if (!stored || stored.createdAt <= attachment.createdAt) merged.set(placeOf(attachment), attachment)
+  }
+  return [...merged.values()]
 }
 
-/** An image that both sides have recorded alike is one version. */
+/** An image that both sides have recorded alike is one version. The stored one may have later texts. */
 function mergeVersions(existing: WorldBundle, { assetImageVersions: arriving = [] }: ArrivingWorldBundle): ArrivingVersion[] {
-  const [ids, images] = [new Set(arriving.map(({ id }) => id)), new Set(arriving.map(describeImage))]
-  return [...existing.assetImageVersions.filter((stored) => !ids.has(stored.id) && !images.has(describeImage(stored))), ...arriving]
+  const stored = existing.assetImageVersions
+  const [ids, images] = [new Set(stored.map(({ id }) => id)), new Set(stored.map(describeImage))]
+  return [...stored, ...arriving.filter((version) => !ids.has(version.id) && !images.has(describeImage(version)))]
 }
 
 /** The blob of each asset that has a main picture. */

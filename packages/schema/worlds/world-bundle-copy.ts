@@ -57,11 +57,11 @@ export function duplicateWorldBundleWithMap<Bundle extends ArrivingWorldBundle>(
   return { bundle: copy as Bundle, replacements }
 }
 
-/** What the stored world has and the arriving one lacks stays; where both have a record, the arriving one holds. */
+/** What the stored world has and the arriving one lacks stays; of a record that both have, the one that was changed later holds. */
 export function mergeWorldBundles<Bundle extends ArrivingWorldBundle>(existing: WorldBundle, incoming: Bundle): Bundle {
   const merged: ArrivingWorldBundle = {
     world: {
-      ...incoming.world,
+      ...later(existing.world, incoming.world),
       createdAt: existing.world.createdAt,
       updatedAt: new Date().toISOString(),
       revision: Math.max(existing.world.revision, incoming.world.revision) + 1,
@@ -83,6 +83,13 @@ function renewVoice(voiceProfile: JsonRecord, ids: IdMap): JsonRecord {
   return newId === undefined ? voiceProfile : { ...voiceProfile, id: newId }
 }
 
-function mergeById<Item extends { id: string }>(existing: readonly Item[], incoming: readonly Item[]): Item[] {
-  return [...new Map([...existing, ...incoming].map((item) => [item.id, item])).values()]
+function mergeById<Item extends { id: string; updatedAt?: string }>(existing: readonly Item[], incoming: readonly Item[]): Item[] {
+  const merged = new Map(existing.map((item) => [item.id, item]))
+  for (const item of incoming) merged.set(item.id, later(merged.get(item.id) ?? item, item))
+  return [...merged.values()]
+}
+
+/** The arriving one when nobody can tell. */
+function later<Item extends { updatedAt?: string }>(stored: Item, arriving: Item): Item {
+  return (stored.updatedAt ?? '') > (arriving.updatedAt ?? '') ? stored : arriving
 }

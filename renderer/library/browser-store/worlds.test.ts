@@ -135,7 +135,7 @@ test('an earlier image brings back the texts that went with it', async () => {
   const { id: worldId } = await createStoredWorld({ name: 'Harbour' })
   const make = (digit: string, text: string) =>
     materializeStoredGeneratedWorldAsset({
-      ...{ worldId, kind: 'scene', name: 'Quay', description: text, blobHash: hash(digit) },
+      ...{ worldId, kind: 'scene', name: 'Quay', description: text, imagePrompt: text, blobHash: hash(digit) },
       imageVersion: { source: 'generated', basePrompt: text },
     })
   const { entityId, imageVersionId } = await make('a', 'at dawn')

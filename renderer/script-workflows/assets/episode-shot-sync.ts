@@ -13,8 +13,12 @@ export const syncEpisodeShots = perEditor((editor) => {
   /** By script node: the script record and the shot inputs that were last sent. */
   const sent = new Map<string, { stored: GeneratedScript; signature: string }>()
 
-  /** An agent's episode names a key of the agent's choice as its source. Its script is the one that was laid out for it. */
-  function isScriptOf({ id, sourceScriptWindowId: source }: EpisodeRecord, windowId: string): boolean {
+  /**
+   * An agent's episode names a key of the agent's choice as its source. Its script is the one that was laid out for it. A copied project may
+   * still name the episode of the first.
+   */
+  function isScriptOf({ id, projectId, sourceScriptWindowId: source }: EpisodeRecord, windowId: string): boolean {
+    if (projectId !== editor.get().project.id) return false
     if ((source ?? windowId) === windowId) return true
     return windowId === episodeIds(id).script && !editor.documentRef.current.windows.some((window) => window.id === source)
   }

@@ -150,8 +150,10 @@ async function ensureEpisode(editor: CanvasEditor, store: LocalStore, source: Sh
   const { id: projectId, name: projectName } = editor.get().project
   const { scriptWindow, script, worldId } = source
   const { episodeId } = scriptWindow.data
-  const knownShowId = episodeId && (await store.getEpisode(episodeId))?.episode.showId
-  const showId = knownShowId || (worldId && (await ensureDefaultProjectShow(store, { projectId, projectName, worldId, aspectRatioId })).id)
+  const known = episodeId ? (await store.getEpisode(episodeId))?.episode : undefined
+  const showId =
+    (known?.projectId === projectId && known.showId) ||
+    (worldId && (await ensureDefaultProjectShow(store, { projectId, projectName, worldId, aspectRatioId })).id)
   const episode = await store.upsertEpisode({
     projectId,
     showId,
