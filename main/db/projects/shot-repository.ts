@@ -233,6 +233,34 @@ export class ShotRepository {
     })()
   }
 
+  /** The episode of a script node that has left its canvas goes with all its shots. Answers its id. */
+  archiveEpisodeOfScript(projectId: string, windowId: string): string | undefined {
+    const episode = this.#findEpisodeOfScript(projectId, windowId)
+    if (episode) this.deleteEpisode(episode.id)
+    return episode?.id
+  }
+
+  /** For a script node that is on its canvas again. Shots that were deleted before their episode stay so. */
+  restoreEpisodeOfScript(projectId: string, windowId: string): string | undefined {
+    if (this.#findEpisodeOfScript(projectId, windowId)) return undefined
+    const deleted = this.#db
+      .prepare<[string], EpisodeRow & { deleted_at: string }>(
+        'SELECT * FROM episodes WHERE project_id = ? AND deleted_at IS NOT NULL ORDER BY deleted_at DESC',
+      )
+      .all(projectId)
+    const episode = this.#findSourceOf(deleted, windowId)
+    if (!episode) return undefined
+    const { id, deleted_at: deletedAt } = episode
+    const restoration = { id, deletedAt, time: timestamp() }
+    this.#db.transaction(() => {
+      this.#db
+        .prepare('UPDATE shots SET deleted_at = NULL, updated_at = @time WHERE episode_id = @id AND deleted_at = @deletedAt')
+        .run(restoration)
+      this.#db.prepare('UPDATE episodes SET deleted_at = NULL, updated_at = @time WHERE id = @id').run(restoration)
+    })()
+    return id
+  }
+
   /** Discards every shot of the episode, deleted ones included, with their script links, module plans and reviews. */
   replaceEpisodeShots({ episodeId, shots }: { episodeId: string; shots: ShotInput[] }): ShotRecord[] {
     requireEpisodeRow(this.#db, episodeId)
@@ -307,6 +335,10 @@ export class ShotRepository {
     const episodes = this.#db
       .prepare<[string], EpisodeRow>('SELECT * FROM episodes WHERE project_id = ? AND deleted_at IS NULL')
       .all(projectId)
+    return this.#findSourceOf(episodes, windowId)
+  }
+
+  #findSourceOf<Row extends EpisodeRow>(episodes: readonly Row[], windowId: string): Row | undefined {
     return (
       episodes.find((row) => row.source_script_window_id === windowId) ?? episodes.find(({ id }) => isLaidOutScript(this.#db, id, windowId))
     )

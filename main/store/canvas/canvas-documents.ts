@@ -5,7 +5,7 @@ import { isEqual } from '#schema/is-equal'
 import { mergeCanvasDocuments } from '#schema/canvas/merge-canvas-documents'
 import { readCanvasDocument } from '#schema/canvas/read-canvas-document'
 import { hasLastingChange } from '#schema/canvas/transient-fields'
-import type { JsonRecord } from '#schema/record-reading'
+import { type JsonRecord, readString, toList } from '#schema/record-reading'
 import {
   canvasProjectContent,
   type CanvasSaveResult,
@@ -127,6 +127,7 @@ export class CanvasDocuments {
   ): CanvasSaveResult {
     const result = this.#core.repositories.canvasDocuments.saveIfRevision(projectId, document, expectedRevision)
     if (!result.saved) return result
+    this.#followScripts(projectId, stored, document)
     // Local content wins a conflict, so merely panning an outdated canvas, a run's progress, or what the studio itself brings up to
     // date when the canvas is opened, would overwrite another device's work. It goes along with the next edit.
     const isEdited = hasLastingChange(stored && canvasProjectContent(stored), canvasProjectContent(document))
@@ -138,4 +139,19 @@ export class CanvasDocuments {
     }
     return result
   }
+
+  /** A storyboard's episode and shots leave with its node, and come back with it: agents and other devices read them, too. */
+  #followScripts(projectId: string, stored: JsonRecord | null, document: JsonRecord): void {
+    const [before, after] = [listScriptIds(stored), listScriptIds(document)]
+    const { shots } = this.#core.repositories
+    const changed = [
+      ...before.filter((id) => !after.includes(id)).map((id) => shots.archiveEpisodeOfScript(projectId, id)),
+      ...after.filter((id) => !before.includes(id)).map((id) => shots.restoreEpisodeOfScript(projectId, id)),
+    ]
+    for (const entityId of changed) if (entityId) this.#core.emitChange('episodes', { projectId, entityId })
+  }
+}
+
+function listScriptIds(document: JsonRecord | null): string[] {
+  return toList(document?.windows).flatMap((node) => (readString(node, 'type') === 'script' ? (readString(node, 'id') ?? []) : []))
 }

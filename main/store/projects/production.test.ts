@@ -58,3 +58,19 @@ test('another account neither sees nor changes any of it', () => {
   store.setAccessContext('mei')
   expect(production.getEpisode(episode.id)).toEqual({ episode, shots: [shot] })
 })
+
+test('the episode and the shots of a storyboard leave the canvas with it, and come back with it', () => {
+  const store = openTestStore()
+  const { production } = store
+  const { id: projectId } = store.projects.createProject('Dawn')
+  const canvas = { windows: [{ id: 'script', type: 'script' }, { id: 'video' }] }
+  store.canvas.saveCanvasDocument(projectId, canvas)
+  const { id: episodeId } = production.upsertEpisode({ projectId, sourceScriptWindowId: 'script' })
+  const [first, second] = [1, 2].map((index) => production.createShot(episodeId, { index, prompt: 'Rain' }))
+  production.deleteShot(first!.id)
+  store.canvas.saveCanvasDocument(projectId, { windows: [{ id: 'video' }] })
+  expect([production.listEpisodes({ projectId }), production.getShot(second!.id)]).toEqual([[], null])
+  store.canvas.saveCanvasDocument(projectId, canvas)
+  expect(production.listEpisodes({ projectId })).toMatchObject([{ id: episodeId }])
+  expect(production.listShots(episodeId)).toMatchObject([{ id: second!.id }])
+})
