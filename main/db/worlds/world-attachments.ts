@@ -8,11 +8,11 @@ import { readJsonObject } from '../json-column'
 import { timestamp } from '../timestamp'
 import { IS_ACTIVE, tablesOf } from './world-assets'
 import { type AssetBlobFacts, ensureAssetBlob, getAssetGenerationSource, normalizePreviewUrl } from './world-blobs'
-import { requireCharacter, updateCharacter } from './world-characters'
+import { requireCharacter, reviseCharacter } from './world-characters'
 import type { WorldConnection } from './world-connection'
 import { clearCurrentAssetImageVersion, insertAssetImageVersion } from './world-image-versions'
 import { recordAttachmentRevision } from './world-revision-snapshots'
-import { requireSceneOrProp, type SceneOrProp, updateSceneOrProp } from './world-scenes-and-props'
+import { requireSceneOrProp, type SceneOrProp, reviseSceneOrProp } from './world-scenes-and-props'
 
 export interface NewAttachment extends AssetBlobFacts {
   role?: string | null
@@ -55,9 +55,9 @@ export function attachCharacterAsset(connection: WorldConnection, characterId: s
     const attachment = attachAsset(connection, 'character', characterId, input, character.revision + 1)
     if (isCanonicalImageRole('character', attachment.role)) {
       clearCurrentAssetImageVersion(connection, character.worldId, 'character', characterId)
-      updateCharacter(connection, characterId, { primarySheetBlobHash: attachment.blobHash })
+      reviseCharacter(connection, characterId, { primarySheetBlobHash: attachment.blobHash })
     } else {
-      const { revision } = updateCharacter(connection, characterId, {})
+      const { revision } = reviseCharacter(connection, characterId)
       recordAttachmentRevision(connection, 'character', revision, attachment)
     }
     return attachment
@@ -77,7 +77,7 @@ export function attachSceneOrPropAsset(
     if (isCanonicalImageRole(kind, attachment.role)) {
       clearCurrentAssetImageVersion(connection, entity.worldId, kind, entityId)
     }
-    const { revision } = updateSceneOrProp(connection, kind, entityId, {})
+    const { revision } = reviseSceneOrProp(connection, kind, entityId)
     recordAttachmentRevision(connection, kind, revision, attachment)
     return attachment
   })
@@ -88,8 +88,8 @@ export function removeAssetRole(connection: WorldConnection, kind: WorldAssetKin
   else requireSceneOrProp(connection, kind, entityId)
   connection.transaction(() => {
     softDeleteActiveAssetRole(connection, kind, entityId, role, timestamp())
-    if (kind === 'character') updateCharacter(connection, entityId, {})
-    else updateSceneOrProp(connection, kind, entityId, {})
+    if (kind === 'character') reviseCharacter(connection, entityId)
+    else reviseSceneOrProp(connection, kind, entityId)
   })
 }
 

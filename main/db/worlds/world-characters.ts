@@ -1,4 +1,5 @@
 import { trimEntityName } from '#schema/entity-names'
+import { isEqual } from '#schema/is-equal'
 import type { NewCharacter } from '#schema/records/new-world-records'
 import type { ArrivingCharacter, CharacterRecord } from '#schema/records/world'
 import { newEntityId } from '../entity-id'
@@ -57,23 +58,17 @@ export function createCharacter(connection: WorldConnection, worldId: string, in
   })
 }
 
-/** In a patch an absent field stays; null clears the gender and the sheet. */
+/** In a patch an absent field stays; null clears the gender and the sheet. One that says nothing new changes nothing. */
 export function updateCharacter(connection: WorldConnection, characterId: string, patch: Partial<NewCharacter>): CharacterRecord {
   const current = requireCharacter(connection, characterId)
-  const name = patch.name === undefined ? current.name : trimEntityName(patch.name)
-  if (patch.name !== undefined) assertWorldAssetNameAvailable(connection, current.worldId, name, characterId)
+  return isEqual(applyPatch(connection, current, patch), current) ? current : reviseCharacter(connection, characterId, patch)
+}
+
+/** The same with a new revision in any case: what is attached to the character has changed. */
+export function reviseCharacter(connection: WorldConnection, characterId: string, patch: Partial<NewCharacter> = {}): CharacterRecord {
+  const current = requireCharacter(connection, characterId)
   const now = timestamp()
-  const next: CharacterRecord = {
-    ...current,
-    name,
-    gender: patch.gender === undefined ? current.gender : patch.gender,
-    dna: patch.dna ?? current.dna,
-    primarySheetBlobHash: patch.primarySheetBlobHash === undefined ? current.primarySheetBlobHash : patch.primarySheetBlobHash || null,
-    voiceProfile: patch.voiceProfile ?? current.voiceProfile,
-    revision: current.revision + 1,
-    status: patch.status ?? current.status,
-    updatedAt: now,
-  }
+  const next = { ...applyPatch(connection, current, patch), revision: current.revision + 1, updatedAt: now }
   return connection.transaction(() => {
     if (patch.primarySheetBlobHash) ensureAssetBlob(connection, { blobHash: patch.primarySheetBlobHash })
     overwriteCharacter(connection, next)
@@ -82,6 +77,20 @@ export function updateCharacter(connection: WorldConnection, characterId: string
     touchWorld(connection, current.worldId, now)
     return requireCharacter(connection, characterId)
   })
+}
+
+function applyPatch(connection: WorldConnection, current: CharacterRecord, patch: Partial<NewCharacter>): CharacterRecord {
+  const name = patch.name === undefined ? current.name : trimEntityName(patch.name)
+  if (patch.name !== undefined) assertWorldAssetNameAvailable(connection, current.worldId, name, current.id)
+  return {
+    ...current,
+    name,
+    gender: patch.gender === undefined ? current.gender : patch.gender,
+    dna: patch.dna ?? current.dna,
+    primarySheetBlobHash: patch.primarySheetBlobHash === undefined ? current.primarySheetBlobHash : patch.primarySheetBlobHash || null,
+    voiceProfile: patch.voiceProfile ?? current.voiceProfile,
+    status: patch.status ?? current.status,
+  }
 }
 
 export function insertCharacter(connection: WorldConnection, character: ArrivingCharacter): void {

@@ -65,6 +65,9 @@ test('a patch changes what it holds and clears what it sets to null', () => {
     gender: null,
     primarySheetBlobHash: null,
   })
+  const { revision } = worlds.requireCharacter(lin.id)
+  expect(worlds.updateCharacter(lin.id, { name: ' Lin', gender: null, voiceProfile: {} }).revision).toBe(revision)
+  expect(worlds.updateScene(scene.id, { name: 'Pier', metadata: { weather: 'fog' } }).revision).toBe(3)
   expect(() => worlds.updateCharacter(lin.id, { gender: 'other' as never })).toThrow('CHECK constraint')
 })
 

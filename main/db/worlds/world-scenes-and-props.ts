@@ -1,4 +1,5 @@
 import { trimEntityName } from '#schema/entity-names'
+import { isEqual } from '#schema/is-equal'
 import type { NewSceneOrProp } from '#schema/records/new-world-records'
 import type { SceneRecord } from '#schema/records/world'
 import { newEntityId } from '../entity-id'
@@ -54,7 +55,7 @@ export function createSceneOrProp(connection: WorldConnection, kind: SceneOrProp
   })
 }
 
-/** In a patch an absent field stays; null clears the description. */
+/** In a patch an absent field stays; null clears the description. One that says nothing new changes nothing. */
 export function updateSceneOrProp(
   connection: WorldConnection,
   kind: SceneOrProp,
@@ -62,8 +63,18 @@ export function updateSceneOrProp(
   patch: Partial<NewSceneOrProp>,
 ): SceneRecord {
   const current = requireSceneOrProp(connection, kind, entityId)
-  const name = patch.name === undefined ? current.name : trimEntityName(patch.name)
-  if (patch.name !== undefined) assertWorldAssetNameAvailable(connection, current.worldId, name, entityId)
+  return isEqual(applyPatch(connection, current, patch), current) ? current : reviseSceneOrProp(connection, kind, entityId, patch)
+}
+
+/** The same with a new revision in any case: what is attached to the scene or prop has changed. */
+export function reviseSceneOrProp(
+  connection: WorldConnection,
+  kind: SceneOrProp,
+  entityId: string,
+  patch: Partial<NewSceneOrProp> = {},
+): SceneRecord {
+  const current = requireSceneOrProp(connection, kind, entityId)
+  const { name, description, metadata, status } = applyPatch(connection, current, patch)
   const now = timestamp()
   return connection.transaction(() => {
     connection
@@ -72,17 +83,22 @@ export function updateSceneOrProp(
            revision = revision + 1, updated_at = @now
          WHERE id = @entityId AND ${IS_ACTIVE}`,
       )
-      .run({
-        entityId,
-        name,
-        description: patch.description === undefined ? current.description : patch.description,
-        metadata: toJsonText(patch.metadata ?? current.metadata),
-        status: patch.status ?? current.status,
-        now,
-      })
+      .run({ entityId, name, description, metadata: toJsonText(metadata), status, now })
     touchWorld(connection, current.worldId, now)
     return requireSceneOrProp(connection, kind, entityId)
   })
+}
+
+function applyPatch(connection: WorldConnection, current: SceneRecord, patch: Partial<NewSceneOrProp>): SceneRecord {
+  const name = patch.name === undefined ? current.name : trimEntityName(patch.name)
+  if (patch.name !== undefined) assertWorldAssetNameAvailable(connection, current.worldId, name, current.id)
+  return {
+    ...current,
+    name,
+    description: patch.description === undefined ? current.description : patch.description,
+    metadata: patch.metadata ?? current.metadata,
+    status: patch.status ?? current.status,
+  }
 }
 
 export function insertSceneOrProp(connection: WorldConnection, kind: SceneOrProp, record: SceneRecord): void {
