@@ -6,7 +6,12 @@ import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scr
 import { deleteShot, planShotMerge } from '#schema/scripts/shot-arrangement'
 import { updateShot } from '#schema/scripts/shot-updates'
 import { attachSingleShotTimeline } from '#schema/scripts/timeline-segment'
-import { applyOptimizedScriptShotPrompt, createUserScriptShotFinalPromptUpdate } from '#interface-rules/script-prompts/final-prompt-changes'
+import {
+  applyOptimizedScriptShotPrompt,
+  createScriptShotStoryboardSignature,
+  createUserScriptShotFinalPromptUpdate,
+  recordPromptAnswer,
+} from '#interface-rules/script-prompts/index'
 import { createTestEditor } from '../workbench/editor/test-editor'
 import { type ScriptEdit, updateScript } from './update-script'
 
@@ -67,6 +72,32 @@ test('prompts that were composed from an undone text are kept as out of date, un
   expect(read().editorialShots?.[0]).toMatchObject({ lightingMood: 'Dusk' })
   editor.redo()
   expect(read()).toEqual(composed)
+})
+
+test('a prompt is ready again once its shot and the neighbours are what it was written from', () => {
+  const { read, edit, compose } = openCanvas()
+  for (const shotId of ['shot-1', 'shot-2', 'shot-3']) compose(shotId)
+  const statuses = () => read().shots.map((shot) => shot.finalPromptStatus)
+  const show = (visualDescription: string) => edit((script) => updateShot(script, 'shot-1', () => ({ visualDescription })))
+  show('A harbour')
+  expect(statuses().slice(0, 3)).toEqual(['stale', 'stale', 'ready'])
+  show('A quay')
+  show('Picture 1')
+  expect(statuses().slice(0, 3)).toEqual(['ready', 'ready', 'ready'])
+})
+
+test('a paid answer is kept when a neighbour was edited meanwhile, and fits when only the numbers have moved on', () => {
+  const { editor, read, edit } = openCanvas()
+  const tasks = ['shot-2', 'shot-4'].map((id) => {
+    const sourceSignature = createScriptShotStoryboardSignature(read().shots.find((shot) => shot.id === id)!, read())
+    return [id, { runId: id, sourceSignature }] as const
+  })
+  editor.updateWindowData('script', { promptCompositionTasks: Object.fromEntries(tasks) })
+  edit((script) => deleteShot(script, 'shot-1'))
+  const { data } = asNode(editor.documentRef.current.windows[0], 'script')!
+  const answered = tasks.map(([id, task]) => recordPromptAnswer(data, id, task, { prompt: 'Paid for.' })?.script?.shots)
+  expect(answered[0]?.[0]).toMatchObject(paid('stale'))
+  expect(answered[1]?.[2]).toMatchObject(paid('ready'))
 })
 
 test("an undone merge brings back the units' own prompts, and redo that of the merged one", () => {

@@ -35,8 +35,12 @@ const listRows = ({ id, timelineSegments }: Shot) => timelineSegments?.map(({ so
 const readTexts = (shot: Shot) => ({ ...mapShotTexts((field) => shot[field]), id: shot.id })
 
 function readPrompt(shot: Partial<Shot>) {
-  const { finalPrompt, finalPromptSource, finalPromptStatus, finalPromptError, finalPromptMentionRefs, finalPromptPrevious } = shot
-  return { finalPrompt, finalPromptSource, finalPromptStatus, finalPromptError, finalPromptMentionRefs, finalPromptPrevious }
+  const { finalPrompt, finalPromptSource, finalPromptStatus, finalPromptWrittenFrom } = shot
+  const { finalPromptError, finalPromptMentionRefs, finalPromptPrevious } = shot
+  return {
+    ...{ finalPrompt, finalPromptSource, finalPromptStatus, finalPromptWrittenFrom },
+    ...{ finalPromptError, finalPromptMentionRefs, finalPromptPrevious },
+  }
 }
 
 /** Without its prompt and its numbers. */

@@ -96,10 +96,15 @@ function matchShotIdentities(shots: readonly GeneratedScriptShot[], previousShot
   return matches
 }
 
-/** Composing a prompt stores the shot's plan with its fallbacks filled in, which changes nothing of what the shot is. */
+/**
+ * Composing a prompt stores the shot's plan with its fallbacks filled in, and the assets that the prompt mentions. Neither
+ * changes what the shot is.
+ */
 export function createShotIdentitySignature(shot: GeneratedScriptShot): string {
   const { id: _id, productionShotId: _productionShotId, index: _index, ...content } = synchronizeGeneratedScriptShotDirectorPlan(shot)
-  return stableStringify(Object.fromEntries(Object.entries(content).filter(([key]) => !key.startsWith('finalPrompt'))))
+  const own = Object.entries(content).filter(([key]) => !key.startsWith('finalPrompt') && key !== 'referencedAssetIds')
+  const timelineSegments = shot.timelineSegments?.map(({ referencedAssetIds: _ids, ...segment }) => segment)
+  return stableStringify({ ...Object.fromEntries(own), timelineSegments })
 }
 
 /** What tells a shot from others, and how much each agreement counts. */

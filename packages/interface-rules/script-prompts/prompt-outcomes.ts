@@ -2,6 +2,8 @@ import { isUnconfirmedCloudFailure } from '#schema/canvas/generation-state/cloud
 import type { ScriptData, ScriptPromptTask } from '#schema/canvas/node-data'
 import type { GeneratedScriptShot } from '#schema/production/generated-script'
 import { setFields } from '#schema/production/set-fields'
+import { hashStableValue } from '#schema/canvas/stable-hash'
+import { isScriptShotPromptReady } from '../script-state/index'
 import { applyOptimizedScriptShotPrompt } from './final-prompt-changes'
 import {
   clearScriptPromptErrorDismissal,
@@ -25,14 +27,18 @@ export class ShotChangedError extends Error {
   }
 }
 
-/** An answer for a task that was cancelled or replaced is dropped. */
+/** An answer for a task that was cancelled or replaced is dropped. One for a shot that has changed since is paid, too, and kept as stale. */
 export function recordPromptAnswer(data: ScriptData, shotId: string, task: ScriptPromptTask, answer: { prompt: string }) {
   if (!holdsTask(data, shotId, task)) return undefined
   const { script } = data
   const shot = findShot(data, shotId)
   if (!script || !shot) return withoutScriptPromptTask(data, shotId)
-  if (!fitsPromptTask(script, shotId, task)) throw new ShotChangedError(shotId)
-  return withSettledShot(data, applyOptimizedScriptShotPrompt(shot, answer, script))
+  const fits = fitsPromptTask(script, shotId, task)
+  // Better than a prompt that no longer fits is the user's own.
+  if (!fits && shot.finalPromptSource === 'user' && isScriptShotPromptReady(shot)) throw new ShotChangedError(shotId)
+  const answered = applyOptimizedScriptShotPrompt(shot, answer, script)
+  if (fits) return withSettledShot(data, answered)
+  return withSettledShot(data, { ...answered, finalPromptStatus: 'stale' }, hashStableValue(task.sourceSignature))
 }
 
 /** With `saveFailed` the task stays, for its answer can be fetched again without paying again. */
@@ -77,7 +83,7 @@ export function recordInterruptedComposition(data: ScriptData) {
 
 const holdsTask = (data: ScriptData, shotId: string, { runId }: ScriptPromptTask) => data.promptCompositionTasks?.[shotId]?.runId === runId
 
-function withSettledShot(data: ScriptData, shot: GeneratedScriptShot): ScriptData {
-  const script = data.script && replaceScriptShot(data.script, shot)
+function withSettledShot(data: ScriptData, shot: GeneratedScriptShot, finalPromptWrittenFrom?: string): ScriptData {
+  const script = data.script && replaceScriptShot(data.script, setFields({ ...shot, finalPromptWrittenFrom }))
   return withoutScriptPromptTask(clearScriptPromptErrorDismissal({ ...data, script }, shot.id), shot.id)
 }

@@ -154,6 +154,8 @@ export interface GeneratedScriptShot extends ShotTexts {
   finalPrompt?: string
   finalPromptSource?: FinalPromptSource
   finalPromptStatus?: FinalPromptStatus
+  /** Of a stale prompt: stands for what it was written from. Once the shot is that again, the prompt is ready again. */
+  finalPromptWrittenFrom?: string
   finalPromptError?: string
   finalPromptMentionRefs?: GeneratedScriptMentionRef[]
   /** What an optimisation replaced, for one undo. */
