@@ -39,7 +39,7 @@ test("a new video is made with the user's default model, and keeps it", () => {
     })
   }
   const setup = withDefault(created, 'doubao-seedance-2-0-260128')
-  const queued = createVideoRunPatch({ id: 'new', data: created }, setup, undefined)
+  const queued = createVideoRunPatch({ id: 'new' }, setup, undefined)
   expect(queued).toMatchObject({ generationModel: 'doubao-seedance-2-0-260128', generationResolution: '480p' })
   expect(withDefault(queued, 'doubao-seedance-2-5-260628').modelId).toBe('doubao-seedance-2-0-260128')
 })
@@ -59,7 +59,7 @@ test('what is shown for a vanished model is also what is queued', () => {
   const { patch, aspectRatioId } = fitToCloudModel(setup)
   expect(aspectRatioId).toBe('1:1')
   expect(patch?.cloudDurationSeconds).toBeLessThanOrEqual(10)
-  expect(createVideoRunPatch({ id: 'shot', data: STALE }, setup, 40)).toMatchObject({
+  expect(createVideoRunPatch({ id: 'shot' }, setup, 40)).toMatchObject({
     ...{ generationCloudModelId: 'upright', generationCloudResolution: '480p', generationExpectedCredits: 40 },
     generationDurationSeconds: patch?.cloudDurationSeconds,
   })

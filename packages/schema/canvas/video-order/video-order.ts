@@ -105,8 +105,7 @@ function withoutNames({ prompt, references }: VideoOrder): string {
 /** Each medium is bound to what it shows, so their order tells nothing unless the prompt counts them. */
 function listMedia(references: readonly OrderedReference[], inOrder: boolean): string[] {
   const media = references.map(({ media: address, kind, role, boundary = '', entityId = '' }) =>
-    // Two characters may share a voice.
-    [address, kind, role, boundary, kind === 'audio' ? entityId : ''].join(' '),
+    [address, kind, role, boundary, entityId].join(' '),
   )
   return inOrder ? media : [...new Set(media)].sort()
 }

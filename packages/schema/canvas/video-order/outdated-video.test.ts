@@ -1,0 +1,140 @@
+import { expect, test } from 'vitest'
+import type { GeneratedScriptShot } from '../../production/generated-script'
+import { DEFAULT_VOICE_CATALOG } from '../../production/voices/voice-catalogue'
+import { createCharacterVoiceProfile } from '../../production/voices/voice-profile'
+import type { JsonRecord } from '../../record-reading'
+import type { CharacterRecord } from '../../records/world'
+import { editScript } from '../../scripts/storyboard-edits'
+import type { CanvasDocument, CanvasWindow } from '../canvas-document'
+import { asNode, type VideoGenerationData } from '../node-data'
+import { createSampleProduction } from '../sample-canvas'
+import { createSeededRandom } from '../sample-edits'
+import { settleCanvasDocument } from '../settle-canvas-document'
+import { resolveWorldAssetCanonicalData } from '../world-assets/canonical-data'
+import { sampleCharacter, sampleHash, sampleWorld } from '../world-assets/sample-world'
+import { isOutdatedVideo } from './outdated-video'
+import { type OrderSurroundings, planVideoOrder } from './planned-order'
+import type { VideoOrder } from './video-order'
+
+const [voice, otherVoice] = DEFAULT_VOICE_CATALOG.map((sample) => ({ ...createCharacterVoiceProfile(sample) }))
+const MARA = 'script-0-entity-0'
+const SHOT = 1
+
+const listVideos = ({ windows }: CanvasDocument) => windows.flatMap((window) => asNode(window, 'video-generation') ?? [])
+
+function editWindows({ document, world }: OrderSurroundings, edit: (window: CanvasWindow) => JsonRecord | undefined): OrderSurroundings {
+  const windows = document.windows.map((window) => {
+    const data = edit(window)
+    return data ? { ...window, data: { ...window.data, ...data } } : window
+  })
+  return { document: settleCanvasDocument({ ...document, windows } as CanvasDocument, document as CanvasDocument), world }
+}
+
+/** As the studio does after every change of a World: the nodes take over what it says. */
+function editMara(canvas: OrderSurroundings, change: Partial<CharacterRecord>): OrderSurroundings {
+  const characters = canvas.world!.characters.map((character) =>
+    character.id === MARA ? { ...character, ...change, revision: character.revision + 1 } : character,
+  )
+  const world = { ...canvas.world!, characters }
+  return editWindows({ ...canvas, world }, ({ type, data }) =>
+    type === 'world-asset' ? (resolveWorldAssetCanonicalData(data, world) ?? undefined) : undefined,
+  )
+}
+
+const editShots = (canvas: OrderSurroundings, edit: (shots: GeneratedScriptShot[]) => GeneratedScriptShot[]) =>
+  editWindows(canvas, ({ type, data }) =>
+    type === 'script' ? { script: editScript(data.script as never, (script) => ({ ...script, shots: edit(script.shots) })) } : undefined,
+  )
+
+/** Each writes its first value or another, in the way in which the studio does. `isSent` tells which videos it is sent with. */
+const FACTS: Record<
+  string,
+  { write: (canvas: OrderSurroundings, isOther: boolean) => OrderSurroundings; isSent: (made: VideoOrder, at: number) => boolean }
+> = {
+  'the name of a character': {
+    write: (canvas, isOther) => editMara(canvas, { name: isOther ? 'Nora' : 'Mara' }),
+    isSent: () => false,
+  },
+  'the picture of a character': {
+    write: (canvas, isOther) => editMara(canvas, { primarySheetBlobHash: sampleHash(isOther ? 'b' : 'a') }),
+    isSent: ({ references }) => references.some(({ media }) => media === sampleHash('a')),
+  },
+  'the voice of a character': {
+    write: (canvas, isOther) => editMara(canvas, { voiceProfile: isOther ? otherVoice! : voice! }),
+    isSent: ({ references }) => references.some(({ kind, entityId }) => kind === 'audio' && entityId === MARA),
+  },
+  'the picture that a node shows': {
+    write: (canvas, isOther) =>
+      editWindows(canvas, ({ id }) => (id === `picture-0-${SHOT}` ? { imageBlobHash: sampleHash(isOther ? 'd' : 'c') } : undefined)),
+    isSent: (_, at) => at === SHOT,
+  },
+  'the text of a shot': {
+    write: (canvas, isOther) =>
+      editShots(canvas, (shots) =>
+        shots.map((shot, at) => (at === SHOT ? { ...shot, visualDescription: isOther ? 'Fog.' : 'Rain.' } : shot)),
+      ),
+    isSent: (_, at) => at === SHOT,
+  },
+  'the order of what shots refer to': {
+    write: (canvas) =>
+      editShots(canvas, (shots) => shots.map((shot) => ({ ...shot, referencedAssetIds: shot.referencedAssetIds.toReversed() }))),
+    isSent: () => false,
+  },
+  'the length that the user gave a clip': {
+    write: (canvas, isOther) =>
+      editWindows(canvas, ({ id }) =>
+        id === 'video-0-0' ? { videoDurationSeconds: isOther ? 8 : 6, videoDurationSource: 'manual' } : undefined,
+      ),
+    isSent: (_, at) => at === 0,
+  },
+}
+
+/** A production whose clips have all been made as it stands. */
+function openFinished(): OrderSurroundings {
+  const characters = [0, 1].map((position) => sampleCharacter({ id: `script-0-entity-${position}`, name: position ? 'Old Chen' : 'Mara' }))
+  let canvas: OrderSurroundings = { document: createSampleProduction(1, 6), world: sampleWorld({ characters }) }
+  const spoken = { dialogueOrNarration: 'Mara: He came back.', speechMode: 'dialogue' }
+  canvas = editWindows(canvas, ({ id }) => (id === 'video-0-0' || id === 'video-0-3' ? { promptContext: spoken } : undefined))
+  // The first settling connects the videos with their characters.
+  for (let round = 0; round < 2; round++) for (const { write } of Object.values(FACTS)) canvas = write(canvas, false)
+  const orders = new Map(listVideos(canvas.document as CanvasDocument).map((video) => [video.id, planVideoOrder(video, canvas)]))
+  return editWindows(canvas, ({ id }) => (orders.has(id) ? { generatedOrder: orders.get(id) } : undefined))
+}
+
+test('whatever is changed and changed back, a clip is out of date exactly while something else would be sent', () => {
+  const finished = openFinished()
+  const made = listVideos(finished.document as CanvasDocument).map(({ data }) => data.generatedOrder!)
+  expect(made.map(({ references }) => references.length > 0)).not.toContain(false)
+  expect(made.filter(FACTS['the voice of a character']!.isSent as never)).not.toHaveLength(0)
+  const names = Object.keys(FACTS)
+  for (let seed = 1; seed <= 12; seed++) {
+    const random = createSeededRandom(seed)
+    const changed = new Set<string>()
+    let canvas = finished
+    const write = (name: string, isOther: boolean) => {
+      canvas = FACTS[name]!.write(canvas, isOther)
+      if (isOther) changed.add(name)
+      else changed.delete(name)
+      const outdated = listVideos(canvas.document as CanvasDocument).map((video) => isOutdatedVideo(video, canvas))
+      const due = made.map((order, at) => [...changed].some((other) => FACTS[other]!.isSent(order, at)))
+      expect(outdated, `${name}, ${isOther}, seed ${seed}, changed: ${[...changed].join()}`).toEqual(due)
+    }
+    for (let step = 0; step < 12; step++) write(names[Math.floor(random() * names.length)]!, random() < 0.6)
+    for (const name of [...changed]) write(name, false)
+  }
+})
+
+test.each<{ name: string; data: VideoGenerationData; isOutdated: boolean }>([
+  { name: 'that was current', data: { inputSignature: 'a', generatedInputSignature: 'a' }, isOutdated: false },
+  { name: 'that was out of date', data: { inputSignature: 'a|media:b', generatedInputSignature: 'a' }, isOutdated: true },
+  {
+    name: 'whose prompt was rewritten since',
+    data: { inputSignature: 'a', generatedInputSignature: 'a', generationSource: { nodeGenerationSettings: { prompt: 'Rain' } } },
+    isOutdated: true,
+  },
+  { name: 'that the user brought in', data: {}, isOutdated: false },
+])('a clip of an earlier version $name', ({ data, isOutdated }) => {
+  const [video] = listVideos(createSampleProduction(1, 1))
+  const old = { ...video!, data: { ...data, status: 'complete', prompt: 'Fog' } } as const
+  expect(isOutdatedVideo(old, { document: createSampleProduction(1, 1), world: null })).toBe(isOutdated)
+})
