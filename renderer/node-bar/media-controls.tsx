@@ -39,7 +39,7 @@ export function ImageControls({ windowId, data }: { windowId: string; data: Imag
           />
         </>
       )}
-      <CanvasMediaHistoryPopover windowId={windowId} imageData={data} visible={Boolean(data.imageBlobHash)} />
+      <CanvasMediaHistoryPopover windowId={windowId} imageData={data} shownBlobHash={data.imageBlobHash} />
     </>
   )
 }
@@ -64,7 +64,7 @@ export function VideoControls({ windowId, data }: { windowId: string; data: Vide
           />
         </>
       )}
-      {data.videoBlobHash && <CanvasMediaHistoryPopover windowId={windowId} visible />}
+      {data.videoBlobHash && <CanvasMediaHistoryPopover windowId={windowId} shownBlobHash={data.videoBlobHash} />}
     </>
   )
 }

@@ -18,6 +18,16 @@ export function isListedMediaVersion({ mediaKind, generationSnapshot, blobHash }
   return mediaKind === 'video' || visibleImageGenerationUrl({ ...generationSnapshot, imageBlobHash: blobHash }) !== null
 }
 
+/** The node tells which version is the current one: undo changes what it shows, and leaves the store alone. */
+export function markShownVersion(
+  versions: readonly LocalCanvasMediaVersion[],
+  shownBlobHash: string | undefined,
+): LocalCanvasMediaVersion[] {
+  const candidates = versions.filter(({ blobHash }) => blobHash === shownBlobHash)
+  const shown = candidates.find(({ isCurrent }) => isCurrent) ?? candidates[0]
+  return versions.map((version) => ({ ...version, isCurrent: version === shown }))
+}
+
 function imageHistoryBatchKey(source: JsonRecord | undefined): string | null {
   const blobHashes = candidatesOf(source)
   if (blobHashes.length < 2) return null

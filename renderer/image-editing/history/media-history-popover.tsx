@@ -3,7 +3,12 @@ import { useRef, useState } from 'react'
 import { WHEEL_SURFACE } from '#canvas/wheel-routing'
 import type { ImageGenerationData } from '#schema/canvas/node-data'
 import type { LocalCanvasMediaVersion } from '#schema/records/canvas-media-version'
-import { canvasMediaHistoryPages, completedImageHistoryBatch, groupCanvasMediaHistory } from '#interface-rules/image-editing/media-history'
+import {
+  canvasMediaHistoryPages,
+  completedImageHistoryBatch,
+  groupCanvasMediaHistory,
+  markShownVersion,
+} from '#interface-rules/image-editing/media-history'
 import { Popover, PopoverContent, PopoverTrigger } from '../../foundation/overlays'
 import { useI18n } from '../../foundation/texts/i18n'
 import { appToast } from '../../foundation/toasts'
@@ -16,16 +21,18 @@ import { useMediaVersions } from './use-media-versions'
 interface CanvasMediaHistoryPopoverProps {
   windowId: string
   /** A node without a picture has no button yet, but its first batch is waited for. */
-  visible: boolean
+  shownBlobHash: string | undefined
   imageData?: ImageGenerationData
 }
 
 /** All that a node has shown. It opens by itself when a batch is ready to be chosen from. */
-export function CanvasMediaHistoryPopover({ windowId, visible, imageData }: CanvasMediaHistoryPopoverProps) {
+export function CanvasMediaHistoryPopover({ windowId, shownBlobHash, imageData }: CanvasMediaHistoryPopoverProps) {
   const { t } = useI18n()
   const editor = useCanvasEditor()
   const projectId = useEditorState((state) => state.project.id)
-  const { versions, problem, reload } = useMediaVersions(projectId, windowId)
+  const { versions: stored, problem, reload } = useMediaVersions(projectId, windowId)
+  const versions = markShownVersion(stored, shownBlobHash)
+  const visible = Boolean(shownBlobHash)
   const content = useRef<HTMLDivElement>(null)
   const [open, setOpen] = useState(false)
   const [busy, setBusy] = useState(false)
