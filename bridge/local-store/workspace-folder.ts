@@ -88,6 +88,8 @@ export const workspaceFolder = {
   removeLocalRecycleBinItems: request<(removal: { itemIds: string[]; skipSystemTrash: boolean }) => Promise<RecycleBinBatchResult>>(),
   revealLocalRecycleBinItem: request<(itemId: string) => Promise<void>>(),
   revealLocalWorkspacePath: request<(target: WorkspaceRevealTarget) => Promise<void>>(),
+  /** The backups that were made when a conflict was resolved. */
+  revealLocalWorkspaceRecovery: request<() => Promise<void>>(),
   onLocalWorkspaceFolderDidChange: event<LocalWorkspaceState>(),
   /** A change was refused because no folder takes it. */
   onWorkspaceWriteRequired: event(),

@@ -71,6 +71,19 @@ test('a folder that is unplugged deletes nothing and is not made again', async (
   expect(await service.rescan()).toMatchObject({ status: 'ready', writable: true, projectCount: 1 })
 })
 
+test('a scope’s folder that vanishes deletes nothing of what was in it', async () => {
+  const { service, root, save, path } = await openTestFolder()
+  await save(textNode('Story', 'Rain'))
+  renameSync(join(root, 'local'), join(root, '../away'))
+  expect(await service.rescan()).toMatchObject({ status: 'unavailable', projectCount: 1 })
+  await service.stop()
+  await service.start({ waitForScan: true })
+  expect([service.getState(), existsSync(join(root, 'local'))]).toMatchObject([{ status: 'unavailable', projectCount: 1 }, false])
+  renameSync(join(root, '../away'), join(root, 'local'))
+  expect(await service.rescan()).toMatchObject({ status: 'ready', projectCount: 1 })
+  expect(readFileSync(path('Story.md'), 'utf8')).toBe('Rain')
+})
+
 test('a deletion on either side holds for the other, and a copied folder is left alone', async () => {
   const { store, service, root, path, projectId } = await openTestFolder()
   cpSync(path(), join(root, 'local/Copy.project'), { recursive: true })

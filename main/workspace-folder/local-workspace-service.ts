@@ -1,3 +1,4 @@
+import { mkdir } from 'node:fs/promises'
 import type { CanvasSaveOptions } from '#bridge/local-store/projects'
 import type {
   LocalWorkspaceState,
@@ -5,11 +6,12 @@ import type {
   WorkspaceInitializationProgress,
 } from '#bridge/local-store/workspace-folder'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
-import type { JsonRecord } from '#schema/record-reading'
+import { type JsonRecord, toRecord } from '#schema/record-reading'
 import type { CanvasSaveResult, VersionedCanvasDocument } from '#schema/records/canvas-document'
 import type { WorldPatch } from '#schema/records/new-world-records'
 import type { LocalProject } from '#schema/records/project'
 import type { WorldRecord } from '#schema/records/world'
+import { conflictRecoveryRoot } from './formats'
 import { mergeCanvasDocument, saveCanvasDocument } from './edits/canvas-saves'
 import { renameProject, updateWorld } from './edits/renames'
 import { recycleBinHost } from './mirror/mirror-entity'
@@ -97,6 +99,16 @@ export class LocalWorkspaceService {
   async resolveConflict(resolution: WorkspaceConflictResolution): Promise<LocalWorkspaceState> {
     await resolveFolderConflict(this.#context, resolution)
     return this.getState()
+  }
+
+  /** Shows what was backed up before the user chose between the folder's version and the studio's. */
+  async revealRecoveryDirectory(): Promise<void> {
+    const { store, deps, state } = this.#context
+    const { resolution, rootPath } = toRecord(store.workspaces.getWorkspaceRecoveryState())
+    const isInWorkspace = resolution === 'restore_client' && state.rootPath !== null && rootPath === state.rootPath
+    const folder = isInWorkspace ? conflictRecoveryRoot(state.rootPath) : store.workspaces.getWorkspaceRecoveryDirectory()
+    await mkdir(folder, { recursive: true })
+    await deps.platform.openPath(folder)
   }
 
   /** A folder that could not be mounted is tried again. What fails shows in the state. */

@@ -11,6 +11,7 @@ import {
   type EntityKind,
   mappedTitleIsUnchanged,
   readEntityId,
+  replaceFile,
   scopeForWorkspace,
   serializeJson,
   soleEntityDirectory,
@@ -18,7 +19,7 @@ import {
   type WorkspaceScope,
 } from '../formats'
 import { assertSafeWorkspacePath, lstatOrNull, pathExists } from '../paths'
-import { moveWithoutOverwrite } from '../paths/safe-move'
+import { moveWithoutOverwrite, setDamagedFileAside } from '../paths/safe-move'
 import { findLiveEntity, relocateRegisteredFiles } from '../recycle-bin'
 import { type EntityFolder, entityIdentity, listScopeEntities, manifestNames } from '../scanning/capture'
 import type { FolderContext } from '../service/folder-context'
@@ -86,6 +87,15 @@ export async function provideEntityFolder(context: FolderContext, kind: EntityKi
 export function createManifest(kind: EntityKind, { id, name, workspaceId }: NamedEntity): object {
   const own = kind === 'project' ? { projectId: id, canvasHash: null, activeWorldId: null } : { worldId: id }
   return { format: `tovan-${kind}-directory`, version: 1, ...own, workspaceId, name, assets: [], updatedAt: new Date().toISOString() }
+}
+
+/** The store knows the entity of a known folder, so a manifest that was lost or damaged is written again. */
+export async function restoreManifest(context: FolderContext, { kind, directory }: EntityFolder, id: string): Promise<void> {
+  const entity = context.baseline.get(directory)?.id === id && findLiveEntity(context.store, kind, id)
+  if (!entity || (await readEntityId(directory, kind)) !== undefined) return
+  const path = join(directory, manifestNames[kind])
+  await setDamagedFileAside(path)
+  await replaceFile(path, serializeJson(createManifest(kind, { ...entity, id })))
 }
 
 /** The folder counts as changed until a scan has been through it. */
@@ -157,6 +167,7 @@ export async function renameEntityDirectory(context: FolderContext, source: stri
   })
   relocateRegisteredFiles(context.store, source, target)
   context.baseline.move(source, target)
+  context.unknownFolders = null
   context.watchers.watchEntity(target)
 }
 
@@ -164,7 +175,7 @@ async function indexUnknownFolders(context: FolderContext): Promise<Map<string, 
   const index = new Map<string, string[]>()
   for (const scope of accessibleScopes(context.store, context.requireActiveRoot())) {
     for (const { directory, kind } of await listScopeEntities(scope)) {
-      const id = context.baseline.get(directory)?.id === undefined ? await readEntityId(directory, kind) : undefined
+      const id = context.baseline.get(directory) ? undefined : await readEntityId(directory, kind)
       if (id !== undefined) index.set(entityIdentity(kind, id), [...(index.get(entityIdentity(kind, id)) ?? []), directory])
     }
   }

@@ -1,9 +1,10 @@
 import type { Stats } from 'node:fs'
 import { constants, copyFile, link, lstat, mkdir, open, readdir, rename, rmdir, unlink } from 'node:fs/promises'
-import { join } from 'node:path'
+import { basename, dirname, extname, join } from 'node:path'
 import { hashFile } from '../../store/blobs/blob-files'
 import { workspaceFailure } from '../../store/folders/workspace-failure'
-import { errorCode, listEntries, lstatOrNull } from './file-status'
+import { errorCode, listEntries, lstatOrNull, pathExists } from './file-status'
+import { uniquePath } from './free-paths'
 import { isInside } from './path-guards'
 
 const NO_FOLDER_RENAME = ['EPERM', 'EACCES', 'ENOTEMPTY']
@@ -120,6 +121,13 @@ async function undo(error: unknown, message: string, work: () => Promise<void>):
     throw new AggregateError([error, undoError], message)
   })
   throw error
+}
+
+/** What can't be read stays beside the file that takes its place. */
+export async function setDamagedFileAside(path: string): Promise<void> {
+  if (!(await pathExists(path))) return
+  const extension = extname(path)
+  await moveWithoutOverwrite(path, await uniquePath(dirname(path), `${basename(path, extension)} (damaged)`, extension))
 }
 
 export async function removeWhenEmpty(folder: string): Promise<void> {

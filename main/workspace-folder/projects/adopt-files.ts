@@ -99,11 +99,27 @@ export async function adoptProjectFiles(
   }
   const merged = merge.finish(unreadKinds)
   if (merged.document !== stored) {
-    store.canvas.saveCanvasDocument(projectId, merged.document)
+    store.write(() => {
+      // First, since what a node without a history shows becomes the version before.
+      for (const edited of merge.editedMedia) addEditedVersion(context, projectId, edited)
+      store.canvas.saveCanvasDocument(projectId, merged.document)
+    })
     noteRemovedNodes(context, projectId, stored, merged.document)
   }
   for (const { relativePath } of merged.entries) fileReadings.delete(join(directory, relativePath))
   return { assets: merged.entries, ...left }
+}
+
+function addEditedVersion({ store }: FolderContext, projectId: string, { windowId, mediaKind, media }: FileMerge['editedMedia'][number]) {
+  const { blobHash, mimeType, sizeBytes, width, height, durationSeconds } = media
+  store.mediaVersions.upsertCanvasMediaVersion({
+    ...{ projectId, windowId, mediaKind, blobHash, mimeType, sizeBytes, width, height, durationSeconds },
+    source: 'edited',
+    generationRunId: null,
+    generationTaskId: null,
+    generationSnapshot: {},
+    createdAt: new Date().toISOString(),
+  })
 }
 
 function findReading({ fileReadings }: FolderContext, path: string, file: ProjectFile): FileReading['result'] | undefined {

@@ -23,12 +23,14 @@ import {
   followEntityName,
   nameForAdoption,
   rememberPlace,
+  restoreManifest,
   takeFolderName,
 } from '../mirror/entity-folders'
 import { hasStamp } from '../mirror/indexed-files'
 import { registerStoredMedia } from '../mirror/media-files'
 import type { AdoptedFolder, Adoption } from '../mirror/mirror-entity'
 import { pathExists } from '../paths'
+import { setDamagedFileAside } from '../paths/safe-move'
 import { projectFromManifest } from '../recycle-bin'
 import { type EntityFolder, entityIdentity } from '../scanning/capture'
 import type { FolderContext } from '../service/folder-context'
@@ -68,16 +70,25 @@ export async function adoptProjectDirectory(context: FolderContext, found: Entit
   return { directory: folder.directory, ...left }
 }
 
-async function identifyProject({ store, baseline }: FolderContext, folder: EntityFolder): Promise<{ projectId: string; isNew: boolean }> {
+async function identifyProject(context: FolderContext, folder: EntityFolder): Promise<{ projectId: string; isNew: boolean }> {
+  const { store, baseline } = context
   const { directory, scope } = folder
   const workspaceId = scope.workspace.id
+  const known = baseline.get(directory)
+  const knownId = known?.id
+  if (knownId !== undefined) await restoreManifest(context, folder, knownId)
   const manifest = await readProjectManifest(directory)
-  const knownId = baseline.get(directory)?.id
   if (knownId !== undefined && manifest?.projectId !== knownId) throw damagedFolderError(folder)
   if (!manifest && (await pathExists(join(directory, projectManifestName))))
     throw new Error('Invalid project manifest; original files were retained.')
   if (manifest && manifest.workspaceId !== workspaceId) {
     throw new Error(`Workspace project belongs to a different partition; original files were retained: ${directory}`)
+  }
+  // The copy of a project whose own folder is gone now.
+  if (manifest && known && knownId === undefined) {
+    const copy = store.projects.createProject(nameForAdoption(store, folder), workspaceId)
+    await writeManifest(directory, { ...manifest, projectId: copy.id, name: copy.name })
+    return { projectId: copy.id, isNew: true }
   }
   const live = manifest && store.repositories.projects.get(manifest.projectId)
   if (live) {
@@ -126,8 +137,12 @@ async function adoptCanvas(
   }
   const isContinued = isContinuedElsewhere(context, folder)
   const document = await canvas.read()
-  if (!isCanvasDocument(document))
-    throw context.baseline.get(directory)?.entries.size ? damagedFolderError(folder) : new Error(INVALID_CANVAS)
+  if (!isCanvasDocument(document)) {
+    if (!store.canvas.peekCanvasDocument(projectId)) throw new Error(INVALID_CANVAS)
+    // The store holds all of it, and writes it again.
+    await setDamagedFileAside(join(directory, canvasFileName))
+    return null
+  }
   await registerStoredMedia(context, collectBlobHashesFromJsonValue(document), scope.workspace.id)
   const { document: stored = null, revision = 0 } = store.canvas.getCanvasDocumentSnapshot(projectId) ?? {}
   if (isEqual(stored, document)) return canvas.hash

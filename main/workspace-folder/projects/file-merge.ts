@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { isRecord, type JsonRecord, toList } from '#schema/record-reading'
+import type { ImportedCanvasMedia } from '../../store/blobs/asset-intake'
 import { cleanProjectFileTitle, mappedTitleIsUnchanged, type ProjectAsset, type ProjectFileKind, scriptFileExtension } from '../formats'
 import type { ListedFile } from '../mirror/indexed-files'
 import { safeSegment } from '../paths'
@@ -20,6 +21,8 @@ export function createFileNodeId(): string {
 
 /** Works what happened to a project's files into its canvas. Where a file and its node have both changed, both are kept. */
 export class FileMerge {
+  /** What other programs have made of the pictures and clips of nodes. */
+  readonly editedMedia: { windowId: string; mediaKind: 'image' | 'video'; media: ImportedCanvasMedia }[] = []
   readonly #document: JsonRecord
   readonly #before: ReadonlyMap<string, StoredNode>
   readonly #nodes: Map<string, StoredNode>
@@ -57,6 +60,8 @@ export class FileMerge {
       this.#index({ ...file, blobHash: contentHashOf(edited, 'storyboard') ?? file.blobHash }, owner.id, entry?.sourceTitle)
     } else if (node && isOnlyChange) {
       this.#nodes.set(node.id, withFileContent(node, content, relativePath))
+      if (content.kind === 'image' || content.kind === 'video')
+        this.editedMedia.push({ windowId: node.id, mediaKind: content.kind, media: content.media })
       this.#index(file, node.id, entry.sourceTitle)
     } else this.#addNode(file, content)
   }

@@ -18,10 +18,11 @@ export function createFileNode(
 ): StoredNode {
   const [width, height] = SIZES[file.kind]
   const now = new Date().toISOString()
+  const canvasRole = 'external_reference'
   const first = {
-    image: { prompt: '', targetAsset: { kind: 'shot_concept', name: title, attachToWorld: false } },
-    video: { prompt: '' },
-    audio: {},
+    image: { canvasRole, prompt: '', targetAsset: { kind: 'shot_concept', name: title, attachToWorld: false } },
+    video: { canvasRole, prompt: '' },
+    audio: { canvasRole },
     text: {},
     script: { prompt: '', sourceRefs: [], generatedAt: now },
   }[file.kind]
@@ -54,9 +55,9 @@ function describeContent(file: NodeFile, relativePath: string, before: JsonRecor
     return { text: file.text, editorMode: 'editing', sourceDocument: { format, fileName: relativePath, importedAt } }
   }
   const { kind, media } = file
-  const generationSource = { source: 'local_workspace_folder', sourceKind: 'workspace-file', relativePath, importedAt }
+  const origin = { source: 'local_workspace_folder', sourceKind: 'workspace-file', relativePath, importedAt }
+  const generationSource = { ...toRecord(before.generationSource), ...origin }
   const common = {
-    canvasRole: 'external_reference',
     [`${kind}BlobHash`]: media.blobHash,
     [`${kind}MimeType`]: media.mimeType,
     [`${kind}SizeBytes`]: media.sizeBytes,
@@ -71,6 +72,6 @@ function describeContent(file: NodeFile, relativePath: string, before: JsonRecor
     [`${kind}Height`]: media.height ?? undefined,
   }
   return kind === 'image'
-    ? { ...picture, imageUrl: undefined, generationSource: { ...toRecord(before.generationSource), ...generationSource } }
+    ? { ...picture, imageUrl: undefined }
     : { ...picture, videoAssetFilePath: media.filePath, videoResultDurationSeconds: durationSeconds, completedAt: importedAt }
 }

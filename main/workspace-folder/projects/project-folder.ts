@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { canvasFileName, type ProjectManifest, readProjectManifest } from '../formats'
 import { type DocumentFile, inspectDocumentFile } from '../mirror/document-files'
-import { damagedFolderError } from '../mirror/entity-folders'
+import { damagedFolderError, restoreManifest } from '../mirror/entity-folders'
 import { hasStamp } from '../mirror/indexed-files'
 import { type EntityFolder, entityIdentity } from '../scanning/capture'
 import type { FolderContext } from '../service/folder-context'
@@ -11,15 +11,15 @@ export interface ProjectFolder extends EntityFolder {
   canvas: DocumentFile | undefined
 }
 
-/** Fails unless the folder is that of this project and has lost neither its manifest nor its canvas. */
+/** Fails unless the folder is that of this project. What it has lost of its documents is written again. */
 export async function openProjectFolder(context: FolderContext, folder: EntityFolder, projectId: string): Promise<ProjectFolder> {
   const { directory, scope } = folder
+  await restoreManifest(context, folder, projectId)
   const [manifest, canvas] = await Promise.all([
     readProjectManifest(directory),
     inspectDocumentFile(join(directory, canvasFileName), context.writtenDocuments.get(entityIdentity('project', projectId))),
   ])
-  const hasLostCanvas = !canvas && context.baseline.get(directory)?.entries.has(canvasFileName)
-  if (manifest?.projectId !== projectId || manifest.workspaceId !== scope.workspace.id || hasLostCanvas) throw damagedFolderError(folder)
+  if (manifest?.projectId !== projectId || manifest.workspaceId !== scope.workspace.id) throw damagedFolderError(folder)
   return { ...folder, manifest, canvas }
 }
 

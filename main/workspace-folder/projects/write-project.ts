@@ -4,7 +4,7 @@ import { isEqual } from '#schema/is-equal'
 import { isCanvasDocument } from '#schema/canvas/read-canvas-document'
 import type { JsonRecord } from '#schema/record-reading'
 import { hasCanvasProjectContentChanged } from '#schema/records/canvas-document'
-import { canvasFileName, type ProjectManifest, projectManifestName, replaceFile, serializeJson } from '../formats'
+import { canvasFileName, classifyProjectFile, type ProjectManifest, projectManifestName, replaceFile, serializeJson } from '../formats'
 import { keepLosingVersion, writeDocumentFile } from '../mirror/document-files'
 import { followEntityName, provideEntityFolder } from '../mirror/entity-folders'
 import { entityIdentity } from '../scanning/capture'
@@ -16,7 +16,14 @@ import { exportProjectVideoVersions } from './video-versions'
 /** Store to folder. What was edited in the folder stays as it is, for the scan that will take it in. */
 export async function reconcileProjectFromStore(context: FolderContext, projectId: string): Promise<void> {
   const folder = await provideProjectFolder(context, projectId)
-  if (folder) await writeProjectFolder(context, folder)
+  if (!folder) return
+  // After the loss of its manifest, only a scan can tell whose the files are.
+  if (folder.manifest.assets.length === 0 && hasKnownFiles(context, folder)) context.pending.noteChangeIn(folder.directory)
+  else await writeProjectFolder(context, folder)
+}
+
+function hasKnownFiles({ baseline }: FolderContext, { directory }: ProjectFolder): boolean {
+  return [...(baseline.get(directory)?.entries.keys() ?? [])].some((name) => classifyProjectFile(name) !== undefined)
 }
 
 /** Undefined for a project that belongs in no folder. */

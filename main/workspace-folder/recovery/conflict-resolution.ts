@@ -19,7 +19,7 @@ import { backUpFilesystemVersion } from './filesystem-version'
 import { completeAndPruneRecoveryArtifacts, keepInWorkspace } from './managed-recoveries'
 import { backUpRecoveryRecord } from './recovery-backup'
 import type { RecoveryHost } from './recovery-host'
-import { discoverRecoveryMedia } from './recovery-media'
+import { discoverRecoveryMedia, forgetLostMedia } from './recovery-media'
 import { restoreRecoveryClientRecords } from './recovery-rollback'
 import { completeSharedSilentRepair, isActiveIdentity, repairReceiptKey, writeOwnerReceipt } from './repair-receipts'
 import { yieldToFilesystem } from './use-filesystem'
@@ -38,6 +38,7 @@ export async function resolveConflict(
   const newItemPaths: string[] = []
   try {
     const media = await discoverRecoveryMedia(store, rootPath, baseline)
+    forgetLostMedia(store, rootPath, media)
     for (const { blobHash, filePath } of media) store.blobs.registerAssetFilePath(blobHash, filePath)
     path = await backUpRecoveryRecord(store, rootPath, resolution)
     store.workspaces.setWorkspaceRecoveryState({ path, rootPath, baseline, resolution, completed: false, silentRepairVersion: 1 })

@@ -39,6 +39,17 @@ export async function discoverRecoveryMedia(store: LocalStore, rootPath: string,
   return verified
 }
 
+/** In an older copy of the folder another picture may lie where the store has one. `found` is all that was verified. */
+export function forgetLostMedia(store: LocalStore, rootPath: string, found: readonly MediaFile[]): void {
+  const sound = new Set(found.map(({ blobHash, filePath }) => blobHash + filePath))
+  const accessible = new Set(store.blobs.listAccessibleAssetBlobHashes())
+  const scopes = accessibleScopes(store, rootPath)
+  for (const { blobHash, filePath } of store.blobs.listAssetFileLocations()) {
+    const isLost = accessible.has(blobHash) && !sound.has(blobHash + filePath) && scopes.some((scope) => isInside(scope.rootPath, filePath))
+    if (isLost) store.blobs.removeAssetFilePath(blobHash, filePath)
+  }
+}
+
 /** A file that changes while it is read proves nothing. One that vanishes meanwhile fails with its "ENOENT". */
 export async function verifyMediaFile(
   root: string,

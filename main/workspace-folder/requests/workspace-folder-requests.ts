@@ -67,6 +67,7 @@ export function workspaceFolderRequests(
       folder.recycleBin.removeRecycleBinItems(itemIds, skipSystemTrash),
     ),
     revealLocalRecycleBinItem: byId('Recycle-bin item id', (itemId) => folder.recycleBin.revealRecycleBinItem(itemId)),
+    revealLocalWorkspaceRecovery: () => folder.revealRecoveryDirectory(),
     revealLocalWorkspacePath: byInput(revealWorkspacePathInput, (target) => folder.recycleBin.revealWorkspacePath(target)),
   }
 }

@@ -67,13 +67,7 @@ export async function planFullScan(context: FolderContext, mounted: MountedFolde
   const observed = new Map<string, FolderRecord>()
   for (const { directory, kind } of folders) observed.set(directory, await captureEntityFolder(directory, kind, baseline.get(directory)))
 
-  const places = new Map<string, string>()
-  const duplicates = new Set<string>()
-  for (const [directory, { kind, id }] of observed) {
-    if (id === undefined) continue
-    if (places.has(entityIdentity(kind, id))) duplicates.add(entityIdentity(kind, id))
-    places.set(entityIdentity(kind, id), directory)
-  }
+  const { places, duplicates } = findPlaces(context, observed)
   followRenamedFolders(context, places, duplicates)
   await archiveVanishedEntities(context, mounted, places)
 
@@ -91,6 +85,30 @@ export async function planFullScan(context: FolderContext, mounted: MountedFolde
     return !duplicates.has(identity) && (request.dirty[kind].has(id) || !places.has(identity) || baseline.isOlderThan(updatedAt))
   })
   return { folders: folders.filter(needsLook), entities, duplicates }
+}
+
+/**
+ * A folder that was copied has the identity of the original. As long as both are there, neither is touched. The copy of a project is
+ * remembered as a folder without an identity, so that it isn't taken for the original when that is gone.
+ */
+function findPlaces({ baseline }: FolderContext, observed: ReadonlyMap<string, FolderRecord>) {
+  const claims = new Map<string, string[]>()
+  for (const [directory, { kind, id }] of observed) {
+    if (id !== undefined) claims.set(entityIdentity(kind, id), [...(claims.get(entityIdentity(kind, id)) ?? []), directory])
+  }
+  const places = new Map<string, string>()
+  const duplicates = new Set<string>()
+  for (const [identity, directories] of claims) {
+    const original = directories.find((directory) => baseline.get(directory)?.id !== undefined)
+    if (directories.length > 1) duplicates.add(identity)
+    for (const directory of directories) {
+      const { kind } = observed.get(directory) ?? {}
+      if (original && directory !== original && kind === 'project') baseline.set(directory, { kind, entries: new Map() })
+      const isCopy = baseline.get(directory) && baseline.get(directory)?.id === undefined
+      if (!isCopy) places.set(identity, directory)
+    }
+  }
+  return { places, duplicates }
 }
 
 function followRenamedFolders({ baseline }: FolderContext, places: ReadonlyMap<string, string>, duplicates: ReadonlySet<string>): void {
@@ -112,7 +130,7 @@ async function archiveVanishedEntities(
   places: ReadonlyMap<string, string>,
 ): Promise<void> {
   for (const [directory, { kind, id }] of baseline.list()) {
-    if (id !== undefined && places.has(entityIdentity(kind, id))) continue
+    if (id !== undefined ? places.has(entityIdentity(kind, id)) : await pathExists(directory)) continue
     if (id !== undefined && findLiveEntity(store, kind, id)) {
       // Such as a folder whose manifest is damaged.
       if (await pathExists(directory)) continue

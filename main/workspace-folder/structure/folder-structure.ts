@@ -22,6 +22,7 @@ import {
 import { assertSafeWorkspacePath, ensureSafeWorkspaceDirectory, lstatOrNull } from '../paths'
 import { listScopeEntities, readEntityManifest } from '../scanning/capture'
 import { holdsEntitiesOf, isMarkerOf } from '../scanning/conflict-review'
+import { WorkspaceMountError } from './root-validation'
 import { migrateFlatWorkspaceDirectories, migrateLegacyTrashLayout, migratePersonalScopeDirectories } from './layout-migrations'
 
 /** Answers the marker in force. Every scope is checked first, so that nothing is left in a folder that is refused. */
@@ -68,6 +69,9 @@ async function assertScopeIsOurs(
 ) {
   const refuse = (reason: string) => new Error(`Workspace scope ${scope.rootPath} ${reason}`)
   const found = await lstatOrNull(scope.rootPath)
+  // Whatever has taken it away, that is no deletion of all that was in it.
+  const isLost = isKnown && (found ? found.isDirectory() && (await readOptionalDirectoryEntries(scope.rootPath)).length === 0 : true)
+  if (isLost) throw new WorkspaceMountError('SCOPE_DIRECTORY_MISSING')
   if (!found) return
   await assertSafeWorkspacePath(rootPath, scope.rootPath)
   if (!found.isDirectory()) throw refuse('is not a folder.')

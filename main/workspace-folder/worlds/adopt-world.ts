@@ -21,12 +21,14 @@ import {
   followEntityName,
   nameForAdoption,
   rememberPlace,
+  restoreManifest,
   takeFolderName,
 } from '../mirror/entity-folders'
 import { compareWithEntry } from '../mirror/indexed-files'
 import { registerStoredMedia } from '../mirror/media-files'
 import type { AdoptedFolder, Adoption } from '../mirror/mirror-entity'
 import { assertSafeWorkspacePath, pathExists } from '../paths'
+import { setDamagedFileAside } from '../paths/safe-move'
 import { holdsBlob, registerVerifiedFile } from '../recycle-bin'
 import { type EntityFolder, entityIdentity } from '../scanning/capture'
 import type { FolderContext } from '../service/folder-context'
@@ -58,8 +60,9 @@ async function identifyWorld(context: FolderContext, folder: EntityFolder): Prom
   const { store } = context
   const { directory, scope } = folder
   const workspaceId = scope.workspace.id
-  const manifest = await readWorldManifest(directory)
   const knownId = context.baseline.get(directory)?.id
+  if (knownId !== undefined) await restoreManifest(context, folder, knownId)
+  const manifest = await readWorldManifest(directory)
   if (knownId !== undefined && manifest?.worldId !== knownId) throw damagedFolderError(folder)
   if (!manifest && (await pathExists(join(directory, worldManifestName))))
     throw new Error('Invalid World manifest; original files were retained.')
@@ -93,7 +96,8 @@ async function adoptWorldFile(context: FolderContext, folder: WorldFolder): Prom
   const stored = context.store.worlds.getWorld(manifest.worldId)
   if (!file || !stored) return
   const bundle = readWorldBundle(await file.read())
-  if (!bundle) throw agreed ? damagedFolderError(folder) : new Error(INVALID_DOCUMENT)
+  // The store holds all of it, and writes it again.
+  if (!bundle) return setDamagedFileAside(join(folder.directory, worldFileName))
   assertIdentity(bundle, manifest)
   if (!isSameWorld(bundle, stored)) {
     if (agreed && lastChangeOf(stored) > agreed.modifiedAtMs)

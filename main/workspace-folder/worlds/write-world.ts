@@ -15,7 +15,7 @@ import {
   worldManifestName,
 } from '../formats'
 import { type DocumentFile, inspectDocumentFile, writeDocumentFile } from '../mirror/document-files'
-import { damagedFolderError, followEntityName, provideEntityFolder } from '../mirror/entity-folders'
+import { damagedFolderError, followEntityName, provideEntityFolder, restoreManifest } from '../mirror/entity-folders'
 import { compareWithEntry, type FileStamp, hasStamp, readStamp, reservedByOthers } from '../mirror/indexed-files'
 import { followTitle, materializeMediaFile, mediaExtension, recycleFile, retireMediaFile } from '../mirror/media-files'
 import { assertSafeWorkspacePath, ensureSafeWorkspaceDirectory, uniquePath } from '../paths'
@@ -34,15 +34,15 @@ export interface WorldFolder extends EntityFolder {
   isEditedOutside: boolean
 }
 
-/** Fails unless the folder is that of this world and has lost neither its manifest nor its document. */
+/** Fails unless the folder is that of this world. What it has lost of its documents is written again. */
 export async function openWorldFolder(context: FolderContext, folder: EntityFolder, worldId: string): Promise<WorldFolder> {
   const { directory, scope } = folder
   const written = context.writtenDocuments.get(entityIdentity('world', worldId))
   const agreed = written ?? context.baseline.get(directory)?.entries.get(worldFileName)
+  await restoreManifest(context, folder, worldId)
   const manifest = await readWorldManifest(directory)
   const file = await inspectDocumentFile(join(directory, worldFileName), written)
-  const hasLostFile = !file && context.baseline.get(directory)?.entries.has(worldFileName)
-  if (manifest?.worldId !== worldId || manifest.workspaceId !== scope.workspace.id || hasLostFile) throw damagedFolderError(folder)
+  if (manifest?.worldId !== worldId || manifest.workspaceId !== scope.workspace.id) throw damagedFolderError(folder)
   const isEditedOutside = file !== undefined && agreed !== undefined && (written ? file.hash !== written.hash : !hasStamp(file, agreed))
   return { ...folder, manifest, file, agreed, isEditedOutside }
 }
