@@ -53,6 +53,18 @@ test('film terms are no error in an English storyboard, also when the check is g
   )
 })
 
+test('what a shot needs and no asset is called is told before its pictures are bought', () => {
+  const script = createLighthouseScript()
+  const named = (names: string[]) => ({ ...script, shots: script.shots.map((shot) => ({ ...shot, requiredAssetNames: names })) })
+  const unknownIn = (given: typeof script) =>
+    validateGeneratedScriptStoryboard(given).issues.flatMap(({ code, params, shotIndex }) =>
+      code === 'unknownAssetName' ? `${shotIndex} ${params?.name}` : [],
+    )
+  const characters = [createSampleAsset({ id: 'mara', name: 'Mara' })]
+  expect(unknownIn({ ...named(['Mara', 'The jetty']), characters })).toEqual(script.shots.map(({ index }) => `${index} The jetty`))
+  expect(unknownIn({ ...named(['Mara']), characters: [], scenes: [], props: [] })).toEqual([])
+})
+
 test('writing the structure into a script makes it ready for prompts, unless a shot has an impossible length', () => {
   const script = createLighthouseScript()
   expect(getStoryboardPromptReadiness(script).requiresMaterialization).toBe(true)

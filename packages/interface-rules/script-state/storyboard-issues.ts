@@ -11,6 +11,7 @@ export type StoryboardIssueCode =
   | 'invalidEditorialDuration'
   | 'shotContinuityMismatch'
   | 'missingAssetBinding'
+  | 'unknownAssetName'
   | 'sceneAssetMismatch'
   | 'unitExceedsModelDurationCap'
   | 'unitExceedsModelSegmentCap'

@@ -6,8 +6,9 @@ import { getGeneratedScriptShotLinkIssues } from '#schema/production/shots/shot-
 import type { GeneratedScriptShotLink } from '#schema/production/shots/shot-link-record'
 import { resolveGeneratedScriptShotLinks } from '#schema/production/shots/shot-links'
 import { toText } from '#schema/record-reading'
-import { listAssetNames } from '#schema/scripts/mention-candidates'
+import { getScriptAssetCandidates, listAssetNames } from '#schema/scripts/mention-candidates'
 import { resolveScriptShotReferencedAssets } from '#schema/scripts/script-asset-mentions'
+import { listUnknownAssetNames } from '#schema/scripts/settle-asset-names'
 import { MAX_MERGED_SHOT_DURATION_SECONDS, MIN_GENERATION_SECONDS } from '#schema/scripts/shot-merging'
 import { validateStoryboardCraft } from '#schema/scripts/storyboard-craft-validation'
 import type { StoryboardLanguageInput } from '#schema/scripts/storyboard-language'
@@ -58,6 +59,7 @@ export function validateGeneratedScriptStoryboard(
     ...shots.flatMap((shot) => validateShot(script, shot)),
     ...(cap ? shots.flatMap((shot) => validateUnitCap(shot, cap)) : []),
     ...validateCraft(script, options),
+    ...validateAssetNames(script),
     ...validateLinks(shots, links),
   ]
   return {
@@ -115,6 +117,21 @@ function validateShot(script: GeneratedScript, shot: GeneratedScriptShot): Story
   if (sceneNames.length > 0 && !sceneNames.some((name) => isSceneAssetCompatibleWithLocation(plan.sceneLocation, name)))
     report('sceneAssetMismatch', 'warning')
   return issues
+}
+
+/** Their pictures would be missing from the clips. A script whose assets are still to be made lacks them all. */
+function validateAssetNames(script: GeneratedScript): StoryboardIssue[] {
+  if (getScriptAssetCandidates(script).length === 0) return []
+  return listUnknownAssetNames(script).flatMap(({ name, shots }) =>
+    shots.map((shot) => ({
+      code: 'unknownAssetName',
+      severity: 'warning',
+      scope: 'shot',
+      shotId: shot.id,
+      shotIndex: shot.index,
+      params: { name },
+    })),
+  )
 }
 
 export function validateUnitCap(shot: GeneratedScriptShot, { modelName: model = '', maxDurationSeconds, maxSegments }: GenerationUnitCap) {

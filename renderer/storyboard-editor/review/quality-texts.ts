@@ -91,6 +91,11 @@ export const qualityTexts = {
             zh: '该片段没有引用任何资产。',
             ja: 'このクリップはアセットを参照していません。',
           },
+          unknownAssetName: {
+            en: 'No asset is called “{name}”, so the clip gets no picture of it.',
+            zh: '没有名为“{name}”的资产，该片段不会带上它的图片。',
+            ja: '「{name}」というアセットがないため、このクリップには画像が付きません。',
+          },
           sceneAssetMismatch: {
             en: "The scene asset doesn't fit the clip's place.",
             zh: '引用的场景资产与地点不符。',

@@ -3,6 +3,8 @@ import type { AssembledReferences, WorldShotReference } from '../../production/s
 import type { JsonRecord } from '../../record-reading'
 import type { WorldBundle } from '../../records/world'
 import type { CanvasWindow } from '../canvas-document'
+import { createSampleAsset } from '../../scripts/sample-assets'
+import { createSampleScript } from '../../scripts/sample-scripts'
 import { createSampleConnection, createSampleDocument, createSampleWindow } from '../sample-canvas'
 import {
   buildImageGenerationReferences,
@@ -53,6 +55,24 @@ describe("a video's references", () => {
   ])('are %s', (_, data, expected) => {
     const target = generating({ ...always, ...data }, inputs, [picture('Bo')])
     expect(hashes(getVideoGenerationReferenceInputs(target, assembled(fromWorld('character_sheet', 'sheet')))).join(' ')).toBe(expected)
+  })
+
+  it('go under the name that the script gave, after the World has renamed somebody', () => {
+    const cast = [
+      createSampleAsset({ id: 'lin', name: '阿夏船长', proposedName: '林夏', promotedEntityId: 'Lin' }),
+      createSampleAsset({ id: 'mo', name: '莫叔', promotedEntityId: 'Mo' }),
+    ]
+    const script = node('script', 'script', { script: createSampleScript([], { characters: cast }) })
+    const renamed = (kind: WorldShotReference['kind'], hash: string) => ({ ...fromWorld(kind, hash, 'Lin'), entityName: '阿夏船长' })
+    const world = assembled(
+      renamed('character_sheet', 'sheet'),
+      renamed('voice_profile', 'voice'),
+      fromWorld('character_sheet', 'mo', 'Mo'),
+    )
+    const written = (prompt: string) =>
+      getVideoGenerationReferenceInputs(generating({ prompt }, [], [script]), world).map(({ mentionText }) => mentionText)
+    expect(written('@林夏提着马灯走下码头。林夏：“走吧。”')).toEqual(['@林夏', '@林夏', '@Mo'])
+    expect(written('@阿夏船长提着马灯走下码头。')).toEqual(['@阿夏船长', '@阿夏船长', '@Mo'])
   })
 
   it('hold a sheet once, where it is mentioned, and a shared voice once for each speaker', async () => {

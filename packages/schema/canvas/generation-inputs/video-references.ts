@@ -30,6 +30,7 @@ import {
   withoutStyleImages,
   type WorldReferenceStore,
 } from './world-references'
+import { nameAsWritten } from './written-names'
 
 export interface VideoGenerationReferences {
   /** Without the style images. */
@@ -161,7 +162,7 @@ export function getVideoGenerationReferenceInputs(
     ...candidates.filter(({ mediaKind, blobHash }) => mediaKind === 'video' && blobHash && blobHash === sourceBlobHash),
   ]
   const distinct = dedupeReferenceInputs(orderReferencesByPromptMentions(selected, mentionedIds))
-  return withoutCapturesOfOtherStages(orderReferencesByManualOrder(distinct, data.referenceInputOrder), document).filter(
-    (reference) => (includeStyle || keepGenerationContentReference(reference)) && (includeAudio || reference.mediaKind !== 'audio'),
-  )
+  return withoutCapturesOfOtherStages(orderReferencesByManualOrder(distinct, data.referenceInputOrder), document)
+    .filter((reference) => (includeStyle || keepGenerationContentReference(reference)) && (includeAudio || reference.mediaKind !== 'audio'))
+    .map(nameAsWritten(toText(data.prompt), document.windows))
 }

@@ -1,0 +1,46 @@
+import type { VideoReference } from '../../generation/media-requests'
+import { listAssetNames, getScriptAssetCandidates } from '../../scripts/mention-candidates'
+import type { CanvasWindow } from '../canvas-document'
+import { once } from '../canvas-index'
+import { asNode } from '../node-data'
+
+/**
+ * Prompts go on calling a renamed asset as their script did, and a later chapter may call it otherwise again. Its picture and its
+ * voice are sent under the name that this prompt uses, or nothing would tie them to it.
+ */
+export function nameAsWritten(prompt: string, windows: readonly CanvasWindow[]): (reference: VideoReference) => VideoReference {
+  const namesOf = namesByEntity(windows)
+  return (reference) => {
+    const { worldEntityId = '', referenceName = '', speakerName } = reference
+    const names = namesOf.get(worldEntityId)
+    if (!names || prompt.includes(referenceName)) return reference
+    const name = names.find((other) => prompt.includes(`@${other}`)) ?? names.find((other) => prompt.includes(other))
+    if (!name) return reference
+    return { ...reference, label: name, referenceName: name, mentionText: `@${name}`, ...(speakerName && { speakerName: name }) }
+  }
+}
+
+/** Longest first, and none that several assets share. */
+const namesByEntity = once((windows: readonly CanvasWindow[]): ReadonlyMap<string, string[]> => {
+  const assets = windows.flatMap((window) => {
+    const script = asNode(window, 'script')?.data.script
+    return script ? getScriptAssetCandidates(script) : []
+  })
+  const byEntity = new Map<string, Set<string>>()
+  const owners = new Map<string, Set<string>>()
+  for (const asset of assets) {
+    const entityId = asset.promotedEntityId ?? asset.worldMatch?.entityId
+    if (!entityId) continue
+    for (const name of listAssetNames(asset).map((written) => written.trim())) {
+      if (name.length < 2) continue
+      byEntity.set(entityId, (byEntity.get(entityId) ?? new Set()).add(name))
+      owners.set(name, (owners.get(name) ?? new Set()).add(entityId))
+    }
+  }
+  return new Map(
+    [...byEntity].map(([entityId, names]) => [
+      entityId,
+      [...names].filter((name) => owners.get(name)?.size === 1).sort((first, second) => second.length - first.length),
+    ]),
+  )
+})
