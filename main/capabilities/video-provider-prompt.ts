@@ -6,12 +6,15 @@ import { composeVideoGenerationPromptDetailed, VIDEO_PROMPT_COMPOSER_VERSION } f
 import { videoPromptContextToJson } from '#schema/prompts/video-prompt-context'
 import { VIDEO_PROMPT_MAX_LENGTH } from '#schema/prompts/video-prompt-length'
 import { toText } from '#schema/record-reading'
+import { readProseLanguage } from '#schema/text-language'
 
 /** Without this line the models take a reference video for one to be edited or continued. */
 const VIDEOS_ARE_REFERENCES = '视频素材仅作为参考，生成新视频；本次不是原视频编辑、续写或局部修改。'
 
 /** The request with the prompt that the generator gets, and with a record of how that came about. */
-export function withComposedPrompt(request: VideoGenerationRequest): VideoGenerationRequest {
+export function withComposedPrompt(given: VideoGenerationRequest): VideoGenerationRequest {
+  // All that is added on the way has one language. Agents name none.
+  const request = { ...given, locale: given.locale ?? readProseLanguage(given.prompt) }
   const { videoOperation, generationContract, generateAudio = DEFAULT_KIE_VIDEO_GENERATE_AUDIO } = request
   const handWritten = toText(request.providerPromptOverride)
   const verbatim = handWritten || (videoOperation && request.prompt)

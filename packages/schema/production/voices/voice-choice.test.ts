@@ -40,7 +40,7 @@ test.each(['A tall woman, wet coat', 'a young woman', 'Twenty-six, a nurse', '�
     const voices = ['Ada', 'Bea', 'Cleo', 'Dora', 'Eve', 'Fay', 'Gwen', 'Ida'].map((name) =>
       selectDefaultVoice({ name, gender: 'female', dna: { profile } }),
     )
-    expect(voices.map((voice) => voice?.name)).not.toContainEqual(expect.stringMatching('少女'))
+    expect(voices.map((voice) => `${voice?.name} ${voice?.description}`)).not.toContainEqual(expect.stringMatching('少女|狠'))
     const girl = selectDefaultVoice({ name: 'Ada', gender: 'female', dna: { profile: 'A girl of 16 and her mother' } })
     expect(girl?.tags).toContain('young')
   },

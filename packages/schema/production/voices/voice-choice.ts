@@ -33,6 +33,8 @@ const TAG_WEIGHTS: Partial<Record<VoiceTag, number>> = {
   chinese: 4,
 }
 
+const AGE_TAGS: readonly VoiceTag[] = ['child', 'young', 'mature', 'elderly']
+
 /** Where no voice has the age, the nearest age that sounds right. */
 const AGE_FALLBACKS: Partial<Record<VoiceAgeTag, VoiceAgeTag>> = { elderly: 'mature', child: 'young' }
 
@@ -68,8 +70,7 @@ export function selectDefaultVoice(input: CharacterVoiceMatchInput): CatalogueVo
   const ranked = rankedVoices(gender, ageTag, preferred)
   const free = ranked.filter((voice) => !input.excludedVoiceIds?.includes(voice.id))
   const equals = highestScoring(free.length > 0 ? free : ranked, preferred)
-  const adults = isGrownUp(input) ? equals.filter((voice) => !isTeenageVoice(voice)) : []
-  const finalists = adults.length > 0 ? adults : equals
+  const finalists = equals.some(isTeenageVoice) && isGrownUp(input) ? replaceTeenageVoices(equals, input.excludedVoiceIds) : equals
   const key = `${input.worldId ?? 'world'}:${input.name}:${characterText}`
   return equals.find(({ id }) => id === input.currentVoiceId) ?? finalists[fnv1a32(key) % finalists.length]
 }
@@ -107,6 +108,18 @@ function highestScoring(voices: readonly CatalogueVoice[], preferred: Set<VoiceT
     voice.tags.filter((tag) => preferred.has(tag)).reduce((sum, tag) => sum + (TAG_WEIGHTS[tag] ?? 3), 0)
   const highest = Math.max(...voices.map(scoreOf))
   return voices.filter((voice) => scoreOf(voice) === highest)
+}
+
+/** The adults among them, and those of no certain age. A bitter voice is nobody's by chance while there is another. */
+function replaceTeenageVoices(voices: readonly CatalogueVoice[], excludedVoiceIds: readonly string[] = []): readonly CatalogueVoice[] {
+  const adults = voices.filter((voice) => !isTeenageVoice(voice))
+  const isAgeless = ({ tags }: CatalogueVoice) => !tags.some((tag) => AGE_TAGS.includes(tag))
+  const speaksAlike = (voice: CatalogueVoice) => voice.gender === voices[0]?.gender && voice.tags.includes('chinese')
+  const others = DEFAULT_VOICE_CATALOG.filter(
+    (voice) => isAgeless(voice) && speaksAlike(voice) && !adults.includes(voice) && !excludedVoiceIds.includes(voice.id),
+  )
+  const mild = [...adults, ...others].filter(({ description }) => !description.includes('狠'))
+  return [mild, adults].find((choice) => choice.length > 0) ?? voices
 }
 
 function voicesTagged(voices: readonly CatalogueVoice[], tag: VoiceTag): readonly CatalogueVoice[] {
