@@ -30,6 +30,7 @@ import { admitImageRequest, executeImageGeneration } from './image-route'
 import { PromptGenerationRuns } from './prompt-generation-runs'
 import { isCatalogueProtocol, type RouteServices } from './route-services'
 import { admitVideoRequest, executeVideoGeneration, withVideoProvider } from './video-route'
+import { tellingOfGoneTask } from './task-gone'
 import type { OwnKeyTextModel, TextWorker } from './workers'
 
 export interface CapabilityServices extends RouteServices {
@@ -56,7 +57,9 @@ export class CapabilityService {
   async generateImage(given: ImageGenerationRequest, onProgress?: ProgressListener): Promise<GeneratedImageAsset> {
     const request = this.#withCloudModel('image', admitImageRequest(this.#admit(given)))
     const context = errorContext('image', request, { taskId: request.resumeTaskId ?? request.cloudTaskId, modelId: request.cloudModelId })
-    return runOnce(this.#imageRuns, context, onProgress, (emit) => executeImageGeneration(this.#services, request, emit))
+    return runOnce(this.#imageRuns, context, onProgress, (emit) =>
+      tellingOfGoneTask(request, emit, (listener) => executeImageGeneration(this.#services, request, listener)),
+    )
   }
 
   async generateVideo(given: VideoGenerationRequest, onProgress?: ProgressListener): Promise<GeneratedVideoAsset> {
@@ -67,7 +70,9 @@ export class CapabilityService {
       provider: resumeProvider,
       modelId: cloudModelId ?? model,
     })
-    return runOnce(this.#videoRuns, context, onProgress, (emit) => executeVideoGeneration(this.#services, request, emit))
+    return runOnce(this.#videoRuns, context, onProgress, (emit) =>
+      tellingOfGoneTask(request, emit, (listener) => executeVideoGeneration(this.#services, request, listener)),
+    )
   }
 
   async generateScript(given: ScriptGenerationRequest, onProgress?: ProgressListener): Promise<ScriptGenerationResult> {

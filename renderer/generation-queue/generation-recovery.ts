@@ -92,10 +92,17 @@ export function createGenerationRecovery(editor: CanvasEditor, { review, execute
       else if (canResumeWithoutPaying(run)) patchRun(editor, run, createRecoveryPatch(run))
       else if (unstoredTaskId) patchRun(editor, run, { ...createRecoveryPatch(run), generationTaskId: unstoredTaskId })
       else if (isAlive) await new Promise((resolve) => setTimeout(resolve, LIVE_RUN_PAUSE_MS))
-      else if (run.state.status === 'generating') refuseRun(editor, run, interruptedText())
+      else if (run.state.status === 'generating') giveUp(run)
     }
     beingAsked.delete(asked.key)
     review()
+  }
+
+  /** The cloud's tasks and receipts are recorded before anything is submitted. Without one, only the user's own provider may have it. */
+  function giveUp(run: MediaRun) {
+    if (run.state.generationMode === 'cloud') return refuseRun(editor, run, interruptedText())
+    const generationError = editor.get().t('canvas.prompt.errors.providerSubmissionUnknown')
+    refuseRun(editor, run, generationError, 'PROVIDER_SUBMISSION_UNKNOWN')
   }
 
   async function askIsAlive({ kind, runId }: MediaRun): Promise<boolean> {

@@ -259,12 +259,38 @@ test('a retried video that its own provider has made is fetched, not bought agai
 
 test('a retried video is made with the model that its node shows by now', async () => {
   const { call } = installTestBridge()
-  const shown = { status: 'failed', generationMode: 'cloud', generationCloudModelId: 'old', cloudModelId: 'routed' }
+  const inCloud = { generationMode: 'cloud', generationModeSelectionSource: 'manual' }
+  const shown = { ...inCloud, status: 'failed', generationCloudModelId: 'old', cloudModelId: 'routed' }
   const { editor } = openTestQueue([mediaNode('video', 'a', shown)], {
     cloudAccount: { ...cloudAccount, videoModels: [sampleVideoModel('default'), sampleVideoModel('routed')] },
   })
   generationTaskActions(editor).retryGenerationTask({ kind: 'video', windowId: 'a' })
   expect((await call(0)).request).toMatchObject({ cloudModelId: 'routed' })
+})
+
+test('a retried image is made in the mode that its node shows by now', async () => {
+  const { call } = installTestBridge()
+  const { editor } = openTestQueue([mediaNode('image', 'a', { status: 'failed', generationMode: 'cloud' })])
+  generationTaskActions(editor).retryGenerationTask({ kind: 'image', windowId: 'a' })
+  expect((await call(0)).request).toMatchObject({ generationMode: 'local_byok' })
+})
+
+test('an edit in place that is refused leaves its picture as it was, and says why', async () => {
+  const { call } = installTestBridge()
+  const edit = { source: 'canvas_image_editor', operation: 'erase', sourceBlobHash: 'old', generationRunId: 'run', sourceWindowId: 'a' }
+  const size = { sourceWidth: 8, sourceHeight: 8, outputWidth: 8, outputHeight: 8, inputBlobHash: 'old', maskBlobHash: 'mask' }
+  const ordered = queuedRun({
+    generationRunId: 'run',
+    prompt: 'Erase',
+    imageBlobHash: 'old',
+    beforeEdit: { prompt: 'A quay', generationSource: null },
+  })
+  const { dataOf } = openTestQueue([mediaNode('image', 'a', { ...ordered, generationSource: { ...edit, ...size } })])
+  ;(await call(0)).fail('[GENERATION_CONTENT_SAFETY_REJECTED] Refused')
+  await expect
+    .poll(() => dataOf('a'))
+    .toMatchObject({ status: 'complete', prompt: 'A quay', imageBlobHash: 'old', generationError: expect.any(String) })
+  expect(dataOf('a')?.generationSource).toBeUndefined()
 })
 
 test('a video whose model was withdrawn while it waited is not bought from another', async () => {

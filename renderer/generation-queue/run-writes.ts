@@ -61,9 +61,9 @@ export async function recordMediaVersion(editor: CanvasEditor, run: MediaRun, is
   }
 }
 
-/** For a run that is refused before anything is sent. */
-export function refuseRun(editor: CanvasEditor, run: MediaRun, generationError: string): void {
-  patchRun(editor, run, { status: 'failed', failedAt: new Date().toISOString(), generationError })
+/** For a run that ends without an answer. */
+export function refuseRun(editor: CanvasEditor, run: MediaRun, generationError: string, generationErrorCode?: string): void {
+  patchRun(editor, run, { status: 'failed', failedAt: new Date().toISOString(), generationError, generationErrorCode })
 }
 
 export function failRun(editor: CanvasEditor, run: MediaRun, error: unknown): { message: string; code: string | undefined } {

@@ -91,6 +91,8 @@ async function findAndFinish(
     run.emit({ stage: 'submitted', taskId })
     return finish(run, request, taskId)
   }
+  // Should its submission be refused now, nothing was taken.
+  run.emit({ stage: 'waiting_for_service', taskId, providerStatus: 'pending' })
   const original = await prepareRecorded(findRecordedRequest(services.store, { taskId, runId, windowId }))
   const completion = { ...original, workspaceId: request.workspaceId ?? original.workspaceId, cloudTaskId: taskId }
   return executeVideoGeneration(services, completion, onProgress, new GenerationSubmissionControl())

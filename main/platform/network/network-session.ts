@@ -48,9 +48,14 @@ export class NetworkSession {
     return globalThis.fetch(input, dispatched)
   }
 
+  /** They would stay on their way for ever. Whoever needs one opens it again. */
+  closeWebSockets(): void {
+    for (const socket of this.#webSockets) socket.destroy()
+  }
+
   /** Requests under way fail. */
   async closeAllConnections(): Promise<void> {
-    for (const socket of this.#webSockets) socket.destroy()
+    this.closeWebSockets()
     await this.#dispatcher.closeAllConnections()
   }
 }

@@ -136,6 +136,21 @@ test("the login of the environment's proxy reaches that proxy and nobody else, a
   server.close()
 })
 
+test('a request that is being paid for ends on its old way when the proxy is saved', async () => {
+  let answer = () => {}
+  const server = createServer((_request, response) => (answer = () => response.end('paid')))
+  server.listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const proxy = withEnvironment()
+  const asked = sessions.default.fetch(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`)
+  await once(server, 'request')
+  await ask(proxy, 'setProxy', { mode: 'fixed_servers', proxyRules: 'mine.test:80' })
+  answer()
+  expect(await (await asked).text()).toBe('paid')
+  await sessions.default.closeAllConnections()
+  server.close()
+})
+
 test('media downloads share two sessions until the settings change; files of direct providers take the proxy too', async () => {
   const proxy = withEnvironment({ HTTPS_PROXY: 'env.test:8080', NO_PROXY: 'lan.test' })
   const media = proxy.getMediaDownloadSessions()

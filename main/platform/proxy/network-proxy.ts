@@ -41,12 +41,12 @@ export class NetworkProxy {
     return this.getProxySettings()
   }
 
-  /** Requests under way fail, so that none goes on by the former way. */
+  /** Requests under way end on their old way: some are for texts and pictures that are being paid for. */
   async configureDefaultSessionProxy(): Promise<void> {
     const settings = this.getProxySettings()
     const { mode, proxyBypassRules, proxyRules, source, sourceName } = settings
     this.#sessions.default.setProxy(this.#settings.toConfig(settings))
-    await this.#sessions.default.closeAllConnections()
+    this.#sessions.default.closeWebSockets()
     logNetworkConsole('info', 'proxy-configured', { mode, proxyBypassRules, proxyRules, source: sourceName ?? source })
   }
 

@@ -55,7 +55,7 @@ describe.each(edits)('the order of an edit in place: $operation', (edit) => {
   test('asks for the shape of the picture when it is tried again, not for that of the next one', () => {
     const data = { ...order(node, 'first'), status: 'failed' }
     const failed = readMediaRun(createSampleWindow({ id: 'n', type: 'image-generation', data }))!
-    expect({ ...data, ...createRetryPatch(failed) }.generationAspectRatioId).toBe('1:1')
+    expect({ ...data, ...createRetryPatch(failed, 'local_byok') }.generationAspectRatioId).toBe('1:1')
   })
 })
 

@@ -1,10 +1,10 @@
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { indexWindows } from '#schema/canvas/canvas-index'
 import {
-  canFetchPaidResult,
   getImageGenerationTaskData,
   hasPendingAssetMaterialization,
   isGenerationRunning,
+  readTaskStanding,
 } from '#schema/canvas/generation-state/index'
 import type { ImageGenerationData } from '#schema/canvas/node-data'
 import { normalizeNameKey } from '#schema/entity-names'
@@ -57,7 +57,10 @@ export function listDueAssetImages(
     const previous = getImageGenerationTaskData(bound)
     const elsewhere = entityId ? findScriptAssetRun(asset, indexWindows(windows), bundle, generations) : undefined
     if ([previous, elsewhere].some((run) => run && isGenerationRunning(run))) return []
-    const isPaid = previous && (hasPendingAssetMaterialization(previous) || canFetchPaidResult(previous))
+    const standing = readTaskStanding(previous ?? elsewhere ?? {})
+    const isPaid = previous && (hasPendingAssetMaterialization(previous) || standing === 'taken')
+    // What may have been paid for is ordered again only by the user, at its own node.
+    if (!isPaid && standing !== 'settled') return []
     return [{ asset, previous, paidWindowId: isPaid ? bound?.id : undefined }]
   })
 }

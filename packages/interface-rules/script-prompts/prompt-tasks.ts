@@ -28,6 +28,20 @@ export function withoutScriptPromptTask(data: ScriptData, shotId: string): Scrip
   return withScriptPromptTasks(data, tasks)
 }
 
+/**
+ * The user no longer waits for these. The prompts of a batch are paid as one when its first is sent, so the next composition uses the
+ * items of those that were stopped. A task that another run has replaced stays.
+ */
+export function withStoppedPromptTasks(
+  data: ScriptData,
+  stopped: readonly (readonly [shotId: string, task: ScriptPromptTask])[],
+): ScriptData {
+  const ended = stopped.filter(([shotId, { runId }]) => data.promptCompositionTasks?.[shotId]?.runId === runId)
+  const paid = ended.filter(([, task]) => task.billingBatch && !task.saveFailed)
+  const kept = paid.length > 0 ? { ...data, interruptedPromptTasks: { ...data.interruptedPromptTasks, ...Object.fromEntries(paid) } } : data
+  return ended.reduce((next, [shotId]) => withoutScriptPromptTask(next, shotId), kept)
+}
+
 export function listLivePromptTasks({ promptCompositionTasks = {} }: ScriptData): [shotId: string, task: ScriptPromptTask][] {
   return Object.entries(promptCompositionTasks).filter(([, task]) => !task.saveFailed)
 }

@@ -1,4 +1,4 @@
-import { isGenerationRunning } from '#schema/canvas/generation-state/index'
+import { canFetchPaidResult, isGenerationRunning } from '#schema/canvas/generation-state/index'
 import type { CanvasNode } from '#schema/canvas/node-data'
 import { isOutdatedVideo } from '#schema/canvas/video-order/outdated-video'
 import type { OrderSurroundings } from '#schema/canvas/video-order/planned-order'
@@ -57,7 +57,7 @@ export function estimateScriptVideoCredits(batch: Batch): ScriptVideoCreditEstim
 }
 
 function isDue(node: VideoNode | undefined, { generationSettings, keepsFinishedVideos, canvas }: Batch): boolean {
-  if (node?.data.status !== 'complete') return !node || !isGenerationRunning(node.data)
+  if (node?.data.status !== 'complete') return !node || !(isGenerationRunning(node.data) || canFetchPaidResult(node.data))
   const settings = generationSettings && !keepsFinishedVideos ? chosenSettings(generationSettings, node.data) : {}
   return isOutdatedVideo({ ...node, data: { ...node.data, ...settings } }, canvas)
 }

@@ -1,6 +1,6 @@
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { indexWindows } from '#schema/canvas/canvas-index'
-import { isGenerationRunning } from '#schema/canvas/generation-state/index'
+import { canFetchPaidResult, isGenerationRunning } from '#schema/canvas/generation-state/index'
 import { asNode } from '#schema/canvas/node-data'
 import { isOutdatedVideo } from '#schema/canvas/video-order/outdated-video'
 import type { ShotVideoBatch } from './shot-video-batch'
@@ -15,7 +15,7 @@ export function findDueVideos(document: CanvasDocument, videos: readonly ShotVid
     const node = asNode(windows.get(windowId), 'video-generation')
     if (!autoGenerate || !node || isGenerationRunning(node.data)) continue
     const { status, generationMode, continuityPredecessorShotId } = node.data
-    const isUnconfirmed = confirmed && generationMode === 'cloud' && confirmed[shot.id] === undefined
+    const isUnconfirmed = confirmed && generationMode === 'cloud' && confirmed[shot.id] === undefined && !canFetchPaidResult(node.data)
     const startsAnew = dueShotIds.has(continuityPredecessorShotId)
     const isDue = forceRegenerate || startsAnew || status !== 'complete' || isOutdatedVideo(node, { document, world })
     if (isDue && !isUnconfirmed) dueShotIds.add(shot.id)

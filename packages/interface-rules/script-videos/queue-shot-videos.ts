@@ -1,10 +1,19 @@
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
-import { createGenerationRunId, createNewVideoRunPatch, isGenerationRunning } from '#schema/canvas/generation-state/index'
+import {
+  canFetchPaidResult,
+  createGenerationRunId,
+  createNewVideoRunPatch,
+  createResumeRunPatch,
+  isGenerationRunning,
+} from '#schema/canvas/generation-state/index'
 import { asNode } from '#schema/canvas/node-data'
 import { setFields } from '#schema/production/set-fields'
 import type { ScriptVideoOptions } from './shot-video-batch'
 
-/** Queues the nodes in the given order, each with its settings and its price frozen. One that is running by now is left alone. */
+/**
+ * Queues the nodes in the given order, each with its settings and its price frozen. One that is running by now is left alone, and one
+ * whose last order was taken gets that video.
+ */
 export function queueShotVideos(
   document: CanvasDocument,
   windowIds: readonly string[],
@@ -16,6 +25,8 @@ export function queueShotVideos(
     const [data, place] = [asNode(window, 'video-generation')?.data, places.get(window.id)]
     if (!data || place === undefined || isGenerationRunning(data)) return window
     const queuedAt = new Date(now + place).toISOString()
+    if (canFetchPaidResult(data))
+      return { ...window, data: setFields({ ...data, ...createResumeRunPatch(window.id, data), queuedAt }), updatedAt: queuedAt }
     const run = createNewVideoRunPatch(createGenerationRunId(window.id, queuedAt), queuedAt, {
       generationMode: data.generationMode,
       generationGenerateAudio: data.generateAudio,

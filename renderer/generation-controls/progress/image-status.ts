@@ -38,7 +38,9 @@ export function describeShownImage(data: ImageGenerationData, t: Translate): Car
   if (hasPendingAssetMaterialization(data)) {
     return { tone: 'warning', summary: t('common.cardNotices.savePending'), detail: t('canvas.nodeCards.imageStatus.assetSavePending') }
   }
-  return describeRecovery(data, t) ?? (data.status === 'failed' ? { tone: 'danger', summary: getImageStatusMessage(data, t) } : undefined)
+  // A refused edit leaves its picture complete, with the reason.
+  const hasFailed = data.status === 'failed' || data.generationError !== undefined
+  return describeRecovery(data, t) ?? (hasFailed ? { tone: 'danger', summary: getImageStatusMessage(data, t) } : undefined)
 }
 
 export function describeRecovery(data: ImageGenerationData, t: Translate): CardNoticeProps | undefined {

@@ -3,6 +3,7 @@ import { unrecordedUserCanvasCommit } from '#schema/canvas/canvas-history-commit
 import {
   createAssetMaterializationRetryPatch,
   createResumeRunPatch,
+  isCloudTask,
   isDesktopMcpGeneration,
   isGenerationRunning,
 } from '#schema/canvas/generation-state/index'
@@ -33,7 +34,7 @@ export function runMediaAction(
   if (disabled) return
   if (kind === 'generate') generate()
   else if (kind === 'save') queueRun(editor, windowId, ({ data }) => createAssetMaterializationRetryPatch(data))
-  else if (kind === 'resume' && findNode(editor, windowId)?.data.generationMode !== 'cloud') queueRun(editor, windowId, resumePatch)
+  else if (kind === 'resume' && !isCloudTask(findNode(editor, windowId)?.data ?? {})) queueRun(editor, windowId, resumePatch)
   else if (requireCloud()) queueRun(editor, windowId, kind === 'resume' ? resumePatch : createSuperResolutionRetryPatch)
 }
 

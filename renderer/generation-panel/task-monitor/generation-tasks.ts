@@ -1,5 +1,6 @@
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import {
+  canDesktopUiCancelBeforeSubmission,
   canFetchPaidResult,
   type TaskRecoveryPhase,
   getTaskRecoveryPhase,
@@ -111,15 +112,14 @@ function toVideoTask(window: CanvasWindow, data: VideoGenerationData): CanvasGen
   const status = data.generationCanceledAt && toText(data.generationRunId).startsWith('canceled-') ? 'canceled' : STATUSES.get(data.status)
   if (!status) return undefined
   const task = toMediaTask(window, 'video', data, status)
-  const { generationCanCancelBeforeSubmission: isFree } = data
   // Nobody can say yet what stopping would cost.
-  const isUndecided = status === 'running' && isFree === undefined && data.generationStage === 'uploading_references'
+  const isUndecided =
+    status === 'running' && data.generationCanCancelBeforeSubmission === undefined && data.generationStage === 'uploading_references'
   return {
     ...task,
     provider: data.generationProvider,
     referenceCount: data.generationReferenceMediaCount,
     canStop: task.canStop && !isUndecided,
-    canCancelBeforeSubmission: task.canCancelBeforeSubmission || isFree === true,
   }
 }
 
@@ -132,8 +132,10 @@ function toMediaTask(
   const { queuedAt: queued, startedAt: running, completedAt: succeeded, failedAt: failed, generationCanceledAt: canceled } = data
   const prompt = toText(data.prompt)
   const resumesExistingTask = canFetchPaidResult(data)
+  const described = describeRun(window, data)
   return {
-    ...describeRun(window, data),
+    ...described,
+    canCancelBeforeSubmission: described.canCancelBeforeSubmission || canDesktopUiCancelBeforeSubmission(data),
     ...{ kind, status, prompt, resumesExistingTask },
     id: `${window.id}:${data.generationRunId ?? queued ?? kind}`,
     time: { queued, running, succeeded, failed, canceled }[status],
@@ -162,6 +164,7 @@ function toScriptTask(window: CanvasWindow, data: ScriptData): CanvasGenerationT
     taskId: data.taskId,
     error: data.error,
     resumesExistingTask: false,
+    canCancelBeforeSubmission: data.generationCancellationMode === 'cancel_refund' || (status === 'queued' && !data.taskId),
     canRetry: status === 'failed',
     canStop: status === 'queued' || status === 'running',
   }

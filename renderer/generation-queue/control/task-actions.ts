@@ -28,6 +28,7 @@ import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import type { GenerationTaskControl, GenerationTaskReference } from '../../workbench/features/generation-task-slot'
 import { perEditor } from '../../workbench/features/per-editor'
 import { scriptGenerationSlot } from '../../workbench/features/script-generation-slots'
+import { getRunMode } from '../queue-state'
 import { patchRun } from '../run-writes'
 import { cancelCloudTask, findRefundableTask, tell, tellCancelFailed, tellCancellation } from './cloud-cancel'
 
@@ -62,7 +63,7 @@ function createGenerationTaskActions(editor: CanvasEditor): GenerationTaskContro
       const cleared = { startedAt: undefined, completedAt: undefined, generationPollAttempt: undefined }
       patchRun(editor, run, { ...createResumeRunPatch(windowId, run.state), ...cleared, generationOwner: 'desktop_ui' }, retry)
     } else if (isUpscaleRun(run) || hasSomethingToGenerate(run, documentRef.current)) {
-      patchRun(editor, run, createRetryPatch(run), retry)
+      patchRun(editor, run, createRetryPatch(run, getRunMode(editor, run)), retry)
     }
   }
 

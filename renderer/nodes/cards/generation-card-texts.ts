@@ -34,6 +34,12 @@ export const generationCardTexts = {
           zh: '视频生成后，输入内容已更改。',
           ja: 'この動画の生成後に入力が変更されました。',
         },
+        waitsForShot: { en: 'Waiting', zh: '等待中', ja: '待機中' },
+        waitsForShotDetail: {
+          en: 'It continues “{shot}”. Generate that first.',
+          zh: '它接续「{shot}」，请先生成该镜头。',
+          ja: '「{shot}」の続きです。先にそちらを生成してください。',
+        },
         leftQueued: { en: 'Not running', zh: '未在运行', ja: '実行されていません' },
         leftQueuedHint: { en: 'left in the queue', zh: '遗留在队列中', ja: '待機したまま' },
         leftQueuedDetail: {

@@ -7,7 +7,11 @@ import { NodeMediaUploadControl } from '../cards/node-card-buttons'
 import { NodeCardScaffold } from '../cards/node-card-scaffold'
 import { hasCanvasMediaGenerationInput } from '../media/canvas-media-placeholder'
 import type { NodeModuleProps, NodeModuleState } from '../../workbench/node-types/module-definition'
-import { canDesktopUiExecuteGeneration, isGenerationRunning } from '#schema/canvas/generation-state/index'
+import {
+  canDesktopUiCancelBeforeSubmission,
+  canDesktopUiExecuteGeneration,
+  isGenerationRunning,
+} from '#schema/canvas/generation-state/index'
 import type { ImageGenerationData } from '#schema/canvas/node-data'
 import { getImageStatusMessage, ImageGenerationTaskMedia } from '../../generation-controls'
 import { isCanvasImageEditDerivedNode } from '#schema/generation/image-edits'
@@ -26,7 +30,7 @@ export function ImageGenerationModule({ windowId, data, actions, state }: NodeMo
   const cancel = cancelTask && canDesktopUiExecuteGeneration(run) && (
     <NodeCancelButton
       run={run}
-      beforeSubmission={run.status === 'queued' && !run.generationTaskId}
+      beforeSubmission={canDesktopUiCancelBeforeSubmission(run)}
       onCancel={(runId) => cancelTask({ kind: 'image', windowId, runId })}
     />
   )

@@ -59,8 +59,9 @@ export async function runScriptGeneration(editor: CanvasEditor, node: ScriptNode
 export function recoverScriptGeneration(editor: CanvasEditor, node: ScriptNode): void {
   const { id, data } = node
   const { generationRunId: runId = '' } = data
+  const { t } = editor.get()
   const interrupted = (current: ScriptData) =>
-    getScriptGenerationFailureState(current, { error: editor.get().t('canvas.prompt.errors.generationInterrupted') })
+    getScriptGenerationFailureState(current, { error: t('canvas.prompt.errors.generationInterrupted') })
   const isActive = data.status === 'queued' || data.status === 'processing'
   if ((data.status === 'failed' && data.script) || (isActive && !toText(runId)))
     editor.updateWindowDataWithoutHistory(id, interrupted(data))
@@ -72,7 +73,11 @@ export function recoverScriptGeneration(editor: CanvasEditor, node: ScriptNode):
       const current = run.read()
       if (!current) return
       if (canResume) return generate(editor, { ...node, data: current }, runId)
-      run.write({ ...interrupted(current), interruptedCloudRun: current.generationMode === 'cloud' ? order : undefined })
+      if (current.generationMode === 'cloud') return void run.write({ ...interrupted(current), interruptedCloudRun: order })
+      // The answer came while nobody was there, and has been paid for. A node that holds a script doesn't keep a failure.
+      const error = t('canvas.prompt.errors.providerSubmissionUnknown')
+      run.write(getScriptGenerationFailureState(current, { error, errorCode: 'PROVIDER_SUBMISSION_UNKNOWN' }))
+      if (current.script) appToast.warning(t('canvas.prompt.errors.generationInterrupted'), { description: error })
     })
   }
 }

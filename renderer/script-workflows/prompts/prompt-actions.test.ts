@@ -99,6 +99,20 @@ test.each([PROMPT_GENERATION_INTERRUPTED, '[CLOUD_NETWORK_ERROR] The cloud could
   },
 )
 
+test('a batch that was stopped is composed as the batch that was paid', async () => {
+  const { actions, requests, answer, read, sent } = openScript(shotsOf(2))
+  const stopped = actions.composeAllScriptPromptsById('script')
+  await sent(2)
+  await actions.cancelAllScriptPromptsById('script')
+  expect(read().promptCompositionStatus).toBe('idle')
+  answer('林夏推门。')
+  await stopped
+  await actions.composeAllScriptPromptsById('script')
+  const batches = requests.map(({ billingBatch }) => billingBatch)
+  expect(batches).toHaveLength(4)
+  expect(batches.slice(2)).toEqual(batches.slice(0, 2))
+})
+
 test('an answer that could not be stored is fetched again, not bought again', async () => {
   const { store, actions, requests, answer, read, shot, sent } = openScript(shotsOf(1))
   const composed = actions.composeShotPromptById('script', 'shot-1')

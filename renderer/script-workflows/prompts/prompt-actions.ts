@@ -8,7 +8,7 @@ import {
   recordPromptEdit,
   ShotChangedError,
   undoScriptShotPromptGeneration,
-  withoutScriptPromptTask,
+  withStoppedPromptTasks,
 } from '#interface-rules/script-prompts/index'
 import { canUndoScriptShotPromptGeneration } from '#interface-rules/script-state/index'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
@@ -51,12 +51,7 @@ function createScriptPromptActions(editor: CanvasEditor) {
       const tasks = Object.entries(readScriptData(editor, windowId)?.promptCompositionTasks ?? {})
       if (tasks.length === 0) return { canceledBeforeSubmission: 0, stoppedWaiting: 0 }
       const counts = await window.tovan?.capabilities.cancelPromptGenerationRuns(tasks.map(([, { runId }]) => runId))
-      // A composition that began meanwhile wasn't cancelled, and keeps its task.
-      await persistScriptPromptUpdate(editor, windowId, (data) =>
-        tasks
-          .filter(([shotId, { runId }]) => data.promptCompositionTasks?.[shotId]?.runId === runId)
-          .reduce((next, [shotId]) => withoutScriptPromptTask(next, shotId), data),
-      )
+      await persistScriptPromptUpdate(editor, windowId, (data) => withStoppedPromptTasks(data, tasks))
       return counts ?? { canceledBeforeSubmission: 0, stoppedWaiting: tasks.length }
     },
 

@@ -8,6 +8,7 @@ import {
   createGenerationRunId,
   getImageGenerationTaskData,
   isAssetMaterializationRetry,
+  isGenerationRunning,
   isQueuedProviderTaskRecovery,
   RECOVERING_PROVIDER_STATUS,
 } from '../generation-state/index'
@@ -81,7 +82,15 @@ export const findContinuityPredecessor = (
   { windows }: Pick<CanvasDocument, 'windows'>,
 ) => (id ? asNode(indexWindows(windows).get(id), 'video-generation') : undefined)
 
-function isSelectiveContinuityPredecessorReady(data: VideoGenerationData, document: CanvasDocument): boolean {
+/** The shot that has to be generated first: a queued one begins on its last frame, and waits for as long as nobody makes it. */
+export function findMissingPredecessor(data: VideoGenerationData, document: Pick<CanvasDocument, 'windows'>) {
+  const predecessor =
+    data.status === 'queued' && !isQueuedProviderTaskRecovery(data) ? findContinuityPredecessor(data, document) : undefined
+  const isMissing = predecessor && !isGenerationRunning(predecessor.data) && !isSelectiveContinuityPredecessorReady(data, document)
+  return isMissing ? predecessor : undefined
+}
+
+function isSelectiveContinuityPredecessorReady(data: VideoGenerationData, document: Pick<CanvasDocument, 'windows'>): boolean {
   const predecessor = findContinuityPredecessor(data, document)
   return !predecessor || predecessor.data.status === 'complete' || predecessor.data.status === 'failed'
 }

@@ -1,8 +1,9 @@
+import { normalizeGenerationError } from '../../generation/generation-error'
 import type { GenerationProgressEvent } from '../../generation/progress'
 import { setFields } from '../../production/set-fields'
 import { compareGenerationStateOrder } from '../../records/generation-state-order'
 import { isEqual } from '../../is-equal'
-import { NO_FAILURE } from '../generation-state/index'
+import { isEditInPlace, NO_FAILURE, readTaskStanding, stoppedImageGenerationPatch } from '../generation-state/index'
 import type { ImageGenerationData, VideoGenerationData } from '../node-data'
 import type { MediaRun } from './media-run'
 
@@ -31,15 +32,24 @@ export function createProgressPatch(run: MediaRun, event: GenerationProgressEven
  */
 export function createFailurePatch({ kind, state }: MediaRun, error: string, code = state.generationErrorCode): Patch {
   if (kind === 'video' && state.superResolution?.phase === 'enhancing') return failedEnhancementPatch(state, error, code)
-  return {
+  const now = new Date().toISOString()
+  const failure: Patch = {
     status: 'failed',
-    failedAt: new Date().toISOString(),
+    failedAt: now,
     generationStage: 'failed',
     generationError: error,
     generationErrorCode: code,
     ...(kind === 'video' && { generationCanCancelBeforeSubmission: false }),
   }
+  if (kind === 'video' || !isEditInPlace(state) || !isFinal({ ...state, ...failure })) return failure
+  // The picture is still there, and its node must not stay the one of a refused order. Only the message does.
+  return { ...stoppedImageGenerationPatch(state, now), generationError: error, generationErrorCode: code }
 }
+
+/** Nothing was taken, and the same order would be refused again. */
+const isFinal = (failed: Patch) =>
+  readTaskStanding(failed) === 'settled' &&
+  !(failed.generationRetryable ?? normalizeGenerationError({ code: failed.generationErrorCode, message: failed.generationError }).retryable)
 
 /** A failed enhancement leaves the video that it was to enhance, and its plan what is known of its task. */
 function failedEnhancementPatch(data: VideoGenerationData, error: string | undefined, errorCode: string | undefined): VideoGenerationData {

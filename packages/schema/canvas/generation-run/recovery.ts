@@ -1,5 +1,5 @@
 import { isRecord, toText } from '../../record-reading'
-import { createResumeRunPatch, hasResumableOwnKeyTask, isDesktopMcpGeneration } from '../generation-state/index'
+import { createResumeRunPatch, hasResumableOwnKeyTask, isCloudTask, isDesktopMcpGeneration } from '../generation-state/index'
 import type { VideoGenerationData } from '../node-data'
 import { isUpscaleRun, type MediaRun } from './media-run'
 
@@ -13,8 +13,8 @@ export function isRunOfMainProcess({ state, runId }: MediaRun): boolean {
 
 /** Whether asking for the run again fetches what exists. Only a cloud video is found without its task, by its run id. */
 export function canResumeWithoutPaying(run: MediaRun): boolean {
-  const { generationMode, generationTaskId, generationRunId } = run.state
-  const inCloud = generationMode === 'cloud' || isUpscaleRun(run)
+  const { generationTaskId, generationRunId } = run.state
+  const inCloud = isCloudTask(run.state) || isUpscaleRun(run)
   if (!inCloud) return hasResumableOwnKeyTask(run.state)
   return toText(generationTaskId) !== '' || (run.kind === 'video' && toText(generationRunId) !== '')
 }

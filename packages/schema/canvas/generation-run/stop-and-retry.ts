@@ -1,4 +1,5 @@
 import { readImageEdit } from '../../generation/image-edits'
+import type { GenerationMode } from '../../generation/media-requests'
 import type { JsonRecord } from '../../record-reading'
 import {
   createGenerationRunId,
@@ -11,12 +12,19 @@ import { hasGeneratedMediaResult } from '../media-node'
 import type { ImageGenerationData, ScriptData, VideoGenerationData } from '../node-data'
 import { isUpscaleRun, type MediaRun, type VideoRun } from './media-run'
 
-/** Orders again what the run was: an edit stays an edit and an upscale an upscale, each under the new run id. */
-export function createRetryPatch(run: MediaRun, queuedAt = new Date().toISOString()): ImageGenerationData & VideoGenerationData {
+/**
+ * Orders again what the run was: an edit stays an edit and an upscale an upscale, each under the new run id. `mode` is the one that the
+ * node shows by now.
+ */
+export function createRetryPatch(
+  run: MediaRun,
+  mode: GenerationMode,
+  queuedAt = new Date().toISOString(),
+): ImageGenerationData & VideoGenerationData {
   const { state } = run
   const runId = createGenerationRunId(run.node.id, queuedAt)
-  if (run.kind === 'video') return retryVideo(run, runId, queuedAt)
-  const order = { ...createNewRunPatch(runId, queuedAt), assetStoreError: undefined }
+  if (run.kind === 'video') return retryVideo(run, mode, runId, queuedAt)
+  const order = { ...createNewRunPatch(runId, queuedAt), generationMode: mode, assetStoreError: undefined }
   // The shape that is asked for is the edited picture's, whatever the node's next one is to have.
   if (readImageEdit(state.generationSource)) return { ...order, generationSource: { ...state.generationSource, generationRunId: runId } }
   return { ...order, generationAspectRatioId: state.aspectRatioId ?? state.generationAspectRatioId }
@@ -53,13 +61,13 @@ export function stoppedScriptGenerationPatch({ script }: ScriptData): JsonRecord
   }
 }
 
-function retryVideo(run: VideoRun, runId: string, queuedAt: string): VideoGenerationData {
+function retryVideo(run: VideoRun, mode: GenerationMode, runId: string, queuedAt: string): VideoGenerationData {
   const { state } = run
   if (isUpscaleRun(run)) {
     const generationSource = { ...state.generationSource, upscaleRunId: runId }
     return { ...createNewRunPatch(runId, queuedAt), generationMode: 'cloud', generationStage: 'enhancing', generationSource }
   }
-  const inCloud = state.generationMode === 'cloud'
+  const inCloud = mode === 'cloud'
   // The last price holds only for the same order.
   const isSameOrder =
     inCloud &&
@@ -67,6 +75,7 @@ function retryVideo(run: VideoRun, runId: string, queuedAt: string): VideoGenera
     state.generationCloudResolution === state.cloudResolution &&
     state.generationDurationSeconds === state.cloudDurationSeconds
   return createNewVideoRunPatch(runId, queuedAt, {
+    generationMode: mode,
     generationAspectRatioId: state.aspectRatioId,
     // The model that the node shows may have been picked automatically; a run of its own accord would take the default one.
     ...(inCloud && { generationCloudModelId: state.cloudModelId }),

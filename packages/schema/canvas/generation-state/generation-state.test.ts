@@ -3,7 +3,7 @@ import type { JsonRecord } from '../../record-reading'
 import { compareGenerationStateOrder } from '../../records/generation-state-order'
 import {
   canceledVideoGenerationPatch,
-  canDesktopUiCancelVideoBeforeSubmission,
+  canDesktopUiCancelBeforeSubmission,
   claimReconnectRecovery,
   createAssetMaterializationRetryPatch,
   createNewVideoRunPatch,
@@ -112,7 +112,7 @@ test('a resumed run is the same run, and no longer free to cancel', () => {
   const resumed = patched(lostConnection, createResumeRunPatch('node', lostConnection, NOW))
   expect(resumed).toMatchObject({ queuedAt: EARLIER, generationRunId: 'run', generationTaskId: 'task' })
   expect(isQueuedProviderTaskRecovery(resumed)).toBe(true)
-  expect(canDesktopUiCancelVideoBeforeSubmission(resumed)).toBe(false)
+  expect(canDesktopUiCancelBeforeSubmission(resumed)).toBe(false)
 })
 
 test.each<{ state: JsonRecord; isFree: boolean }>([
@@ -122,7 +122,7 @@ test.each<{ state: JsonRecord; isFree: boolean }>([
   { state: { generationSource: { mcpTaskId: 'task' }, generationOwner: 'desktop_ui' }, isFree: true },
   { state: { status: 'generating' }, isFree: false },
 ])('cancelling $state is free: $isFree', ({ state, isFree }) => {
-  expect(canDesktopUiCancelVideoBeforeSubmission({ status: 'queued', ...state })).toBe(isFree)
+  expect(canDesktopUiCancelBeforeSubmission({ status: 'queued', ...state })).toBe(isFree)
 })
 
 test.each([{}, { imageBlobHash: 'earlier' }])('late progress never overtakes the stop of an image with %o', (result) => {

@@ -10,8 +10,9 @@ export { getImageGenerationTaskData, withImageGenerationTaskData } from './image
 export { canFetchPaidResult, hasResumableOwnKeyTask, isEndOfTask, readTaskStanding, TASK_GONE, type TaskStanding } from './paid-result'
 export { claimReconnectRecovery, getTaskRecoveryPhase, type TaskRecoveryPhase } from './recovery-phase'
 export {
-  canDesktopUiCancelVideoBeforeSubmission,
+  canDesktopUiCancelBeforeSubmission,
   canDesktopUiExecuteGeneration,
+  isCloudTask,
   isDesktopMcpGeneration,
   isGenerationRunning,
   isQueuedProviderTaskRecovery,
@@ -25,6 +26,7 @@ export {
   createResumeRunPatch,
   createStoppedGenerationOrderPatch,
   type FrozenVideoSettings,
+  isEditInPlace,
   NO_FAILURE,
   stoppedImageGenerationPatch,
 } from './run-patches'

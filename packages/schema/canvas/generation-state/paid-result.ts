@@ -1,7 +1,7 @@
 import { forgetsMediaTasks } from '../../generation/own-key-providers'
 import { type JsonRecord, toText } from '../../record-reading'
 import { CLOUD_TRANSPORT_CODES } from './cloud-task-recovery'
-import { readProviderTaskId, RECOVERING_PROVIDER_STATUS } from './run-ownership'
+import { isCloudTask, readProviderTaskId, RECOVERING_PROVIDER_STATUS } from './run-ownership'
 
 /**
  * What is known of the task that a failed run has ordered. This decides every way on: the node's button, the task list, the batches,
@@ -49,10 +49,11 @@ export function readTaskStanding(state: JsonRecord): TaskStanding {
   const code = toText(state.generationErrorCode).toUpperCase()
   const told = toText(state.generationProviderStatus).toLowerCase()
   if (code === 'PROVIDER_SUBMISSION_UNKNOWN') return 'unclear'
-  if (ENDED.includes(told) || isEndOfTask(code)) return 'settled'
+  // A result of the user's own provider can be late at its address: that it is lost is told in place of the provider's status.
+  if (ENDED.includes(told) || (isCloudTask(state) && isEndOfTask(code))) return 'settled'
   const wasCutOff = code === 'DESKTOP_GENERATION_INTERRUPTED'
   const taskId = readProviderTaskId(state)
-  if (state.generationMode !== 'cloud') {
+  if (!isCloudTask(state)) {
     // A receipt has its id before the provider hears of anything: only what that has told since shows that it took the task.
     if (told === '' && (taskId === '' || taskId.startsWith(RECEIPT_PREFIX))) return wasCutOff ? 'unclear' : 'settled'
     return hasResumableOwnKeyTask(state) ? 'taken' : 'unclear'

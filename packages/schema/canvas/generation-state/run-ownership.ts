@@ -21,6 +21,11 @@ export function readProviderTaskId(state: JsonRecord): string {
   return toText(isDesktopMcpGeneration(state) ? state.generationProviderTaskId : state.generationTaskId)
 }
 
+/** Whether the cloud has the run's task. The node's mode may have been changed since, for its next run. */
+export function isCloudTask({ generationProvider, generationMode }: JsonRecord): boolean {
+  return (toText(generationProvider) || generationMode) === 'cloud'
+}
+
 export function isGenerationRunning({ status }: JsonRecord): boolean {
   return status === 'queued' || status === 'generating'
 }
@@ -36,8 +41,8 @@ export function isQueuedProviderTaskRecovery(state: JsonRecord): boolean {
   )
 }
 
-/** Whether stopping the video is still free. */
-export function canDesktopUiCancelVideoBeforeSubmission(state: JsonRecord): boolean {
+/** Whether stopping the run is still free. */
+export function canDesktopUiCancelBeforeSubmission(state: JsonRecord): boolean {
   if (!canDesktopUiExecuteGeneration(state)) return false
   if (state.status === 'queued') return !state.generationTaskId && !isQueuedProviderTaskRecovery(state)
   return state.status === 'generating' && state.generationCanCancelBeforeSubmission === true

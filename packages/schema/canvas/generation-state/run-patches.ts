@@ -1,7 +1,7 @@
 import { isRecord, type JsonRecord, toRecord, toText } from '../../record-reading'
 import { hasGeneratedMediaResult } from '../media-node'
 import type { ImageGenerationData, MediaGenerationState, VideoGenerationData } from '../node-data'
-import { isDesktopMcpGeneration, readProviderTaskId, RECOVERING_PROVIDER_STATUS } from './run-ownership'
+import { isCloudTask, isDesktopMcpGeneration, readProviderTaskId, RECOVERING_PROVIDER_STATUS } from './run-ownership'
 
 // Each is laid over a node's generation state. A field that is named without a value is removed.
 
@@ -88,6 +88,7 @@ export function createResumeRunPatch(windowId: string, state: JsonRecord, now = 
     status: 'queued',
     queuedAt,
     generationRunId: toText(state.generationRunId) || createGenerationRunId(windowId, queuedAt),
+    generationMode: isCloudTask(state) ? 'cloud' : 'local_byok',
     generationStage: 'submitted',
     generationProviderStatus: RECOVERING_PROVIDER_STATUS,
     // An agent's run becomes the interface's, or nobody would take it from the queue.
@@ -107,11 +108,15 @@ export function stoppedImageGenerationPatch(state: JsonRecord, now?: string): Im
 }
 
 /** The node is again what it was before an edit in place was ordered: with its prompt, and with how its picture was made. */
-function takeBackEditOrder({ beforeEdit, generationSource, generationRunId }: JsonRecord): ImageGenerationData {
-  if (!isRecord(beforeEdit) || toRecord(generationSource).generationRunId !== generationRunId) return {}
-  const before = Object.entries(beforeEdit).map(([key, value]) => [key, value ?? undefined])
+function takeBackEditOrder(state: JsonRecord): ImageGenerationData {
+  if (!isEditInPlace(state)) return {}
+  const before = Object.entries(toRecord(state.beforeEdit)).map(([key, value]) => [key, value ?? undefined])
   return { ...Object.fromEntries(before), beforeEdit: undefined }
 }
+
+/** Whether the node's run is an edit of the very picture that the node shows. */
+export const isEditInPlace = ({ beforeEdit, generationSource, generationRunId }: JsonRecord): boolean =>
+  isRecord(beforeEdit) && toRecord(generationSource).generationRunId === generationRunId
 
 /** The run id changes, so that nothing that still arrives for the run is taken. An earlier video stays on show. */
 export function canceledVideoGenerationPatch(data: JsonRecord, runId?: string, now = new Date().toISOString()): VideoGenerationData {
