@@ -22,6 +22,7 @@ import {
   VIDEO_PROMPT_POLISH_SYSTEM_PROMPT,
 } from '#schema/prompts/video-prompt-polish'
 import { isRecord, readString, toRecord, toSnakeCase, toText } from '#schema/record-reading'
+import { settleAssetNames } from '#schema/scripts/settle-asset-names'
 import { buildVideoPromptOptimizationRequest, VIDEO_PROMPT_OPTIMIZATION_SYSTEM_PROMPT } from '#schema/scripts/video-prompt-optimization'
 import { prepareVideoPromptSourceInput } from '#schema/scripts/video-prompt-source'
 import { readSpreadsheetColumnMapping } from '../../text-models'
@@ -52,7 +53,7 @@ export async function generateCloudScript(
   return {
     ...receiptOf(task, modelId),
     generatedAt: new Date().toISOString(),
-    script: readGeneratedScript(task.outputJson),
+    script: settleAssetNames(readGeneratedScript(task.outputJson), request.sourceText || request.prompt),
     ...(request.responseMode === 'script_shot_grouping' && { shotGroupingPlan: readScriptShotGroupingPlan(task.outputJson) }),
   }
 }

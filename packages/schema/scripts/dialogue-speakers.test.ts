@@ -5,6 +5,7 @@ import {
   detectOrphanScriptAssets,
   resolveScriptDialogueSpeakers,
   resolveScriptShotSpeakers,
+  resolveVideoSpeakers,
 } from './dialogue-speakers'
 import { createSampleAsset } from './sample-assets'
 import { createRainNightScript, createSampleScript, createSampleShot } from './sample-scripts'
@@ -55,6 +56,18 @@ test('the segments of a unit name their speakers beside the line', () => {
   expect(unit?.timelineSegments?.[1]).toMatchObject({ speakerName: '陈伯' })
   const speakers = unit && resolveScriptShotSpeakers({ characters }, unit).speakingCharacters
   expect(speakers).toEqual([{ entityId: 'entity-chen', name: '陈伯', scriptAssetId: 'chen' }])
+})
+
+test('a unit that begins with the narrator has the voices of its other rows, also where only the plan knows who speaks', () => {
+  const rows = [
+    createSampleShot({ index: 1, dialogueOrNarration: '旁白：那一夜。', speechMode: 'narration' }),
+    createSampleShot({ index: 2, dialogueOrNarration: '开门。', speechMode: 'dialogue' }),
+  ]
+  const unit = mergeGeneratedScriptShots(rows, [{ sourceShotIndex: 2, speechMode: 'dialogue', speakerName: '陈伯' }])!.shot
+  const speakersOf = (speech: string | undefined) =>
+    resolveVideoSpeakers({ characters }, unit, speech, unit.speechMode ?? 'none').speakingCharacters.map(({ entityId }) => entityId)
+  expect(speakersOf(unit.dialogueOrNarration)).toEqual(['entity-chen'])
+  expect(speakersOf('旁白：改过的话。')).toEqual([])
 })
 
 test('an audit tells speakers without a character and assets that no shot uses', () => {

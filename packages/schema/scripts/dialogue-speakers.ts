@@ -106,6 +106,17 @@ export function resolveScriptShotSpeakers(
   }
 }
 
+/** The same for what its video says, which may have been edited since. Only the shot knows who says a line without a speaker. */
+export function resolveVideoSpeakers(
+  script: Pick<GeneratedScript, 'characters'>,
+  shot: GeneratedScriptShot,
+  speech: string | undefined,
+  speechMode: ScriptSpeechMode,
+): ScriptSpeakerResolution {
+  const isOwn = shot.timelineSegments?.length && toText(speech) === toText(shot.dialogueOrNarration) && speechMode !== 'none'
+  return isOwn ? resolveScriptShotSpeakers(script, shot) : resolveScriptDialogueSpeakers(castOfShot(script, shot), speech, speechMode)
+}
+
 /** The speakers of the script for whom no character stands ready. */
 export function detectMissingSpeakerAssets(script: GeneratedScript): string[] {
   const speeches = script.shots.flatMap((shot) => [

@@ -12,8 +12,7 @@ import { escapePattern } from '../../prompts/prompt-text'
 import { extractDialogueFromVideoPrompt } from '../../prompts/video-prompt-layout'
 import { type JsonRecord, readEnum, readString, toRecord, toText, toTexts } from '../../record-reading'
 import type { WorldBundle } from '../../records/world'
-import { castOfShot } from '../../scripts/character-forms'
-import { resolveScriptDialogueSpeakers } from '../../scripts/dialogue-speakers'
+import { resolveScriptDialogueSpeakers, resolveVideoSpeakers } from '../../scripts/dialogue-speakers'
 import type { CanvasDocument, CanvasWindow } from '../canvas-document'
 import { findVideoSourceShot } from './source-shot'
 
@@ -47,7 +46,7 @@ export function resolveVideoSpeakingCharacters(data: JsonRecord, document: Canva
   const source = findVideoSourceShot(data, document)
   if (!source) return resolveFreeSpeakers(data, document, world)
   const { dialogue, speechMode } = readSpeech(data, source.shot)
-  return { ...resolveScriptDialogueSpeakers(castOfShot(source.script, source.shot), dialogue, speechMode), speechMode }
+  return { ...resolveVideoSpeakers(source.script, source.shot, dialogue, speechMode), speechMode }
 }
 
 /** A prompt that the user wrote says all; otherwise the stored context counts first. */
