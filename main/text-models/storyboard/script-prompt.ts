@@ -30,6 +30,9 @@ const PRODUCTION_RULES = [
   'Write no video prompts in this pass: every finalPrompt is "" and every finalPromptStatus is "pending". A later pass writes each prompt from the approved row, the boundaries of the neighboring shots, and the structured references.',
 ]
 
+const CAMERA_STYLE =
+  "The World's cameraStyle tells how camera and action move in this film. Let each shot's own camera and action fields follow it: the clips are made without it."
+
 const LANGUAGE_RULE = {
   zh: 'Required output language: Chinese. Write every natural-language field in Chinese without mixing languages, and use no English camera, light, or motion terms.',
   en: 'Required output language: English. Write every natural-language field in English without mixing languages.',
@@ -72,6 +75,7 @@ export function buildScriptPrompt(request: ScriptGenerationRequest): string {
     ...(request.responseMode === 'text_storyboard_table' ? [STORYBOARD_ONLY] : ASSET_RULES),
     unit.rule,
     ...PRODUCTION_RULES,
+    ...(request.worldContext?.cameraStyle ? [CAMERA_STYLE] : []),
     LANGUAGE_RULE[detectScriptStoryboardLanguage({ locale: request.locale, sourceText, prompt: instruction })],
     ...CLOSING_RULES,
   ]
