@@ -21,6 +21,8 @@ export interface VolcengineAssetLibrarySummary extends VolcengineAssetLibraryPla
   scopeId: string | null
   configured: boolean
   safeStorageAvailable: boolean
+  /** The library fetches images only from public addresses, which the studio's cloud gives them. */
+  hasUploadService: boolean
   accessStatus: LibraryTestStatus | 'untested'
   lastCheckedAt: string | null
   updatedAt: string | null

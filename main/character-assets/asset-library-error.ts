@@ -20,6 +20,16 @@ export function isDefinitiveAssetFailure(failure: unknown): boolean {
   return failure instanceof VolcengineAssetLibraryError && REFUSED_STATUSES.includes(failure.code ?? '')
 }
 
+/** The library won't take the image as it is. What concerns the account or the moment passes. */
+export function isRefusedRequest(failure: unknown): boolean {
+  return failure instanceof VolcengineAssetLibraryError && [400, 413, 415, 422].includes(failure.statusCode ?? 0)
+}
+
+/** The group was deleted in the service's console. */
+export function isMissingGroup(failure: unknown): boolean {
+  return failure instanceof VolcengineAssetLibraryError && (failure.statusCode === 404 || /notfound|notexist/i.test(failure.code ?? ''))
+}
+
 export function normalizeLibraryTestError(failure: unknown): { status: LibraryTestStatus; message: string } {
   const message = failure instanceof Error ? failure.message : 'Connection failed.'
   const { code = '', statusCode }: Partial<VolcengineAssetLibraryError> = failure instanceof VolcengineAssetLibraryError ? failure : {}

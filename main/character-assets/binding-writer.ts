@@ -31,9 +31,14 @@ export class BindingWriter {
     return this.#bindings.getVolcengineCharacterBinding(this.#scopeId, this.#image.characterId)
   }
 
-  /** Returns the binding that counts now. */
-  write(status: VolcengineAssetBinding['status'], { groupId, assetId }: LibraryAsset, errorMessage?: string): VolcengineCharacterBinding {
+  /** Returns the binding that counts now: none once the user has unlinked the character. */
+  write(
+    status: VolcengineAssetBinding['status'],
+    { groupId, assetId }: LibraryAsset,
+    errorMessage?: string,
+  ): VolcengineCharacterBinding | null {
     const current = this.read()
+    if (!current && this.#seen) return null
     // The user has bound an asset by hand, or a later image is being registered.
     if (
       current &&

@@ -1,5 +1,6 @@
 import type { CharacterImage, ShownCharacterBinding } from '#bridge/volcengine-assets'
 import type { VolcengineCharacterBinding } from '#schema/records/character-binding'
+import { isRefusedRequest } from './asset-library-error'
 import { isCurrentActiveBinding, resolveRegistrationInput } from './character-images'
 import { type CharacterAssetDeps, CharacterRegistrar } from './character-registrar'
 
@@ -11,6 +12,9 @@ export class VolcengineCharacterAssetManager {
   readonly #deps: CharacterAssetDeps
   readonly #registrar: CharacterRegistrar
   readonly #pendingTargets = new Map<string, [worldId?: string, characterId?: string]>()
+  /** When the library refused an image before it had an asset of its own, by scope and image. */
+  readonly #refusals = new Map<string, string>()
+  #askedAgainAt = ''
   #unsubscribe: (() => void) | null = null
   #rescanTimer: NodeJS.Timeout | undefined
 
@@ -46,12 +50,19 @@ export class VolcengineCharacterAssetManager {
     }, QUIET_MS)
   }
 
+  /** The user wants to know whether what was refused is taken now. */
+  askAgain(): void {
+    this.#askedAgainAt = new Date().toISOString()
+    this.scheduleRescan()
+  }
+
   /** Null for a character without an image. While the library isn't known to work, nothing is registered. */
   async ensureCharacter(worldId: string, characterId: string): Promise<ShownCharacterBinding | null> {
-    const { scopeId, accessStatus } = await this.#deps.library.getSummary()
+    const { scopeId, accessStatus, hasUploadService } = await this.#deps.library.getSummary()
     const image = resolveRegistrationInput(this.#deps.store.worlds.getWorld(worldId), characterId)
     if (!image) return null
-    return scopeId && accessStatus === 'available' ? this.#ensure(scopeId, image) : this.currentOrForeignBinding(scopeId, characterId)
+    const canRegister = hasUploadService && accessStatus === 'available'
+    return scopeId && canRegister ? this.#ensure(scopeId, image) : this.currentOrForeignBinding(scopeId, characterId)
   }
 
   currentOrForeignBinding(scopeId: string | null, characterId: string): ShownCharacterBinding | null {
@@ -73,10 +84,24 @@ export class VolcengineCharacterAssetManager {
     await Promise.allSettled(images.map((image) => this.#ensure(scopeId, image)))
   }
 
-  async #ensure(scopeId: string, image: CharacterImage): Promise<VolcengineCharacterBinding> {
+  async #ensure(scopeId: string, image: CharacterImage): Promise<VolcengineCharacterBinding | null> {
     const binding = this.#deps.store.providerAssetBindings.getVolcengineCharacterBinding(scopeId, image.characterId)
     // The asset of a real person is never replaced unasked.
     if (binding && (isCurrentActiveBinding(binding, image) || binding.characterType === 'real_person')) return binding
-    return this.#registrar.register(image)
+    const key = `${scopeId}:${image.blobHash}`
+    if (await this.#isRefused(binding, image, this.#refusals.get(key))) return binding
+    return this.#registrar.register(image).catch((failure: unknown) => {
+      if (isRefusedRequest(failure)) this.#refusals.set(key, new Date().toISOString())
+      throw failure
+    })
+  }
+
+  /** A refused image would leave one more copy in the library with every change. It is tried again with other credentials. */
+  async #isRefused(binding: VolcengineCharacterBinding | null, { blobHash }: CharacterImage, refusedAt = ''): Promise<boolean> {
+    const asset = binding?.asset
+    const wasJudged = asset?.blobHash === blobHash && asset.status === 'failed' && asset.externalAssetId !== null
+    const last = wasJudged && asset.updatedAt > refusedAt ? asset.updatedAt : refusedAt
+    if (!last || last < this.#askedAgainAt) return false
+    return last >= ((await this.#deps.library.getSummary()).updatedAt ?? '')
   }
 }

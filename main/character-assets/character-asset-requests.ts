@@ -15,7 +15,7 @@ export function volcengineAssetRequests(deps: CharacterAssetDeps, manager: Volce
     getLibrary: () => library.getSummary(),
     configureLibrary: answer(libraryCredentialsInput, async (credentials) => {
       await configureLibrary(deps, credentials)
-      manager.scheduleRescan()
+      manager.askAgain()
       return library.getSummary()
     }),
     async clearLibrary() {
@@ -25,7 +25,7 @@ export function volcengineAssetRequests(deps: CharacterAssetDeps, manager: Volce
     async testLibrary() {
       const result = await new VolcengineAssetLibraryClient(await library.getConfig(), network).testAccess()
       await library.recordTest(result)
-      if (result.ok) manager.scheduleRescan()
+      if (result.ok) manager.askAgain()
       return result
     },
     getCharacterBinding: answer(readCharacterId, async (characterId) => {

@@ -4,7 +4,7 @@ import type { VolcengineCharacterBinding } from '#schema/records/character-bindi
 import type { AssetLibraryConfig, AssetLibrarySettings } from '../provider-keys'
 import type { LocalStore } from '../store'
 import { type LibraryNetwork, VolcengineAssetLibraryClient } from './asset-library-client'
-import { isDefinitiveAssetFailure } from './asset-library-error'
+import { isDefinitiveAssetFailure, isMissingGroup } from './asset-library-error'
 import { BindingWriter, type LibraryAsset } from './binding-writer'
 import { boundAssetId, requireCurrentCharacterAsset } from './character-images'
 
@@ -26,7 +26,8 @@ export class CharacterRegistrar {
     this.#deps = deps
   }
 
-  async register(image: CharacterImage): Promise<VolcengineCharacterBinding> {
+  /** Null when the user has unlinked the character meanwhile. */
+  async register(image: CharacterImage): Promise<VolcengineCharacterBinding | null> {
     const { store, library } = this.#deps
     requireCurrentCharacterAsset(store.worlds.getWorld(image.worldId), image)
     const config = await library.getConfig()
@@ -54,12 +55,10 @@ export class CharacterRegistrar {
 
     writer.write('pending', known)
     try {
-      known.groupId = await this.#ensureScopeGroup(config, client)
-      const name = providerAssetName(config.scopeId, image.blobHash)
-      known.assetId = await client.findAssetByExactName(known.groupId, name)
-      known.assetId ??= await client.createAsset(known.groupId, await this.#publish(image.blobHash), name)
+      const placed = await this.#placeAsset(config, client, image.blobHash)
+      Object.assign(known, placed)
       writer.write('processing', known)
-      await client.waitUntilActive(known.assetId)
+      await client.waitUntilActive(placed.assetId)
       return known
     } catch (failure) {
       const isOpen = known.assetId !== null && !isDefinitiveAssetFailure(failure)
@@ -69,6 +68,21 @@ export class CharacterRegistrar {
         failure instanceof Error ? failure.message : 'Volcengine asset registration failed.',
       )
       throw failure
+    }
+  }
+
+  async #placeAsset(config: AssetLibraryConfig, client: VolcengineAssetLibraryClient, blobHash: string) {
+    const name = providerAssetName(config.scopeId, blobHash)
+    let address: string | undefined
+    const place = async (groupId: string) => {
+      const found = await client.findAssetByExactName(groupId, name)
+      return { groupId, assetId: found ?? (await client.createAsset(groupId, (address ??= await this.#publish(blobHash)), name)) }
+    }
+    try {
+      return await place(await this.#ensureScopeGroup(config, client))
+    } catch (failure) {
+      if (!config.groupId || !isMissingGroup(failure)) throw failure
+      return place(await this.#ensureScopeGroup({ ...config, groupId: null }, client))
     }
   }
 

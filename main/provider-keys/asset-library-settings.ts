@@ -4,6 +4,7 @@ import type {
   VolcengineAssetLibrarySummary,
   VolcengineAssetLibraryTestResult,
 } from '#bridge/volcengine-assets'
+import { cloudAddressSetting } from '../platform/build-settings'
 import type { KeyDocument } from './key-document'
 import type { KeyFile } from './key-file'
 import { type KeySources, lookUpProvider } from './provider-lookup'
@@ -49,6 +50,7 @@ export class AssetLibrarySettings {
       scopeId: library?.scopeId ?? null,
       configured: library !== undefined,
       safeStorageAvailable: await this.#sources.secrets.isAvailable(),
+      hasUploadService: this.#hasUploadService,
       ...normalizeLibraryPlace(library ?? {}),
       accessStatus: library?.accessStatus ?? 'untested',
       lastCheckedAt: library?.lastCheckedAt ?? null,
@@ -59,7 +61,12 @@ export class AssetLibrarySettings {
   /** The scope in which characters are registered without being asked for. The keychain is left alone while there is none. */
   async getAvailableScopeId(): Promise<string | null> {
     const { providers } = await this.#file.readStore()
-    return providers.volcengine?.assetLibrary?.accessStatus === 'available' ? (await this.getSummary()).scopeId : null
+    const isAvailable = this.#hasUploadService && providers.volcengine?.assetLibrary?.accessStatus === 'available'
+    return isAvailable ? (await this.getSummary()).scopeId : null
+  }
+
+  get #hasUploadService(): boolean {
+    return Boolean(cloudAddressSetting(this.#sources.env))
   }
 
   async getConfig(): Promise<AssetLibraryConfig> {

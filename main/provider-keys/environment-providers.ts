@@ -7,14 +7,19 @@ import { cleanString, firstCleanString, providerBaseUrl, volcengineProfileId } f
 
 export type Environment = Readonly<Record<string, string | undefined>>
 
-/** Nothing when the provider's key isn't set. Throws for an address that isn't usable. */
+/** Nothing when the provider's key isn't set. Throws for an address that isn't usable, naming its variable. */
 export function readEnvProvider(provider: LocalByokProviderId, env: Environment): UsableProvider | undefined {
   const given: Record<string, string | undefined> = {}
-  for (const [field, names] of Object.entries<readonly string[]>(OWN_KEY_PROVIDERS[provider].variables)) {
+  const variables = Object.entries<readonly string[]>(OWN_KEY_PROVIDERS[provider].variables)
+  for (const [field, names] of variables) {
     given[field] = firstCleanString(...names.map((name) => env[name]))
   }
   const { apiKey, videoApiKey, videoBaseUrl } = given
   if (!apiKey) return undefined
+  for (const [field, names] of variables.filter(([name]) => /baseUrl$/i.test(name))) {
+    if (given[field] && !/^https?:\/\/[^/]/i.test(given[field]))
+      throw new Error(`${names.find((name) => cleanString(env[name]))} must be an absolute http(s) URL.`)
+  }
   return {
     apiKey,
     ...normalizeSettings(provider, given),

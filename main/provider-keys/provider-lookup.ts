@@ -40,12 +40,12 @@ export async function lookUpProvider(
   capability?: ByokCapability,
 ): Promise<ProviderLookup> {
   const { stored, environment } = candidates(sources, provider, capability)
-  if (!stored?.encryptedApiKey) return { usable: environment }
+  if (!stored?.encryptedApiKey) return { usable: environment?.() }
   try {
     const apiKey = await sources.secrets.decryptStoredSecret(stored.encryptedApiKey, OWN_KEY_PROVIDERS[provider].keyLabel)
     return { stored, usable: { ...stored, apiKey } }
   } catch (failure) {
-    return { stored, usable: environment, failure }
+    return { stored, usable: environment?.(), failure }
   }
 }
 
@@ -58,17 +58,18 @@ export async function requireProvider(sources: KeySources, provider: LocalByokPr
   return { ...completeSettings(provider, usable), apiKey, videoApiKey, videoBaseUrl }
 }
 
+/** The environment is read only where it counts: a mistyped address there mustn't hide a saved key. */
 function candidates({ document, env }: KeySources, provider: LocalByokProviderId, capability?: ByokCapability) {
   if (provider === 'kie') {
     const medium = capability === 'video' ? capability : 'image'
-    return { stored: kieProviderForCapability(document, medium), environment: kieEnvironmentForCapability(document, env, medium) }
+    return { stored: kieProviderForCapability(document, medium), environment: () => kieEnvironmentForCapability(document, env, medium) }
   }
   if (provider === 'openrouter' && isMediaCapability(capability)) {
     return { stored: document.providers[MEDIA_SLOTS.openrouter[capability]] ?? undefined }
   }
   return {
     stored: document.providers[provider],
-    environment: isProviderDisabled(document, provider) ? undefined : readEnvProvider(provider, env),
+    environment: () => (isProviderDisabled(document, provider) ? undefined : readEnvProvider(provider, env)),
   }
 }
 

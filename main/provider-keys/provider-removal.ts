@@ -22,6 +22,8 @@ export async function removeProvider(
     await receipts.clear(capability, provider)
     if (isMediaCapability(capability)) {
       providers[MEDIA_SLOTS[provider][capability]] = null
+      // Nothing reads the record that both shared any more, and it holds the key.
+      if (provider === 'kie' && providers.kieImage === null && providers.kieVideo === null) delete providers.kie
       return
     }
     for (const slot of Object.values(MEDIA_SLOTS[provider])) providers[slot] = provider === 'kie' ? undefined : null

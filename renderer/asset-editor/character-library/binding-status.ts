@@ -7,7 +7,7 @@ export interface LibraryState {
 }
 
 export function isLibraryAvailable(library: LibraryState['library']): boolean {
-  return library?.configured === true && library.accessStatus === 'available'
+  return library?.configured === true && library.accessStatus === 'available' && library.hasUploadService !== false
 }
 
 /** Whether the character or its image has changed since it was bound. */
@@ -31,5 +31,6 @@ export function resolveLibraryHint({ library, binding }: LibraryState) {
   if (!library?.profileId) return 'configureArkFirstHint'
   if (binding && binding.status !== 'foreign_account') return null
   if (!library.configured) return 'manualOnlyHint'
+  if (library.hasUploadService === false) return 'uploadServiceMissingHint'
   return library.accessStatus === 'available' ? null : (`libraryAccessHint.${library.accessStatus}` as const)
 }

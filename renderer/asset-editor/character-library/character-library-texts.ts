@@ -42,6 +42,11 @@ export const characterLibraryTexts = {
           zh: '要绑定该角色，请先在设置中填写素材库凭证。',
           ja: 'このキャラクターを連携するには、設定でライブラリの認証情報を追加してください。',
         },
+        uploadServiceMissingHint: {
+          en: 'It can’t be registered automatically: the upload service isn’t set up (TOVAN_CLOUD_API_URL).',
+          zh: '无法自动登记：上传服务尚未设置（TOVAN_CLOUD_API_URL）。',
+          ja: '自動では登録できません。アップロードサービスが未設定です（TOVAN_CLOUD_API_URL）。',
+        },
         realPersonHint: {
           en: 'A real person must have given consent in the Volcengine console.',
           zh: '真人形象须先在火山引擎控制台完成本人授权。',

@@ -229,6 +229,11 @@ export const providerTexts = {
         },
         configured: { en: 'Set up', zh: '已配置', ja: '設定済み' },
         optional: { en: 'Optional', zh: '可选', ja: '任意' },
+        uploadServiceMissing: {
+          en: 'No character can be registered: the upload service, from which Volcengine fetches the images, isn’t set up (TOVAN_CLOUD_API_URL).',
+          zh: '目前无法登记角色：火山引擎需从上传服务获取图片，而该服务尚未设置（TOVAN_CLOUD_API_URL）。',
+          ja: 'キャラクターを登録できません。Volcengineが画像を取得するアップロードサービスが未設定です（TOVAN_CLOUD_API_URL）。',
+        },
         configureArkFirst: { en: 'Save the Ark API key first.', zh: '请先保存方舟 API 密钥。', ja: '先にArk APIキーを保存してください。' },
         environmentArkHint: {
           en: 'The Ark key comes from the environment. Save it here to set up the library.',

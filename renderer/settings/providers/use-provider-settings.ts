@@ -35,14 +35,24 @@ export function useProviderSettings(initialCapability: ByokCapability) {
   const routing = routingQuery.data ?? defaultProviderRouting
   const summaries = useQuery({
     queryKey: [...byokQueryKey, 'settings-providers', capability],
-    queryFn: () => Promise.all(ROUTABLE_PROVIDERS[capability].map((id) => byok!.getProvider(id, capability))),
+    // Each by itself: one that can't be read mustn't hide the others.
+    queryFn: () =>
+      Promise.all(
+        ROUTABLE_PROVIDERS[capability].map((id) =>
+          byok!.getProvider(id, capability).then(
+            (summary) => ({ id, summary, failure: undefined }),
+            (failure: unknown) => ({ id, summary: undefined, failure }),
+          ),
+        ),
+      ),
     enabled: byok !== undefined,
   })
   if (!selected && routingQuery.data) setSelected(routing[capability])
 
   const provider = selected ?? routing[capability]
   const editKey = `${capability}:${provider}`
-  const summaryOf = (id: LocalByokProviderId) => summaries.data?.find((summary) => summary.provider === id)
+  const readingOf = (id: LocalByokProviderId) => summaries.data?.find((reading) => reading.id === id)
+  const summaryOf = (id: LocalByokProviderId) => readingOf(id)?.summary
   const form = providerForm(provider, capability, summaryOf(provider), edits[editKey])
 
   const runner = useMutation({
@@ -65,7 +75,7 @@ export function useProviderSettings(initialCapability: ByokCapability) {
   return {
     available: byok !== undefined,
     loading: summaries.isLoading || routingQuery.isLoading,
-    loadError: summaries.error ?? routingQuery.error,
+    loadError: readingOf(provider)?.failure ?? summaries.error ?? routingQuery.error,
     routing,
     form,
     editKey,

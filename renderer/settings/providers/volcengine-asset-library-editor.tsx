@@ -4,7 +4,7 @@ import type { ProviderSource } from '#schema/generation/provider-settings'
 import { Badge, Button, Field, Input } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
 import { byokQueryKey } from '../../generation-controls'
-import { type Feedback, FeedbackLine } from '../feedback-line'
+import { type Feedback, FeedbackLine, Notice } from '../feedback-line'
 import { CardHeading } from '../settings-card'
 import { ClearAction } from './clear-action'
 import { describeProviderFailure } from './provider-failures'
@@ -81,6 +81,7 @@ export function VolcengineAssetLibraryEditor({ arkConfigured, arkConfigurationSo
         description={t(`${TEXTS}.description`)}
         badge={<Badge tone={configured ? 'brand' : 'neutral'}>{t(configured ? `${TEXTS}.configured` : `${TEXTS}.optional`)}</Badge>}
       />
+      {library.data?.hasUploadService === false && <Notice>{t(`${TEXTS}.uploadServiceMissing`)}</Notice>}
       {!arkConfigured && <p className="text-xs text-fg-muted">{t(`${TEXTS}.configureArkFirst`)}</p>}
       {arkConfigured && arkConfigurationSource === 'env' && <p className="text-xs text-fg-muted">{t(`${TEXTS}.environmentArkHint`)}</p>}
       {opened && canConfigure ? (
