@@ -21,6 +21,7 @@ export interface WorkspaceRelocation {
 
 const RELOCATION_KEY = 'local_workspace.pending_relocation.v1'
 const RECOVERY_STATE_KEY = 'local_workspace.recovery_state.v1'
+const WRITTEN_FILES_PREFIX = 'local_workspace.written_files.v1:'
 const UPGRADE_BACKUP_KEY = 'local_workspace.upgrade_backup.v1'
 
 const ACCOUNT_DIRECTORY_PREFIX = 'local_workspace.account_directory.v1:'
@@ -166,6 +167,16 @@ export class WorkspaceFolders {
 
   setWorkspaceRecoveryState(state: JsonRecord | null): void {
     this.#store(RECOVERY_STATE_KEY, state)
+  }
+
+  /** By their hashes, the files that the studio has written into the project's folder last, each with its node. Null when it isn't known. */
+  getWrittenFiles(projectId: string): Record<string, string> | null {
+    const stored = this.#settings.getJson(WRITTEN_FILES_PREFIX + projectId)
+    return isRecord(stored) ? Object.fromEntries(Object.entries(stored).map(([hash, nodeId]) => [hash, String(nodeId)])) : null
+  }
+
+  setWrittenFiles(projectId: string, files: Record<string, string>): void {
+    this.#settings.setJson(WRITTEN_FILES_PREFIX + projectId, files)
   }
 
   getWorkspaceUpgradeBackup(): string | null {

@@ -27,7 +27,12 @@ export async function inspectDocumentFile(path: string, written: WrittenDocument
 /** The hash of each document's file. Stored documents never change, and the scan that follows a save meets the same one again. */
 const knownHashes = new WeakMap<object, string>()
 
-export async function writeDocumentFile(path: string, document: object, present: WrittenDocument | undefined): Promise<WrittenDocument> {
+export async function writeDocumentFile(
+  path: string,
+  document: object,
+  present: WrittenDocument | undefined,
+  onWrite?: (hash: string) => void,
+): Promise<WrittenDocument> {
   const asPresent = ({ hash, sizeBytes, modifiedAtMs }: WrittenDocument) => ({ hash, sizeBytes, modifiedAtMs })
   if (present && present.hash === knownHashes.get(document)) return asPresent(present)
   const bytes = Buffer.from(serializeJson(document))
@@ -36,6 +41,7 @@ export async function writeDocumentFile(path: string, document: object, present:
   if (present?.hash === hash) return asPresent(present)
   if (present?.storedAs === hash)
     return { hash: present.hash, sizeBytes: present.sizeBytes, modifiedAtMs: present.modifiedAtMs, storedAs: hash }
+  onWrite?.(hash)
   await replaceFile(path, bytes)
   return { hash, ...stampOf(await lstat(path)) }
 }

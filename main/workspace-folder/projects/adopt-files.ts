@@ -89,7 +89,7 @@ export async function adoptProjectFiles(
 
   // Nothing is awaited from here on, so no other save comes between this reading and this writing.
   const stored = store.canvas.getCanvasDocument(projectId) ?? createEmptyDocument('solo')
-  const merge = new FileMerge(stored, [...entries.values()], missing)
+  const merge = new FileMerge(stored, [...entries.values()], missing, store.workspaces.getWrittenFiles(projectId) ?? {})
   for (const file of changed) {
     try {
       merge.take(file)

@@ -192,8 +192,10 @@ async function keepForeignCanvas(context: FolderContext, { directory, manifest }
   const written = context.writtenDocuments.get(identity)
   if (written?.hash === canvas.hash || hasStamp(canvas, context.baseline.get(directory)?.entries.get(canvasFileName))) return
   const savedAt = context.store.repositories.canvasDocuments.getVersion(projectId)?.updatedAt
-  // The studio's own last write before it was killed is in no baseline either.
-  const isForeign = written !== undefined || (savedAt !== undefined && canvas.modifiedAtMs > Date.parse(savedAt))
+  // The studio's own last write before it was killed is in no baseline either. Times tell little: a copy that is put back keeps its own.
+  const own = context.store.workspaces.getWrittenFiles(projectId)
+  const isForeign =
+    written !== undefined || (own ? !(canvas.hash in own) : savedAt !== undefined && canvas.modifiedAtMs > Date.parse(savedAt))
   const document = isForeign ? await canvas.read() : undefined
   if (isCanvasDocument(document) && hasCanvasProjectContentChanged(context.store.canvas.peekCanvasDocument(projectId), document)) {
     await keepLosingVersion(join(directory, canvasFileName), document, 'folder')

@@ -29,8 +29,19 @@ export class FileMerge {
   readonly #entries: Map<string, ProjectAsset>
   readonly #missing: Set<ProjectAsset>
 
-  /** `missing` are those of the entries whose files are gone. */
-  constructor(document: JsonRecord, entries: readonly ProjectAsset[], missing: readonly ProjectAsset[]) {
+  readonly #written: Readonly<Record<string, string>>
+
+  /**
+   * `missing` are those of the entries whose files are gone. `written` names the nodes of texts that the studio has written itself and
+   * perhaps not indexed any more, by their hashes.
+   */
+  constructor(
+    document: JsonRecord,
+    entries: readonly ProjectAsset[],
+    missing: readonly ProjectAsset[],
+    written: Readonly<Record<string, string>> = {},
+  ) {
+    this.#written = written
     this.#document = document
     this.#before = new Map(listNodes(document).map((node) => [node.id, node]))
     this.#nodes = new Map(this.#before)
@@ -46,6 +57,9 @@ export class FileMerge {
     if (entry && (!content || (node && [entry.blobHash, contentHashOf(node, file.kind)].includes(file.blobHash)))) {
       return this.#index(file, entry.windowId, entry.sourceTitle)
     }
+    const writer = this.#written[file.blobHash]
+    if (writer && (entry ? entry.windowId === writer : !this.#hasFile(writer, file.kind)))
+      return this.#index(file, writer, entry?.sourceTitle)
     if (!content || (!entry && (this.#takeRenamed(file) || this.#takeExported(file)))) return
     const isOnlyChange = entry && contentHashOf(this.#before.get(entry.windowId), file.kind) === entry.blobHash
     this.#entries.delete(relativePath)

@@ -4,11 +4,21 @@ import { isEqual } from '#schema/is-equal'
 import { isCanvasDocument } from '#schema/canvas/read-canvas-document'
 import type { JsonRecord } from '#schema/record-reading'
 import { hasCanvasProjectContentChanged } from '#schema/records/canvas-document'
-import { canvasFileName, classifyProjectFile, type ProjectManifest, projectManifestName, replaceFile, serializeJson } from '../formats'
+import {
+  canvasFileName,
+  classifyProjectFile,
+  isMediaKind,
+  type ProjectAsset,
+  type ProjectManifest,
+  projectManifestName,
+  replaceFile,
+  serializeJson,
+} from '../formats'
 import { keepLosingVersion, writeDocumentFile } from '../mirror/document-files'
 import { followEntityName, provideEntityFolder } from '../mirror/entity-folders'
 import { entityIdentity } from '../scanning/capture'
 import type { FolderContext } from '../service/folder-context'
+import { contentHashOf, listFileKinds, listNodes } from './node-content'
 import { writeNodeFiles } from './node-files'
 import { isCanvasEditedOutside, openProjectFolder, type ProjectFolder } from './project-folder'
 import { exportProjectVideoVersions } from './video-versions'
@@ -60,15 +70,38 @@ export async function writeCanvas(
     manifest.name = sharedName
   if (document && !isCanvasEditedOutside(context, folder)) {
     await keepUnseenCanvas(context, folder, document)
+    noteWriting(context, id, listUnwrittenTexts(document, folder.manifest.assets))
     manifest.assets = await writeNodeFiles(context, folder, document)
-    const written = await writeDocumentFile(join(directory, canvasFileName), document, canvas)
+    const written = await writeDocumentFile(join(directory, canvasFileName), document, canvas, (hash) =>
+      noteWriting(context, id, { [hash]: '' }),
+    )
     context.writtenDocuments.set(entityIdentity('project', id), { ...written, editedAt: updatedAt })
     manifest.canvasHash = written.hash
   }
   // Last, so that the next pass meets the same differences when this one is broken off.
   // The time alone is no difference: two computers that share the folder would write theirs in turns.
-  if (!isEqual({ ...manifest, updatedAt: folder.manifest.updatedAt }, folder.manifest)) await writeManifest(directory, manifest)
+  if (!isEqual({ ...manifest, updatedAt: folder.manifest.updatedAt }, folder.manifest)) {
+    await writeManifest(directory, manifest)
+    if (manifest.canvasHash) context.store.workspaces.setWrittenFiles(id, { [manifest.canvasHash]: '' })
+  }
   return manifest
+}
+
+/** Before it happens: on a full drive, or after a kill, a file may be written and its entry not, and is the studio's own all the same. */
+function noteWriting({ store }: FolderContext, projectId: string, files: Record<string, string>): void {
+  if (Object.keys(files).length > 0)
+    store.workspaces.setWrittenFiles(projectId, { ...store.workspaces.getWrittenFiles(projectId), ...files })
+}
+
+function listUnwrittenTexts(document: JsonRecord, assets: readonly ProjectAsset[]): Record<string, string> {
+  const listed = new Set(assets.map(({ windowId, blobHash }) => windowId + blobHash))
+  const texts = listNodes(document).flatMap((node) =>
+    listFileKinds(node).flatMap((kind) => {
+      const hash = isMediaKind(kind) ? undefined : contentHashOf(node, kind)
+      return hash && !listed.has(node.id + hash) ? [[hash, node.id] as const] : []
+    }),
+  )
+  return Object.fromEntries(texts)
 }
 
 /** Another computer that shares the folder has written it since the last scan, and this one a later edit. */

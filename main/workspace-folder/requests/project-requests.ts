@@ -67,7 +67,11 @@ export function projectRequests(store: LocalStore, folder: LocalWorkspaceService
 
     listCanvasMediaVersions: answer(
       (projectId, windowId) => [requireString(projectId, 'Project id'), requireString(windowId, 'Window id')],
-      (projectId, windowId) => mediaVersions.listCanvasMediaVersions(projectId, windowId),
+      (projectId, windowId) => {
+        const versions = mediaVersions.listCanvasMediaVersions(projectId, windowId)
+        const present = store.blobs.getExistingAssetFileRows(versions.map(({ blobHash }) => blobHash))
+        return versions.map((version) => (present.has(version.blobHash) ? version : { ...version, isFileMissing: true }))
+      },
     ),
     upsertCanvasMediaVersion: byInput(upsertCanvasMediaVersionInput, (version) =>
       folder.runContentPersistence(async () => mediaVersions.upsertCanvasMediaVersion(version)),

@@ -24,9 +24,11 @@ export interface LocalCanvasMediaVersion {
   /** The node shows this version. */
   isCurrent: boolean
   createdAt: string
+  /** Only told to the interface: no copy of it is left on disk. */
+  isFileMissing?: boolean
 }
 
-export type CanvasMediaVersionInput = Omit<LocalCanvasMediaVersion, 'id' | 'isCurrent'>
+export type CanvasMediaVersionInput = Omit<LocalCanvasMediaVersion, 'id' | 'isCurrent' | 'isFileMissing'>
 
 /** For versions that arrive from files. */
 export function isLocalCanvasMediaVersion(value: unknown): value is LocalCanvasMediaVersion {
