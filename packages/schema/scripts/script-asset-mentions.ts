@@ -199,7 +199,13 @@ function deriveReferencedAssetIds(mentions: ScriptMentions, shot: GeneratedScrip
   return [...ids]
 }
 
-function findReferencedAssetIds({ candidates, personOf, narratorId }: ScriptMentions, shot: GeneratedScriptShot): string[] {
+/** A shot plays in the place that it needs; what else its text names lies around it, or somebody comes from there. */
+function withoutOtherPlaces(ids: readonly string[], settledIds: readonly string[], scenes: readonly GeneratedScriptAsset[]): string[] {
+  const sceneIds = new Set(scenes.map(({ id }) => id))
+  return settledIds.some((id) => sceneIds.has(id)) ? ids.filter((id) => !sceneIds.has(id)) : [...ids]
+}
+
+function findReferencedAssetIds({ candidates, personOf, narratorId, scenes }: ScriptMentions, shot: GeneratedScriptShot): string[] {
   const refs = getGeneratedScriptShotMentionRefs(shot)
   const structuredIds = extractStructuredMentionedAssetIds(refs, new Set(candidates.map(({ id }) => id)))
   if (hasExplicitUserFinalPromptReferenceSelection(shot)) return structuredIds
@@ -212,7 +218,7 @@ function findReferencedAssetIds({ candidates, personOf, narratorId }: ScriptMent
   const ids = [...settledIds]
   // A writer who marks names means those that are marked.
   if (/[@＠]/u.test(text)) ids.push(...extractMentionedAssetIds(text, candidates))
-  else if (!authoritative) ids.push(...extractPlainNamedAssetIds(text, candidates))
+  else if (!authoritative) ids.push(...withoutOtherPlaces(extractPlainNamedAssetIds(text, candidates), settledIds, scenes))
   return keepShownForms([...new Set(ids)], settledIds, personOf)
 }
 

@@ -19,13 +19,12 @@ interface UnknownName {
 interface Story {
   /** Where it tells of something, if it does. */
   locate: (evidence: readonly string[] | undefined) => number | undefined
-  /** How far before a moment it has named the asset last; infinitely when it hasn't. */
-  sinceNamed: (asset: GeneratedScriptAsset, moment: number) => number
+  /** How far from a moment it names the asset; infinitely when it doesn't. */
+  distance: (asset: GeneratedScriptAsset, moment: number) => number
 }
 
 const EVIDENCE_BEGINNING = 24
-/** What is quoted from a sentence may stand before the name in it. */
-const SAME_SENTENCE = 30
+const NEXT_PLACE = 40
 /** Latin words, and single Han characters, which carry a meaning of their own. */
 const WORDS = /\p{Script=Latin}{3,}|\p{Script=Han}/gu
 const EMPTY_WORDS = new Set(['the', 'and', 'with', 'after', 'before', 'from', 'her', 'his', ...'的了后前时之在与和'])
@@ -40,12 +39,14 @@ export function settleAssetNames(script: GeneratedScript, storyText: string): Ge
   const unknown = assets.length > 0 ? listUnknownAssetNames(script) : []
   if (unknown.length === 0) return script
   const story = readStory(storyText)
-  const places = matchPlaces(script, unknown, story)
   const names = new Map<string, string[]>()
-  for (const entry of unknown) {
-    const asset = findForm(script.characters, entry, story) ?? findByEnding(assets, entry.name) ?? places.get(entry.name)
-    if (asset) names.set(asset.id, [...(names.get(asset.id) ?? []), entry.name])
+  const settle = ({ name }: UnknownName, asset: GeneratedScriptAsset | undefined) => {
+    if (asset) names.set(asset.id, [...(names.get(asset.id) ?? []), name])
+    return asset !== undefined
   }
+  const left = unknown.filter((entry) => !settle(entry, findForm(script.characters, entry, story) ?? findByEnding(assets, entry.name)))
+  const unnamed = listUnusedScenes(script).filter(({ id }) => !names.has(id))
+  for (const entry of left.filter(isPlace)) settle(entry, findPlace(unnamed, entry, story))
   const name = (list: readonly GeneratedScriptAsset[]) =>
     list.map((asset) => (names.has(asset.id) ? { ...asset, aliases: [...(asset.aliases ?? []), ...(names.get(asset.id) ?? [])] } : asset))
   return { ...script, characters: name(script.characters), scenes: name(script.scenes), props: name(script.props) }
@@ -112,21 +113,25 @@ function findByEnding(assets: readonly GeneratedScriptAsset[], name: string): Ge
   return fitting.length === 1 ? fitting[0] : undefined
 }
 
-/** A place that no shot calls by its name is the one that the story has named last where shots play at an unknown place. */
-function matchPlaces(script: GeneratedScript, unknown: readonly UnknownName[], story: Story): Map<string, GeneratedScriptAsset> {
+function isPlace({ name, shots }: UnknownName): boolean {
+  const key = normalizeMentionText(name)
+  return shots.some(({ directorPlan }) => normalizeMentionText(directorPlan?.sceneLocation).includes(key))
+}
+
+function listUnusedScenes(script: GeneratedScript): GeneratedScriptAsset[] {
   const candidates = buildMentionCandidates(script)
   const used = new Set(script.shots.flatMap((shot) => resolveRequiredAssetIds(shot.requiredAssetNames, candidates, undefined)))
-  const scenes = script.scenes.filter(({ id }) => !used.has(id))
-  const isPlace = ({ name, shots }: UnknownName) =>
-    shots.some(({ directorPlan }) => normalizeMentionText(directorPlan?.sceneLocation).includes(normalizeMentionText(name)))
-  const matches = new Map<string, GeneratedScriptAsset>()
-  for (const place of scenes.length > 0 ? unknown.filter(isPlace) : []) {
-    const moments = place.shots.flatMap((shot) => story.locate(shot.sourceEvidence) ?? [])
-    const told = scenes.map((scene) => ({ scene, distance: Math.min(...moments.map((moment) => story.sinceNamed(scene, moment))) }))
-    const [nearest] = told.toSorted((first, second) => first.distance - second.distance)
-    if (nearest && nearest.distance < Infinity) matches.set(place.name, nearest.scene)
-  }
-  return matches
+  return script.scenes.filter(({ id }) => !used.has(id))
+}
+
+/** Of the places that no shot calls by their names, the one that the story names closest to what these shots show. */
+function findPlace(scenes: readonly GeneratedScriptAsset[], { shots }: UnknownName, story: Story): GeneratedScriptAsset | undefined {
+  const moments = shots.flatMap((shot) => story.locate(shot.sourceEvidence) ?? [])
+  if (moments.length === 0) return undefined
+  const [nearest] = scenes
+    .map((scene) => ({ scene, distance: moments.reduce((sum, moment) => sum + story.distance(scene, moment), 0) }))
+    .toSorted((first, second) => first.distance - second.distance)
+  return nearest && nearest.distance < Infinity ? nearest.scene : undefined
 }
 
 function readStory(text: string): Story {
@@ -145,12 +150,17 @@ function readStory(text: string): Story {
   }
   return {
     locate,
-    sinceNamed(asset, moment) {
-      const names = listAssetNames(asset).map(fold).filter(Boolean)
-      const named = names.map((name) => folded.lastIndexOf(name, moment + SAME_SENTENCE)).filter((place) => place >= 0)
-      const shown = locate(asset.sourceEvidence) ?? Infinity
-      const last = Math.max(...named, shown <= moment ? shown : -Infinity)
-      return Math.max(0, moment - last)
+    distance(asset, moment) {
+      const named = listAssetNames(asset)
+        .map(fold)
+        .filter(Boolean)
+        .flatMap((name) => [folded.lastIndexOf(name, moment), folded.indexOf(name, moment)])
+        .filter((place) => place >= 0)
+      const distances = [...named, locate(asset.sourceEvidence) ?? Infinity].map((place) =>
+        // The story names a place before it tells what happens there.
+        place <= moment ? moment - place : 2 * (place - moment) + NEXT_PLACE,
+      )
+      return Math.min(...distances)
     },
   }
 }
