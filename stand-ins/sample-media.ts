@@ -20,6 +20,8 @@ export interface SamplePicture {
 export interface SampleClip extends Omit<SamplePicture, 'format' | 'isCutOut'> {
   seconds: number
   hasSound?: boolean
+  /** H.265 with 10 bits, which few browsers play. */
+  isHevc?: boolean
 }
 
 export function makeSamplePicture({ width, height, label, caption = '', format = 'png', isCutOut }: SamplePicture): Promise<Buffer> {
@@ -37,13 +39,15 @@ export function makeSamplePicture({ width, height, label, caption = '', format =
 }
 
 /** H.264 at 24 frames and half a megabyte a second, with AAC sound. A bar crosses it in the course of the clip. */
-export function makeSampleClip({ seconds, hasSound = true, ...picture }: SampleClip): Promise<Buffer> {
+export function makeSampleClip({ seconds, hasSound = true, isHevc = false, ...picture }: SampleClip): Promise<Buffer> {
   return encode('clip.mp4', async (folder) => {
     const still = join(folder, 'still.png')
     await writeFile(still, await makeSamplePicture(picture))
     const video = `[0]format=yuv420p,loop=-1:1,fps=24[still];color=white:8x${picture.height}:24[bar];[still][bar]overlay=x=W*t/${seconds}`
     const sound = hasSound ? tone(picture.label) : []
-    const encoding = '-c:v libx264 -preset ultrafast -threads 2 -g 48 -b:v 4M -maxrate 4M -bufsize 1M -x264-params nal-hrd=cbr -c:a aac'
+    const encoding = isHevc
+      ? '-c:v libx265 -preset ultrafast -x265-params log-level=error:pools=2 -pix_fmt yuv420p10le -tag:v hvc1 -b:v 4M -c:a aac'
+      : '-c:v libx264 -preset ultrafast -threads 2 -g 48 -b:v 4M -maxrate 4M -bufsize 1M -x264-params nal-hrd=cbr -c:a aac'
     return ['-i', still, ...sound, '-filter_complex', video, '-t', String(seconds), ...encoding.split(' '), '-movflags', '+faststart']
   })
 }

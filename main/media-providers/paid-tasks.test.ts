@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import type { VideoGenerationRequest } from '#schema/generation/media-requests'
 import { KieImageProvider, KieVideoProvider, OtherMediaProvider, RunwayVideoProvider, VolcengineVideoProvider } from '.'
+import { runFfmpeg } from '../media'
 import { testKeyStore } from '../provider-keys/test-key-store'
 import { failureOf, requestsOf, startTestProviders, type TestProviders } from './test-providers'
 
@@ -161,6 +162,14 @@ test('the fast models make 720p where more is asked for', async () => {
   const t = await startTestProviders()
   const video = await new KieVideoProvider(t.services).generateVideo({ ...REQUEST, resolution: '1080p' })
   expect([video.height, video.generationSource.resolution]).toEqual([720, '720p'])
+})
+
+test('a video in a format that few browsers play is converted as it arrives', async () => {
+  const t = await startTestProviders()
+  const request = { ...REQUEST, model: 'doubao-seedance-2-5-260628', resolution: '1080p' } as const
+  const { filePath, height } = await new VolcengineVideoProvider(t.services).generateVideo(request)
+  expect(height).toBe(1080)
+  expect((await runFfmpeg(['-i', filePath])).text).toMatch(/Video: h264 .*yuv420p\b/)
 })
 
 test('an order that never reached Kie may be tried again', async () => {

@@ -1,6 +1,7 @@
 import { createTovanAssetUrl } from '#schema/blob-hash'
 import type { GeneratedVideoAsset } from '#schema/generation/results'
 import { extensionFromMimeType, normalizeMimeType } from '#schema/media-types'
+import { makePlayable } from '../media'
 import { downloadWithNetworkSession, type MediaDownloadOptions, openMediaDownload } from '../media-submission'
 import { type AdapterServices, pause } from './adapter-services'
 import type { ResultOrigin } from './generated-assets'
@@ -12,6 +13,9 @@ import { mimeTypeFromFileName } from './references/reference-media'
 export const MIN_RESULT_BYTES = 1000
 export const MAX_IMAGE_BYTES = 64 * MB
 const MAX_VIDEO_BYTES = 500 * MB
+
+/** Seedance 2.5 delivers its largest videos as 10-bit H.265. */
+const MAY_BE_UNPLAYABLE = /seedance-2[-.]5/i
 
 /** Three and a half minutes in all. */
 const DOWNLOAD_ATTEMPTS = 15
@@ -100,7 +104,7 @@ function downloadVideoOnce({ network, store }: DownloadServices, download: Video
     try {
       const asset = await store.assets.storeGeneratedMedia({
         kind: 'video',
-        content: content(),
+        content: MAY_BE_UNPLAYABLE.test(origin.model) ? makePlayable(content()) : content(),
         mimeType,
         fileName,
         durationSeconds,

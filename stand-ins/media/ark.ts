@@ -119,5 +119,12 @@ async function readVideoOrder(json: JsonRecord) {
   const resolution = checkOneOf('resolution', json.resolution, model.includes('fast') ? ['480p', '720p'] : ['480p', '720p', '1080p'])
   const seconds = json.duration === -1 ? sourceSeconds : checkSeconds(json.duration, is25 ? 30 : 15)
   const prompt = checkPrompt(toRecord(text).text, Infinity)
-  return { model, prompt, seconds, ...clipSize(resolution, ratio), hasSound: json.generate_audio !== false }
+  return {
+    model,
+    prompt,
+    seconds,
+    ...clipSize(resolution, ratio),
+    hasSound: json.generate_audio !== false,
+    isHevc: is25 && resolution === '1080p',
+  }
 }

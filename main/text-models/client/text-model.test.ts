@@ -24,6 +24,36 @@ const failures = [
     code: 'PROVIDER_RATE_LIMITED',
   },
   {
+    name: 'a prompt that Gemini blocks',
+    provider: 'gemini',
+    fault: { status: 200, body: { promptFeedback: { blockReason: 'PROHIBITED_CONTENT' } } },
+    code: 'GENERATION_PROMPT_CONTENT_SAFETY_REJECTED',
+  },
+  {
+    name: 'an answer that Gemini breaks off for its content',
+    provider: 'gemini',
+    fault: { status: 200, body: { candidates: [{ content: { parts: [{ text: '{"title":"A' }] }, finishReason: 'SAFETY' }] } },
+    code: 'GENERATION_PROMPT_CONTENT_SAFETY_REJECTED',
+  },
+  {
+    name: 'a refusal in the stream',
+    provider: 'openai',
+    fault: { status: 200, body: 'data: {"choices":[{"delta":{"refusal":"I can’t help with that."}}]}\n\n' },
+    code: 'GENERATION_PROMPT_CONTENT_SAFETY_REJECTED',
+  },
+  {
+    name: 'a stream that the content filter ends',
+    provider: 'openrouter',
+    fault: { status: 200, body: 'data: {"choices":[{"delta":{"content":"{\\"ti"},"finish_reason":"content_filter"}]}\n\n' },
+    code: 'GENERATION_PROMPT_CONTENT_SAFETY_REJECTED',
+  },
+  {
+    name: 'a model that is gone',
+    provider: 'openrouter',
+    fault: { status: 404, message: 'No endpoints found for google/gemini-1.' },
+    code: 'GENERATION_MODEL_UNSUPPORTED',
+  },
+  {
     name: 'an error page',
     provider: 'custom',
     fault: { status: 502, body: `<html>${'x'.repeat(999)}` },
