@@ -71,7 +71,7 @@ export function CanvasNodes({ plan }: { plan: CanvasRenderPlan }) {
               mediaActive={plan.mediaWindowIds.has(id)}
               mediaVisible={isVisible}
               near={isNear}
-              {...displayOf(window)}
+              {...displayOf(window, plan.fullDetailWindowIds.has(id))}
               productionScopeDimmed={isNear && scope !== undefined && !scope.windowIds.has(id)}
               groupDragging={moving.has(id)}
               // The pointer can't reach the others, and drawing a connection should not draw them all anew.

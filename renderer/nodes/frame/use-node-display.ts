@@ -25,7 +25,7 @@ export interface NodeDisplay {
 }
 
 /** All nodes of one asset show its latest generation, wherever it runs. */
-export function useNodeDisplay(): (window: CanvasWindow) => NodeDisplay | undefined {
+export function useNodeDisplay(): (window: CanvasWindow, isDetailed?: boolean) => NodeDisplay | undefined {
   const bundle = useEditorState((state) => state.activeWorld)
   const document = useEditorState(({ document: { windows, connections } }) => ({ windows, connections }))
   const world = bundle?.world
@@ -35,9 +35,9 @@ export function useNodeDisplay(): (window: CanvasWindow) => NodeDisplay | undefi
     const { profile } = resolveWorldStyleProfile(world?.style)
     return profile && currentStyleOf(profile)
   }, [world])
-  return (window) => {
+  return (window, isDetailed = true) => {
     const { type, data } = window
-    if (type === 'video-generation') return { videoOutdated: isOutdatedVideo(window, { document, world: bundle }) }
+    if (type === 'video-generation') return { videoOutdated: isDetailed && isOutdatedVideo(window, { document, world: bundle }) }
     if (type !== 'world-asset') return undefined
     return {
       canonicalWorldAsset: bundle ? lookUpWorldAsset(data, bundle) : undefined,

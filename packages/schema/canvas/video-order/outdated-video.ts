@@ -2,7 +2,12 @@ import { nameSpeakersOnce } from '../../prompts/script-shot-timeline'
 import { toRecord, toText } from '../../record-reading'
 import type { CanvasWindow } from '../canvas-document'
 import { indexInputs, indexWindows, once } from '../canvas-index'
-import { type CanvasGraph, getCanvasWindowMentionText, getPromptMentionReferenceWindowIds } from '../generation-inputs/index'
+import {
+  type CanvasGraph,
+  findVideoSourceShot,
+  getCanvasWindowMentionText,
+  getPromptMentionReferenceWindowIds,
+} from '../generation-inputs/index'
 import { asNode, type CanvasNode, type VideoGenerationData } from '../node-data'
 import { type OrderSurroundings, planVideoOrder } from './planned-order'
 import { asksForSameVideo, readStoredOrder } from './video-order'
@@ -47,8 +52,13 @@ function listSources({ id, data }: CanvasNode<'video-generation'>, document: Can
   const nodes = indexWindows(document.windows)
   const inputs = (indexInputs(document.connections).get(id) ?? []).map(({ fromWindowId }) => fromWindowId)
   const shown = [...inputs, ...listMentioned(id, data, document), data.continuityPredecessorWindowId ?? '']
-  const script = toRecord(nodes.get(data.sourceScriptWindowId ?? '')?.data).script
-  return [script, ...shown.flatMap((sourceId) => [sourceId, nodes.get(sourceId)?.data, nodes.get(sourceId)?.title])]
+  const { script, shot } = findVideoSourceShot(data, document) ?? {}
+  return [
+    shot,
+    script?.characters,
+    script?.storyContext,
+    ...shown.flatMap((sourceId) => [sourceId, nodes.get(sourceId)?.data, nodes.get(sourceId)?.title]),
+  ]
 }
 
 const mentions = new WeakMap<VideoGenerationData, { names: object; ids: string[] }>()
