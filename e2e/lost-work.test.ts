@@ -1,0 +1,89 @@
+import type { Page } from 'playwright'
+import { expect, test } from 'vitest'
+import type { CanvasDocument, CanvasWindow } from '../packages/schema/canvas/canvas-document'
+import type { CompositionData } from '../packages/schema/canvas/composition/composition-record'
+import { startStudio } from './studio'
+
+const WAITING = { timeout: 60_000 }
+
+const readCanvas = (page: Page) =>
+  page.evaluate(async () => {
+    const store = window.tovan!.localStore
+    return (await store.getCanvasDocument((await store.getActiveProjectId())!)) as unknown as CanvasDocument
+  })
+
+/** The sample project with a film of its two videos. */
+async function addFilm(page: Page) {
+  await page.evaluate(async () => {
+    const store = window.tovan!.localStore
+    const [project] = await store.listProjects()
+    const canvas = (await store.getCanvasDocument(project!.id)) as unknown as CanvasDocument
+    const at = '2026-01-01T00:00:00.000Z'
+    const place = { x: 700, y: 0, width: 360, height: 240, zIndex: 99 }
+    const film: CanvasWindow = { id: 'film', type: 'composition', title: 'Film', ...place, data: {}, updatedAt: at }
+    const videos = canvas.windows.filter(({ type }) => type === 'video-generation')
+    const lines = videos.map(({ id }) => ({ id: `to-film-${id}`, fromWindowId: id, toWindowId: 'film', createdAt: at }))
+    const document = { ...canvas, windows: [...canvas.windows, film], connections: [...canvas.connections, ...lines] }
+    await store.saveCanvasDocument(project!.id, document)
+  })
+}
+
+test('a cut film comes back step by step, and with each clip that is deleted and restored', async () => {
+  const { page } = await startStudio()
+  const button = (name: string) => page.getByRole('button', { name, exact: true })
+  await page.getByRole('heading', { name: 'Projects 1' }).waitFor()
+  await addFilm(page)
+  await page.getByRole('button', { name: /^Continue/ }).click()
+  const readFilm = async () => (await readCanvas(page)).windows.find(({ id }) => id === 'film')!.data as CompositionData
+  const readCut = async () =>
+    (await readFilm()).clips?.map(({ id, sourceWindowId, trimStart, trimEnd }) => ({ id, sourceWindowId, trimStart, trimEnd }))
+  const countClips = (count: number) => expect.poll(async () => (await readFilm()).clips?.length, WAITING).toBe(count)
+  const node = (id: string) => page.locator(`[data-canvas-window][data-node-id="${id}"]`)
+
+  await node('film').click()
+  await button('Open the cutting room').click()
+  const timeline = page.getByRole('application', { name: 'Timeline' })
+  const { x, y } = (await timeline.boundingBox())!
+  for (const [index, seconds] of [1, 2].entries()) {
+    await page.mouse.click(x + 76 + seconds * 48, y + 76)
+    await page.keyboard.press('s')
+    await page.getByText(`Clips: ${3 + index}`).waitFor()
+  }
+  await button('Close the cutting room').click()
+  await countClips(4)
+  const cut = await readCut()
+  await page.keyboard.press('Control+z')
+  await countClips(3)
+  await page.keyboard.press('Control+Shift+z')
+  await countClips(4)
+  expect(await readCut()).toEqual(cut)
+
+  // The deletion is undone after the recycle bin was emptied, and another is restored from there.
+  const lamp = 'starter-lamp'
+  async function deleteLamp() {
+    await node(lamp).click({ position: { x: 20, y: 20 } })
+    await page.keyboard.press('Delete')
+    await node(lamp).waitFor({ state: 'detached' })
+    await expect.poll(async () => (await readCut())?.some(({ sourceWindowId }) => sourceWindowId === lamp), WAITING).toBe(false)
+  }
+  const listItems = () => page.evaluate(() => window.tovan!.localStore.listLocalRecycleBinItems())
+  const { videoBlobHash } = (await readCanvas(page)).windows.find(({ id }) => id === lamp)!.data
+  await deleteLamp()
+  await expect.poll(listItems, WAITING).toHaveLength(1)
+  const [removed] = await listItems()
+  await page.evaluate((id) => window.tovan!.localStore.removeLocalRecycleBinItems({ itemIds: [id], skipSystemTrash: true }), removed!.id)
+  await page.keyboard.press('Control+z')
+  await node(lamp).waitFor()
+  await expect.poll(readCut, WAITING).toEqual(cut)
+  expect(await page.evaluate(async (hash) => (await fetch(`/tovan-asset/blob/${String(hash)}`)).ok, videoBlobHash)).toBe(true)
+
+  await deleteLamp()
+  await expect.poll(listItems, WAITING).toHaveLength(1)
+  const [item] = await listItems()
+  await page.evaluate((id) => window.tovan!.localStore.restoreLocalRecycleBinItems([id]), item!.id)
+  await node(lamp).waitFor()
+  await page.keyboard.press('Escape')
+  await button('Home').click()
+  await page.getByRole('button', { name: /^Continue/ }).click()
+  await expect.poll(readCut, WAITING).toEqual(cut)
+})
