@@ -1,6 +1,7 @@
 import { McpServer } from '@modelcontextprotocol/server'
 import { z } from 'zod'
 import type { ProductionToolName } from '#schema/records/production-tools'
+import { shortenRepeats } from './listed-schemas'
 import type { ProductionServices } from './production-services'
 import { registerStudioResources } from './studio-resources'
 import { nameTools, registerTools, type Tool } from './tool'
@@ -48,11 +49,24 @@ const TOOLS = nameTools({
   ...imageEditTools,
 } satisfies Record<ProductionToolName, Tool>)
 
+let listedBriefly: typeof TOOLS | undefined
+
+/** For agents that send the whole list with each request to their model. */
+function listBriefly(): typeof TOOLS {
+  if (listedBriefly) return listedBriefly
+  const short = shortenRepeats(new Map(TOOLS.map(({ name, listed }) => [name, listed])))
+  return (listedBriefly = TOOLS.map((tool) => {
+    // What only reads destroys nothing.
+    const annotations = tool.annotations && { readOnlyHint: true }
+    return { ...tool, listed: short.get(tool.name)!, annotations }
+  }))
+}
+
 /** A server with every production tool and resource, not yet connected. Cheap enough to build for each request. */
-export function createMcpServer(services: ProductionServices): McpServer {
+export function createMcpServer(services: ProductionServices, listing: 'whole' | 'brief' = 'whole'): McpServer {
   const server = new McpServer({ name: 'tovan-studio-desktop', version: '0.5.0' }, { instructions: PRODUCTION_GUIDE_INSTRUCTIONS })
   registerStudioResources(server, services)
-  registerTools(server, TOOLS, services)
+  registerTools(server, listing === 'brief' ? listBriefly() : TOOLS, services)
   return server
 }
 

@@ -22,9 +22,7 @@ export const entityStatus = z.enum(['draft', 'ready'])
 export const expectedRevision = z
   .int()
   .min(0)
-  .describe(
-    'The canvas revision that you last read, with get_canvas_document. After a conflict read again, and apply your change to what is there now.',
-  )
+  .describe('The canvas revision that you last read. After a conflict read again, and apply your change to what is there now.')
 
 /** Many clients give a call up after a minute. */
 export const MAX_WAIT_SECONDS = 50
@@ -39,9 +37,7 @@ export const operationId = z
   .string()
   .regex(/^[\w.:-]{1,200}$/)
   .optional()
-  .describe(
-    'Stable business operation ID: reuse only for a retry of this exact submission; use a new ID for an intentional new take. A recovered partial batch is returned without resubmitting missing items.',
-  )
+  .describe('An id of your choice for this order. Repeat the call with it when you got no answer; take a new one only for another take.')
 
 const boundary = z.object({ type: z.enum(SHOT_TRANSITION_TYPES), motif: z.string().optional(), anchorId: z.string().optional() })
 

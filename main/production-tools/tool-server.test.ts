@@ -1,10 +1,11 @@
 import { existsSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { readString } from '#schema/record-reading'
 import { makeMedia } from '../media/test-media'
 import { addTestBlob } from '../store/test-store'
+import { connectInProcess, createMcpServer } from './create-mcp-server'
 import { evidencePage, evidenceUri } from './evidence-page'
 import { openTestTools } from './test-tools'
 
@@ -25,6 +26,33 @@ test('the guide lists every tool, and names none that does not exist', async () 
   const ofTheAssistant = ['get_project_context', 'read_studio_evidence', 'get_studio_execution']
   expect(mentioned.filter((name) => !names.includes(name) && !ofTheAssistant.includes(name))).toEqual([])
   expect(text.match(/(?:modules|references)\/[\w/-]+\.md/g)!.filter((path) => !documents[path])).toEqual([])
+})
+
+test('the list of tools that outside agents send along with each request stays short, and leaves out none of their fields', async () => {
+  const { client, services } = await openTestTools()
+  const outside = await connectInProcess(createMcpServer(services, 'brief'), 'outside')
+  onTestFinished(() => outside.close())
+  const [whole, brief] = await Promise.all([client, outside].map(async (reader) => (await reader.listTools()).tools))
+  const fieldsOf = (tools: typeof whole) => tools!.map(({ name, inputSchema }) => [name, Object.keys(inputSchema.properties ?? {})])
+  expect(fieldsOf(brief)).toEqual(fieldsOf(whole))
+  const { length } = JSON.stringify(brief)
+  console.info(`The list of tools has ${length} characters.`)
+  expect(length).toBeLessThanOrEqual(60_000)
+})
+
+test('a client that asks for progress hears of some until the answer is there', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const { client, calls } = await openTestTools()
+  const heard: number[] = []
+  const call = { name: 'organize_asset_description', arguments: { kind: 'prop', name: 'Lamp', description: 'Brass' } }
+  const answer = client.callTool(call, { onprogress: ({ progress }) => heard.push(progress) })
+  await expect.poll(() => calls.length).toBe(1)
+  vi.advanceTimersByTime(25_000)
+  await expect.poll(() => heard).toEqual([1, 2])
+  calls[0]!.succeed({ visualDescription: 'A brass lamp' })
+  await answer
+  expect(vi.getTimerCount()).toBe(0)
 })
 
 test('resources are read at a revision, with parameters in any order, and only by their account', async () => {
@@ -138,6 +166,9 @@ test('an episode is cut and exported, and the cut outlasts changes of its World 
   expect(node(windowId).data).toMatchObject({ status: 'complete', exportHistory: [{ status: 'complete' }] })
   const { status, exportId } = await call('export_composition', { projectId, windowId, waitSeconds: 0 })
   expect(status).toBe('running')
+  // The next calls wait on, and render nothing anew.
+  const waiting = [1, 2].map(() => call('export_composition', { projectId, windowId }))
+  expect(await Promise.all(waiting)).toMatchObject([{ blobHash }, { blobHash }])
   await expect
     .poll(() => node(windowId).data, { timeout: 60_000 })
     .toMatchObject({ exportHistory: [{ id: exportId, status: 'complete' }, {}] })

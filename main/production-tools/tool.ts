@@ -1,7 +1,8 @@
-import type { CallToolResult, McpServer } from '@modelcontextprotocol/server'
+import type { CallToolResult, McpServer, ServerContext, ToolAnnotations } from '@modelcontextprotocol/server'
 import { z } from 'zod'
 import { type JsonRecord, toRecord } from '#schema/record-reading'
 import { productionToolKind } from '#schema/records/production-tools'
+import { toListedSchema } from './listed-schemas'
 import type { ProductionServices } from './production-services'
 
 interface ToolDefinition<Shape extends z.ZodRawShape, Services> {
@@ -18,6 +19,9 @@ export type Tool<Services = ProductionServices> = ToolDefinition<z.ZodRawShape, 
 export interface NamedTool<Services = ProductionServices> extends Omit<Tool<Services>, 'input'> {
   name: string
   input: z.ZodType
+  /** What clients are told of the input. */
+  listed: JsonRecord
+  annotations?: ToolAnnotations
 }
 
 /** Lets the type check read what `run` is given from the shape of the input. */
@@ -28,8 +32,9 @@ export const defineTool = <Shape extends z.ZodRawShape, Services = ProductionSer
 /** Tools are defined once, with their schemas; a server only binds them to its services. */
 export const nameTools = <Services>(tools: Readonly<Record<string, Tool<Services>>>): NamedTool<Services>[] =>
   Object.entries(tools).map(([name, tool]) => {
-    const input = productionToolKind(name) === 'read' ? z.object(tool.input) : closedObject(tool.input)
-    return { ...tool, name, input }
+    const isRead = productionToolKind(name) === 'read'
+    const input = isRead ? z.object(tool.input) : closedObject(tool.input)
+    return { ...tool, name, input, listed: toListedSchema(input), annotations: isRead ? READ_ONLY : undefined }
   })
 
 /**
@@ -45,16 +50,37 @@ export function closedObject<Shape extends z.ZodRawShape>(shape: Shape) {
   return z.preprocess(refuseUnknown, z.object(shape))
 }
 
+const PROGRESS_INTERVAL_MS = 10_000
 const READ_ONLY = { readOnlyHint: true, destructiveHint: false, openWorldHint: false }
 
 export function registerTools<Services>(server: McpServer, tools: readonly NamedTool<Services>[], services: Services): void {
   for (const tool of tools) {
-    const { name, title, description, input: inputSchema } = tool
-    const annotations = productionToolKind(name) === 'read' ? READ_ONLY : undefined
-    server.registerTool(name, { title, description, inputSchema, annotations }, async (input, { mcpReq }) =>
-      textResult(await tool.run(input as JsonRecord, services, mcpReq.signal)),
-    )
+    const { name, title, description, input, listed, annotations } = tool
+    const schema = input['~standard']
+    const inputSchema = { '~standard': { ...schema, jsonSchema: { input: () => listed, output: () => listed } } } as unknown as typeof input
+    server.registerTool(name, { title, description, inputSchema, annotations }, async (given, { mcpReq }) => {
+      const endReports = reportWork(mcpReq)
+      try {
+        return textResult(await tool.run(given as JsonRecord, services, mcpReq.signal))
+      } finally {
+        endReports()
+      }
+    })
   }
+}
+
+/** A client that asks for progress waits for as long as it hears of some; most give others up after a minute. */
+function reportWork({ _meta, notify }: ServerContext['mcpReq']): () => void {
+  const progressToken = _meta?.progressToken
+  if (progressToken === undefined) return () => {}
+  let progress = 0
+  const report = () => {
+    progress += 1
+    // The client may have gone.
+    notify({ method: 'notifications/progress', params: { progressToken, progress } }).catch(() => {})
+  }
+  const timer = setInterval(report, PROGRESS_INTERVAL_MS).unref()
+  return () => clearInterval(timer)
 }
 
 /** An answer with something that its reader should know besides. */

@@ -35,7 +35,7 @@ export function agentServices(deps: Deps): Pick<DesktopServices, 'production' | 
         userDataFolder,
         secureStrings,
         env,
-        buildServer: async () => (await loadToolServer()).createMcpServer(production),
+        buildServer: async () => (await loadToolServer()).createMcpServer(production, 'brief'),
         confirmAuthorization: (request) => dialogs.showMessageDialog(consentDialog(systemLanguage(locale), request)),
       })
       const root = join(userDataFolder, 'assistant-packages')

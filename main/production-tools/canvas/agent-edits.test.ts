@@ -19,6 +19,29 @@ test('the clips of replaced shots are named, and can be put on the new ones', as
   expect(node(ids.composition).data.clips).toMatchObject([{ blobHash }])
 })
 
+test('a film that has clips gets a further shot as the guide says, which stays through later changes', async () => {
+  const { call, calls, createFilm, storeClip } = await openTestTools()
+  const { projectId, episodeId, shotIds, canvas, node } = await createFilm()
+  const [red, blue, green] = [await storeClip('red'), await storeClip('blue'), await storeClip('green')]
+  const shotVideos = [red, blue].map(({ blobHash }, at) => ({ shotId: shotIds[at], blobHash }))
+  const { compositionWindowId: windowId } = await call('sync_episode_to_canvas', { projectId, episodeId, shotVideos })
+
+  const inserts = await call('upsert_episode', { projectId, title: 'Inserts' })
+  const [shot] = await call('replace_episode_shots', { episodeId: inserts.id, shots: [{ index: 1, prompt: 'Gulls' }] })
+  const { videoWindowIds } = await call('sync_episode_to_canvas', { projectId, episodeId: inserts.id })
+  const { id: taskId } = await call('submit_video_generation', { shotId: shot.id, prompt: 'Gulls' })
+  await expect.poll(() => calls.length).toBe(1)
+  calls[0]!.succeed(green)
+  await call('get_generation_tasks', { taskIds: [taskId], waitSeconds: 20 })
+  const { revision, nodes } = await call('get_canvas_document', { projectId, windowIds: [windowId] })
+  const clip = { id: 'gulls', blobHash: green.blobHash, sourceWindowId: videoWindowIds[0] }
+  const clips = nodes[0].data.clips.toSpliced(1, 0, clip)
+  expect(await call('update_composition', { projectId, windowId, clips, expectedRevision: revision })).toMatchObject({ blocker: null })
+  await call('update_shot', { shotId: shotIds[0], emotion: 'calm' })
+  expect(node(windowId).data.clips).toMatchObject([red, green, blue].map(({ blobHash }) => ({ blobHash })))
+  expect(canvas().connections).toContainEqual(expect.objectContaining({ fromWindowId: videoWindowIds[0], toWindowId: windowId }))
+})
+
 test("a silent shot's first line is spoken, and the storyboard has its light and sound", async () => {
   const { call, createFilm } = await openTestTools()
   const { projectId, episodeId, shotIds, node } = await createFilm()

@@ -33,7 +33,7 @@ export async function collectScriptDraft(
 }
 
 /** What the shots and assets of a film are stored from. */
-function summarizeScript({ title, summary, tone, characters = [], scenes = [], props = [], shots = [] }: GeneratedScript) {
+function summarizeScript({ title, summary, tone, characters = [], scenes = [], props = [], shots = [] }: Partial<GeneratedScript>) {
   const describe = ({ name, gender, summary: role, visualDescription, voiceDirection }: GeneratedScriptAsset) =>
     setFields({ name, gender, summary: role === visualDescription ? undefined : role, visualDescription, voiceDirection })
   return {

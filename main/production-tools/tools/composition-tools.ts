@@ -77,7 +77,7 @@ const timelineClip = composeClip.extend({
 export const compositionTools = {
   update_composition: defineTool({
     description:
-      "Create a composition node, or edit its timeline. clips replaces the whole list, in playing order: read the node's clips with get_canvas_document and pass them back changed. A shot's clip that you leave out stays out. Answers a blocker when the film could not be exported yet. Costs nothing.",
+      "Create a composition node, or edit its timeline. clips replaces the whole list, in playing order: pass back changed what get_canvas_document reads of the node. A shot's clip that you leave out stays out. A blocker says why the film can't be exported yet.",
     input: {
       projectId: id,
       windowId: id.optional().describe('Omit to create a node.'),
@@ -116,7 +116,7 @@ export const compositionTools = {
   }),
   export_composition: defineTool({
     description:
-      'Render a composition node to an MP4 with its aspect ratio and preset ("project" makes 1920 pixels on the long side, also from smaller clips), once every shot has its clip. Answers the stored video, records the export on the node, and with destinationPath also writes that file, never over another. outdatedShotIndexes lists shots whose text was changed after their clip was made. Costs nothing; can take minutes: pass waitSeconds if your client gives calls up. The export goes on after your call; its end stands in the exportHistory of the node, which get_canvas_document reads.',
+      'Render the film of a composition node to an MP4, once every shot has its clip. With destinationPath also writes that file, never over another. Can take minutes: pass waitSeconds if your client gives calls up, and while the status is "running" make the same call again, which waits on and answers the film. outdatedShotIndexes are shots that were changed after their clip was made. Costs nothing.',
     input: {
       projectId: id,
       windowId: id,

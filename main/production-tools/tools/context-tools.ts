@@ -92,8 +92,7 @@ const DESKTOP_EDITING = {
 
 export const contextTools = {
   get_active_context: defineTool({
-    description:
-      'Read what the user has open: the active project, its World, its episodes, a summary of its canvas, and who pays for generations by default.',
+    description: 'Read what the user has open: the project, its World, episodes and canvas, and who pays for generations by default.',
     input: {},
     run(_input, { localStore: store, capabilityService }) {
       const project = findActiveProject(store)
@@ -116,7 +115,7 @@ export const contextTools = {
   }),
   get_generation_capabilities: defineTool({
     description:
-      'Read what can be generated on a route: providers or cloud balance and prices, exact model ids, resolutions, aspect ratios, durations and batch limits.',
+      'Read what can be generated: providers or cloud balance and prices, exact model ids, resolutions, aspect ratios, durations and batch limits.',
     input: { generationMode },
     async run({ generationMode: requestedMode }, { capabilityService }) {
       const resolvedMode = freezeGenerationMode(capabilityService, requestedMode)

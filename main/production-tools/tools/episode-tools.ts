@@ -35,7 +35,7 @@ export const episodeTools = {
   }),
   upsert_episode: defineTool({
     description:
-      'Create an episode, or update the one of the project that has the same sourceScriptWindowId. Without that key every call creates another episode.',
+      'Create an episode, or update the one that has the same sourceScriptWindowId. Without that key every call creates another.',
     input: {
       projectId: id,
       sourceScriptWindowId: id.optional().describe('A key of your choice that stays the same for this episode.'),
@@ -60,7 +60,7 @@ export const episodeTools = {
   }),
   replace_episode_shots: defineTool({
     description:
-      "Replace ALL shots of an episode. The new shots get new ids; the old shots' plans and reviews are deleted, and so are their video nodes. Once clips exist, change shots with update_shot instead.",
+      "Replace ALL shots of an episode by new ones with new ids. The old ones' plans, reviews and video nodes are deleted; the answer names the clips that left the film. Once clips exist, change shots with update_shot instead.",
     input: {
       episodeId: id,
       shots: z.array(z.object({ index: z.int().positive(), prompt: text.describe(SHOT_PROMPT), ...shotFields })).max(500),
@@ -79,7 +79,7 @@ export const episodeTools = {
   }),
   sync_episode_to_canvas: defineTool({
     description:
-      "Lay an episode out on its project's canvas: story, script, World assets, a video node for each shot, and a composition that collects the clips in order. Safe to repeat: positions, edited prompts, videos and the cut stay. Answers the node ids, among them the compositionWindowId for export_composition. Costs nothing.",
+      "Lay an episode out on its project's canvas: story, script, World assets, a video node for each shot, and the composition that collects the clips. Safe to repeat: what the user did there stays. Answers the compositionWindowId for export_composition.",
     input: {
       projectId: id,
       episodeId: id,

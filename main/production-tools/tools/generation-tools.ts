@@ -35,16 +35,16 @@ type MediaDefaults = { model?: string; resolution?: string }
 
 const batchOf = <Shape extends z.ZodRawShape>(item: z.ZodObject<Shape>, min: number) =>
   z.array(closedObject(item.shape)).min(min).max(BATCH_LIMITS.max)
-const QUEUED = 'Answers at once with the stored task; follow it with get_generation_tasks, which can wait.'
-const BATCHED =
-  'Every item is checked first, and if one fails nothing is queued. Answers the task ids; follow them with get_generation_tasks.'
+const QUEUED = 'Answers at once with a task, which get_generation_tasks waits for.'
+const ONCE = 'Spends money, but never twice for one operationId.'
+const BATCHED = 'If one of them is refused nothing is queued. Answers at once with the task ids, which get_generation_tasks waits for.'
 const PREVIEW =
-  'exactly as a submission would be checked, with models, references and, in the cloud, the credits needed. Queues and spends nothing; a problem is answered as valid=false with a blocker.'
+  'as their submission would: models, references and, in the cloud, credits. Spends nothing. A problem is answered as valid=false with a blocker.'
 
 export const generationTools = {
   generate_image: defineTool({
     description:
-      'Generate one image and wait for it, on a canvas node of the project. Spends money. Prefer submit_image_generation, which is safe to retry.',
+      'Make one image in a call that lasts until it is there. Spends money. Take submit_image_generation, unless you can make only one call.',
     input: imageRequest.shape,
     run: (request, services, callerHasGone) =>
       answerMedia(services, { tool: 'generate_image', request }, callerHasGone, async () => {
@@ -54,7 +54,7 @@ export const generationTools = {
   }),
   generate_video: defineTool({
     description:
-      'Generate one video and wait for it, which can take many minutes. Spends money. Prefer submit_video_generation, which is safe to retry.',
+      'Make one video in a call that lasts until it is there, often for many minutes. Spends money. Take submit_video_generation, unless you can make only one call.',
     input: videoRequest.shape,
     run: (request, services, callerHasGone) =>
       answerMedia(services, { tool: 'generate_video', request }, callerHasGone, async () => {
@@ -75,7 +75,7 @@ export const generationTools = {
       }),
   }),
   preview_video_generation_batch: defineTool({
-    description: `Check 1 to 50 video requests ${PREVIEW} referenceCount counts the references that the item passes, worldReferences names those that the studio adds from the World. replacesClip is true where the shot already has a clip.`,
+    description: `Check 1 to 50 video requests ${PREVIEW} worldReferences are those that the studio adds; replacesClip is true where the shot already has a clip.`,
     input: { items: batchOf(videoRequest.extend({ operationId }), BATCH_LIMITS.previewMin) },
     run: ({ items }, services) =>
       preview('video', items, async () => {
@@ -87,29 +87,29 @@ export const generationTools = {
       }),
   }),
   submit_image_generation: defineTool({
-    description: `Queue one image, shown on a canvas node. With targetAsset and worldId it becomes the picture of a World asset. Spends money. ${QUEUED}`,
+    description: `Make one image. With targetAsset and worldId it becomes the picture of a World asset. ${ONCE} ${QUEUED}`,
     input: { ...imageRequest.shape, operationId },
     run: async (input, services) => submitted(await submitImages(services, 'submit_image_generation', input, [withoutOperationId(input)])),
   }),
   submit_image_generation_batch: defineTool({
-    description: `Queue 2 to 50 images. Spends money. ${BATCHED}`,
+    description: `Make 2 to 50 images. ${ONCE} ${BATCHED}`,
     input: { items: batchOf(imageRequest, BATCH_LIMITS.submitMin), operationId },
     run: async (input, services) =>
       createBatchSubmissionResult(await submitImages(services, 'submit_image_generation_batch', input, input.items)),
   }),
   submit_video_generation: defineTool({
-    description: `Queue one video. Pass shotId so that it lands on the shot's node and in the episode's composition. Spends money. ${QUEUED}`,
+    description: `Make one video. Pass shotId so that it lands on the shot's node and in the film. ${ONCE} ${QUEUED}`,
     input: { ...videoRequest.shape, operationId },
     run: async (input, services) => submitted(await submitVideos(services, 'submit_video_generation', input, [withoutOperationId(input)])),
   }),
   submit_video_generation_batch: defineTool({
-    description: `Queue 2 to 50 videos, each with its shotId and prompt; no sequential shots. Spends money. ${BATCHED}`,
+    description: `Make 2 to 50 videos, each with its shotId and prompt; no sequential shots. ${ONCE} ${BATCHED}`,
     input: { items: batchOf(videoRequest, BATCH_LIMITS.submitMin), operationId },
     run: async (input, services) =>
       createBatchSubmissionResult(await submitVideos(services, 'submit_video_generation_batch', input, input.items)),
   }),
   resume_video_generation: defineTool({
-    description: `Collect an own-key video that its provider was still making when its task was interrupted. Pass the failed task's providerTaskId with its prompt and its shotId or node. Orders nothing new. ${QUEUED}`,
+    description: `Fetch an own-key video that its provider was still making when its task was interrupted. Pass the failed task's providerTaskId with its prompt and its shotId or node. Orders nothing new. ${QUEUED}`,
     input: { providerTaskId: id, ...videoRequest.shape },
     run({ providerTaskId, ...given }, services) {
       if (freezeGenerationMode(services.capabilityService, given.generationMode) === 'cloud') {

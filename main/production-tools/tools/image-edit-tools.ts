@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { IMAGE_ASPECT_RATIO_IDS } from '#schema/generation/media-aspect-ratios'
 import { freezeLocalOperationAccess } from '../../media'
+import { summarizeTask } from '../generation/awaited-tasks'
 import {
   assertEditTargetIsFree,
   MAX_EDIT_IMAGE_BYTES,
@@ -20,14 +21,13 @@ const region = z.object({ x: z.int().min(0), y: z.int().min(0), width: z.int().p
 
 export const imageEditTools = {
   preview_image_edit: defineTool({
-    description:
-      'Check an image edit and its mask, and answer the request that submit_image_edit would send. Calls no provider, stores and spends nothing.',
+    description: 'Check an image edit as submit_image_edit would. Stores and spends nothing.',
     input: imageEditRequest.shape,
     run: async (request, services) => ({ ...(await prepareMcpImageEdit(services, request)), submitted: false }),
   }),
   submit_image_edit: defineTool({
     description:
-      'Queue an edit of a stored image of at most 32 MiB: localEdit or erase (with a mask), outpaint (with the input and mask from prepare_image_edit), removeBackground or upscale. The result lands on a canvas node with its history. Spends money. Answers the task; follow it with get_generation_task.',
+      'Edit a stored image of at most 32 MiB: localEdit or erase (with a mask), outpaint (with the input and mask from prepare_image_edit), removeBackground or upscale. The result lands on a canvas node. Spends money, but never twice for one operationId. Answers at once with a task, which get_generation_tasks waits for.',
     input: { ...imageEditRequest.shape, operationId },
     async run(request, services) {
       const { localStore: store } = services
@@ -38,12 +38,12 @@ export const imageEditTools = {
         assertEditTargetIsFree(store, request)
         return enqueue(services, [imageGeneration(services, prepared)])
       })
-      return task
+      return task && summarizeTask(task)
     },
   }),
   prepare_image_edit: defineTool({
     description:
-      "Make on this computer, at no cost: a mask from rectangles (black is edited), an outpaint canvas with its mask, or a crop. Pass inputBlobHash and maskBlobHash to submit_image_edit, or a crop's imageBlobHash to replace_canvas_media.",
+      "Make at no cost a mask from rectangles (black is edited), an outpaint canvas with its mask, or a crop. Pass inputBlobHash and maskBlobHash to submit_image_edit, or a crop's imageBlobHash to replace_canvas_media.",
     input: {
       sourceBlobHash: blobHash,
       operation: z.enum(['mask', 'outpaint', 'crop']),

@@ -25,14 +25,13 @@ const MEDIA_KINDS: Record<string, 'image' | 'video' | undefined> = { 'image-gene
 
 export const mediaTools = {
   list_canvas_media_versions: defineTool({
-    description: 'List every picture or video that a node has had, newest first, with how each was made and which one is current.',
+    description: 'List every picture or video that a node has had, newest first, and how each was made.',
     input: node,
     run: ({ projectId, windowId }, { localStore }) =>
       findProject(localStore, projectId) ? localStore.mediaVersions.listCanvasMediaVersions(projectId, windowId) : [],
   }),
   activate_canvas_media_version: defineTool({
-    description:
-      'Show an earlier version on its node. Guide boards and compositions follow, and videos that were made from the node turn out of date. The history stays.',
+    description: 'Show an earlier version on its node. What depends on the node follows, and the history stays.',
     input: { ...node, blobHash: blobHash.optional().describe('Of the version to show.'), versionId: text.optional(), expectedRevision },
     run({ projectId, windowId, blobHash, versionId, expectedRevision }, { localStore: store }) {
       const versions = store.mediaVersions.listCanvasMediaVersions(projectId, windowId)
@@ -47,7 +46,7 @@ export const mediaTools = {
   }),
   replace_canvas_media: defineTool({
     description:
-      'Put a stored image or video on an existing node of the same kind. The earlier one stays in its history, and dependent nodes follow. Costs nothing.',
+      'Put a stored image or video on a node of its kind. The earlier one stays in the history, and what depends on the node follows.',
     input: {
       ...node,
       blobHash,
@@ -82,7 +81,7 @@ export const mediaTools = {
   }),
   extract_video_frame: defineTool({
     description:
-      'Save a frame of a stored video as a PNG and answer its blobHash: the zero-based frameIndex, a representative poster, or the stable tail frame from which the next shot can continue. Costs nothing.',
+      'Save a frame of a stored video as a PNG and answer its blobHash: the zero-based frameIndex, a representative poster, or the tail, from which the next shot can continue.',
     input: {
       videoBlobHash: blobHash,
       mode: z.enum(['frame', 'poster', 'tail']).default('frame'),
@@ -99,7 +98,7 @@ export const mediaTools = {
   }),
   compose_video: defineTool({
     description:
-      'Cut up to 200 stored clips into one MP4 without a canvas node: trims, overlays, voice, music, effects, volume, crossfades. With a size, sound, overlays or offsets every clip needs trimStart and trimEnd. For an episode use export_composition instead. Costs nothing, and never overwrites a file.',
+      'Join stored clips into an MP4 that belongs to no node, such as a teaser. The film of an episode comes from export_composition. With a size, sound, overlays or offsets every clip needs trimStart and trimEnd. Never overwrites a file.',
     input: {
       clips: z.array(composeClip).min(1).max(MAX_CLIPS),
       width: evenSize,

@@ -25,13 +25,13 @@ export const projectTools = {
     },
   }),
   set_project_active_world: defineTool({
-    description: "Bind a World to a project, so that the project's shots and generations use its assets and style. null unbinds it.",
+    description: 'Bind a World to a project, whose shots then use its assets and style. null unbinds it.',
     input: { projectId: id, worldId: id.nullable() },
     run: ({ projectId, worldId }, { localStore }) => localStore.projects.setProjectActiveWorldId(projectId, worldId),
   }),
   import_local_asset: defineTool({
     description:
-      'Copy an image, video or sound file that the user named into the media library. Answers its blobHash, by which all other tools take media.',
+      'Copy an image, video or sound file that the user named into the studio. Answers its blobHash, by which all other tools take media.',
     input: { filePath: z.string().refine(isAbsolute, 'Must be an absolute path.') },
     run: ({ filePath }, { localStore }) =>
       localStore.assets.importAssetFile(filePath, { extensions: ['image', 'video', 'audio'].flatMap(listMediaExtensions) }),

@@ -41,7 +41,7 @@ export const shotTools = {
   update_shot: defineTool({
     title: 'Update shot',
     description:
-      'Change one shot. What is left out stays, null clears a field, and an object replaces the stored one whole. Refreshes its canvas nodes; generates nothing. A warning says when the shot has a clip from before the change.',
+      'Change one shot. What is left out stays, null clears a field, and an object replaces the stored one whole. A warning says when the shot has a clip from before the change.',
     input: { shotId: id, prompt: z.string().optional().describe(SHOT_PROMPT), ...shotFields },
     run({ shotId, ...given }, { localStore: store }) {
       const { shot: stored } = store.production.requireShot(shotId)
@@ -80,14 +80,14 @@ export const shotTools = {
   }),
   list_shot_module_plans: defineTool({
     title: 'List Shot module plans',
-    description: "List a shot's module plans with their contributions, most recently changed first.",
+    description: "List a shot's module plans with their contributions.",
     input: { shotId: id },
     run: ({ shotId }, { localStore }) => localStore.shotCreative.listShotModulePlans(shotId),
   }),
   compose_shot_contract: defineTool({
     title: 'Compose Shot contract',
     description:
-      "Merge the planned modules' contributions into a complete contract and write it onto the shot: prompt, dialogue, camera, references, audio and continuity. Each module gives only the fields it owns; the guide's references/shot-contract.md shows their shapes.",
+      "Merge the planned modules' contributions into one contract and write it onto the shot. Each module gives only the fields it owns; the guide's references/shot-contract.md shows their shapes.",
     input: { planId: id, contributions: z.array(z.object({ moduleId: id, values: jsonObject })).min(1) },
     run({ planId, contributions }, { localStore: store }) {
       const { shotId } = store.repositories.shotCreative.requireModulePlan(planId)

@@ -19,7 +19,7 @@ export const skillTools = {
   }),
   list_skill_packages: defineTool({
     title: 'List skill packages',
-    description: 'List the registered Skill packages, most recently installed first.',
+    description: 'List the registered Skill packages.',
     input: {},
     run: (_input, { localStore }) => localStore.skills.listSkillPackages(),
   }),
@@ -39,8 +39,7 @@ export const skillTools = {
   }),
   update_skill_run: defineTool({
     title: 'Update skill run',
-    description:
-      "Record a running Skill run's progress: a loaded module, a quality gate, a degradation or its resolution, a note or the output.",
+    description: 'Record the progress of a Skill run.',
     input: {
       runId: id,
       moduleId: id.optional(),
@@ -63,13 +62,13 @@ export const skillTools = {
   }),
   get_skill_run: defineTool({
     title: 'Get skill run',
-    description: 'Read a Skill run with its modules, gates, degradations and notes; null for an unknown id.',
+    description: 'Read a Skill run; null for an unknown id.',
     input: { runId: id },
     run: ({ runId }, { localStore }) => localStore.skills.getSkillRun(runId),
   }),
   list_skill_runs: defineTool({
     title: 'List skill runs',
-    description: 'List Skill runs, newest first (50 unless limit says otherwise).',
+    description: 'List Skill runs, newest first.',
     input: { projectId: id.optional(), skillId: id.optional(), limit: z.int().min(1).max(200).optional() },
     run: (filter, { localStore }) => localStore.skills.listSkillRuns(filter),
   }),

@@ -52,7 +52,7 @@ const stageCamera = z.object({
 export const stageTools = {
   get_canvas_document: defineTool({
     description:
-      'Read a project\'s canvas and its revision. To find nodes use view "summary", with a query on title or type; to read up to 32 whole nodes pass windowIds. These reads are partial. Without options, or with view "full", the whole document comes, which can be very large.',
+      'Read a project\'s canvas and its revision: a line for each node, with a query on title or type those that fit, with windowIds up to 32 whole nodes. view "full" answers the whole document, which can be very large.',
     input: {
       projectId: id,
       view: z.enum(['summary', 'full']).optional(),
@@ -67,8 +67,7 @@ export const stageTools = {
     },
   }),
   get_director_stage: defineTool({
-    description:
-      "Read a project's 3D director stages, or one of them, with their objects, poses, cameras and captures, and the canvas revision.",
+    description: "Read a project's 3D director stages, or one of them, and the canvas revision.",
     input: { projectId: id, windowId: id.optional() },
     run({ projectId, windowId }, { localStore }) {
       const { document, revision } = requireCanvas(localStore, projectId)
@@ -77,7 +76,7 @@ export const stageTools = {
   }),
   update_director_stage: defineTool({
     description:
-      'Create or edit a 3D stage on which a shot is blocked with figures and cameras. objects and cameras each replace the whole list. Metres, y up, the ground at y=0; rotations are Euler angles in radians. Costs nothing.',
+      'Create or edit a 3D stage on which a shot is blocked with figures and cameras. objects and cameras each replace the whole list. Metres, y up, the ground at y=0; rotations are Euler angles in radians.',
     input: {
       projectId: id,
       windowId: id.optional().describe('Omit to create a stage.'),
@@ -112,7 +111,7 @@ export const stageTools = {
   }),
   capture_director_stage: defineTool({
     description:
-      "Render the chosen cameras of a stage, or all, at 1920×1080 on this computer, and put each picture on an image node linked to the stage. Pass a picture's blobHash to a generation with referenceRole spatial_guide. Needs no provider and costs nothing.",
+      "Render the chosen cameras of a stage, or all, at 1920×1080, each onto an image node. Pass a picture's blobHash to a generation with referenceRole spatial_guide. Costs nothing.",
     input: { projectId: id, windowId: id, cameraIds: z.array(id).min(1).max(MAX_STAGE_CAMERAS).optional() },
     async run({ projectId, windowId, cameraIds: chosen }, { localStore: store, renderWorker }) {
       const assertAccess = freezeLocalOperationAccess(store)

@@ -25,18 +25,17 @@ export const taskTools = {
     },
   }),
   get_generation_task: defineTool({
-    description:
-      'Read the whole record of one task, with all that was sent and came back, to find out why it failed. To follow tasks use get_generation_tasks.',
+    description: 'Read the whole record of one task, to find out what was sent or why it failed. To follow tasks use get_generation_tasks.',
     input: { taskId: id },
     run: ({ taskId }, { generationTasks }) => found(generationTasks.get(taskId), 'Generation task', taskId),
   }),
   get_generation_tasks: defineTool({
     description:
-      'Follow tasks that you have submitted, up to 200 at once: how each ended, with the blobHash of its media. Waits for them with waitSeconds. allTerminal is true once every one has completed, failed or been canceled.',
+      'Follow the tasks that you have submitted: how each ended, with the blobHash of its media. allTerminal is true once all are over.',
     input: {
       taskIds: z.array(id).min(1).max(200),
       statusOnly,
-      waitSeconds: waitSeconds.default(0).describe('Answers when all are over, or after this time. It saves you asking again and again.'),
+      waitSeconds: waitSeconds.default(0).describe('Answers when all are over, or after this time. It saves asking again and again.'),
     },
     async run({ taskIds, statusOnly, waitSeconds }, services) {
       const tasks = await waitForTasks(services, taskIds, Date.now() + waitSeconds * 1000)
@@ -53,7 +52,7 @@ export const taskTools = {
   }),
   list_generation_tasks: defineTool({
     description:
-      "Find tasks whose ids you don't have, newest first (50 unless limit says otherwise), also those of the user. Look here before you repeat a submission whose answer you never got.",
+      "Find tasks whose ids you don't have, newest first, also those of the user. Look here before you repeat an order whose answer you never got.",
     input: {
       statusOnly,
       status: z.enum(STATUSES).optional(),

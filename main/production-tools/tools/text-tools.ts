@@ -39,8 +39,7 @@ export const textTools = {
   }),
   extract_novel_assets: defineTool({
     title: 'Extract novel assets',
-    description:
-      "Find the characters, scenes and props of a text with the user's own text provider (charged there). Returns candidates only; save those you want with create_character, create_scene and create_prop.",
+    description: "Find the characters, scenes and props of a text with the user's own text provider (charged there). Saves nothing.",
     input: { text: z.string().min(1), locale, maxCandidates: z.int().positive().optional(), worldId },
     run({ worldId, ...given }, { localStore: store, capabilityService }, callerHasGone) {
       const request = { ...given, worldContext: worldContextOf(store, worldId) }
@@ -50,7 +49,7 @@ export const textTools = {
   organize_asset_description: defineTool({
     title: 'Organize asset description',
     description:
-      "Turn the complete setting of one character, scene or prop into a reusable visualDescription and imagePrompt with the user's own text provider (charged there). Returns a draft and changes no World.",
+      "Turn the setting of one character, scene or prop into a visualDescription and imagePrompt with the user's own text provider (charged there). Saves nothing.",
     input: { kind: assetKind, name: text, description: text, locale },
     run: (request, { localStore, capabilityService }, callerHasGone) =>
       buyOnce(localStore, 'organize_asset_description', request, callerHasGone, (order) =>
@@ -78,7 +77,7 @@ export const textTools = {
   generate_script: defineTool({
     title: 'Generate script',
     description:
-      'Write a shot-level script with its characters, scenes and props from a prompt, a source text or both. Every draft is charged and can take minutes; if you stopped waiting for one, repeat the same call to get it. Returns a draft and saves nothing: store its assets with create_character, create_scene and create_prop, and its shots with upsert_episode and replace_episode_shots. The draft holds about 5,000 characters for each shot, so give a long text scene by scene. You may also write the shots yourself at no cost.',
+      'Write a shot-level script with its characters, scenes and props from a prompt, a source text or both. Every draft is charged and can take minutes; if you stopped waiting for one, repeat the same call to get it. It saves nothing: store what you want with the create_ tools, upsert_episode and replace_episode_shots. You may also write the shots yourself at no cost.',
     input: {
       prompt: z.string().default(''),
       sourceText: z.string().optional(),
@@ -98,18 +97,14 @@ export const textTools = {
       responseMode: z
         .enum(SCRIPT_RESPONSE_MODES)
         .default(DEFAULT_SCRIPT_RESPONSE_MODE)
-        .describe(
-          'Default matches desktop text-to-script: parallel storyboard generation and exhaustive asset audit. Other modes reuse the desktop spreadsheet and shot-grouping prompts.',
-        ),
+        .describe('The default turns text into a script; the others serve spreadsheets and the grouping of shots.'),
       generationDurationCapSeconds: z.number().min(4).max(60).optional().describe('The longest clip that the video model can make.'),
       pacingShotSeconds: z.number().positive().optional(),
       pacingSceneSeconds: z.number().positive().optional(),
       view: z
         .enum(['summary', 'full'])
         .default('summary')
-        .describe(
-          '"full" answers some 5,000 characters for each shot, as optimize_video_prompt takes them; after a summary at no further cost.',
-        ),
+        .describe('"full" has some 5,000 characters a shot, as optimize_video_prompt takes them. After a summary it costs nothing more.'),
     },
     run: ({ worldId, view, ...settings }, services, callerHasGone) =>
       collectScriptDraft(services, { ...settings, worldContext: worldContextOf(services.localStore, worldId) }, view, callerHasGone),
@@ -120,13 +115,8 @@ export const textTools = {
       'Compose a final video prompt using the desktop text-model capability. Pass the complete generated sourceScript and the selected generation shot id/index to preserve every editorial timeline cut and its own scene, framing, camera movement, action, speech, sound and lighting. Returns text only; never submits a video task or changes a project. Uses the configured text provider and may incur text-generation charges.',
     input: {
       prompt: z.string().trim().describe('Required for new generation; may be empty when resume is true.'),
-      runId: id
-        .optional()
-        .describe('Stable request id. Reusing it returns or joins the original prompt generation without another model submission.'),
-      resume: z
-        .boolean()
-        .optional()
-        .describe('Only recover an existing runId. Interrupted or missing runs fail instead of submitting a new request.'),
+      runId: id.optional().describe('An id of your choice. The same one again answers the same prompt, and buys no other.'),
+      resume: z.boolean().optional().describe('Only fetch what runId has made.'),
       generationMode,
       modelId,
       locale,
@@ -136,11 +126,7 @@ export const textTools = {
       generationContract: generationContract.optional(),
       sourceInstruction: z.string().optional(),
       sourceText: z.string().optional(),
-      sourceScript: jsonObject
-        .optional()
-        .describe(
-          'Complete GeneratedScript returned by generate_script, including shots, editorialShots and timelineSegments. Do not flatten or discard per-cut directorPlan fields.',
-        ),
+      sourceScript: jsonObject.optional().describe('The whole script of generate_script, view "full", as it came.'),
       sourceScriptShotId: id.optional(),
       sourceScriptShotIndex: z.int().positive().optional(),
       promptContext: promptContext.optional(),

@@ -31,20 +31,19 @@ const latestDeletions = new WeakMap<LocalStore, { undoToken: string; restoreNode
 
 export const worldEditingTools = {
   update_scene: defineTool({
-    description: "Change a scene's name, texts, metadata or status. What is left out stays. Refreshes the canvases that show it.",
+    description: 'Change a scene. What is left out stays.',
     input: { sceneId: id, ...patch },
     run: ({ sceneId, ...changes }, { localStore: store }) =>
       refreshed(store, store.worlds.updateScene(sceneId, withLook(store.repositories.worlds.requireScene(sceneId), changes))),
   }),
   update_prop: defineTool({
-    description: "Change a prop's name, texts, metadata or status. What is left out stays. Refreshes the canvases that show it.",
+    description: 'Change a prop. What is left out stays.',
     input: { propId: id, ...patch },
     run: ({ propId, ...changes }, { localStore: store }) =>
       refreshed(store, store.worlds.updateProp(propId, withLook(store.repositories.worlds.requireProp(propId), changes))),
   }),
   archive_world: defineTool({
-    description:
-      'Archive a World, which also unbinds it from its projects. Restore it with update_world and status "ready", then bind it again.',
+    description: 'Archive a World, and unbind it from its projects. update_world with status "ready" brings it back.',
     input: { worldId: id },
     run({ worldId }, { localStore }) {
       localStore.worldArchive.archiveWorld(worldId)
@@ -79,7 +78,7 @@ export const worldEditingTools = {
   }),
   save_world_asset_image: defineTool({
     description:
-      'Make a stored image the picture of a character, scene or prop. The earlier picture stays in its history with its description and prompt. Costs nothing.',
+      'Make a stored image the picture of a character, scene or prop, by which all shots show it. The earlier one stays in its history.',
     input: {
       ...entity,
       blobHash,
@@ -107,7 +106,7 @@ export const worldEditingTools = {
     },
   }),
   list_world_asset_image_versions: defineTool({
-    description: "List the picture history of a World's assets, with the texts of each version and which one is current.",
+    description: "List the earlier and present pictures of a World's assets, with their texts.",
     input: { worldId: id, entityKind: assetKind.optional(), entityId: id.optional() },
     run: ({ worldId, entityKind, entityId }, { localStore }) =>
       requireWorld(localStore, worldId).assetImageVersions.filter(
@@ -115,8 +114,7 @@ export const worldEditingTools = {
       ),
   }),
   activate_world_asset_image_version: defineTool({
-    description:
-      "Go back to an earlier picture of an asset, with that version's description and prompt. Refreshes the canvases that show it.",
+    description: "Go back to an earlier picture of an asset, with that version's description and prompt.",
     input: { ...entity, versionId: id },
     run(key, { localStore: store }) {
       const activated = store.worldImageHistory.activateWorldAssetImageVersion(key)

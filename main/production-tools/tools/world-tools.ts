@@ -24,7 +24,11 @@ const style = jsonObject
   )
 const lore = jsonObject.optional().describe('Free facts of the setting, such as {"era":"…","rules":"…"}.')
 const gender = z.enum(['male', 'female']).optional().describe('Also chooses a default voice, which the user can change in the World.')
-const VOICE_DIRECTION = `"voiceDirection" says how the default voice should sound: {"ageGroup":"child","language":"en","traits":[]}. Age groups: ${VOICE_AGE_GROUPS.join(', ')}. Languages: ${VOICE_LANGUAGES.join(', ')}. Traits: ${VOICE_TRAITS.join(', ')}.`
+const dna = jsonObject
+  .optional()
+  .describe(
+    `Further facts, such as species. "voiceDirection" says how the default voice should sound: {"ageGroup":"child","language":"en","traits":[]}. Age groups: ${VOICE_AGE_GROUPS.join(', ')}. Languages: ${VOICE_LANGUAGES.join(', ')}. Traits: ${VOICE_TRAITS.join(', ')}.`,
+  )
 export const assetLook = {
   visualDescription: z.string().optional().describe('What stays the same in every picture of it.'),
   imagePrompt: z
@@ -42,8 +46,7 @@ export const worldTools = {
     run: (_input, { localStore }) => localStore.worlds.listWorlds(),
   }),
   get_world: defineTool({
-    description:
-      'Read a World with its style, characters, scenes, props, their pictures and the versions of those. How each picture was made is told by list_world_asset_image_versions.',
+    description: 'Read a World with its style, characters, scenes, props and their pictures.',
     input: { worldId: id },
     run: ({ worldId }, { localStore }) => describeWorld(requireWorld(localStore, worldId)),
   }),
@@ -66,14 +69,13 @@ export const worldTools = {
     },
   }),
   create_character: defineTool({
-    description:
-      "Add a character to a World. Its name must be unused among the World's characters, scenes and props; prompts mention it as @Name.",
+    description: 'Add a character to a World. Its name must be unused there; prompts mention it as @Name.',
     input: {
       worldId: id,
       name: text,
       gender,
       ...texts,
-      dna: jsonObject.optional().describe(`Further facts, such as species. ${VOICE_DIRECTION}`),
+      dna,
     },
     run: ({ worldId, gender, dna, ...described }, { localStore: store }) =>
       refreshed(
@@ -86,13 +88,13 @@ export const worldTools = {
       ),
   }),
   update_character: defineTool({
-    description: 'Change a character. What is left out stays; dna replaces the stored facts whole. Refreshes the canvases that show it.',
+    description: 'Change a character. What is left out stays; dna replaces the stored facts whole.',
     input: {
       characterId: id,
       name: text.optional(),
       gender,
       ...texts,
-      dna: jsonObject.optional().describe(VOICE_DIRECTION),
+      dna,
       status: entityStatus.optional(),
     },
     run({ characterId, name, gender, status, dna, ...described }, { localStore: store }) {
@@ -162,7 +164,7 @@ function attachTool(
   attach: (store: LocalStore, entityId: string, image: { blobHash: string; role: string }) => object,
 ) {
   return defineTool({
-    description: `Attach a stored image to a ${kind}. To replace its picture and keep the history, use save_world_asset_image.`,
+    description: `Attach a stored image to a ${kind} in a role of your own. Its picture is set by save_world_asset_image.`,
     input: { worldId: id, entityId: id.describe(`The ${kind}'s id.`), ...attachment, role: id.default(defaultRole) },
     run({ worldId, entityId, ...image }, { localStore: store }) {
       if (!requireWorld(store, worldId)[`${kind}s`].some((entity) => entity.id === entityId)) {
