@@ -138,3 +138,13 @@ test.each<{ name: string; data: VideoGenerationData; isOutdated: boolean }>([
   const old = { ...video!, data: { ...data, status: 'complete', prompt: 'Fog' } } as const
   expect(isOutdatedVideo(old, { document: createSampleProduction(1, 1), world: null })).toBe(isOutdated)
 })
+
+test('a clip that names somebody without a picture is up to date also before its World is read', () => {
+  const world = sampleWorld({ characters: [sampleCharacter({ name: 'Old Chen', primarySheetBlobHash: null })] })
+  const [video] = listVideos(createSampleProduction(1, 1))
+  const data = { ...video!.data, status: 'complete', prompt: '@Old Chen waits.', promptSource: 'user', worldId: world.world.id } as const
+  const canvas = { document: { ...createSampleProduction(1, 1), windows: [{ ...video!, data }] }, world }
+  const made = { ...video!, data: { ...data, generatedOrder: planVideoOrder({ ...video!, data }, canvas)! } }
+  expect(made.data.generatedOrder.prompt).toBe('Old Chen waits.')
+  expect([isOutdatedVideo(made, canvas), isOutdatedVideo(made, { ...canvas, world: null })]).toEqual([false, false])
+})

@@ -92,7 +92,8 @@ function withoutNames({ prompt, references }: VideoOrder): string {
   const entities = references
     .flatMap(({ name = '', entityId }) => (name && entityId ? { name, entityId } : []))
     .sort((first, second) => second.name.length - first.name.length)
-  const replace = (part: string) => entities.reduce((rest, { name, entityId }) => rest.replaceAll(name, entityId), part)
+  // Only names of which something is sent keep their "@", and which those are isn't known before the World is read.
+  const replace = (part: string) => entities.reduce((rest, { name, entityId }) => rest.replaceAll(name, entityId), part).replaceAll('@', '')
   let told = ''
   let end = 0
   for (const passage of findQuotedPassages(text)) {
