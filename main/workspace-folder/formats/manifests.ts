@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { isOneOf, type JsonRecord, toList } from '#schema/record-reading'
-import { assertManifestRelativePath } from '../paths'
+import { assertManifestRelativePath, readManifestPath } from '../paths'
 import { readJson } from './atomic-files'
 import { projectManifestName, worldManifestName } from './folder-names'
 import { hasFormat, hasTexts, pickTexts, timeOrNow } from './markers'
@@ -101,5 +101,5 @@ function parseIndexedFile(entry: JsonRecord): IndexedFile | undefined {
   const { relativePath, blobHash, sizeBytes, modifiedAtMs } = entry
   if (typeof sizeBytes !== 'number' || typeof modifiedAtMs !== 'number') return undefined
   assertManifestRelativePath(relativePath)
-  return { relativePath, ...pickTexts(entry, 'sourceTitle'), blobHash, sizeBytes, modifiedAtMs }
+  return { relativePath: readManifestPath(relativePath), ...pickTexts(entry, 'sourceTitle'), blobHash, sizeBytes, modifiedAtMs }
 }

@@ -1,8 +1,8 @@
 import type { Stats } from 'node:fs'
 import { lstat, unlink } from 'node:fs/promises'
-import { basename, dirname, join, relative } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { readOptionalDirectoryEntries, isIgnoredName } from '../formats'
-import { lstatOrNull, pathExists } from '../paths'
+import { lstatOrNull, manifestPath, pathExists } from '../paths'
 import { type EntityFolder, manifestNames } from '../scanning/capture'
 import { damagedFolderError } from './entity-folders'
 
@@ -48,7 +48,7 @@ export async function compareWithEntry(directory: string, entry: ListedFile): Pr
  */
 export function reservedByOthers<Entry extends ListedFile>(directory: string, entries: readonly Entry[], isOwn: (entry: Entry) => boolean) {
   return (path: string): boolean => {
-    const wanted = relative(directory, path).toLowerCase()
+    const wanted = manifestPath(directory, path).toLowerCase()
     return entries.some((entry) => entry.relativePath.toLowerCase() === wanted && !isOwn(entry))
   }
 }
@@ -133,7 +133,7 @@ export async function undoHalfMoves<File extends ListedFile>(
 export async function listFiles(directory: string, inner: string, isWanted: (relativePath: string) => boolean): Promise<ListedFile[]> {
   const paths = (await readOptionalDirectoryEntries(join(directory, inner)))
     .filter((entry) => entry.isFile() && !isIgnoredName(entry.name))
-    .map(({ name }) => join(inner, name))
+    .map(({ name }) => (inner ? `${inner}/${name}` : name))
     .filter(isWanted)
   const found = await Promise.all(
     paths.map(async (relativePath) => ({ relativePath, stats: await lstatOrNull(join(directory, relativePath)) })),

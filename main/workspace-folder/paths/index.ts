@@ -8,4 +8,6 @@ export {
   isInside,
   isManifestRelativePath,
   isPlainName,
+  manifestPath,
+  readManifestPath,
 } from './path-guards'

@@ -30,6 +30,16 @@ export async function ensureSafeWorkspaceDirectory(root: string, folder: string)
   }
 }
 
+/** As it is written into manifests: with "/" on every system, since a folder moves from one to another. */
+export function manifestPath(folder: string, path: string): string {
+  return relative(folder, path).split(sep).join('/')
+}
+
+/** Earlier versions wrote "\\" on Windows. Elsewhere a file's name can have it, and those of world images follow a "/". */
+export function readManifestPath(path: string): string {
+  return path.includes('/') ? path : path.replaceAll('\\', '/')
+}
+
 export function isManifestRelativePath(path: string): boolean {
   const hasOddSegment = path.split(/[\\/]/).some((segment) => ['', '.', '..'].includes(segment))
   return !hasOddSegment && !/^[a-z]:/i.test(path) && !path.includes('\0')

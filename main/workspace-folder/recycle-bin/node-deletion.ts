@@ -104,7 +104,7 @@ async function listNodeFiles(
     ...assets.filter(isOwn).map((index) => ({ originalRelativePath: index.relativePath, blobHash: index.blobHash, index })),
     ...versions
       .filter(isOwn)
-      .map(({ fileName, blobHash }) => ({ originalRelativePath: join(mediaVersionsDirectoryName, fileName), blobHash })),
+      .map(({ fileName, blobHash }) => ({ originalRelativePath: `${mediaVersionsDirectoryName}/${fileName}`, blobHash })),
   ]
   const files: NodeTrashFile[] = []
   const missingFiles: NodeTrashFile[] = []

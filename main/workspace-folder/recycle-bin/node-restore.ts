@@ -1,5 +1,5 @@
 import { stat } from 'node:fs/promises'
-import { basename, dirname, join, relative } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { createEmptyDocument } from '#schema/canvas/canvas-document'
 import { withoutUnsubmittedGeneration } from '../../store/packages/executable-generation'
 import {
@@ -13,7 +13,7 @@ import {
   type WorkspaceScope,
   writeMediaVersionList,
 } from '../formats'
-import { assertSafeWorkspacePath, ensureSafeWorkspaceDirectory, pathExists } from '../paths'
+import { assertSafeWorkspacePath, ensureSafeWorkspaceDirectory, manifestPath, pathExists } from '../paths'
 import { moveWithoutOverwrite } from '../paths/safe-move'
 import { listIds, withRestoredNode } from './node-document'
 import { findLiveEntity, type RecycleBinHost, requireEntityPlace } from './recycle-bin-host'
@@ -169,7 +169,7 @@ async function reindex(index: ProjectAsset, directory: string, path: string, tit
   const isUnchanged = size === index.sizeBytes && (mtimeMs === index.modifiedAtMs || (await holdsBlob(path, index.blobHash)))
   return {
     ...index,
-    relativePath: relative(directory, path),
+    relativePath: manifestPath(directory, path),
     ...(title && { sourceTitle: title }),
     ...(isUnchanged && { modifiedAtMs: mtimeMs }),
   }

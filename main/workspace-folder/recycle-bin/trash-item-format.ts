@@ -6,7 +6,7 @@ import type { WorldBundle } from '#schema/records/world'
 import type { WorldAssetDeletionSnapshot } from '../../db'
 import type { WorldProjectBinding } from '../../db'
 import { hasFormat, hasTexts, pickTexts, type ProjectAsset, readJson, type WorkspaceScope, type WorldAsset } from '../formats'
-import { isManifestRelativePath, isPlainName } from '../paths'
+import { isManifestRelativePath, isPlainName, readManifestPath } from '../paths'
 
 export const itemManifestName = 'item.json'
 export const nodeFileName = 'node.json'
@@ -99,12 +99,29 @@ function parseWorkspaceTrashItemManifest(value: unknown): TrashItemManifest | un
     entityId,
     displayName,
     scopeRelativeRoot,
-    originalRelativePath,
+    originalRelativePath: readManifestPath(originalRelativePath),
     payloadName,
     deletedAt,
     ...pickTexts(value, 'parentId', 'parentName'),
-    ...('snapshot' in value && { snapshot: value.snapshot }),
+    ...('snapshot' in value && { snapshot: readSnapshotPaths(value.snapshot) }),
   }
+}
+
+/** The files that a snapshot lists, as any manifest does. */
+function readSnapshotPaths(snapshot: unknown): unknown {
+  if (!isRecord(snapshot)) return snapshot
+  const readFile = (file: unknown): unknown => {
+    if (!isRecord(file)) return file
+    const next = { ...file }
+    for (const field of ['relativePath', 'originalRelativePath'])
+      if (typeof file[field] === 'string') next[field] = readManifestPath(file[field])
+    if ('index' in file) next.index = readFile(file.index)
+    return next
+  }
+  const next = { ...snapshot }
+  for (const field of ['index', 'missingImage']) if (field in snapshot) next[field] = readFile(snapshot[field])
+  for (const field of ['files', 'missingFiles']) if (Array.isArray(snapshot[field])) next[field] = snapshot[field].map(readFile)
+  return next
 }
 
 /** Undefined for a folder that is no item of this scope. Its payload may be missing. */

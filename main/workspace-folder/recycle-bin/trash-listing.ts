@@ -1,4 +1,4 @@
-import { dirname, join } from 'node:path'
+import { join, posix } from 'node:path'
 import type { RecycleBinItem } from '#bridge/local-store/workspace-folder'
 import {
   accessibleScopes,
@@ -114,7 +114,7 @@ async function findNodeFiles({ store }: RecycleBinHost, entry: TrashEntry, snaps
       if (isListed(name) || !(await holdsBlob(join(payloadPath, name), file.blobHash))) continue
       relocateRegisteredFiles(store, join(payloadPath, file.payloadName), join(payloadPath, name))
       file.payloadName = name
-      file.originalRelativePath = join(dirname(file.originalRelativePath), name)
+      file.originalRelativePath = posix.join(posix.dirname(file.originalRelativePath), name)
       if (file.index && file.index.kind !== 'storyboard') {
         manifest.displayName = cleanProjectFileTitle(name, file.index.kind)
         snapshot.window.title = manifest.displayName

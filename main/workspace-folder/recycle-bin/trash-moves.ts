@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { mkdir, rename, rm } from 'node:fs/promises'
-import { basename, dirname, extname, join, relative, resolve } from 'node:path'
+import { basename, dirname, extname, join, resolve } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { isWindowsSharingFailure } from '../../platform/shared-files'
 import { atomicWriteJson, cleanEntityName, temporaryNameMark, trashCategories, trashDirectoryName, type WorkspaceScope } from '../formats'
-import { assertSafeWorkspacePath, ensureSafeWorkspaceDirectory, errorCode, isInside, pathExists } from '../paths'
+import { manifestPath, assertSafeWorkspacePath, ensureSafeWorkspaceDirectory, errorCode, isInside, pathExists } from '../paths'
 import { moveWithoutOverwrite, removeWhenEmpty } from '../paths/safe-move'
 import { itemManifestName, nodeFileName, type TrashEntry, type TrashItemKind, type TrashItemManifest } from './trash-item-format'
 
@@ -147,7 +147,7 @@ function createManifest({ rootPath, scope, sourcePath, kind, entityId, parentId,
     entityId,
     displayName: names.displayName ?? cleanEntityName(sourcePath),
     scopeRelativeRoot: scope.relativeRoot,
-    originalRelativePath: relative(rootPath, sourcePath),
+    originalRelativePath: manifestPath(rootPath, sourcePath),
     payloadName: names.payloadName ?? basename(sourcePath),
     deletedAt: new Date().toISOString(),
     parentId,

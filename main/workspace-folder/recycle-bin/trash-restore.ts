@@ -1,9 +1,9 @@
 import { rm, stat } from 'node:fs/promises'
-import { basename, dirname, join, relative } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import type { RecycleBinBatchResult, RecycleBinItem } from '#bridge/local-store/workspace-folder'
 import { failureMessage } from '#schema/generation/technical-message'
 import { atomicWriteJson, cleanEntityName, readWorldManifest, type WorldAsset, type WorldManifest, worldManifestName } from '../formats'
-import { assertSafeWorkspacePath, ensureSafeWorkspaceDirectory, isInside } from '../paths'
+import { assertSafeWorkspacePath, ensureSafeWorkspaceDirectory, isInside, manifestPath } from '../paths'
 import { moveWithoutOverwrite } from '../paths/safe-move'
 import { listIds } from './node-document'
 import { restoreCanvasNodeTrashItem } from './node-restore'
@@ -52,7 +52,7 @@ export async function restoreTrashItems(
 /** Enters a restored image into its world's manifest, in place of any other of that asset. */
 export async function indexRestoredImage(directory: string, manifest: WorldManifest, index: WorldAsset, path: string, name: string) {
   const { size, mtimeMs } = await stat(path)
-  const restored = { ...index, relativePath: relative(directory, path), sourceTitle: name, sizeBytes: size, modifiedAtMs: mtimeMs }
+  const restored = { ...index, relativePath: manifestPath(directory, path), sourceTitle: name, sizeBytes: size, modifiedAtMs: mtimeMs }
   const assets = [...manifest.assets.filter(({ entityId }) => entityId !== index.entityId), restored]
   await atomicWriteJson(join(directory, worldManifestName), { ...manifest, assets })
 }

@@ -37,6 +37,20 @@ test('a folder of pictures becomes a world, and follows what happens to them', a
   expect(readFileSync(path('scenes/Street.png'), 'utf8')).toBe('by night')
 })
 
+test('an asset whose picture was deleted on a computer with Windows comes back with it on any other', async () => {
+  const { service, root, path, world } = await openCastle()
+  const [hero] = world().characters
+  renameSync(path('characters/Hero.png'), path('../Hero.png'))
+  await service.rescan()
+  const [item] = await service.recycleBin.listRecycleBinItems()
+  const record = join(root, 'local/.trash/assets', item!.id, 'item.json')
+  const asOnWindows = (_: string, field: string, name: string) => field + name.replaceAll('/', '\\\\')
+  writeFileSync(record, readFileSync(record, 'utf8').replaceAll(/("(?:originalR|r)elativePath": )("[^"]*")/g, asOnWindows))
+  renameSync(path('../Hero.png'), path('characters/Hero.png'))
+  await service.rescan()
+  expect(world().characters).toMatchObject([{ id: hero!.id }])
+})
+
 test('an asset that went with its picture comes back with it, or from the recycle bin', async () => {
   const { store, service, path, world } = await openCastle()
   const { id } = store.worlds.updateCharacter(world().characters[0]!.id, { dna: { profile: 'Tall, with a scar' } })

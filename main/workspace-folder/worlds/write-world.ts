@@ -1,4 +1,4 @@
-import { dirname, extname, join, relative } from 'node:path'
+import { dirname, extname, join } from 'node:path'
 import type { WorldBundle } from '#schema/records/world'
 import { readWorldBundle } from '#schema/worlds/read-world-bundle'
 import {
@@ -18,7 +18,7 @@ import { type DocumentFile, inspectDocumentFile, writeDocumentFile } from '../mi
 import { damagedFolderError, followEntityName, provideEntityFolder, restoreManifest } from '../mirror/entity-folders'
 import { compareWithEntry, type FileStamp, hasStamp, readStamp, reservedByOthers } from '../mirror/indexed-files'
 import { followTitle, materializeMediaFile, mediaExtension, recycleFile, retireMediaFile } from '../mirror/media-files'
-import { assertSafeWorkspacePath, ensureSafeWorkspaceDirectory, uniquePath } from '../paths'
+import { assertSafeWorkspacePath, ensureSafeWorkspaceDirectory, manifestPath, uniquePath } from '../paths'
 import { findUnrecordedDeletions, recordAssetDeletion, type WorldAssetTrashSnapshot } from '../recycle-bin'
 import { type EntityFolder, entityIdentity } from '../scanning/capture'
 import type { FolderContext } from '../service/folder-context'
@@ -140,7 +140,7 @@ async function reconcileImageFile(
     { folder: dirname(filePath), title, extension: extname(filePath), isReserved },
     entry.blobHash,
   )
-  return { ...entry, relativePath: relative(directory, path), sourceTitle: title, ...(await readStamp(path)) }
+  return { ...entry, relativePath: manifestPath(directory, path), sourceTitle: title, ...(await readStamp(path)) }
 }
 
 async function exportImage(
@@ -155,5 +155,5 @@ async function exportImage(
   const isReserved = reservedByOthers(directory, manifest.assets, (entry) => entry.entityId === entityId)
   const path = await uniquePath(join(directory, imageFolderName(kind)), sourceTitle, mediaExtension(file, 'image'), isReserved)
   if (!(await materializeMediaFile(context, file, path))) return undefined
-  return { relativePath: relative(directory, path), entityId, sourceTitle, kind, blobHash: file.blobHash, ...(await readStamp(path)) }
+  return { relativePath: manifestPath(directory, path), entityId, sourceTitle, kind, blobHash: file.blobHash, ...(await readStamp(path)) }
 }
