@@ -19,9 +19,10 @@ export async function readCanvas(page: Page) {
     const store = window.tovan!.localStore
     return store.getCanvasDocument((await store.listProjects()).find(({ activeWorldId }) => activeWorldId)!.id)
   })
-  const { windows, groups } = stored as unknown as CanvasDocument
+  const document = stored as unknown as CanvasDocument
+  const { windows, groups } = document
   const [script] = windows.flatMap((window) => asNode(window, 'script') ?? [])
-  return { groups, script: script!, videos: windows.flatMap((window) => asNode(window, 'video-generation') ?? []) }
+  return { document, groups, script: script!, videos: windows.flatMap((window) => asNode(window, 'video-generation') ?? []) }
 }
 
 export const readStatuses = async (page: Page) => (await readCanvas(page)).videos.map(({ data }) => data.generationError ?? data.status)

@@ -71,13 +71,21 @@ const FACTS: Record<
   'the text of a shot': {
     write: (canvas, isOther) =>
       editShots(canvas, (shots) =>
-        shots.map((shot, at) => (at === SHOT ? { ...shot, visualDescription: isOther ? 'Fog.' : 'Rain.' } : shot)),
+        shots.map((shot) => (shot.id === `script-0-shot-${SHOT}` ? { ...shot, visualDescription: isOther ? 'Fog.' : 'Rain.' } : shot)),
       ),
     isSent: (_, at) => at === SHOT,
   },
   'the order of what shots refer to': {
     write: (canvas) =>
       editShots(canvas, (shots) => shots.map((shot) => ({ ...shot, referencedAssetIds: shot.referencedAssetIds.toReversed() }))),
+    isSent: () => false,
+  },
+  'the order of the shots': {
+    write: (canvas, isOther) =>
+      editShots(canvas, (shots) => {
+        const sorted = shots.toSorted((one, other) => one.id.localeCompare(other.id))
+        return (isOther ? sorted.reverse() : sorted).map((shot, at) => ({ ...shot, index: at + 1 }))
+      }),
     isSent: () => false,
   },
   'the length that the user gave a clip': {
