@@ -1,10 +1,11 @@
-import { useEffect, useEffectEvent, useState } from 'react'
+import { useEffect, useState } from 'react'
 import { isGenerationRunning } from '#schema/canvas/generation-state/index'
 import { trimEntityName } from '#schema/entity-names'
 import { CLOUD_KIE_IMAGE_PROMPT_MAX_LENGTH, IMAGE_PROMPT_MAX_LENGTH } from '#schema/prompts/image-prompt'
 import { localizeUserError } from '../foundation/errors'
 import { useI18n } from '../foundation/texts/i18n'
 import { appToast } from '../foundation/toasts'
+import { useBeforeLeaving } from '../foundation/use-before-leaving'
 import type { AssetWorkspaceEditorDrawerProps } from './editor-props'
 import { useRefinement } from './use-refinement'
 
@@ -84,17 +85,10 @@ export function useAssetEditor(props: AssetWorkspaceEditorDrawerProps) {
     }
   })
 
-  const holdPage = useEffectEvent((event: Event) => {
-    if (!open || !isDirty) return
-    event.preventDefault()
-    // The program's window shows no question of the browser, so this one tells why it stays.
-    ask('unsaved')
+  useBeforeLeaving(() => {
+    if (open && isDirty) ask('unsaved')
+    return open && isDirty
   })
-  useEffect(() => {
-    const hold = (event: Event) => holdPage(event)
-    addEventListener('beforeunload', hold)
-    return () => removeEventListener('beforeunload', hold)
-  }, [])
 
   return {
     ...props,

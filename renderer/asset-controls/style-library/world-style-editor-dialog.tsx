@@ -1,10 +1,26 @@
 import { ArrowLeftRight, ChevronDown, ChevronUp, Palette, SlidersHorizontal } from 'lucide-react'
 import { useState } from 'react'
+import { isEqual } from '#schema/is-equal'
 import { resolveWorldStyleVisualPrompt } from '#schema/prompts/asset-style-projection'
 import type { StyleForm } from '#interface-rules/styles/style-changes'
 import { Badge, Button, Field, Input, Textarea } from '../../foundation/controls'
-import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../foundation/overlays'
+import {
+  AlertDialog,
+  AlertDialogCancel,
+  AlertDialogContent,
+  AlertDialogDescription,
+  AlertDialogFooter,
+  AlertDialogHeader,
+  AlertDialogTitle,
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from '../../foundation/overlays'
 import { useI18n } from '../../foundation/texts/i18n'
+import { useBeforeLeaving } from '../../foundation/use-before-leaving'
 import { WorldStylePreviewMedia } from '../styles/world-style-preview-media'
 
 export interface WorldStyleEditorDialogProps {
@@ -27,6 +43,14 @@ export function WorldStyleEditorDialog(props: WorldStyleEditorDialogProps) {
   const { open, form, isSaving, onOpenChange, onSetDefault } = props
   const isEditing = props.mode === 'edit'
   const name = form.name || t('worlds.styles.preview')
+  const [opened, setOpened] = useState<StyleForm>()
+  if (open !== (opened !== undefined)) setOpened(open ? form : undefined)
+  const isEdited = opened !== undefined && !isEqual(form, opened)
+  const [isLeaving, setLeaving] = useState(false)
+  useBeforeLeaving(() => {
+    if (isEdited) setLeaving(true)
+    return isEdited
+  })
   return (
     <Dialog open={open} onOpenChange={onOpenChange}>
       <DialogContent className="max-h-[calc(100dvh-2rem)] max-w-3xl">
@@ -77,6 +101,27 @@ export function WorldStyleEditorDialog(props: WorldStyleEditorDialogProps) {
             {t('common.actions.save')}
           </Button>
         </DialogFooter>
+        <AlertDialog open={isLeaving} onOpenChange={setLeaving}>
+          <AlertDialogContent>
+            <AlertDialogHeader>
+              <AlertDialogTitle>{t('worlds.styles.unsaved.title')}</AlertDialogTitle>
+              <AlertDialogDescription>{t('worlds.styles.unsaved.description')}</AlertDialogDescription>
+            </AlertDialogHeader>
+            <AlertDialogFooter>
+              <AlertDialogCancel>{t('worlds.styles.unsaved.continue')}</AlertDialogCancel>
+              <Button
+                type="button"
+                variant="danger"
+                onClick={() => {
+                  setLeaving(false)
+                  onOpenChange(false)
+                }}
+              >
+                {t('worlds.styles.unsaved.discard')}
+              </Button>
+            </AlertDialogFooter>
+          </AlertDialogContent>
+        </AlertDialog>
       </DialogContent>
     </Dialog>
   )

@@ -1,8 +1,9 @@
 import { useRef, useState } from 'react'
 import type { AssetMentionOption, AssetMentionReference } from '#schema/prompts/asset-mentions'
 import { AssetMentionEditor, AssetMentionText } from '../../asset-controls'
-import { Textarea } from '../../foundation/controls'
+import { Button, Textarea } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
+import { useBeforeLeaving } from '../../foundation/use-before-leaving'
 import { isComposingKey, useCellEditing } from './use-cell-editing'
 
 export interface EditableTextCellProps {
@@ -23,10 +24,10 @@ export function EditableTextCell({ label, value = '', disabled, mentionOptions, 
   if (isEditing) {
     const finish: TextEditorProps['onEnd'] = (by, draft) => {
       const text = draft?.text.trim()
-      end(by, () => text !== undefined && text !== value.trim() && onCommit(text, draft?.references))
+      const isEdited = text !== undefined && text !== value.trim() && text !== draft?.base.trim()
+      end(by, () => isEdited && onCommit(text, draft?.references))
     }
-    // A text that changes elsewhere meanwhile replaces the draft.
-    return <TextEditor key={value} label={label} value={value} options={options} onEnd={finish} />
+    return <TextEditor label={label} value={value} options={options} onEnd={finish} />
   }
   return (
     <button ref={viewRef} type="button" disabled={disabled} className="shot-cell" onClick={start}>
@@ -43,6 +44,8 @@ export function EditableTextCell({ label, value = '', disabled, mentionOptions, 
 
 interface Draft {
   text: string
+  /** What the edit began with. */
+  base: string
   references?: AssetMentionReference[]
 }
 
@@ -56,13 +59,19 @@ interface TextEditorProps {
 
 function TextEditor({ label, value, options, onEnd }: TextEditorProps) {
   const { t } = useI18n()
+  const [base] = useState(value)
   const [text, setText] = useState(value)
   // The mention editor may report a change and a key before React has drawn either.
-  const draft = useRef<Draft>({ text: value })
-  function change(next: Draft) {
-    draft.current = next
+  const draft = useRef<Draft>({ text: value, base })
+  function change(next: Omit<Draft, 'base'>) {
+    draft.current = { ...next, base }
     setText(next.text)
   }
+  // The window closes over an open cell as if the user had left that.
+  useBeforeLeaving(() => {
+    onEnd('blur', draft.current)
+    return false
+  })
   function handleKey(event: KeyboardEvent) {
     const commits = event.key === 'Enter' && (event.ctrlKey || event.metaKey)
     if (isComposingKey(event) || !(commits || event.key === 'Escape')) return
@@ -70,34 +79,51 @@ function TextEditor({ label, value, options, onEnd }: TextEditorProps) {
     onEnd('key', commits ? draft.current : undefined)
   }
 
+  /** Somebody else has written here meanwhile. What the user types stays, and takes the place of that, unless the user lets go of it. */
+  const otherText = value !== base && value.trim() !== text.trim() && (
+    <div className="mt-2 grid gap-1 rounded-md bg-card3 p-2 text-xs" onMouseDown={(event) => event.preventDefault()}>
+      <span className="text-fg-muted">{t('canvas.scriptDialog.changedMeanwhile')}</span>
+      <span className="line-clamp-3">{value || t('canvas.scriptDialog.emptyValue')}</span>
+      <Button type="button" variant="secondary" size="sm" className="justify-self-start" onClick={() => onEnd('key')}>
+        {t('canvas.scriptDialog.takeOtherText')}
+      </Button>
+    </div>
+  )
+
   if (!options) {
     return (
-      <Textarea
-        autoFocus
-        size="sm"
-        aria-label={label}
-        value={text}
-        className="shot-cell-editor"
-        onFocus={({ target }) => target.setSelectionRange(text.length, text.length)}
-        onChange={(event) => change({ text: event.target.value })}
-        onKeyDown={(event) => handleKey(event.nativeEvent)}
-        onBlur={() => onEnd('blur', draft.current)}
-      />
+      <>
+        <Textarea
+          autoFocus
+          size="sm"
+          aria-label={label}
+          value={text}
+          className="shot-cell-editor"
+          onFocus={({ target }) => target.setSelectionRange(text.length, text.length)}
+          onChange={(event) => change({ text: event.target.value })}
+          onKeyDown={(event) => handleKey(event.nativeEvent)}
+          onBlur={() => onEnd('blur', draft.current)}
+        />
+        {otherText}
+      </>
     )
   }
   return (
-    <AssetMentionEditor
-      autoFocus
-      size="sm"
-      ariaLabel={label}
-      value={text}
-      options={options}
-      emptyLabel={t('canvas.scriptDialog.mentions.empty')}
-      className="shot-cell-editor"
-      minHeightClassName="min-h-0"
-      onChange={(typed, references) => change({ text: typed, references })}
-      onKeyDown={handleKey}
-      onBlur={(typed, references) => onEnd('blur', { text: typed, references })}
-    />
+    <>
+      <AssetMentionEditor
+        autoFocus
+        size="sm"
+        ariaLabel={label}
+        value={text}
+        options={options}
+        emptyLabel={t('canvas.scriptDialog.mentions.empty')}
+        className="shot-cell-editor"
+        minHeightClassName="min-h-0"
+        onChange={(typed, references) => change({ text: typed, references })}
+        onKeyDown={handleKey}
+        onBlur={(typed, references) => onEnd('blur', { text: typed, references, base })}
+      />
+      {otherText}
+    </>
   )
 }

@@ -21,6 +21,7 @@ import {
 } from '../../foundation/overlays'
 import { useI18n } from '../../foundation/texts/i18n'
 import { toIntlLocale } from '../../foundation/texts/locale'
+import { useBeforeLeaving } from '../../foundation/use-before-leaving'
 import { CardNotice } from '../../library/collections/card-notice'
 import { ScriptDialogFooter } from '../script-dialog-footer'
 import { useDialogText } from '../use-dialog-text'
@@ -48,6 +49,11 @@ export function FinalPromptDialog({ actionsDisabled, mentionOptions, onClose, ..
   const title = text('prompts.promptEditorTitle', { shot: shot.index })
   const placeholder = text('prompts.promptEditorPlaceholder')
   const requestClose = () => (hasEdits || isSaving ? setConfirmingClose(true) : onClose())
+
+  useBeforeLeaving(() => {
+    if (hasEdits) setConfirmingClose(true)
+    return hasEdits
+  })
 
   function nameMainAction() {
     if (hasEdits) return text('prompts.savePromptChanges')

@@ -4,6 +4,12 @@ export const shotTableTexts = {
   canvas: {
     scriptDialog: {
       emptyValue: { en: 'None', zh: '无', ja: 'なし' },
+      changedMeanwhile: {
+        en: 'This text was changed elsewhere meanwhile:',
+        zh: '这段文字同时在别处被修改为：',
+        ja: 'このテキストは別の場所で変更されました：',
+      },
+      takeOtherText: { en: 'Use this text', zh: '使用这段文字', ja: 'このテキストを使う' },
       shots: {
         index: { en: 'Shot', zh: '镜号', ja: 'ショット' },
         duration: { en: 'Length', zh: '时长', ja: '長さ' },
