@@ -75,10 +75,12 @@ test('a remembered account signs in without its password, and what waited for th
 })
 
 test('a refused registration says why at its field, and a dismissal keeps all but the secrets', async () => {
+  let sendCode = () => {}
+  const codeIsSent = new Promise<void>((resolve) => (sendCode = resolve))
   const { cancelRequiredLogin } = await show(
     { status: 'anonymous' },
     {
-      requestEmailRegistrationCode: async () => ({ challengeId: 'c', expiresInSeconds: 300, retryAfterSeconds: 60 }),
+      requestEmailRegistrationCode: () => codeIsSent.then(() => ({ challengeId: 'c', expiresInSeconds: 300, retryAfterSeconds: 60 })),
       registerWithEmail: () => Promise.reject(refusal('USERNAME_ALREADY_IN_USE')),
     },
   )
@@ -87,9 +89,14 @@ test('a refused registration says why at its field, and a dismissal keeps all bu
   await field('Username').fill('lan')
   await field('Email').fill('Lan@example.com')
   await button('Send code').click()
+  // The answer comes in the middle of the password, which goes on where it is.
+  await field('Password').click()
+  await userEvent.keyboard('a long')
+  sendCode()
   await expect.element(field('Code')).toHaveAccessibleDescription('Sent to lan@example.com. Valid for 5 min.')
+  await userEvent.keyboard(' password')
+  await expect.element(field('Password')).toHaveValue('a long password')
   await field('Code').fill('123 456')
-  await field('Password').fill('a long password')
   await button('Create account').click()
   await expect.element(field('Username')).toHaveAttribute('aria-invalid', 'true')
 

@@ -9,7 +9,7 @@ import { useFormRequest } from '../use-form-request'
 import { CodeInput } from './code-input'
 import type { AddressProof } from './use-address-proof'
 import { useSecondsUntil } from './use-seconds-until'
-import { isValidEmailAddress, MAX_EMAIL_LENGTH, nextCodeTime, normalizeIdentifier } from './verification-rules'
+import { focusUnlessTyping, isValidEmailAddress, MAX_EMAIL_LENGTH, nextCodeTime, normalizeIdentifier } from './verification-rules'
 
 interface EmailVerificationFieldsProps {
   email: string
@@ -45,7 +45,7 @@ export function EmailVerificationFields({ email, disabled, ...props }: EmailVeri
   }
   async function sendCode() {
     await props.sendCode()
-    codeInput.current?.focus()
+    focusUnlessTyping(codeInput.current)
   }
   return (
     <>

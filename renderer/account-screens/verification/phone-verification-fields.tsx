@@ -8,7 +8,7 @@ import { useFormRequest } from '../use-form-request'
 import { CodeInput } from './code-input'
 import type { AddressProof } from './use-address-proof'
 import { useSecondsUntil } from './use-seconds-until'
-import { canRequestPhoneVerificationCode, nextCodeTime } from './verification-rules'
+import { canRequestPhoneVerificationCode, focusUnlessTyping, nextCodeTime } from './verification-rules'
 
 interface PhoneVerificationFieldsProps {
   proof: AddressProof
@@ -26,7 +26,7 @@ export function PhoneVerificationFields({ proof, disabled, requestCode }: PhoneV
     const challenge = await requestCode(proof.address)
     setRetryAt(nextCodeTime(challenge))
     proof.receive(proof.address, challenge)
-    codeInput.current?.focus()
+    focusUnlessTyping(codeInput.current)
   }
   return (
     <>

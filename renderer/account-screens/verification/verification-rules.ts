@@ -32,3 +32,8 @@ export function readCode(typed: string): string {
 export function nextCodeTime({ retryAfterSeconds }: VerificationChallenge): number {
   return Date.now() + Math.max(1, retryAfterSeconds) * 1000
 }
+
+/** The answer takes a while, and the user may have gone on to the password: what they type must not land in the code. */
+export function focusUnlessTyping(field: HTMLInputElement | null): void {
+  if (!(document.activeElement instanceof HTMLInputElement)) field?.focus()
+}
