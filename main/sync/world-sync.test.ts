@@ -43,6 +43,9 @@ test('a shared world is synced through one personal copy, which its later edits 
 
   home.store.worldArchive.archiveWorld(worldId)
   expect(() => home.store.sync.createPersonalWorldFork(id)).toThrow('The mapped personal World copy is unavailable.')
+  const renewed = home.store.sync.createPersonalWorldFork(id, { renewsDeleted: true })
+  expect(renewed.world).toMatchObject({ name: 'Old harbour' })
+  expect(home.store.sync.createPersonalWorldFork(id).world.id).toBe(renewed.world.id)
 })
 
 const choices = [

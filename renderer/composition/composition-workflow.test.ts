@@ -44,3 +44,14 @@ test('a composition that was deleted during its export learns the outcome when u
   editor.undo()
   await expect.poll(readFilm).toMatchObject({ status: 'complete', exportHistory: [{ status: 'complete' }] })
 })
+
+test('undo brings an overlay that was put on the main track back to its own time', () => {
+  const overlay = createSampleClip('over', { track: 1, startOffset: 7 })
+  const clips = [createSampleClip('a'), createSampleClip('b', { startOffset: 6 }), overlay]
+  const editor = createTestEditor({ windows: [createSampleWindow({ id: 'film', type: 'composition', data: { clips } })] })
+  const workflow = compositionWorkflow(editor)
+  workflow.updateCompositionClips('film', [clips[0]!, clips[1]!, { ...overlay, track: 0 }])
+  expect(workflow.readClips('film')).toMatchObject([{ id: 'a' }, { id: 'b' }, { id: 'over', track: 0, startOffset: 12 }])
+  editor.undoOnScreen('film')
+  expect(workflow.readClips('film')).toMatchObject([{ id: 'a' }, { id: 'b' }, { id: 'over', track: 1, startOffset: 7 }])
+})
