@@ -1,7 +1,9 @@
 import type { Page } from 'playwright'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import type { CanvasDocument, CanvasWindow } from '../packages/schema/canvas/canvas-document'
 import type { CompositionData } from '../packages/schema/canvas/composition/composition-record'
+import { startStandIns } from '../stand-ins'
+import { readCanvas as readScriptCanvas, writeStoryboard } from './main-road'
 import { startStudio } from './studio'
 
 const WAITING = { timeout: 60_000 }
@@ -86,4 +88,32 @@ test('a cut film comes back step by step, and with each clip that is deleted and
   await button('Home').click()
   await page.getByRole('button', { name: /^Continue/ }).click()
   await expect.poll(readCut, WAITING).toEqual(cut)
+})
+
+test('a storyboard that was corrected and then written again comes back with one undo', async () => {
+  const standIns = await startStandIns()
+  onTestFinished(standIns.close)
+  const { page } = await startStudio({ environment: standIns.env })
+  const button = (name: string) => page.getByRole('button', { name, exact: true })
+  await writeStoryboard(page)
+  await page.getByRole('tab', { name: /^Prompts/ }).click()
+  const cell = page.locator('.shot-cell').filter({ hasText: /.{8}/ }).first()
+  await cell.click()
+  await page.keyboard.type(' By my own hand.')
+  await page.keyboard.press('Control+Enter')
+  await page.getByRole('table').getByText('By my own hand.').waitFor()
+  await button('Close').last().click()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  const readScript = async () => JSON.stringify((await readScriptCanvas(page)).script.data.script?.shots)
+  await expect.poll(readScript, WAITING).toContain('By my own hand.')
+
+  await page.locator('.script-card').click({ position: { x: 20, y: 20 } })
+  await page.getByRole('region', { name: 'Generation panel' }).getByRole('button', { name: 'Write again' }).click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Generate again' }).click()
+  await page.getByText('The storyboard is ready.').waitFor(WAITING)
+  await expect.poll(readScript, WAITING).not.toContain('By my own hand.')
+  await button('Close').last().click()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await page.keyboard.press('Control+z')
+  await expect.poll(readScript, WAITING).toContain('By my own hand.')
 })
