@@ -136,7 +136,9 @@ test('an order that ended with the program, or before its result was stored, is 
   start()
     .generateScript({ ...request, runId: 'run-1' })
     .catch(() => {})
-  await expect.poll(async () => [paidSteps(), (await readdir(folder)).length]).toEqual([['assets', 'asset-audit'], 2])
+  // A file that is being written has a name of its own.
+  const kept = async () => (await readdir(folder)).filter((name) => /^[0-9a-f]{64}$/u.test(name)).length
+  await expect.poll(async () => [paidSteps(), await kept()]).toEqual([['assets', 'asset-audit'], 2])
 
   const { script } = await start().generateScript({ ...request, runId: 'run-2' })
   expect(script.characters).not.toEqual([])
