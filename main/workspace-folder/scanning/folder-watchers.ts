@@ -14,9 +14,12 @@ import { errorCode } from '../paths'
 import { listTrashCategories } from '../structure/folder-structure'
 import { type PendingChanges, SCAN_DELAY_MS } from './pending-changes'
 
+const WATCHES_WHOLE_WORLDS = process.platform === 'win32'
+
 /**
  * Notes what happens on disk. It can't tell the service's own writes from others: a scan finds that they changed nothing.
- * No folder is watched with all that lies beneath it, which on Linux takes a watch for every file.
+ * A world's folder is watched with all that lies beneath it on Windows alone, which renames no folder while one inside it is watched.
+ * On Linux that takes a watch for every file.
  */
 export class FolderWatchers {
   readonly #pending: PendingChanges
@@ -54,7 +57,8 @@ export class FolderWatchers {
   }
 
   watchEntity(directory: string): void {
-    for (const folder of listWatchedFolders(directory)) this.#watch(folder, () => this.#pending.noteChangeIn(directory))
+    const recursive = WATCHES_WHOLE_WORLDS && entityDirectoryKind(directory) === 'world'
+    for (const folder of listWatchedFolders(directory)) this.#watch(folder, () => this.#pending.noteChangeIn(directory), recursive)
   }
 
   /** Windows moves no folder while one inside it is watched. */
@@ -68,11 +72,11 @@ export class FolderWatchers {
   }
 
   /** Always anew, since another folder may have got the path. */
-  #watch(folder: string, onChange: (name: string) => unknown): void {
+  #watch(folder: string, onChange: (name: string) => unknown, recursive = false): void {
     try {
-      const watcher = watch(folder, { persistent: false }, (_event, name) => {
+      const watcher = watch(folder, { persistent: false, recursive }, (_event, name) => {
         if (!name) this.#pending.requestFullScan()
-        else if (!isIgnoredName(name)) onChange(name)
+        else if (!isIgnoredName(basename(name))) onChange(name)
       })
       watcher.on('error', () => this.#pending.requestFullScan())
       this.#unwatch(folder)
@@ -96,6 +100,6 @@ export class FolderWatchers {
 }
 
 function listWatchedFolders(directory: string): string[] {
-  const inner = entityDirectoryKind(directory) === 'world' ? Object.values(worldAssetDirectoryNames) : []
+  const inner = entityDirectoryKind(directory) === 'world' && !WATCHES_WHOLE_WORLDS ? Object.values(worldAssetDirectoryNames) : []
   return [directory, ...inner.map((name) => join(directory, name))]
 }
