@@ -81,6 +81,7 @@ export const nodeBarTexts = {
       },
       activateSuccess: { en: 'Version restored', zh: '已恢复此版本', ja: 'バージョンを復元しました' },
       activateFailed: { en: "The version couldn't be restored", zh: '版本恢复失败', ja: 'バージョンを復元できませんでした' },
+      fileMissing: { en: 'File missing', zh: '文件缺失', ja: 'ファイルがありません' },
       originalImage: { en: 'Original', zh: '原图', ja: 'オリジナル' },
       optimizedImage: { en: 'Optimized', zh: '优化图', ja: '最適化済み' },
       imageThumbnailAlt: { en: 'Image version', zh: '图片版本', ja: '画像のバージョン' },

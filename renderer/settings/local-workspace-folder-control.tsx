@@ -1,5 +1,5 @@
 import { useMutation } from '@tanstack/react-query'
-import { Copy, FolderCog, FolderOpen, RefreshCw } from 'lucide-react'
+import { ArchiveRestore, Copy, FolderCog, FolderOpen, RefreshCw } from 'lucide-react'
 import type { LocalWorkspaceState } from '#bridge/local-store/workspace-folder'
 import { Button } from '../foundation/controls'
 import { localizeUserError, readTechnicalErrorMessage } from '../foundation/errors'
@@ -11,6 +11,7 @@ import { appToast } from '../foundation/toasts'
 import { localStore } from '../library/local-store'
 import { revealLocalFile } from '../library/reveal-local-file'
 import { localWorkspaceErrorMessage } from '../library/workspace-folder/local-workspace-error-message'
+import { showWorkspaceBackups } from '../library/workspace-folder/show-workspace-backups'
 import { useLocalWorkspaceFolder } from '../library/workspace-folder/workspace-folder-context'
 import { FeedbackLine, Notice } from './feedback-line'
 import { CardHeading, SettingsCard } from './settings-card'
@@ -88,6 +89,9 @@ export function LocalWorkspaceFolderControl() {
         </Button>
         <Button variant="secondary" iconLeft={<Copy />} disabled={!rootPath} onClick={() => void copyPath()}>
           {t('settings.workspace.copyPath')}
+        </Button>
+        <Button variant="secondary" iconLeft={<ArchiveRestore />} disabled={!rootPath} onClick={() => void showWorkspaceBackups(t)}>
+          {t('projects.workspaceUpgrade.showBackups')}
         </Button>
       </div>
       <dl className="grid grid-cols-[max-content_1fr] gap-x-8 gap-y-2 border-t border-border pt-4 [&>dt]:text-fg-secondary">

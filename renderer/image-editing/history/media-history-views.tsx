@@ -99,11 +99,15 @@ function VersionCard({
     <MediaVersionCard
       mediaKind={version.mediaKind}
       sourceUrl={createTovanAssetUrl(version.blobHash)}
-      createdAtLabel={[nameVersion(version, t), formatTime(version)].filter(Boolean).join(' · ')}
+      createdAtLabel={
+        version.isFileMissing
+          ? t('canvas.mediaHistory.fileMissing')
+          : [nameVersion(version, t), formatTime(version)].filter(Boolean).join(' · ')
+      }
       currentLabel={t('canvas.mediaHistory.current')}
       thumbnailAlt={alt}
       isCurrent={version.isCurrent}
-      loading={choosing.busy}
+      loading={choosing.busy || version.isFileMissing}
       compact={compact}
       onSelect={() => choosing.onSelect(version)}
     />

@@ -16,6 +16,7 @@ import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { appToast } from '../../foundation/toasts'
 import { RadioChoiceGroup } from '../radio-choice-group'
 import { localWorkspaceErrorMessage } from './local-workspace-error-message'
+import { showWorkspaceBackups } from './show-workspace-backups'
 import { WorkspaceSelectedDirectory } from './workspace-selected-directory'
 
 export interface WorkspaceConflictDialogProps {
@@ -53,6 +54,8 @@ function ConflictChoice({ state, busy, onClose, onReselect, resolveConflict }: O
     try {
       await resolveConflict(resolution)
       setDecision(null)
+      const action = { label: t('projects.workspaceUpgrade.showBackups'), onClick: () => void showWorkspaceBackups(t) }
+      appToast.success(t('projects.workspaceUpgrade.resolved'), { action, duration: 10_000 })
     } catch (error) {
       appToast.errorFrom(error, localWorkspaceErrorMessage(error, t, 'projects.workspaceFolder.conflictResolveFailed'))
     }

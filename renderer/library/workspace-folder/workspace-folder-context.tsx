@@ -2,8 +2,9 @@ import { createContext, type ReactNode, useContext, useEffect, useEffectEvent, u
 import { CanStorePosters } from '../../foundation/media'
 import { useI18n } from '../../foundation/texts/i18n'
 import { appToast } from '../../foundation/toasts'
+import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { localStore } from '../local-store'
-import { localWorkspaceErrorMessage } from './local-workspace-error-message'
+import { findFolderObstacle, localWorkspaceErrorMessage } from './local-workspace-error-message'
 import { takesChanges, type WorkspaceFolderActions, WorkspaceFolderSession, type WorkspaceFolderView } from './workspace-folder-session'
 import { WorkspaceRecoveryDialogs } from './workspace-recovery-dialogs'
 
@@ -15,6 +16,8 @@ const LocalWorkspaceFolderContext = createContext<LocalWorkspaceFolderContextVal
 
 /** One notice at a time about changes that the folder doesn't take. */
 const NOTICE_ID = 'workspace-write-required'
+/** Stays until the folder has followed the studio again. */
+const OBSTACLE_ID = 'workspace-folder-obstacle'
 
 export function LocalWorkspaceFolderProvider({ children }: { children: ReactNode }) {
   const { t } = useI18n()
@@ -22,21 +25,29 @@ export function LocalWorkspaceFolderProvider({ children }: { children: ReactNode
   const { state, initialized, busy, choosePromptOpen, conflictOpen, refusal } = useSyncExternalStore(session.subscribe, session.getView)
   useEffect(() => session.start(), [session])
 
+  const rescan = () =>
+    void session.actions
+      .rescanFolder()
+      .catch((error) => appToast.errorFrom(error, localWorkspaceErrorMessage(error, t, 'projects.workspaceFolder.scanFailed')))
+  const action = { label: t('projects.workspaceFolder.rescan'), onClick: rescan }
   const tellRefusal = useEffectEvent((notice: 'working' | 'failed') => {
-    if (notice === 'working') {
-      appToast.info(t('projects.workspaceFolder.initializationWorking'), { id: NOTICE_ID })
-      return
-    }
-    const rescan = () =>
-      void session.actions
-        .rescanFolder()
-        .catch((error) => appToast.errorFrom(error, localWorkspaceErrorMessage(error, t, 'projects.workspaceFolder.scanFailed')))
-    const action = { label: t('projects.workspaceFolder.rescan'), onClick: rescan }
-    appToast.error(t('projects.workspaceFolder.syncFailed'), { id: NOTICE_ID, action })
+    if (notice === 'working') appToast.info(t('projects.workspaceFolder.initializationWorking'), { id: NOTICE_ID })
+    else appToast.error(t('projects.workspaceFolder.syncFailed'), { id: NOTICE_ID, action })
   })
   useEffect(() => {
     if (refusal) tellRefusal(refusal.notice)
   }, [refusal])
+
+  const obstacle = state?.status === 'error' ? findFolderObstacle(state.message) : undefined
+  const hasFollowed = state?.status === 'ready'
+  const tellObstacle = useEffectEvent((key: NonNullable<typeof obstacle>) => {
+    const text = interpolateMessage(t(`projects.workspaceFolder.${key}`), { folder: state?.rootPath ?? '' })
+    appToast.error(text, { id: OBSTACLE_ID, duration: Number.POSITIVE_INFINITY, action })
+  })
+  useEffect(() => {
+    if (obstacle) tellObstacle(obstacle)
+    else if (hasFollowed) appToast.dismiss(OBSTACLE_ID)
+  }, [obstacle, hasFollowed])
 
   const folder = useMemo(() => ({ state, initialized, busy, ...session.actions }), [state, initialized, busy, session])
   return (

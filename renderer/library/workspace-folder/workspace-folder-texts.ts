@@ -90,6 +90,16 @@ export const workspaceFolderTexts = {
       ja: 'ドライブを接続するか、別のフォルダーを選んでください。',
     },
   },
+  folderFull: {
+    en: 'The drive of “{folder}” is full. Your edits are kept in the studio, and reach the folder when there is space.',
+    zh: '“{folder}”所在磁盘空间不足。修改已保存在程序中，腾出空间后会写入文件夹。',
+    ja: '「{folder}」のドライブに空きがありません。編集内容はアプリに保存され、空きができるとフォルダーに反映されます。',
+  },
+  folderReadOnly: {
+    en: 'The studio can’t write to “{folder}”. Your edits are kept in the studio, and reach the folder when it takes them again.',
+    zh: '无法写入“{folder}”。修改已保存在程序中，文件夹恢复可写后会同步写入。',
+    ja: '「{folder}」に書き込めません。編集内容はアプリに保存され、書き込めるようになるとフォルダーに反映されます。',
+  },
   initializationCount: { en: '{completed} of {total}', zh: '{completed} / {total}', ja: '{completed} / {total}' },
   initializationPhases: {
     applying_personal: { en: 'Bringing in your content…', zh: '正在载入你的内容…', ja: '内容を取り込んでいます…' },
@@ -183,6 +193,12 @@ export const workspaceUpgradeTexts = {
   },
   reselect: { en: 'Choose another folder', zh: '更换文件夹', ja: '別のフォルダーを選ぶ' },
   restore: { en: 'Keep the studio’s version', zh: '保留程序中的版本', ja: 'アプリの内容を残す' },
+  resolved: {
+    en: 'Done. The other version was backed up.',
+    zh: '已完成，另一个版本已备份。',
+    ja: '完了しました。もう一方はバックアップされています。',
+  },
+  showBackups: { en: 'Show backups', zh: '查看备份', ja: 'バックアップを表示' },
   restoreBody: {
     en: 'The folder gets what the studio holds.',
     zh: '文件夹会更新为程序中的内容。',
