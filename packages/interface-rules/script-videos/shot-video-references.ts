@@ -54,7 +54,7 @@ export function resolveShotVideoReferences(
   return {
     // Without a style that was chosen for it, a clip takes the one that its World has when it is made.
     referencePolicy: mergeShotReferencePolicies(mentioned, kept),
-    // Without the board, as a finished board leaves it: a video that was made with the board would else count as out of date.
+    // A board belongs to the video itself: what is mentioned doesn't take its place.
     promptMentionReferencePolicy: setFields({ ...mentioned, motionBoardBlobHash: undefined }),
     worldId: resolveScriptShotWorldMentionPolicy(script, shot, world)?.worldId ?? nodesWorldId ?? batch.worldId ?? undefined,
     sourceScriptReferenceWindowIds: nodes.map(({ id }) => id),

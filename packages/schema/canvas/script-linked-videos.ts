@@ -125,7 +125,7 @@ interface VideoPolicies {
 /**
  * A user's own prompt keeps its references beside those of the shot; otherwise the shot's replace the ones it had before. A
  * script names world entities only: the revisions they were looked at in, and the style, guide board and voice that the
- * production added to the shot, stay, or every finished video would count as out of date.
+ * production added to the shot, stay.
  */
 function derivePolicies(data: JsonRecord, shotPolicy: ScriptShotReferencePolicy): VideoPolicies {
   const { promptMentionReferencePolicy } = data

@@ -7,8 +7,8 @@ import type { NodeDataByType, StoredNodeType } from './node-data'
 import { syncCompositionClips } from './composition/sync-composition-clips'
 
 /**
- * Brings in step whatever follows from other nodes: the prompts of shot videos, reference policies, input signatures and with
- * them what is out of date, and the clips of compositions. Every writer ends with it, on opening as on each commit, so that all come to the same document.
+ * Brings in step whatever follows from other nodes: the prompts of shot videos, reference policies and the clips of
+ * compositions. Every writer ends with it, on opening as on each commit, so that all come to the same document.
  * `before` is the settled document that this one was made from. The same document when nothing changes.
  */
 export function settleCanvasDocument(document: CanvasDocument, before?: CanvasDocument): CanvasDocument {
