@@ -29,7 +29,7 @@ export async function makeFilm(call: CallTool, projectId: string, chapter: strin
   for (const { name, gender, visualDescription } of script.characters) {
     ids.set(name, (await call('create_character', { worldId, name, gender, visualDescription })).id)
   }
-  const places = script.scenes.filter(({ name }) => script.shots.some(({ directorPlan }) => directorPlan?.sceneLocation === name))
+  const places = script.scenes.filter(({ name }) => script.shots.some(({ directorPlan }) => directorPlan?.sceneLocation?.includes(name)))
   for (const { name, visualDescription } of places) {
     ids.set(name, (await call('create_scene', { worldId, name, visualDescription })).id)
   }
@@ -38,7 +38,7 @@ export async function makeFilm(call: CallTool, projectId: string, chapter: strin
   const shots: { id: string; prompt: string }[] = await call('replace_episode_shots', {
     episodeId,
     shots: places.map(({ name }, at) => {
-      const cuts = script.shots.filter(({ directorPlan }) => directorPlan?.sceneLocation === name)
+      const cuts = script.shots.filter(({ directorPlan }) => directorPlan?.sceneLocation?.includes(name))
       const seen = script.characters.filter((character) => cuts.some((cut) => cut.requiredAssetNames?.includes(character.name)))
       return {
         index: at + 1,
