@@ -50,6 +50,14 @@ test('a stage is set and filmed, and its picture and preview video reach the can
   await page.locator('button:enabled', { hasText: /^Capture$/ }).waitFor()
   await button('Send to the canvas').click()
   await page.getByText('The capture is on the canvas.').waitFor()
+  // Undo takes back what was done on the stage last, and no picture that has been sent to the canvas since.
+  const readStage = async () => (await readNodes(page)).find(({ type }) => type === 'director-stage')?.data.stage
+  expect(await readStage()).toHaveProperty('panorama')
+  const undo = async () => {
+    await page.keyboard.press('Control+z')
+    return readStage()
+  }
+  await expect.poll(undo, { ...WAITING, interval: 1000 }).not.toHaveProperty('panorama')
   await button('Close the stage').click()
 
   await expect
