@@ -40,3 +40,18 @@ test('an image survives a reload and a video the death of the program, and each 
     .toMatchObject({ status: 'complete', videoBlobHash: expect.any(String), versions: 1 })
   expect(ledger.charges).toHaveLength(2)
 })
+
+test('a finished video that cannot be downloaded is fetched by the button of its node, and not ordered again', async () => {
+  const { env, ledger, media, close } = await startStandIns()
+  onTestFinished(close)
+  const { page } = await startStudio({ environment: { ...env, ...(await startKeychain()) } })
+  await page.evaluate(() => window.tovan!.byok!.setRoute('video', 'volcengine'))
+  await button(page, 'New project').click()
+
+  media.ark.faults.at('download', { kind: 'fail', status: 404 })
+  await generate(page, 'Video', 'Gulls rise')
+  await expect.poll(() => readNode(page, 'Gulls rise'), WAITING).toMatchObject({ status: 'failed', generationTaskId: expect.any(String) })
+  await button(page, 'Fetch the result').first().click()
+  await expect.poll(() => readNode(page, 'Gulls rise'), WAITING).toMatchObject({ status: 'complete', versions: 1 })
+  expect(ledger.charges).toHaveLength(1)
+})

@@ -1,5 +1,5 @@
 import { UNCONFIRMED_CLOUD_CODES } from '#schema/canvas/generation-state/cloud-task-recovery'
-import { failureMessage, isNetworkFault } from '#schema/generation/generation-error'
+import { failureMessage, isNetworkFault, normalizeGenerationError } from '#schema/generation/generation-error'
 import type { ImageGenerationRequest } from '#schema/generation/media-requests'
 import type { ProgressListener } from '#schema/generation/progress'
 import type { GeneratedImageAsset } from '#schema/generation/results'
@@ -77,7 +77,8 @@ export class AssetEditorGenerationRunner {
       return image
     } catch (error) {
       const isFollowed = Boolean(request.cloudTaskId ?? request.resumeTaskId)
-      if (mayPass(error) && (isFollowed || state.isSubmitted())) {
+      const { code, retryable } = normalizeGenerationError(error)
+      if ((isFollowed || state.isSubmitted()) && (mayPass(error) || (retryable && state.isTaken(code)))) {
         state.waitForService()
         this.#recoverLater()
       } else state.fail(failureMessage(error))

@@ -1,3 +1,4 @@
+import { readTaskStanding } from '#schema/canvas/generation-state/paid-result'
 import type { ImageGenerationRequest } from '#schema/generation/media-requests'
 import type { GenerationProgressEvent } from '#schema/generation/progress'
 import type { GeneratedImageAsset } from '#schema/generation/results'
@@ -69,6 +70,11 @@ export class AssetEditorState {
     return this.findResumption() !== undefined && this.#record()?.state.generationStage !== 'submitting'
   }
 
+  /** Whether the run's service has its task, and hasn't said that it failed or is gone. */
+  isTaken(errorCode: string): boolean {
+    return readTaskStanding({ ...this.#record()?.state, status: 'failed', generationErrorCode: errorCode }) === 'taken'
+  }
+
   isQueued(): boolean {
     return this.#record()?.state.status === 'queued'
   }
@@ -87,9 +93,11 @@ export class AssetEditorState {
     })
   }
 
-  recordProgress({ stage, taskId, provider, cancellationMode, refundableCredits, pollAttempt }: GenerationProgressEvent): void {
+  recordProgress(event: GenerationProgressEvent): void {
+    const { stage, taskId, provider, providerStatus, cancellationMode, refundableCredits, pollAttempt } = event
     this.#write({
       generationStage: stage,
+      generationProviderStatus: providerStatus ?? (stage === 'submitted' ? stage : undefined),
       generationTaskId: taskId,
       generationProvider: provider,
       generationCancellationMode: cancellationMode,

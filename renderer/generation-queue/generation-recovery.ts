@@ -33,7 +33,7 @@ interface Runner {
 
 /** Brings runs that nobody here executes to an end: after a restart, a reload, a lost connection or an undone deletion. It never buys. */
 export function createGenerationRecovery(editor: CanvasEditor, { review, execute }: Runner) {
-  let reconnectEpoch = navigator.onLine ? 1 : 0
+  const reconnection = { epoch: navigator.onLine ? 1 : 0, at: new Date().toISOString() }
   const reconnectAttempts = new Map<string, number>()
   const attemptedSaves = new Set<string>()
   const examinedLegacyFailures = new Set<string>()
@@ -47,7 +47,7 @@ export function createGenerationRecovery(editor: CanvasEditor, { review, execute
     if (state.status === 'complete') return
     if (state.status === 'generating' && run.kind === 'image' && (completeFromWorld(editor, run) || finishStoredImage(run))) return
     if (beingAsked.has(key) || (state.generationMode === 'cloud' && !isCloudAllowed(editor))) return
-    if (state.status === 'generating' || claimLegacyFailure(run) || claimReconnectRecovery(state, key, reconnectEpoch, reconnectAttempts)) {
+    if (state.status === 'generating' || claimLegacyFailure(run) || claimReconnectRecovery(state, key, reconnection, reconnectAttempts)) {
       void recover(run)
     }
   }
@@ -144,7 +144,7 @@ export function createGenerationRecovery(editor: CanvasEditor, { review, execute
   return {
     examine,
     reconnect: () => {
-      reconnectEpoch++
+      Object.assign(reconnection, { epoch: reconnection.epoch + 1, at: new Date().toISOString() })
       review()
     },
   }

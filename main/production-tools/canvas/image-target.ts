@@ -4,7 +4,7 @@ import { cutText, type JsonRecord, readString, toRecord } from '#schema/record-r
 import type { LocalStore } from '../../store'
 import { findShot } from '../lookups'
 import { findWindow, type LoadedCanvas, type NodeTarget, placeNewWindow, requireCanvas } from './project-canvas'
-import { isBusyForTheUser, queueOnNode } from './task-node'
+import { assertNotTheUsers, queueOnNode } from './task-node'
 
 interface ImageDestination {
   projectId?: string
@@ -66,7 +66,7 @@ export function ensureMcpImageCanvasWindow(
 function findImageNode({ document }: LoadedCanvas, windowId: string | undefined) {
   const node = findWindow(document, windowId)
   if (node && node.type !== 'image-generation') throw new Error(`Canvas window ${windowId} is not an image-generation node.`)
-  if (isBusyForTheUser(node)) throw new Error('Target node already has an active task.')
+  assertNotTheUsers(node, 'Target node already has an active task.')
   return node
 }
 

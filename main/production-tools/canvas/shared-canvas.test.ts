@@ -105,6 +105,13 @@ test('an agent goes on with a shot that the user added, but never takes over a r
   await call('cancel_generation_task', { taskId: task.id })
   store.canvas.saveCanvasDocument(projectId, queueShotVideos(canvas(), [windowId], undefined))
   await expect(call('submit_video_generation', { shotId, prompt: 'Flame' })).rejects.toThrow('already has an active generation')
+
+  const failed = { status: 'failed', generationMode: 'local_byok', generationTaskId: 'task', generationProviderStatus: 'running' }
+  const withFailure = canvas().windows.map((window) =>
+    window.id === windowId ? { ...window, data: { ...window.data, ...failed } } : window,
+  )
+  store.canvas.saveCanvasDocument(projectId, { ...canvas(), windows: withFailure })
+  await expect(call('submit_video_generation', { shotId, prompt: 'Flame' })).rejects.toThrow('is paid for')
 })
 
 test('a node that could not be written is mended from its task, and an earlier take can be put back', async () => {

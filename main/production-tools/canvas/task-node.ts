@@ -11,7 +11,7 @@ import {
   withImageResult,
   withVideoResult,
 } from '#schema/canvas/generation-run/index'
-import { isDesktopMcpGeneration, isGenerationRunning, NO_FAILURE } from '#schema/canvas/generation-state/index'
+import { isDesktopMcpGeneration, isGenerationRunning, NO_FAILURE, readTaskStanding } from '#schema/canvas/generation-state/index'
 import { asNode, type ImageGenerationData } from '#schema/canvas/node-data'
 import { planVideoOrder } from '#schema/canvas/video-order/planned-order'
 import type { GenerationProgressEvent } from '#schema/generation/progress'
@@ -39,9 +39,17 @@ export interface NodeRun extends NodeTarget {
   taskId: string
 }
 
-/** An agent's run may overtake another of an agent, whose result stays in the history. What the user is paying for would be lost. */
-export function isBusyForTheUser(node: CanvasWindow | undefined): boolean {
-  return node !== undefined && isGenerationRunning(node.data) && !isDesktopMcpGeneration(node.data)
+const USERS_ORDERS = {
+  taken: 'The last order of this node is paid for. Ask the user to press "Fetch the result" there, or use another node.',
+  unclear: 'A provider may have taken the last order of this node, and charged it. Only the user may order it again; use another node.',
+}
+
+/** An agent's run may overtake another of an agent, whose result stays in the history. What the user pays or has paid for would be lost. */
+export function assertNotTheUsers(node: CanvasWindow | undefined, busyMessage: string): void {
+  if (!node || isDesktopMcpGeneration(node.data)) return
+  if (isGenerationRunning(node.data)) throw new Error(busyMessage)
+  const standing = readTaskStanding(node.data)
+  if (standing !== 'settled') throw new Error(USERS_ORDERS[standing])
 }
 
 /** The run takes the node over. What the node shows stays, and is kept in its history. */

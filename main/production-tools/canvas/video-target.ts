@@ -7,7 +7,7 @@ import type { LocalStore } from '../../store'
 import { findMedia, findShot } from '../lookups'
 import { settleAgentEdit, syncEpisodeToCanvas } from './episode-canvas'
 import { findCanvas, findWindow, type NodeTarget, orderSurroundings, patchWindow, requireCanvas, withWindow } from './project-canvas'
-import { isBusyForTheUser, queueOnNode, videoFileFields } from './task-node'
+import { assertNotTheUsers, queueOnNode, videoFileFields } from './task-node'
 
 export interface VideoDestination {
   projectId?: string
@@ -29,11 +29,12 @@ export function assertVideoCanvasTarget(store: LocalStore, { projectId, canvasWi
     throw new Error('Video canvas target does not match the canonical Shot.')
   }
   if (isGenerationRunning(node.data)) throw new Error(BUSY)
+  assertNotTheUsers(node, BUSY)
 }
 
 function assertShotIsNotTheUsers(store: LocalStore, shotId: string | undefined): void {
   const target = resolveVideoCanvasTarget(store, { shotId })
-  if (target && isBusyForTheUser(findWindow(requireCanvas(store, target.projectId).document, target.windowId))) throw new Error(BUSY)
+  if (target) assertNotTheUsers(findWindow(requireCanvas(store, target.projectId).document, target.windowId), BUSY)
 }
 
 /** Two calls that ask for one shot would otherwise both be paid for, and one of the clips thrown away. */

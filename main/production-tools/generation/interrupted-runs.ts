@@ -1,6 +1,6 @@
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { isAgentExportId } from '#schema/canvas/composition/composition-record'
-import { isGenerationRunning } from '#schema/canvas/generation-state/run-ownership'
+import { isEndOfTask, isGenerationRunning } from '#schema/canvas/generation-state/index'
 import { recoverInterruptedComposition } from '#schema/canvas/interrupted-composition'
 import { normalizeGenerationError } from '#schema/generation/generation-error'
 import type { ProgressListener } from '#schema/generation/progress'
@@ -14,14 +14,6 @@ import { resolveVideoCanvasTarget } from '../canvas/video-target'
 import { collectedImage, type ImageServices } from './image-generation'
 import { abandonedNodes, followOnNode, liveAgentWork, onCanvas } from './shown-run'
 import { McpGenerationTaskManager, type ReportProviderTask } from './task-manager'
-
-const UNRECOVERABLE_CODES = [
-  'CLOUD_ASSET_DOWNLOAD_NOT_FOUND',
-  'CLOUD_ASSET_RECOVERY_EXHAUSTED',
-  'CLOUD_TASK_IDENTITY_MISMATCH',
-  'CLOUD_TASK_NOT_SUBMITTED',
-  'CLOUD_TASK_NOT_FOUND',
-]
 
 /** The queue, with what takes up the work that the program's end or a change of account cut off. */
 export function createGenerationQueue(services: ImageServices, concurrency?: number): McpGenerationTaskManager {
@@ -66,7 +58,7 @@ function collectResult(services: ImageServices, task: LocalGenerationTask, repor
       return await capabilityService.recoverPersistedMcpVideo(task, onProgress)
     } catch (cause) {
       // By that text a later sweep knows to try again.
-      const isFinal = hasEnded || isFetched || UNRECOVERABLE_CODES.includes(normalizeGenerationError(cause).code)
+      const isFinal = hasEnded || isFetched || isEndOfTask(normalizeGenerationError(cause).code)
       throw new Error(isFinal ? failureMessage(cause) : CLOUD_TASK_RECOVERY_REQUIRED, { cause })
     }
   })

@@ -138,8 +138,12 @@ test('cancelling keeps the base video of an enhancement, and drops a planned one
 
 test('a run is resumed once for each reconnection, but not for a failed disk', () => {
   const claims = new Map<string, number>()
-  expect([0, 1, 1, 2].map((epoch) => claimReconnectRecovery(lostConnection, 'key', epoch, claims))).toEqual([false, true, false, true])
-  expect(claimReconnectRecovery({ ...lostConnection, generationErrorCode: 'CLOUD_ASSET_STORE_FAILED' }, 'key', 3, claims)).toBe(false)
+  const claim = (epoch: number, state: JsonRecord = {}) =>
+    claimReconnectRecovery({ ...lostConnection, ...state }, 'key', { epoch, at: EARLIER }, claims)
+  expect([0, 1, 1, 2].map((epoch) => claim(epoch))).toEqual([false, true, false, true])
+  expect(claim(3, { generationErrorCode: 'CLOUD_ASSET_STORE_FAILED' })).toBe(false)
+  const timeout = { generationErrorCode: 'GENERATION_TASK_TIMEOUT' }
+  expect([NOW, EARLIER].map((failedAt) => claim(3, { ...timeout, failedAt }))).toEqual([false, true])
 })
 
 test('an image stays pending while its save is tried again', () => {

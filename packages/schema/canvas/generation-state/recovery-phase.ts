@@ -1,6 +1,7 @@
 import { type JsonRecord, toText } from '../../record-reading'
+import { CLOUD_TRANSPORT_CODES } from './cloud-task-recovery'
 import { canFetchPaidResult, readTaskStanding } from './paid-result'
-import { readProviderTaskId } from './run-ownership'
+import { readProviderTaskId, RECOVERING_PROVIDER_STATUS } from './run-ownership'
 
 /** A paid task whose result can be fetched, is on its way, or may still come. */
 export type TaskRecoveryPhase = 'available' | 'delivering' | 'confirming'
@@ -20,13 +21,27 @@ export function getTaskRecoveryPhase(state: JsonRecord): TaskRecoveryPhase | und
   return state.generationStage === 'waiting_for_service' || CONFIRMING.includes(told) ? 'confirming' : undefined
 }
 
+/** The last time that the project was opened or the network came back. */
+interface Reconnection {
+  /** Counted from 1, and 0 while there has been none. */
+  epoch: number
+  at: string
+}
+
 /**
- * Whether a failed run is to follow its task again, now that the project was opened or the network is back. `claims` remembers by
- * run key the last time that it did, so that it happens once for each.
+ * Whether a failed run is to follow its task again after a reconnection. `claims` remembers by run key the last one for which it did,
+ * so that it happens once for each. What has failed since is left to the user, unless it was only cut off.
  */
-export function claimReconnectRecovery(state: JsonRecord, runKey: string, epoch: number, claims: Map<string, number>): boolean {
+export function claimReconnectRecovery(
+  state: JsonRecord,
+  runKey: string,
+  { epoch, at }: Reconnection,
+  claims: Map<string, number>,
+): boolean {
   if (epoch <= 0 || claims.get(runKey) === epoch || readTaskStanding(state) !== 'taken') return false
-  if (DISK_CODES.includes(toText(state.generationErrorCode).toUpperCase())) return false
+  const code = toText(state.generationErrorCode).toUpperCase()
+  const wasCutOff = CLOUD_TRANSPORT_CODES.has(code) || toText(state.generationProviderStatus) === RECOVERING_PROVIDER_STATUS
+  if (DISK_CODES.includes(code) || (!wasCutOff && toText(state.failedAt) > at)) return false
   claims.set(runKey, epoch)
   return true
 }
