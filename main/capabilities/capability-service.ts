@@ -18,18 +18,17 @@ import type {
   TextModelRequest,
   VideoPromptOptimizationRequest,
 } from '#schema/generation/text-requests'
-import { DEFAULT_KIE_VIDEO_GENERATE_AUDIO } from '#schema/generation/video-models'
 import { VIDEO_PROMPT_COMPOSER_VERSION } from '#schema/prompts/video-prompt'
 import { toText } from '#schema/record-reading'
 import type { CloudCapability } from '#schema/records/generation-settings'
 import type { LocalGenerationTask } from '#schema/records/generation-task'
-import { type ByokKeyStore, isMediaTaskId } from '../provider-keys'
+import type { ByokKeyStore } from '../provider-keys'
 import { type ErrorContext, withGenerationDeadline, withNormalizedGenerationError } from './capability-generation-error'
 import { createGenerationProgressForwarder, GenerationRunRegistry } from './generation-run-registry'
 import { admitImageRequest, executeImageGeneration } from './image-route'
 import { PromptGenerationRuns } from './prompt-generation-runs'
 import { isCatalogueProtocol, type RouteServices } from './route-services'
-import { admitVideoRequest, executeVideoGeneration, withVideoProvider } from './video-route'
+import { admitVideoRequest, executeVideoGeneration } from './video-route'
 import { tellingOfGoneTask } from './task-gone'
 import type { OwnKeyTextModel, TextWorker } from './workers'
 
@@ -115,16 +114,6 @@ export class CapabilityService {
     this.#services.store.assertWorkspaceWritable()
     const context: ErrorContext = { generationKind: 'video', executionMode: 'cloud', taskId: task.providerTaskId ?? undefined }
     return withNormalizedGenerationError(() => this.#services.cloud.recoverPersistedMcpVideo(task, onProgress), context)
-  }
-
-  resumeKieVideoTask(taskId: string, given: VideoGenerationRequest, onProgress: ProgressListener): Promise<GeneratedVideoAsset> {
-    const request = { ...given, generationMode: 'local_byok' } as const
-    if (isMediaTaskId(taskId)) return this.generateVideo({ ...request, resumeTaskId: taskId }, onProgress)
-    const { generateAudio = DEFAULT_KIE_VIDEO_GENERATE_AUDIO } = request
-    return withNormalizedGenerationError(
-      () => this.#services.adapters.videos.kie.resumeVideoTask(taskId, { ...request, generateAudio }, withVideoProvider('kie', onProgress)),
-      errorContext('video', request, { taskId, provider: 'kie', modelId: request.model }),
-    )
   }
 
   usesCloudGeneration(mode: GenerationMode | undefined): boolean {

@@ -46,7 +46,7 @@ export async function executeVideoGeneration(
   return generateWithOwnKey(services, stampOwnKeyOwnership(services.store, request), onProgress)
 }
 
-export function withVideoProvider(provider: VideoProvider, onProgress: ProgressListener): ProgressListener {
+function withVideoProvider(provider: VideoProvider, onProgress: ProgressListener): ProgressListener {
   return (event) => onProgress({ ...event, provider: event.provider ?? provider })
 }
 
