@@ -72,12 +72,23 @@ test('a missing folder says why, and another one brings the view back', async ()
   await expect.element(story).toBeVisible()
 })
 
+test('the open project says that the folder’s drive is full for as long as it is', async () => {
+  const { push } = await renderWithFolder({ rootPath: '/films' })
+  push({ rootPath: '/films', status: 'error', message: '[WORKSPACE_STORAGE_FULL] write' })
+  const notice = page.getByText('The drive of “/films” is full.')
+  await expect.element(notice).toBeVisible()
+  await story.fill('It rained.')
+  push({ rootPath: '/films', status: 'ready' })
+  await expect.element(notice).not.toBeInTheDocument()
+})
+
 test('of two versions the chosen one is kept, after a second look', async () => {
   const counts = (projectCount: number) => ({ projectCount, worldCount: 1, nodeCount: 9, worldAssetCount: 2 })
   const resolveLocalWorkspaceConflict = vi.fn<LocalStore['resolveLocalWorkspaceConflict']>()
+  const revealLocalWorkspaceRecovery = vi.fn<LocalStore['revealLocalWorkspaceRecovery']>().mockResolvedValue()
   await renderWithFolder(
     { status: 'conflict', writable: false, conflict: { contents: { client: counts(4), filesystem: counts(3) } } },
-    { resolveLocalWorkspaceConflict },
+    { resolveLocalWorkspaceConflict, revealLocalWorkspaceRecovery },
   )
   await expect.element(dialog).toHaveTextContent('Projects: 4')
   await userEvent.keyboard('{Escape}')
@@ -100,4 +111,6 @@ test('of two versions the chosen one is kept, after a second look', async () => 
   await keep.click()
   await expect.element(dialog).not.toBeInTheDocument()
   expect(resolveLocalWorkspaceConflict).toHaveBeenLastCalledWith('use_filesystem')
+  await page.getByRole('button', { name: 'Show backups' }).click()
+  expect(revealLocalWorkspaceRecovery).toHaveBeenCalled()
 })
