@@ -51,7 +51,7 @@ export function connectCapabilities(
   })
 }
 
-function createAdapters(services: AdapterServices, characterAssets: AccountDesktop['characterAssets']): OwnKeyMediaAdapters {
+export function createAdapters(services: AdapterServices, characterAssets?: AccountDesktop['characterAssets']): OwnKeyMediaAdapters {
   return {
     kieImage: new KieImageProvider(services),
     images: { openai: new OpenAIImageProvider(services), seedream: new SeedreamImageProvider(services) },

@@ -1,0 +1,158 @@
+import { expect, test } from 'vitest'
+import type { CanvasWindow } from '#schema/canvas/canvas-document'
+import { createFailurePatch, createProgressPatch, type MediaRun, readMediaRun } from '#schema/canvas/generation-run/index'
+import { createNewRunPatch, createResumeRunPatch, isCloudTask, readTaskStanding } from '#schema/canvas/generation-state/index'
+import type { MediaGenerationState } from '#schema/canvas/node-data'
+import type { GenerationMode, VideoGenerationRequest } from '#schema/generation/media-requests'
+import type { ProgressListener } from '#schema/generation/progress'
+import { setFields } from '#schema/production/set-fields'
+import type { Fault } from '../../stand-ins/faults'
+import type { LoopbackService } from '../../stand-ins/loopback-service'
+import { openTestCloud } from '../cloud/test-cloud'
+import { startTestProviders, type TestProviders } from '../media-providers/test-providers'
+import { createAdapters } from '../shell/capability-services'
+import { CapabilityService } from './capability-service'
+
+type Kind = 'image' | 'video'
+type Generate = (kind: Kind, request: VideoGenerationRequest, listener: ProgressListener) => Promise<object>
+
+const ORDER = { prompt: 'A ferry leaves.', durationSeconds: 4, resolution: '480p', aspectRatio: '16:9', cloudResolution: '480p' } as const
+/** More questions than any provider is asked in that time. */
+const HOUR = 2000
+
+/** Each goes through all moments, with up to a thousand questions for some. */
+const PATIENCE = { timeout: 240_000, retry: 0 }
+
+/** What goes wrong, and where: the services' steps have the same names. */
+const MOMENTS: { name: string; step: 'submit' | 'poll' | 'download'; fault: Fault; times?: number }[] = [
+  { name: 'refused', step: 'submit', fault: { kind: 'fail', status: 503 } },
+  { name: 'unclear', step: 'submit', fault: { kind: 'cut', when: 'after' } },
+  { name: 'taken, and the service is gone for an hour', step: 'poll', fault: { kind: 'cut', when: 'before' }, times: HOUR },
+  { name: 'running, and the key is refused', step: 'poll', fault: { kind: 'fail', status: 401 }, times: HOUR },
+  { name: 'finished, and the storage is down', step: 'download', fault: { kind: 'fail', status: 503 }, times: 30 },
+  { name: 'finished, and late at its address', step: 'download', fault: { kind: 'fail', status: 404 }, times: 2 },
+  { name: 'being downloaded', step: 'download', fault: { kind: 'cut', when: 'midway' }, times: 30 },
+]
+
+/** A node as the interface and agents keep it: what is known of its run is what the main process has told. */
+async function run(generate: Generate, kind: Kind, before: MediaGenerationState): Promise<MediaGenerationState> {
+  let node = { id: 'node', type: `${kind}-generation`, data: { ...before, status: 'generating' } } as unknown as CanvasWindow
+  const now = () => readMediaRun(node) as MediaRun
+  const patch = (fields: object | undefined) => (node = { ...node, data: setFields({ ...node.data, ...fields }) })
+  const { state, runId } = now()
+  const { generationTaskId: taskId, generationProvider } = state
+  const inCloud = isCloudTask(state)
+  const task = inCloud
+    ? { cloudTaskId: taskId, cloudRecoveryOnly: kind === 'video' }
+    : { resumeTaskId: taskId, resumeProvider: generationProvider }
+  const request = { ...ORDER, runId, windowId: 'node', generationMode: inCloud ? 'cloud' : 'local_byok', ...(taskId && task) }
+  try {
+    await generate(kind, request as VideoGenerationRequest, (event) => patch(createProgressPatch(now(), event)))
+    return { ...now().state, status: 'complete' }
+  } catch (error) {
+    const { message } = error as Error
+    patch(createFailurePatch(now(), message, /^\[(\w+)\]/.exec(message)?.[1]))
+    return now().state
+  }
+}
+
+/** Presses whatever the program offers until the result is there, or until only the user may order it again. */
+async function follow(generate: Generate, kind: Kind, mode: GenerationMode, clear: () => void) {
+  const order = () => ({ ...createNewRunPatch(crypto.randomUUID(), new Date().toISOString()), generationMode: mode })
+  let state = await run(generate, kind, order())
+  clear()
+  for (let presses = 0; presses < 3 && state.status === 'failed'; presses++) {
+    const standing = readTaskStanding(state)
+    if (standing === 'unclear') return standing
+    state = await run(generate, kind, standing === 'taken' ? { ...state, ...createResumeRunPatch('node', state) } : order())
+  }
+  return state.status
+}
+
+interface Provider {
+  name: string
+  kind: Kind
+  service: (t: TestProviders) => LoopbackService
+  choose: (t: TestProviders) => Promise<unknown>
+  /** The step that costs money. */
+  order?: string
+  /** The answer to that step only names the picture, and nothing else leads to it: the user has to say whether to order again. */
+  losesDownloads?: boolean
+}
+
+const throughProtocol = (kind: Kind, mediaProtocol: 'openrouter' | 'aipai', model = {}, order = 'submit'): Provider => ({
+  ...{ name: [mediaProtocol, ...Object.values(model)].join(' '), kind, order },
+  service: (t) => t.mediaProtocols,
+  async choose(t) {
+    await t.keys.setProvider({ provider: 'kie', capability: kind, mediaProtocol, ...t.mediaProtocols[mediaProtocol], ...model })
+    await t.keys.setRoute(kind, 'kie')
+  },
+})
+
+const PROVIDERS: Provider[] = [
+  { name: 'Kie', kind: 'image', service: (t) => t.kie, choose: (t) => t.keys.setRoute('image', 'kie') },
+  { name: 'OpenAI', kind: 'image', service: (t) => t.openAIImages, choose: (t) => t.keys.setRoute('image', 'openai'), order: 'image' },
+  {
+    ...{ name: 'Seedream', kind: 'image', order: 'image', losesDownloads: true },
+    service: (t) => t.ark,
+    choose: (t) => t.keys.setRoute('image', 'seedream'),
+  },
+  throughProtocol('image', 'openrouter', {}, 'image'),
+  throughProtocol('image', 'aipai'),
+  throughProtocol('image', 'aipai', { imageModel: 'nano-banana-pro' }, 'image'),
+  { name: 'Kie', kind: 'video', service: (t) => t.kie, choose: (t) => t.keys.setRoute('video', 'kie') },
+  { name: 'Volcengine', kind: 'video', service: (t) => t.ark, choose: (t) => t.keys.setRoute('video', 'volcengine') },
+  { name: 'Runway', kind: 'video', service: (t) => t.runway, choose: (t) => t.keys.setRoute('video', 'runway') },
+  throughProtocol('video', 'openrouter'),
+  throughProtocol('video', 'aipai'),
+]
+
+test.each(PROVIDERS)('whenever a $kind of $name fails, one is paid and comes, or the user is asked', PATIENCE, async (provider) => {
+  const { kind, service, choose, order = 'submit', losesDownloads = false } = provider
+  const t = await startTestProviders()
+  await choose(t)
+  const { store, keys } = t
+  const capabilities = new CapabilityService({
+    ...{
+      store,
+      keys,
+      adapters: createAdapters(t.services),
+      readDuration: async () => 4,
+      prepareReferenceAudio: async (request) => request,
+    },
+    cloud: {} as never,
+    textModel: {} as never,
+  })
+  const generate: Generate = (_kind, request, listener) =>
+    kind === 'image'
+      ? capabilities.generateImage({ ...request, resolution: '2K' }, listener)
+      : capabilities.generateVideo(request, listener)
+  const outcomes: unknown[] = []
+  for (const { name, step, fault, times } of MOMENTS) {
+    const paidBefore = t.ledger.charges.length
+    service(t).faults.at(step === 'submit' ? order : step, fault, { times })
+    const outcome = await follow(generate, kind, 'local_byok', () => service(t).faults.clear())
+    outcomes.push([name, outcome, t.ledger.charges.length - paidBefore])
+  }
+  const asksUser = ({ name, step }: (typeof MOMENTS)[number]) => name === 'unclear' || (losesDownloads && step === 'download')
+  expect(outcomes).toEqual(MOMENTS.map((moment) => [moment.name, asksUser(moment) ? 'unclear' : 'complete', 1]))
+})
+
+test.each(['image', 'video'] as const)('whenever a %s of the cloud fails, one is paid and comes', PATIENCE, async (kind) => {
+  const { cloud, ask, events } = await openTestCloud()
+  const generate: Generate = async (_kind, request, listener) => {
+    events.length = 0
+    const answer = await (kind === 'image' ? ask('generateImage', { ...request, resolution: '1K' }) : ask('generateVideo', request))
+    events.forEach(listener)
+    if (typeof answer === 'string') throw new Error(answer)
+    return answer as object
+  }
+  const outcomes: unknown[] = []
+  for (const { name, step, fault, times } of MOMENTS) {
+    const paidBefore = cloud.ledger.charges.length
+    cloud.faults.at(step === 'submit' ? `submit-${kind}` : step, fault, { times })
+    const outcome = await follow(generate, kind, 'cloud', () => cloud.faults.clear())
+    outcomes.push([name, outcome, cloud.ledger.charges.length - paidBefore])
+  }
+  expect(outcomes).toEqual(MOMENTS.map(({ name }) => [name, 'complete', 1]))
+})
