@@ -316,21 +316,24 @@ test('a super-resolution video is enhanced by a second run, whose failure leaves
   expect(versions).toMatchObject([{ blobHash: 'small', generationRunId: base.request.runId }])
 })
 
-test('an enhancement that was made but could not be fetched is not paid for again', async () => {
-  const { call } = installTestBridge()
-  const { editor, queue, dataOf } = openTestQueue([mediaNode('video', 'a')], { cloudAccount })
-  queue('a', { generationMode: 'cloud', generationCloudResolution: '1080p-super', generationExpectedCredits: 105 })
-  ;(await call(0)).finish('small')
-  const { request, report, fail } = await call(1)
-  report({ stage: 'submitted', taskId: 'paid' })
-  fail('[CLOUD_ASSET_STORE_FAILED] The disk is full')
-  await expect.poll(() => dataOf('a')?.status).toBe('complete')
-  editor.updateWindowData('a', createSuperResolutionRetryPatch({ id: 'a', data: dataOf('a') ?? {} }))
-  const retry = await call(2)
-  expect(retry.request).toMatchObject({ runId: request.runId, cloudTaskId: 'paid', cloudRecoveryOnly: true })
-  retry.finish('large')
-  await expect.poll(() => dataOf('a')).toMatchObject({ videoBlobHash: 'large', superResolution: { phase: 'complete' } })
-})
+test.for(['CLOUD_ASSET_STORE_FAILED', 'CLOUD_ASSET_INTEGRITY_MISMATCH'])(
+  'an enhancement that ends with %s is not paid for again',
+  async (code) => {
+    const { call } = installTestBridge()
+    const { editor, queue, dataOf } = openTestQueue([mediaNode('video', 'a')], { cloudAccount })
+    queue('a', { generationMode: 'cloud', generationCloudResolution: '1080p-super', generationExpectedCredits: 105 })
+    ;(await call(0)).finish('small')
+    const { request, report, fail } = await call(1)
+    report({ stage: 'submitted', taskId: 'paid' })
+    fail(`[${code}] It was made, but could not be kept.`)
+    await expect.poll(() => dataOf('a')?.status).toBe('complete')
+    editor.updateWindowData('a', createSuperResolutionRetryPatch({ id: 'a', data: dataOf('a') ?? {} }))
+    const retry = await call(2)
+    expect(retry.request).toMatchObject({ runId: request.runId, cloudTaskId: 'paid', cloudRecoveryOnly: true })
+    retry.finish('large')
+    await expect.poll(() => dataOf('a')).toMatchObject({ videoBlobHash: 'large', superResolution: { phase: 'complete' } })
+  },
+)
 
 test.for(['cloud', 'local_byok'])('only the cloud asks for credits: %s', async (generationMode) => {
   const { call } = installTestBridge()

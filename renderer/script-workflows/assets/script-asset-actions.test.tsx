@@ -64,6 +64,18 @@ test('a failed picture is ordered again, but not one that is paid for and only f
   expect(runs()).toMatchObject([{ status: 'queued', prompt: expect.stringContaining('yellow oilskin') }, { imageBlobHash: 'paid' }])
 })
 
+test('no picture is ordered again that a provider has taken, or may have', async () => {
+  const { editor, nodes, runs, generateAll } = await openScript()
+  await generateAll()
+  const [taken, unclear] = nodes().map(({ id }) => id)
+  const task = { status: 'failed', generationMode: 'local_byok', generationTaskId: 'task' } as const
+  editor.updateImageGenerationTaskData(taken!, { ...task, generationProviderStatus: 'running' })
+  editor.updateImageGenerationTaskData(unclear!, { ...task, generationErrorCode: 'PROVIDER_SUBMISSION_UNKNOWN' })
+  assetPasses(editor).syncAssets()
+  await generateAll()
+  expect(runs()).toMatchObject([{ status: 'failed' }, { status: 'failed' }])
+})
+
 test('the price that is told beforehand is that of the pictures that are then ordered', async () => {
   const characters = [mara, { ...mara, id: 'double' }, createSampleAsset({ id: 'tom', name: 'Tom' })]
   const { editor, worldId, nodes, runs, generateAll } = await openScript({ script: { ...script, characters } })
