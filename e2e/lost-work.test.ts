@@ -3,7 +3,10 @@ import { expect, onTestFinished, test } from 'vitest'
 import type { CanvasDocument, CanvasWindow } from '../packages/schema/canvas/canvas-document'
 import type { CompositionData } from '../packages/schema/canvas/composition/composition-record'
 import { startStandIns } from '../stand-ins'
-import { readCanvas as readScriptCanvas, writeStoryboard } from './main-road'
+import { dropFiles } from './drop-files'
+import { startKeychain } from './keychain'
+import { readCanvas as readScriptCanvas, writeChapter, writeStoryboard } from './main-road'
+import { signIn } from './sign-in'
 import { startStudio } from './studio'
 
 const WAITING = { timeout: 60_000 }
@@ -116,4 +119,31 @@ test('a storyboard that was corrected and then written again comes back with one
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   await page.keyboard.press('Control+z')
   await expect.poll(readScript, WAITING).toContain('By my own hand.')
+})
+
+test('after signing in a new project can use a World from before', async () => {
+  const standIns = await startStandIns()
+  onTestFinished(standIns.close)
+  const { page } = await startStudio({ environment: { ...standIns.env, ...standIns.cloud.env, ...(await startKeychain()) } })
+  const button = (name: string) => page.getByRole('button', { name, exact: true })
+  await page.getByRole('heading', { name: 'Projects 1' }).waitFor()
+  const [before] = await page.evaluate(() => window.tovan!.localStore.listWorlds())
+  await signIn(page, standIns.cloud)
+  await button('New project').click()
+  await button('Add a node').waitFor()
+  await dropFiles(page, [writeChapter()])
+  await page.locator('[data-canvas-window]').click()
+  await button('Write script').click()
+  await page.getByRole('dialog').getByRole('button', { name: before!.name, exact: true }).click()
+  await page.getByRole('dialog').getByRole('button', { name: /^Use/ }).click()
+  const readWorld = () =>
+    page.evaluate(async () => {
+      const store = window.tovan!.localStore
+      const activeId = await store.getActiveProjectId()
+      const project = (await store.listProjects()).find(({ id }) => id === activeId)
+      const world = project?.activeWorldId ? await store.getWorld(project.activeWorldId) : null
+      return { name: world?.world.name, isOfProject: world?.world.workspaceId === project?.workspaceId, id: world?.world.id }
+    })
+  await expect.poll(readWorld, WAITING).toMatchObject({ name: before!.name, isOfProject: true })
+  expect((await readWorld()).id).not.toBe(before!.id)
 })
