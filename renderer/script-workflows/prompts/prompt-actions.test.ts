@@ -175,7 +175,8 @@ test('undo brings back the prompt that a composition replaced, stale when the sh
   const { actions, answer, shot, edit } = openScript(shotsOf(1))
   await actions.saveShotPromptById('script', 'shot-1', ' 我写的 ')
   answer('林夏推门。')
-  await actions.composeShotPromptById('script', 'shot-1')
+  // However often a model has written since.
+  for (let composition = 0; composition < 2; composition += 1) await actions.composeShotPromptById('script', 'shot-1')
   edit({ finalPromptStatus: 'stale' })
   await actions.undoShotPromptById('script', 'shot-1')
   expect(shot()).toMatchObject({ finalPrompt: '我写的', finalPromptSource: 'user', finalPromptStatus: 'stale' })
