@@ -42,7 +42,7 @@ export const GenerationTaskRow = memo(function GenerationTaskRow({ task, control
       <p className="line-clamp-2 wrap-anywhere text-fg-secondary">{task.prompt || t('canvas.generationTasks.noPrompt')}</p>
       <Lines lines={listTaskDetails(task, locale, t)} />
       <Lines lines={listTaskDiagnostics(task, t)} className="rounded-md bg-well p-2 [&_dd]:font-mono" />
-      {hasGenerationFailed(task) && (
+      {hasGenerationFailed(task) && !task.resumesExistingTask && (
         <Lines
           lines={[
             { label: t('canvas.generationTasks.nextStep'), value: t(getGenerationErrorNextStepKey(task.errorCode, task.errorDiagnostics)) },

@@ -53,6 +53,7 @@ test.each([
   ['GENERATION_IMAGE_CONTENT_SAFETY_REJECTED', 'reviewContent'],
   ['auth_session_cache_unavailable', 'resolveAccount'],
   ['KIE_REFERENCE_UNAVAILABLE', 'retryLater'],
+  ['PROVIDER_SUBMISSION_UNKNOWN', 'checkProvider'],
   [undefined, 'retryOrReport'],
 ])('after %s the advice is %s', (code, step) =>
   expect(getGenerationErrorNextStepKey(code)).toBe(`canvas.generationTasks.nextSteps.${step}`),

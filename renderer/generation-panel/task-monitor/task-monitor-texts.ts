@@ -70,6 +70,11 @@ export const taskMonitorTexts = {
           zh: '请检查账号、密钥和余额。',
           ja: 'アカウント、キー、残高を確認してください。',
         },
+        checkProvider: {
+          en: 'Look at the provider’s own list of tasks. Try again only if this one isn’t there, or you pay twice.',
+          zh: '请在供应商的任务列表中核对；仅当没有此任务时再重试，否则会重复付费。',
+          ja: 'プロバイダーのタスク一覧を確認し、見当たらない場合だけ再試行してください。二重に課金されることがあります。',
+        },
         retryLater: { en: 'Try again in a few minutes.', zh: '请过几分钟再试。', ja: '数分後にもう一度お試しください。' },
         retryOrReport: {
           en: 'Try again. If it keeps failing, copy the details and report it.',

@@ -24,6 +24,7 @@ const TIME_KEYS = {
 
 /** The first that fits holds. */
 const NEXT_STEPS = [
+  [/SUBMISSION_UNKNOWN/, 'checkProvider'],
   [/CONTENT_SAFETY|REAL_PERSON_REFERENCE/, 'reviewContent'],
   [/INPUT_REJECTED|REFERENCE_LIMIT|REFERENCE_REQUIRED|INVALID|UNSUPPORTED/, 'reviewInputs'],
   [/AUTH|CONFIG|CREDIT|QUOTA|BILLING/, 'resolveAccount'],
