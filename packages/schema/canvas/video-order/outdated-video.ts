@@ -1,5 +1,5 @@
 import { nameSpeakersOnce } from '../../prompts/script-shot-timeline'
-import { toRecord, toText } from '../../record-reading'
+import { type JsonRecord, toRecord, toText } from '../../record-reading'
 import type { CanvasWindow } from '../canvas-document'
 import { indexInputs, indexWindows, once } from '../canvas-index'
 import {
@@ -17,13 +17,18 @@ import { asksForSameVideo, readStoredOrder } from './video-order'
  * again for that, ask this: nothing that was taken back since leaves a trace.
  */
 export function isOutdatedVideo(window: CanvasWindow | undefined, surroundings: OrderSurroundings): boolean {
-  const node = asNode(window, 'video-generation')
-  if (node?.data.status !== 'complete') return false
+  const given = asNode(window, 'video-generation')
+  if (given?.data.status !== 'complete') return false
+  const made = readStoredOrder(given.data.generatedOrder)
+  if (!made) return isOutdatedEarlierVideo(given.data)
   const { document, world } = surroundings
+  const node = { ...given, data: recognise(given.data) }
   const sources = [world, ...listSources(node, document)]
   const known = judged.get(node.data)
   if (known?.sources.length === sources.length && known.sources.every((source, index) => source === sources[index])) return known.isOutdated
-  const isOutdated = judge(node, surroundings)
+  const next = planVideoOrder(node, surroundings)
+  const knowsWorld = world !== null || toText(node.data.worldId) === ''
+  const isOutdated = next !== undefined && !asksForSameVideo(made, next, knowsWorld)
   judged.set(node.data, { sources, isOutdated })
   return isOutdated
 }
@@ -31,12 +36,21 @@ export function isOutdatedVideo(window: CanvasWindow | undefined, surroundings: 
 /** By node data, the answer and what it was told from: every visible card asks with each change of the document. */
 const judged = new WeakMap<VideoGenerationData, { sources: readonly unknown[]; isOutdated: boolean }>()
 
-function judge(node: CanvasNode<'video-generation'>, surroundings: OrderSurroundings): boolean {
-  const made = readStoredOrder(node.data.generatedOrder)
-  if (!made) return isOutdatedEarlierVideo(node.data)
-  const next = planVideoOrder(node, surroundings)
-  const knowsWorld = surroundings.world !== null || toText(node.data.worldId) === ''
-  return next !== undefined && !asksForSameVideo(made, next, knowsWorld)
+const MAX_VARIANTS = 3
+const variants = new WeakMap<object, VideoGenerationData[]>()
+
+/** A batch asks for each clip as its settings would leave it, in a new record each time: the one that was judged, if it says the same. */
+function recognise(data: VideoGenerationData): VideoGenerationData {
+  const { generatedOrder = data } = data
+  const seen = variants.get(generatedOrder) ?? []
+  const same = seen.find((known) => known === data || (hasFieldsOf(known, data) && hasFieldsOf(data, known)))
+  if (!same) variants.set(generatedOrder, [data, ...seen].slice(0, MAX_VARIANTS))
+  return same ?? data
+}
+
+function hasFieldsOf(data: JsonRecord, other: JsonRecord): boolean {
+  for (const field in other) if (data[field] !== other[field]) return false
+  return true
 }
 
 /** A video of an earlier version has only signatures, which that version kept up to date, and the settings of its run. */
@@ -54,7 +68,8 @@ function listSources({ id, data }: CanvasNode<'video-generation'>, document: Can
   const shown = [...inputs, ...listMentioned(id, data, document), data.continuityPredecessorWindowId ?? '']
   const { script, shot } = findVideoSourceShot(data, document) ?? {}
   return [
-    shot,
+    // In any other video those speak whom its prompt names.
+    shot ?? readNames(document.windows),
     script?.characters,
     script?.storyContext,
     ...shown.flatMap((sourceId) => [sourceId, nodes.get(sourceId)?.data, nodes.get(sourceId)?.title]),
