@@ -79,4 +79,14 @@ test("a script's assets join a World with one paid picture each, and their nodes
   await card('Lamp key').locator('img').waitFor()
   await expect.poll(async () => (await readNodes())[2]?.data.availability).toBe('available')
   expect(ledger.charges).toHaveLength(3)
+
+  const keyNode = (await readNodes())[2]!.id
+  const key = { kind: 'prop', entityId: (await readWorld()).props[0]!.id } as const
+  await page.evaluate((deletion) => window.tovan!.localStore.deleteWorldAssets(deletion), { worldId: ids.worldId, assets: [key] })
+  await dialog.getByRole('button', { name: 'Generate all assets' }).click()
+  await expect.poll(async () => (await readWorld()).propAssets.length, WAITING).toBe(1)
+  await card('Lamp key').locator('img').waitFor()
+  const entityId = (await readWorld()).props[0]?.id
+  await expect.poll(readNodes).toMatchObject([{}, {}, { id: keyNode, data: { entityId, availability: 'available' } }])
+  expect(ledger.charges).toHaveLength(4)
 })

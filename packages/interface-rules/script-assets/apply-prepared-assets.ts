@@ -3,8 +3,7 @@ import { indexWindows } from '#schema/canvas/canvas-index'
 import { createId } from '#schema/canvas/create-id'
 import { getScriptAssetWindowIdsByKind } from '../layout/script-batches'
 import { asNode, type WorldAssetData } from '#schema/canvas/node-data'
-import { worldAssetNodeSize } from '#schema/canvas/node-sizes'
-import { createWorldAssetInstanceName, getWorldAssetIdentity } from '../canvas/world-asset-names'
+import { getWorldAssetIdentity } from '../canvas/world-asset-names'
 import type { GeneratedScript } from '#schema/production/generated-script'
 import type { WorldBundle } from '#schema/records/world'
 import { syncScriptShotAssetReferences } from '#schema/scripts/script-asset-mentions'
@@ -13,6 +12,7 @@ import { findReferenceNode, leadsInto } from '../materialization/script-asset-no
 import { getAllScriptAssets, patchScriptAssets } from '../script-state/script-assets'
 import { createScriptWorldAssetData } from './canonical-snapshot'
 import { type FormatAssetGroupTitle, groupScriptAssetNodes, patchScriptNode } from './canvas-sync'
+import { createEntityNode } from './entity-nodes'
 
 export interface PreparedScriptAssets {
   document: CanvasDocument
@@ -77,21 +77,4 @@ function showEntity(document: CanvasDocument, scriptNode: CanvasWindow, data: Wo
     connections.push({ id: createId('connection'), fromWindowId: node.id, toWindowId: scriptNode.id, createdAt: new Date().toISOString() })
   }
   return { document: { ...document, windows, connections }, windowId: node.id }
-}
-
-/** A new node gets its place when its kind is laid out. */
-function createEntityNode(
-  windows: readonly CanvasWindow[],
-  { id: scriptWindowId, x, y }: CanvasWindow,
-  data: WorldAssetData,
-  replaced: CanvasWindow | undefined,
-): CanvasWindow {
-  const instanceName = createWorldAssetInstanceName(data, windows)
-  const zIndex = windows.reduce((top, window) => Math.max(top, window.zIndex), 0) + 1
-  return {
-    ...(replaced ?? { id: createId('window'), type: 'world-asset', x, y, ...worldAssetNodeSize, zIndex }),
-    title: instanceName,
-    data: { ...data, instanceName, autoCreatedByScriptWindowId: scriptWindowId } satisfies WorldAssetData,
-    updatedAt: new Date().toISOString(),
-  }
 }

@@ -7,26 +7,31 @@ import type { GeneratedScript, GeneratedScriptAsset } from '#schema/production/g
 import { setFields } from '#schema/production/set-fields'
 import type { WorldBundle } from '#schema/records/world'
 import { getLinkedEntityId, patchScriptAssets, preserveCanonicalScriptAssetGenerationStatus } from '../script-state/script-assets'
-import { type CanonicalSnapshot, resolveScriptAssetCanonicalSnapshot } from './canonical-snapshot'
+import { type CanonicalSnapshot, forgetMissingEntity, resolveScriptAssetCanonicalSnapshot } from './canonical-snapshot'
 
 /** The latest image run of each of a world's assets, by the asset's identity. */
 export type GenerationsByIdentity = ReadonlyMap<string, ImageGenerationData>
 
-/** Copies into the assets how their pictures stand and what the world says of them. The very script when nothing changes. */
+/**
+ * Copies into the assets how their pictures stand and what the world says of them. The very script when nothing changes.
+ * The bundle is null without a world, and undefined while it is being read.
+ */
 export function syncScriptAssetStateFromImageWindows(
   script: GeneratedScript,
   windowsById: ReadonlyMap<string, CanvasWindow>,
-  bundle: WorldBundle | null,
+  bundle: WorldBundle | null | undefined,
   generations: GenerationsByIdentity,
 ): GeneratedScript {
   return patchScriptAssets(script, (asset) => {
     const run = findScriptAssetRun(asset, windowsById, bundle, generations)
     const snapshot = bundle && resolveScriptAssetCanonicalSnapshot(asset, bundle)
     const hasImage = snapshot?.hasImage ?? false
+    const current = { ...asset, ...(run ? readRun(run, hasImage) : { generationStatus: statusWithoutRun(asset, hasImage) }) }
+    const isMissing = bundle !== undefined && !snapshot
     const next = setFields<GeneratedScriptAsset>({
-      ...asset,
-      ...(run ? readRun(run, hasImage) : { generationStatus: statusWithoutRun(asset, hasImage) }),
+      ...current,
       ...(snapshot && readSnapshot(snapshot)),
+      ...(isMissing && forgetMissingEntity(current)),
     })
     return isEqual(next, asset) ? asset : next
   })
@@ -35,7 +40,7 @@ export function syncScriptAssetStateFromImageWindows(
 export function findScriptAssetRun(
   asset: GeneratedScriptAsset,
   windowsById: ReadonlyMap<string, CanvasWindow>,
-  bundle: WorldBundle | null,
+  bundle: WorldBundle | null | undefined,
   generations: GenerationsByIdentity,
 ): ImageGenerationData | undefined {
   const worldId = asset.promotedWorldId ?? bundle?.world.id

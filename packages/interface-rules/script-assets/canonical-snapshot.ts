@@ -33,6 +33,21 @@ export function resolveScriptAssetCanonicalSnapshot(asset: GeneratedScriptAsset,
   return { worldId, entityId, name, description, blobHash, previewUrl, assetId, hasImage: Boolean(blobHash || previewUrl) }
 }
 
+/**
+ * The asset of an entity that the project's world doesn't have (any more): it isn't ready, and its pictures have gone with the
+ * entity. The link stays as a match, so that all comes back with the entity.
+ */
+export function forgetMissingEntity(asset: GeneratedScriptAsset): Partial<GeneratedScriptAsset> {
+  const entityId = getLinkedEntityId(asset)
+  if (!entityId || !(asset.promotedWorldId ?? asset.promotedEntityId)) return {}
+  const isSettled = asset.generationStatus === 'complete'
+  return {
+    worldMatch: asset.worldMatch?.entityId === entityId ? asset.worldMatch : { entityId, confidence: 1, reason: 'Its entity was deleted.' },
+    ...{ promotedEntityId: undefined, promotedAssetId: undefined, imageBlobHash: undefined, imageUrl: undefined },
+    ...(isSettled && { generationStatus: 'idle' }),
+  }
+}
+
 /** The asset as the mirror of an entity, with the entity's name, description and image. Null when the world lacks the entity. */
 export function mirrorWorldEntity(
   asset: GeneratedScriptAsset,

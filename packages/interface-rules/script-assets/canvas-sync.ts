@@ -9,11 +9,13 @@ import type { GeneratedScript } from '#schema/production/generated-script'
 import { WORLD_ASSET_KINDS, type WorldAssetKind, type WorldBundle } from '#schema/records/world'
 import { getScriptAssetPreparationStatus } from '../materialization/script-asset-links'
 import { type GenerationsByIdentity, syncScriptAssetStateFromImageWindows } from './asset-state-sync'
+import { replaceDeletedEntities } from './entity-nodes'
 
 export type FormatAssetGroupTitle = (kind: WorldAssetKind, count: number) => string
 
 export interface ScriptAssetSurroundings {
-  world: WorldBundle | null
+  /** Null without one, and undefined while it is being read. */
+  world: WorldBundle | null | undefined
   generations: GenerationsByIdentity
   isPreparing: (scriptWindowId: string) => boolean
   formatGroupTitle: FormatAssetGroupTitle
@@ -30,13 +32,16 @@ export function syncScriptAssetsOnCanvas(document: CanvasDocument, surroundings:
 
 function syncAssets(document: CanvasDocument, id: string, stored: GeneratedScript, surroundings: ScriptAssetSurroundings): CanvasDocument {
   const windowsById = indexWindows(document.windows)
-  const script = syncScriptAssetStateFromImageWindows(stored, windowsById, surroundings.world, surroundings.generations)
-  const before = asNode(windowsById.get(id), 'script')?.data.assetPreparationStatus
+  const { world, generations } = surroundings
+  const scriptNode = asNode(windowsById.get(id), 'script')
+  const script = syncScriptAssetStateFromImageWindows(stored, windowsById, world, generations)
+  const windows = world && scriptNode ? replaceDeletedEntities(document.windows, scriptNode, script, world) : document.windows
+  const before = scriptNode?.data.assetPreparationStatus
   const derived = getScriptAssetPreparationStatus(script)
   const holds = before === undefined || before === 'failed' || (before === 'processing' && surroundings.isPreparing(id))
   const status = derived === 'idle' && holds ? before : derived
-  if (script === stored && status === before) return document
-  return { ...document, windows: patchScriptNode(document.windows, id, { script, ...(status && { assetPreparationStatus: status }) }) }
+  if (script === stored && status === before) return windows === document.windows ? document : { ...document, windows }
+  return { ...document, windows: patchScriptNode(windows, id, { script, ...(status && { assetPreparationStatus: status }) }) }
 }
 
 export function patchScriptNode(windows: readonly CanvasWindow[], id: string, patch: ScriptData): CanvasWindow[] {

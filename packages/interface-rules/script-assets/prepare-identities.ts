@@ -47,15 +47,15 @@ export function createEntityRequest(asset: GeneratedScriptAsset, worldId: string
   return { ...describeScriptAsset(asset), worldId, reuseByName: false, generationSource }
 }
 
-/** The asset's node stays its own only while it shows the same entity. */
+/** The asset's node stays its own while it shows the same entity, or one that was deleted: the new one takes its place. */
 export function linkPreparedAsset(
   asset: GeneratedScriptAsset,
   bundle: WorldBundle,
   entityId: string,
   reason = 'Prepared as a formal asset in the current World.',
 ): GeneratedScriptAsset {
-  const isSameEntity =
-    asset.promotedWorldId === bundle.world.id && resolveScriptAssetCanonicalSnapshot(asset, bundle)?.entityId === entityId
+  const shown = resolveScriptAssetCanonicalSnapshot(asset, bundle)
+  const keepsNode = asset.promotedWorldId === bundle.world.id && (!shown || shown.entityId === entityId)
   const { worldAssetWindowId: _node, ...withoutNode } = asset
-  return mirrorWorldEntity(isSameEntity ? asset : withoutNode, bundle, { entityId, confidence: 1, reason }) ?? asset
+  return mirrorWorldEntity(keepsNode ? asset : withoutNode, bundle, { entityId, confidence: 1, reason }) ?? asset
 }

@@ -12,9 +12,10 @@ import { sampleAttachment, sampleCharacter, sampleHash, sampleScene, sampleWorld
 import { applyPreparedScriptAssetsToCanvas } from './apply-prepared-assets'
 import { listAssetPlaces, removeScriptAssets, restoreScriptAssets } from './asset-edits'
 import { syncScriptAssetStateFromImageWindows } from './asset-state-sync'
-import { syncScriptAssetsOnCanvas } from './canvas-sync'
+import { patchScriptNode, syncScriptAssetsOnCanvas } from './canvas-sync'
 import { canRepairGeneratedEpisodePrompt } from './episode-prompt-repair'
-import { prepareScriptAssetIdentitiesInWorld } from './prepare-identities'
+import { countGeneratedAssets } from '../script-state/script-assets'
+import { linkPreparedAsset, prepareScriptAssetIdentitiesInWorld } from './prepare-identities'
 import { reconcileGeneratedScriptWithWorld } from './world-reconciliation'
 
 const world = sampleWorld({
@@ -65,9 +66,9 @@ const runCases: { name: string; asset: GeneratedScriptAsset; run?: ImageGenerati
     expected: { generationStatus: 'idle' },
   },
   {
-    name: 'another world is left alone',
-    asset: linked('ann', { promotedWorldId: 'other' }),
-    expected: { name: 'ann', imageBlobHash: undefined },
+    name: "an entity of another world isn't ready here",
+    asset: linked('ann', { promotedWorldId: 'other', imageBlobHash: sampleHash('1'), generationStatus: 'complete' }),
+    expected: { name: 'ann', imageBlobHash: undefined, generationStatus: 'idle', worldMatch: expect.objectContaining({ entityId: 'ann' }) },
   },
 ]
 for (const { name, asset, run, expected } of runCases) {
@@ -79,6 +80,31 @@ for (const { name, asset, run, expected } of runCases) {
     expect(syncScriptAssetStateFromImageWindows(synced, new Map(), world, generations)).toBe(synced)
   })
 }
+
+test('an asset whose entity was deleted has to be made again, in the same node, and is ready when the entity comes back', () => {
+  const script = scriptOf(linked('ann', { imageBlobHash: sampleHash('1') }))
+  const placed = apply(createSampleDocument([scriptNode({ script })]))
+  const nodeId = placed.windows[1]!.id
+  const deleted = { ...world, characters: world.characters.slice(1) }
+  const windows = placed.windows.map((window) =>
+    window.id === nodeId ? { ...window, data: { ...window.data, availability: 'unavailable' } } : window,
+  )
+  const without = syncScriptAssetsOnCanvas({ ...placed, windows }, { ...surroundings, world: deleted })
+  const [lost] = dataOf(without).script!.characters
+  expect([countGeneratedAssets(dataOf(placed).script!), countGeneratedAssets(dataOf(without).script!)]).toEqual([1, 0])
+  expect(syncScriptAssetsOnCanvas(without, { ...surroundings, world: deleted })).toBe(without)
+  expect(syncScriptAssetsOnCanvas(without, { ...surroundings, world: undefined })).toBe(without)
+  expect(dataOf(syncScriptAssetsOnCanvas(without, surroundings)).script?.characters).toMatchObject([{ promotedEntityId: 'ann' }])
+
+  const again = { ...deleted, characters: [...deleted.characters, sampleCharacter({ id: 'ann-2' })] }
+  expect(linkPreparedAsset(lost!, again, 'ann-2')).toMatchObject({ promotedEntityId: 'ann-2', worldAssetWindowId: nodeId })
+  const saved = scriptOf({ ...lost!, promotedEntityId: 'ann-2' })
+  const shown = syncScriptAssetsOnCanvas(
+    { ...without, windows: patchScriptNode(without.windows, 'script', { script: saved }) },
+    { ...surroundings, world: again },
+  )
+  expect(shown.windows[1]).toMatchObject({ id: nodeId, data: { entityId: 'ann-2', availability: 'available' } })
+})
 
 test.for([
   { stored: undefined, isPreparing: false, expected: undefined },

@@ -196,8 +196,8 @@ export const promptErrorTexts = {
     ja: 'このモデルには参照素材が必要です。画像、動画、音声のいずれかを接続してください。',
   },
   worldAssetUnavailable: {
-    en: 'A connected World asset is no longer available. Replace or disconnect it.',
-    zh: '已连接的世界资产不可用，请更换或断开。',
-    ja: '接続中のワールドのアセットが利用できません。差し替えるか、接続を外してください。',
+    en: 'The World no longer has “{name}”. Generate or import it again, or disconnect it.',
+    zh: '世界中已没有“{name}”，请重新生成或导入，或断开连接。',
+    ja: 'ワールドに「{name}」がありません。もう一度生成するか読み込むか、接続を外してください。',
   },
 } satisfies TextTree

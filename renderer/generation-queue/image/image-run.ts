@@ -1,11 +1,11 @@
-import { hasUnavailableConnectedWorldAsset } from '#schema/canvas/generation-inputs/index'
+import { findUnavailableConnectedWorldAsset } from '#schema/canvas/generation-inputs/index'
 import { getRunAspectRatioId, type ImageRun, isResuming, isWorldBound } from '#schema/canvas/generation-run/index'
 import { isAssetMaterializationRetry, NO_FAILURE } from '#schema/canvas/generation-state/index'
 import type { ImageGenerationData } from '#schema/canvas/node-data'
 import { readImageEdit } from '#schema/generation/image-edits'
 import { toText } from '#schema/record-reading'
 import { prepareImageRequest } from '#interface-rules/image-run/image-request'
-import type { MessageKey } from '../../foundation/texts/messages'
+import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 import { getPromptLocale, getRunMode } from '../queue-state'
 import { beginGenerationAnalytics, clearToSend, failRun, findCurrentRun, patchRun, refuseRun } from '../run-writes'
@@ -19,7 +19,7 @@ export async function runQueuedImageGeneration(editor: CanvasEditor, run: ImageR
   const { capabilities, localStore: store } = window.tovan ?? {}
   if (!capabilities || !store) return refuseRun(editor, run, t('canvas.prompt.errors.capabilityUnavailable'))
   const refusal = findRefusal(editor, run)
-  if (refusal) return refuseRun(editor, run, t(refusal))
+  if (refusal) return refuseRun(editor, run, refusal)
 
   const mode = getRunMode(editor, run)
   // The project may have taken another world since the image was ordered for an asset of this one.
@@ -46,10 +46,10 @@ export async function runQueuedImageGeneration(editor: CanvasEditor, run: ImageR
   }
 }
 
-function findRefusal(editor: CanvasEditor, run: ImageRun): MessageKey | undefined {
-  if (readImageEdit(run.state.generationSource)) return undefined
-  const lacksAsset = !isResuming(run) && hasUnavailableConnectedWorldAsset(run.node.id, editor.documentRef.current)
-  return lacksAsset ? 'canvas.prompt.errors.worldAssetUnavailable' : undefined
+function findRefusal(editor: CanvasEditor, run: ImageRun): string | undefined {
+  if (readImageEdit(run.state.generationSource) || isResuming(run)) return undefined
+  const lostAsset = findUnavailableConnectedWorldAsset(run.node.id, editor.documentRef.current)
+  return lostAsset && interpolateMessage(editor.get().t('canvas.prompt.errors.worldAssetUnavailable'), { name: lostAsset.title })
 }
 
 function createStartPatch(run: ImageRun): ImageGenerationData {

@@ -2,7 +2,7 @@ import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import {
   assertRequiredVideoVoiceReferences,
   assertSubmittedVideoVoiceReferences,
-  hasUnavailableConnectedWorldAsset,
+  findUnavailableConnectedWorldAsset,
   resolveVideoActionHandoffIssue,
   resolveVideoTimeOfDayContinuityIssue,
   type VideoGenerationReferences,
@@ -29,7 +29,8 @@ const TOO_MANY = {
 export function findVideoRefusal(editor: CanvasEditor, plan: VideoPlan): string | undefined {
   const { t } = editor.get()
   const { run, cloudModel, durationSeconds, requestedSeconds } = plan
-  if (hasUnavailableConnectedWorldAsset(run.node.id, editor.documentRef.current)) return t('canvas.prompt.errors.worldAssetUnavailable')
+  const lostAsset = findUnavailableConnectedWorldAsset(run.node.id, editor.documentRef.current)
+  if (lostAsset) return interpolateMessage(t('canvas.prompt.errors.worldAssetUnavailable'), { name: lostAsset.title })
   if (cloudModel && !cloudVideoSupportsDuration(cloudModel, durationSeconds)) {
     return interpolateMessage(t('canvas.prompt.errors.videoDurationUnsupportedByModel'), {
       model: cloudModel.name,

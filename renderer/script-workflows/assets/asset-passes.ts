@@ -30,12 +30,14 @@ export const assetPasses = perEditor((editor) => {
   const isPreparing = (windowId: string) => isScriptAssetPreparationActive(editor.get().project.id, windowId)
 
   function syncAssets() {
-    const { activeWorld, t } = editor.get()
+    const { activeWorld, activeWorldLoading, t } = editor.get()
     const document = editor.documentRef.current
     // The cache has a changed world a moment before the editor, whose older one would take the change back.
     const world = activeWorld && (queryClient.getQueryData<WorldBundle>(worldQueryKeys.detail(activeWorld.world.id)) ?? activeWorld)
     const generations = readWorldAssetGenerations({ ...editor.get(), document, activeWorld: world })
-    const synced = syncScriptAssetsOnCanvas(document, { world, generations, isPreparing, formatGroupTitle: assetGroupTitles(t) })
+    const known = world ?? (activeWorldLoading ? undefined : null)
+    const surroundings = { world: known, generations, isPreparing, formatGroupTitle: assetGroupTitles(t) }
+    const synced = syncScriptAssetsOnCanvas(document, surroundings)
     if (synced !== document) editor.saveDocument(synced, SYNC, { updateProjectModifiedAt: false })
   }
 
@@ -75,7 +77,7 @@ export const assetPasses = perEditor((editor) => {
     if (!asset || !image) return
     const entity = resolveScriptAssetCanonicalSnapshot(asset, world)
     // An entity that the user has deleted stays deleted.
-    if (entity ? entity.hasImage : asset.promotedEntityId) return
+    if (entity ? entity.hasImage : getLinkedEntityId(asset)) return
     const materialization = scriptAssetMaterialization(editor)
     await materialization.materializeScriptGeneratedImage(node, { ...run, worldId }, image, run.generationRunId, 'script_asset_recovery')
   }

@@ -37,7 +37,8 @@ export function getConnectedVideoReferenceInputs(nodeId: string, document: Canva
   return firstOfEach(references, generationReferenceDedupeKey)
 }
 
-/** Its world no longer holds the asset, and a run would go without it. */
-export function hasUnavailableConnectedWorldAsset(nodeId: string, document: CanvasGraph): boolean {
-  return listNodeInputs(nodeId, document).some(({ source }) => source.type === 'world-asset' && source.data.availability === 'unavailable')
+/** The node of a connected asset that its world no longer holds. A run would go without it. */
+export function findUnavailableConnectedWorldAsset(nodeId: string, document: CanvasGraph): CanvasWindow | undefined {
+  const inputs = listNodeInputs(nodeId, document)
+  return inputs.find(({ source }) => source.type === 'world-asset' && source.data.availability === 'unavailable')?.source
 }
