@@ -131,10 +131,13 @@ describe.each(['generateImage', 'generateVideo'] as const)('%s in the cloud, sig
 
 describe('prompt runs', () => {
   test('reach the model four at a time, and a waiting one that is cancelled never does', async () => {
-    const { ask, calls } = openTestCapabilities()
-    const outcomes = ['0', '1', '2', '3', '4', '5'].map((runId) => ask('optimizeVideoPrompt', { prompt: 'A harbour', runId }))
+    const { ask, calls, store } = openTestCapabilities()
+    const story = { prompt: 'A harbour', sourceText: 'A long story' }
+    const outcomes = ['0', '1', '2', '3', '4', '5'].map((runId) => ask('optimizeVideoPrompt', { ...story, runId }))
     await settle()
     expect(calls).toHaveLength(4)
+    expect(calls[0]!.request).toMatchObject(story)
+    expect(store.tasks.listGenerationTasks()[0]?.input).toMatchObject({ prompt: 'A harbour', sourceText: null })
     expect(await ask('cancelPromptGenerationRuns', ['0', '4', '4', 'unknown'])).toEqual({ canceledBeforeSubmission: 1, stoppedWaiting: 1 })
     calls[0]!.succeed()
     calls[1]!.fail(new Error('Bad gateway'))

@@ -57,7 +57,9 @@ export class PromptGenerationRuns {
 
   async #execute(taskId: string, request: VideoPromptOptimizationRequest, work: Work): Promise<VideoPromptOptimizationResult> {
     const { tasks } = this.#store
-    const receipt = tasks.createGenerationTask(taskId, 'prompt', toTaskInput(request))
+    // A prompt is never made from its stored request, which would keep a copy of the whole script for each shot.
+    const input = toTaskInput({ ...request, sourceScript: undefined, sourceText: undefined })
+    const receipt = tasks.createGenerationTask(taskId, 'prompt', input)
     await this.#acquireSlot()
     try {
       const task = tasks.getGenerationTask(taskId)

@@ -150,6 +150,14 @@ for (const { name, kind, input, before, after } of restarts) {
   })
 }
 
+test('a restart lets go of the scripts that prompts were stored with', () => {
+  const input = { prompt: 'Rain', sourceScript: { shots: ['An old pier. '.repeat(1000)] }, sourceText: null }
+  create('t', { kind: 'prompt', input })
+  tasks.settleForExecution('t', ANONYMOUS, { result: { prompt: 'Heavy rain' } })
+  tasks.recoverInterruptedTasks()
+  expect(tasks.get('t')).toMatchObject({ input: { prompt: 'Rain', sourceScript: null }, result: { prompt: 'Heavy rain' } })
+})
+
 test('finished generations are left unread when interrupted ones are looked for', () => {
   create('t', { input: CLOUD })
   tasks.setProviderTaskId('t', 'gentask_1')

@@ -40,6 +40,9 @@ const IS_COLLECTABLE = `(+kind IN ('image', 'video') AND cancel_requested = 0 AN
     json_extract(input_json, '$.generationMode') = 'cloud' AND json_extract(input_json, '$.surface') IS NOT 'desktop_ui'
   END)`
 
+/** The length is known without reading the text, which keeps the start quick. */
+const LARGE_PROMPT_INPUT_BYTES = 10_000
+
 const RECOVERY = {
   marker: CLOUD_TASK_RECOVERY_REQUIRED,
   markerCode: '[CLOUD_TASK_RECOVERY_REQUIRED]',
@@ -192,6 +195,14 @@ export class GenerationTaskRepository {
           WHERE status IN ('queued', 'running') AND ${IS_COLLECTABLE} IS NOT TRUE`,
         )
         .run(parameters)
+      // Prompts used to keep a copy of their whole script, from which nothing is resumed.
+      this.#db
+        .prepare(
+          `UPDATE local_generation_tasks SET input_json = json_set(input_json, '$.sourceScript', NULL, '$.sourceText', NULL)
+          WHERE kind = 'prompt' AND octet_length(input_json) > ${LARGE_PROMPT_INPUT_BYTES} AND CASE WHEN json_valid(input_json) THEN
+            coalesce(json_extract(input_json, '$.sourceScript'), json_extract(input_json, '$.sourceText')) IS NOT NULL END`,
+        )
+        .run()
     })()
   }
 
