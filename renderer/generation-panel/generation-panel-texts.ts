@@ -58,6 +58,11 @@ export const generationPanelTexts = {
         zh: '不会发送。请在提示词中引用，或将其固定。',
         ja: '送信されません。プロンプトで指定するか、固定してください。',
       },
+      silencedHint: {
+        en: 'Not sent, because the voices are made by the model. Choose the characters’ own voices to send it.',
+        zh: '不会发送，因为音色由模型自动生成。如需发送，请改为使用角色音色。',
+        ja: '声をモデルに任せているため送信されません。送信するには「キャラクターの声」を選んでください。',
+      },
       mentionedHint: { en: 'Mentioned in the prompt', zh: '已在提示词中引用', ja: 'プロンプトで指定済み' },
       insertHint: { en: 'Click to mention it in the prompt', zh: '点击在提示词中引用', ja: 'クリックしてプロンプトに挿入' },
       emptyPreview: { en: 'No description', zh: '暂无描述', ja: '説明はありません' },

@@ -91,7 +91,9 @@ export function ReferenceChip({ item, isDragged, disabled, onInsert, onRemove, o
         <p className="line-clamp-3 wrap-anywhere text-fg-secondary">
           {isContinuity ? t('canvas.references.continuityHint') : item.preview || t('canvas.references.emptyPreview')}
         </p>
-        {zone === 'candidate' && <p className="text-fg-warn">{t('canvas.references.candidateHint')}</p>}
+        {zone === 'candidate' && (
+          <p className="text-fg-warn">{t(`canvas.references.${item.isSilenced ? 'silencedHint' : 'candidateHint'}`)}</p>
+        )}
         {onTogglePin && (
           <Button type="button" variant="secondary" size="sm" onClick={onTogglePin}>
             <Pin size={14} fill={pinned ? 'currentColor' : 'none'} />

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { getNodeInputReferences } from '#schema/canvas/generation-inputs/index'
 import { createSampleConnection, createSampleWindow } from '#schema/canvas/sample-canvas'
+import { sampleHash } from '#schema/canvas/world-assets/sample-world'
 import { validateReferenceFileSelection } from './reference-limits'
 import { listStripItems, moveReference } from './strip-items'
 
@@ -14,6 +15,23 @@ test.each([
   const files = names.map((name) => ({ name, type: '' }))
   const allowance = { limits: { total: 3, image: 3, video: 0, audio: null }, supportedKinds: ['image', 'video'] } as const
   expect(validateReferenceFileSelection(files, { total: 2, image: 2, video: 0, audio: 0 }, allowance)).toEqual(issue)
+})
+
+test.each([
+  ['voice_reference', 'selected'],
+  ['model_native', 'candidate'],
+])('a song that is pinned and mentioned is shown with the voices "%s" as %s', (voiceMode, zone) => {
+  const song = createSampleWindow({
+    id: 'song',
+    title: 'song',
+    type: 'audio',
+    data: { audioBlobHash: sampleHash('1'), audioMimeType: 'audio/mpeg' },
+  })
+  const data = { prompt: 'They dance to @song', pinnedReferenceIds: ['song'], voiceMode }
+  const node = createSampleWindow({ id: 'shot', type: 'video-generation', data })
+  const graph = { windows: [song, node], connections: [createSampleConnection('song', 'shot')] }
+  const items = listStripItems(node, { text: '', options: [], graph, inputs: getNodeInputReferences(node, graph) })
+  expect(items).toMatchObject([{ nodeId: 'song', mediaKind: 'audio', zone }])
 })
 
 test('a dragged reference takes the place of its target', () => {

@@ -12,6 +12,7 @@ import {
   toContinuityIncomingReferenceInputs,
 } from '#schema/canvas/generation-inputs/index'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
+import { normalizeVideoVoiceSelection } from '#schema/canvas/video-voice-selection'
 import { inferReferenceMediaKind } from '#schema/generation/reference-media-kind'
 import { isGenerationStyleReference } from '#schema/production/styles/style-images'
 import { extractAssetMentionReferencesFromText } from '#schema/prompts/asset-mentions'
@@ -23,6 +24,8 @@ export interface StripItem extends NodeReferenceItem {
   zone?: 'continuity' | 'selected' | 'candidate'
   pinned?: boolean
   mentioned?: boolean
+  /** Audio that isn't sent, since the model makes the voices itself. */
+  isSilenced?: boolean
   /** The option that stands for it in the prompt. */
   mentionId?: string | undefined
 }
@@ -45,7 +48,8 @@ export function listStripItems(node: Node, prompt: Pick<NodePrompt, 'text' | 'op
   const inUsersOrder = (list: StripItem[]) => orderItemsByExplicitIds(list, toTexts(node.data.referenceInputOrder), idOf)
   if (node.type !== 'video-generation') return inUsersOrder(items)
 
-  const sent = getVideoGenerationReferenceInputs({ nodeId: node.id, data: node.data, document: graph }, undefined)
+  const includeAudio = normalizeVideoVoiceSelection(node.data).voiceMode === 'voice_reference'
+  const sent = getVideoGenerationReferenceInputs({ nodeId: node.id, data: node.data, document: graph }, undefined, { includeAudio })
   const sentIds = sent.flatMap(({ sourceConnectionId }) => sourceConnectionId ?? [])
   const pinnedIds = getPinnedReferenceIds(node.data)
   const chosenIds = getPromptMentionReferenceWindowIds(node.data, node.id, graph)
@@ -53,8 +57,9 @@ export function listStripItems(node: Node, prompt: Pick<NodePrompt, 'text' | 'op
   const zoned = inUsersOrder(orderItemsByExplicitIds(items, sentIds, idOf)).map((item): StripItem => {
     const pinned = pinnedIds.includes(item.connectionId) || pinnedIds.includes(item.nodeId)
     // An input whose medium is still to be made is sent once it is there.
-    const isSent = sentIds.includes(item.connectionId) || pinned || chosenIds.length === 0 || chosenIds.includes(item.nodeId)
-    return { ...item, pinned, zone: isSent ? 'selected' : 'candidate' }
+    const isChosen = sentIds.includes(item.connectionId) || pinned || chosenIds.length === 0 || chosenIds.includes(item.nodeId)
+    const isSilenced = !includeAudio && item.mediaKind === 'audio'
+    return { ...item, pinned, isSilenced, zone: isChosen && !isSilenced ? 'selected' : 'candidate' }
   })
   return [...continuityItems(node), ...zoned]
 }

@@ -31,11 +31,11 @@ export function useVideoOffer(
   const world = useEditorState((state) => state.activeWorld)
   const { parameters, cloudModel, provider, operation, modelId, usesSourceRatio } = setup
   const { cloudResolution: resolution, cloudDurationSeconds: durationSeconds, aspectRatioId, voiceMode, generateAudio } = parameters
-  const references = getVideoGenerationReferenceInputs({ nodeId: id, data, document: graph }, undefined)
+  const usesVoices = voiceMode === 'voice_reference'
+  const references = getVideoGenerationReferenceInputs({ nodeId: id, data, document: graph }, undefined, { includeAudio: usesVoices })
   const videoHashes = distinctVideoReferences(references).map(({ blobHash = '' }) => blobHash)
   const lacksSource = operation !== undefined && !(operation.sourceBlobHash && videoHashes.includes(operation.sourceBlobHash))
   const speakers = generateAudio ? resolveVideoSpeakingCharacters(data, graph, world).speakingCharacters : []
-  const usesVoices = voiceMode === 'voice_reference'
 
   const measured = useQuery({
     queryKey: ['video-credit-input', videoHashes, operation?.mode, operation?.sourceBlobHash],
