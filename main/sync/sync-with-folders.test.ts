@@ -40,10 +40,10 @@ test('the workspace folder follows what is pulled, and takes none of it for an e
   const sceneId = store.worlds.createScene(worldId, { name: 'Quay' }).id
   store.worlds.attachSceneAsset(sceneId, { blobHash: first, role: 'reference' })
   const { id } = store.projects.createProjectFromWorld('Dawn', worldId)
-  await folder.saveCanvasDocument(id, { windows: [textNode('Notes', 'one'), imageNode('Poster', first)], connections: [] })
+  folder.saveCanvasDocument(id, { windows: [textNode('Notes', 'one'), imageNode('Poster', first)], connections: [] })
   expect(await carryOver()).toEqual(['Notes.md', 'Poster.png', 'Quay.png'])
 
-  await folder.saveCanvasDocument(id, { windows: [textNode('Notes', 'two', 'Plan'), imageNode('Poster', second)], connections: [] })
+  folder.saveCanvasDocument(id, { windows: [textNode('Notes', 'two', 'Plan'), imageNode('Poster', second)], connections: [] })
   await folder.renameProject(id, 'Dusk')
   store.worlds.updateScene(sceneId, { name: 'Pier' })
   expect(await carryOver()).toEqual(['Pier.png', 'Plan.md', 'Poster.png'])
@@ -124,11 +124,11 @@ test('an old copy of the folder on a new computer brings nothing back that the o
   const write = (text: string) =>
     folder.saveCanvasDocument(id, { windows: [textNode('Notes', text), imageNode('Poster', image)], connections: [] })
   const image = await generate(store, await picture('red'))
-  await write('old')
+  write('old')
   await home.settle()
   const copy = newFolder()
   cpSync(home.root, copy, { recursive: true })
-  await write('new')
+  write('new')
   store.worlds.createProp(worldId, { name: 'Lantern' })
   await folder.recycleBin.moveProjectToRecycleBin(deletedId)
   await home.settle()
@@ -150,10 +150,10 @@ test('a node that the other device has deleted comes back from the recycle bin',
   const { id } = home.store.projects.createProject('Dawn')
   const [notes, poster] = [textNode('Notes', 'one'), imageNode('Poster', await generate(home.store, await picture('red')))]
   const connections = [{ id: 'connection', fromWindowId: 'Notes', toWindowId: 'Poster' }]
-  await home.folder.saveCanvasDocument(id, { windows: [notes, poster], connections })
+  home.folder.saveCanvasDocument(id, { windows: [notes, poster], connections })
   await home.settle()
   await studio.settle()
-  await home.folder.saveCanvasDocument(id, { windows: [notes], connections: [] })
+  home.folder.saveCanvasDocument(id, { windows: [notes], connections: [] })
   await home.settle()
   await studio.settle()
 
@@ -191,7 +191,7 @@ test('a project that another computer has got from a folder takes no episodes an
   const { id } = home.store.projects.createProject('Dawn')
   const write = (device: typeof home, text: string) =>
     device.folder.saveCanvasDocument(id, { windows: [textNode('Notes', text)], connections: [] })
-  await write(home, 'one')
+  write(home, 'one')
   const episodeId = home.store.production.upsertEpisode({ projectId: id, title: 'One' }).id
   const blobHash = await generate(home.store, await picture('red'))
   home.store.drafts.createDraftAsset({ projectId: id, blobHash, targetKind: 'unclassified', label: 'Pier' })
@@ -212,7 +212,7 @@ test('a project that another computer has got from a folder takes no episodes an
   const copy = newFolder()
   cpSync(root, copy, { recursive: true })
   const fresh = await withFolder(await devices.openDevice(), copy)
-  await write(fresh, 'two')
+  write(fresh, 'two')
   await fresh.settle()
   await home.settle()
   expectOnAll('two', home, fresh)
@@ -224,7 +224,7 @@ test('after the clock was set back, a new installation keeps what the folder has
   const { id } = home.store.projects.createProject('Dawn')
   const worldId = home.store.worlds.createWorld({ name: 'Harbour' }).id
   const edit = async (text: string) => {
-    await home.folder.saveCanvasDocument(id, { windows: [textNode('Notes', text)], connections: [] })
+    home.folder.saveCanvasDocument(id, { windows: [textNode('Notes', text)], connections: [] })
     home.store.worlds.updateWorld(worldId, { lore: { text } })
     home.store.worlds.createProp(worldId, { name: text })
   }
