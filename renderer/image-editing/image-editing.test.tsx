@@ -198,7 +198,8 @@ test('a finished batch opens the history once, in the order of its candidates', 
   const imageBatchCandidates = ['1', '2', '3'].map((digit) => ({ ...file, blobHash: `sha256:${digit.repeat(64)}`, generationSource: {} }))
   const generationSource = { taskId: 'task', imageBatchCandidates }
   await expect.element(button('Delete')).toBeVisible()
-  editor.updateWindowDataWithoutHistory('image', { status: 'complete', imageBlobHash: ORIGINAL, generationSource })
+  const imageBlobHash = imageBatchCandidates[0]!.blobHash
+  editor.updateWindowDataWithoutHistory('image', { status: 'complete', imageBlobHash, generationSource })
   for (const { blobHash } of imageBatchCandidates) {
     const version = { mediaKind: 'image', source: 'generated', blobHash, createdAt: SAMPLE_TIME } as const
     await store.upsertCanvasMediaVersion({
@@ -209,7 +210,7 @@ test('a finished batch opens the history once, in the order of its candidates', 
     })
   }
   await expect.element(page.getByText('Latest batch · 3 images')).toBeVisible()
-  await expect.element(button('Image 3 · Current')).toBeVisible()
+  await expect.element(button('Image 1 · Current')).toBeVisible()
   await userEvent.keyboard('{Escape}')
   editor.updateWindowDataWithoutHistory('image', { prompt: 'Another' })
   await untilClosed()
