@@ -32,7 +32,12 @@ export function FloatingNodeTopBar() {
   const { id, type, title, data } = node
   const bar = <NodeTopBar key={id} {...{ id, type, title, data }} />
   if (isExpanded) return createPortal(<div className="fixed top-4 left-1/2 z-(--z-rail) -translate-x-1/2">{bar}</div>, document.body)
-  return !isHidden && <AboveCanvasBox box={{ ...node, y: node.y - TITLE_HEIGHT }}>{bar}</AboveCanvasBox>
+  if (isHidden) return null
+  return (
+    <AboveCanvasBox key={id} box={{ ...node, y: node.y - TITLE_HEIGHT }}>
+      {bar}
+    </AboveCanvasBox>
+  )
 }
 
 /** What can be done with one node. `inline` is a row of the folder view's inspector. */

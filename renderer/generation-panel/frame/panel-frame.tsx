@@ -4,6 +4,7 @@ import type { CanvasBox } from '#schema/canvas/canvas-bounds'
 import { clamp } from '#schema/record-reading'
 import { ExpandableBottomPanel } from '../../foundation/overlays/expandable-bottom-panel'
 import { useI18n } from '../../foundation/texts/i18n'
+import { useDoubleClickShield } from '../../workbench/chrome/use-double-click-shield'
 import { useCanvasEditor, useEditorState } from '../../workbench/editor/editor-context'
 import { NODE_BOTTOM_PANEL_HEIGHT, TOOLBAR_HEIGHT } from '../../workbench/viewport/focus-viewport'
 import { useDisplayedViewport } from '../../workbench/viewport/use-displayed-viewport'
@@ -37,6 +38,7 @@ export function PanelFrame({ node, busy, expandable = true, minWidth = 0, firstR
   const width = useAdaptiveNodePanelWidth(Math.max(node.width, minWidth), controlsRef)
 
   const height = usePanelHeight(nodeBottomPanelRef)
+  useDoubleClickShield(nodeBottomPanelRef)
   const viewport = useDisplayedViewport()
   const middle = viewport.x + (node.x + node.width / 2) * viewport.zoom
   const { top, isAbove, mostLift } = placePanel(node, viewport, height, window.innerHeight)

@@ -10,9 +10,10 @@ import { useGroupPackageDownload } from './use-group-package-download'
 /** The panel above the selected group or the loose selection. */
 export function ActiveGroupPanel() {
   const bounds = useEditorState(getActiveGroupPanelBounds)
+  const groupId = useEditorState((state) => getSelectedGroup(state)?.id)
   if (!bounds) return null
   return (
-    <AboveCanvasBox box={bounds}>
+    <AboveCanvasBox key={groupId} box={bounds}>
       <GroupActions />
     </AboveCanvasBox>
   )
