@@ -34,8 +34,12 @@ beforeEach(() => {
 })
 
 /** What the interface does before it asks for a run. */
-function startJob(selection: SpreadsheetImportSelection = { generationMode: 'cloud', locale: 'zh' }, script = imported) {
-  const job = createScriptSpreadsheetJob(script, selection, SAFE_LOCAL_SCRIPT_SHOT_GROUPING_CAPABILITIES)
+function startJob(
+  selection: SpreadsheetImportSelection = { generationMode: 'cloud', locale: 'zh' },
+  script = imported,
+  phase?: SpreadsheetImportJob['phase'],
+) {
+  const job = createScriptSpreadsheetJob(script, selection, SAFE_LOCAL_SCRIPT_SHOT_GROUPING_CAPABILITIES, phase)
   const data = { status: 'succeeded', script, scriptOpenedAt: '2024-05-01', spreadsheetImportJob: job }
   canvases.save(PROJECT, {
     updatedAt: '2099-01-01T00:00:00.000Z',
@@ -64,8 +68,9 @@ function createModels(change: (mode: unknown, answer: JsonRecord) => JsonRecord 
     const { responseMode, cloudTaskId } = request
     if (!cloudTaskId) asked.push(String(responseMode))
     onProgress({ taskId: `task-${String(responseMode)}` })
+    const answer = answerTo(responseMode)
     await Promise.resolve()
-    return change(responseMode, answerTo(responseMode))
+    return change(responseMode, answer)
   }
   return { asked, generate }
 }
@@ -170,6 +175,13 @@ test('a model call carries the user’s selection and where it belongs', async (
   expect(requests.map(({ responseMode }) => responseMode)).toEqual(QUESTIONS.slice(1))
   const context = { generationMode: 'local_byok', modelId: 'm', locale: 'en', workspaceId: TEST_WORKSPACE_ID, windowId: 'node' }
   expect(requests[1]).toMatchObject({ ...context, runId: `spreadsheet:${input.runId}:audit`, targetShotCount: 1 })
+})
+
+test('lengths that were planned before the job are not asked for again', async () => {
+  const models = createModels()
+  await createRunner(models.generate).run(startJob(undefined, imported, 'analysis'))
+  expect(models.asked).toEqual(QUESTIONS.slice(1))
+  expect(readData().spreadsheetImportJob.status).toBe('succeeded')
 })
 
 test('two requests for one job make one execution', async () => {
@@ -307,4 +319,23 @@ describe('what others do meanwhile', () => {
     expect(canvases.get(PROJECT)).toEqual({ windows: [] })
     await expect(createRunner(deleting.generate).run(input)).rejects.toThrow('replaced')
   })
+
+  for (const question of QUESTIONS) {
+    test(`to the node while ${question} is answered pays for nothing twice when it is undone`, async () => {
+      const input = startJob({ generationMode: 'local_byok' })
+      let deleted: JsonRecord | null = null
+      const models = createModels((mode, answer) => {
+        if (mode !== question) return answer
+        deleted = canvases.get(PROJECT)
+        canvases.save(PROJECT, { windows: [] })
+        return answer
+      })
+      const runner = createRunner(models.generate)
+      await expect(runner.run(input)).rejects.toThrow('removed')
+      canvases.save(PROJECT, deleted!)
+      await runner.run({ ...input, resume: true })
+      expect(readData().spreadsheetImportJob.status).toBe('succeeded')
+      expect(models.asked).toEqual(QUESTIONS)
+    })
+  }
 })

@@ -18,6 +18,7 @@ import { readScriptShotGroupingPlan } from '#schema/scripts/shot-grouping-plan'
 import { evaluateScriptSpreadsheetCompression } from '#schema/scripts/spreadsheet-import'
 import {
   createSpreadsheetImportRunId,
+  SCRIPT_SPREADSHEET_IMPORT_GONE,
   SCRIPT_SPREADSHEET_SOURCE_CHANGED,
   type ScriptSpreadsheetImportRunInput,
   SPREADSHEET_IMPORT_STEPS,
@@ -50,6 +51,8 @@ export class ScriptSpreadsheetImportRunner {
   readonly #store: ImportStore
   readonly #generate: Generate
   readonly #running = new Map<string, Promise<void>>()
+  /** By run id. A node that comes back from a deletion knows nothing of what was answered since. */
+  readonly #answers = new Map<string, JsonRecord>()
 
   constructor(store: ImportStore, generate: Generate) {
     this.#store = store
@@ -93,7 +96,7 @@ export class ScriptSpreadsheetImportRunner {
 
   async #settleDurations(input: ScriptSpreadsheetImportRunInput, job: SpreadsheetImportJob): Promise<void> {
     const { maxDurationSeconds } = job.capabilities
-    if (requiresScriptSpreadsheetDurationPlanning(job.sourceScript)) {
+    if (job.phase === 'duration' && requiresScriptSpreadsheetDurationPlanning(job.sourceScript)) {
       const request = createScriptSpreadsheetDurationPlanningRequest({
         script: job.sourceScript,
         locale: job.selection.locale ?? 'zh',
@@ -161,11 +164,15 @@ export class ScriptSpreadsheetImportRunner {
     request: object,
   ): Promise<JsonRecord> {
     const step = job[name]
-    if (step.status === 'succeeded' && step.result) return step.result
     if (step.status === 'failed') throw new Error(step.error ?? 'Spreadsheet analysis failed.')
+    const answer = step.result ?? this.#answers.get(step.runId)
+    if (answer) {
+      Object.assign(step, { status: 'succeeded', result: answer })
+      return answer
+    }
     const fail = (error: unknown) => {
       Object.assign(step, { status: 'failed', error: failureMessage(error) })
-      this.#write(input, job)
+      this.#note(input, job)
       return error
     }
     // The program ended while it waited. Only the cloud goes on with what it was asked.
@@ -184,15 +191,25 @@ export class ScriptSpreadsheetImportRunner {
         // Late news of a step that has ended would overwrite what a retry has saved since.
         if (!taskId || taskId === step.taskId || step.status !== 'processing') return
         step.taskId = taskId
-        this.#write(input, job)
+        this.#note(input, job)
       })
       step.result = { ...result }
+      this.#answers.set(step.runId, step.result)
     } catch (error) {
       throw fail(error)
     }
     step.status = 'succeeded'
-    this.#write(input, job)
+    this.#note(input, job)
     return step.result
+  }
+
+  /** Saves how far the job is. While its node is deleted there is nowhere to save it, but the node may be back for the next step. */
+  #note(input: ScriptSpreadsheetImportRunInput, job: SpreadsheetImportJob): void {
+    try {
+      this.#write(input, job)
+    } catch (error) {
+      if (failureMessage(error) !== SCRIPT_SPREADSHEET_IMPORT_GONE) throw error
+    }
   }
 
   /** Puts the script into the node, unless somebody else has changed the one that is there. */
@@ -210,7 +227,7 @@ export class ScriptSpreadsheetImportRunner {
     const node = windows.filter(isRecord).find(({ id, type }) => id === windowId && type === 'script')
     const data = toRecord(node?.data)
     const job = toRecord(data.spreadsheetImportJob)
-    if (!document || !node || job.id !== runId) throw new Error('Spreadsheet import was replaced or its script was removed.')
+    if (!document || !node || job.id !== runId) throw new Error(SCRIPT_SPREADSHEET_IMPORT_GONE)
     return { document, windows, node, data, job: job as unknown as SpreadsheetImportJob }
   }
 

@@ -1,6 +1,6 @@
 import type { ScriptData } from '#schema/canvas/node-data'
 import type { GenerationProgressEvent } from '#schema/generation/progress'
-import type { JsonRecord } from '#schema/record-reading'
+import { type JsonRecord, toRecord } from '#schema/record-reading'
 import { getScriptAssetPreparationStatus } from '../materialization/script-asset-links'
 
 export interface ScriptGenerationFailure {
@@ -59,6 +59,15 @@ export function describeTaskProgress(task: ScriptTask, event: GenerationProgress
     [`${task}Retryable`]: event.retryable,
   }
 }
+
+/** What the user has had done again by hand needs no import to go on with. */
+export function describeTaskSuccess(task: ScriptTask, data: ScriptData): JsonRecord {
+  const other = task === 'shotGrouping' ? data.spreadsheetAssetAuditStatus : data.shotGroupingStatus
+  const isImportDone = other === 'succeeded' && toRecord(data.spreadsheetImportJob).status === 'failed'
+  return { ...describeTaskEnd(task, 'succeeded'), ...(isImportDone && NO_SPREADSHEET_IMPORT) }
+}
+
+export const NO_SPREADSHEET_IMPORT = { spreadsheetImportJob: undefined, error: undefined } as const satisfies ScriptData
 
 const TASK_RUN_FIELDS = ['RunId', 'StartedAt', 'TaskId', 'ProviderStatus', 'PollAttempt', 'Retryable']
 

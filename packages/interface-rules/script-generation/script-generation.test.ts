@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest'
+import type { ScriptData } from '#schema/canvas/node-data'
 import { createSampleConnection, createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
 import type { GeneratedScript, GeneratedScriptAsset } from '#schema/production/generated-script'
 import { createSampleAsset } from '#schema/scripts/sample-assets'
@@ -10,6 +11,7 @@ import { sampleCharacter, sampleWorld } from '#schema/canvas/world-assets/sample
 import { reconcileScriptShotDependentWindows } from './dependent-nodes'
 import { resolveScriptGeneratedNaming } from './generated-naming'
 import { createScriptAssetSourceSignature, createScriptWorldReuseScope } from './reuse-scope'
+import { describeTaskSuccess } from './run-state'
 import { carryUnitPrompts, reconcileGeneratedScriptShotIdentities } from './shot-identities'
 import { validateGeneratedScriptShotPlan } from './shot-plan-check'
 import { removeSupersededAssetNodes } from './superseded-nodes'
@@ -130,4 +132,12 @@ test.each([
     formatWorldName: (title) => `${title} World`,
   })
   expect(naming).toEqual({ scriptNodeTitle: 'Rain', ...expected })
+})
+
+test('a failed import has ended once grouping and audit were both done by hand', () => {
+  const data: ScriptData = { spreadsheetImportJob: { status: 'failed' }, error: 'Edited', spreadsheetAssetAuditStatus: 'failed' }
+  const grouped = { ...data, ...describeTaskSuccess('shotGrouping', data) }
+  expect(grouped).toMatchObject({ ...data, shotGroupingStatus: 'succeeded' })
+  const audited = { ...grouped, ...describeTaskSuccess('spreadsheetAssetAudit', grouped) }
+  expect([audited.spreadsheetImportJob, audited.error]).toEqual([undefined, undefined])
 })

@@ -62,10 +62,15 @@ export interface ScriptSpreadsheetImportRunInput {
 /** Part of a failure's message: somebody changed the script that the job would replace. */
 export const SCRIPT_SPREADSHEET_SOURCE_CHANGED = 'SCRIPT_SPREADSHEET_SOURCE_CHANGED'
 
+/** A failure's message: the node is gone, or has another job. An undone deletion brings it back. */
+export const SCRIPT_SPREADSHEET_IMPORT_GONE = 'Spreadsheet import was replaced or its script was removed.'
+
+/** In the phase "analysis" the script comes with its lengths. */
 export function createScriptSpreadsheetJob(
   sourceScript: GeneratedScript,
   selection: SpreadsheetImportSelection,
   capabilities: ScriptShotGroupingCapabilities,
+  phase: SpreadsheetImportJob['phase'] = 'duration',
 ): SpreadsheetImportJob {
   const id = createRandomUuid()
   const createStep = (name: SpreadsheetImportStepName) => ({ runId: createSpreadsheetImportRunId(id, name), status: 'pending' as const })
@@ -73,7 +78,7 @@ export function createScriptSpreadsheetJob(
     id,
     status: 'processing',
     startedAt: new Date().toISOString(),
-    phase: 'duration',
+    phase,
     sourceScript,
     selection,
     capabilities,

@@ -11,7 +11,7 @@ import {
 import type { ScriptShotGroupingCapabilities } from '#schema/scripts/shot-grouping-capabilities'
 import type { ScriptShotGroupingPlan } from '#schema/scripts/shot-grouping-plan'
 import type { TextLanguage } from '#schema/text-language'
-import { describeTaskEnd, describeTaskStart } from '#interface-rules/script-generation/run-state'
+import { describeTaskEnd, describeTaskStart, describeTaskSuccess } from '#interface-rules/script-generation/run-state'
 import { carryUnitPrompts } from '#interface-rules/script-generation/shot-identities'
 import { isScriptNodeGenerationActive } from '#interface-rules/script-state/index'
 import { localizeUserError } from '../../foundation/errors'
@@ -46,11 +46,12 @@ export const shotGrouping = perEditor((editor) => {
       const limits = await readShotGroupingCapabilities(model.generationMode)
       assertShotsFitClips(data.script, limits, editor.get().t)
       const plan = await requestShotGroupingPlan(editor, run, data.script, model, limits)
-      const script = guard.read()?.script
-      if (!script) return undefined
+      const current = guard.read()
+      if (!current?.script) return undefined
+      const { script } = current
       const outcome = applyShotGroupingPlan(script, plan, limits)
       const change = { scriptWindowId: run.windowId, previousScript: script, nextScript: carryUnitPrompts(outcome.script, script) }
-      saveReplacedScript(editor, run.windowId, replaceScript(editor, change, describeTaskEnd('shotGrouping', 'succeeded')), run.runId)
+      saveReplacedScript(editor, run.windowId, replaceScript(editor, change, describeTaskSuccess('shotGrouping', current)), run.runId)
       savePaidWork(editor)
       announce(outcome, plan, editor.get().t)
       return undefined

@@ -5,7 +5,7 @@ import {
   mergeScriptSpreadsheetAssetAudit,
   removeLegacyScriptSpreadsheetAssetCandidates,
 } from '#schema/scripts/import-asset-audit'
-import { describeTaskEnd, describeTaskStart } from '#interface-rules/script-generation/run-state'
+import { describeTaskEnd, describeTaskStart, describeTaskSuccess } from '#interface-rules/script-generation/run-state'
 import { getAllScriptAssets } from '#interface-rules/script-state/index'
 import { localizeUserError } from '../../foundation/errors'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
@@ -29,10 +29,10 @@ export const assetAudit = perEditor((editor) => {
         ...model,
         ...createScriptSpreadsheetAssetAuditRequest(data.script, model.locale),
       })
-      const current = guard.read()?.script
-      if (!current) return
-      const script = mergeScriptSpreadsheetAssetAudit(current, answer.script)
-      guard.write({ ...describeTaskEnd(task, 'succeeded'), script, assetPreparationStatus: 'idle' })
+      const current = guard.read()
+      if (!current?.script) return
+      const script = mergeScriptSpreadsheetAssetAudit(current.script, answer.script)
+      guard.write({ ...describeTaskSuccess(task, current), script, assetPreparationStatus: 'idle' })
       savePaidWork(editor)
       const assets = getAllScriptAssets(script).length
       appToast.success(interpolateMessage(editor.get().t('canvas.scriptDialog.spreadsheet.audit.success'), { assets }))

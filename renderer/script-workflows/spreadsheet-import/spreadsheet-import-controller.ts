@@ -5,11 +5,14 @@ import { type GeneratedScript, isGeneratedScript } from '#schema/production/gene
 import type { ScriptShotGroupingCapabilities } from '#schema/scripts/shot-grouping-capabilities'
 import {
   createScriptSpreadsheetJob,
+  SCRIPT_SPREADSHEET_IMPORT_GONE,
   SCRIPT_SPREADSHEET_SOURCE_CHANGED,
   type ScriptSpreadsheetImportRunInput,
   type SpreadsheetImportJob,
   type SpreadsheetImportSelection,
 } from '#schema/scripts/spreadsheet-import-job'
+import { NO_SPREADSHEET_IMPORT } from '#interface-rules/script-generation/run-state'
+import { mergeScriptSpreadsheetAssetAudit } from '#schema/scripts/import-asset-audit'
 import { localizeUserError } from '../../foundation/errors'
 import type { Translate } from '../../foundation/texts/i18n'
 import { appToast } from '../../foundation/toasts'
@@ -38,12 +41,15 @@ export interface SpreadsheetImportSurroundings {
   t: Translate
 }
 
+/** Long enough to decide. */
+const OFFER_MS = 10_000
 const RESTART_REQUIRED = 'SPREADSHEET_IMPORT_RESTART_REQUIRED'
 const REQUEST_NAMES = ['capability:run-script-spreadsheet-import', 'capabilities.runScriptSpreadsheetImport']
 
 /** Starts, joins and retries the import jobs of one open canvas, and presents each that has finished once. */
 export class SpreadsheetImportController {
   readonly #read: () => SpreadsheetImportSurroundings
+  /** Those on the canvas whose run was asked for. */
   readonly #requestedJobs = new Set<string>()
   readonly #presentedJobs = new Set<string>()
 
@@ -56,11 +62,12 @@ export class SpreadsheetImportController {
     script: GeneratedScript,
     selection: SpreadsheetImportSelection,
     capabilities: ScriptShotGroupingCapabilities,
+    phase?: SpreadsheetImportJob['phase'],
   ): Promise<void> {
     const { projectId, capabilities: bridge, updateScript, flushPersistence, t } = this.#read()
     if (!bridge) throw new Error(t('canvas.prompt.errors.capabilityUnavailable'))
     if (this.#readJob(nodeId)?.status === 'processing') return
-    const job = createScriptSpreadsheetJob(script, selection, capabilities)
+    const job = createScriptSpreadsheetJob(script, selection, capabilities, phase)
     this.#requestedJobs.add(job.id)
     updateScript(nodeId, script, {
       status: 'succeeded',
@@ -96,9 +103,25 @@ export class SpreadsheetImportController {
     await this.#run({ projectId, windowId: nodeId, runId: job.id, retry: true })
   }
 
+  /** Gives up a job whose script was edited since, but not the assets that were found and paid for. */
+  drop(nodeId: string, jobId: string): void {
+    const { getData, updateScript } = this.#read()
+    const { script, spreadsheetAssetAuditStatus } = toRecord(getData(nodeId))
+    const job = this.#readJob(nodeId)
+    if (job?.id !== jobId || job.status !== 'failed' || !isGeneratedScript(script)) return
+    const found = job.audit.status === 'succeeded' ? job.audit.result?.script : undefined
+    const isFound = spreadsheetAssetAuditStatus !== 'succeeded' && isGeneratedScript(found)
+    updateScript(nodeId, isFound ? mergeScriptSpreadsheetAssetAudit(script, found) : script, {
+      ...NO_SPREADSHEET_IMPORT,
+      // One that never took place is offered again like one that failed.
+      spreadsheetAssetAuditStatus: isFound || spreadsheetAssetAuditStatus === 'succeeded' ? 'succeeded' : 'failed',
+    })
+  }
+
   /** Looks for jobs to go on with or to present; to be called whenever the canvas has changed. */
   watch(): void {
     const { projectId, windows, canPresent, onComplete } = this.#read()
+    this.#forgetDeletedJobs()
     for (const { id: nodeId, type } of windows) {
       const job = type === 'script' ? this.#readJob(nodeId) : undefined
       if (job?.status === 'processing' && !this.#requestedJobs.has(job.id)) {
@@ -114,14 +137,26 @@ export class SpreadsheetImportController {
     }
   }
 
-  async #run(input: ScriptSpreadsheetImportRunInput): Promise<void> {
+  /** The run of a deleted node ends without it. One that comes back is asked for again, and the main process has kept the answers. */
+  #forgetDeletedJobs(): void {
+    const present = new Set(this.#read().windows.map(({ id }) => this.#readJob(id)?.id))
+    for (const id of this.#requestedJobs) if (!present.has(id)) this.#requestedJobs.delete(id)
+  }
+
+  async #run(input: ScriptSpreadsheetImportRunInput, isReturnSaved = false): Promise<void> {
+    const { capabilities, flushPersistence } = this.#read()
     try {
-      const { capabilities } = this.#read()
       if (!capabilities) throw new Error(RESTART_REQUIRED)
       await capabilities.runScriptSpreadsheetImport(input)
     } catch (error) {
-      if (isRestartRequired(error)) await this.#askForRestart(input, error)
-      else this.#showFailure(error)
+      if (isRestartRequired(error)) return this.#askForRestart(input, error)
+      const isGone = failureMessage(error).includes(SCRIPT_SPREADSHEET_IMPORT_GONE)
+      // Nobody waits for the import of a node that was deleted.
+      if (isGone && this.#readJob(input.windowId)?.id !== input.runId) return undefined
+      if (!isGone || isReturnSaved) return this.#showFailure(error, input)
+      // The deletion was undone a moment ago, and the store doesn't know it yet.
+      await flushPersistence().catch((failure: unknown) => console.warn('The node that is back could not be saved.', failure))
+      await this.#run(input, true)
     }
   }
 
@@ -134,13 +169,17 @@ export class SpreadsheetImportController {
     appToast.errorFrom(error, t('canvas.scriptDialog.spreadsheet.background.restartRequired'))
   }
 
-  #showFailure(error: unknown): void {
+  #showFailure(error: unknown, run?: ScriptSpreadsheetImportRunInput): void {
     const { t } = this.#read()
-    const isSourceChanged = failureMessage(error).includes(SCRIPT_SPREADSHEET_SOURCE_CHANGED)
-    const text = isSourceChanged
-      ? t('canvas.scriptDialog.spreadsheet.background.sourceChanged')
-      : localizeUserError(error, t, 'common.errors.requestFailed')
-    appToast.errorFrom(error, text)
+    if (!run || !failureMessage(error).includes(SCRIPT_SPREADSHEET_SOURCE_CHANGED)) {
+      appToast.errorFrom(error, localizeUserError(error, t, 'common.errors.requestFailed'))
+      return
+    }
+    const label = t('canvas.scriptDialog.spreadsheet.background.drop')
+    appToast.errorFrom(error, t('canvas.scriptDialog.spreadsheet.background.sourceChanged'), {
+      duration: OFFER_MS,
+      action: { label, onClick: () => this.drop(run.windowId, run.runId) },
+    })
   }
 
   #readJob(nodeId: string): SpreadsheetImportJob | undefined {

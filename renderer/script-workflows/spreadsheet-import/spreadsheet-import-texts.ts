@@ -12,6 +12,7 @@ export const spreadsheetImportTexts = {
       zh: '导入后剧本已被修改，现有内容保持不变。',
       ja: '読み込み後に脚本が編集されたため、そのまま残しました。',
     },
+    drop: { en: 'End the import', zh: '结束导入', ja: '読み込みを終える' },
   },
   mapping: {
     title: { en: 'Import storyboard', zh: '导入分镜表', ja: '絵コンテ表を読み込む' },

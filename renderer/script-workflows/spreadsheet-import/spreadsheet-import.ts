@@ -186,12 +186,13 @@ export const spreadsheetImport = perEditor((editor) => {
     /** Hands the rows to the background job, which gathers them into clips. */
     compress: () =>
       attempt('compress', 'compressionFailed', async (sheet) => {
-        const script = readScript(sheet)
+        const script = sheet.plannedScript ?? readScript(sheet)
         const { workspaceId: _workspace, ...selection } = modelOf(sheet)
         const limits = await readShotGroupingCapabilities(selection.generationMode)
         if (!current(sheet)) return
         assertShotsFitClips(script, limits, editor.get().t)
-        await importJobs(editor).start(placeScript(sheet, script), script, selection, limits)
+        const phase = sheet.plannedScript && 'analysis'
+        await importJobs(editor).start(placeScript(sheet, script), script, selection, limits, phase)
         if (current(sheet)) finish('started')
       }),
 
