@@ -7,8 +7,8 @@ import type { LocalStore } from '../../store'
 import { CloudGenerationError } from '../api/cloud-generation-error'
 import type { UploadItem } from '../api/task-asset-upload'
 
-const MIB = 1024 * 1024
-const MAX_REFERENCE_BYTES: Record<ReferenceMediaKind, number> = { image: 10 * MIB, video: 512 * MIB, audio: 20 * MIB }
+export const MIB = 1024 * 1024
+export const MAX_REFERENCE_BYTES: Record<ReferenceMediaKind, number> = { image: 10 * MIB, video: 512 * MIB, audio: 20 * MIB }
 
 /** Checks that the stored file is what the service takes as that kind, and measures it. */
 export function prepareUpload(

@@ -2,6 +2,7 @@ import { createHash, randomBytes } from 'node:crypto'
 import { existsSync, writeFileSync } from 'node:fs'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
+import { readReferenceFileDetail } from '#schema/generation/error-details'
 import type { WorldBundle } from '#schema/records/world'
 import { openTestCloud } from '../test-cloud'
 import { normalizeCloudImageReferences } from './cloud-references'
@@ -75,6 +76,24 @@ test('a large phone photo is sent as an upright, smaller copy, and a spoilt copy
   await second.release()
   expect(existsSync(second.copy!.filePath)).toBe(false)
 }, 40_000)
+
+test.for(['generateImage', 'generateVideo'] as const)(
+  '%s names a picture that is too large, before the cloud has a task',
+  async (request) => {
+    const { ask, sent, store } = await openTestCloud()
+    const content = Buffer.concat([
+      await sharp({ create: { width: 400, height: 400, channels: 3, background: 'red' } })
+        .png()
+        .toBuffer(),
+      Buffer.alloc(10 * 1024 * 1024),
+    ])
+    const file = { kind: 'image', content, mimeType: 'image/png', fileName: 'Pier.png', generationSource: {} } as const
+    const { blobHash } = await store.assets.storeGeneratedMedia(file)
+    const order = { prompt: 'A quay', generationMode: 'cloud', referenceImages: [{ blobHash, label: 'Pier' }] }
+    const { name, limitMegabytes } = readReferenceFileDetail(String(await ask(request, order)))!
+    expect([name, limitMegabytes, sent('prepare')]).toEqual(['Pier', 10, []])
+  },
+)
 
 test("a picture is put into the provider's library once", async () => {
   const { ask, addPicture, sent } = await openTestCloud()

@@ -12,6 +12,7 @@ import { readString, toText } from '#schema/record-reading'
 import { imageCompletion } from '../../media-providers'
 import { createMediaTask, prepareTask, taskPlace } from '../api/task-endpoints'
 import { buildCloudReferenceDescriptors, normalizeCloudImageReferences } from '../references/cloud-references'
+import { checkReferenceFileSizes } from '../references/check-image-sizes'
 import { prepareScreenedReferences } from '../references/upload-references'
 import { resolveCloudWorldReferences } from '../references/world-references'
 import { storeTaskResults } from '../results/store-results'
@@ -62,6 +63,7 @@ async function submitImage(run: MediaRun, request: ImageGenerationRequest): Prom
   const { client, services, modelId } = run
   const runId = toText(request.runId) || randomUUID()
   const references = normalizeCloudImageReferences(request.referenceImages)
+  await checkReferenceFileSizes(services.store, references)
   const place = taskPlace(run.ownership.workspaceId, request.windowId)
   const input = { prompt: request.prompt.trim(), model_id: modelId }
   const options = {

@@ -9,7 +9,7 @@ import { readString, toText } from '#schema/record-reading'
 import { CloudGenerationError } from '../api/cloud-generation-error'
 import { createMediaTask, lockVideoInputQuote, prepareTask, taskPlace, verifyVideoReference } from '../api/task-endpoints'
 import { readNumber } from '../catalogue/read-pricing'
-import { validateSeedance25ReferenceImages } from '../references/check-image-sizes'
+import { checkReferenceFileSizes, validateSeedance25ReferenceImages } from '../references/check-image-sizes'
 import { buildCloudReferenceDescriptors, type CloudReference } from '../references/cloud-references'
 import { prepareScreenedReferences } from '../references/upload-references'
 import { type GenerationSubmissionControl, throwCloudReferencePreparationFailure, throwCloudSubmissionFailure } from '../tasks/submission'
@@ -29,6 +29,7 @@ export async function submitVideo(
   const referenceMediaCount = references.length
   let taskId = toText(request.cloudTaskId)
 
+  await checkReferenceFileSizes(services.store, references)
   if (modelId === SEEDANCE_25_CLOUD_MODEL_ID) await validateSeedance25ReferenceImages(services.store, references, control.signal)
   if (!taskId) emit(referenceMediaCount > 0 ? { stage: 'uploading_references', referenceMediaCount } : { stage: 'submitting' })
   const quote = await prepareCloudVideoQuote(run, video)

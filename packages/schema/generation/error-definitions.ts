@@ -80,6 +80,7 @@ export const ERROR_DEFINITIONS: Readonly<Record<string, ErrorDefinition>> = {
     GENERATION_PROMPT_POLICY_BLOCKED: 'The prompt contains restricted terms. Edit it before generating.',
     VIDEO_SPEAKER_UNRESOLVED: 'A dialogue speaker could not be matched to a World character.',
     GENERATION_REFERENCE_IMAGE_DIMENSIONS_INVALID: 'A reference image must have width and height between 300 and 6000 pixels.',
+    GENERATION_REFERENCE_TOO_LARGE: 'A reference file is too large to be sent.',
     GENERATION_REFERENCE_IMAGE_UNREADABLE: 'A reference image could not be read. Select or import it again.',
     VIDEO_PROMPT_TIMELINE_INCOMPLETE: 'The generated video timeline is incomplete. Recompose the affected generation unit.',
     VIDEO_PROMPT_TIMELINE_TOO_LONG: 'The complete video timeline exceeds the prompt limit. Split the generation unit.',

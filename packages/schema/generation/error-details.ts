@@ -13,6 +13,12 @@ export interface ReferenceImageDetail {
   height: number
 }
 
+/** A file that is too large to be sent. */
+export interface ReferenceFileDetail {
+  name: string
+  limitMegabytes: number
+}
+
 /** The words for which a prompt was refused. */
 export function promptPolicyTerms(message: string): string[] {
   const start = message.indexOf(POLICY_TERMS)
@@ -53,11 +59,22 @@ export function readVideoSpeakerLabels(message: string): string[] {
 }
 
 export function formatReferenceImageDetail({ index, name, width, height }: ReferenceImageDetail): string {
-  const shownName = name
+  return `reference-image=${encodeURIComponent(JSON.stringify({ index, name: shorten(name), width, height }))}`
+}
+
+export function formatReferenceFileDetail({ name, limitMegabytes }: ReferenceFileDetail): string {
+  return `reference-file=${encodeURIComponent(JSON.stringify({ name: shorten(name), limitMegabytes }))}`
+}
+
+const shorten = (name: string) =>
+  name
     .replace(/\p{Cc}/gu, ' ')
     .trim()
     .slice(0, 120)
-  return `reference-image=${encodeURIComponent(JSON.stringify({ index, name: shownName, width, height }))}`
+
+export function readReferenceFileDetail(message: string): ReferenceFileDetail | undefined {
+  const { name, limitMegabytes } = toRecord(readEncoded(message, 'reference-file', 4000))
+  return typeof name === 'string' && name.length <= 120 && isWholeNumber(limitMegabytes) ? { name, limitMegabytes } : undefined
 }
 
 export function readReferenceImageDetail(message: string): ReferenceImageDetail | undefined {

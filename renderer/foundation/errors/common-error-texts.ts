@@ -249,6 +249,11 @@ export const commonErrorTexts = {
     zh: '缺少参考内容，请添加后重试。',
     ja: '参照素材が足りません。追加してもう一度お試しください。',
   },
+  referenceLargerThan: {
+    en: '“{name}” is larger than {limitMegabytes} MB, and can’t be sent. Use a smaller file.',
+    zh: '“{name}”超过 {limitMegabytes} MB，无法发送，请换一个较小的文件。',
+    ja: '「{name}」は{limitMegabytes} MBを超えているため送信できません。小さいファイルを使ってください。',
+  },
   referenceTooLarge: {
     en: 'A reference file is too large. Use a smaller one.',
     zh: '参考文件过大，请换一个较小的文件。',

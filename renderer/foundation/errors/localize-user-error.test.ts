@@ -98,6 +98,12 @@ const failures: { name: string; error: unknown; code?: string; reads: string }[]
     reads: 'Reference 2, “Lamp {min}.png”, is 9000 × 200 px. Each side must be 300 to 6000 px.',
   },
   {
+    name: 'a reference file that is too large',
+    error: `reference-file=${encoded({ name: 'Pier.png', limitMegabytes: 10 })}`,
+    code: 'GENERATION_REFERENCE_TOO_LARGE',
+    reads: '“Pier.png” is larger than 10 MB, and can’t be sent. Use a smaller file.',
+  },
+  {
     name: 'a reference picture with impossible details',
     error: `reference-image=${encoded({ index: 0, name: 'Lamp', width: 1, height: 1 })}`,
     code: 'GENERATION_REFERENCE_IMAGE_UNREADABLE',

@@ -2,7 +2,12 @@ import { BROAD_GENERATION_ERROR_CODES } from '#schema/generation/generation-erro
 import { LEGACY_DESKTOP_INTERRUPTED } from '#schema/records/generation-task'
 import { contentSafetyCode } from '#schema/generation/content-safety-code'
 import { generationInputErrorCode } from '#schema/generation/generation-input-error-code'
-import { promptPolicyTerms, readReferenceImageDetail, readVideoSpeakerLabels } from '#schema/generation/error-details'
+import {
+  promptPolicyTerms,
+  readReferenceFileDetail,
+  readReferenceImageDetail,
+  readVideoSpeakerLabels,
+} from '#schema/generation/error-details'
 import type { Translate } from '../texts/i18n'
 import { interpolateMessage } from '../texts/interpolate-message'
 import type { MessageKey } from '../texts/messages'
@@ -32,6 +37,10 @@ export function localizeUserError(
       return interpolateMessage(t('generationErrors.VIDEO_SPEAKER_UNRESOLVED'), {
         names: readVideoSpeakerLabels(message).join(t('common.listSeparator')) || '—',
       })
+    case 'GENERATION_REFERENCE_TOO_LARGE': {
+      const detail = readReferenceFileDetail(message)
+      return detail ? interpolateMessage(t('common.errors.referenceLargerThan'), { ...detail }) : t('common.errors.referenceTooLarge')
+    }
     case 'GENERATION_REFERENCE_IMAGE_UNREADABLE':
       return describeReferenceImage(message, t, 'common.errors.referenceImageUnreadable')
     case 'GENERATION_REFERENCE_IMAGE_DIMENSIONS_INVALID':
