@@ -8,6 +8,7 @@ const REFUSALS = [
   'canvas.imageEditor.sourceUnavailable',
   'canvas.imageEditor.nodeUnchanged',
   'mediaUpscale.sourceUnavailable',
+  'canvas.prompt.errors.providerConfigMissing',
 ] as const
 
 export function describeEditFailure(error: unknown, t: Translate): string {

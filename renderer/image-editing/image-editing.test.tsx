@@ -125,6 +125,18 @@ test('only an upscale that enlarges the picture can be ordered', async () => {
   expect(dataOf()?.generationSource).toMatchObject({ upscaleResolution: '4K' })
 })
 
+test('without a key for pictures only an erase that needs no model can be done', async () => {
+  const { dataOf } = await renderEditing(specksOnWhite, {}, false)
+  await openEdit('Remove background')
+  await expect.element(button('Add keys')).toBeVisible()
+  await expect.element(button('Save as a copy')).toBeDisabled()
+  await button('Cancel').click()
+  await paintTheMiddle()
+  await button('Erase area').click()
+  await untilClosed()
+  expect(dataOf()).toMatchObject({ status: 'complete', imageEditDerivation: { sourceWindowId: 'image' } })
+})
+
 test('an edit that is left again gives the focus back to the menu that it was chosen from', async () => {
   await renderEditing(gradient)
   await openEdit('Extend')

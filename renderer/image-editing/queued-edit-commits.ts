@@ -28,6 +28,8 @@ export interface ImageEditOrder {
   subject: EditSubject
   sourceSize: ImageSize
   generationMode: GenerationMode
+  /** Nothing can be ordered, only done here. */
+  lacksKey?: boolean
   mode: SaveMode
 }
 
@@ -92,8 +94,10 @@ function beginEdit(editor: CanvasEditor, { subject, sourceSize }: ImageEditOrder
   return { source, storeImage }
 }
 
-async function queueImageEdit(editor: CanvasEditor, { subject, generationMode, mode }: ImageEditOrder, edit: ImageEdit): Promise<void> {
+async function queueImageEdit(editor: CanvasEditor, order: ImageEditOrder, edit: ImageEdit): Promise<void> {
+  const { subject, generationMode, mode } = order
   const { t, generationModeDefault } = editor.get()
+  if (order.lacksKey) throw new Error(t('canvas.prompt.errors.providerConfigMissing'))
   const node = openEditedNode(editor, 'image', subject)
   if (mode === 'save') await node.keepOriginal()
   const { data } = node.read()

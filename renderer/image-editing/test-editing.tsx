@@ -21,14 +21,18 @@ import { createDrawing, type Drawing, encodePng, withBitmap } from './results/dr
 const hashOf = (index: number) => `sha256:${String(index).padStart(64, '0')}`
 export const ORIGINAL = hashOf(0)
 
-/** For tests: the bar of a selected image of 1600 × 800 pixels without a history, on a store in memory. */
-export async function renderEditing(paint: (drawing: Drawing) => void, data: JsonRecord = {}) {
+/** For tests: the bar of a selected image of 1600 × 800 pixels without a history, on a store in memory. `configured` tells of a key. */
+export async function renderEditing(paint: (drawing: Drawing) => void, data: JsonRecord = {}, configured = true) {
   const picture = createDrawing({ width: 1600, height: 800 })
   paint(picture)
   const { files, versions, store } = createStore(await encodePng(picture))
   const fileAt = (address: unknown) => files[Number(/\d{64}/.exec(String(address))?.[0])]!
   vi.stubGlobal('fetch', async (url: string) => new Response(fileAt(url)))
-  vi.stubGlobal('tovan', { localStore: store, capabilities: {} })
+  const byok = {
+    getRouting: async () => ({ image: 'kie' }),
+    getProvider: async (provider: string) => ({ provider, configured, capabilities: ['image'] }),
+  }
+  vi.stubGlobal('tovan', { localStore: store, capabilities: {}, byok })
   onTestFinished(() => {
     vi.unstubAllGlobals()
     queryClient.clear()

@@ -1,4 +1,6 @@
+import { KeyRound } from 'lucide-react'
 import type { GenerationMode } from '#schema/generation/media-requests'
+import { Button } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
 import { useCloudConfigured } from '../../library/account/use-cloud-configured'
 import {
@@ -9,6 +11,7 @@ import {
   type ModelOption,
   ModelSelector,
 } from '../../generation-controls'
+import { useOpenProviderSettings } from '../../library/providers/provider-settings-link'
 import type { CloudPrice, EditOffer } from './use-edit-offer'
 import { EditAlert } from './workbench-dialog'
 
@@ -73,6 +76,16 @@ export function EditOfferControls({ offer, cloudModel, choice, disabled }: Offer
       />
       <EditAlert>{offer.price?.isInsufficient && t('canvas.imageEditor.generation.insufficientCredits')}</EditAlert>
     </>
+  )
+}
+
+export function MissingImageKey() {
+  const { t } = useI18n()
+  const openProviderSettings = useOpenProviderSettings()
+  return (
+    <Button type="button" variant="secondary" iconLeft={<KeyRound />} onClick={() => openProviderSettings('image')}>
+      {t('canvas.modelQuickAccess.configureProviders')}
+    </Button>
   )
 }
 

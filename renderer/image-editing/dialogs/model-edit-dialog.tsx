@@ -1,7 +1,7 @@
 import type { ComponentProps, ReactNode } from 'react'
 import type { ImageEdit } from '#schema/generation/image-edits'
 import { useI18n } from '../../foundation/texts/i18n'
-import { EditOfferControls, ImageEditingCreditCost } from './edit-generation-controls'
+import { EditOfferControls, ImageEditingCreditCost, MissingImageKey } from './edit-generation-controls'
 import type { Saving } from './use-saving'
 import { ImageEditingWorkbenchDialog } from './workbench-dialog'
 
@@ -26,14 +26,16 @@ export function ModelEditDialog({
   ...controls
 }: ModelEditDialogProps) {
   const { t } = useI18n()
-  const { price, canOrder } = controls.offer
+  const { price, canOrder, lacksKey } = controls.offer
+  // An erase on a plain backdrop needs no model, and shows only when it is tried.
+  const canTry = canOrder || (lacksKey && operation === 'erase')
   return (
     <ImageEditingWorkbenchDialog
       title={t(`canvas.imageEditor.actions.${operation}`)}
       description={t(`canvas.imageEditor.${operation}.description`)}
       saveLabel={t(`canvas.imageEditor.${operation}.save`)}
-      saveDisabled={!isReady || !canOrder}
-      cost={<ImageEditingCreditCost price={price} />}
+      saveDisabled={!isReady || !canTry}
+      cost={lacksKey ? <MissingImageKey /> : <ImageEditingCreditCost price={price} />}
       {...{ contentWidth, saving, holdsWork }}
     >
       <EditOfferControls {...controls} disabled={saving.busyMode !== null} />

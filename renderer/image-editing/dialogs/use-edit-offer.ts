@@ -7,7 +7,13 @@ import { IMAGE_EDIT_TARGET_KINDS, type ImageEdit } from '#schema/generation/imag
 import { resolveOwnKeyImageProvider } from '#schema/generation/image-models'
 import { type GenerationMode, LOCAL_IMAGE_PROVIDERS } from '#schema/generation/media-requests'
 import { isOneOf } from '#schema/record-reading'
-import { useByokRoutingQuery, useCloudGenerationAccountQuery, useGenerationSettingsQuery } from '../../generation-controls'
+import {
+  isConfiguredFor,
+  useByokRoutingQuery,
+  useCloudGenerationAccountQuery,
+  useGenerationSettingsQuery,
+  useProviderSummariesQuery,
+} from '../../generation-controls'
 import { useEditorState } from '../../workbench/editor/editor-context'
 
 /** What an edit costs in the cloud, as far as that is known. */
@@ -26,6 +32,8 @@ export interface EditOffer {
   ownKeyProvider: string | undefined
   /** None with the user's own keys. */
   price: CloudPrice | undefined
+  /** The user has chosen own keys, and has none for this. */
+  lacksKey: boolean
   canOrder: boolean
 }
 
@@ -55,6 +63,7 @@ export function useEditOffer(windowId: string, operation: ImageEdit['operation']
   const mode = chosenMode ?? resolveMediaGenerationMode(data, defaultMode, isCloudAllowed)
   const { account, toPrice } = useCloudAccount(mode === 'cloud')
   const routing = useByokRoutingQuery().data
+  const providers = useProviderSummariesQuery().data
 
   const targetKind = IMAGE_EDIT_TARGET_KINDS[operation]
   const cloudModel = account?.imageModels.find(
@@ -65,9 +74,11 @@ export function useEditOffer(windowId: string, operation: ImageEdit['operation']
   const price = mode === 'cloud' ? toPrice(credits ?? undefined) : undefined
   const chosen = data.localImageProviderSelectionSource === 'manual' && data.localImageProvider
   const route = isOneOf(LOCAL_IMAGE_PROVIDERS, chosen) ? chosen : routing?.image
+  const ownKeyProvider = route && resolveOwnKeyImageProvider(route, targetKind)
+  const summary = ownKeyProvider && providers?.[ownKeyProvider]
+  const lacksKey = mode !== 'cloud' && providers !== undefined && !(summary && isConfiguredFor(summary, 'image'))
   return {
-    ...{ mode, setMode, cloudModel, price },
-    ownKeyProvider: route && resolveOwnKeyImageProvider(route, targetKind),
-    canOrder: !price || (price.credits !== undefined && !price.isInsufficient),
+    ...{ mode, setMode, cloudModel, price, ownKeyProvider, lacksKey },
+    canOrder: price ? price.credits !== undefined && !price.isInsufficient : !lacksKey,
   }
 }

@@ -31,7 +31,7 @@ export function ImageMaskEditDialog({ operation, subject, onClose }: EditDialogP
 
   async function commit(mode: SaveMode) {
     if (!source) return
-    const order = { subject, sourceSize: source.size, generationMode: offer.mode, mode }
+    const order = { subject, sourceSize: source.size, generationMode: offer.mode, lacksKey: offer.lacksKey, mode }
     const edit = { operation, userPrompt, outputWidth: source.size.width, outputHeight: source.size.height }
     const [maskBlob, inputBlob] = await Promise.all([exportMask(strokes, source.size), renderUprightInput(source.blob)])
     await commitMaskedEdit(editor, order, edit, { maskBlob, inputBlob })
