@@ -39,7 +39,8 @@ export class CanvasDocumentRepository {
     return (
       this.#db
         .prepare<unknown[], { revision: number; updatedAt: string }>(
-          'SELECT revision, updated_at AS updatedAt FROM canvas_documents WHERE project_id = ?',
+          `SELECT revision, updated_at AS updatedAt FROM canvas_documents INDEXED BY idx_canvas_documents_version
+           WHERE project_id = ?`,
         )
         .get(projectId) ?? null
     )

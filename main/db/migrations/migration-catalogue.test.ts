@@ -37,6 +37,7 @@ const FROZEN = {
   '0031': 'f09cb7121b185f7d',
   '0032': '4144cd8d8e2e8fcb',
   '0033': 'a09812183c960ab9',
+  '0034': 'dc42ffb996d02ac6',
 }
 
 test('no text of a migration changes, not even a comment: every database that has run it would be refused', () => {
