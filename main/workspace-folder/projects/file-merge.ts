@@ -132,7 +132,7 @@ export class FileMerge {
 
   #addNode(file: ChangedFile, content: NodeFile): void {
     const title = cleanProjectFileTitle(file.relativePath, file.kind)
-    const node = createFileNode(content, file.relativePath, { id: createFileNodeId(), title, index: this.#nodes.size })
+    const node = createFileNode(content, file.relativePath, { id: createFileNodeId(), title, others: [...this.#nodes.values()] })
     this.#nodes.set(node.id, node)
     this.#index(file, node.id, fileTitleOf(node))
   }

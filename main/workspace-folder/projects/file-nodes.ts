@@ -1,4 +1,5 @@
 import { extname } from 'node:path'
+import { type CanvasBox, type CanvasSize, getBoundsForItems } from '#schema/canvas/canvas-bounds'
 import type { GeneratedScript } from '#schema/production/generated-script'
 import { type JsonRecord, toRecord } from '#schema/record-reading'
 import type { ImportedProjectFile } from './import-file'
@@ -8,13 +9,13 @@ import { mergeWorkspaceStoryboard } from './storyboard-edits'
 export type NodeFile = Exclude<ImportedProjectFile, { kind: 'storyboard' }>
 
 const SIZES = { image: [569, 320], video: [569, 320], audio: [320, 180], text: [320, 320], script: [569, 569] } as const
-const GRID = { columns: 4, columnWidth: 620, rowHeight: 370 }
+const GRID = { columns: 4, columnWidth: 620, gap: 50 }
 
-/** For a file that has appeared in the folder. `index` is the number of nodes that the canvas has. */
+/** For a file that has appeared in the folder. `others` are the nodes that the canvas has. */
 export function createFileNode(
   file: NodeFile,
   relativePath: string,
-  { id, title, index }: { id: string; title: string; index: number },
+  { id, title, others }: { id: string; title: string; others: readonly StoredNode[] },
 ): StoredNode {
   const [width, height] = SIZES[file.kind]
   const now = new Date().toISOString()
@@ -26,8 +27,24 @@ export function createFileNode(
     text: {},
     script: { prompt: '', sourceRefs: [], generatedAt: now },
   }[file.kind]
-  const place = { x: (index % GRID.columns) * GRID.columnWidth, y: Math.floor(index / GRID.columns) * GRID.rowHeight, zIndex: index + 1 }
+  const place = { ...findPlace(others.flatMap(toBox), { width, height }), zIndex: others.length + 1 }
   return withFileContent({ id, type: NODE_TYPES[file.kind], title, ...place, width, height, data: first }, file, relativePath)
+}
+
+/** Free in the row of the lowest node, else below all: far from the others, it would shrink them out of sight when all is shown. */
+function findPlace(taken: readonly CanvasBox[], { width, height }: CanvasSize): { x: number; y: number } {
+  const bounds = getBoundsForItems(taken)
+  if (!bounds) return { x: 0, y: 0 }
+  const bottom = bounds.y + bounds.height
+  const y = taken.find((box) => box.y + box.height === bottom)?.y ?? bottom
+  const isFree = (x: number) =>
+    taken.every((box) => box.x >= x + width || box.x + box.width <= x || box.y >= y + height || box.y + box.height <= y)
+  const x = Array.from({ length: GRID.columns }, (_, column) => bounds.x + column * GRID.columnWidth).find(isFree)
+  return x === undefined ? { x: bounds.x, y: bottom + GRID.gap } : { x, y }
+}
+
+function toBox({ x, y, width, height }: StoredNode): CanvasBox[] {
+  return [x, y, width, height].every(Number.isFinite) ? [{ x, y, width, height } as CanvasBox] : []
 }
 
 /** The node keeps its place, its prompt and all else that the file says nothing of. */
