@@ -1,8 +1,9 @@
 import { createTovanAssetUrl } from '#schema/blob-hash'
 import type { GeneratedVideoAsset } from '#schema/generation/results'
 import { extensionFromMimeType, normalizeMimeType } from '#schema/media-types'
-import { makePlayable } from '../media'
+import { withPlayableVideo } from '../media'
 import { downloadWithNetworkSession, type MediaDownloadOptions, openMediaDownload } from '../media-submission'
+import type { IncomingFile } from '../store'
 import { type AdapterServices, pause } from './adapter-services'
 import type { ResultOrigin } from './generated-assets'
 import { describeFailure, isPassingFailure, type ProviderFailureFacts, ResultStorageError } from './provider-errors'
@@ -13,9 +14,6 @@ import { mimeTypeFromFileName } from './references/reference-media'
 export const MIN_RESULT_BYTES = 1000
 export const MAX_IMAGE_BYTES = 64 * MB
 const MAX_VIDEO_BYTES = 500 * MB
-
-/** Seedance 2.5 delivers its largest videos as 10-bit H.265. */
-const MAY_BE_UNPLAYABLE = /seedance-2[-.]5/i
 
 /** Three and a half minutes in all. */
 const DOWNLOAD_ATTEMPTS = 15
@@ -101,18 +99,17 @@ function downloadVideoOnce({ network, store }: DownloadServices, download: Video
     const mimeType = download.mimeType ?? normalizeVideoMimeType(response.mimeType, url)
     const fileName = download.name + extensionFromMimeType(mimeType)
     const { generationSource } = origin
+    const video = { kind: 'video', mimeType, fileName, durationSeconds, generationSource } as const
+    let file: IncomingFile | undefined
     try {
-      const asset = await store.assets.storeGeneratedMedia({
-        kind: 'video',
-        content: MAY_BE_UNPLAYABLE.test(origin.model) ? makePlayable(content()) : content(),
-        mimeType,
-        fileName,
-        durationSeconds,
-        generationSource,
-      })
+      file = await store.assets.openIncomingFile()
+      for await (const chunk of content()) await file.append(chunk)
+      const asset = await withPlayableVideo(file, (arrived) => store.assets.storeGeneratedMedia({ ...video, content: arrived }))
       return { ...asset, ...origin, videoUrl: createTovanAssetUrl(asset.blobHash) }
     } catch (cause) {
       throw downloadFailure ?? new ResultStorageError(cause)
+    } finally {
+      await file?.discard()
     }
   })
 }

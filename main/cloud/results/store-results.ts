@@ -2,9 +2,11 @@ import { failureMessage } from '#schema/generation/generation-error'
 import { withoutImageBatch } from '#schema/generation/image-batch'
 import type { GeneratedMediaAsset } from '#schema/generation/results'
 import type { JsonRecord } from '#schema/record-reading'
+import { withPlayableVideo } from '../../media'
 import { compactJsonObject } from '../../media-providers'
 import { apiPath } from '../api/cloud-generation-client'
 import { hasCode } from '../api/cloud-generation-error'
+import type { IncomingFile } from '../../store'
 import { mediaExtension } from '../references/prepare-upload'
 import type { MediaRun } from '../runs/cloud-run'
 import type { CompletedCloudTask } from '../tasks/wait-for-task'
@@ -72,7 +74,8 @@ async function storeResult(
     emit({ stage: 'storing', taskId })
     const fileName = told.fileName ?? `cloud-${taskId}${mediaExtension(told.mimeType, kind)}`
     const media = { ...told, kind, fileName, durationSeconds: told.durationSeconds ?? durationSeconds, generationSource }
-    const stored = await services.store.assets.storeGeneratedMedia({ ...media, content: file }).catch(throwStoreFailure)
+    const store = (content: IncomingFile | AsyncIterable<Uint8Array>) => services.store.assets.storeGeneratedMedia({ ...media, content })
+    const stored = await (kind === 'video' ? withPlayableVideo(file, store) : store(file)).catch(throwStoreFailure)
     return { ...stored, ...origin, generationSource }
   } finally {
     await file.discard()

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { readReferenceImageDetail } from '#schema/generation/error-details'
 import type { Fault } from '../../../stand-ins/faults'
+import { runFfmpeg } from '../../media'
 import { openTestCloud, type TestCloud } from '../test-cloud'
 
 const REQUEST = {
@@ -40,6 +41,14 @@ test.for<[string, Fault?]>([['preflight'], ['upload'], ['submit-video', { kind: 
     expect(studio.logged()).not.toContain('"dialogue_or_narration"')
   },
 )
+
+test('a video in a format that few browsers play is converted as it arrives', async () => {
+  const { ask, cloud, store } = await openTestCloud()
+  store.settings.setCloudGenerationModelDefault('video', 'video-model-1')
+  const { blobHash } = (await ask('generateVideo', { ...REQUEST, cloudResolution: '1080p' })) as { blobHash: string }
+  expect((await runFfmpeg(['-i', store.blobs.getAssetFile(blobHash)!.filePath])).text).toMatch(/Video: h264 .*yuv420p\b/)
+  expect(cloud.ledger.charges).toHaveLength(1)
+})
 
 test('a run that is cancelled while it uploads says no more, and no recovery buys it', async () => {
   const studio = await openTestCloud()

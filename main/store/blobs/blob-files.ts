@@ -69,7 +69,7 @@ async function* splitBytes(bytes: Uint8Array): AsyncGenerator<Uint8Array> {
 /** Bytes on their way into a root, hashed while they are written. Whoever opens one discards it in the end, kept or not. */
 export class IncomingFile {
   readonly #root: string
-  readonly #path: string
+  readonly path: string
   readonly #file: FileHandle
   #hash = createHash('sha256')
   sizeBytes = 0
@@ -84,7 +84,7 @@ export class IncomingFile {
 
   private constructor(root: string, path: string, file: FileHandle) {
     this.#root = root
-    this.#path = path
+    this.path = path
     this.#file = file
   }
 
@@ -109,21 +109,21 @@ export class IncomingFile {
   async keep(root: string, extension: string): Promise<BlobFile> {
     const { blobHash, sizeBytes } = this
     // The user has chosen another folder meanwhile, perhaps on another disk.
-    if (root !== this.#root) return storeBlobFile(root, readChunks(this.#path), extension, blobHash)
+    if (root !== this.#root) return storeBlobFile(root, readChunks(this.path), extension, blobHash)
     // Otherwise a power cut can leave the final name without the bytes.
     await this.#file.datasync()
     await this.#file.close()
     const filePath = blobFilePath(root, blobHash, extension)
     if (!(await isIntact(filePath, blobHash, sizeBytes))) {
       await mkdir(dirname(filePath), { recursive: true })
-      await renameReplacingWithWindowsRetry(this.#path, filePath)
+      await renameReplacingWithWindowsRetry(this.path, filePath)
     }
     return { blobHash, sizeBytes, filePath }
   }
 
   async discard(): Promise<void> {
     await this.#file.close()
-    await rm(this.#path, { force: true })
+    await rm(this.path, { force: true })
   }
 
   async #write(chunk: Uint8Array, position: number): Promise<void> {
