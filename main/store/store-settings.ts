@@ -1,4 +1,4 @@
-import { readString, toRecord, toTexts } from '#schema/record-reading'
+import { type JsonRecord, readRecord, readString, toRecord, toTexts } from '#schema/record-reading'
 import type { CloudCapability, GenerationSettings } from '#schema/records/generation-settings'
 import type { LocalSettingsRepository } from '../db'
 import type { StoreCore } from './store-core'
@@ -8,6 +8,9 @@ const LAST_ACCOUNT_KEY = 'account.last_active'
 const AGENT_WORK_KEY = 'agents.projects_with_work'
 const AGENT_DRAFTS_KEY = 'agents.cloud_drafts'
 const MOST_AGENT_DRAFTS = 20
+const SUMMARIZED_SCRIPTS_KEY = 'agents.summarized_scripts'
+/** Each can have a megabyte. */
+const MOST_SUMMARIZED_SCRIPTS = 3
 
 /** Another account than the last one starts with the cloud as its default. The same one, after a restart or a new sign-in, keeps its choice. */
 export function chooseCloudForNewAccount(settings: LocalSettingsRepository, userId: string): void {
@@ -72,6 +75,18 @@ export class StoreSettings {
     const { [order]: _former, ...others } = toRecord(settings.getJson(AGENT_DRAFTS_KEY))
     const drafts = taskId === undefined ? others : { ...others, [order]: taskId }
     settings.setJson(AGENT_DRAFTS_KEY, Object.fromEntries(Object.entries(drafts).slice(-MOST_AGENT_DRAFTS)))
+  }
+
+  /** The whole draft of an order that an agent has read the short form of. */
+  findSummarizedScript(order: string): JsonRecord | undefined {
+    return readRecord(this.#core.repositories.settings.getJson(SUMMARIZED_SCRIPTS_KEY), order)
+  }
+
+  keepSummarizedScript(order: string, draft: object): void {
+    const { settings } = this.#core.repositories
+    const { [order]: _former, ...others } = toRecord(settings.getJson(SUMMARIZED_SCRIPTS_KEY))
+    const drafts = Object.entries({ ...others, [order]: draft }).slice(-MOST_SUMMARIZED_SCRIPTS)
+    settings.setJson(SUMMARIZED_SCRIPTS_KEY, Object.fromEntries(drafts))
   }
 
   /** The stored id may name a project that is gone by now. */

@@ -46,6 +46,12 @@ test('a batch is bought once however often it is sent, and every take of a shot 
   const versions = await call('list_canvas_media_versions', { projectId, windowId })
   expect(versions).toHaveLength(3)
   expect(versions.find(({ isCurrent }: { isCurrent: boolean }) => isCurrent).blobHash).toBe(blue.blobHash)
+
+  const { revision: expectedRevision } = await call('get_canvas_document', { projectId, windowIds: [windowId] })
+  const show = (blobHash: string) => call('activate_canvas_media_version', { projectId, windowId, blobHash, expectedRevision })
+  await expect(show(`sha256:${'0'.repeat(64)}`)).rejects.toThrow('Media version')
+  await show(red.blobHash)
+  expect(node(windowId).data.videoBlobHash).toBe(red.blobHash)
 })
 
 test('an edit is bought once for its operation id', async () => {
@@ -220,6 +226,22 @@ test('a script that was finished after its client had given up is handed over to
   await expect.poll(() => calls.length).toBe(2)
   calls[1]!.succeed({ script: { title: 'Another lamp' } })
   expect(await another).toMatchObject({ script: { title: 'Another lamp' } })
+})
+
+test('a whole script costs nothing after its summary, also when the studio was closed in between', async () => {
+  const before = await openTestTools()
+  const request = { prompt: 'A keeper lights the lamp', generationMode: 'local_byok' }
+  const summary = before.call('generate_script', request)
+  await expect.poll(() => before.calls.length).toBe(1)
+  const script = { title: 'The lamp', shots: [{ index: 1, prompt: 'Up', imagePrompt: 'Only the whole has this' }] }
+  before.calls[0]!.succeed({ script })
+  expect(JSON.stringify(await summary)).not.toContain('Only the whole')
+
+  const store = new LocalStore(before.store)
+  onTestFinished(() => store.close())
+  const { call, calls } = await openTestTools({ store })
+  expect(await call('generate_script', { ...request, view: 'full' })).toEqual({ script })
+  expect(calls).toEqual([])
 })
 
 test("the cloud's draft of a script is collected after a restart, and ordered anew only once an agent has got it", async () => {

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { episodeIds } from '#schema/canvas/episode-ids'
+import { readString } from '#schema/record-reading'
 import { settle } from '../../capabilities/test-capabilities'
 import { LocalStore } from '../../store'
 import { addTestBlob } from '../../store/test-store'
@@ -25,6 +26,20 @@ test.each([
   await expect.poll(() => calls.length).toBe(2)
   calls[1]!.fail(new Error('No capacity'))
   await expect(another).rejects.toThrow('No capacity')
+})
+
+test('the assets of a text are paid for once by all who ask for them at the same time', async () => {
+  const { call, calls } = await openTestTools()
+  const ask = (text: string) => call('extract_novel_assets', { text })
+  const answers = ['Ann climbs.', 'Ann climbs.', 'Ben waits.'].map(ask)
+  await expect.poll(() => calls.length).toBe(2)
+  for (const order of calls) order.succeed({ candidates: [{ name: readString(order.request, 'text') }] })
+  expect((await Promise.all(answers)).map(({ candidates }) => candidates[0].name)).toEqual(['Ann climbs.', 'Ann climbs.', 'Ben waits.'])
+
+  const again = ask('Ann climbs.')
+  await expect.poll(() => calls.length).toBe(3)
+  calls[2]!.succeed({ candidates: [] })
+  expect(await again).toEqual({ candidates: [] })
 })
 
 test('a clip that its provider was making when the studio closed is fetched from that provider', async () => {

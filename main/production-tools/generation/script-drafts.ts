@@ -1,18 +1,13 @@
 import { isUnconfirmedCloudFailure } from '#schema/canvas/generation-state/cloud-task-recovery'
-import type { ScriptGenerationResult } from '#schema/generation/results'
 import { failureMessage } from '#schema/generation/technical-message'
 import type { ScriptGenerationRequest } from '#schema/generation/text-requests'
 import { type GeneratedScript, type GeneratedScriptAsset, pickShotContent } from '#schema/production/generated-script'
 import { setFields } from '#schema/production/set-fields'
 import { fingerprint } from '../../db'
-import type { LocalStore } from '../../store'
 import type { ProductionServices } from '../production-services'
 import { collectOnce } from './repeated-calls'
 
 type DraftServices = Pick<ProductionServices, 'localStore' | 'capabilityService'>
-
-/** Of which an agent has read the short form. */
-const summarized = new WeakMap<LocalStore, Map<string, ScriptGenerationResult>>()
 
 /** The whole draft, which is asked for after the short one, is the same and costs nothing more. */
 export async function collectScriptDraft(
@@ -23,12 +18,11 @@ export async function collectScriptDraft(
 ): Promise<object> {
   const { localStore: store } = services
   const key = fingerprint({ request, userId: store.getAccessContext().userId })
-  const known = summarized.get(store) ?? new Map<string, ScriptGenerationResult>()
-  summarized.set(store, known)
-  const draft =
-    (view === 'full' && known.get(key)) || (await collectOnce(store, key, callerHasGone, () => writeDraft(services, key, request)))
+  const known = view === 'full' && store.settings.findSummarizedScript(key)
+  if (known) return known
+  const draft = await collectOnce(store, key, callerHasGone, () => writeDraft(services, key, request))
   if (view === 'full') return draft
-  known.set(key, draft)
+  store.settings.keepSummarizedScript(key, draft)
   return { script: summarizeScript(draft.script) }
 }
 
