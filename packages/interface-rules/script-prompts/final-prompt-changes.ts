@@ -11,6 +11,7 @@ import { prepareOptimizedVideoPrompt } from '#schema/prompts/optimized-video-pro
 import { composeGeneratedScriptShotPromptFromFields } from '#schema/prompts/script-shot-prompt'
 import { reconcileVideoPromptSourceTimeline } from '#schema/prompts/source-timeline'
 import { toText } from '#schema/record-reading'
+import { mentionWhatCutsShow } from '#schema/scripts/cut-mentions'
 import { ensureVideoPromptAssetMentions, resolveScriptShotFinalPromptMentionRefs } from '#schema/scripts/script-asset-mentions'
 import { canUndoScriptShotPromptGeneration } from '../script-state/index'
 import { PROMPT_RESULT_MISSING } from './prompt-tasks'
@@ -25,11 +26,8 @@ export function applyOptimizedScriptShotPrompt(
   const answer = prepareOptimizedVideoPrompt(result.prompt, synchronized)
   if (!answer && shouldPreserveFinalPrompt(shot)) throw new Error(`${PROMPT_RESULT_MISSING} The model answered without a prompt.`)
   const refs = resolveScriptShotFinalPromptMentionRefs(script, synchronized)
-  const finalPrompt = ensureVideoPromptAssetMentions(
-    answer || composeGeneratedScriptShotPromptFromFields(synchronized, script),
-    refs,
-    script,
-  )
+  const written = answer || composeGeneratedScriptShotPromptFromFields(synchronized, script)
+  const finalPrompt = ensureVideoPromptAssetMentions(mentionWhatCutsShow(written, synchronized, refs, script), refs, script)
   const { generationContract: contract, speechMode } = synchronized
   return setFields<GeneratedScriptShot>({
     ...synchronized,

@@ -1,0 +1,56 @@
+import { expect, test } from 'vitest'
+import { createSampleAsset } from './sample-assets'
+import { createSampleScript, createSampleShot } from './sample-scripts'
+import { mentionWhatCutsShow } from './cut-mentions'
+import { ensureVideoPromptAssetMentions, resolveScriptShotFinalPromptMentionRefs } from './script-asset-mentions'
+import { mergeGeneratedScriptShots } from './shot-merging'
+
+const characters = [
+  createSampleAsset({ id: 'corin', name: 'Corin', persona: 'Corin' }),
+  createSampleAsset({ id: 'lord', name: 'Corin·lord in white', persona: 'Corin', aliases: ['Corin·lord'] }),
+  createSampleAsset({ id: 'hobb', name: 'Mother Hobb' }),
+]
+const scenes = [createSampleAsset({ id: 'hut', kind: 'scene', name: "Corin's hut" })]
+const props = [createSampleAsset({ id: 'basket', kind: 'prop', name: 'basket' })]
+
+function compose(prompt: string, needs: readonly string[][], propContinuity = '') {
+  const rows = needs.map((requiredAssetNames, position) =>
+    createSampleShot({
+      index: position + 1,
+      durationSeconds: 4,
+      visualDescription: 'Corin waits.',
+      requiredAssetNames,
+      directorPlan: { ...createSampleShot({ index: 1 }).directorPlan, propContinuity },
+    }),
+  )
+  const unit = mergeGeneratedScriptShots(rows)?.shot
+  if (!unit) throw new Error('The rows were not merged.')
+  const script = createSampleScript([unit], { characters, scenes, props, editorialShots: rows })
+  const refs = resolveScriptShotFinalPromptMentionRefs(script, unit)
+  const told = mentionWhatCutsShow(prompt, unit, refs, script)
+  expect(mentionWhatCutsShow(told, unit, refs, script)).toBe(told)
+  return ensureVideoPromptAssetMentions(told, refs, script)
+}
+
+test('a person who changes within a clip is mentioned in the look of each cut', () => {
+  const prompt = [
+    '[0-4s] Opening\nScene: Corin\'s hut\nFrame: Corin puts on the ring.\nSpeech: Corin (low): "I, Corin, wish."',
+    '[4-8s] Cut to\nCamera position: behind Corin\nFrame: Corin, now a lord, sees Corin’s reflection.\nSpeech: No dialogue or narration.',
+  ].join('\n')
+  expect(compose(prompt, [['Corin', "Corin's hut"], ['Corin·lord']])).toBe(
+    [
+      '[0-4s] Opening\nScene: @Corin\'s hut\nFrame: @Corin puts on the ring.\nSpeech: Corin (low): "I, Corin, wish."',
+      '[4-8s] Cut to\nCamera position: behind @Corin·lord in white',
+      'Frame: @Corin·lord in white, now a lord, sees @Corin·lord in white’s reflection.\nSpeech: No dialogue or narration.',
+    ].join('\n'),
+  )
+})
+
+test('what a prompt leaves out is told as the storyboard has it, in the cut that needs it', () => {
+  const prompt = '[0-4s] Opening\nFrame: Corin waits\nSpeech: Corin: "A basket!"\n[4-8s] Cut to\nFrame: Mother Hobb calls.'
+  const needs = [['Corin'], ['Mother Hobb', 'basket']]
+  expect(compose(prompt, needs, 'Corin holds the rope, Mother Hobb carries the basket.')).toBe(
+    '[0-4s] Opening\nFrame: @Corin waits\nSpeech: Corin: "A basket!"\n[4-8s] Cut to\nFrame: @Mother Hobb calls. Mother Hobb carries the @basket.',
+  )
+  expect(compose(prompt, needs)).toContain('Bound references: @basket.')
+})
