@@ -2,7 +2,9 @@ import { resolveGeneratedScriptDirectorBible } from '../production/director-bibl
 import { resolveGeneratedScriptShotDirectorPlan } from '../production/director-plan'
 import { withoutReviewRequests } from '../production/shots/shot-link-fallback'
 import type { GeneratedScriptShotLink } from '../production/shots/shot-link-record'
+import { nameShotSize } from '../production/shots/shot-size'
 import { toText } from '../record-reading'
+import type { TextLanguage } from '../text-language'
 import {
   type GeneratedScript,
   type GeneratedScriptAsset,
@@ -29,16 +31,16 @@ export function hasSpreadsheetTimelineEvidence({ timelineSegments }: GeneratedSc
   return timelineSegments?.some(({ spreadsheetSource }) => spreadsheetSource) ?? false
 }
 
-export function compactOptimizationShot(shot: GeneratedScriptShot, script: GeneratedScript): object {
+export function compactOptimizationShot(shot: GeneratedScriptShot, script: GeneratedScript, language: TextLanguage): object {
   const grouped = Boolean(shot.timelineSegments?.length)
   const unlessSheet = <T>(value: T) => (hasSpreadsheetTimelineEvidence(shot) ? undefined : value)
   return {
     id: shot.id,
     index: shot.index,
     durationSeconds: shot.durationSeconds,
-    ...(!grouped && pickShotContent(shot)),
+    ...(!grouped && tellShotContent(shot, language)),
     visualDescription: unlessSheet(shot.visualDescription),
-    timelineSegments: shot.timelineSegments?.map((segment) => compactOptimizationTimelineSegment(segment, script)),
+    timelineSegments: shot.timelineSegments?.map((segment) => compactOptimizationTimelineSegment(segment, script, language)),
     sourceEvidence: unlessSheet(shot.sourceEvidence),
     spreadsheetSource: unlessSheet(compactOptimizationSpreadsheetSource(shot.spreadsheetSource)),
     directorPlan: grouped ? compactOptimizationGroupedDirectorPlan(shot) : compactOptimizationDirectorPlan(shot),
@@ -50,7 +52,16 @@ export function compactOptimizationShot(shot: GeneratedScriptShot, script: Gener
   }
 }
 
-function compactOptimizationTimelineSegment(segment: GeneratedScriptTimelineSegment, script: GeneratedScript): object {
+/** Sizes are stored in Chinese, and would be written as they are read. */
+function tellShotContent(source: GeneratedScriptShot | GeneratedScriptTimelineSegment, language: TextLanguage): object {
+  return { ...pickShotContent(source), shotSize: nameShotSize(source.shotSize, language) }
+}
+
+function compactOptimizationTimelineSegment(
+  segment: GeneratedScriptTimelineSegment,
+  script: GeneratedScript,
+  language: TextLanguage,
+): object {
   const source = script.editorialShots?.find(({ id }) => id === segment.sourceShotId)
   return {
     sourceShotIndex: segment.sourceShotIndex,
@@ -62,7 +73,6 @@ function compactOptimizationTimelineSegment(segment: GeneratedScriptTimelineSegm
     viewpointCharacterName: segment.viewpointCharacterName,
     visualMode: segment.visualMode,
     visualDescription: segment.visualDescription,
-    shotSize: segment.shotSize,
     cameraAngle: segment.cameraAngle,
     cameraMotion: segment.cameraMotion,
     directorPlan: segment.directorPlan ?? (source && compactOptimizationDirectorPlan(source)),
@@ -72,7 +82,7 @@ function compactOptimizationTimelineSegment(segment: GeneratedScriptTimelineSegm
     dialogueOrNarration: segment.dialogueOrNarration,
     speechMode: segment.speechMode,
     speakerName: segment.speakerName,
-    ...pickShotContent(segment),
+    ...tellShotContent(segment, language),
     transitionIn: segment.transitionIn,
     continuityIn: segment.continuityIn,
     continuityOut: segment.continuityOut,
@@ -82,13 +92,13 @@ function compactOptimizationTimelineSegment(segment: GeneratedScriptTimelineSegm
   }
 }
 
-export function compactOptimizationAdjacentShot(shot: GeneratedScriptShot | undefined): object | undefined {
+export function compactOptimizationAdjacentShot(shot: GeneratedScriptShot | undefined, language: TextLanguage): object | undefined {
   return (
     shot && {
       id: shot.id,
       index: shot.index,
       durationSeconds: shot.durationSeconds,
-      ...pickShotContent(shot),
+      ...tellShotContent(shot, language),
       requiredAssetNames: shot.requiredAssetNames,
     }
   )

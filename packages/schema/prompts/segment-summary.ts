@@ -1,5 +1,5 @@
 import type { ShotTransitionBoundary, ShotTransitionType } from '../production/shots/shot-generation-contract'
-import { findShotSizeOption } from '../production/shots/shot-size'
+import { nameShotSize } from '../production/shots/shot-size'
 import { toText, toTexts } from '../record-reading'
 import type { TextLanguage } from '../text-language'
 import { roundSeconds } from '../production/shots/editorial-shots'
@@ -34,7 +34,7 @@ export function formatTimelineSegmentSummary(segment: GeneratedScriptTimelineSeg
     formatViewpoint(segment, language),
     segment.visualMode === 'main' ? '' : segment.visualMode,
     // The stored names are Chinese, and one Han character would make readers take the whole text for Chinese.
-    (language === 'en' && findShotSizeOption(segment.shotSize)?.en) || segment.shotSize,
+    nameShotSize(segment.shotSize, language),
     segment.cameraAngle,
     segment.cameraMotion,
     segment.startSeconds > 0 ? describeSegmentBridge(segment.transitionIn, language) : '',

@@ -38,6 +38,18 @@ test('asks for every cut of a unit with its camera, and for the repair of what t
   expect(payload.nextShot).toMatchObject({ id: 'shot-2' })
 })
 
+test('names the sizes, which are stored in Chinese, in the output language', () => {
+  const { shots, ...script } = createSampleVideoScript('en')
+  const sized = shots.map((shot) => ({
+    ...shot,
+    shotSize: '中近景',
+    timelineSegments: shot.timelineSegments?.map((segment) => ({ ...segment, shotSize: '中近景' })),
+  }))
+  const { payload } = request({ sourceScript: { ...script, shots: sized }, sourceScriptShotId: 'shot-1', locale: 'en' })
+  expect(payload.currentShot.timelineSegments[0].shotSize).toBe('Medium close-up')
+  expect(payload.nextShot.shotSize).toBe('Medium close-up')
+})
+
 test('paces a single shot, and sends no script that there is none of', () => {
   const { lines, payload } = request({ durationSeconds: 8, locale: 'en', sourceText: '雨'.repeat(10_000) })
   expect(lines.filter((line) => CUT_ONLY.some((heading) => line.startsWith(heading)))).toEqual([])

@@ -70,13 +70,13 @@ function compactOptimizationCurrentUserPrompt(
 }
 
 function composePayload(input: VideoPromptOptimizationInput, shot: GeneratedScriptShot | undefined, ranges: VideoPromptTimelineRange[]) {
-  const { sourceScript: script, sourceInstruction, durationSeconds, aspectRatio, generateAudio, generationContract } = input
+  const { sourceScript: script, sourceInstruction, durationSeconds, aspectRatio, generateAudio, generationContract, locale = 'zh' } = input
   const position = script && shot ? script.shots.indexOf(shot) : -1
   const links = script && shot ? findGeneratedScriptShotLinks(script, shot.id) : undefined
-  const neighbour = (offset: number) => compactOptimizationAdjacentShot(shot && script?.shots[position + offset])
+  const neighbour = (offset: number) => compactOptimizationAdjacentShot(shot && script?.shots[position + offset], locale)
   return {
     currentUserPrompt: compactOptimizationCurrentUserPrompt(input.prompt, shot, script),
-    outputLanguage: input.locale ?? 'zh',
+    outputLanguage: locale,
     sourceInstruction: sourceInstruction?.trim(),
     sourceText: compactOptimizationSourceText(input.sourceText, Boolean(script)),
     runtime: { durationSeconds, aspectRatio, generateAudio, generationContract },
@@ -92,7 +92,7 @@ function composePayload(input: VideoPromptOptimizationInput, shot: GeneratedScri
     },
     previousShot: neighbour(-1),
     incomingShotLink: compactOptimizationShotLink(links?.incoming),
-    currentShot: script && shot && compactOptimizationShot(shot, script),
+    currentShot: script && shot && compactOptimizationShot(shot, script, locale),
     timelineContract: composeTimelineContract(input, shot, ranges),
     outgoingShotLink: compactOptimizationShotLink(links?.outgoing),
     nextShot: neighbour(1),

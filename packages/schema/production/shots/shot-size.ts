@@ -1,3 +1,5 @@
+import type { TextLanguage } from '../../text-language'
+
 export interface ShotSizeOption {
   value: string
   en: string
@@ -90,6 +92,11 @@ export function normalizeShotSizeValue(size: string): string {
 export function findShotSizeOption(size: string): ShotSizeOption | undefined {
   const value = normalizeShotSizeValue(size)
   return SHOT_SIZE_CANONICAL_VALUES.find((option) => option.value === value)
+}
+
+/** The size alone, in the language. */
+export function nameShotSize(size: string, language: TextLanguage): string {
+  return (language === 'en' && findShotSizeOption(size)?.en) || size
 }
 
 /** The size and what it is for, as a prompt tells it. */
