@@ -55,6 +55,11 @@ const cases: { name: string; input: Partial<WorldAssetImagePromptInput>; facts: 
     facts: 'Copper lamp',
   },
   {
+    name: 'takes Chinese texts full of English names for Chinese',
+    input: { kind: 'prop', locale: 'en', explicitPrompt: '红色木碗', description: 'Pim 在 Mother Hobb 家给 Corin 的碗' },
+    facts: '红色木碗',
+  },
+  {
     name: 'takes English facts with a Japanese name for English',
     input: { kind: 'prop', locale: 'en', explicitPrompt: "桜's brass pocket watch, cracked glass", description: 'A watch' },
     facts: "桜's brass pocket watch, cracked glass",
