@@ -25,6 +25,15 @@ const choices: [string, CharacterVoiceMatchInput, string | undefined][] = [
   ],
   ['a boy whose age is told in English', { name: 'Finn', gender: 'male', dna: { visualDescription: 'Boy of 9, small' } }, 'male-007'],
   ['a male demon', { name: '恶魔', gender: 'male' }, 'male-027'],
+  [
+    'a human villain, who is no monster',
+    {
+      name: '钱万贯',
+      gender: 'male',
+      dna: { subjectForm: 'human', ...direction({ ageGroup: 'mature', language: 'zh', traits: ['villain'] }) },
+    },
+    'male-006',
+  ],
   ['a female demon, for whom there is no monster voice', { name: '恶魔', gender: 'female' }, 'female-003'],
   ['nobody whose language has no voice', { name: 'Juan', gender: 'male', dna: direction({ language: 'other' }) }, undefined],
   ['no animal of unknown gender', { name: '阿黄', dna: { subjectForm: 'animal', profile: '他很忠诚' } }, undefined],

@@ -67,6 +67,8 @@ export function selectDefaultVoice(input: CharacterVoiceMatchInput): CatalogueVo
 
   const ageTag = inferVoiceAgeTagFromCharacter(input, characterText)
   const preferred = inferPreferredTags(characterText, ageTag, direction)
+  // A villain may be a merchant, who doesn't speak like a monster.
+  if (toRecord(input.dna).subjectForm === 'human') preferred.delete('monster')
   const ranked = rankedVoices(gender, ageTag, preferred)
   const free = ranked.filter((voice) => !input.excludedVoiceIds?.includes(voice.id))
   const equals = highestScoring(free.length > 0 ? free : ranked, preferred)
