@@ -15,8 +15,9 @@ window.addEventListener('pointerdown', (event) => (lastPress = event), { capture
 export function useDoubleClickShield(ref: RefObject<HTMLElement | null>): void {
   useLayoutEffect(() => {
     const element = ref.current
+    // However long ago: on a busy computer the second press may wait while the first is still being answered.
     const press = lastPress
-    if (!element || !press || performance.now() - press.timeStamp > DOUBLE_CLICK_MS) return undefined
+    if (!element || !press) return undefined
     const follow = () => element.toggleAttribute('data-shielded', isAt(element, press))
     // It finds its place when it has measured itself.
     const observer = new MutationObserver(follow)
