@@ -5,8 +5,8 @@ import type { StoreCore } from '../store-core'
 import type { StoreSettings } from '../store-settings'
 import type { Packages } from './packages'
 
-const INITIALIZED_KEY = 'onboarding.starter-project-initialized.v1'
-const PROJECT_ID_KEY = 'onboarding.starter-project-id.v1'
+export const STARTER_PROJECT_INITIALIZED_KEY = 'onboarding.starter-project-initialized.v1'
+export const STARTER_PROJECT_ID_KEY = 'onboarding.starter-project-id.v1'
 
 /** The sample project that every store receives once, and that the user can ask for again. */
 export class StarterProject {
@@ -26,12 +26,12 @@ export class StarterProject {
   /** For the first start on a machine. The project doesn't open by itself, and doesn't come back once it has been deleted. */
   async initializeStarterProject(packagePath: string): Promise<void> {
     const { settings } = this.#core.repositories
-    if (settings.getBoolean(INITIALIZED_KEY)) return
+    if (settings.getBoolean(STARTER_PROJECT_INITIALIZED_KEY)) return
     if (!this.#core.repositories.projects.hasAny()) {
       await this.createStarterProject(packagePath)
       this.#settings.setActiveProjectId(null)
     }
-    this.#core.write(() => settings.setJson(INITIALIZED_KEY, true), 'none')
+    this.#core.write(() => settings.setJson(STARTER_PROJECT_INITIALIZED_KEY, true), 'none')
   }
 
   /** The starter project becomes the active one, and is created when there is none. */
@@ -49,7 +49,7 @@ export class StarterProject {
   /** Also one whose id isn't known here, because it came with a workspace folder or from the cloud. */
   findStarterProject(): LocalProject | null {
     const { projects, settings } = this.#core.repositories
-    const known = projects.get(settings.getString(PROJECT_ID_KEY) ?? '')
+    const known = projects.get(settings.getString(STARTER_PROJECT_ID_KEY) ?? '')
     if (known) return known
     const [found] = projects
       .list()
@@ -95,7 +95,7 @@ export class StarterProject {
   }
 
   #remember(projectId: string): void {
-    this.#core.write(() => this.#core.repositories.settings.setJson(PROJECT_ID_KEY, projectId), 'none')
+    this.#core.write(() => this.#core.repositories.settings.setJson(STARTER_PROJECT_ID_KEY, projectId), 'none')
   }
 }
 
