@@ -8,6 +8,7 @@ import {
 } from '#schema/canvas/composition/composition-clip'
 import { compactMainTrackClipsInSequence, hasMainTrackClipSequenceChanged, reorderSlots } from '#schema/canvas/composition/main-track'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import { indexWindows } from '#schema/canvas/canvas-index'
 import { isEqual } from '#schema/is-equal'
 import { toTexts } from '#schema/record-reading'
 import { type CanvasHistoryPatch, copyState, type PropertyChange, readPath, stateValue } from './canvas-history-patch'
@@ -23,11 +24,14 @@ const EXCLUSIONS = ['data.excludedSourceWindowIds', 'data.excludedShotIds']
  */
 export function rebaseFilmPatch(patch: CanvasHistoryPatch, document: CanvasDocument, direction: 'undo' | 'redo'): CanvasHistoryPatch {
   const [from, to] = direction === 'undo' ? (['after', 'before'] as const) : (['before', 'after'] as const)
+  const nodes = indexWindows(document.windows)
   const collections = patch.collections.map(({ collection, entities }) => ({
     collection,
     entities: entities.map((entity) => {
-      const film = entity.kind === 'update' && document.windows.find(({ id, type }) => id === entity.id && type === 'composition')
-      return film ? { ...entity, changes: entity.changes.flatMap((change) => rebase(change, { ...film }) ?? []) } : entity
+      const film = entity.kind === 'update' ? nodes.get(entity.id) : undefined
+      return film?.type === 'composition'
+        ? { ...entity, changes: entity.changes.flatMap((change) => rebase(change, { ...film }) ?? []) }
+        : entity
     }),
   }))
   return { collections }
