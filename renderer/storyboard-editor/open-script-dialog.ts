@@ -10,9 +10,14 @@ import { scriptDialog } from './script-dialog-state'
 export function openScriptDialog(editor: CanvasEditor, windowId: string, workspace?: ScriptWorkspace): void {
   const data = asNode(indexWindows(editor.documentRef.current.windows).get(windowId), 'script')?.data
   if (!data) return
-  if (data.script) editor.updateWindowDataWithoutHistory(windowId, { scriptOpenedAt: new Date().toISOString() } satisfies ScriptData)
+  if (data.script) editor.updateWindowDataWithoutHistory(windowId, { ...describeSeen(data), scriptOpenedAt: new Date().toISOString() })
   operationNotice.set(editor, null)
   scriptDialog.set(editor, { windowId, workspace: workspace ?? (lacksAssetPictures(data) ? 'assets' : 'prompts') })
+}
+
+/** Whoever goes on with the script that is there has no more use for the failure of another one. That of its import is still open. */
+function describeSeen({ spreadsheetImportJob }: ScriptData): ScriptData {
+  return spreadsheetImportJob?.status === 'failed' ? {} : { error: undefined, generationErrorCode: undefined }
 }
 
 function lacksAssetPictures(data: ScriptData): boolean {

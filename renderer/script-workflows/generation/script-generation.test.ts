@@ -115,7 +115,11 @@ test('an answer that came after the project was left is there when it is opened 
 
 const lost: [string, ScriptData, ScriptData][] = [
   ['a generation', { status: 'processing', generationRunId: 'run' }, { status: 'failed' }],
-  ['a regeneration', { script, status: 'processing', generationRunId: 'run' }, { script, status: 'succeeded', error: undefined }],
+  [
+    'a regeneration',
+    { script, status: 'processing', generationRunId: 'run' },
+    { script, status: 'succeeded', generationErrorCode: 'PROVIDER_SUBMISSION_UNKNOWN' },
+  ],
   ['a grouping', { script, shotGroupingStatus: 'processing', shotGroupingRunId: 'run' }, { shotGroupingStatus: 'failed' }],
   [
     'an audit',

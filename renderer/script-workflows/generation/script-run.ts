@@ -74,9 +74,10 @@ export function recoverScriptGeneration(editor: CanvasEditor, node: ScriptNode):
       if (!current) return
       if (canResume) return generate(editor, { ...node, data: current }, runId)
       if (current.generationMode === 'cloud') return void run.write({ ...interrupted(current), interruptedCloudRun: order })
-      // The answer came while nobody was there, and has been paid for. A node that holds a script doesn't keep a failure.
+      // The answer came while nobody was there, and may have been paid for: a node says so even beside the script that it holds.
       const error = t('canvas.prompt.errors.providerSubmissionUnknown')
-      run.write(getScriptGenerationFailureState(current, { error, errorCode: 'PROVIDER_SUBMISSION_UNKNOWN' }))
+      const generationErrorCode = 'PROVIDER_SUBMISSION_UNKNOWN'
+      run.write({ ...getScriptGenerationFailureState(current, { error }), error, generationErrorCode })
       if (current.script) appToast.warning(t('canvas.prompt.errors.generationInterrupted'), { description: error })
     })
   }
