@@ -10,6 +10,11 @@ export const promptWorkflowTexts = {
           zh: '部分提示词未能合成，原因见对应镜头。',
           ja: '一部のプロンプトは作成されませんでした。理由は各ショットで確認できます。',
         },
+        pictureMissing: {
+          en: "The picture's description is missing. Say what the shot shows.",
+          zh: '缺少画面描述，请先填写镜头的画面。',
+          ja: '画面の説明がありません。ショットに何が映るかを入力してください。',
+        },
         changedWhileComposing: {
           en: 'The shot was changed while its prompt was being composed. Try again.',
           zh: '合成提示词期间镜头已被修改，请重试。',
