@@ -17,13 +17,22 @@ import type {
   ShowPatch,
   ShowRecord,
 } from '#schema/production/shots/shot'
+import type { WorldAssetRevisionSnapshot, WorldBundle } from '#schema/records/world'
 import type { ShotRepository } from '../../db'
 import type { StoreCore } from '../store-core'
+
+interface ReadWorld {
+  /** How many rows had been written by then. */
+  writes: number
+  bundle: WorldBundle
+  snapshots: WorldAssetRevisionSnapshot[]
+}
 
 /** The shows, episodes and shots of the projects that the active account sees. */
 export class Production {
   readonly #core: StoreCore
   readonly #shots: ShotRepository
+  #lastWorld: ReadWorld | undefined
 
   constructor(core: StoreCore) {
     this.#core = core
@@ -140,10 +149,8 @@ export class Production {
 
   /** What the generator of the shot gets to see of its world. */
   assembleShotReferences(request: ShotReferenceInput): AssembledReferences {
-    const { worlds } = this.#core.repositories
-    const bundle = worlds.getWorld(request.worldId)
-    if (!bundle) throw new Error(`World ${request.worldId} was not found.`)
-    return assembleWorldShotReferences(bundle, request, worlds.listAssetRevisionSnapshots(request.worldId))
+    const { bundle, snapshots } = this.#readWorld(request.worldId)
+    return assembleWorldShotReferences(bundle, request, snapshots)
   }
 
   requireShot(shotId: string): { shot: ShotRecord; projectId: string } {
@@ -156,6 +163,19 @@ export class Production {
     const projectId = this.#findEpisodeProject(episodeId)
     if (projectId === null) throw new Error(`Episode ${episodeId} was not found.`)
     return projectId
+  }
+
+  /** A cutting room asks for hundreds of shots in a row: the world is read anew only once something was written. */
+  #readWorld(worldId: string): ReadWorld {
+    const { worlds } = this.#core.repositories
+    const writes = this.#shots.countWrites()
+    const read = this.#lastWorld
+    // Another account may be active by now.
+    if (read?.writes === writes && read.bundle.world.id === worldId && worlds.getWorldRecord(worldId)) return read
+    const bundle = worlds.getWorld(worldId)
+    if (!bundle) throw new Error(`World ${worldId} was not found.`)
+    this.#lastWorld = { writes, bundle, snapshots: worlds.listAssetRevisionSnapshots(worldId) }
+    return this.#lastWorld
   }
 
   #requireShow(showId: string): ShowRecord {

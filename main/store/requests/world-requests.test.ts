@@ -16,8 +16,11 @@ test('a world is filled, changed and read through the requests', async () => {
     characters: [{ name: 'Lin', gender: 'male', primarySheetBlobHash: blobHash, dna: { persona: 'ferryman' } }],
     characterAssets: [{ role: 'character_sheet' }],
   })
-  const { references } = await localStore.assembleShotReferences({ worldId, shotId: 'shot', characterIds: [lin.id] })
-  expect(references).toMatchObject([{ kind: 'character_sheet', blobHash, entityName: 'Lin' }])
+  const shot = { worldId, shotId: 'shot', characterIds: [lin.id] }
+  for (const entityName of ['Lin', 'Lin Bo']) {
+    await localStore.updateCharacter(lin.id, { name: entityName })
+    expect((await localStore.assembleShotReferences(shot)).references).toMatchObject([{ kind: 'character_sheet', blobHash, entityName }])
+  }
   await expect(localStore.assembleShotReferences({ worldId: 'w', shotId: 's' })).rejects.toThrow('World w was not found.')
 })
 
