@@ -151,6 +151,14 @@ test.each([
   expect([requestsOf(service(t), step).length, t.ledger.charges.length]).toEqual([2, 1])
 })
 
+test("a content check of Seedream's that is out of order is not told as refused content", async () => {
+  const t = await startTestProviders()
+  const body = { error: { code: 'ContentSecurityDetectionError', message: 'The check failed.' } }
+  t.ark.faults.at('image', { kind: 'fail', status: 400, body })
+  const failure = await failureOf(new SeedreamImageProvider(t.services).generateImage({ prompt: 'A' }))
+  expect(failure).toMatchObject({ code: 'PROVIDER_UNAVAILABLE' })
+})
+
 test("OpenAI's refusal arrives in its own words, and a reference on the local network is not fetched", async () => {
   const t = await startTestProviders()
   const provider = new OpenAIImageProvider(t.services)

@@ -1,5 +1,6 @@
 import { renameSync } from 'node:fs'
 import { expect, test } from 'vitest'
+import { normalizeGenerationError } from '#schema/generation/generation-error'
 import type { VideoGenerationRequest, VideoReference } from '#schema/generation/media-requests'
 import { VOLCENGINE_SEEDANCE_25_MODEL } from '#schema/generation/video-models'
 import { KieVideoProvider, OtherMediaProvider, prepareSeedanceReferenceAudioBudget, RunwayVideoProvider, VolcengineVideoProvider } from '.'
@@ -41,6 +42,17 @@ test('the budget leaves short clips, removes voices that have no use, and refuse
   expect((await budget({ voiceMode: 'model_native' })).referenceMedia).toEqual([])
   const damaged = voice('Ana', await t.add('audio', 'audio/mpeg', Buffer.alloc(5000, 7)))
   await expect(budget({ referenceMedia: [damaged] })).rejects.toThrow('Failed to normalize KIE reference audio')
+})
+
+test.each([
+  ['Volcengine', VolcengineVideoProvider, 'GENERATION_REFERENCE_NOT_FOUND'],
+  ['Runway', RunwayVideoProvider, 'GENERATION_REFERENCE_NOT_FOUND'],
+  ['Kie', KieVideoProvider, 'KIE_REFERENCE_UNAVAILABLE'],
+])('a reference whose file is gone is told as that by %s, not as a service that is down', async (_name, Provider, code) => {
+  const t = await startTestProviders()
+  const referenceImages = [{ blobHash: `sha256:${'0'.repeat(64)}` }]
+  const failure = await new Provider(t.services).generateVideo({ ...REQUEST, referenceImages }).catch((error: unknown) => error)
+  expect(normalizeGenerationError(failure).code).toBe(code)
 })
 
 test('a picture that moves to its World while others are uploaded is found there', async () => {

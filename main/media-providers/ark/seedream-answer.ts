@@ -1,3 +1,4 @@
+import { serviceRefusalCode } from '#schema/generation/service-refusals'
 import { isRecord, readString, toList, toRecord } from '#schema/record-reading'
 import { readJsonResponse, withRequestId } from '../image-answer'
 import { FinalProviderError, isRetryableHttpStatus, submissionFailure } from '../provider-errors'
@@ -23,6 +24,7 @@ export function readSeedreamImageResult(answer: ProviderAnswer): { url: string }
     const refusal = new SeedreamImageProviderError(withRequestId(message, readRequestId(answer)), {
       status,
       retryable: isRetryableHttpStatus(status),
+      code: serviceRefusalCode(message),
     })
     throw submissionFailure(SeedreamImageProviderError, refusal)
   }
@@ -43,5 +45,5 @@ export function readSeedreamImageResult(answer: ProviderAnswer): { url: string }
 
 function throwToldError(error: unknown): void {
   const message = [readString(error, 'code'), readString(error, 'message')].filter(Boolean).join(': ')
-  if (message) throw new SeedreamImageProviderError(message)
+  if (message) throw new SeedreamImageProviderError(message, { code: serviceRefusalCode(message) })
 }

@@ -90,7 +90,8 @@ export class KieApiClient {
       if (state === 'success') return task
       if (state === 'fail') {
         const reason = truncateMessage(readString(task, 'failMsg', 'failCode') ?? 'KIE task failed without a reason.')
-        const code = serviceRefusalCode(reason) ?? (this.#medium === 'video' ? classifyKieProviderTaskFailureCode(reason) : undefined)
+        const said = serviceRefusalCode(reason) ?? classifyKieProviderTaskFailureCode(reason, toText(task.failCode))
+        const code = said ?? (this.#medium === 'video' ? 'KIE_PROVIDER_TASK_FAILED' : undefined)
         throw new this.#Failure(reason, { code })
       }
       if (!RUNNING_STATES.has(state)) throw new this.#Failure(`Unknown KIE task status: ${state}`, { code: 'PROVIDER_STATUS_UNKNOWN' })
@@ -113,8 +114,7 @@ export class KieApiClient {
 
   refusal(message: string, status: number, told = serviceRefusalCode(message)): MediaProviderError {
     const retryable = isRetryableHttpStatus(status) || status === MAINTENANCE
-    const code = told ?? (this.#medium === 'video' ? classifyKieHttpErrorCode(status) : undefined)
-    return new this.#Failure(truncateMessage(message), { retryable, status, code })
+    return new this.#Failure(truncateMessage(message), { retryable, status, code: told ?? classifyKieHttpErrorCode(status) })
   }
 
   async #getTask(taskId: string): Promise<JsonRecord> {

@@ -77,15 +77,19 @@ function classifyKieVideoErrorCode(stage: KieStage, failure: unknown): string {
 /** Kie uses the same numbers for the `code` inside its answers, with 455 for maintenance. */
 export function classifyKieHttpErrorCode(status: number): string | undefined {
   if (status === 401 || status === 403) return 'PROVIDER_AUTH_FAILED'
+  if (status === 402 || status === 433) return 'PROVIDER_QUOTA_EXHAUSTED'
   if (status === 408 || status === 504) return 'PROVIDER_TIMEOUT'
   if (status === 429) return 'PROVIDER_RATE_LIMITED'
   if ([400, 413, 415, 422].includes(status)) return 'GENERATION_INPUT_REJECTED'
   return status >= 500 || status === 455 ? 'PROVIDER_UNAVAILABLE' : undefined
 }
 
-export function classifyKieProviderTaskFailureCode(reason: string): string {
+/** The reason counts before the number, which says no more than whose fault it was. */
+export function classifyKieProviderTaskFailureCode(reason: string, failCode: string): string | undefined {
   const said = classifyWords(reason)
-  return [...ACCOUNT_CODES, 'GENERATION_INPUT_REJECTED', 'PROVIDER_UNAVAILABLE'].includes(said) ? said : 'KIE_PROVIDER_TASK_FAILED'
+  if ([...ACCOUNT_CODES, 'GENERATION_INPUT_REJECTED', 'PROVIDER_UNAVAILABLE'].includes(said)) return said
+  // Kie gives a task up that has no result within ten minutes.
+  return failCode === '400' ? 'GENERATION_INPUT_REJECTED' : failCode === '408' ? 'PROVIDER_UNAVAILABLE' : undefined
 }
 
 function classifyWords(text: string): string {

@@ -19,6 +19,7 @@ export const RUNWAY_TIMEOUT_MS = 60_000
 const POLL_INTERVAL_MS = 5000
 /** An hour, as long as the studio waits. */
 const MAX_POLL_ATTEMPTS = 720
+const OWN_FAULT = /^(?:INPUT_PREPROCESSING\.)?INTERNAL$/
 
 export async function createRunwayClient({ apiKey, baseUrl }: VideoProviderConfig, fetch: Fetch): Promise<RunwayML> {
   const { default: Client } = await import('@runwayml/sdk')
@@ -89,8 +90,11 @@ export async function waitForTask(
     if (!task) continue
     const providerStatus = task.status === 'RUNNING' ? `running:${Math.round(task.progress * 100)}` : task.status.toLowerCase()
     report({ stage: 'polling', pollAttempt, providerStatus })
-    if (task.status === 'FAILED')
-      throw new RunwayVideoProviderError(`Runway task failed: ${task.failure}${task.failureCode ? ` (${task.failureCode})` : ''}`)
+    if (task.status === 'FAILED') {
+      const { failure, failureCode = '' } = task
+      const code = OWN_FAULT.test(failureCode) ? 'PROVIDER_UNAVAILABLE' : undefined
+      throw new RunwayVideoProviderError(`Runway task failed: ${failure}${failureCode ? ` (${failureCode})` : ''}`, { code })
+    }
     if (task.status === 'CANCELLED') throw new RunwayVideoProviderError('Runway task was cancelled.')
     if (task.status !== 'SUCCEEDED') continue
     const url = task.output.map(toText).find((text) => text !== '')

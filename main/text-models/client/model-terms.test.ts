@@ -26,13 +26,16 @@ test('a model that writes less is asked for less until it agrees, and from then 
   expect(paidSteps()).toEqual(['script', 'script'])
 })
 
-test('a balance that is too small for the longest script buys one of the configured length', async () => {
-  const { client, standIn } = await testTextModel('openrouter', { maxOutputTokens: 9000 })
-  const message = 'This request requires more credits, or fewer max_tokens. You requested up to 65536 tokens, but can only afford 9500.'
+test.each([
+  { name: 'the configured length', configured: 9000, covered: 9500, asked: 9000 },
+  { name: 'the length that it covers', configured: 65_536, covered: 41_000, asked: 41_000 },
+])('a balance that is too small for the longest script buys one of $name', async ({ configured, covered, asked }) => {
+  const { client, standIn } = await testTextModel('openrouter', { maxOutputTokens: configured })
+  const message = `This request requires more credits, or fewer max_tokens. You requested up to 65536 tokens, but can only afford ${covered}.`
   standIn.faults.at('script', { kind: 'fail', status: 402, message })
   await client.generateScript(story)
   await client.generateScript(story)
-  expect(standIn.requests.map(({ json }) => json.max_tokens)).toEqual([65_536, 9000, 65_536])
+  expect(standIn.requests.map(({ json }) => json.max_tokens)).toEqual([65_536, asked, 65_536])
 })
 
 test.each([

@@ -14,6 +14,9 @@ export interface ModelTerms {
 export type FittedCall = ModelCall & Pick<ModelTerms, 'takesNoSchema' | 'limitsCompletion'>
 
 const SMALLEST_BUDGET = 1024
+/** With less, a script would be paid for and cut off. */
+const USUAL_SCRIPT = 20_000
+const AFFORDABLE = /can only afford (\d+)/iu
 /** Not within a model's name or a date. */
 const NUMBERS = /(?<![\w.-])\d{4,7}(?![\w-]|\.\d)( \(exclusive\))?/gu
 const NAMES_BUDGET = /max_?(?:completion_?|output_?)?tokens|output (?:token )?limit/iu
@@ -41,8 +44,9 @@ export function termsAfterRefusal(
   const { tokenBudget } = call
   // A small balance covers a shorter answer.
   if (status === 402) {
-    const isTooMuch = tokenBudget > configuredTokens && namesTokenBudget(tokenBudget, text)
-    return isTooMuch ? { ...terms, maxOutputTokens: configuredTokens } : undefined
+    const covered = Number(AFFORDABLE.exec(text)?.[1] ?? 0)
+    const maxOutputTokens = covered < USUAL_SCRIPT ? configuredTokens : Math.min(configuredTokens, covered)
+    return maxOutputTokens < tokenBudget && namesTokenBudget(tokenBudget, text) ? { ...terms, maxOutputTokens } : undefined
   }
   if (status === 400 || status === 422) {
     if (call.temperature !== undefined && /temperature/iu.test(text) && /unsupported|not support/iu.test(text))

@@ -63,8 +63,9 @@ export const nativeGemini: Transport = {
   },
   read({ candidates, usageMetadata, promptFeedback }) {
     const { content, finishReason } = toRecord(toList(candidates)[0])
-    const refused = toText(toRecord(promptFeedback).blockReason) || toText(finishReason)
-    if (GEMINI_REFUSALS.test(refused)) throw contentRefusal(refused)
+    const blocked = toText(toRecord(promptFeedback).blockReason)
+    const refused = blocked || (GEMINI_REFUSALS.test(toText(finishReason)) && toText(finishReason))
+    if (refused) throw contentRefusal(refused)
     return {
       text: readTextContent(toRecord(content).parts).trim(),
       usage: readUsage(usageMetadata, 'promptTokenCount', 'candidatesTokenCount', 'totalTokenCount'),

@@ -14,7 +14,7 @@ const SUBJECTS = [
   ),
 }))
 
-/** The ends of its failure codes. Those of inputs are a hint, and only that of a text can't be meant otherwise. */
+/** Of its failure codes. What ends those of inputs is a hint, and only that of a text can't be meant otherwise. */
 const RUNWAY_PARTS: Partial<Record<string, string>> = {
   'safety.input.text': 'GENERATION_PROMPT_CONTENT_SAFETY_REJECTED',
   'safety.output.video': 'GENERATION_OUTPUT_VIDEO_CONTENT_SAFETY_REJECTED',
@@ -22,7 +22,7 @@ const RUNWAY_PARTS: Partial<Record<string, string>> = {
 
 /** Letters only, since codes and sentences have the words alike. */
 const REFUSED =
-  /sensitivecontent|contentsafety|contentpolicy|contentmoderation|nsfw|safetysystem|moderationblocked|requiresmoderation|inputwasflagged|flaggedas|violatesour|prohibitedcontent/
+  /sensitivecontent|contentsafety|contentpolic(?:y|ies)|contentmoderation|nsfw|safetysystem|moderationblocked|requiresmoderation|inputwasflagged|flagged(?:as|by)|violat(?:es|ing)our|prohibitedcontent/
 
 const COPYRIGHT = /copyright restriction|copyrighted content|copyright infringement|intellectual property infringement|\bip infringement\b/
 
@@ -35,7 +35,7 @@ export function contentSafetyCode(message: string): string | undefined {
   if (letters.includes('contentdetectedpolicyviolation')) return 'GENERATION_COPYRIGHT_REJECTED'
   const found = SUBJECTS.find(({ providerCode }) => providerCode.test(letters)) ?? SUBJECTS.find(({ phrase }) => phrase.test(lower))
   if (found) return found.code
-  const part = /safety\.(input|output)\.(text|image|video|audio)/.exec(lower)
+  const part = /\bsafety\.(?:input|output|text|image|video|audio)\b(?:\.(?:text|video)\b)?/.exec(lower)
   if (part) return RUNWAY_PARTS[part[0]] ?? 'GENERATION_CONTENT_SAFETY_REJECTED'
   return REFUSED.test(letters) ? 'GENERATION_CONTENT_SAFETY_REJECTED' : undefined
 }

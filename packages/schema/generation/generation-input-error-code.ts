@@ -4,6 +4,8 @@ const PATTERNS = [
   [/aspect ratio must be between 0\.4 and 2\.5/i, 'GENERATION_MEDIA_ASPECT_RATIO_INVALID'],
   [/(?:width|height) must be between 300\s*px and 6000\s*px/i, 'GENERATION_MEDIA_DIMENSIONS_INVALID'],
   [/(?:the specified )?asset [\w-]+ (?:is |was )?not found/i, 'GENERATION_REFERENCE_NOT_FOUND'],
+  // The studio's own words, before it orders anything.
+  [/unavailable locally|not available (?:locally|in the local asset store)/i, 'GENERATION_REFERENCE_NOT_FOUND'],
   [/provider asset [\w-]+ entered terminal status (?:failed|error|rejected|deleted)/i, 'GENERATION_REFERENCE_PROCESSING_FAILED'],
   [/duration_seconds.*must be at least/i, 'GENERATION_DURATION_TOO_SHORT'],
   [/duration_seconds.*must be at most/i, 'GENERATION_DURATION_TOO_LONG'],

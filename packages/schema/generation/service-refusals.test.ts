@@ -56,6 +56,22 @@ test.each<[name: string, status: number, answer: string, code: string]>([
     'Runway task failed: It was refused. (SAFETY.OUTPUT.VIDEO)',
     'GENERATION_OUTPUT_VIDEO_CONTENT_SAFETY_REJECTED',
   ],
+  [
+    "Runway's moderation of a file while it is prepared",
+    0,
+    'Runway task failed: It was refused. (INPUT_PREPROCESSING.SAFETY.IMAGE)',
+    'GENERATION_CONTENT_SAFETY_REJECTED',
+  ],
+  ["Kie's moderation", 0, 'Your prompt was flagged by Website as violating our content policies.', 'GENERATION_CONTENT_SAFETY_REJECTED'],
+  ["the limit of one of Kie's keys", 433, 'Sub-key usage exceeds limit', 'PROVIDER_QUOTA_EXHAUSTED'],
+  [
+    "a content check of Ark's that is out of order",
+    400,
+    'HTTP 400. ContentSecurityDetectionError: The check failed.',
+    'PROVIDER_UNAVAILABLE',
+  ],
+  ['a country that Gemini does not serve', 400, 'User location is not supported for the API use.', 'GENERATION_MODEL_UNSUPPORTED'],
+  ['a refused Gemini key', 400, 'API key not valid. Please pass a valid API key.', 'PROVIDER_AUTH_FAILED'],
   ['a refused key', 401, 'Incorrect API key provided: sk-1.', 'PROVIDER_AUTH_FAILED'],
 ])('%s (HTTP %i)', (_name, status, message, code) => {
   expect(normalizeGenerationError({ message, ...(status > 0 && { status }) }).code).toBe(code)
