@@ -23,6 +23,12 @@ test.each<[LocalByokProviderId, string, ServiceAnswer, object]>([
   ['seedream', '/models', { status: 404, json: { detail: 'x'.repeat(241) } }, failed(`${'x'.repeat(237)}...`)],
   ['custom', CHAT, { body: ': wait\r\n\r\ndata: {"choices":[{}]}\r\n\r\ndata: [DONE]\r\n\r\n' }, { ok: true }],
   ['custom', CHAT, { body: 'data: {"error":{"message":"No credit"}}\n\n' }, failed('No credit')],
+  [
+    'custom',
+    CHAT,
+    { status: 400, json: { error: { message: 'Could not finish the message because max_tokens or model output limit was reached.' } } },
+    { ok: true },
+  ],
   ['openrouter', CHAT, { json: { choices: [] } }, failed('Text model test returned no chat completion.')],
   [
     'gemini',
