@@ -54,6 +54,11 @@ export class CanvasDocumentRepository {
     return select.get(projectId, JSON.stringify(text)) !== undefined
   }
 
+  hasNodes(projectId: string): boolean {
+    const select = this.#db.prepare(`SELECT 1 FROM canvas_documents WHERE project_id = ? AND instr(document_json, '"windows":[{')`)
+    return select.get(projectId) !== undefined
+  }
+
   /**
    * The documents of these projects that may name one of the ids. Reading a large one takes about as long as searching its
    * text for ten ids, so more of them aren't searched for.

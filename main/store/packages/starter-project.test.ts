@@ -75,3 +75,13 @@ test('a starter project is recognised when its canvas arrives after its row', ()
   store.canvas.saveCanvasDocument(id, { windows: [{ id: 'clip', type: 'video-generation', data: { starterRole: 'sample' } }] })
   expect(store.starterProject.getStarterProjectId()).toBe(id)
 })
+
+test('a project of the user’s own stays that, also with a copy of a node from the starter project', () => {
+  const store = openTestStore()
+  const { id } = store.projects.createProject('Mine')
+  const clip = { id: 'clip', type: 'video-generation', data: {} }
+  store.canvas.saveCanvasDocument(id, { windows: [clip] })
+  expect(store.starterProject.getStarterProjectId()).toBeNull()
+  store.canvas.saveCanvasDocument(id, { windows: [clip, { ...clip, id: 'copy', data: { starterRole: 'sample' } }] })
+  expect(store.starterProject.getStarterProjectId()).toBeNull()
+})

@@ -1,5 +1,5 @@
 import type { StarterProjectResult } from '#bridge/local-store/packages'
-import { isRecord, type JsonRecord, readRecord, toList } from '#schema/record-reading'
+import { isRecord, type JsonRecord, readRecord, toList, toTexts } from '#schema/record-reading'
 import type { LocalProject } from '#schema/records/project'
 import type { StoreCore } from '../store-core'
 import type { StoreSettings } from '../store-settings'
@@ -7,14 +7,15 @@ import type { Packages } from './packages'
 
 export const STARTER_PROJECT_INITIALIZED_KEY = 'onboarding.starter-project-initialized.v1'
 export const STARTER_PROJECT_ID_KEY = 'onboarding.starter-project-id.v1'
+const OTHER_PROJECT_IDS_KEY = 'onboarding.other-project-ids.v1'
 
 /** The sample project that every store receives once, and that the user can ask for again. */
 export class StarterProject {
   readonly #core: StoreCore
   readonly #settings: StoreSettings
   readonly #packages: Packages
-  /** The version of each canvas that was found not to be the starter's. */
-  readonly #otherCanvases = new Map<string, string>()
+  /** Projects whose nodes were found not to be the starter's. No edit makes them so, and the search takes a second for a large canvas. */
+  #others: Set<string> | undefined
   #creation: Promise<StarterProjectResult> | null = null
 
   constructor(core: StoreCore, settings: StoreSettings, packages: Packages) {
@@ -51,22 +52,24 @@ export class StarterProject {
     const { projects, settings } = this.#core.repositories
     const known = projects.get(settings.getString(STARTER_PROJECT_ID_KEY) ?? '')
     if (known) return known
+    const others = (this.#others ??= new Set(toTexts(settings.getJson(OTHER_PROJECT_IDS_KEY))))
+    const seen = others.size
     const [found] = projects
       .list()
-      .filter(({ id }) => this.#isStarterProject(id))
+      .filter(({ id }) => this.#isStarterProject(id, others))
       .sort((one, other) => (one.createdAt + one.id < other.createdAt + other.id ? -1 : 1))
     if (found) this.#remember(found.id)
+    if (others.size > seen) this.#rememberOthers(others)
     return found ?? null
   }
 
-  /** Reads each version of a canvas once, since the interface asks whenever it lists the projects. */
-  #isStarterProject(projectId: string): boolean {
+  #isStarterProject(projectId: string, others: Set<string>): boolean {
+    if (others.has(projectId)) return false
     const { canvasDocuments } = this.#core.repositories
-    const version = JSON.stringify(canvasDocuments.getVersion(projectId))
-    if (this.#otherCanvases.get(projectId) === version) return false
     const mayBe = canvasDocuments.holdsText(projectId, 'starterRole')
     if (mayBe && isStarterProjectDocument(canvasDocuments.get(projectId))) return true
-    this.#otherCanvases.set(projectId, version)
+    // The nodes of a project may arrive after its row.
+    if (canvasDocuments.hasNodes(projectId)) others.add(projectId)
     return false
   }
 
@@ -96,6 +99,15 @@ export class StarterProject {
 
   #remember(projectId: string): void {
     this.#core.write(() => this.#core.repositories.settings.setJson(STARTER_PROJECT_ID_KEY, projectId), 'none')
+  }
+
+  /** Spares the next start the search. Projects are listed on a full drive, too. */
+  #rememberOthers(others: ReadonlySet<string>): void {
+    try {
+      this.#core.write(() => this.#core.repositories.settings.setJson(OTHER_PROJECT_IDS_KEY, [...others]), 'none')
+    } catch (error) {
+      console.warn('[starter-project] The projects that were searched could not be noted.', error)
+    }
   }
 }
 
