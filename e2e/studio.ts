@@ -41,6 +41,8 @@ export function newUserDataFolder(): string {
 
 /** Starts the built program without looking at its window. */
 export function runStudio({ userDataFolder = newUserDataFolder(), environment = {} }: Options = {}) {
+  // What an earlier browser of this folder wrote names a port on which nobody answers any more.
+  rmSync(portFileOf(userDataFolder), { force: true })
   const program = spawn(process.execPath, ['--enable-source-maps', 'dist/main/main.js'], {
     env: {
       ...process.env,
@@ -69,8 +71,6 @@ export function runStudio({ userDataFolder = newUserDataFolder(), environment = 
 
 /** Starts the built program in a real window and waits until it takes changes, in a workspace folder that goes with the test. */
 export async function startStudio(options: Options = {}): Promise<Studio> {
-  // The browser of a program that was killed may still be there for a moment.
-  if (options.userDataFolder) rmSync(portFileOf(options.userDataFolder), { force: true })
   const { userDataFolder = newUserDataFolder(), withoutFolder = false } = options
   const { environment, ...dialogs } = standInForDialogs(options.environment?.PATH)
   const workspaceFolder = newUserDataFolder()

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { DesktopAccount } from './account'
 import { readCloudGenerationConfig } from './cloud'
-import { DatabaseMigrationRecoveryService, databaseRecoveryRequests, type RecoveryHooks } from './database-safety'
+import { DatabaseMigrationRecoveryService, databaseRecoveryRequests, noteWorkspaceFolders, type RecoveryHooks } from './database-safety'
 import { earlierStores } from './earlier-stores'
 import { createMediaTools, probeCanvasExternalMedia, WebImages } from './media'
 import { createProviderNetwork } from './media-providers'
@@ -61,13 +61,12 @@ const dataServices: Pick<DesktopServices, 'databaseRecovery' | 'earlierStores' |
     return service
   },
   earlierStores,
-  workspaceFolder: ({ store }, { forbiddenFolders }) =>
-    new LocalWorkspaceService({
-      store,
-      forbiddenFolders,
-      platform: { openPath, showItemInFolder, trashItem },
-      probeMedia: probeCanvasExternalMedia,
-    }),
+  workspaceFolder({ info: { userDataFolder }, store }, { forbiddenFolders }) {
+    const platform = { openPath, showItemInFolder, trashItem }
+    const service = new LocalWorkspaceService({ store, forbiddenFolders, platform, probeMedia: probeCanvasExternalMedia })
+    service.subscribe(({ status }) => status === 'ready' && noteWorkspaceFolders(userDataFolder, store.folderBindings.listFolderPaths()))
+    return service
+  },
 }
 
 /** Builds every service and shows the interface. Rejects when the program can't run. */

@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto'
-import { appendFileSync, existsSync, mkdirSync, renameSync, statSync } from 'node:fs'
+import { appendFileSync, existsSync, mkdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import type { DatabaseErrorCode, DatabaseFailureStage } from '#bridge/database-recovery'
 import { isOneOf, type JsonRecord } from '#schema/record-reading'
 import { migrations } from '../db'
+import { renameSyncWithWindowsRetry } from '../platform/shared-files'
 import { readJsonFile, unifiedDatabasePath } from './database-files'
 import { errorReason } from './recovery-error'
 
@@ -19,6 +20,13 @@ export interface MigrationFailureRecord {
   errorCode: string
   reason: string
   automaticRepairVersion?: string | undefined
+}
+
+export interface RestoreAttempt {
+  backupId: string
+  restoreId: string | undefined
+  /** What it replaces is damaged, and may be all that is left of newer work. */
+  keepsReplaced: boolean
 }
 
 export interface Incident {
@@ -52,6 +60,7 @@ export class BackupFolder {
   readonly installAttemptPath: string
   readonly restoreAttemptPath: string
   readonly failurePath: string
+  readonly knownFoldersPath: string
 
   constructor(userDataDir: string, appVersion: string) {
     this.userDataDir = userDataDir
@@ -62,6 +71,7 @@ export class BackupFolder {
     this.installAttemptPath = this.path('migration-install-attempt.json')
     this.restoreAttemptPath = this.path('restore-attempt.json')
     this.failurePath = this.path('migration-failure.json')
+    this.knownFoldersPath = this.path('workspace-folders.json')
   }
 
   path(name: string): string {
@@ -84,9 +94,10 @@ export class BackupFolder {
   }
 
   /** The markers of earlier versions have no id of their own. */
-  readRestoreAttempt(): { backupId: string; restoreId: string | undefined } | undefined {
-    const { backupId, restoreId } = readMarker(this.restoreAttemptPath)
-    return isBackupId(backupId) && (restoreId === undefined || isBackupId(restoreId)) ? { backupId, restoreId } : undefined
+  readRestoreAttempt(): RestoreAttempt | undefined {
+    const { backupId, restoreId, keepsReplaced } = readMarker(this.restoreAttemptPath)
+    const isValid = isBackupId(backupId) && (restoreId === undefined || isBackupId(restoreId))
+    return isValid ? { backupId, restoreId, keepsReplaced: keepsReplaced === true } : undefined
   }
 
   readMigrationFailure(): MigrationFailureRecord | undefined {
@@ -98,7 +109,7 @@ export class BackupFolder {
   appendDiagnostic(incident: Incident): void {
     try {
       const path = join(this.create(), 'database-startup-errors.jsonl')
-      if ((statSync(path, { throwIfNoEntry: false })?.size ?? 0) > MAX_LOG_BYTES) renameSync(path, `${path}.1`)
+      if ((statSync(path, { throwIfNoEntry: false })?.size ?? 0) > MAX_LOG_BYTES) renameSyncWithWindowsRetry(path, `${path}.1`)
       const head = { timestamp: new Date().toISOString(), appVersion: this.appVersion, targetMigrationVersion: currentMigrationVersion() }
       appendFileSync(path, `${JSON.stringify({ ...head, ...incident })}\n`, { mode: 0o600 })
     } catch (error) {

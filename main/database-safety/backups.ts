@@ -1,11 +1,13 @@
 import { randomUUID } from 'node:crypto'
-import { renameSync, rmSync, statSync } from 'node:fs'
+import { rmSync, statSync } from 'node:fs'
 import { basename } from 'node:path'
 import type { DatabaseBackupSummary } from '#bridge/database-recovery'
 import type { JsonRecord } from '#schema/record-reading'
+import { renameSyncWithWindowsRetry } from '../platform/shared-files'
 import { hashFile } from '../store/blobs/blob-files'
+import { STARTER_PROJECT_ID_KEY } from '../store/packages/starter-project'
 import { type BackupFolder, currentMigrationVersion, isBackupId } from './backup-folder'
-import { copyDatabase, hashDatabaseSnapshot, hashSnapshotFile, validateSqliteDatabase } from './database-checks'
+import { copyDatabase, hashDatabaseSnapshot, hashSnapshotFile, readDatabase, validateSqliteDatabase } from './database-checks'
 import { isSha256, listMatching, readJsonFile, removeCompanions, rmDatabaseFiles, writeJsonFile } from './database-files'
 import { RecoveryError } from './recovery-error'
 
@@ -18,6 +20,9 @@ export function toBackupSummary({ databaseFile: _file, sha256: _hash, ...summary
   return summary
 }
 
+const FIND_WORK = `SELECT EXISTS (SELECT 1 FROM worlds) OR EXISTS (SELECT 1 FROM projects WHERE id NOT IN (
+  SELECT json_extract(value_json, '$') FROM local_settings WHERE key = '${STARTER_PROJECT_ID_KEY}' AND json_valid(value_json)))`
+
 /** After a failure nothing of it is left. */
 export async function createBackup(folder: BackupFolder): Promise<DatabaseBackupRecord> {
   const id = randomUUID()
@@ -25,7 +30,7 @@ export async function createBackup(folder: BackupFolder): Promise<DatabaseBackup
   const [path, temporary] = [folder.path(databaseFile), folder.path(`${databaseFile}.tmp`)]
   try {
     await copyDatabase(folder.databasePath, temporary)
-    renameSync(temporary, path)
+    renameSyncWithWindowsRetry(temporary, path)
     const record = {
       id,
       createdAt: new Date().toISOString(),
@@ -70,6 +75,18 @@ export async function readVerifiedBackup(folder: BackupFolder, id: string | null
 export function backupIntegrityMatches(folder: BackupFolder, backup: DatabaseBackupRecord): Promise<boolean> {
   const path = folder.path(backup.databaseFile)
   return databaseMatchesBackup(path, backup).finally(() => removeCompanions(path))
+}
+
+/** Any world, or a project besides the sample one. */
+export function holdsWork(folder: BackupFolder, { databaseFile }: DatabaseBackupRecord): boolean {
+  const path = folder.path(databaseFile)
+  try {
+    return readDatabase(path, (db) => db.prepare(FIND_WORK).pluck().get() === 1)
+  } catch {
+    return false
+  } finally {
+    removeCompanions(path)
+  }
 }
 
 /** Byte for byte. */

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto'
-import { closeSync, existsSync, fsyncSync, openSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { closeSync, existsSync, fsyncSync, openSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { isRecord, type JsonRecord } from '#schema/record-reading'
+import { renameSyncWithWindowsRetry } from '../platform/shared-files'
 
 export const DATABASE_FILE_NAME = 'tovan-studio.sqlite3'
 
@@ -25,7 +26,7 @@ export function isDatabasePathTaken(path: string): boolean {
 export function moveFileIfPresent(source: string, destination: string): void {
   if (!existsSync(source)) return
   if (existsSync(destination)) throw new Error(`Refusing to overwrite an existing database recovery file: ${destination}`)
-  renameSync(source, destination)
+  renameSyncWithWindowsRetry(source, destination)
 }
 
 export function moveCompanions(source: string, destination: string): void {
@@ -58,7 +59,7 @@ export function writeJsonFile(path: string, value: unknown): void {
   try {
     writeFileSync(temporary, `${JSON.stringify(value, null, 2)}\n`, { flag: 'wx', mode: 0o600 })
     flushFile(temporary)
-    renameSync(temporary, path)
+    renameSyncWithWindowsRetry(temporary, path)
   } finally {
     rmSync(temporary, { force: true })
   }

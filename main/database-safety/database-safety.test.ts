@@ -1,11 +1,11 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import Sqlite from 'better-sqlite3'
 import { expect, test, vi } from 'vitest'
 import { insertRows } from '../db/migrations/migration-fixture'
 import type { Sender } from '../platform/bridge'
 import { addProjects, kill, makeStore, newApplicationData } from '../shell/test-data-start'
-import { DatabaseMigrationRecoveryService, databaseRecoveryRequests, writeDatabase } from '.'
+import { DatabaseMigrationRecoveryService, databaseRecoveryRequests, noteWorkspaceFolders, writeDatabase } from '.'
 
 /** A table of this name makes a later migration fail. */
 const OBSTACLE = 'canvas_media_versions'
@@ -87,7 +87,7 @@ test('a restore that is killed at any step leaves the database from before it or
   const recovery = new DatabaseMigrationRecoveryService({ userDataDir, appVersion: '0.9.0' })
   await recovery.migrateDatabase()
   writeDatabase(databasePath, (db) => addProjects(db, ['sequel']))
-  recovery.recordStartupFailure(new Error('The store did not open.'), 'runtime_initialization')
+  await recovery.recordStartupFailure(new Error('The store did not open.'), 'runtime_initialization')
 
   const outcomes = new Set<string | undefined>()
   const restore = async () => {
@@ -105,7 +105,7 @@ test.each([{ goesBack: false }, { goesBack: true }])(
     makeStore(userDataDir, '0014', ['film']).close()
     const recovery = new DatabaseMigrationRecoveryService({ userDataDir, appVersion: '1.0.0' })
     await recovery.migrateDatabase()
-    recovery.recordStartupFailure(new Error('The disk is full.'), 'runtime_initialization')
+    await recovery.recordStartupFailure(new Error('The disk is full.'), 'runtime_initialization')
     if (goesBack) {
       await recovery.restorePreparedBackup()
       const blocked = (await start()).recovery
@@ -138,22 +138,44 @@ test('a damaged or deleted backup is neither restored nor migrated, and another 
   expect(await start()).toMatchObject({ projects: ['film'], failures: [] })
 })
 
-test.each([
-  {
-    database: 'of a newer version',
-    errorCode: 'DATABASE_SCHEMA_NEWER_THAN_CLIENT',
-    spoil: (path: string) =>
-      writeDatabase(path, (db) => insertRows(db, 'schema_migrations', [{ version: '9000', checksum: 'later', applied_at: 'later' }])),
+const losses = [
+  { name: 'emptied', errorCode: 'DATABASE_MISSING', spoil: (path: string) => truncateSync(path, 0) },
+  { name: 'deleted', errorCode: 'DATABASE_MISSING', spoil: (path: string) => rmSync(path), kept: 0 },
+  { name: 'overwritten', errorCode: 'DATABASE_DAMAGED', spoil: (path: string) => writeFileSync(path, 'No database. '.repeat(99)) },
+  { name: 'cut short', errorCode: 'DATABASE_DAMAGED', spoil: (path: string) => truncateSync(path, statSync(path).size / 2) },
+]
+
+test.each(losses)(
+  'a library that was $name gives way to its backup or to a new one, and is kept',
+  async ({ errorCode, spoil, kept = 2 }) => {
+    const { userDataDir, databasePath, earlierDir, start, query } = newApplicationData()
+    // An older edition's library must not pass for the lost one.
+    makeStore(earlierDir, '0014', ['ancient']).close()
+    makeStore(userDataDir, '0014', ['film']).close()
+    expect(await start()).toMatchObject({ failures: [] })
+    noteWorkspaceFolders(userDataDir, [{ userId: null, folderPath: '/films' }])
+    spoil(databasePath)
+    for (const _ of ['first', 'again']) {
+      const { recovery, projects } = await start()
+      expect(projects).toBeUndefined()
+      expect(recovery.getState()).toMatchObject({ errorCode, canRestore: true, isLost: true, workspaceFolder: '/films' })
+    }
+    expect(await (await start()).recovery.restorePreparedBackup()).toMatchObject({ status: 'restored' })
+    expect(await start()).toMatchObject({ projects: ['film'], failures: [] })
+
+    spoil(databasePath)
+    ;(await start()).recovery.startNewLibrary()
+    expect(query(`SELECT value_json FROM local_settings WHERE key LIKE '%folder_path%'`)).toEqual([['"/films"']])
+    expect(await start()).toMatchObject({ failures: [] })
+    expect(backupFiles(userDataDir).filter((name) => /^damaged-.*\.sqlite3$/.test(name))).toHaveLength(kept)
   },
-  {
-    database: 'that is none',
-    errorCode: 'DATABASE_BACKUP_FAILED',
-    spoil: (path: string) => writeFileSync(path, 'No database. '.repeat(99)),
-  },
-])('a database $database is left alone, with nothing to restore', async ({ errorCode, spoil }) => {
+)
+
+test('a database of a newer version is left alone, with nothing to restore', async () => {
+  const errorCode = 'DATABASE_SCHEMA_NEWER_THAN_CLIENT'
   const { databasePath, start } = newApplicationData()
   await start()
-  spoil(databasePath)
+  writeDatabase(databasePath, (db) => insertRows(db, 'schema_migrations', [{ version: '9000', checksum: 'later', applied_at: 'later' }]))
   const before = readFileSync(databasePath)
   for (const _ of ['first', 'again']) {
     expect((await start()).recovery.getState()).toMatchObject({

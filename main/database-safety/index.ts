@@ -1,5 +1,6 @@
 export { isSwapPending } from './backup-folder'
 export * from './database-checks'
 export * from './database-files'
+export { noteWorkspaceFolders } from './known-folders'
 export { databaseRecoveryRequests, type RecoveryHooks } from './recovery-requests'
 export { DatabaseMigrationRecoveryService } from './recovery-service'

@@ -14,6 +14,8 @@ export class RecoveryError extends Error {
 
 export const backupUnavailable = (message: string) => new RecoveryError('DATABASE_BACKUP_UNAVAILABLE', message)
 
+export const libraryMissing = () => new RecoveryError('DATABASE_MISSING', 'The library is missing or empty.')
+
 export function errorReason(error: unknown): string {
   return describe(error).replaceAll('\0', '').slice(0, MAX_REASON_LENGTH)
 }

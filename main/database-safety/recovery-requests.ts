@@ -28,10 +28,21 @@ export function databaseRecoveryRequests(service: DatabaseMigrationRecoveryServi
     if (!(await service.retryFailedMigration())) {
       throw new Error('Database repair could not complete. The recovery state contains the failure details.')
     }
-    await hooks.restartAfterRepair().catch((error: unknown) => {
-      service.recordMigrationFailure(error)
+    await hooks.restartAfterRepair().catch(async (error: unknown) => {
+      await service.recordMigrationFailure(error)
       throw error
     })
+  }
+
+  async function restore(): Promise<DatabaseRecoveryState> {
+    const state = await service.restorePreparedBackup()
+    if (state.status === 'restored' && state.isLost) await hooks.restartAfterRepair()
+    return state
+  }
+
+  async function startNewLibrary(): Promise<void> {
+    service.startNewLibrary()
+    await hooks.restartAfterRepair()
   }
 
   function restartOnIsolatedData(): Promise<void> {
@@ -42,7 +53,8 @@ export function databaseRecoveryRequests(service: DatabaseMigrationRecoveryServi
   return {
     getState: () => service.getState(),
     retryAndRestart: () => act(retryAndRestart),
-    restore: () => act(() => service.restorePreparedBackup()),
+    restore: () => act(restore),
+    startNewLibrary: () => act(startNewLibrary),
     useIsolatedDevelopmentData: () => act(restartOnIsolatedData),
     openBackupFolder: () => hooks.openPath(service.getBackupRoot()),
     exit() {

@@ -2,7 +2,14 @@ import { randomUUID } from 'node:crypto'
 import { existsSync, rmSync } from 'node:fs'
 import type { DatabaseErrorCode, DatabaseFailureStage, DatabaseRecoveryState } from '#bridge/database-recovery'
 import { isOneOf } from '#schema/record-reading'
-import { BackupFolder, currentMigrationVersion, type Incident, LOG_PREFIX, type MigrationFailureRecord } from './backup-folder'
+import {
+  BackupFolder,
+  currentMigrationVersion,
+  type Incident,
+  isSwapPending,
+  LOG_PREFIX,
+  type MigrationFailureRecord,
+} from './backup-folder'
 import { backupIntegrityMatches, databaseMatchesBackup, listBackups, readVerifiedBackup, toBackupSummary } from './backups'
 import {
   databaseIsCurrentAndValid,
@@ -11,8 +18,10 @@ import {
   validateCurrentDatabaseForStartup,
 } from './database-checks'
 import { writeJsonFile } from './database-files'
+import { readKnownFolders } from './known-folders'
 import { knownAutomaticRepair } from './known-repair'
-import { backupUnavailable, errorReason, RecoveryError } from './recovery-error'
+import { findBackupOfWork, findWorkspaceFolders, hasHadLibrary, isLibraryDamaged, isLibraryMissing, startNewLibrary } from './lost-library'
+import { backupUnavailable, errorReason, libraryMissing, RecoveryError } from './recovery-error'
 import { reconcileInterruptedRestore, restoreBackup } from './restore'
 import { pruneManagedDatabaseFiles } from './retention'
 import { SafetyBackup } from './safety-backup'
@@ -28,6 +37,7 @@ interface Options {
 
 const HEALTHY: KeptState = { status: 'healthy', errorCode: null, backup: null, canRestore: false, failureStage: null, incidentId: null }
 const NEWER = 'DATABASE_SCHEMA_NEWER_THAN_CLIENT'
+const LOSSES = ['DATABASE_DAMAGED', 'DATABASE_MISSING'] as const
 
 /** Guards the database at every start, and knows what can be done after one that failed. Its callers run one step at a time. */
 export class DatabaseMigrationRecoveryService {
@@ -35,6 +45,7 @@ export class DatabaseMigrationRecoveryService {
   readonly #safety: SafetyBackup
   readonly #canUseIsolatedDevelopmentData: boolean
   #state = HEALTHY
+  #isLost = false
   /** Goes into the next failure record, so that a known repair is tried only once. */
   #automaticRepairVersion: string | undefined
 
@@ -53,11 +64,24 @@ export class DatabaseMigrationRecoveryService {
       currentTargetMigrationVersion: currentMigrationVersion(),
       canUseIsolatedDevelopmentData: this.#canUseIsolatedDevelopmentData,
       canRetry: status === 'failed' && failureStage === 'schema_migration' && this.#safety.prepared !== undefined && isRepairable,
+      isLost: this.#isLost,
+      workspaceFolder: this.#isLost ? (findWorkspaceFolders(this.#folder)[0]?.folderPath ?? null) : null,
     }
   }
 
   getBackupRoot(): string {
     return this.#folder.create()
+  }
+
+  /**
+   * Before anything else looks for a library: where one has been, an older edition's must not take its place. False when it
+   * is gone; the state says so.
+   */
+  async findLibrary(): Promise<boolean> {
+    const folder = this.#folder
+    if (isSwapPending(folder.userDataDir) || readKnownFolders(folder).length === 0 || !isLibraryMissing(folder)) return true
+    await this.recordMigrationFailure(libraryMissing(), 'backup')
+    return false
   }
 
   /** False when the database could not be brought to the present schema; the state says why. */
@@ -70,7 +94,7 @@ export class DatabaseMigrationRecoveryService {
       else validateCurrentDatabaseForStartup(this.#folder.databasePath)
       return true
     } catch (error) {
-      this.recordMigrationFailure(error, error instanceof RecoveryError && error.recoveryCode === NEWER ? 'schema_migration' : stage)
+      await this.recordMigrationFailure(error, error instanceof RecoveryError && error.recoveryCode === NEWER ? 'schema_migration' : stage)
       return false
     }
   }
@@ -118,9 +142,15 @@ export class DatabaseMigrationRecoveryService {
       this.#state = { ...this.#state, errorCode: null }
       return true
     } catch (error) {
-      this.recordMigrationFailure(error)
+      await this.recordMigrationFailure(error)
       return false
     }
+  }
+
+  /** For a lost library only. The program has to start again after it. */
+  startNewLibrary(): void {
+    if (!this.#isLost) throw new Error('The library is not lost.')
+    startNewLibrary(this.#folder)
   }
 
   /** Never fails: the state that it answers tells the outcome. */
@@ -129,7 +159,7 @@ export class DatabaseMigrationRecoveryService {
     if (!this.#state.canRestore || !backup) return this.getState()
     this.#state = { ...this.#state, status: 'restoring', errorCode: null, canRestore: false, failureStage: 'schema_migration' }
     try {
-      await restoreBackup(this.#folder, backup)
+      await restoreBackup(this.#folder, backup, { keepsReplaced: this.#isLost })
       this.#state = { ...this.#state, status: 'restored' }
     } catch (error) {
       const incident = this.#report('Database restore failed.', error, 'schema_migration', 'DATABASE_RESTORE_FAILED')
@@ -138,7 +168,8 @@ export class DatabaseMigrationRecoveryService {
     return this.getState()
   }
 
-  recordMigrationFailure(error: unknown, stage: 'schema_migration' | 'backup' = 'schema_migration'): void {
+  async recordMigrationFailure(error: unknown, stage: 'schema_migration' | 'backup' = 'schema_migration'): Promise<void> {
+    if (await this.#recordLoss(error, stage)) return
     const usualCode = stage === 'backup' ? 'DATABASE_BACKUP_FAILED' : 'DATABASE_MIGRATION_FAILED'
     const errorCode = error instanceof RecoveryError ? error.recoveryCode : usualCode
     const incident = this.#report('Database startup failed.', error, stage, errorCode)
@@ -154,7 +185,8 @@ export class DatabaseMigrationRecoveryService {
     this.#fail(incident, { showsBackup: errorCode !== NEWER, canRestore })
   }
 
-  recordStartupFailure(error: unknown, stage: 'data_adoption' | 'runtime_initialization'): void {
+  async recordStartupFailure(error: unknown, stage: 'data_adoption' | 'runtime_initialization'): Promise<void> {
+    if (await this.#recordLoss(error, stage)) return
     const incident = this.#report('Database runtime startup failed.', error, stage, 'DATABASE_STARTUP_FAILED')
     const canRestore = stage === 'runtime_initialization' && this.#safety.prepared !== undefined
     try {
@@ -171,6 +203,7 @@ export class DatabaseMigrationRecoveryService {
     rollBackInterruptedWrite(folder.databasePath)
     await reconcileInterruptedRestore(folder)
     reconcileInterruptedMigrationInstall(folder)
+    if (isLibraryMissing(folder) && hasHadLibrary(folder)) throw libraryMissing()
     if (!existsSync(folder.databasePath)) return true
 
     const failure = folder.readMigrationFailure()
@@ -210,10 +243,24 @@ export class DatabaseMigrationRecoveryService {
     // Without a backup there is nothing to offer, and the library is as it was. Whether it is too new is found out again.
     if (!backup || failure.errorCode === NEWER) return true
 
+    if (isLibraryDamaged(folder)) throw new Error('The library is damaged.')
     // Also after a later failure: its database was migrated, so the user has gone back to the backup since.
     const incident = { incidentId, stage: 'schema_migration', errorCode: 'DATABASE_MIGRATION_RETRY_BLOCKED' } as const
     this.#fail(incident, { showsBackup: true, canRestore: !(await databaseMatchesBackup(folder.databasePath, backup)) })
     return false
+  }
+
+  /** Whatever a start failed at: a library that is gone or damaged is what the user has to know of. False when it is sound. */
+  async #recordLoss(error: unknown, stage: DatabaseFailureStage): Promise<boolean> {
+    const folder = this.#folder
+    const known = error instanceof RecoveryError && isOneOf(LOSSES, error.recoveryCode) ? error.recoveryCode : undefined
+    const errorCode = known ?? (isLibraryDamaged(folder) ? 'DATABASE_DAMAGED' : undefined)
+    if (!errorCode) return false
+    this.#isLost = true
+    const incident = this.#report('The library is lost.', error, stage, errorCode)
+    this.#safety.prepared = await findBackupOfWork(folder)
+    this.#fail(incident, { showsBackup: true, canRestore: true })
+    return true
   }
 
   #report(message: string, error: unknown, stage: DatabaseFailureStage, errorCode: DatabaseErrorCode): Incident {

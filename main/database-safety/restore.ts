@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync, renameSync, rmSync } from 'node:fs'
+import { existsSync, rmSync } from 'node:fs'
 import { copyFile } from 'node:fs/promises'
-import { type BackupFolder, LOG_PREFIX } from './backup-folder'
+import { renameSyncWithWindowsRetry } from '../platform/shared-files'
+import { type BackupFolder, LOG_PREFIX, type RestoreAttempt } from './backup-folder'
 import { backupIntegrityMatches, type DatabaseBackupRecord, databaseMatchesBackup, readBackup } from './backups'
 import { validateSqliteDatabase } from './database-checks'
 import {
@@ -15,16 +16,17 @@ import {
   rmDatabaseFiles,
   writeJsonFile,
 } from './database-files'
+import { pathForKeptLibrary } from './lost-library'
 import { RecoveryError } from './recovery-error'
 import { pruneIncidentSnapshots, removeOrphanedRestoreFiles } from './retention'
 import type { Reconciliation } from './staged-migration'
 
-/** Puts the backup in the live database's place. That one stays in the folder until a start succeeds. */
-export async function restoreBackup(folder: BackupFolder, backup: DatabaseBackupRecord): Promise<void> {
+/** Puts the backup in the live database's place. That one stays in the folder until a start succeeds, or for good. */
+export async function restoreBackup(folder: BackupFolder, backup: DatabaseBackupRecord, { keepsReplaced = false } = {}): Promise<void> {
   if (!(await backupIntegrityMatches(folder, backup))) throw new Error('The selected database backup failed its integrity hash check.')
   removeOrphanedRestoreFiles(folder)
   const { databasePath } = folder
-  const marker = { schemaVersion: 1, backupId: backup.id, restoreId: randomUUID() }
+  const marker = { schemaVersion: 1, backupId: backup.id, restoreId: randomUUID(), keepsReplaced }
   const { copy, failed } = restorePaths(folder, marker)
   if (isDatabasePathTaken(failed)) throw new Error('An unresolved database restore file already exists.')
   try {
@@ -41,7 +43,7 @@ export async function restoreBackup(folder: BackupFolder, backup: DatabaseBackup
   try {
     moveCompanions(databasePath, failed)
     moveFileIfPresent(databasePath, failed)
-    renameSync(copy, databasePath)
+    renameSyncWithWindowsRetry(copy, databasePath)
     validateSqliteDatabase(databasePath)
     finishCompletedRestore(folder, copy)
   } catch (error) {
@@ -64,7 +66,7 @@ export async function reconcileInterruptedRestore(folder: BackupFolder): Promise
 
   if (!hasLive && !hasFailed) {
     if (!(await isBackup(copy))) throw restoreFailed('The interrupted database restore cannot be completed or rolled back safely.')
-    renameSync(copy, databasePath)
+    renameSyncWithWindowsRetry(copy, databasePath)
   }
   if (await isBackup(databasePath)) {
     if (!hasFailed) removeCompanions(failed)
@@ -93,9 +95,13 @@ function endRestore(folder: BackupFolder, copy: string): void {
 }
 
 /** Earlier versions kept these files beside the database. */
-function restorePaths(folder: BackupFolder, { backupId, restoreId }: { backupId: string; restoreId: string | undefined }) {
+function restorePaths(folder: BackupFolder, { backupId, restoreId, keepsReplaced }: RestoreAttempt) {
   const path = (role: string) => (restoreId ? folder.path(`${role}-${restoreId}.sqlite3`) : `${folder.databasePath}.${role}-${backupId}`)
-  return { copy: path('restore'), failed: path('failed'), interrupted: path('interrupted') }
+  return {
+    copy: path('restore'),
+    failed: restoreId && keepsReplaced ? pathForKeptLibrary(folder, restoreId) : path('failed'),
+    interrupted: path('interrupted'),
+  }
 }
 
 const restoreFailed = (message: string) => new RecoveryError('DATABASE_RESTORE_FAILED', message)

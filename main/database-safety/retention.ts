@@ -1,6 +1,6 @@
 import { existsSync, statSync } from 'node:fs'
 import type { BackupFolder } from './backup-folder'
-import { listBackups, removeBackupFiles } from './backups'
+import { holdsWork, listBackups, removeBackupFiles } from './backups'
 import { listMatching, rmDatabaseFiles } from './database-files'
 
 const INSTALL_FILE = /^migration-(stage|displaced)-[0-9a-f-]{36}\.sqlite3$/
@@ -15,8 +15,11 @@ export function pruneManagedDatabaseFiles(folder: BackupFolder, snapshotCount: n
     const named = [folder.readAttempt(), folder.readMigrationFailure(), folder.readRestoreAttempt()].flatMap(
       (marker) => marker?.backupId ?? [],
     )
-    const unprotected = listBackups(folder).filter(({ id }) => !named.includes(id))
-    for (const { id } of unprotected.slice(named.length > 0 ? 0 : 1)) removeBackupFiles(folder, id)
+    const backups = listBackups(folder)
+    const kept = named.length > 0 ? backups.filter(({ id }) => named.includes(id)) : backups.slice(0, 1)
+    // An empty one never takes the place of the user's work.
+    if (!kept.some((backup) => holdsWork(folder, backup))) kept.push(...backups.filter((backup) => holdsWork(folder, backup)).slice(0, 1))
+    for (const backup of backups) if (!kept.includes(backup)) removeBackupFiles(folder, backup.id)
     if (![folder.installAttemptPath, folder.restoreAttemptPath, folder.attemptPath].some((path) => existsSync(path))) {
       for (const pattern of [INSTALL_FILE, RESTORE_FILE, UNFINISHED_BACKUP]) removeMatching(folder, pattern)
     }

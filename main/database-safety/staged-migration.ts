@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync, renameSync, rmSync } from 'node:fs'
+import { existsSync, rmSync } from 'node:fs'
 import { copyFile } from 'node:fs/promises'
 import { validateCurrentMigrations } from '../db'
+import { renameSyncWithWindowsRetry } from '../platform/shared-files'
 import type { BackupFolder } from './backup-folder'
 import { backupIntegrityMatches, type DatabaseBackupRecord } from './backups'
 import { databaseIsCurrentAndValid, migrateCopy, readDatabase, validateCurrentDatabase } from './database-checks'
@@ -82,7 +83,7 @@ export function reconcileInterruptedMigrationInstall(folder: BackupFolder): Reco
 
 function swapIn(folder: BackupFolder, paths: InstallPaths): void {
   moveDatabaseAside(folder.databasePath, paths.displaced)
-  renameSync(paths.staged, folder.databasePath)
+  renameSyncWithWindowsRetry(paths.staged, folder.databasePath)
   validateCurrentDatabase(folder.databasePath)
   finishCompletedMigrationInstall(folder, paths)
 }

@@ -30,11 +30,14 @@ export async function openData(startup: Startup): Promise<OpenData | undefined> 
   const divert = async (event: string, error: unknown, stage?: Stage) => {
     // What fails because quitting has closed the store must not block the next start.
     if (startup.life.quitting) throw error
-    if (stage) databaseRecovery.recordStartupFailure(error, stage)
+    if (stage) await databaseRecovery.recordStartupFailure(error, stage)
     logs.startup.error(event, error)
     return undefined
   }
 
+  if (!(await databaseRecovery.findLibrary())) {
+    return divert('database-recovery-required', new Error('The local database is missing.'))
+  }
   try {
     await adoption.prepare()
   } catch (error) {

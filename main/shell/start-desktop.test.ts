@@ -59,6 +59,7 @@ function prepareStart({ failing, signIn = { status: 'anonymous' } }: Options = {
   const services: DesktopServices = {
     databaseRecovery: () =>
       fake('recovery', {
+        findLibrary: () => true,
         migrateDatabase() {
           openDatabase(join(folder, 'tovan-studio.sqlite3'), 'migrate').close()
           return failing !== 'migration'
@@ -133,6 +134,7 @@ test('the data comes first, then the services, and all end in the reverse order'
   await start()
   expect(calls.filter((call) => !/^(folder|personalSync|autoSync|earlier|keys|tasks)/.test(call))).toEqual([
     'proxy',
+    'recovery.findLibrary',
     'account.bootstrap',
     'reports',
     'recovery.migrateDatabase',

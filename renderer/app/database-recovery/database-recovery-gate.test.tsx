@@ -22,6 +22,8 @@ const failed: DatabaseRecoveryState = {
   canRestore: true,
   canRetry: true,
   canUseIsolatedDevelopmentData: false,
+  isLost: false,
+  workspaceFolder: null,
 }
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
@@ -61,6 +63,20 @@ test('the backup comes back after a question, and then only quitting is left', a
   await button('Quit').click()
   await expect.element(button('Quit')).toBeDisabled()
   expect(exit).toHaveBeenCalledOnce()
+})
+
+test('for a lost library both ways back are at hand, and neither asks first', async () => {
+  const lost = { ...failed, errorCode: 'DATABASE_DAMAGED', canRetry: false, isLost: true, workspaceFolder: '/home/lan/Films' } as const
+  const [restore, startNewLibrary] = [vi.fn(() => Promise.reject(new Error('EIO'))), vi.fn(async () => {})]
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {})
+  await renderRecovery({ getState: async () => lost, restore, startNewLibrary })
+  await expect.element(page.getByText('/home/lan/Films')).toBeVisible()
+  await button('Go back to the backup').click()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('That did not work.')
+  await button('Make a new library').click()
+  await expect.element(button('Quit')).toBeDisabled()
+  expect([restore, startNewLibrary].map(({ mock }) => mock.calls.length)).toEqual([1, 1])
+  log.mockRestore()
 })
 
 test('a page that finds a repair under way waits for its end', async () => {

@@ -6,6 +6,7 @@ import { useI18n } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import type { MessageKey } from '../../foundation/texts/messages'
 import { formatBackupTime } from './format-backup'
+import { LostLibraryOptions } from './lost-library-options'
 import { RecoveryDetails } from './recovery-details'
 import type { RecoveryAction } from './use-database-recovery'
 
@@ -38,7 +39,7 @@ export function DatabaseRecoveryScreen({ state, error, running, runAction }: Dat
           <h1 className="text-xl font-semibold tracking-title">{t(restored ? 'databaseRecovery.restoredTitle' : failureTitle)}</h1>
           <p className="text-fg-secondary">{t(descriptionOf(state))}</p>
           {offersRepair && <p className="text-fg-secondary">{t('databaseRecovery.repairDescription')}</p>}
-          {backup && !restored && (
+          {backup && !restored && !state.isLost && (
             <p className="text-fg-secondary">
               {interpolateMessage(t('databaseRecovery.backupAvailable'), { date: formatBackupTime(backup.createdAt, locale) })}
             </p>
@@ -54,6 +55,7 @@ export function DatabaseRecoveryScreen({ state, error, running, runAction }: Dat
             {t('databaseRecovery.repairingDescription')}
           </p>
         )}
+        {state.isLost && !restored && <LostLibraryOptions state={state} busy={busy} running={running} runAction={runAction} />}
         <div className="flex items-center justify-between gap-4">
           <Button
             variant="ghostSecondary"
@@ -69,7 +71,12 @@ export function DatabaseRecoveryScreen({ state, error, running, runAction }: Dat
               {t(repairing ? 'databaseRecovery.actions.repairing' : 'databaseRecovery.actions.repair')}
             </Button>
           ) : (
-            <Button size="lg" disabled={busy} onClick={() => void runAction('exit')}>
+            <Button
+              size="lg"
+              variant={state.isLost && !restored ? 'ghostSecondary' : undefined}
+              disabled={busy}
+              onClick={() => void runAction('exit')}
+            >
               {t('databaseRecovery.actions.exit')}
             </Button>
           )}
@@ -80,7 +87,7 @@ export function DatabaseRecoveryScreen({ state, error, running, runAction }: Dat
   )
 }
 
-function descriptionOf({ status, errorCode }: DatabaseRecoveryState): MessageKey {
-  if (status === 'restored') return 'databaseRecovery.restoredDescription'
+function descriptionOf({ status, errorCode, isLost }: DatabaseRecoveryState): MessageKey {
+  if (status === 'restored') return isLost ? 'databaseRecovery.lost.restored' : 'databaseRecovery.restoredDescription'
   return errorCode ? `databaseRecovery.errors.${errorCode}` : 'databaseRecovery.description'
 }

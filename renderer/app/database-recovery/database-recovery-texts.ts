@@ -7,6 +7,7 @@ export const databaseRecoveryTexts = {
     checkAgain: { en: 'Check again', zh: '重新检查', ja: 'もう一度確認' },
     exit: { en: 'Quit', zh: '退出', ja: '終了' },
     moreOptions: { en: 'More options', zh: '更多选项', ja: 'その他の方法' },
+    newLibrary: { en: 'Make a new library', zh: '新建库', ja: '新しいライブラリを作る' },
     openFolder: { en: 'Show backups', zh: '打开备份文件夹', ja: 'バックアップを表示' },
     repair: { en: 'Repair and restart', zh: '修复并重新启动', ja: '修復して再起動' },
     repairing: { en: 'Repairing…', zh: '正在修复…', ja: '修復中…' },
@@ -60,14 +61,24 @@ export const databaseRecoveryTexts = {
   },
   errors: {
     DATABASE_BACKUP_FAILED: {
-      en: 'No backup could be made, so your library was left as it is. Either the drive is full or the library’s file is damaged. Free some space, then start again.',
-      zh: '未能创建备份，因此你的库没有改动。可能是磁盘空间不足，或库文件已损坏。请清理磁盘空间后重新启动。',
-      ja: 'バックアップを作れなかったため、ライブラリには手を付けていません。空き容量が足りないか、ファイルが壊れている可能性があります。空きを作ってから起動し直してください。',
+      en: 'No backup could be made, so your library was left as it is. Free some space on the drive, then start again.',
+      zh: '未能创建备份，因此你的库没有改动。请清理磁盘空间后重新启动。',
+      ja: 'バックアップを作れなかったため、ライブラリには手を付けていません。ドライブの空きを作ってから起動し直してください。',
     },
     DATABASE_BACKUP_UNAVAILABLE: {
       en: 'The backup is missing or damaged. Your library was left as it is.',
       zh: '备份缺失或已损坏，你的库没有改动。',
       ja: 'バックアップがないか、壊れています。ライブラリには手を付けていません。',
+    },
+    DATABASE_DAMAGED: {
+      en: 'The file that holds your library is damaged. It is kept, whatever you choose here.',
+      zh: '保存库的文件已损坏。无论你选择哪种方式，该文件都会保留。',
+      ja: 'ライブラリのファイルが壊れています。どの方法を選んでも、このファイルは残ります。',
+    },
+    DATABASE_MISSING: {
+      en: 'The file that holds your library is missing or empty.',
+      zh: '保存库的文件已丢失或为空。',
+      ja: 'ライブラリのファイルが見つからないか、空になっています。',
     },
     DATABASE_MIGRATION_FAILED: {
       en: 'Your library could not be prepared for this version. It is unchanged.',
@@ -99,6 +110,28 @@ export const databaseRecoveryTexts = {
       en: 'That did not work. Try again.',
       zh: '操作失败，请重试。',
       ja: 'うまくいきませんでした。もう一度お試しください。',
+    },
+  },
+  lost: {
+    backup: {
+      en: 'A backup from {date} is safe. Newer work is read from your workspace folder.',
+      zh: '{date} 的备份完好无损，之后的内容会从工作区文件夹读取。',
+      ja: '{date}のバックアップが無事に残っています。それ以降の内容はワークスペースフォルダーから読み込みます。',
+    },
+    folder: {
+      en: 'A new library takes your projects and worlds from {folder}.',
+      zh: '新库会从 {folder} 读取你的项目和世界。',
+      ja: '新しいライブラリは、{folder}からプロジェクトとワールドを読み込みます。',
+    },
+    restored: {
+      en: 'Quit, then start the studio again.',
+      zh: '请退出，然后重新启动程序。',
+      ja: '終了して、もう一度起動してください。',
+    },
+    unknownFolder: {
+      en: 'A new library takes your projects and worlds from your workspace folder, once you have chosen it again.',
+      zh: '重新选择工作区文件夹后，新库会从中读取你的项目和世界。',
+      ja: 'ワークスペースフォルダーを選び直すと、新しいライブラリがプロジェクトとワールドを読み込みます。',
     },
   },
   repairDescription: {

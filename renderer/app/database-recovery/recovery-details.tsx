@@ -36,7 +36,8 @@ export function RecoveryDetails({ state, busy, running, runAction }: RecoveryDet
     ['size', backup && formatBackupSize(backup.sizeBytes)],
     ['errorCode', state.errorCode],
   ] as const
-  const offersRestore = state.canRestore && backup
+  // For a lost library the screen itself offers it.
+  const offersRestore = !state.isLost && state.canRestore && backup
   return (
     <div className="grid gap-4 border-t border-border pt-4">
       <dl className="grid grid-cols-[auto_minmax(0,1fr)] gap-x-6 gap-y-1.5 text-xs select-text">

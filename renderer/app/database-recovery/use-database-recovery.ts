@@ -2,7 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react'
 import type { DatabaseRecoveryState } from '#bridge/database-recovery'
 import { type DatabaseRecoveryService, databaseRecoveryService } from './database-recovery-service'
 
-export type RecoveryAction = 'repair' | 'restore' | 'development' | 'folder' | 'exit'
+export type RecoveryAction = 'repair' | 'restore' | 'newLibrary' | 'development' | 'folder' | 'exit'
 
 /** How often to ask while the main process works on something that this page hasn't begun. */
 const POLL_INTERVAL_MS = 1000
@@ -10,12 +10,13 @@ const POLL_INTERVAL_MS = 1000
 const REQUESTS: Record<RecoveryAction, (service: DatabaseRecoveryService) => Promise<DatabaseRecoveryState | void>> = {
   repair: (service) => service.retryAndRestart(),
   restore: (service) => service.restore(),
+  newLibrary: (service) => service.startNewLibrary(),
   development: (service) => service.useIsolatedDevelopmentData(),
   folder: (service) => service.openBackupFolder(),
   exit: (service) => service.exit(),
 }
 /** After these the program ends or starts again, and the page stays busy until then. */
-const LAST_ACTIONS: readonly RecoveryAction[] = ['repair', 'development', 'exit']
+const LAST_ACTIONS: readonly RecoveryAction[] = ['repair', 'newLibrary', 'development', 'exit']
 
 export function useDatabaseRecovery() {
   const [service] = useState(databaseRecoveryService)
