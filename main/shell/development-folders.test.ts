@@ -1,4 +1,4 @@
-import { mkdtempSync, mkdirSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, mkdirSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
@@ -15,6 +15,20 @@ test('each checkout has a folder of its own, also checkouts of the same name', (
   expect(first).not.toBe(second)
   expect(dirname(first)).toBe(join(appDataDir, '@tovan-studio/dev/worktrees'))
   expect(folderOf('/home/mei', ' data ')).toBe('/home/mei/data')
+})
+
+test('a checkout that is reached by another name has the same folder, unless work lies under that name', () => {
+  const root = realpathSync(mkdtempSync(join(tmpdir(), 'checkout-')))
+  onTestFinished(() => rmSync(root, { recursive: true }))
+  const [checkout, link] = [join(root, 'Studio'), join(root, 'link')]
+  mkdirSync(checkout)
+  const folderOf = (workspaceDirectory: string) =>
+    resolveDevelopmentUserDataDirectory({ appDataDir: root, workspaceDirectory, explicitDirectory: undefined })
+  const before = folderOf(link)
+  symlinkSync(checkout, link, 'junction')
+  expect(folderOf(link)).toBe(folderOf(checkout))
+  mkdirSync(before, { recursive: true })
+  expect(folderOf(link)).toBe(before)
 })
 
 test('no incident leads out of the recovery folder', () => {

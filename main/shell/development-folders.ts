@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import { existsSync, realpathSync } from 'node:fs'
 import { basename, join, resolve } from 'node:path'
 
 const DEVELOPMENT_ROOT = ['@tovan-studio', 'dev']
@@ -13,7 +14,11 @@ export function resolveDevelopmentUserDataDirectory(folders: DevelopmentFolders 
   const { appDataDir, explicitDirectory, workspaceDirectory } = folders
   const explicit = explicitDirectory?.trim()
   if (explicit) return resolve(workspaceDirectory, explicit)
-  return join(appDataDir, ...DEVELOPMENT_ROOT, 'worktrees', developmentWorkspaceKey(workspaceDirectory))
+  const [folder, asTyped] = [realPath(workspaceDirectory), resolve(workspaceDirectory)].map((path) =>
+    join(appDataDir, ...DEVELOPMENT_ROOT, 'worktrees', developmentWorkspaceKey(path)),
+  ) as [string, string]
+  // Earlier versions went by the path as it was typed, and the user's work may lie there.
+  return !existsSync(folder) && existsSync(asTyped) ? asTyped : folder
 }
 
 /** An empty folder to go on working in while the usual data can't be opened. */
@@ -22,11 +27,19 @@ export function createRecoveryDevelopmentUserDataDirectory(
 ): string {
   const { appDataDir, incidentId, migrationVersion, workspaceDirectory } = folders
   const name = `${safePathSegment(migrationVersion ?? 'unknown-schema')}-${safePathSegment(incidentId ?? 'new-session')}`
-  return join(appDataDir, ...DEVELOPMENT_ROOT, 'recovery', developmentWorkspaceKey(workspaceDirectory), name)
+  return join(appDataDir, ...DEVELOPMENT_ROOT, 'recovery', developmentWorkspaceKey(realPath(workspaceDirectory)), name)
 }
 
-function developmentWorkspaceKey(workspaceDirectory: string): string {
-  const path = resolve(workspaceDirectory)
+/** On Windows and macOS a folder answers to its name in any case, and everywhere to those of its links. */
+function realPath(folder: string): string {
+  try {
+    return realpathSync.native(folder)
+  } catch {
+    return resolve(folder)
+  }
+}
+
+function developmentWorkspaceKey(path: string): string {
   return `${safePathSegment(basename(path)).slice(0, 40)}-${createHash('sha256').update(path).digest('hex').slice(0, 10)}`
 }
 

@@ -51,6 +51,12 @@ test('what the process was given wins, then the first file that names a variable
   })
 })
 
+test('what PowerShell writes is read', () => {
+  const file = join(folder, 'key')
+  writeFileSync(file, '\ufeffKEY=名前\r\n', 'utf16le')
+  expect(load({}, { ENV_FILE: file })).toMatchObject({ KEY: '名前' })
+})
+
 test('a file that is named is the only one, even when it is missing', () => {
   const files = { 'work/.env': 'A=1', 'work/named': 'B=2' }
   expect(load(files, { TOVAN_DESKTOP_ENV_FILE: 'missing', ENV_FILE: 'named' })).not.toHaveProperty('B')

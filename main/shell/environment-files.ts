@@ -31,7 +31,7 @@ function loadEnvFile(path: string, environment: NodeJS.ProcessEnv): void {
   if (!existsSync(path)) return
   let text: string
   try {
-    text = readFileSync(path, 'utf8')
+    text = decodeText(readFileSync(path))
   } catch (error) {
     console.warn(`[TovanStudio][environment] ${path} can't be read.`, error)
     return
@@ -41,6 +41,12 @@ function loadEnvFile(path: string, environment: NodeJS.ProcessEnv): void {
     if (assignment && environment[assignment.name] === undefined) environment[assignment.name] = assignment.value
   }
   environment.TOVAN_DESKTOP_ENV_FILE ??= path
+}
+
+/** PowerShell writes UTF-16 into the file that an output is sent to. */
+function decodeText(bytes: Buffer): string {
+  const mark = bytes.subarray(0, 2).toString('hex')
+  return new TextDecoder(mark === 'fffe' ? 'utf-16le' : mark === 'feff' ? 'utf-16be' : 'utf-8').decode(bytes)
 }
 
 export function parseEnvLine(line: string): { name: string; value: string } | null {

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
-import { mkdirSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { createConnection, createServer, type Server } from 'node:net'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import Database from 'better-sqlite3'
@@ -30,12 +31,14 @@ export class InstanceLock {
    */
   static async take(userDataFolder: string, onSecondStart: () => void): Promise<InstanceLock | null> {
     mkdirSync(userDataFolder, { recursive: true })
-    const address = noticeAddress(userDataFolder)
+    // On Windows and macOS a folder answers to its name in any case.
+    const folder = realpathSync.native(userDataFolder)
     const giveUpAt = performance.now() + TAKE_OVER_MS
     do {
-      const database = lockFile(join(userDataFolder, 'instance.lock'))
-      if (database) return new InstanceLock(database, listenForSecondStarts(address, onSecondStart))
-      if (await tellFirstInstance(address, giveUpAt - performance.now())) return null
+      const database = lockFile(join(folder, 'instance.lock'))
+      if (database) return new InstanceLock(database, listenForSecondStarts(folder, onSecondStart))
+      const address = readAddress(folder)
+      if (address && (await tellFirstInstance(address, giveUpAt - performance.now()))) return null
       await delay(50 + Math.random() * 50)
     } while (performance.now() < giveUpAt)
     return null
@@ -64,23 +67,48 @@ function lockFile(path: string): Database.Database | null {
   }
 }
 
-function noticeAddress(userDataFolder: string): string {
-  const key = createHash('sha256').update(userDataFolder).digest('hex').slice(0, 24)
+/** Undefined where the folder's path is too long for a socket. */
+function fixedAddress(folder: string): string | undefined {
+  const key = createHash('sha256').update(folder).digest('hex').slice(0, 24)
   if (process.platform === 'win32') return `\\\\.\\pipe\\tovan-studio-${key}`
-  const inFolder = join(userDataFolder, 'instance.sock')
-  return Buffer.byteLength(inFolder) <= MAX_SOCKET_PATH ? inFolder : `/tmp/tovan-studio-${key}.sock`
+  const inFolder = join(folder, 'instance.sock')
+  return Buffer.byteLength(inFolder) <= MAX_SOCKET_PATH ? inFolder : undefined
 }
 
-function listenForSecondStarts(address: string, onSecondStart: () => void): Server {
-  // Whoever holds the lock is alone, so a socket that is still there belongs to a process that was killed.
-  if (process.platform !== 'win32') rmSync(address, { force: true })
+const addressFile = (folder: string) => join(folder, 'instance-address.txt')
+
+/**
+ * Other users write into the temporary folder too, so the socket lies in one of its own, whose name only the data folder tells.
+ * The next start clears it away.
+ */
+function makeAddress(folder: string): string {
+  const address = join(mkdtempSync(join(tmpdir(), `tovan-lock-p${process.pid}-`)), 'sock')
+  writeFileSync(addressFile(folder), address, { mode: 0o600 })
+  return address
+}
+
+/** Undefined as long as the first instance hasn't noted it. */
+function readAddress(folder: string): string | undefined {
+  const fixed = fixedAddress(folder)
+  return fixed ?? (existsSync(addressFile(folder)) ? readFileSync(addressFile(folder), 'utf8') || undefined : undefined)
+}
+
+function listenForSecondStarts(folder: string, onSecondStart: () => void): Server {
   const server = createServer((socket) => {
     socket.on('error', () => {})
     socket.end('told')
     onSecondStart()
   })
-  server.on('error', (error) => console.warn('[TovanStudio][app] second starts will not be noticed', error))
-  server.listen(address)
+  const warn = (error: unknown) => console.warn('[TovanStudio][app] second starts will not be noticed', error)
+  server.on('error', warn)
+  try {
+    const address = fixedAddress(folder) ?? makeAddress(folder)
+    // Whoever holds the lock is alone, so a socket that is still there belongs to a process that was killed.
+    if (process.platform !== 'win32') rmSync(address, { force: true })
+    server.listen(address)
+  } catch (error) {
+    warn(error)
+  }
   server.unref()
   return server
 }
