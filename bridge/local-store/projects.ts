@@ -1,4 +1,5 @@
 import type { CanvasChanges } from '#schema/canvas/canvas-changes'
+import type { CollectionCoverMedia } from '#schema/canvas/cover-media'
 import type { JsonRecord } from '#schema/record-reading'
 import type { CanvasSaveResult, VersionedCanvasDocument } from '#schema/records/canvas-document'
 import type { CanvasMediaVersionInput, LocalCanvasMediaVersion } from '#schema/records/canvas-media-version'
@@ -35,6 +36,8 @@ export const projects = {
   getActiveProjectId: request<() => Promise<string | null>>(),
   setActiveProjectId: request<(projectId?: string | null) => Promise<void>>(),
 
+  /** The newest pictures and clips on its canvas, which stays in the main process. */
+  getProjectCover: request<(projectId: string) => Promise<CollectionCoverMedia[]>>(),
   getCanvasDocument: request<(projectId: string) => Promise<JsonRecord | null>>(),
   getCanvasDocumentSnapshot: request<(projectId: string) => Promise<VersionedCanvasDocument | null>>(),
   /** 0 without a document. */

@@ -43,6 +43,7 @@ type SharedRequest =
   | 'setProjectActiveWorldId'
   | 'setActiveProjectId'
   | 'getCanvasDocument'
+  | 'getProjectCover'
   | 'saveCanvasDocument'
   | 'selectProjectPackage'
   | 'importProjectPackage'

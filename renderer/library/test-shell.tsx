@@ -23,6 +23,8 @@ interface Program {
   store?: Partial<LocalStore>
   auth?: Partial<AccountService>
   databaseRecovery?: Partial<DatabaseRecoveryService>
+  /** Its methods, as far as a test needs them. */
+  byok?: object
   parts?: Partial<InterfaceParts>
 }
 
@@ -67,6 +69,7 @@ export async function renderApp({ projects = [], activeProject = null, store, pa
     listWorkspaces: async () => [],
     listWorlds: async () => [],
     getCanvasDocument: async () => null,
+    getProjectCover: async () => [],
     ...store,
   }
   const localStore = new Proxy(answers, {

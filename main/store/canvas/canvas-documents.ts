@@ -1,6 +1,8 @@
 import type { CanvasSaveOptions } from '#bridge/local-store/projects'
 import { applyCanvasChanges, type CanvasChanges } from '#schema/canvas/canvas-changes'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import type { CollectionCoverMedia } from '#schema/canvas/cover-media'
+import { getProjectPreviewImages } from '#schema/canvas/project-cover'
 import { isEqual } from '#schema/is-equal'
 import { mergeCanvasDocuments } from '#schema/canvas/merge-canvas-documents'
 import { readCanvasDocument } from '#schema/canvas/read-canvas-document'
@@ -27,6 +29,7 @@ export class CanvasDocuments {
   readonly #core: StoreCore
   /** What is stored of the canvas that is being edited: reading a large one takes longer than saving it. */
   #known: KnownDocument | undefined
+  readonly #covers = new Map<string, { version: KnownDocument['version']; media: CollectionCoverMedia[] }>()
 
   constructor(core: StoreCore) {
     this.#core = core
@@ -40,6 +43,18 @@ export class CanvasDocuments {
   getCanvasDocumentSnapshot(projectId: string): VersionedCanvasDocument | null {
     this.#core.requireProject(projectId)
     return this.#core.repositories.canvasDocuments.getSnapshot(projectId)
+  }
+
+  /** Read once for each version of the canvas. The one that is being edited stays known. */
+  getProjectCover(projectId: string): CollectionCoverMedia[] {
+    this.#core.requireProject(projectId)
+    const version = this.#core.repositories.canvasDocuments.getVersion(projectId)
+    const known = this.#covers.get(projectId)
+    if (known && isEqual(known.version, version)) return known.media
+    const isEdited = this.#known?.projectId === projectId
+    const media = getProjectPreviewImages(isEdited ? this.#readKnown(projectId) : this.getCanvasDocument(projectId))
+    this.#covers.set(projectId, { version, media })
+    return media
   }
 
   /** 0 for a project without a document. */

@@ -46,6 +46,7 @@ export function projectRequests(store: LocalStore, folder: LocalWorkspaceService
       (projectId) => settings.setActiveProjectId(projectId),
     ),
 
+    getProjectCover: byId('Project id', (projectId) => store.canvas.getProjectCover(projectId)),
     getCanvasDocument: byId('Project id', (projectId) => store.canvas.getCanvasDocument(projectId)),
     getCanvasDocumentSnapshot: byId('Project id', (projectId) => store.canvas.getCanvasDocumentSnapshot(projectId)),
     getCanvasDocumentRevision: byId('Project id', (projectId) => store.canvas.getCanvasDocumentRevision(projectId)),

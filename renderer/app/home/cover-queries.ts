@@ -1,12 +1,13 @@
 import { type QueryClient, useQuery } from '@tanstack/react-query'
 import type { LocalProject } from '#schema/records/project'
-import type { CollectionCoverMedia } from '../../library/collections/cover-media'
+import type { CollectionCoverMedia } from '#schema/canvas/cover-media'
 import { COVER_FRESH_MS, readCoverInTurn } from '../../library/collections/cover-reading'
 import { createLatestCachedQueryLookup } from '../../library/latest-cached-query'
-import { getStoredProjectCanvasDocument } from '../../library/projects/stored-canvas-documents'
+import { storeRequest } from '../../library/local-store'
 import { coverQueryKeys } from '../../library/query-cache'
 import type { WorldPreviewSummary } from '../../library/worlds/world-preview'
-import { getProjectPreviewImages } from './project-preview-images'
+
+const getProjectCover = storeRequest('getProjectCover')
 
 /** The covers of an earlier visit. A changed project or world shows them until its new ones are read. */
 export function createKnownCovers(cache: QueryClient) {
@@ -22,7 +23,7 @@ export type KnownCovers = ReturnType<typeof createKnownCovers>
 export function useProjectCovers({ id, updatedAt }: LocalProject, known: KnownCovers): CollectionCoverMedia[] | undefined {
   const { data, isError } = useQuery({
     queryKey: [...coverQueryKeys.projects, id, updatedAt],
-    queryFn: ({ signal }) => readCoverInTurn(signal, async () => getProjectPreviewImages(await getStoredProjectCanvasDocument({ id }))),
+    queryFn: ({ signal }) => readCoverInTurn(signal, () => getProjectCover(id)),
     staleTime: COVER_FRESH_MS,
     placeholderData: (previous) => previous ?? known.ofProject(id),
   })

@@ -11,7 +11,7 @@ import {
 } from '../../foundation/page-chrome'
 import { useI18n } from '../../foundation/texts/i18n'
 import { CollectionCoverMosaic, EmptyCover } from '../../library/collections/collection-cover-mosaic'
-import type { CollectionCoverMedia } from '../../library/collections/cover-media'
+import type { CollectionCoverMedia } from '#schema/canvas/cover-media'
 import { type LibraryEntityNaming, LibraryEntityTitle } from '../../library/collections/library-entity-title'
 
 interface HomeEntityProps extends LibraryEntityNaming {

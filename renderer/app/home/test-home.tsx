@@ -53,7 +53,7 @@ export async function renderHome({ projects = [], worlds = [], section = 'all', 
     getStarterProjectId: async () => storedProjects[0]?.id ?? null,
     listWorkspaces: async () => [],
     listWorlds: async () => storedWorlds,
-    getCanvasDocument: async () => null,
+    getProjectCover: async () => [],
     getWorld: async () => null,
     renameProject: async (id, name) => {
       storedProjects = storedProjects.map((project) => (project.id === id ? { ...project, name } : project))

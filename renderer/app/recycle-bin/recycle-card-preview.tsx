@@ -10,7 +10,7 @@ import type { IconComponent } from '../../foundation/page-chrome'
 import { useI18n } from '../../foundation/texts/i18n'
 import { getWorkbenchNodeDefinition } from '../../workbench/node-types/node-definitions'
 import { CollectionCoverMosaic, EmptyCover } from '../../library/collections/collection-cover-mosaic'
-import type { CollectionCoverMedia } from '../../library/collections/cover-media'
+import type { CollectionCoverMedia } from '#schema/canvas/cover-media'
 
 /** `framed` is for cards; rows have room for less. */
 export function RecycleCardPreview({ item, framed = false }: { item: RecycleBinItem; framed?: boolean }) {

@@ -1,4 +1,5 @@
 import { createId } from '#schema/canvas/create-id'
+import { getProjectPreviewImages } from '#schema/canvas/project-cover'
 import { isRecord } from '#schema/record-reading'
 import { type LocalProject, PROJECT_DOCUMENT_STORAGE_PREFIX } from '#schema/records/project'
 import { LOCAL_SHARED_WORKSPACE_ID } from '#schema/records/workspace'
@@ -48,8 +49,11 @@ export const projects = {
   },
 
   async getCanvasDocument(projectId) {
-    const project = readLegacyLocalProjects().find(({ id }) => id === projectId)
-    return (project && storedCanvasOf(project).get()) ?? null
+    return readCanvas(projectId)
+  },
+
+  async getProjectCover(projectId) {
+    return getProjectPreviewImages(readCanvas(projectId))
   },
 
   async saveCanvasDocument(projectId, document) {
@@ -57,6 +61,11 @@ export const projects = {
     if (project) storedCanvasOf(project).set(document)
   },
 } satisfies Partial<ContentStore>
+
+function readCanvas(projectId: string) {
+  const project = readLegacyLocalProjects().find(({ id }) => id === projectId)
+  return (project && storedCanvasOf(project).get()) ?? null
+}
 
 export function storedCanvasOf({ documentStorageKey }: LocalProject) {
   return new StoredValue(documentStorageKey, (value) => (isRecord(value) ? value : undefined))

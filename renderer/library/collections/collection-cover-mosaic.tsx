@@ -2,7 +2,7 @@ import type { ReactNode } from 'react'
 import { MediaThumbnail } from '../../foundation/media'
 import { collectionMediaZoomClassName } from '../../foundation/page-chrome'
 import './collection-cover-mosaic.css'
-import type { CollectionCoverMedia } from './cover-media'
+import type { CollectionCoverMedia } from '#schema/canvas/cover-media'
 
 export interface CollectionCoverMosaicProps {
   /** The first four count. */

@@ -50,13 +50,13 @@ test('thousands of projects are all there, though few are drawn and few covers a
     projects: numbered('Film', 3000),
     section: 'projects',
     store: {
-      getCanvasDocument: async () => {
+      getProjectCover: async () => {
         reads.all += 1
         reads.running += 1
         reads.most = Math.max(reads.most, reads.running)
         await new Promise((resolve) => setTimeout(resolve, 2))
         reads.running -= 1
-        return null
+        return []
       },
     },
   })

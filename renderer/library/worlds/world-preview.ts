@@ -1,6 +1,6 @@
 import { visibleStoredImageUrl } from '#schema/canvas/visible-images'
 import type { AssetAttachmentRecord, WorldBundle } from '#schema/records/world'
-import { type CollectionCoverMedia, selectCollectionCoverMedia } from '../collections/cover-media'
+import { type CollectionCoverMedia, selectCollectionCoverMedia } from '#schema/canvas/cover-media'
 
 /** What a world's card shows of it. */
 export interface WorldPreviewSummary {

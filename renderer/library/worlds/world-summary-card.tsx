@@ -4,7 +4,7 @@ import { ViewfinderCorners } from '../../foundation/controls'
 import { CutText, type EntityAction, EntityMoreMenu, LibraryEntityCard } from '../../foundation/page-chrome'
 import { useI18n } from '../../foundation/texts/i18n'
 import { CollectionCoverMosaic, EmptyCover } from '../collections/collection-cover-mosaic'
-import type { CollectionCoverMedia } from '../collections/cover-media'
+import type { CollectionCoverMedia } from '#schema/canvas/cover-media'
 import { type LibraryEntityNaming, LibraryEntityTitle } from '../collections/library-entity-title'
 import type { WorldPreviewSummary } from './world-preview'
 

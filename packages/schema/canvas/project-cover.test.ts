@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest'
-import { sortLibraryEntities } from './library-sort'
-import { getProjectPreviewImages } from './project-preview-images'
+import { getProjectPreviewImages } from './project-cover'
 
 const node = (type: string, data: object, more: object = {}) => ({ type, data, ...more })
 const image = (hash: string, completedAt?: string) => node('image-generation', { imageBlobHash: hash, completedAt })
@@ -23,12 +22,4 @@ test('a video brings its poster only when that was taken from it', () => {
 test('a world asset counts from the time when its picture was made', () => {
   const asset = node('world-asset', { previewBlobHash: 'lin', imageGeneration: { completedAt: '2024-06' } }, { updatedAt: '2020' })
   expect(shown(image('a', '2024-05'), asset)).toEqual(['lin', 'a'])
-})
-
-test('of two projects made at the same time, the one changed later comes first', () => {
-  const project = (id: string, createdAt: string, updatedAt: string) => ({ id, createdAt, updatedAt })
-  const projects = [project('a', '2024-01', '2024-01'), project('b', '2024-01', '2024-03'), project('c', '2024-02', '2024-02')]
-  const order = (field: 'createdAt' | 'updatedAt') => sortLibraryEntities(projects, field).map(({ id }) => id)
-  expect(order('createdAt')).toEqual(['c', 'b', 'a'])
-  expect(order('updatedAt')).toEqual(['b', 'c', 'a'])
 })

@@ -1,7 +1,7 @@
-import { createTovanAssetUrl } from '#schema/blob-hash'
-import { imageAddress, resolveVisibleWorldAssetImageSource, visibleImageGenerationUrl } from '#schema/canvas/visible-images'
-import { isRecord, type JsonRecord, toList, toRecord } from '#schema/record-reading'
-import { type CollectionCoverMedia, selectCollectionCoverMedia } from '../../library/collections/cover-media'
+import { createTovanAssetUrl } from '../blob-hash'
+import { isRecord, type JsonRecord, toList, toRecord } from '../record-reading'
+import { type CollectionCoverMedia, selectCollectionCoverMedia } from './cover-media'
+import { imageAddress, resolveVisibleWorldAssetImageSource, visibleImageGenerationUrl } from './visible-images'
 
 /** The newest images and videos on a project's canvas. What can't be read gives none. */
 export function getProjectPreviewImages(document: unknown, limit?: number): CollectionCoverMedia[] {
