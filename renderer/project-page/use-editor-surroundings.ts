@@ -4,6 +4,7 @@ import type { LocalProject } from '#schema/records/project'
 import { resolveWorldAssetCanonicalData } from '#schema/canvas/world-assets/canonical-data'
 import { useI18n } from '../foundation/texts/i18n'
 import { useGenerationSettingsQuery } from '../generation-controls'
+import { useProjectShowAspectRatio } from '../library/projects/show-aspect-ratio'
 import { useUpsertWorldAssetGenerationStateMutation } from '../library/worlds/world-asset-mutations'
 import { resolveWorldAssetWindows } from '../library/worlds/world-asset-windows'
 import { useDraftAssetsQuery, useWorldAssetGenerationStatesQuery, useWorldQuery } from '../library/worlds/world-queries'
@@ -22,15 +23,17 @@ export function useEditorSurroundings(project: LocalProject) {
   const { data: projectDraftAssets = NOTHING } = useDraftAssetsQuery({ projectId: project.id })
   const { mutate: upsertWorldAssetGenerationState } = useUpsertWorldAssetGenerationStateMutation(activeWorldId)
   const generationModeDefault = defaultGenerationMode(useGenerationSettingsQuery().data)
+  const defaultVideoAspectRatioId = useProjectShowAspectRatio(project.id, activeWorldId)
 
   const modules = useMemo(() => {
     const moduleDefinitions = createModuleDefinitions(t, {
       activeWorldId,
       defaultGenerationMode: generationModeDefault,
+      ...(defaultVideoAspectRatioId && { defaultVideoAspectRatioId }),
       cards: cardsOf(FEATURES),
     })
     return { moduleDefinitions, moduleDefinitionMap: new Map(moduleDefinitions.map((definition) => [definition.type, definition])) }
-  }, [t, activeWorldId, generationModeDefault])
+  }, [t, activeWorldId, generationModeDefault, defaultVideoAspectRatioId])
   const surroundings = useMemo<EditorSurroundings>(
     () => ({
       project,

@@ -6,7 +6,7 @@ import {
   VIDEO_PROVIDERS,
   type VideoGenerationRequest,
 } from '#schema/generation/media-requests'
-import { IMAGE_RESOLUTION_IDS, VIDEO_RESOLUTION_IDS } from '#schema/generation/resolutions'
+import { IMAGE_RESOLUTION_IDS, isVideoResolution } from '#schema/generation/resolutions'
 import { isVideoModelId } from '#schema/generation/video-models'
 import { parseVideoOperation } from '#schema/generation/video-operation'
 import { GENERATED_SCRIPT_SHOT_GENERATION_MODES } from '#schema/production/director-plan'
@@ -51,7 +51,7 @@ export function generateVideoInput(value: unknown): VideoGenerationRequest {
     providerPromptOverride: optionalText(input.providerPromptOverride, 'Provider prompt override'),
     model: optional(input.model, videoModel),
     cloudModelId: optionalText(input.cloudModelId, 'Cloud video model id'),
-    resolution: optionalChoice(VIDEO_RESOLUTION_IDS, input.resolution, 'Video resolution'),
+    resolution: optional(input.resolution, videoResolution),
     cloudResolution: optionalText(input.cloudResolution, 'Cloud video resolution'),
     frameGenerationMode: optionalChoice(GENERATED_SCRIPT_SHOT_GENERATION_MODES, input.frameGenerationMode, 'Frame generation mode'),
     videoOperation: parseVideoOperation(input.videoOperation),
@@ -74,6 +74,11 @@ export function generateVideoInput(value: unknown): VideoGenerationRequest {
 
 function videoModel(value: unknown): string {
   if (!isVideoModelId(value)) throw new Error('Video model must be a model id.')
+  return value
+}
+
+function videoResolution(value: unknown): string {
+  if (!isVideoResolution(value)) throw new Error('Video resolution must be like 720p or 4K.')
   return value
 }
 

@@ -9,7 +9,7 @@ import type { JsonRecord } from '../record-reading'
 import type { TextLanguage } from '../text-language'
 import type { ImageAspectRatioId } from './media-aspect-ratios'
 import { defaultProviderRouting, type ProviderRouting, ROUTABLE_PROVIDERS } from './own-key-providers'
-import type { ImageResolutionId, VideoResolutionId } from './resolutions'
+import type { ImageResolutionId } from './resolutions'
 import type { VideoOperation } from './video-operation'
 
 /** Paid with the account's credits, or with the user's own provider keys. */
@@ -109,7 +109,7 @@ export interface VideoGenerationRequest extends MediaGenerationRequest {
   providerPromptOverride?: string
   /** The model of the user's own provider. */
   model?: string
-  resolution?: VideoResolutionId
+  resolution?: string
   cloudResolution?: string
   aspectRatio?: VideoAspectRatioId
   /** "multi_reference" when absent. */

@@ -2,6 +2,7 @@ import type { VideoGenerationData } from '#schema/canvas/node-data'
 import { normalizeVideoVoiceSelection } from '#schema/canvas/video-voice-selection'
 import { resolveMediaGenerationMode } from '#schema/generation/generation-mode'
 import { DEFAULT_VIDEO_ASPECT_RATIO_ID } from '#schema/generation/media-aspect-ratios'
+import { isVideoResolution } from '#schema/generation/resolutions'
 import { DEFAULT_KIE_VIDEO_DURATION_SECONDS, normalizeVideoModelForProvider } from '#schema/generation/video-models'
 import type { VideoGenerationParameters } from '#schema/generation/video-parameters'
 import type { GeneratedScriptShot } from '#schema/production/generated-script'
@@ -12,9 +13,8 @@ import { resolveScriptGenerationSelection } from '#interface-rules/script-prompt
 import { resolveScriptVideoDurationSettings } from '#interface-rules/script-videos/index'
 import { createDefaultVideoGenerationParameters } from '../../generation-controls'
 import type { LocalStore } from '../../library/local-store'
+import { readProjectShowAspectRatio } from '../../library/projects/show-aspect-ratio'
 import type { ShotVideoSource } from './shot-video-source'
-
-const RESOLUTION = /^(?:[1-9][0-9]{2,3}p|[1248]K)$/
 
 /** That of the script's first video, or else the format of the script's show, or of the project's only one. */
 export async function readBatchAspectRatio(
@@ -28,8 +28,8 @@ export async function readBatchAspectRatio(
     const { episodeId } = scriptWindow.data
     const showId = episodeId && (await store.getEpisode(episodeId))?.episode.showId
     const own = showId ? await store.getShow(showId) : null
-    const [show, another] = own ? [own] : await store.listShows({ projectId, ...(worldId && { worldId }) })
-    if (show && !another) return readShowVideoAspectRatio(show.format)
+    const aspectRatioId = own ? readShowVideoAspectRatio(own.format) : await readProjectShowAspectRatio(store, projectId, worldId)
+    if (aspectRatioId) return aspectRatioId
   } catch (error) {
     console.error('Failed to resolve the script video aspect ratio', error)
   }
@@ -43,13 +43,13 @@ export function createBatchParameters(
   template: VideoGenerationData = {},
   { aspectRatioId, provider, model }: { aspectRatioId: VideoAspectRatioId; provider: string; model: string | undefined },
 ): VideoGenerationParameters {
-  const { autoModel, cloudModelId, cloudResolution, generateAudio, videoResolution = '' } = template
+  const { autoModel, cloudModelId, cloudResolution, generateAudio, videoResolution } = template
   const longest = Math.max(DEFAULT_KIE_VIDEO_DURATION_SECONDS, ...shots.map(({ durationSeconds }) => durationSeconds))
   return createDefaultVideoGenerationParameters({
     ...{ autoModel, cloudModelId, cloudResolution, generateAudio, aspectRatioId },
     generationMode: resolveMediaGenerationMode(template, resolveScriptGenerationSelection(scriptWindow.data, defaultMode).generationMode),
     videoModel: normalizeVideoModelForProvider(provider, template.videoModel ?? model),
-    videoResolution: RESOLUTION.test(videoResolution) ? videoResolution : undefined,
+    videoResolution: isVideoResolution(videoResolution) ? videoResolution : undefined,
     videoDurationSeconds: template.videoDurationSeconds ?? DEFAULT_KIE_VIDEO_DURATION_SECONDS,
     cloudDurationSeconds: resolveScriptVideoDurationSettings(undefined, 'cloud', longest).cloudDurationSeconds,
     voiceMode: normalizeVideoVoiceSelection(template).voiceMode,

@@ -2,7 +2,7 @@ import type { CloudVideoModel } from '../../generation/cloud-account'
 import { resolveCloudVideoModel, resolveCloudVideoResolution, selectableCloudVideoModels } from '../../generation/cloud-video-options'
 import { toClosestVideoAspectRatioId } from '../../generation/media-aspect-ratios'
 import type { GenerationMode } from '../../generation/media-requests'
-import { VIDEO_RESOLUTION_IDS } from '../../generation/resolutions'
+import { isVideoResolution } from '../../generation/resolutions'
 import { cloudVideoSuperEnhancementCredits, cloudVideoSuperTarget } from '../../generation/super-resolution'
 import {
   DEFAULT_KIE_VIDEO_DURATION_SECONDS,
@@ -69,7 +69,7 @@ export function planVideoRun(run: VideoRun, surroundings: VideoPlanSurroundings)
   return {
     ...{ run, data, mode, inCloud, locale, model, requestedSeconds, durationSeconds, generateAudio, contract },
     ...{ cloudModel, cloudResolution, superTarget, enhancementCredits },
-    resolution: isOneOf(VIDEO_RESOLUTION_IDS, resolution) ? resolution : DEFAULT_KIE_VIDEO_RESOLUTION,
+    resolution: isVideoResolution(resolution) ? resolution : DEFAULT_KIE_VIDEO_RESOLUTION,
     cloudModelId: cloudModel?.id ?? requestedCloudModelId,
     baseCredits: quote === undefined ? undefined : Math.max(0, quote - enhancementCredits),
     voiceMode: isOneOf(['voice_reference', 'model_native'] as const, generationVoiceMode)

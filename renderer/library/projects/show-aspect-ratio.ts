@@ -1,0 +1,25 @@
+import { useQuery } from '@tanstack/react-query'
+import type { VideoAspectRatioId } from '#schema/production/shots/shot-generation-contract'
+import { readShowVideoAspectRatio } from '#schema/production/show-format'
+import { type LocalStore, localStore } from '../local-store'
+
+/** The format of the show that a project makes in its world. Null while that isn't settled. */
+export async function readProjectShowAspectRatio(
+  store: Pick<LocalStore, 'listShows'>,
+  projectId: string,
+  worldId: string | null,
+): Promise<VideoAspectRatioId | null> {
+  const [show, another] = await store.listShows({ projectId, ...(worldId && { worldId }) })
+  return show && !another ? readShowVideoAspectRatio(show.format) : null
+}
+
+export function useProjectShowAspectRatio(projectId: string, worldId: string | null): VideoAspectRatioId | undefined {
+  const { data } = useQuery({
+    queryKey: ['local-store', 'production', 'show-aspect-ratio', projectId, worldId],
+    async queryFn() {
+      const store = localStore()
+      return store ? readProjectShowAspectRatio(store, projectId, worldId) : null
+    },
+  })
+  return data ?? undefined
+}
