@@ -36,8 +36,12 @@ async function atomicWriteBytes(filePath: string, bytes: Uint8Array): Promise<st
   return sha256Hex(bytes)
 }
 
-/** For a writer that knows the content to be new. The check runs before each attempt to put it in place. */
-export async function replaceFile(filePath: string, content: string | Uint8Array, check?: () => Promise<void>): Promise<void> {
+/** For a writer that knows the content to be new, and may give it in pieces. The check runs before each attempt to put it in place. */
+export async function replaceFile(
+  filePath: string,
+  content: string | Uint8Array | Iterable<string>,
+  check?: () => Promise<void>,
+): Promise<void> {
   const temporary = temporaryPathFor(filePath)
   try {
     await writeFile(temporary, content, { flag: 'wx' })

@@ -7,6 +7,7 @@ import { hashFile } from '../../store/blobs/blob-files'
 import { workspaceFailure } from '../../store/folders/workspace-failure'
 import { accessibleScopes, atomicWriteJson, readWorkspaceMarker, type WorkspaceScope } from '../formats'
 import { assertSafeWorkspacePath, isInside, pathExists } from '../paths'
+import { writeRecoveryRecord } from './recovery-record'
 
 export const databaseCopyName = 'client.sqlite3'
 export const recoveryRecordName = 'client-records.json'
@@ -31,7 +32,7 @@ export async function backUpRecoveryRecord(
   await store.workspaces.backupWorkspaceDatabase(join(path, databaseCopyName))
   const marker = rootPath === null ? undefined : await readWorkspaceMarker(rootPath)
   const accessible = new Set(store.blobs.listAccessibleAssetBlobHashes())
-  await atomicWriteJson(join(path, recoveryRecordName), {
+  await writeRecoveryRecord(join(path, recoveryRecordName), {
     format: 'tovan-workspace-recovery',
     version: 1,
     ownerId: store.getAccessContext().userId,
@@ -56,19 +57,20 @@ export function mappedWorkspaceIds(store: LocalStore): Set<string> {
   return new Set(store.listWorkspaces().flatMap(({ id, kind }) => (kind === 'team' ? [] : id)))
 }
 
+/** One after the other, as they are written. */
 function readMappedEntities(store: LocalStore) {
   const mapped = mappedWorkspaceIds(store)
   const isMapped = ({ workspaceId }: { workspaceId: string }) => mapped.has(workspaceId)
-  return {
-    projects: store.projects
-      .listProjects()
-      .filter(isMapped)
-      .map((project) => ({ project, document: readDocument(store, project.id) })),
-    worlds: store.worlds
-      .listWorlds()
-      .filter(isMapped)
-      .map(({ id }) => ({ bundle: store.worlds.getWorld(id), bindings: store.worldArchive.getWorldProjectBindings(id) })),
+  function* projects() {
+    for (const project of store.projects.listProjects().filter(isMapped)) yield { project, document: readDocument(store, project.id) }
   }
+  function* worlds() {
+    for (const { id } of store.worlds.listWorlds().filter(isMapped)) {
+      const bundle = store.worlds.getWorld(id)
+      if (bundle) yield { bundle, bindings: store.worldArchive.getWorldProjectBindings(id) }
+    }
+  }
+  return { projects: projects(), worlds: worlds() }
 }
 
 /** A canvas that can't be read is in the copy of the database as it is, and must not keep every folder from being mounted. */

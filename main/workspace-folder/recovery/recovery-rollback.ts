@@ -9,15 +9,22 @@ import type { LocalStore } from '../../store'
 import type { WorldProjectBinding } from '../../db'
 import { workspaceFailure } from '../../store/folders/workspace-failure'
 import { isBindingList } from '../../store/worlds/world-archive'
-import { hasFormat, hasTexts, parseWorkspaceSnapshot, readJson, readWorkspaceMarker } from '../formats'
+import { hasFormat, hasTexts, parseWorkspaceSnapshot, readWorkspaceMarker } from '../formats'
 import { assertSafeWorkspacePath, isInside } from '../paths'
 import { findLiveEntity } from '../recycle-bin'
 import { putFilesystemVersionBack } from './filesystem-version'
 import { databaseCopyName, mappedWorkspaceIds, recoveryRecordName } from './recovery-backup'
+import { readRecoveryRecord } from './recovery-record'
 
 export interface RecordedProject {
   project: LocalProject
   document: JsonRecord | null
+}
+
+/** All canvases together may be larger than the memory. */
+interface ProjectToRestore {
+  project: LocalProject
+  readDocument: () => JsonRecord | null
 }
 
 interface RecordedWorld {
@@ -30,7 +37,7 @@ export async function restoreRecoveryClientRecords(store: LocalStore, rootPath: 
   const directory = store.workspaces.getWorkspaceRecoveryDirectory()
   if (!isInside(directory, path)) throw workspaceFailure('WORKSPACE_RECOVERY_RECORD_INVALID', 'Invalid recovery record path.')
   for (const name of [recoveryRecordName, databaseCopyName]) await assertSafeWorkspacePath(directory, join(path, name))
-  const record = await readJson(join(path, recoveryRecordName))
+  const { record, readEntry } = await readRecoveryRecord(join(path, recoveryRecordName))
   const state = toRecord(store.workspaces.getWorkspaceRecoveryState())
   const names = (written: unknown, expected: string) => typeof written === 'string' && resolve(written) === resolve(expected)
   const isOurs =
@@ -42,7 +49,7 @@ export async function restoreRecoveryClientRecords(store: LocalStore, rootPath: 
   if (!isOurs) throw workspaceFailure('WORKSPACE_RECOVERY_RECORD_INVALID', 'Recovery record ownership is invalid.')
   const baseline = parseWorkspaceSnapshot(state.baseline)
   requireRootIdentity(record, baseline?.workspaceId, (await readWorkspaceMarker(rootPath))?.workspaceId)
-  const { projects, worlds } = readRecordedEntities(store, record)
+  const { projects, worlds } = readRecordedEntities(store, record, readEntry)
 
   const entities = [
     ...projects.map(({ project }): CheckpointEntity => ({ workspaceId: project.workspaceId, entityType: 'project', entityId: project.id })),
@@ -79,10 +86,15 @@ function requireRootIdentity(record: JsonRecord, baselineId: string | undefined,
     throw workspaceFailure('WORKSPACE_RECOVERY_RECORD_INVALID', 'Recovery record root identity changed; original records were retained.')
 }
 
-function readRecordedEntities(store: LocalStore, record: JsonRecord): { projects: RecordedProject[]; worlds: RecordedWorld[] } {
+function readRecordedEntities(store: LocalStore, record: JsonRecord, readEntry: (entry: unknown) => unknown) {
   const allowed = mappedWorkspaceIds(store)
-  const projects = toList(record.projects).flatMap((entry) => readRecordedProject(entry, allowed) ?? [])
-  const worlds = toList(record.worlds).flatMap((entry) => {
+  const projects = toList(record.projects).flatMap((entry): ProjectToRestore[] => {
+    const read = () => readRecordedProject(readEntry(entry), allowed)
+    const project = read()?.project
+    return project ? [{ project, readDocument: () => read()?.document ?? null }] : []
+  })
+  const worlds = toList(record.worlds).flatMap((line): RecordedWorld[] => {
+    const entry = readEntry(line)
     const bundle = isRecord(entry) && readWorldBundle(entry.bundle)
     return bundle && allowed.has(bundle.world.workspaceId) && isBindingList(entry.bindings) ? [{ bundle, bindings: entry.bindings }] : []
   })
@@ -105,12 +117,13 @@ function readRecordedEntities(store: LocalStore, record: JsonRecord): { projects
   return { projects, worlds }
 }
 
-function writeRecords(store: LocalStore, projects: readonly RecordedProject[], worlds: readonly RecordedWorld[]): void {
+function writeRecords(store: LocalStore, projects: readonly ProjectToRestore[], worlds: readonly RecordedWorld[]): void {
   for (const { bundle } of worlds) {
     if (!findLiveEntity(store, 'world', bundle.world.id)) store.worldArchive.restoreArchivedWorldFromRecycleBin(bundle)
     store.worlds.replaceWorldBundle(bundle)
   }
-  for (const { project, document } of projects) {
+  for (const { project, readDocument } of projects) {
+    const document = readDocument()
     if (!findLiveEntity(store, 'project', project.id)) {
       store.projects.restoreProjectFromRecycleBin(project, document)
       continue
