@@ -28,6 +28,8 @@ export interface EpisodeLayout {
   videoData(shot: PlannedShot, stored: JsonRecord): JsonRecord
 }
 
+/** Also as earlier versions named them. */
+const CLIP_TITLE = /^(?:(?:Clip|片段|クリップ) \d+|Shot \d+(?: 视频)?)$/
 const COLUMN_GAP = 2 * NODE_GAP
 /** From left to right. */
 const COLUMN_SIZES = new Map<CanvasNodeType, { width: number; height: number }>([
@@ -83,7 +85,7 @@ export function buildEpisodeWindows(contents: EpisodeContents, layout: EpisodeLa
     ),
     ...shots.map((planned, row) => {
       const { shot, videoWindowId: id } = planned
-      const shotTitle = titleOf(id, /^Shot \d+(?: 视频)?$/, `Shot ${shot.index}${wording.video}`)
+      const shotTitle = titleOf(id, CLIP_TITLE, `${wording.clip} ${shot.index}`)
       return node(id, 'video-generation', row, 100 + shot.index, shotTitle, layout.videoData(planned, dataOf(id)))
     }),
     node(

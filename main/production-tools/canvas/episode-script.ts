@@ -36,8 +36,8 @@ export interface EpisodeContents {
 }
 
 export const EPISODE_WORDING = {
-  zh: { story: '故事', outline: '故事梗概', dialogue: '对白：', video: ' 视频', composition: '剪辑' },
-  en: { story: 'Story', outline: 'Story outline', dialogue: 'Dialogue: ', video: '', composition: 'Composition' },
+  zh: { story: '故事', outline: '故事梗概', dialogue: '对白：', clip: '片段', composition: '剪辑' },
+  en: { story: 'Story', outline: 'Story outline', dialogue: 'Dialogue: ', clip: 'Clip', composition: 'Composition' },
 }
 
 /** That of the film, since its agent can't tell which one the interface speaks. */

@@ -142,14 +142,14 @@ test("a shot's node follows its show, but what the user has set on it stays thro
   const show = store.production.createShow({ projectId, worldId, title: 'Gulls', format: { videoAspectRatio: '9:16' } })
   store.db.prepare('UPDATE episodes SET show_id = ?').run(show.id)
   await call('update_shot', { shotId: shotIds[1], durationSeconds: 6 })
-  expect(node(id)).toMatchObject({ title: 'Shot 2', data: { aspectRatioId: '9:16', videoDurationSeconds: 6 } })
+  expect(node(id)).toMatchObject({ title: 'Clip 2', data: { aspectRatioId: '9:16', videoDurationSeconds: 6 } })
 
   const data = {
     ...{ aspectRatioId: '1:1', videoModel: 'bytedance/seedance-2', videoResolution: '1080p', generateAudio: false },
     ...{ videoDurationSeconds: 9, videoDurationSource: 'manual' },
   }
   // So does the interface name it in English.
-  const title = 'Shot 2'
+  const title = 'Clip 2'
   const edits: Record<string, object> = { [id]: { title, data: { ...node(id).data, ...data } }, [ids.script]: { title: 'First draft' } }
   const windows = canvas().windows.map((window) => ({ ...window, ...edits[window.id] }))
   store.canvas.saveCanvasDocument(projectId, { ...canvas(), windows })

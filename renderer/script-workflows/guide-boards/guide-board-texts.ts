@@ -18,7 +18,7 @@ export const guideBoardTexts = {
           zh: '生成一张分格草图，供此视频参照动作与运镜',
           ja: 'この動画が従う絵コンテのシートを生成します',
         },
-        nodeTitle: { en: 'Shot {shot} guide', zh: '镜{shot} 分镜导板', ja: 'ショット{shot} ガイド' },
+        nodeTitle: { en: 'Clip {shot} guide', zh: '片段 {shot} 分镜导板', ja: 'クリップ {shot} ガイド' },
         assetDescription: {
           en: 'The action, camera and staging of one shot, panel by panel.',
           zh: '逐格呈现单个镜头的动作、运镜与调度。',

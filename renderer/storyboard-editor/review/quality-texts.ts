@@ -10,7 +10,7 @@ export const qualityTexts = {
     scriptDialog: {
       overview: {
         unknownScene: { en: 'Unnamed place', zh: '未命名场景', ja: '場所未設定' },
-        sceneCount: { en: 'Scenes: {count}', zh: '{count} 场', ja: '{count} シーン' },
+        sceneCount: { en: 'Clips: {count}', zh: '{count} 个片段', ja: '{count} クリップ' },
         shotCount: { en: 'Shots: {count}', zh: '{count} 个镜头', ja: '{count} ショット' },
         blockerCount: { en: 'Errors: {count}', zh: '{count} 个错误', ja: 'エラー {count}' },
         reviewCount: { en: 'To review: {count}', zh: '{count} 项待审核', ja: '要確認 {count}' },
@@ -25,7 +25,7 @@ export const qualityTexts = {
         nextReview: { en: 'Next to review', zh: '下一个待审核', ja: '次の要確認へ' },
         scrollLeft: { en: 'Scroll left', zh: '向左滚动', ja: '左へスクロール' },
         scrollRight: { en: 'Scroll right', zh: '向右滚动', ja: '右へスクロール' },
-        sceneLabel: { en: 'Scene {scene}', zh: '第 {scene} 场', ja: 'シーン {scene}' },
+        sceneLabel: { en: 'Clip {scene}', zh: '片段 {scene}', ja: 'クリップ {scene}' },
         sceneRange: {
           en: 'Shots {from}–{to} · {duration}s',
           zh: '镜头 {from}–{to} · {duration}s',

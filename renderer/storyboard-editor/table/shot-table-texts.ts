@@ -87,7 +87,7 @@ export const shotTableTexts = {
           zh: '通读每条提示词及其检查结果',
           ja: '各プロンプトの全文とチェック結果を読む',
         },
-        promptReviewUnitTitle: { en: 'Scene {order} · {scene}', zh: '第 {order} 场 · {scene}', ja: 'シーン {order} · {scene}' },
+        promptReviewUnitTitle: { en: 'Clip {order} · {scene}', zh: '片段 {order} · {scene}', ja: 'クリップ {order} · {scene}' },
         promptReviewUnitMeta: {
           en: 'Shots {from}–{to} · {duration}s',
           zh: '镜头 {from}–{to} · {duration}s',
