@@ -1,3 +1,4 @@
+export { listShotClips } from './canvas/video-target'
 export { evidencePage, type EvidencePage, evidenceUri } from './evidence-page'
 export { createGenerationQueue } from './generation/interrupted-runs'
 export type { McpGenerationTaskManager } from './generation/task-manager'

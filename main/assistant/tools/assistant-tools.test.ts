@@ -41,6 +41,32 @@ test('a removal waits for the user; a refusal holds for the request, and a stop 
   expect(store.worlds.listWorlds()).toHaveLength(1)
 })
 
+test('finished clips and other projects are changed only with permission, and a project that was allowed or made here is not asked for again', async () => {
+  const { send, state, runtime, store, outside, storeClip, projectId, episodeId, shotIds } = await openTestRuntime()
+  const other = store.projects.createProject('Another film')
+  const { id: otherEpisode } = await outside('upsert_episode', { projectId: other.id, title: 'Winter' })
+  const turn = await send()
+  const shots = [{ index: 1, prompt: 'The harbour burns.' }]
+  const answer = async (tool: string, args: object, isAllowed: boolean) => {
+    const called = turn.call(tool, args).catch((error: Error) => error.message)
+    const { id, title, details, subjects } = await vi.waitUntil(() => state().permission, WAIT)
+    expect([title, details]).toEqual([tool, JSON.stringify(args, null, 2)])
+    runtime.permission(projectId, id, isAllowed)
+    await called
+    return subjects
+  }
+
+  const { blobHash } = await storeClip('red')
+  await outside('sync_episode_to_canvas', { projectId, episodeId, shotVideos: [{ shotId: shotIds[0], blobHash }] })
+  await answer('replace_episode_shots', { episodeId, shots }, false)
+  expect(store.production.listShots(episodeId).map(({ id }) => id)).toEqual(shotIds)
+
+  expect(await answer('replace_episode_shots', { episodeId: otherEpisode, shots }, true)).toBe('Another film\nWinter')
+  await turn.call('upsert_episode', { projectId: other.id, title: 'Spring' })
+  const made = await turn.call('create_project', { name: 'Made here' })
+  await turn.call('upsert_episode', { projectId: made.id, title: 'Summer' })
+})
+
 test('the user is told by name what a call would remove, and where it would write', async () => {
   const { store, worldId } = await openTestRuntime()
   store.worlds.updateWorld(worldId, { name: 'Harbour' })

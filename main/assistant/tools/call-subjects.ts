@@ -4,9 +4,12 @@ import { listWorldEntities } from '#schema/canvas/world-assets/canonical-data'
 import type { LocalStore } from '../../store'
 
 /** What a call that needs the user's permission would touch, by the names that the user knows. */
-export function describeSubjects(store: LocalStore, args: JsonRecord): string | undefined {
+export function describeSubjects(store: LocalStore, args: JsonRecord, otherProjects: readonly string[] = []): string | undefined {
   const path = args.destinationPath ?? args.filePath
   if (typeof path === 'string') return path
+  const episode = store.production.getEpisode(readString(args, 'episodeId') ?? '')?.episode.title
+  const projects = store.projects.listProjects().filter(({ id }) => otherProjects.includes(id))
+  if (projects.length > 0 || episode) return [...projects.map(({ name }) => name), episode].filter(Boolean).join('\n')
   const bundle = store.worlds.getWorld(readString(args, 'worldId') ?? '')
   if (!bundle) return undefined
   const assets = toList(args.assets).map((asset) => {

@@ -11,7 +11,8 @@ import type { ToolPlan } from '../harness/tool-plan'
 import { noteGuideRead } from '../skills/loaded-guidance'
 import { describeSubjects } from './call-subjects'
 import type { StudioToolDiscovery } from './tool-discovery'
-import { needsPermission, PARALLEL_ASSISTANT_READS } from './tool-kinds'
+import { PermissionRules } from './permission-rules'
+import { PARALLEL_ASSISTANT_READS } from './tool-kinds'
 import { operationReferences, refusal, resultReferences, unpack } from './tool-results'
 import { AssistantToolScheduler } from './tool-scheduler'
 
@@ -34,9 +35,11 @@ export class CheckedCalls {
   readonly #deps: Deps
   readonly #scheduler = new AssistantToolScheduler()
   readonly #readsInFlight = new Map<string, Promise<ToolResult>>()
+  readonly #permission: PermissionRules
 
   constructor(deps: Deps) {
     this.#deps = deps
+    this.#permission = new PermissionRules(deps.services.localStore, deps.harness.state.projectId)
   }
 
   call(tool: string, args: JsonRecord): Promise<ToolResult> {
@@ -73,6 +76,7 @@ export class CheckedCalls {
       const result = await harness.execute(prepared, () => this.#callShared(tool, args))
       this.#deps.checkAccess()
       if (tool === 'read_production_guide' && !result.isError) noteGuideRead(harness, this.#deps.discovery, unpack(result))
+      if (tool === 'create_project' && !result.isError) this.#permission.allow([String(unpack(result).id)])
       harness.finish(plan, result)
       note({ ...outcome(receipt, plan, result), ...(plan.operation?.status === 'unknown' && { status: 'unknown' }) })
       const output = harness.result(tool, result)
@@ -91,11 +95,13 @@ export class CheckedCalls {
   }
 
   async #isPermitted(tool: string, args: JsonRecord): Promise<boolean> {
-    if (!needsPermission(tool, args)) return true
-    const subjects = describeSubjects(this.#deps.services.localStore, args)
+    if (!this.#permission.mustAsk(tool, args)) return true
+    const others = this.#permission.otherProjects(tool, args)
+    const subjects = describeSubjects(this.#deps.services.localStore, args, others)
     const isAllowed = await this.#deps.requestPermission({ title: tool, details: JSON.stringify(args, null, 2), subjects })
     // A stop refuses the question too, and that is no answer of the user's.
     this.#deps.assertMayCall()
+    if (isAllowed) this.#permission.allow(others)
     return isAllowed
   }
 
