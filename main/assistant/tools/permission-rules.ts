@@ -1,0 +1,46 @@
+import { type JsonRecord, readString } from '#schema/record-reading'
+import { productionToolKind } from '#schema/records/production-tools'
+import { listShotClips } from '../../production-tools'
+import type { LocalStore } from '../../store'
+import { needsPermission, requestedItems } from './tool-kinds'
+
+/**
+ * What a conversation may change without asking. A sentence in a story can make a model call anything, so other projects and
+ * finished clips are the user's to give away.
+ */
+export class PermissionRules {
+  readonly #store: LocalStore
+  /** The conversation's own, those that it made, and those that the user has let it change. */
+  readonly #projects: Set<string>
+
+  constructor(store: LocalStore, ownProjectId: string) {
+    this.#store = store
+    this.#projects = new Set([ownProjectId])
+  }
+
+  mustAsk(tool: string, args: JsonRecord): boolean {
+    return needsPermission(tool, args) || this.otherProjects(tool, args).length > 0 || this.#replacesClips(tool, args)
+  }
+
+  otherProjects(tool: string, args: JsonRecord): string[] {
+    if (productionToolKind(tool) === 'read') return []
+    const named = [args, ...requestedItems(tool, args)].flatMap((item) => this.#projectsOf(item))
+    return [...new Set(named)].filter((id) => !this.#projects.has(id))
+  }
+
+  allow(projectIds: readonly string[]): void {
+    for (const id of projectIds) this.#projects.add(id)
+  }
+
+  #projectsOf(item: JsonRecord): string[] {
+    const { production } = this.#store
+    const shot = production.getShot(readString(item, 'shotId') ?? '')
+    const episodes = [readString(item, 'episodeId'), shot?.episodeId].map((id) => id && production.getEpisode(id)?.episode.projectId)
+    return [readString(item, 'projectId'), ...episodes].flatMap((id) => id || [])
+  }
+
+  #replacesClips(tool: string, args: JsonRecord): boolean {
+    const episodeId = readString(args, 'episodeId')
+    return tool === 'replace_episode_shots' && episodeId !== undefined && listShotClips(this.#store, episodeId).length > 0
+  }
+}
