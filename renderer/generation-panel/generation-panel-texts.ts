@@ -58,6 +58,17 @@ export const generationPanelTexts = {
         zh: '不会发送。请在提示词中引用，或将其固定。',
         ja: '送信されません。プロンプトで指定するか、固定してください。',
       },
+      missing: {
+        en: 'Missing, and not sent: {items}',
+        zh: '以下内容缺失，不会发送：{items}',
+        ja: '見つからないため送信されません：{items}',
+      },
+      missingKinds: {
+        picture: { en: 'picture of {name}', zh: '{name}的图片', ja: '{name}の画像' },
+        voice: { en: 'voice of {name}', zh: '{name}的音色', ja: '{name}の声' },
+        style: { en: 'the chosen style', zh: '所选风格', ja: '選んだスタイル' },
+        asset: { en: 'an asset that was deleted', zh: '已删除的资产', ja: '削除されたアセット' },
+      },
       silencedHint: {
         en: 'Not sent, because the voices are made by the model. Choose the characters’ own voices to send it.',
         zh: '不会发送，因为音色由模型自动生成。如需发送，请改为使用角色音色。',

@@ -14,6 +14,7 @@ import { ModeControl } from '../mode-control'
 import { PromptField } from '../prompt/prompt-field'
 import { StyleControl } from '../prompt/style-control'
 import { useNodePrompt } from '../prompt/use-node-prompt'
+import { MissingReferencesNote } from '../references/missing-references-note'
 import { NodeReferences } from '../references/node-references'
 import { listStripItems } from '../references/strip-items'
 import { queueRun, runMediaAction } from '../run/queue-run'
@@ -131,6 +132,7 @@ export function ImagePanel({ node }: { node: CanvasNode<'image-generation'> }) {
       {isBoard && references}
       <RestoredHistoryNote data={data} isModelGone={isRestoredModelGone} />
       {!isBoard && <PromptField prompt={prompt} kind="image" disabled={isRunning} />}
+      {!isRunning && <MissingReferencesNote data={data} />}
     </PanelFrame>
   )
 }

@@ -19,6 +19,7 @@ import { RestoredHistoryNote } from '../frame/restored-history-note'
 import { PromptField } from '../prompt/prompt-field'
 import { StyleControl } from '../prompt/style-control'
 import { useNodePrompt } from '../prompt/use-node-prompt'
+import { MissingReferencesNote } from '../references/missing-references-note'
 import { NodeReferences } from '../references/node-references'
 import { videoReferenceLimits } from '../references/reference-limits'
 import { listStripItems } from '../references/strip-items'
@@ -145,6 +146,7 @@ export function VideoPanel({ node }: { node: CanvasNode<'video-generation'> }) {
       {rehearsal && <DirectorStagePromptConstraint />}
       <OwnPromptNote data={data} />
       <PromptField prompt={prompt} kind="video" disabled={isRunning} />
+      {!isProven && !isRunning && <MissingReferencesNote {...{ data, speakingCharacterIds }} />}
       {isOutdated && (
         <p role="status" className="flex-none text-xs text-fg-warn">
           {t('canvas.nodeCards.videoStatus.stale')}

@@ -1,0 +1,40 @@
+import { normalizeReferencePolicy } from '../../production/reference-policy'
+import { assembleWorldShotReferences, type WorldReferenceKind } from '../../production/shots/shot-reference-assembly'
+import type { JsonRecord } from '../../record-reading'
+import type { WorldBundle } from '../../records/world'
+import { toShotReferenceInput } from './world-references'
+
+export interface MissingReference {
+  kind: 'picture' | 'voice' | 'style' | 'asset'
+  /** Of the character, scene or prop, as far as its world still has it. */
+  name: string
+}
+
+/** What a node is to be made with, and of which its world has nothing to send. */
+export function listMissingWorldReferences(data: JsonRecord, world: WorldBundle, speakingCharacterIds: string[] = []): MissingReference[] {
+  const policy = normalizeReferencePolicy(data.referencePolicy)
+  const { references, styleProfileId } = assembleWorldShotReferences(
+    world,
+    toShotReferenceInput(world.world.id, 'missing-references', policy, speakingCharacterIds),
+  )
+  const entities = new Map([...world.characters, ...world.scenes, ...world.props].map(({ id, name }) => [id, name]))
+  const findMissing = (ids: Iterable<string>, sent: WorldReferenceKind, kind: MissingReference['kind']) =>
+    [...new Set(ids)].flatMap((id): MissingReference[] => {
+      if (references.some(({ entityId, kind: found }) => entityId === id && found === sent)) return []
+      const name = entities.get(id)
+      return [name === undefined ? { kind: 'asset', name: '' } : { kind, name }]
+    })
+  const idsOf = (refs: readonly { id: string }[]) => refs.map(({ id }) => id)
+  const lacksStyle = policy.styleProfileId && !policy.styleOverride && policy.styleProfileId !== styleProfileId
+  return [
+    ...findMissing([...speakingCharacterIds, ...idsOf(policy.characterRefs)], 'character_sheet', 'picture'),
+    ...findMissing(
+      speakingCharacterIds.filter((id) => entities.has(id)),
+      'voice_profile',
+      'voice',
+    ),
+    ...findMissing(policy.sceneRef ? [policy.sceneRef.id] : [], 'scene_ref', 'picture'),
+    ...findMissing(idsOf(policy.propRefs), 'prop_ref', 'picture'),
+    ...(lacksStyle ? [{ kind: 'style', name: '' } as const] : []),
+  ]
+}
