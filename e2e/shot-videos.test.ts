@@ -39,7 +39,7 @@ test('each asset and each shot is paid for once at the price that was shown, thr
 
   cloud.tasks.runningPolls = Infinity
   await dialogButton(studio.page, 'Generate videos').click()
-  await studio.page.getByRole('checkbox', { name: `Deselect shot ${count}` }).click()
+  await studio.page.getByRole('checkbox', { name: `Deselect clip ${count}` }).click()
   const firstPrice = await confirmBatch(studio.page, count - 1)
   await expect.poll(spent, WAITING).toBeGreaterThan(0)
   await button(studio.page, 'Undo').click()
@@ -56,7 +56,7 @@ test('each asset and each shot is paid for once at the price that was shown, thr
 
   await page.locator('.script-card').click({ position: { x: 20, y: 20 } })
   await button(page, 'Generate videos').click()
-  const secondPrice = await confirmBatch(page, count)
+  const secondPrice = await confirmBatch(page, 1)
   await expect.poll(() => readStatuses(page), WAITING).toEqual(Array(count).fill('complete'))
   await button(page, 'Undo').click()
   await expect.poll(() => readStatuses(page)).toHaveLength(count - 1)

@@ -16,7 +16,7 @@ import { normalizeVideoDurationSecondsForModel, VOLCENGINE_SEEDANCE_25_MODEL } f
 import type { VideoGenerationParameters } from '#schema/generation/video-parameters'
 import type { GeneratedScriptShot } from '#schema/production/generated-script'
 import { createScriptBatchAutoRoutingInput, type VideoRoutingUnit } from './auto-routing-units'
-import { estimateScriptVideoCredits } from './credit-estimate'
+import { estimateScriptVideoCredits, isShotVideoDue } from './credit-estimate'
 import type { ScriptVideoOptions } from './shot-video-batch'
 import { resolveScriptVideoDurationSettings } from './video-settings'
 
@@ -50,17 +50,21 @@ type Account = Pick<CloudGenerationAccount, 'videoModels' | 'balanceCredits'> | 
 /** What the user sees of a pending batch, and in `options` the very same as an order. */
 export function describeScriptVideoOffer(pending: PendingScriptVideoCreation, account: Account, defaultCloudModelId?: string | null) {
   const { action, existingBySourceShotId, videoCreditInputsByShotId, autoRoutingUnits: units } = pending
-  const shots = pending.shots.filter(({ id }) => pending.selectedShotIds.includes(id))
   const { parameters, cloudModel } = fitToAccount(pending.parameters, account, defaultCloudModelId)
   const keepsFinishedVideos = !pending.hasChosenParameters
+  const autoGenerate = action === 'generate'
+  const conditions = { canvas: pending.canvas, generationSettings: parameters, keepsFinishedVideos }
+  const finishedShotIds = pending.shots.flatMap((shot) => {
+    const node = existingBySourceShotId.get(shot.id)
+    return autoGenerate && node?.data.status === 'complete' && !isShotVideoDue(node, conditions) ? shot.id : []
+  })
+  const shots = pending.shots.filter(({ id }) => pending.selectedShotIds.includes(id) && !finishedShotIds.includes(id))
+  const chosenShotIds = shots.map(({ id }) => id)
   const credits = estimateScriptVideoCredits({
-    ...{ shots, existingBySourceShotId, videoCreditInputsByShotId, canvas: pending.canvas },
+    ...{ ...conditions, shots, existingBySourceShotId, videoCreditInputsByShotId },
     cloudAccount: account,
-    generationSettings: parameters,
-    keepsFinishedVideos,
     fallbackGenerationMode: parameters.generationMode,
   })
-  const autoGenerate = action === 'generate'
   const hasInsufficientCredits = autoGenerate && credits.balance !== null && (credits.estimated ?? 0) > Math.max(0, credits.balance)
   const overCapShotIds = pending.shots.filter((shot) => isOverCap(pending, shot)).map(({ id }) => id)
   const seedance25Available = pending.localVideoProvider === 'volcengine'
@@ -74,7 +78,9 @@ export function describeScriptVideoOffer(pending: PendingScriptVideoCreation, ac
   const options: ScriptVideoOptions = {
     autoGenerate,
     aspectRatioId: parameters.aspectRatioId,
-    sourceShotIds: shots.map(({ id }) => id),
+    // A finished clip takes in what has changed in its shot. When that puts it out of date, the next batch offers it.
+    sourceShotIds: pending.shots.filter((shot) => shots.includes(shot) || finishedShotIds.includes(shot.id)).map(({ id }) => id),
+    ...(autoGenerate && { queuedShotIds: chosenShotIds }),
     videoModelOverrides: Object.fromEntries(switchesOverCap ? overCapShotIds.map((id) => [id, VOLCENGINE_SEEDANCE_25_MODEL]) : []),
     ensureComposition: true,
     generationSettings: parameters,
@@ -84,6 +90,9 @@ export function describeScriptVideoOffer(pending: PendingScriptVideoCreation, ac
   return {
     ...{ parameters, cloudModel, credits, hasInsufficientCredits, autoRoutingInput, options },
     ...{ overCapShotIds, seedance25Available, switchesOverCap },
+    /** They would not be made again as things stand, and can't be chosen. */
+    finishedShotIds,
+    chosenShotIds,
     canConfirm: shots.length > 0 && !hasInsufficientCredits && !(autoGenerate && credits.pricingUnavailable),
   }
 }

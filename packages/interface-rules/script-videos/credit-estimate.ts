@@ -39,7 +39,7 @@ interface Batch {
 
 export function estimateScriptVideoCredits(batch: Batch): ScriptVideoCreditEstimate {
   const { existingBySourceShotId: existing, generationSettings: settings, fallbackGenerationMode: fallbackMode } = batch
-  const due = batch.shots.filter(({ id }) => isDue(existing.get(id), batch))
+  const due = batch.shots.filter(({ id }) => isShotVideoDue(existing.get(id), batch))
   const inCloud = due.filter(({ id }) => (settings?.generationMode ?? existing.get(id)?.data.generationMode ?? fallbackMode) === 'cloud')
   const priced = inCloud.flatMap((shot) => {
     const credits = priceShot(shot, batch)
@@ -56,10 +56,15 @@ export function estimateScriptVideoCredits(batch: Batch): ScriptVideoCreditEstim
   }
 }
 
-function isDue(node: VideoNode | undefined, { generationSettings, keepsFinishedVideos, canvas }: Batch): boolean {
+/** Whether a batch would order the shot's video. */
+export function isShotVideoDue(
+  node: VideoNode | undefined,
+  { generationSettings, keepsFinishedVideos, canvas }: Pick<Batch, 'generationSettings' | 'keepsFinishedVideos' | 'canvas'>,
+): boolean {
   if (node?.data.status !== 'complete') return !node || !(isGenerationRunning(node.data) || canFetchPaidResult(node.data))
-  const settings = generationSettings && !keepsFinishedVideos ? chosenSettings(generationSettings, node.data) : {}
-  return isOutdatedVideo({ ...node, data: { ...node.data, ...settings } }, canvas)
+  // A node that stays as it is has been judged before.
+  if (!generationSettings || keepsFinishedVideos) return isOutdatedVideo(node, canvas)
+  return isOutdatedVideo({ ...node, data: { ...node.data, ...chosenSettings(generationSettings, node.data) } }, canvas)
 }
 
 function priceShot(shot: GeneratedScriptShot, batch: Batch): number | undefined {

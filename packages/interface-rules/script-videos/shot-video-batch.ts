@@ -14,6 +14,8 @@ export interface ScriptVideoOptions {
   aspectRatioId?: VideoAspectRatioId
   /** Every shot that is ready when absent. */
   sourceShotIds?: readonly string[]
+  /** The only ones that are generated, of the above. Every one when absent. */
+  queuedShotIds?: readonly string[]
   /** The shot whose node is selected afterwards. */
   focusShotId?: string
   /** Also queues a video that is up to date. */

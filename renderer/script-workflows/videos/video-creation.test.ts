@@ -154,7 +154,11 @@ test('a finished clip with settings of its own is made again only when the user 
   expect(videos()[2]!.data).toMatchObject({ videoResolution: '1080p', videoModel: 'own-model' })
 
   finishAll()
-  const chosen = await generate(({ parameters }) => ({ parameters: { ...parameters, videoResolution: '480p' }, hasChosenParameters: true }))
+  const chosen = await generate(({ parameters, shots }) => ({
+    parameters: { ...parameters, videoResolution: '480p' },
+    hasChosenParameters: true,
+    selectedShotIds: shots.map(({ id }) => id),
+  }))
   expect(chosen.credits.localTasks).toBe(3)
   expect(statuses()).toEqual(['queued', 'queued', 'queued'])
 })
@@ -177,9 +181,14 @@ test('a shot that was not priced is not bought: its video turns out of date, and
   const { editor, outdated, generate, finishAll, changeShots, statuses } = openScript()
   await generate()
   finishAll()
-  changeShots((shots) => shots.map((shot) => (shot.index === 1 ? { ...shot, durationSeconds: 8 } : shot)))
-  expect((await generate()).credits.estimated).toBe(0)
-  expect(statuses()).toEqual(['complete', 'complete', 'complete'])
+  changeShots((shots) => shots.map((shot) => (shot.index === 2 ? { ...shot, finalPrompt: '雨夜' } : shot)))
+  const { chosenShotIds } = await generate(() => {
+    changeShots((shots) => shots.map((shot) => (shot.index === 1 ? { ...shot, durationSeconds: 8 } : shot)))
+    return {}
+  })
+  expect(chosenShotIds).toEqual(['shot-2'])
+  expect(statuses()).toEqual(['complete', 'queued', 'complete'])
+  finishAll()
   expect(outdated()).toEqual([true, false, false])
 
   const canvas = { document: editor.documentRef.current, world: null }

@@ -7,6 +7,7 @@ import { indexExistingScriptVideoWindows } from '#interface-rules/canvas/script-
 import type { VideoCreditInput } from '#schema/generation/video-billing'
 import { getScriptWorkflowActionState } from '#interface-rules/script-state/index'
 import {
+  describeScriptVideoOffer,
   type PendingScriptVideoCreation,
   readReferenceVideoTiming,
   readScriptVideoAutoRoutingUnits,
@@ -64,6 +65,9 @@ export async function requestScriptVideoCreation(
     localVideoProvider: route.provider,
     switchOverCapToSeedance25: true,
   }
+  // A finished clip is offered once the user changes a setting, and even then it is theirs to choose.
+  const { finishedShotIds } = describeScriptVideoOffer(pending, undefined)
+  pending.selectedShotIds = pending.selectedShotIds.filter((id) => !finishedShotIds.includes(id))
   pendingScriptVideoCreation.set(editor, pending)
   fillRoutingUnits(editor, store, pending).catch((error) => console.error('Failed to read batch video auto-routing references', error))
   return undefined
@@ -97,7 +101,7 @@ async function readCreditInputs(store: LocalStore, document: CanvasDocument, vid
 async function fillRoutingUnits(editor: CanvasEditor, store: LocalStore, asked: PendingScriptVideoCreation) {
   const source = readShotVideoSource(editor, asked.windowId)
   if (!source) return
-  const options = { autoGenerate: true, sourceShotIds: asked.selectedShotIds, generationSettings: asked.parameters }
+  const options = { autoGenerate: true, sourceShotIds: asked.shots.map(({ id }) => id), generationSettings: asked.parameters }
   const autoRoutingUnits = await readScriptVideoAutoRoutingUnits({ ...source, options }, store)
   const videoCreditInputsByShotId = new Map(
     [...autoRoutingUnits].map(([shotId, { inputVideoSeconds, pricedOutputSeconds, pricedAspectRatio }]) => [

@@ -2,6 +2,8 @@ import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { asNode, type CanvasNode } from '#schema/canvas/node-data'
+import { createSampleWindow } from '#schema/canvas/sample-canvas'
 import { sampleVideoModel } from '#schema/generation/sample-cloud-models'
 import type { VideoGenerationParameters } from '#schema/generation/video-parameters'
 import { createSampleShot } from '#schema/scripts/sample-scripts'
@@ -23,7 +25,10 @@ const confirm = page.getByRole('button', { name: /^Generate \(/ })
 const checkbox = (name: string) => page.getByRole('checkbox', { name })
 
 /** Shots of 6 and 20 seconds, at 2 credits a second, with 20 credits to spend. */
-async function openDialog(parameters: Partial<VideoGenerationParameters>, hasKey = true) {
+async function openDialog(
+  parameters: Partial<VideoGenerationParameters>,
+  { hasKey = true, finished = [] as CanvasNode<'video-generation'>[] } = {},
+) {
   await page.viewport(1200, 800)
   const client = new QueryClient()
   client.setQueryData(generationSettingsQueryKey, { cloudGenerationAllowed: true, cloudModelDefaults: {} })
@@ -38,7 +43,7 @@ async function openDialog(parameters: Partial<VideoGenerationParameters>, hasKey
     action: 'generate',
     shots: [createSampleShot({ index: 1 }), createSampleShot({ index: 2, durationSeconds: 20 })],
     selectedShotIds: ['shot-1', 'shot-2'],
-    existingBySourceShotId: new Map(),
+    existingBySourceShotId: new Map(finished.map((node) => [node.data.sourceScriptShotId!, node])),
     canvas: { document: editor.documentRef.current, world: null },
     videoCreditInputsByShotId: new Map(),
     autoRoutingUnits: null,
@@ -66,10 +71,10 @@ test('a batch above the balance is confirmed only with fewer shots, and an empty
   await openDialog({ generationMode: 'cloud' })
   await expect.element(page.getByRole('alert')).toHaveTextContent('Not enough credits')
   await expect.element(confirm).toBeDisabled()
-  await checkbox('Deselect shot 2').click()
+  await checkbox('Deselect clip 2').click()
   await expect.element(page.getByTitle('Estimated credits: 12')).toBeVisible()
   await expect.element(confirm).toBeEnabled()
-  await checkbox('Deselect shot 1').click()
+  await checkbox('Deselect clip 1').click()
   await expect.element(confirm).toBeDisabled()
 })
 
@@ -78,7 +83,7 @@ test('a shot that is too long for an own-key model is announced while it is chos
   await checkbox('Use Seedance 2.5 for the long shots').click()
   const warning = page.getByText('Some shots are too long for this model')
   await expect.element(warning).toBeVisible()
-  await checkbox('Deselect shot 2').click()
+  await checkbox('Deselect clip 2').click()
   await expect.element(warning).not.toBeInTheDocument()
 })
 
@@ -88,8 +93,19 @@ test('an automatic model waits for what the shots ask of it', async () => {
 })
 
 test('without a key for videos the batch does not begin, and the way to the keys is offered', async () => {
-  await openDialog({ generationMode: 'local_byok' }, false)
+  await openDialog({ generationMode: 'local_byok' }, { hasKey: false })
   await expect.element(page.getByRole('alert')).toHaveTextContent('No key for videos')
   await expect.element(page.getByRole('button', { name: 'Add keys' })).toBeVisible()
   await expect.element(confirm).toBeDisabled()
+})
+
+test('a finished clip is told as such, and is not ordered again', async () => {
+  const data = { status: 'complete', sourceScriptShotId: 'shot-1', aspectRatioId: '16:9' }
+  await openDialog(
+    { generationMode: 'local_byok' },
+    { finished: [asNode(createSampleWindow({ id: 'clip', type: 'video-generation', data }), 'video-generation')!] },
+  )
+  await expect.element(page.getByRole('button', { name: 'Generate (1)' })).toBeEnabled()
+  await expect.element(page.getByText('Finished', { exact: true })).toBeVisible()
+  await expect.element(checkbox('Select clip 1')).toBeDisabled()
 })

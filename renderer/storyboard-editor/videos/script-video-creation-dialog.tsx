@@ -87,7 +87,8 @@ function CreationForm({ pending }: { pending: PendingScriptVideoCreation }) {
       </DialogHeader>
       <ShotSelectionList
         shots={pending.shots}
-        selectedShotIds={pending.selectedShotIds}
+        selectedShotIds={offer.chosenShotIds}
+        finishedShotIds={offer.finishedShotIds}
         overCap={{ shotIds: offer.overCapShotIds, hint: interpolateMessage(overCapHint, { cap: MAX_VIDEO_DURATION_SECONDS }) }}
         onChange={(selectedShotIds) => change({ selectedShotIds })}
       />
@@ -106,7 +107,7 @@ function CreationForm({ pending }: { pending: PendingScriptVideoCreation }) {
             <GenerationCreditCost credits={credits.estimated} model={offer.cloudModel} insufficient={offer.hasInsufficientCredits} />
           )}
           <Button type="button" disabled={!offer.canConfirm || lacksKey || (parameters.autoModel && !route)} onClick={confirm}>
-            {interpolateMessage(t(`${texts}Confirm`), { count: pending.selectedShotIds.length })}
+            {interpolateMessage(t(`${texts}Confirm`), { count: offer.chosenShotIds.length })}
           </Button>
         </div>
       </DialogFooter>

@@ -2,7 +2,7 @@ import { TriangleAlert } from 'lucide-react'
 import type { GeneratedScriptShot } from '#schema/production/generated-script'
 import { tellShot } from '#schema/production/shots/tell-shot'
 import { formatScriptDurationSeconds } from '#schema/scripts/script-duration'
-import { Checkbox } from '../../foundation/controls'
+import { Checkbox, classNames } from '../../foundation/controls'
 import { WithTooltip } from '../../foundation/overlays'
 import { useI18n } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
@@ -12,22 +12,25 @@ const TEXTS = 'canvas.scriptDialog.videoCreation'
 export interface ShotSelectionListProps {
   shots: readonly GeneratedScriptShot[]
   selectedShotIds: readonly string[]
+  /** They can't be chosen. */
+  finishedShotIds: readonly string[]
   /** The shots that are too long for their model, and what to say about each. */
   overCap: { shotIds: readonly string[]; hint: string }
   /** In the order of `shots`. */
   onChange: (shotIds: string[]) => void
 }
 
-export function ShotSelectionList({ shots, selectedShotIds, overCap, onChange }: ShotSelectionListProps) {
+export function ShotSelectionList({ shots, selectedShotIds, finishedShotIds, overCap, onChange }: ShotSelectionListProps) {
   const { t } = useI18n()
   const selected = new Set(selectedShotIds)
-  const ids = shots.map(({ id }) => id)
-  const hasAll = ids.every((id) => selected.has(id))
+  const ids = shots.map(({ id }) => id).filter((id) => !finishedShotIds.includes(id))
+  const hasAll = ids.length > 0 && ids.every((id) => selected.has(id))
   return (
     <div className="flex min-h-0 flex-col overflow-hidden rounded-md border border-border">
       <div className="flex items-center gap-3 border-b border-border px-3 py-2 text-xs">
         <Checkbox
           checked={hasAll}
+          disabled={ids.length === 0}
           aria-label={t(`${TEXTS}.${hasAll ? 'clearAll' : 'selectAll'}`)}
           onCheckedChange={() => onChange(hasAll ? [] : ids)}
         />
@@ -42,6 +45,7 @@ export function ShotSelectionList({ shots, selectedShotIds, overCap, onChange }:
             key={shot.id}
             shot={shot}
             isSelected={selected.has(shot.id)}
+            isFinished={finishedShotIds.includes(shot.id)}
             warning={overCap.shotIds.includes(shot.id) ? overCap.hint : undefined}
             onToggle={() => onChange(ids.filter((id) => selected.has(id) !== (id === shot.id)))}
           />
@@ -54,11 +58,12 @@ export function ShotSelectionList({ shots, selectedShotIds, overCap, onChange }:
 interface ShotRowProps {
   shot: GeneratedScriptShot
   isSelected: boolean
+  isFinished: boolean
   warning: string | undefined
   onToggle: () => void
 }
 
-function ShotRow({ shot, isSelected, warning, onToggle }: ShotRowProps) {
+function ShotRow({ shot, isSelected, isFinished, warning, onToggle }: ShotRowProps) {
   const { t, locale } = useI18n()
   const { id, index, timelineSegments = [] } = shot
   const isGroup = timelineSegments.length > 1
@@ -66,10 +71,11 @@ function ShotRow({ shot, isSelected, warning, onToggle }: ShotRowProps) {
   const duration = `${formatScriptDurationSeconds(shot.durationSeconds)}s`
   return (
     <li data-script-video-selection-id={id}>
-      <label className="flex cursor-pointer items-start gap-3 px-3 py-2 hover:bg-card2">
+      <label className={classNames('flex items-start gap-3 px-3 py-2', !isFinished && 'cursor-pointer hover:bg-card2')}>
         <Checkbox
           className="mt-0.5"
           checked={isSelected}
+          disabled={isFinished}
           aria-label={interpolateMessage(t(`${TEXTS}.${isSelected ? 'deselectShot' : 'selectShot'}`), { index })}
           onCheckedChange={onToggle}
         />
@@ -86,6 +92,7 @@ function ShotRow({ shot, isSelected, warning, onToggle }: ShotRowProps) {
           </span>
           <span className="truncate text-xs text-fg-secondary">{tellShot(shot)}</span>
         </span>
+        {isFinished && <span className="text-xs text-fg-muted">{t(`${TEXTS}.finished`)}</span>}
         {warning ? (
           <WithTooltip tooltip={warning} side="left">
             <span tabIndex={0} className="flex items-center gap-1 text-xs text-fg-warn tabular-nums">

@@ -4,7 +4,7 @@ export const shotVideoTexts = {
   canvas: {
     scriptDialog: {
       videoCreation: {
-        nodeTitle: { en: 'Shot {index}', zh: '镜头 {index}', ja: 'ショット {index}' },
+        nodeTitle: { en: 'Clip {index}', zh: '片段 {index}', ja: 'クリップ {index}' },
         batchCreateTitle: { en: 'Create video nodes', zh: '创建视频节点', ja: '動画ノードを作成' },
         batchCreateDescription: {
           en: 'Each chosen shot gets a video node on the canvas. Nothing is generated or charged yet.',
@@ -14,11 +14,12 @@ export const shotVideoTexts = {
         batchCreateConfirm: { en: 'Create ({count})', zh: '创建（{count}）', ja: '作成（{count}）' },
         batchGenerateTitle: { en: 'Generate shot videos', zh: '生成镜头视频', ja: 'ショット動画を生成' },
         batchGenerateDescription: {
-          en: 'Each chosen shot gets one clip on the canvas. Finished clips are made again only when they are out of date, or when you change a setting here.',
-          zh: '为所选镜头在画布上各生成一段视频。已完成的视频只有在过期或您在此更改设置时才会重新生成。',
-          ja: '選んだショットごとにクリップを 1 本生成します。完成済みのクリップを作り直すのは、内容が古くなっている場合と、ここで設定を変えた場合だけです。',
+          en: 'Each chosen shot gets one clip on the canvas. Finished clips can be chosen when they are out of date, or after you change a setting here.',
+          zh: '为所选镜头在画布上各生成一段视频。已完成的视频只有在过期或您在此更改设置后才可选择。',
+          ja: '選んだショットごとにクリップを 1 本生成します。完成済みのクリップは、内容が古くなったとき、またはここで設定を変えたあとに選べます。',
         },
         batchGenerateConfirm: { en: 'Generate ({count})', zh: '生成（{count}）', ja: '生成（{count}）' },
+        finished: { en: 'Finished', zh: '已完成', ja: '完成済み' },
         selectAll: { en: 'Select all', zh: '全选', ja: 'すべて選択' },
         clearAll: { en: 'Clear the selection', zh: '取消全选', ja: '選択を解除' },
         selectedCount: { en: '{selected} of {total} selected', zh: '已选 {selected} / {total}', ja: '{total} 件中 {selected} 件を選択' },
@@ -27,13 +28,13 @@ export const shotVideoTexts = {
           zh: '一个镜头组生成一段视频。',
           ja: 'ショットのグループは 1 本のクリップになります。',
         },
-        selectShot: { en: 'Select shot {index}', zh: '选择镜头 {index}', ja: 'ショット {index} を選択' },
-        deselectShot: { en: 'Deselect shot {index}', zh: '取消选择镜头 {index}', ja: 'ショット {index} の選択を解除' },
-        shotLabel: { en: 'Shot {index}', zh: '镜头 {index}', ja: 'ショット {index}' },
+        selectShot: { en: 'Select clip {index}', zh: '选择片段 {index}', ja: 'クリップ {index} を選択' },
+        deselectShot: { en: 'Deselect clip {index}', zh: '取消选择片段 {index}', ja: 'クリップ {index} の選択を解除' },
+        shotLabel: { en: 'Clip {index}', zh: '片段 {index}', ja: 'クリップ {index}' },
         groupLabel: {
-          en: 'Group {index} · {count} shots',
-          zh: '镜头组 {index} · {count} 个镜头',
-          ja: 'グループ {index} · {count} ショット',
+          en: 'Clip {index} · {count} shots',
+          zh: '片段 {index} · 共 {count} 镜',
+          ja: 'クリップ {index} · {count} ショット',
         },
         groupSources: { en: 'Storyboard shots {indexes}', zh: '分镜 {indexes}', ja: '絵コンテのショット {indexes}' },
         overCapShot: {
@@ -67,9 +68,9 @@ export const shotVideoTexts = {
           ja: '残高が足りません。ショットを減らすか、クレジットを追加してください。',
         },
         skippedUnreadyShots: {
-          en: 'Left out, because a prompt or an asset isn’t ready: shots {shots}.',
-          zh: '以下镜头的提示词或资产尚未就绪，已跳过：{shots}。',
-          ja: 'プロンプトまたはアセットが未準備のため除外しました: ショット {shots}。',
+          en: 'Left out, because a prompt or an asset isn’t ready: clips {shots}.',
+          zh: '以下片段的提示词或资产尚未就绪，已跳过：{shots}。',
+          ja: 'プロンプトまたはアセットが未準備のため除外しました: クリップ {shots}。',
         },
         storyboardChanged: {
           en: 'The storyboard changed meanwhile, so no videos were created. Try again.',
@@ -77,8 +78,8 @@ export const shotVideoTexts = {
           ja: '準備中に絵コンテが変更されたため、動画は作成されませんでした。もう一度お試しください。',
         },
         continuityDowngradedToCut: {
-          en: 'These shots don’t meet in the same picture, so they are joined by a cut: {seams}.',
-          zh: '以下镜头的首尾画面不一致，已改为硬切：{seams}。',
+          en: 'These clips don’t meet in the same picture, so they are joined by a cut: {seams}.',
+          zh: '以下片段的首尾画面不一致，已改为硬切：{seams}。',
           ja: '前後の画が一致しないため、カットでつなぎます: {seams}。',
         },
       },
