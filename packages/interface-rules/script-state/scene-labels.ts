@@ -33,6 +33,9 @@ export function resolveGeneratedScriptShotSceneLabels({ shots, sceneNames, fallb
 function resolveExplicitShotSceneName(shot: GeneratedScriptShot, scenes: readonly KnownScene[]): string | null {
   const plan = resolveGeneratedScriptShotDirectorPlan(shot)
   const continuity = shot.generationContract?.continuity
+  const place = normalizeForMatch(firstLocationClause(plan.sceneLocation))
+  const named = scenes.find(({ matchForm }) => isPlaceItself(place, matchForm))
+  if (named) return named.name
   const mentioned = (shot.mentionRefs ?? []).filter(({ kind }) => kind === 'scene').map(({ label }) => label)
   const candidates = [
     plan.sceneLocation,
@@ -48,4 +51,9 @@ function resolveExplicitShotSceneName(shot: GeneratedScriptShot, scenes: readonl
     if (scene) return scene.name
   }
   return firstLocationClause(plan.sceneLocation || (mentioned[0] ?? ''))
+}
+
+/** The hut is the place in "hut by the river", and the mill in "河边的磨坊". */
+function isPlaceItself(place: string, scene: string): boolean {
+  return /\p{Script=Han}/u.test(place) ? place.endsWith(scene) : place.startsWith(scene)
 }

@@ -80,3 +80,11 @@ test('a shot without a scene takes that of its neighbours when they agree, and t
   const labels = resolveGeneratedScriptShotSceneLabels({ shots, sceneNames: ['Quay', 'Quay House (2)'], fallbackLabel: '?' })
   expect(labels).toEqual(['Quay', 'Quay', 'Quay', 'Quay', '?', 'Quay House (2)'])
 })
+
+test.each([
+  ['Interior, hut by the river, night', ['river', 'hut'], 'hut'],
+  ['内景，老河边的磨坊，夜晚', ['老河边', '磨坊'], '磨坊'],
+])('the scene of "%s" is the place itself, not what lies beside it', (sceneLocation, sceneNames, label) => {
+  const shots = [createSampleShot({ index: 1, directorPlan: { sceneLocation } })]
+  expect(resolveGeneratedScriptShotSceneLabels({ shots, sceneNames, fallbackLabel: '?' })).toEqual([label])
+})
