@@ -100,7 +100,7 @@ export async function completeScriptGenerationRun(editor: CanvasEditor, answered
   }
   const finished = { ...change, nextScript: carryUnitPrompts(grouped, previousScript) }
   saveFinishedScript(editor, undoStepId, finished, { ...end, ...groupingEnd }, naming.scriptNodeTitle, worldBundle)
-  scriptDialogSlot.of(editor)?.(windowId, 'prompts')
+  scriptDialogSlot.of(editor)?.(windowId)
   appToast.success(t('canvas.scriptDialog.generationComplete'))
   await renameAfterScript(editor, worldBundle.world.id, naming)
 }
