@@ -1,9 +1,10 @@
-import { useEffect } from 'react'
+import { useEffect, useState } from 'react'
 import { useI18n } from '../foundation/texts/i18n'
 import { useAuth } from '../library/account/account-context'
 import { syncAnalyticsIdentity } from '../library/analytics/analytics'
 import '../library/appear-late.css'
 import { useInterfaceParts } from '../library/interface-parts'
+import { ANONYMOUS, carryWorkspaceView } from './navigation/active-workspace-view'
 import { WorkspaceApp } from './navigation/workspace-app'
 
 /** Waits until it is known who is signed in. */
@@ -14,6 +15,12 @@ export function AppContent() {
   const user = state.status === 'authenticated' ? state.user : null
   const userId = user?.id ?? null
   const { status } = state
+  const accountKey = status === 'bootstrapping' ? null : (userId ?? ANONYMOUS)
+  const [lastAccountKey, setLastAccountKey] = useState(accountKey)
+  if (accountKey !== lastAccountKey) {
+    if (accountKey && lastAccountKey) carryWorkspaceView(lastAccountKey, accountKey)
+    setLastAccountKey(accountKey)
+  }
 
   useEffect(() => {
     if (status === 'authenticated' || status === 'anonymous') syncAnalyticsIdentity(userId)
@@ -30,7 +37,7 @@ export function AppContent() {
   }
   return (
     <>
-      <WorkspaceApp key={userId ?? 'anonymous'} user={user} />
+      <WorkspaceApp key={accountKey} user={user} />
       <SignInDialog />
       <CreditRechargeHost />
     </>

@@ -53,6 +53,7 @@ export function useAssetEditor(props: AssetWorkspaceEditorDrawerProps) {
 
   function close() {
     ask(null)
+    refinement.forget()
     onOpenChange(false)
   }
 

@@ -3,14 +3,15 @@ import type { WorldAssetForm } from '#interface-rules/world-assets/index'
 
 /**
  * The edited copy of an asset. It follows the stored asset until it is first set, and from then on keeps the edits until
- * `sourceKey` names another asset.
+ * `sourceKey` names another asset, which may have edits from before.
  */
 export function useAssetWorkspaceForm(
   sourceKey: string | null,
   canonicalForm: WorldAssetForm,
+  unsavedForm: WorldAssetForm | null = null,
 ): { form: WorldAssetForm; setForm: Dispatch<SetStateAction<WorldAssetForm>> } {
-  const [draft, setDraft] = useState<{ sourceKey: string | null; form: WorldAssetForm | null }>({ sourceKey, form: null })
-  if (draft.sourceKey !== sourceKey) setDraft({ sourceKey, form: null })
+  const [draft, setDraft] = useState<{ sourceKey: string | null; form: WorldAssetForm | null }>({ sourceKey, form: unsavedForm })
+  if (draft.sourceKey !== sourceKey) setDraft({ sourceKey, form: unsavedForm })
 
   const canonical = useRef(canonicalForm)
   useLayoutEffect(() => {

@@ -48,7 +48,8 @@ function LoadedWorkspace(props: WorldAssetWorkspaceProps & { bundle: WorldBundle
   const { bundle, editorOnly, onCreateAssetNodes } = props
   const cache = useQueryClient()
   const content = useWorldContent(bundle)
-  const navigation = useEditorSession(props.initialEditingAsset, () => props.onEditorOpenChange?.(false))
+  const start = { ...content, target: props.initialEditingAsset, name: props.initialForm?.name }
+  const navigation = useEditorSession(start, () => props.onEditorOpenChange?.(false))
   const deletion = useAssetDeletion(bundle.world.id, navigation.closeEditorOf)
   const [imageSettings, setImageSettings] = useState<ImageSettings>({ resolution: DEFAULT_KIE_IMAGE_RESOLUTION })
 

@@ -12,6 +12,9 @@ export type ActiveWorkspaceView =
 
 const activeWorkspaceViewKeyPrefix = 'tovan-studio-active-workspace-view:v2'
 
+/** The account's key while nobody is signed in. */
+export const ANONYMOUS = 'anonymous'
+
 /** Each account has its own view. It outlives a reload of the window, not the session. */
 export const accountWorkspaceViewKey = (accountKey: string) => `${activeWorkspaceViewKeyPrefix}:${accountKey}`
 
@@ -21,6 +24,15 @@ export function storeActiveWorkspaceView(accountKey: string, view: Exclude<Activ
   } catch {
     // Then a reload begins in the library.
   }
+}
+
+/** Whoever signs in stays where they were. Whose session ends comes back to their own place with the next. */
+export function carryWorkspaceView(from: string, to: string): void {
+  const view = readActiveWorkspaceView(from)
+  if (from === ANONYMOUS && view.kind !== 'stored') storeActiveWorkspaceView(to, view)
+  // Signing out happens on the profile, which is no place to come back to.
+  if (view.kind === 'profile') forgetView(from)
+  if (to === ANONYMOUS) forgetView(to)
 }
 
 export function readActiveWorkspaceView(accountKey: string): ActiveWorkspaceView {
@@ -40,6 +52,14 @@ export function readActiveWorkspaceView(accountKey: string): ActiveWorkspaceView
       return { kind: 'world', worldId: view.worldId, returnSection: view.returnSection === 'all' ? 'all' : 'worlds' }
   }
   return { kind: 'stored' }
+}
+
+function forgetView(accountKey: string) {
+  try {
+    sessionStorage.removeItem(accountWorkspaceViewKey(accountKey))
+  } catch {
+    // Then none was stored.
+  }
 }
 
 function readStored(key: string): Record<string, unknown> | null {

@@ -20,6 +20,7 @@ import { ProviderSettingsLink } from '../../library/providers/provider-settings-
 import { DesktopAppShell, type ShellSection } from '../rail/desktop-app-shell'
 import { RecycleBinPage } from '../recycle-bin/recycle-bin-page'
 import { LocalWorkspaceGate } from '../../library/workspace-folder/local-workspace-gate'
+import { ANONYMOUS } from './active-workspace-view'
 import { useProviderSettingsVisit } from './use-provider-settings-visit'
 import { useWorkspaceNavigation } from './use-workspace-navigation'
 
@@ -30,7 +31,7 @@ export function WorkspaceApp({ user }: { user: AccountUser | null }) {
   const { t } = useI18n()
   const { openDialog } = useAuth()
   const parts = useInterfaceParts()
-  const accountKey = user?.id ?? 'anonymous'
+  const accountKey = user?.id ?? ANONYMOUS
   const { data: projectState, isPending, isLoadingError, refetch } = useProjectStateQuery()
   const projects = projectState?.projects ?? NO_PROJECTS
   const navigation = useWorkspaceNavigation({ accountKey, signedIn: user !== null, projectState })

@@ -1,5 +1,6 @@
 import type { TovanApi } from '#bridge/contract'
 import type { DesktopUpdateState, UpdateCode } from '#bridge/updates'
+import { mayLeave } from '../../foundation/use-before-leaving'
 import type { DesktopUpdate } from '../../library/desktop-update/desktop-update-context'
 
 type Updates = Omit<TovanApi['updates'], 'onPrepareInstall'>
@@ -86,7 +87,8 @@ export class DesktopUpdateSession {
     const requested = this.#view.state
     if (!isReadyToInstall(requested)) return
     const { status, errorCode, availableVersion } = this.#take(await updates.check())
-    if (status === 'downloaded' && !errorCode && availableVersion === requested?.availableVersion) this.#take(await updates.install())
+    const isWanted = status === 'downloaded' && !errorCode && availableVersion === requested?.availableVersion
+    if (isWanted && mayLeave()) this.#take(await updates.install())
   }
 
   async #run(action: Action, work: (updates: Updates) => Promise<unknown>): Promise<void> {

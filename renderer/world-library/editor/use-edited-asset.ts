@@ -1,4 +1,4 @@
-import { type SetStateAction, useMemo } from 'react'
+import { type SetStateAction, useEffect, useMemo } from 'react'
 import {
   type WorldAssetForm,
   assetFormDirty,
@@ -11,6 +11,7 @@ import {
 import { trimEntityName } from '#schema/entity-names'
 import { useAssetWorkspaceForm } from '../../asset-editor'
 import type { WorldContent } from '../use-world-content'
+import { forgetUnsavedEdit, keepUnsavedEdit } from './unsaved-edits'
 import type { EditorNavigation } from './use-editor-session'
 
 export type EditedAsset = ReturnType<typeof useEditedAsset>
@@ -21,7 +22,7 @@ export function useEditedAsset(content: WorldContent, navigation: EditorNavigati
   const { session } = navigation
   const asset = session && findAssetCardById(groups[session.kind], session.id)
   const canonicalForm = useMemo(() => (asset ? assetFormFromCard(asset) : (initialForm ?? emptyAssetForm)), [asset, initialForm])
-  const { form, setForm } = useAssetWorkspaceForm(session?.key ?? null, canonicalForm)
+  const { form, setForm } = useAssetWorkspaceForm(session?.key ?? null, canonicalForm, session?.unsavedForm)
 
   const imageVersions = bundle.assetImageVersions.filter(({ entityKind, entityId }) => entityKind === asset?.kind && entityId === asset.id)
   const currentVersion = imageVersions.find(({ isCurrent }) => isCurrent)
@@ -30,11 +31,24 @@ export function useEditedAsset(content: WorldContent, navigation: EditorNavigati
   const pendingReference = createPendingGenerationReferenceAttachment(session?.pendingReference, session)
   const generationReference = session?.referenceRemoved ? null : (pendingReference ?? storedReference)
   const untouchedForm = session?.savedForm ?? canonicalForm
+  const hasUnsavedChanges =
+    (pendingImage !== undefined && pendingImage.blobHash !== asset?.previewBlobHash) ||
+    generationReference?.blobHash !== storedReference?.blobHash ||
+    assetFormDirty(form, untouchedForm) ||
+    (session?.id === null && trimEntityName(form.name) !== '')
+
+  const worldId = bundle.world.id
+  const startName = initialForm?.name
+  useEffect(() => {
+    if (!session) return
+    if (hasUnsavedChanges) keepUnsavedEdit({ worldId, startName, session: { ...session, unsavedForm: form } })
+    else forgetUnsavedEdit(session.key)
+  }, [worldId, startName, session, form, hasUnsavedChanges])
 
   return {
     ...content,
     ...navigation,
-    worldId: bundle.world.id,
+    worldId,
     asset,
     generation: asset ? generationById[asset.id] : undefined,
     form,
@@ -47,10 +61,6 @@ export function useEditedAsset(content: WorldContent, navigation: EditorNavigati
     generationReference,
     uploadedImage:
       Boolean(pendingImage) || asset?.dragData.generationSource.source === 'local_import' || currentVersion?.source === 'uploaded',
-    hasUnsavedChanges:
-      (pendingImage !== undefined && pendingImage.blobHash !== asset?.previewBlobHash) ||
-      generationReference?.blobHash !== storedReference?.blobHash ||
-      assetFormDirty(form, untouchedForm) ||
-      (session?.id === null && trimEntityName(form.name) !== ''),
+    hasUnsavedChanges,
   }
 }

@@ -3,7 +3,9 @@ import type { GenerationMode } from '#schema/generation/media-requests'
 import type { ReferencePolicy } from '#schema/production/reference-policy'
 import type { StoredAsset } from '#schema/records/stored-asset'
 import type { WorldAssetKind } from '#schema/records/world'
-import type { WorldAssetForm } from '#interface-rules/world-assets/index'
+import { findAssetCardById, type WorldAssetForm } from '#interface-rules/world-assets/index'
+import type { WorldContent } from '../use-world-content'
+import { findUnsavedEdit, forgetUnsavedEdit } from './unsaved-edits'
 
 export interface EditorTarget {
   kind: WorldAssetKind
@@ -20,6 +22,8 @@ export interface EditorSession extends EditorTarget {
   referenceRemoved?: boolean
   /** As this visit last saved it. */
   savedForm?: WorldAssetForm
+  /** What this visit goes on with, after the page was away. */
+  unsavedForm?: WorldAssetForm
   nameError?: boolean
   historyOpen?: boolean
   /** Holds as long as the default is the one under which it was chosen. */
@@ -29,11 +33,23 @@ export interface EditorSession extends EditorTarget {
 
 export type EditorNavigation = ReturnType<typeof useEditorSession>
 
-const startSession = (target: EditorTarget): EditorSession => ({ ...target, key: crypto.randomUUID() })
+interface Start extends Pick<WorldContent, 'bundle' | 'groups'> {
+  /** Without one, the editor goes on with what wasn't saved. */
+  target: EditorTarget | null | undefined
+  /** Of the asset that the host wants to be made. */
+  name: string | undefined
+}
 
 /** What is open in the editor, and the guard that every way out of it passes. */
-export function useEditorSession(initial: EditorTarget | null | undefined, onClosed: () => void) {
-  const [session, setSession] = useState(() => (initial ? startSession(initial) : null))
+export function useEditorSession({ bundle, groups, target, name }: Start, onClosed: () => void) {
+  const worldId = bundle.world.id
+  const startSession = (next: EditorTarget): EditorSession => findUnsavedEdit(worldId, next, name) ?? { ...next, key: crypto.randomUUID() }
+  const [session, setSession] = useState(() => {
+    if (target) return startSession(target)
+    const unsaved = findUnsavedEdit(worldId)
+    // Its asset may have been deleted since.
+    return unsaved && (unsaved.id === null || findAssetCardById(groups[unsaved.kind], unsaved.id)) ? unsaved : null
+  })
   const requestCloseRef = useRef<(() => void) | null>(null)
   const pendingNavigation = useRef<(() => void) | null>(null)
   const latest = useRef(session)
@@ -50,6 +66,7 @@ export function useEditorSession(initial: EditorTarget | null | undefined, onClo
 
   function closeAssetEditor() {
     const step = pendingNavigation.current
+    if (latest.current) forgetUnsavedEdit(latest.current.key)
     pendingNavigation.current = latest.current = null
     setSession(null)
     onClosed()
@@ -63,7 +80,7 @@ export function useEditorSession(initial: EditorTarget | null | undefined, onClo
     closeAssetEditor,
     cancelNavigation: () => void (pendingNavigation.current = null),
     /** A step for `requestNavigation`. */
-    openEditor: (target: EditorTarget) => setSession(startSession(target)),
+    openEditor: (next: EditorTarget) => setSession(startSession(next)),
     closeEditorOf: (assetIds: readonly string[]) => {
       if (assetIds.some((id) => id === latest.current?.id)) closeAssetEditor()
     },
