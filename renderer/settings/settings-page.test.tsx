@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
+import { defaultProviderRouting } from '#schema/generation/own-key-providers'
 import { useOpenProviderSettings } from '../library/providers/provider-settings-link'
 import { folderState, renderApp } from '../library/test-shell'
+import { ProviderSettingsPanel } from './providers/provider-settings-panel'
 import { SettingsPage } from './settings-page'
 
 function Project() {
@@ -11,6 +13,8 @@ function Project() {
     </button>
   )
 }
+
+const Providers = () => <ProviderSettingsPanel />
 
 test('a screen that lacks a key leads to it and back, and the next visit begins on the first tab', async () => {
   const { screen } = await renderApp({ projects: ['Ferry'], activeProject: 'Ferry', parts: { Project, Settings: SettingsPage } })
@@ -35,4 +39,19 @@ test('during a scan the folder can be opened but not changed, and a refused open
   await expect.element(screen.getByText('No folder is chosen')).toBeVisible()
   await expect.element(open).toBeEnabled()
   await expect.element(screen.getByRole('button', { name: 'Choose another folder' })).toBeDisabled()
+})
+
+test('a mistyped variable of the machine is named, and hides only its own provider', async () => {
+  const message = 'OPENAI_API_BASE_URL must be an absolute http(s) URL.'
+  const byok = {
+    getRouting: async () => defaultProviderRouting,
+    getProvider: async (provider: string) =>
+      provider === 'openai' ? Promise.reject(new Error(message)) : { provider, configured: provider === 'gemini' },
+  }
+  const { screen } = await renderApp({ byok, parts: { Settings: Providers } })
+  await screen.getByRole('button', { name: 'Settings' }).click()
+  await screen.getByRole('button', { name: /^Text/ }).click()
+  await screen.getByRole('button', { name: /^OpenAI/ }).click()
+  await expect.element(screen.getByRole('alert')).toHaveTextContent(/^The environment variable OPENAI_API_BASE_URL is not a web address/)
+  await expect.element(screen.getByRole('button', { name: /^Gemini.* In use$/ })).toBeVisible()
 })

@@ -2,9 +2,12 @@ import { mediaModelCatalogPath, resolveMediaApiBaseUrl } from '#schema/generatio
 import type { MediaCapability, MediaProtocol } from '#schema/generation/own-key-providers'
 import { localizeUserError, readTechnicalErrorMessage } from '../../foundation/errors'
 import type { Translate } from '../../foundation/texts/i18n'
+import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import type { MessageKey } from '../../foundation/texts/messages'
 import type { Feedback } from '../feedback-line'
 
+/** Of the machine, such as OPENAI_API_BASE_URL. */
+const WRONG_VARIABLE = /^([A-Z][A-Z0-9]*_[A-Z0-9_]+) must be an absolute http/u
 const REFUSED_KEY = /incorrect api.?key|api.?key not valid|no auth credentials/i
 
 /** What went wrong in the user's language, and below it the provider's own words. */
@@ -12,6 +15,8 @@ export function describeProviderFailure(failure: unknown, t: Translate, fallback
   const detail = readTechnicalErrorMessage(failure)
   if (detail.startsWith('Secure credential storage is not available'))
     return { failed: true, text: t('common.errors.secureCredentialStorageUnavailable') }
+  const name = WRONG_VARIABLE.exec(detail)?.[1]
+  if (name) return { failed: true, text: interpolateMessage(t('settings.providers.feedback.wrongAddressVariable'), { name }) }
   const text = localizeUserError(failure, t, fallbackKey)
   // Here a 401 is about the provider's key, not about a session of the studio's own.
   const isKeyRefused = text === t('common.errors.authenticationFailed') || REFUSED_KEY.test(detail)

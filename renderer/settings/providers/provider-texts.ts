@@ -142,6 +142,11 @@ export const providerTexts = {
         cleared: { en: 'The key is removed.', zh: '密钥已移除。', ja: 'キーを削除しました。' },
         testPassed: { en: 'The test passed.', zh: '测试通过。', ja: 'テストに成功しました。' },
         balance: { en: 'Balance at the provider: {credits}', zh: '供应商余额：{credits}', ja: 'プロバイダーの残高：{credits}' },
+        wrongAddressVariable: {
+          en: 'The environment variable {name} is not a web address. Begin it with https:// and start the studio again.',
+          zh: '环境变量 {name} 不是有效的网址。请以 https:// 开头，然后重新启动程序。',
+          ja: '環境変数{name}がウェブアドレスではありません。https://から始まる形に直し、アプリを再起動してください。',
+        },
         testFailed: {
           en: 'The test failed. Check the key, the address and the model.',
           zh: '测试失败，请检查密钥、地址和模型。',
