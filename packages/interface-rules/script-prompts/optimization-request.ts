@@ -20,12 +20,17 @@ export interface ShotPromptOrder
   script: GeneratedScript
 }
 
+/** What the model writes the prompt from. Empty when nobody has said what the shot shows. */
+export function composePromptSource(shot: GeneratedScriptShot, script: GeneratedScript): string {
+  return composeGeneratedScriptShotPrompt(shot.finalPromptStatus === 'stale' ? { ...shot, finalPrompt: undefined } : shot, script)
+}
+
 /** Throws when the shot's timeline has a gap or is too long. */
 export function buildScriptShotPromptOptimizationInput(order: ShotPromptOrder): VideoPromptOptimizationRequest {
   const { shot: given, script: givenScript, stylePrompt, styleNegativePrompt, ...passedOn } = order
   const shot = synchronizeGeneratedScriptShotDirectorPlan(prepareVideoPromptSourceShot(given))
   const script = replaceScriptShot(givenScript, shot)
-  const prompt = composeGeneratedScriptShotPrompt(shot.finalPromptStatus === 'stale' ? { ...shot, finalPrompt: undefined } : shot, script)
+  const prompt = composePromptSource(shot, script)
   const { visualDescription, speechMode, ...shotTexts } = pickShotContent(shot)
   const { cameraAngle, composition } = shot.directorPlan
   const texts = { genre: script.genre, tone: script.tone, stylePrompt, styleNegativePrompt, cameraAngle, composition, ...shotTexts }

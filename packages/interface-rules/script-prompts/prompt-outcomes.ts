@@ -41,15 +41,20 @@ export function recordPromptAnswer(data: ScriptData, shotId: string, task: Scrip
   return withSettledShot(data, { ...answered, finalPromptStatus: 'stale' }, hashStableValue(task.sourceSignature))
 }
 
-/** With `saveFailed` the task stays, for its answer can be fetched again without paying again. */
+/**
+ * With `saveFailed` the task stays, for its answer can be fetched again without paying again. An answer that was refused for a better
+ * prompt leaves no error there.
+ */
 export function recordPromptFailure(
   data: ScriptData,
   shotId: string,
   task: ScriptPromptTask,
-  { message, saveFailed }: { message: string; saveFailed: boolean },
+  { message, saveFailed, isRefused = false }: { message: string; saveFailed: boolean; isRefused?: boolean },
 ) {
   if (!holdsTask(data, shotId, task)) return undefined
-  const failed = { ...withShotPromptError(data, shotId, message) }
+  const shot = findShot(data, shotId)
+  const isMoot = isRefused && shot !== undefined && isScriptShotPromptReady(shot)
+  const failed = { ...(isMoot ? data : withShotPromptError(data, shotId, message)) }
   if (task.billingBatch && (message.includes(PROMPT_INTERRUPTED) || isUnconfirmedCloudFailure(message)))
     failed.interruptedPromptTasks = { ...data.interruptedPromptTasks, [shotId]: task }
   return saveFailed

@@ -3,6 +3,7 @@ import { createId } from '#schema/canvas/create-id'
 import type { ScriptData, ScriptPromptTask } from '#schema/canvas/node-data'
 import type { GeneratedScript, GeneratedScriptShot } from '#schema/production/generated-script'
 import { prepareVideoPromptSourceShot } from '#schema/scripts/video-prompt-source'
+import { composePromptSource } from './optimization-request'
 import { ShotChangedError } from './prompt-outcomes'
 import {
   discardStaleScriptPromptResults,
@@ -17,6 +18,8 @@ import {
   withShotPromptError,
 } from './prompt-tasks'
 import { createScriptShotStoryboardSignature } from './storyboard-signature'
+
+const PICTURE_MISSING = '[VIDEO_PROMPT_PICTURE_MISSING]'
 
 interface SeenShot {
   shotId: string
@@ -34,6 +37,7 @@ export interface PromptStart {
   /** With the prepared shots. */
   script: GeneratedScript
   targets: PromptTarget[]
+  /** Of shots that no prompt can be written from. */
   timelineErrors: (SeenShot & { message: string })[]
 }
 
@@ -69,7 +73,9 @@ export function planPromptStart(
     const seen = { shotId: shot.id, sourceSignature: createScriptShotStoryboardSignature(shot, data.script) }
     const held = data.promptCompositionTasks?.[shot.id]
     try {
-      return { seen, held, prepared: held ? shot : prepareVideoPromptSourceShot(shot) }
+      const prepared = held ? shot : prepareVideoPromptSourceShot(shot)
+      if (!held && !composePromptSource(prepared, data.script).trim()) throw new Error(PICTURE_MISSING)
+      return { seen, held, prepared }
     } catch (error) {
       timelineErrors.push({ ...seen, message: failureMessage(error) })
       return []

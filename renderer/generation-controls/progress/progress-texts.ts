@@ -7,8 +7,8 @@ export const progressTexts = {
         summary: { en: '{status} · {elapsed}', zh: '{status} · {elapsed}', ja: '{status} · {elapsed}' },
         summaryWithoutElapsed: { en: '{status}…', zh: '{status}…', ja: '{status}…' },
         timeUnavailable: { en: 'under way', zh: '进行中', ja: '進行中' },
-        elapsedLessThanMinute: { en: '< 1 min', zh: '不到 1 分钟', ja: '1 分未満' },
-        elapsedMinutes: { en: '{minutes} min', zh: '{minutes} 分钟', ja: '{minutes} 分' },
+        elapsedLessThanMinute: { en: 'just started', zh: '刚刚开始', ja: '開始直後' },
+        elapsedMinutes: { en: '{minutes} min so far', zh: '已用 {minutes} 分钟', ja: '{minutes} 分経過' },
         status: {
           queued: { en: 'Queued', zh: '排队中', ja: '待機中' },
           waitingForCapacity: { en: 'Waiting for a free slot', zh: '等待空闲资源', ja: '空きを待っています' },

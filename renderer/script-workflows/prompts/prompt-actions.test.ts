@@ -11,6 +11,7 @@ import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scr
 import { deleteShot } from '#schema/scripts/shot-arrangement'
 import { attachSingleShotTimeline } from '#schema/scripts/timeline-segment'
 import { patchScriptShot, planPromptStart, recordPromptFailure, recordPromptStart } from '#interface-rules/script-prompts/index'
+import { localizeGenerationError } from '../../foundation/errors'
 import { updateScript } from '../../storyboard-editor/update-script'
 import { createTestEditor } from '../../workbench/editor/test-editor'
 import { followPromptTasks } from './follow-prompt-tasks'
@@ -130,9 +131,9 @@ test('an answer that could not be stored is fetched again, not bought again', as
 })
 
 test.each([
-  { name: 'for a shot that was edited meanwhile', patch: { lightingMood: '暖黄' }, prompt: '新的提示词' },
-  { name: 'that is empty', patch: {}, prompt: ' ' },
-])("an answer $name leaves the user's prompt, and an error", async ({ patch, prompt }) => {
+  { name: 'for a shot that was edited meanwhile', patch: { lightingMood: '暖黄' }, prompt: '新的提示词', leavesError: false },
+  { name: 'that is empty', patch: {}, prompt: ' ', leavesError: true },
+])("an answer $name leaves the user's prompt", async ({ patch, prompt, leavesError }) => {
   const mine = { finalPrompt: '我写的', finalPromptSource: 'user', finalPromptStatus: 'ready' } as const
   const { actions, answer, read, shot, sent, edit } = openScript(shotsOf(1, mine))
   const composed = actions.composeShotPromptById('script', 'shot-1')
@@ -141,8 +142,19 @@ test.each([
   edit(patch)
   answer(prompt)
   await expect(composed).rejects.toThrow()
-  expect(shot()).toMatchObject({ ...mine, finalPromptError: expect.any(String) })
+  expect(shot()).toMatchObject(mine)
+  expect(Boolean(shot().finalPromptError)).toBe(leavesError)
   expect(read().promptCompositionTasks).toEqual({})
+})
+
+test('a shot that nobody has described is told as such, and no model is paid for it', async () => {
+  const [described, blank] = shotsOf(2)
+  const { actions, requests, answer, read } = openScript([described!, { ...blank!, visualDescription: ' ' }])
+  answer('林夏推门。')
+  await actions.composeAllScriptPromptsById('script')
+  expect(requests).toHaveLength(1)
+  const [, error] = read().script!.shots.map(({ finalPromptError }) => finalPromptError)
+  expect(localizeGenerationError(error!, undefined, (key) => key)).toBe('canvas.scriptDialog.prompts.pictureMissing')
 })
 
 test('an answer is still taken when the world has described an asset anew meanwhile', async () => {

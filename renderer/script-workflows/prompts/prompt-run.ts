@@ -64,7 +64,8 @@ async function compose(editor: CanvasEditor, run: PromptRun): Promise<void> {
     const error = holdsUsableAnswer
       ? new Error(`${PROMPT_SAVE_FAILED} ${readTechnicalErrorMessage(cause)}`, { cause })
       : explain(editor, cause)
-    const failure = { message: readTechnicalErrorMessage(error), saveFailed: holdsUsableAnswer }
+    const isRefused = cause instanceof ShotChangedError
+    const failure = { message: readTechnicalErrorMessage(error), saveFailed: holdsUsableAnswer, isRefused }
     await recordOutcome(editor, windowId, (data) => recordPromptFailure(data, shotId, task, failure))
     throw error
   }

@@ -1,6 +1,7 @@
 import type { GeneratedScriptShot } from '#schema/production/generated-script'
 import type { AssetMentionOption } from '#schema/prompts/asset-mentions'
 import { AssetMentionText } from '../../asset-controls'
+import { localizeGenerationError } from '../../foundation/errors'
 import { useI18n } from '../../foundation/texts/i18n'
 import { PromptStatusPill } from '../final-prompt/prompt-status-pill'
 import { getSavedFinalPromptText } from '../final-prompt/saved-final-prompt'
@@ -26,7 +27,7 @@ export function FinalPromptPreviewButton({ shot, composing, disabled, options, o
       <AssetMentionText
         value={getSavedFinalPromptText(shot)}
         options={options}
-        placeholder={text('prompts.pendingPrompt')}
+        placeholder={shot.finalPromptError ? localizeGenerationError(shot.finalPromptError, undefined, t) : text('prompts.pendingPrompt')}
         unresolvedTitle={t('canvas.references.unresolvedMentionTitle')}
         className="shot-prompt-text"
       />

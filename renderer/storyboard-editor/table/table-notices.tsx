@@ -1,7 +1,11 @@
 import { resolveGeneratedScriptEditorialShots } from '#schema/production/shots/editorial-shots'
 import type { GeneratedScript } from '#schema/production/generated-script'
 import { formatScriptDurationSeconds } from '#schema/scripts/script-duration'
-import { resolveScriptShotPromptDisplayStatus, type StoryboardPromptReadiness } from '#interface-rules/script-state/index'
+import {
+  isScriptShotPromptReady,
+  resolveScriptShotPromptDisplayStatus,
+  type StoryboardPromptReadiness,
+} from '#interface-rules/script-state/index'
 import { localizeGenerationError } from '../../foundation/errors'
 import { useI18n } from '../../foundation/texts/i18n'
 import { CardNotice } from '../../library/collections/card-notice'
@@ -81,7 +85,8 @@ export function PromptNotices({ script, composingShotIds, dismissedErrors }: Pro
   const errors: string[] = []
   let staleCount = 0
   for (const shot of script.shots.filter(({ id }) => !composingShotIds.has(id))) {
-    const error = getVisiblePromptError(shot, dismissedErrors)
+    // A prompt that is ready needs nothing, whatever became of an attempt to compose it anew.
+    const error = !isScriptShotPromptReady(shot) && getVisiblePromptError(shot, dismissedErrors)
     if (error) errors.push(`${text('prompts.promptEditorTitle', { shot: shot.index })}: ${localizeGenerationError(error, undefined, t)}`)
     else if (resolveScriptShotPromptDisplayStatus(shot) === 'stale') staleCount += 1
   }
