@@ -2,7 +2,7 @@ import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-documen
 import { createId } from '#schema/canvas/create-id'
 import { createWindowFromModule } from '../canvas/create-window-from-module'
 import { resolveSelectiveShotContinuityPlan } from '#schema/canvas/generation-inputs/index'
-import { isGenerationRunning } from '#schema/canvas/generation-state/index'
+import { canFetchPaidResult, isGenerationRunning } from '#schema/canvas/generation-state/index'
 import type { CanvasNode, VideoGenerationData } from '#schema/canvas/node-data'
 import { normalizeWorkbenchWindow } from '#schema/canvas/normalize-canvas-window'
 import { normalizeForMatch } from '#schema/canvas/scene-location'
@@ -34,7 +34,8 @@ type Pass = ReturnType<typeof preparePass>
 
 /**
  * Gives each of the batch's shots a node that holds its inputs and is connected to its references. New nodes lie on the
- * script node, and nothing is signed or queued yet. A video that is being generated keeps its data.
+ * script node, and nothing is signed or queued yet. A video that is being generated, or only has to
+ * be fetched, keeps its data.
  */
 export function draftShotVideos(batch: ShotVideoBatch): { document: CanvasDocument; videos: ShotVideo[] } {
   const { document, scriptWindow, videoModule, now } = batch
@@ -49,7 +50,7 @@ export function draftShotVideos(batch: ShotVideoBatch): { document: CanvasDocume
     const { sourceScriptMentionWindowIds: mentioned = [], sourceScriptReferenceWindowIds: referenced = [] } = existing?.data ?? {}
     const managed = [...pass.scriptReferences.map((window) => window.id), ...mentioned, ...referenced]
     references.set(id, { managed, desired: data.sourceScriptReferenceWindowIds ?? [], known: referenced })
-    if (existing && isGenerationRunning(existing.data)) continue
+    if (existing && (isGenerationRunning(existing.data) || (batch.options.autoGenerate && canFetchPaidResult(existing.data)))) continue
     const node: CanvasWindow = existing ?? createWindowFromModule(videoModule, scriptWindow, (zIndex += 1))
     windows.set(id, normalizeWorkbenchWindow({ ...node, id, title: batch.formatTitle(video.production.index), data, updatedAt: now }))
   }
