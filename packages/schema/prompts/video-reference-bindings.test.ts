@@ -90,3 +90,10 @@ test('says nothing without references', () => {
   expect(composeVideoReferenceBindings([])).toBe('')
   expect(composeCompactVideoReferenceBindings([], 'zh')).toBe('')
 })
+
+test('describes a reference only in the language of the prompt, and always tells how it was refined', () => {
+  const bind = (performanceSummary: string) => referenceBinding('@Image1', 'character', 'Mara', { performanceSummary }, 'en')
+  expect(bind('高个女子，红色外套')).toBe(bind(''))
+  expect(bind('tall, red coat')).toContain('"Mara" (tall, red coat): ')
+  expect(bind('当前设定图固定修订：短发')).toContain('(当前设定图固定修订：短发)')
+})

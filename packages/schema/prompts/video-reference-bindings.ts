@@ -3,7 +3,7 @@ import { voiceDescription, voiceDisplayName } from '../production/voices/voice-p
 import type { TextLanguage } from '../text-language'
 import { compactStyleReferenceIsolationContract, styleReferenceIsolationContract } from './asset-sheet-templates'
 import { isInsideWord } from './asset-name-search'
-import { cleanPromptText, escapePattern, joinPresent } from './prompt-text'
+import { cleanPromptText, escapePattern, joinPresent, promptLanguage } from './prompt-text'
 import type { GenerationReferenceRole, ImagePromptReference } from './reference-bindings'
 
 /** How a prompt tells a video generator which upload shows, plays or says what. */
@@ -147,11 +147,17 @@ export function referenceBinding(
   reference: VideoPromptReference,
   language: TextLanguage,
 ): string {
-  const summary = ['character', 'scene', 'prop'].includes(role) ? cleanPromptText(reference.performanceSummary) : ''
+  const summary = ['character', 'scene', 'prop'].includes(role) ? summaryInLanguage(reference, language) : ''
   const subject = `${describeRole(role, reference, language)}${quoteName(name, language)}${inParentheses(summary, language)}`
   const refinement = role === 'character' && summary.includes(FIXED_REFINEMENT) ? REFINEMENT_CLAUSE[language] : ''
   const instruction = isStagePreviewMotion(role, reference) ? STAGE_PREVIEW_INSTRUCTION : (INSTRUCTIONS[role] ?? OTHER_INSTRUCTION)
   return `${marker}=${subject}${language === 'zh' ? '：' : ': '}${refinement}${instruction[language]}`
+}
+
+/** The picture shows what a description in another language would tell. A refinement counts in any. */
+function summaryInLanguage({ performanceSummary }: VideoPromptReference, language: TextLanguage): string {
+  const summary = cleanPromptText(performanceSummary)
+  return summary.includes(FIXED_REFINEMENT) || promptLanguage(summary) === language ? summary : ''
 }
 
 export function indexVideoReferences<R extends VideoPromptReference>(
