@@ -28,10 +28,9 @@ export function rebaseFilmPatch(patch: CanvasHistoryPatch, document: CanvasDocum
   const collections = patch.collections.map(({ collection, entities }) => ({
     collection,
     entities: entities.map((entity) => {
-      const film = entity.kind === 'update' ? nodes.get(entity.id) : undefined
-      return film?.type === 'composition'
-        ? { ...entity, changes: entity.changes.flatMap((change) => rebase(change, { ...film }) ?? []) }
-        : entity
+      const film = nodes.get(entity.id)
+      if (entity.kind !== 'update' || film?.type !== 'composition') return entity
+      return { ...entity, changes: entity.changes.flatMap((change) => rebase(change, { ...film }) ?? []) }
     }),
   }))
   return { collections }
