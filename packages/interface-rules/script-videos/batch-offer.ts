@@ -56,7 +56,7 @@ export function describeScriptVideoOffer(pending: PendingScriptVideoCreation, ac
   const conditions = { canvas: pending.canvas, generationSettings: parameters, keepsFinishedVideos }
   const finishedShotIds = pending.shots.flatMap((shot) => {
     const node = existingBySourceShotId.get(shot.id)
-    return autoGenerate && node?.data.status === 'complete' && !isShotVideoDue(node, conditions) ? shot.id : []
+    return autoGenerate && node?.data.status === 'complete' && !isShotVideoDue(shot, node, conditions) ? shot.id : []
   })
   const shots = pending.shots.filter(({ id }) => pending.selectedShotIds.includes(id) && !finishedShotIds.includes(id))
   const chosenShotIds = shots.map(({ id }) => id)

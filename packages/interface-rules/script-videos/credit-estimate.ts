@@ -11,7 +11,7 @@ import type { VideoCreditInput } from '#schema/generation/video-billing'
 import type { VideoGenerationParameters } from '#schema/generation/video-parameters'
 import type { GeneratedScriptShot } from '#schema/production/generated-script'
 import { chosenSettings } from './shot-video-settings'
-import { resolveScriptVideoDurationSettings } from './video-settings'
+import { resolveFinishedVideoDurations, resolveScriptVideoDurationSettings } from './video-settings'
 
 export interface ScriptVideoCreditEstimate {
   cloudTasks: number
@@ -39,7 +39,7 @@ interface Batch {
 
 export function estimateScriptVideoCredits(batch: Batch): ScriptVideoCreditEstimate {
   const { existingBySourceShotId: existing, generationSettings: settings, fallbackGenerationMode: fallbackMode } = batch
-  const due = batch.shots.filter(({ id }) => isShotVideoDue(existing.get(id), batch))
+  const due = batch.shots.filter((shot) => isShotVideoDue(shot, existing.get(shot.id), batch))
   const inCloud = due.filter(({ id }) => (settings?.generationMode ?? existing.get(id)?.data.generationMode ?? fallbackMode) === 'cloud')
   const priced = inCloud.flatMap((shot) => {
     const credits = priceShot(shot, batch)
@@ -58,13 +58,17 @@ export function estimateScriptVideoCredits(batch: Batch): ScriptVideoCreditEstim
 
 /** Whether a batch would order the shot's video. */
 export function isShotVideoDue(
+  shot: GeneratedScriptShot,
   node: VideoNode | undefined,
   { generationSettings, keepsFinishedVideos, canvas }: Pick<Batch, 'generationSettings' | 'keepsFinishedVideos' | 'canvas'>,
 ): boolean {
   if (node?.data.status !== 'complete') return !node || !(isGenerationRunning(node.data) || canFetchPaidResult(node.data))
+  const settings = generationSettings && !keepsFinishedVideos ? chosenSettings(generationSettings, node.data) : undefined
+  const { videoDurationSeconds, cloudDurationSeconds } = resolveFinishedVideoDurations(node.data, shot.durationSeconds)
+  const lasts = node.data.videoDurationSeconds === videoDurationSeconds && node.data.cloudDurationSeconds === cloudDurationSeconds
   // A node that stays as it is has been judged before.
-  if (!generationSettings || keepsFinishedVideos) return isOutdatedVideo(node, canvas)
-  return isOutdatedVideo({ ...node, data: { ...node.data, ...chosenSettings(generationSettings, node.data) } }, canvas)
+  if (!settings && lasts) return isOutdatedVideo(node, canvas)
+  return isOutdatedVideo({ ...node, data: { ...node.data, ...settings, videoDurationSeconds, cloudDurationSeconds } }, canvas)
 }
 
 function priceShot(shot: GeneratedScriptShot, batch: Batch): number | undefined {

@@ -6,7 +6,7 @@ import type { VideoGenerationParameters } from '#schema/generation/video-paramet
 import { setFields } from '#schema/production/set-fields'
 import { resolveScriptGenerationSelection } from '../script-prompts/generation-selection'
 import type { ShotVideoBatch } from './shot-video-batch'
-import { resolveScriptVideoDurationSettings } from './video-settings'
+import { resolveFinishedVideoDurations, resolveScriptVideoDurationSettings } from './video-settings'
 
 /** How a shot's video is made: as the batch says, or else as its node says, or else like the script's first video. */
 export function resolveShotVideoSettings(
@@ -23,11 +23,10 @@ export function resolveShotVideoSettings(
     generationSettings && (!existing || (autoGenerate && !isKept))
       ? chosenSettings(generationSettings, existing)
       : keptSettings(batch, existing, inherited, isCurrent)
-  const { videoDurationSeconds, cloudDurationSeconds } = resolveScriptVideoDurationSettings(
-    existing,
-    settings.generationMode,
-    shot.durationSeconds,
-  )
+  const { videoDurationSeconds, cloudDurationSeconds } =
+    isCurrent && !batch.options.forceRegenerate
+      ? resolveFinishedVideoDurations(existing, shot.durationSeconds)
+      : resolveScriptVideoDurationSettings(existing, settings.generationMode, shot.durationSeconds)
   return {
     ...settings,
     videoModel: (!isKept && videoModelOverrides?.[shot.id]) || settings.videoModel,

@@ -24,3 +24,14 @@ export function resolveScriptVideoDurationSettings(
   const generationDurationSeconds = generationMode === 'cloud' ? cloudDurationSeconds : videoDurationSeconds
   return { videoDurationSeconds, cloudDurationSeconds, generationDurationSeconds }
 }
+
+/** Those of a finished video. Where its cloud model can't make the shot's length, the nearest one stays for as long as the shot has that length. */
+export function resolveFinishedVideoDurations(
+  data: VideoGenerationData,
+  scriptDurationSeconds: unknown,
+): Pick<ScriptVideoDurationSettings, 'videoDurationSeconds' | 'cloudDurationSeconds'> {
+  const { videoDurationSeconds, cloudDurationSeconds } = resolveScriptVideoDurationSettings(data, 'cloud', scriptDurationSeconds)
+  // A run in the cloud fits only its own length to the model.
+  const isSameShot = data.videoDurationSeconds === videoDurationSeconds
+  return { videoDurationSeconds, cloudDurationSeconds: (isSameShot ? data.cloudDurationSeconds : undefined) ?? cloudDurationSeconds }
+}

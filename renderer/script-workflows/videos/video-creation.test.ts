@@ -242,6 +242,23 @@ test('an automatic model passes its check at the confirmed price, and a refused 
   expect(statuses()).toEqual(['queued', 'queued', 'queued'])
 })
 
+test('a clip is made again for the length of its shot when that has changed, and not when its model can only come near it', async () => {
+  const { editor, videos, outdated, generate, finishAll, changeShots, statuses } = openScript([20, 6])
+  await generate()
+  // As the panel orders it: with the longest that the model makes.
+  editor.updateWindowDataWithoutHistory(videos()[0]!.id, { cloudDurationSeconds: 15 })
+  finishAll()
+  expect((await generate()).finishedShotIds).toEqual(['shot-1', 'shot-2'])
+  changeShots(([first, second]) => [first!, { ...second!, finalPrompt: '雨夜' }])
+  await generate()
+  expect([...statuses(), ...outdated()]).toEqual(['complete', 'queued', false, false])
+  finishAll()
+
+  changeShots(([first, second]) => [{ ...first!, durationSeconds: 8 }, second!])
+  expect((await generate()).chosenShotIds).toEqual(['shot-1'])
+  expect(videos()[0]!.data).toMatchObject({ status: 'queued', generationDurationSeconds: 8 })
+})
+
 test('the offer follows the account and the mode', async () => {
   const pending = await openScript([6, 20]).ask()
   expect(describeScriptVideoOffer(pending, undefined)).toMatchObject({ canConfirm: false, credits: { estimated: null } })
