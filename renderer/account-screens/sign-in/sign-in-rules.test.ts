@@ -20,7 +20,7 @@ test('a code goes only to a mainland mobile number or to a whole international o
   expect([...accepted, ...refused].filter(canRequestPhoneVerificationCode)).toEqual(accepted)
 })
 
-test('a pasted code loses its gaps before it is cut', () => expect(readCode('123 456-7')).toBe('123456'))
+test('a code loses its gaps before it is cut, and may have wide digits', () => expect(readCode('１２３ 456-7')).toBe('123456'))
 
 test('the latest remembered account is offered, but never over what the user has typed', () => {
   const logins = { accounts: ['lan', 'mei'].map((name) => ({ accountId: name, identifier: name })), secureStorageAvailable: true }

@@ -1,14 +1,14 @@
-import { Input, type InputProps } from '../../foundation/controls'
+import { ComposedInput, type ComposedInputProps } from '../../foundation/controls'
 import { readCode } from './verification-rules'
 
-export function CodeInput({ onCodeChange, ...props }: InputProps & { onCodeChange: (code: string) => void }) {
+export function CodeInput({ onCodeChange, ...props }: Omit<ComposedInputProps, 'onText'> & { onCodeChange: (code: string) => void }) {
   return (
-    <Input
+    <ComposedInput
       autoComplete="one-time-code"
       inputMode="numeric"
       {...props}
       className="tabular-nums"
-      onChange={({ target }) => onCodeChange(readCode(target.value))}
+      onText={(text) => onCodeChange(readCode(text))}
     />
   )
 }

@@ -26,7 +26,7 @@ export function isPhoneAuthenticationAvailable(locale: Locale): boolean {
 
 /** Cut only afterwards, so that a pasted "123 456" stays whole. */
 export function readCode(typed: string): string {
-  return typed.replace(/\D/g, '').slice(0, CODE_LENGTH)
+  return typed.normalize('NFKC').replace(/\D/g, '').slice(0, CODE_LENGTH)
 }
 
 export function nextCodeTime({ retryAfterSeconds }: VerificationChallenge): number {

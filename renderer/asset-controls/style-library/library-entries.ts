@@ -2,6 +2,7 @@ import type { WorldStyleProfile } from '#schema/production/styles/world-style'
 import { findWorldStylePreset, selectableWorldStylePresets } from '#schema/production/styles/world-style-catalogue'
 import type { WorldStylePreset } from '#schema/production/styles/world-style-preset'
 import { publicPresetIdOf } from '#interface-rules/styles/style-changes'
+import { matchesSearch } from '../../foundation/matches-search'
 import type { Translate } from '../../foundation/texts/i18n'
 import {
   prioritizeSelectedStyle,
@@ -66,10 +67,10 @@ export function listProfileEntries(profiles: readonly WorldStyleProfile[], defau
 }
 
 export function filterEntries(entries: readonly LibraryEntry[], view: StyleLibraryView, query: string): LibraryEntry[] {
-  const wanted = query.trim().toLocaleLowerCase()
+  const isFound = matchesSearch(query)
   return entries.filter(
     ({ title, description, preset }) =>
       (view === 'mine' || view === 'all' || preset?.category === view) &&
-      [title, description, preset?.id.replaceAll('_', ' ')].some((text) => text?.toLocaleLowerCase().includes(wanted)),
+      [title, description, preset?.id.replaceAll('_', ' ')].some((text) => text !== undefined && isFound(text)),
   )
 }

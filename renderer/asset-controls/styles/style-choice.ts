@@ -6,6 +6,7 @@ import {
   createPresetStyleOverride,
   isNoPresetStyleOverride,
 } from '#schema/production/styles/world-style-resolution'
+import { matchesSearch } from '../../foundation/matches-search'
 import type { Translate } from '../../foundation/texts/i18n'
 import {
   prioritizeSelectedStyle,
@@ -91,8 +92,8 @@ export function buildStyleOptions(sources: StyleSources, t: Translate): StyleOpt
 
 /** The chosen one first. */
 export function listStyleOptions(options: readonly StyleOption[], view: string, query: string, chosenValue: string): StyleOption[] {
-  const wanted = query.trim().toLocaleLowerCase()
-  const listed = options.filter(({ views, label }) => views.includes(view) && label.toLocaleLowerCase().includes(wanted))
+  const isFound = matchesSearch(query)
+  const listed = options.filter(({ views, label }) => views.includes(view) && isFound(label))
   return prioritizeSelectedStyle(listed, ({ value }) => value === chosenValue)
 }
 

@@ -6,6 +6,7 @@ import {
   type AssistantSkillModule,
   type AssistantSkillSelection,
 } from '#schema/records/assistant-skills'
+import { matchesSearch } from '../../foundation/matches-search'
 import type { Translate } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 
@@ -57,13 +58,12 @@ export function filterAssistantSkills(
   query: string,
   t: Translate,
 ): AssistantSkillEntry[] {
-  const search = query.trim().toLocaleLowerCase()
-  if (search) {
+  if (query.trim()) {
+    const isFound = matchesSearch(query)
     return entries.filter(({ id, category }) =>
-      [id, skillName(id, t), t(`assistantRuntime.skills.${id}Hint`), t(`assistantRuntime.skills.categories.${category}`)]
-        .join(' ')
-        .toLocaleLowerCase()
-        .includes(search),
+      isFound(
+        [id, skillName(id, t), t(`assistantRuntime.skills.${id}Hint`), t(`assistantRuntime.skills.categories.${category}`)].join(' '),
+      ),
     )
   }
   if (filter === 'recommended') return RECOMMENDED.flatMap((id) => entries.filter((entry) => entry.id === id))

@@ -1,6 +1,7 @@
 import { EyeOff, Lock, Map as MapIcon, Palette, PersonStanding, Shapes, Video } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import { Button, classNames, Input } from '../../foundation/controls'
+import { matchesSearch } from '../../foundation/matches-search'
 import { CutText, type IconComponent } from '../../foundation/page-chrome'
 import { ToolButton } from '../../foundation/page-chrome/tool-button'
 import { useI18n } from '../../foundation/texts/i18n'
@@ -18,11 +19,11 @@ export function StageOutline({ worldCharacters }: { worldCharacters: readonly Wo
   const viewportReady = useWorkspaceState((state) => state.viewport !== undefined)
   const pendingCaptures = useWorkspaceState((state) => state.pendingCaptures)
   const [search, setSearch] = useState('')
-  const wanted = search.trim().toLocaleLowerCase()
-  const isFound = ({ name }: { name: string }) => name.toLocaleLowerCase().includes(wanted)
+  const matches = matchesSearch(search)
+  const isFound = ({ name }: { name: string }) => matches(name)
   const [foundObjects, foundCameras] = [objects.filter(isFound), cameras.filter(isFound)]
   const explainNone = (list: 'objects' | 'cameras') => (
-    <p className="px-2 text-xs text-fg-muted">{t(wanted ? 'directorStage.outline.noMatch' : `directorStage.${list}.empty`)}</p>
+    <p className="px-2 text-xs text-fg-muted">{t(search.trim() ? 'directorStage.outline.noMatch' : `directorStage.${list}.empty`)}</p>
   )
 
   return (

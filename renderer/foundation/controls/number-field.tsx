@@ -1,6 +1,6 @@
-import { type ChangeEvent, useState } from 'react'
+import { useState } from 'react'
 import { Field } from './field'
-import { Input } from './input'
+import { NumberInput, readNumber } from './number-input'
 
 interface NumberFieldProps {
   label: string
@@ -18,27 +18,21 @@ interface NumberFieldProps {
 export function NumberField({ label, value, className, onChange, ...range }: NumberFieldProps) {
   const [typed, setTyped] = useState<string>()
 
-  function report(text: string | undefined) {
+  function report(next: number | undefined) {
     setTyped(undefined)
-    if (text !== undefined && Number.isFinite(Number(text)) && Number(text) !== value) onChange(Number(text))
-  }
-
-  function change({ target, nativeEvent }: ChangeEvent<HTMLInputElement>) {
-    const isTyped = nativeEvent instanceof InputEvent && nativeEvent.inputType !== '' && nativeEvent.inputType !== 'insertReplacementText'
-    if (isTyped) setTyped(target.value)
-    else report(target.value)
+    if (next !== undefined && next !== value) onChange(next)
   }
 
   return (
     <Field label={label} className={className}>
-      <Input
-        type="number"
+      <NumberInput
         {...range}
         value={typed ?? (Number.isFinite(value) ? value : 0)}
-        onChange={change}
-        onBlur={() => report(typed)}
+        onType={setTyped}
+        onStep={report}
+        onBlur={() => report(readNumber(typed))}
         onKeyDown={({ key }) => {
-          if (key === 'Enter') report(typed)
+          if (key === 'Enter') report(readNumber(typed))
           if (key === 'Escape') setTyped(undefined)
         }}
       />

@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useId, useState } from 'react'
 import { clamp } from '#schema/record-reading'
-import { Input } from '../../foundation/controls'
+import { NumberInput, readNumber } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { DottedRange } from './dotted-range'
@@ -32,17 +32,17 @@ export function VideoDurationControl({ value, durations, disabled = false, onCha
   }
 
   function type(text: string) {
-    const seconds = readSeconds(text)
+    const seconds = readNumber(text)
     if (seconds !== undefined && offered.includes(seconds)) report(seconds)
     else setTyped(text)
   }
 
   function press(event: KeyboardEvent) {
-    if (event.key === 'Enter') report(readSeconds(typed))
+    if (event.key === 'Enter') report(readNumber(typed))
     if (event.key === 'Escape') setTyped(undefined)
     if (event.key !== 'ArrowUp' && event.key !== 'ArrowDown') return
     event.preventDefault()
-    const from = offered.indexOf(nearestVideoDuration(offered, readSeconds(typed) ?? shown))
+    const from = offered.indexOf(nearestVideoDuration(offered, readNumber(typed) ?? shown))
     report(offered[clamp(from + (event.key === 'ArrowUp' ? 1 : -1), 0, offered.length - 1)])
   }
 
@@ -57,18 +57,16 @@ export function VideoDurationControl({ value, durations, disabled = false, onCha
               ? interpolateMessage(t('canvas.videoControls.durationStep'), { step })
               : t('canvas.videoControls.durationSupportedSteps'))}
         </span>
-        <Input
-          type="number"
+        <NumberInput
           size="sm"
           min={offered[0]}
           max={offered.at(-1)}
-          step={1}
           value={typed ?? shown}
           disabled={isLocked}
           aria-label={t('canvas.videoControls.duration')}
           className="duration-field"
-          onChange={(event) => type(event.target.value)}
-          onBlur={() => report(readSeconds(typed))}
+          onType={type}
+          onBlur={() => report(readNumber(typed))}
           onKeyDown={press}
         />
         <span className="text-xs text-fg-muted">{suffix}</span>
@@ -88,8 +86,4 @@ export function VideoDurationControl({ value, durations, disabled = false, onCha
       />
     </section>
   )
-}
-
-function readSeconds(text: string | undefined): number | undefined {
-  return text?.trim() && Number.isFinite(Number(text)) ? Number(text) : undefined
 }

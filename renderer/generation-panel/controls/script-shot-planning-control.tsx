@@ -2,7 +2,7 @@ import { ListVideo } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import type { ScriptData } from '#schema/canvas/node-data'
 import { resolveScriptShotPlan } from '#schema/scripts/shot-plan'
-import { Button, Field, Input } from '../../foundation/controls'
+import { Button, Field, NumberInput, readNumber } from '../../foundation/controls'
 import { Popover, PopoverContent, PopoverTrigger } from '../../foundation/overlays'
 import { useI18n } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
@@ -126,13 +126,16 @@ function PlanningNumberField({ label, value, limits, onChange }: PlanningNumberF
   const [typed, setTyped] = useState<string>()
   return (
     <Field label={label}>
-      <Input
-        type="number"
+      <NumberInput
         {...limits}
         value={typed ?? value ?? ''}
-        onChange={({ target }) => {
-          setTyped(target.value)
-          onChange(Number.isFinite(target.valueAsNumber) ? target.valueAsNumber : null)
+        onType={(text) => {
+          setTyped(text)
+          onChange(readNumber(text) ?? null)
+        }}
+        onStep={(next) => {
+          setTyped(undefined)
+          onChange(next)
         }}
         onBlur={() => setTyped(undefined)}
       />

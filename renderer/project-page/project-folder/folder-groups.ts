@@ -1,5 +1,6 @@
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { isOneOf } from '#schema/record-reading'
+import { matchesSearch } from '../../foundation/matches-search'
 import { getShownNodeType, WORKBENCH_NODE_TYPES } from '../../workbench/node-types/node-definitions'
 
 export interface FolderGroup {
@@ -11,10 +12,10 @@ export interface FolderGroup {
 
 /** The nodes whose titles contain the search, by type. Types that this version doesn't know come last. */
 export function groupFolderNodes(windows: readonly CanvasWindow[], search: string): FolderGroup[] {
-  const query = search.trim().toLocaleLowerCase()
+  const isFound = matchesSearch(search)
   const found = new Map<string, CanvasWindow[]>()
   for (const node of windows) {
-    if (!node.title.toLocaleLowerCase().includes(query)) continue
+    if (!isFound(node.title)) continue
     const type = getShownNodeType(node)
     const nodes = found.get(type)
     if (nodes) nodes.push(node)

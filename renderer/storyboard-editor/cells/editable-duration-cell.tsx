@@ -1,6 +1,7 @@
+import { useState } from 'react'
 import { formatScriptDurationSeconds } from '#schema/scripts/script-duration'
-import { Input } from '../../foundation/controls'
-import { isComposingKey, useCellEditing } from './use-cell-editing'
+import { NumberInput, readNumber } from '../../foundation/controls'
+import { useCellEditing } from './use-cell-editing'
 
 export interface EditableDurationCellProps {
   /** Names the editor. */
@@ -14,37 +15,43 @@ export interface EditableDurationCellProps {
 export function EditableDurationCell({ label, value, disabled, onCommit }: EditableDurationCellProps) {
   const { isEditing, viewRef, start, end } = useCellEditing(disabled)
   const shown = formatScriptDurationSeconds(value)
+  const [typed, setTyped] = useState<string>()
+  function begin() {
+    setTyped(undefined)
+    start()
+  }
   if (!isEditing) {
     return (
-      <button ref={viewRef} type="button" disabled={disabled} className="shot-cell whitespace-nowrap tabular-nums" onClick={start}>
+      <button ref={viewRef} type="button" disabled={disabled} className="shot-cell whitespace-nowrap tabular-nums" onClick={begin}>
         {shown}s
       </button>
     )
   }
 
   /** A stored value may be shorter or finer than what can be typed, and a click in and out must leave it so. */
-  function commit(draft: string) {
-    if (draft === shown || draft.trim() === '' || !Number.isFinite(Number(draft))) return
-    onCommit(Math.max(1, Number(formatScriptDurationSeconds(Number(draft)))))
+  function commit() {
+    const seconds = typed === shown ? undefined : readNumber(typed)
+    if (seconds !== undefined) onCommit(Math.max(1, Number(formatScriptDurationSeconds(seconds))))
   }
   return (
-    <Input
+    <NumberInput
       key={shown}
       autoFocus
-      type="number"
       size="sm"
       min={1}
       step={0.1}
       aria-label={label}
-      defaultValue={shown}
+      value={typed ?? shown}
       className="shot-cell-editor"
       onFocus={({ target }) => target.select()}
-      onBlur={({ target }) => end('blur', () => commit(target.value))}
+      onType={setTyped}
+      onStep={(seconds) => setTyped(String(seconds))}
+      onBlur={() => end('blur', commit)}
       onKeyDown={(event) => {
-        const { key, currentTarget, nativeEvent } = event
-        if (isComposingKey(nativeEvent) || (key !== 'Enter' && key !== 'Escape')) return
+        const { key } = event
+        if (key !== 'Enter' && key !== 'Escape') return
         event.preventDefault()
-        end('key', () => key === 'Enter' && commit(currentTarget.value))
+        end('key', () => key === 'Enter' && commit())
       }}
     />
   )

@@ -1,10 +1,11 @@
 import { useRef, useState } from 'react'
 import type { AssetMentionOption, AssetMentionReference } from '#schema/prompts/asset-mentions'
 import { AssetMentionEditor, AssetMentionText } from '../../asset-controls'
+import { isComposingKey } from '../../foundation/composing'
 import { Button, Textarea } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
 import { useBeforeLeaving } from '../../foundation/use-before-leaving'
-import { isComposingKey, useCellEditing } from './use-cell-editing'
+import { useCellEditing } from './use-cell-editing'
 
 export interface EditableTextCellProps {
   /** Names the editor. */

@@ -27,6 +27,3 @@ export function useCellEditing(disabled: boolean) {
     },
   }
 }
-
-/** An input method ends its composition with the same keys. Safari tells it only by the key code. */
-export const isComposingKey = ({ isComposing, keyCode }: KeyboardEvent) => isComposing || keyCode === 229

@@ -5,7 +5,7 @@ import { WORLD_ASSET_KINDS } from '#schema/records/world'
 import { type AssetCard, type AssetGroups, flattenAssetGroups } from '#interface-rules/world-assets/index'
 import { useHomeSelection } from '../../library/collections/use-home-selection'
 import { draftSelectionKey } from '../drafts/draft-assets'
-import { matchesSearch } from '../matches-search'
+import { matchesSearch } from '../../foundation/matches-search'
 import type { WorldContent } from '../use-world-content'
 import { projectReferences, type ReferenceSelectionContext } from './reference-counts'
 

@@ -3,7 +3,7 @@ import { findDuplicateName, trimEntityName } from '#schema/entity-names'
 import type { DraftAsset } from '#schema/records/draft-asset'
 import { type AssetGroups, compareDraftAssetsByLatest, findDuplicateWorldAsset } from '#interface-rules/world-assets/index'
 import type { Translate } from '../../foundation/texts/i18n'
-import { matchesSearch } from '../matches-search'
+import { matchesSearch } from '../../foundation/matches-search'
 
 export const draftSelectionKey = ({ id }: Pick<DraftAsset, 'id'>) => `draft:${id}`
 

@@ -1,0 +1,60 @@
+import { clamp } from '#schema/record-reading'
+import { isComposingKey } from '../composing'
+import { ComposedInput, type ComposedInputProps } from './composed-input'
+
+export interface NumberInputProps extends Omit<ComposedInputProps, 'type' | 'min' | 'max' | 'step' | 'onText'> {
+  min?: number | undefined
+  max?: number | undefined
+  step?: number | undefined
+  /** Gets the whole text, in which an input method's digits and points are those of a number. It may not be one yet. */
+  onType: (text: string) => void
+  onStep?: (value: number) => void
+}
+
+/** The browser's own number field drops the "。" that Japanese input types for a point, which makes 25 of 2.5. */
+export function NumberInput({ min, max, step = 1, onType, onStep, onKeyDown, ...props }: NumberInputProps) {
+  const number = readNumber(String(props.value))
+  return (
+    <ComposedInput
+      role="spinbutton"
+      inputMode="decimal"
+      autoComplete="off"
+      aria-valuemin={min}
+      aria-valuemax={max}
+      aria-valuenow={number}
+      {...props}
+      onText={(text) => onType(foldNumber(text))}
+      onKeyDown={(event) => {
+        if (isComposingKey(event.nativeEvent)) return
+        onKeyDown?.(event)
+        const direction = event.key === 'ArrowUp' ? 1 : event.key === 'ArrowDown' ? -1 : 0
+        if (direction === 0 || !onStep || event.defaultPrevented) return
+        event.preventDefault()
+        onStep(stepNumber(number ?? min ?? 0, direction, { min, max, step }))
+      }}
+    />
+  )
+}
+
+/** Undefined for a text that is no number. */
+export function readNumber(text: string | undefined): number | undefined {
+  return text?.trim() && Number.isFinite(Number(text)) ? Number(text) : undefined
+}
+
+/** A comma stays, so that the text is no number: without it, 2,5 would be 25. */
+function foldNumber(text: string): string {
+  return text
+    .normalize('NFKC')
+    .replaceAll('。', '.')
+    .replace(/[ー−]/g, '-')
+    .replace(/[^\d.,-]/g, '')
+}
+
+/** On to the next multiple, counted from the least value, as browsers do. */
+function stepNumber(value: number, direction: 1 | -1, range: Pick<NumberInputProps, 'min' | 'max' | 'step'>): number {
+  const { min = Number.NEGATIVE_INFINITY, max = Number.POSITIVE_INFINITY, step = 1 } = range
+  const base = Number.isFinite(min) ? min : 0
+  const steps = Number(((value - base) / step).toFixed(6))
+  const next = base + (direction > 0 ? Math.floor(steps) + 1 : Math.ceil(steps) - 1) * step
+  return clamp(Number(next.toFixed(6)), min, max)
+}
