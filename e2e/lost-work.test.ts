@@ -6,7 +6,7 @@ import { startStandIns } from '../stand-ins'
 import { dropFiles } from './drop-files'
 import { startKeychain } from './keychain'
 import { readCanvas as readScriptCanvas, writeChapter, writeStoryboard } from './main-road'
-import { signIn } from './sign-in'
+import { answerSignIn, signIn } from './sign-in'
 import { startStudio } from './studio'
 
 const WAITING = { timeout: 60_000 }
@@ -146,4 +146,22 @@ test('after signing in a new project can use a World from before', async () => {
     })
   await expect.poll(readWorld, WAITING).toMatchObject({ name: before!.name, isOfProject: true })
   expect((await readWorld()).id).not.toBe(before!.id)
+})
+
+test('what is typed in the editor of a World is still there after signing in from it', async () => {
+  const standIns = await startStandIns()
+  onTestFinished(standIns.close)
+  const { page } = await startStudio({ environment: { ...standIns.env, ...standIns.cloud.env, ...(await startKeychain()) } })
+  const button = (name: string) => page.getByRole('button', { name, exact: true })
+  await page.evaluate(() => window.tovan!.localStore.createWorld({ name: 'Harbour' }))
+  await button('Harbour').click({ position: { x: 60, y: 40 } })
+  await button('New').first().click()
+  const editor = page.locator('[data-slot=drawer-content]')
+  const field = (index: number) => editor.getByRole('textbox').nth(index)
+  await field(0).fill('Ann')
+  await field(1).fill('A yellow raincoat')
+  await editor.getByLabel('Generation mode').click()
+  await page.getByRole('option', { name: 'Cloud' }).click()
+  await answerSignIn(page, standIns.cloud)
+  await expect.poll(() => field(1).inputValue(), WAITING).toBe('A yellow raincoat')
 })
