@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { DirectorPlan } from '../production/director-plan'
 import { createSampleAsset } from './sample-assets'
 import { createSampleScript, createSampleShot } from './sample-scripts'
 import { mentionWhatCutsShow } from './cut-mentions'
@@ -13,14 +14,14 @@ const characters = [
 const scenes = [createSampleAsset({ id: 'hut', kind: 'scene', name: "Corin's hut" })]
 const props = [createSampleAsset({ id: 'basket', kind: 'prop', name: 'basket' })]
 
-function compose(prompt: string, needs: readonly string[][], propContinuity = '') {
+function compose(prompt: string, needs: readonly string[][], plan: Partial<DirectorPlan> = {}) {
   const rows = needs.map((requiredAssetNames, position) =>
     createSampleShot({
       index: position + 1,
       durationSeconds: 4,
       visualDescription: 'Corin waits.',
       requiredAssetNames,
-      directorPlan: { ...createSampleShot({ index: 1 }).directorPlan, propContinuity },
+      directorPlan: plan,
     }),
   )
   const unit = mergeGeneratedScriptShots(rows)?.shot
@@ -49,8 +50,10 @@ test('a person who changes within a clip is mentioned in the look of each cut', 
 test('what a prompt leaves out is told as the storyboard has it, in the cut that needs it', () => {
   const prompt = '[0-4s] Opening\nFrame: Corin waits\nSpeech: Corin: "A basket!"\n[4-8s] Cut to\nFrame: Mother Hobb calls.'
   const needs = [['Corin'], ['Mother Hobb', 'basket']]
-  expect(compose(prompt, needs, 'Corin holds the rope, Mother Hobb carries the basket.')).toBe(
+  expect(compose(prompt, needs, { propContinuity: 'Corin holds the rope, Mother Hobb carries the basket.' })).toBe(
     '[0-4s] Opening\nFrame: @Corin waits\nSpeech: Corin: "A basket!"\n[4-8s] Cut to\nFrame: @Mother Hobb calls. Mother Hobb carries the @basket.',
   )
+  const ledger = { firstFrameState: 'Corin frame left; rope in both hands; Mother Hobb frame right, standing; basket on her back' }
+  expect(compose(prompt, needs, ledger)).toContain('@Mother Hobb calls. Mother Hobb: @basket on her back.')
   expect(compose(prompt, needs)).toContain('Bound references: @basket.')
 })

@@ -114,11 +114,22 @@ function findPlannedClause(
 ): string | undefined {
   const row = script.editorialShots?.find(({ id }) => id === segment?.sourceShotId)
   const plan = segment?.directorPlan ?? (row && resolveGeneratedScriptShotDirectorPlan(row))
-  const texts = [plan?.propContinuity, plan?.blocking, plan?.composition, plan?.openingFrame, plan?.firstFrameState]
-  return texts
-    .flatMap((text) => (text ?? '').split(/[,;.，；。]+/u))
-    .map((clause) => clause.trim())
-    .find((clause) => isNamed(clause, one) && normalizeMentionText(clause) !== normalizeMentionText(one.label))
+  const told = [plan?.propContinuity, plan?.blocking, plan?.composition, plan?.openingFrame].flatMap(splitClauses)
+  return told.find((clause) => isNamed(clause, one)) ?? findState(one, splitClauses(plan?.firstFrameState), script)
+}
+
+/** The ledger of states names a person once, and then what that person holds and wears: "Pim frame left; brown coat on". */
+function findState(one: Mentioned, states: readonly string[], { characters }: GeneratedScript): string | undefined {
+  const position = states.findIndex((state) => isNamed(state, one))
+  const owners = states.slice(0, position + 1).flatMap((state) => characters.find(({ name }) => state.includes(name))?.name ?? [])
+  const [state, owner] = [states[position], owners.at(-1)]
+  if (!state || !owner) return undefined
+  return state.includes(owner) ? state : `${owner}${promptLanguage(state) === 'zh' ? '：' : ': '}${state}`
+}
+
+function splitClauses(text: string | undefined): string[] {
+  const clauses = (text ?? '').split(/[,;.，；。]+/u).map((clause) => clause.trim())
+  return clauses.filter(Boolean)
 }
 
 function addToPicture(block: string, clause: string): string {
