@@ -101,12 +101,8 @@ function describeFailure({ error, generationErrorCode, spreadsheetImportJob }: S
   const job = toRecord(spreadsheetImportJob)
   const hasImportFailed = job.status === 'failed'
   if (!error && !hasImportFailed) return undefined
-  const lines = [
-    error && localizeGenerationError(error, generationErrorCode, t),
-    hasImportFailed && t(`canvas.scriptDialog.spreadsheet.background.${job.restartRequired ? 'restartRequired' : 'failed'}`),
-  ]
-  return {
-    summary: t(`common.cardNotices.${hasImportFailed ? 'operationFailed' : 'generationFailed'}`),
-    detail: lines.filter(Boolean).join('\n'),
-  }
+  const reason = error && localizeGenerationError(error, generationErrorCode, t)
+  const importFailure = t(`canvas.scriptDialog.spreadsheet.background.${job.restartRequired ? 'restartRequired' : 'failed'}`)
+  const reasons = [reason, hasImportFailed && importFailure].filter(Boolean)
+  return { summary: reasons.join(' '), detail: reasons.join('\n') }
 }
