@@ -31,6 +31,24 @@ const transfers = {
     }
     return rawRequest(send, TARGET, { method: 'POST', path: '/file', body, timeoutMs })
   },
+  answer(pausesMs: number[]) {
+    const send: typeof fetch = async (_address, request) =>
+      new Response(ReadableStream.from(slowLine(pausesMs, () => request?.signal?.aborted)))
+    return rawRequest(send, TARGET, { method: 'GET', path: '/list', timeoutMs })
+  },
+  question(pausesMs: number[]) {
+    const send: typeof fetch = async (_address, request) => {
+      const pauses = [...pausesMs]
+      for await (const _part of request!.body as unknown as AsyncIterable<Uint8Array>) {
+        await vi.advanceTimersByTimeAsync(pauses.shift() ?? 0)
+        if (request!.signal?.aborted) throw new Error('Aborted.')
+      }
+      return new Response('{}')
+    }
+    // One part of 64 KB for each pause, with the quotes.
+    const body = 'x'.repeat(pausesMs.length * 64 * 1024 - 2)
+    return rawRequest(send, TARGET, { method: 'POST', path: '/list', body, timeoutMs })
+  },
 }
 
 for (const [name, transfer] of Object.entries(transfers)) {

@@ -9,7 +9,7 @@ export interface CloudTarget {
 }
 
 export interface RequestOptions {
-  /** For the whole exchange, the reading of the answer included; for a file, from its last bytes. Without it there is no limit. */
+  /** From the last bytes that moved, so that a slow line may take its time. Without it there is no limit. */
   timeoutMs?: number
 }
 
@@ -21,6 +21,8 @@ export interface CloudRequest extends RequestOptions {
   body?: unknown
 }
 
+const PART_BYTES = 64 * 1024
+
 /** One exchange with the cloud service. A body that isn't JSON is answered as its text. */
 export async function rawRequest(send: typeof fetch, { baseUrl, token }: CloudTarget, { method, path, body, timeoutMs }: CloudRequest) {
   const address = serviceAddress(baseUrl, path)
@@ -29,7 +31,7 @@ export async function rawRequest(send: typeof fetch, { baseUrl, token }: CloudTa
   const headers = { Accept: 'application/json', ...bearer(token), ...content.headers }
   try {
     const response = await send(address, { ...content, method, headers, signal })
-    const answer = parseBody(await response.text())
+    const answer = parseBody(await readText(response, extend))
     if (!response.ok) throw refusalError(response, answer)
     return { response, body: answer }
   } catch (error) {
@@ -64,9 +66,32 @@ export async function* download(send: typeof fetch, { baseUrl, token }: CloudTar
 
 function encodeBody(body: unknown, onProgress: () => void): Omit<RequestInit, 'headers'> & { headers?: Record<string, string> } {
   if (body === undefined || body instanceof FormData) return { body }
-  if (!(body instanceof FileForm)) return { body: JSON.stringify(body), headers: { 'Content-Type': 'application/json' } }
   // A request that may be redirected keeps all that it has sent.
-  return { body: body.read(onProgress), headers: body.headers, duplex: 'half', redirect: 'error' }
+  const inParts = { duplex: 'half', redirect: 'error' } as const
+  if (body instanceof FileForm) return { body: body.read(onProgress), headers: body.headers, ...inParts }
+  const headers = { 'Content-Type': 'application/json' }
+  const text = JSON.stringify(body)
+  if (text.length <= PART_BYTES) return { body: text, headers }
+  const bytes = Buffer.from(text)
+  return { body: readParts(bytes, onProgress), headers: { ...headers, 'Content-Length': String(bytes.length) }, ...inParts }
+}
+
+/** Sent as a whole, a large project on a slow line would look like a request that stands still. */
+async function* readParts(bytes: Buffer, onProgress: () => void): AsyncGenerator<Uint8Array> {
+  for (let start = 0; start < bytes.length; start += PART_BYTES) {
+    yield bytes.subarray(start, start + PART_BYTES)
+    onProgress()
+  }
+}
+
+async function readText({ body }: Response, onProgress: () => void): Promise<string> {
+  const decoder = new TextDecoder()
+  let text = ''
+  for await (const chunk of body ?? []) {
+    onProgress()
+    text += decoder.decode(chunk, { stream: true })
+  }
+  return text + decoder.decode()
 }
 
 /** Some paths come from answers, and one like "@host/" would send the token elsewhere. */

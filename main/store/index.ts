@@ -12,6 +12,7 @@ export { type GenerationOperation, generationOperation, withGenerationOperation 
 export { OPERATION_CONFLICT } from './canvas/generation-tasks'
 export { LocalStore } from './local-store'
 export { isStarterProjectDocument } from './packages/starter-project'
+export { changeLeftOut, readLeftOut } from './synced/left-out'
 export { readSyncAssetBlobHashes } from './synced/pulled/payload-readers'
 export { storeGeneratedAssetInput } from './requests/file-inputs'
 export type { MediaTools, ParseNovelDocument } from './requests/services'

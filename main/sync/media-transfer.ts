@@ -1,21 +1,32 @@
 import { stat } from 'node:fs/promises'
 import { basename } from 'node:path'
+import { failureMessage } from '#schema/generation/technical-message'
 import { type JsonRecord, readString, toRecord, toText } from '#schema/record-reading'
-import { FileForm } from '../account'
+import { AuthRequestError, FileForm } from '../account'
 import { readChunks, readSyncAssetBlobHashes } from '../store'
-import { SyncError } from './sync-error'
 import { isNotFound, type SyncRun } from './sync-run'
 
 /** Counted from the last bytes that moved. */
 const TRANSFER_TIMEOUT_MS = 120_000
+type AssetFile = NonNullable<ReturnType<SyncRun['store']['blobs']['getAssetFile']>>
+
 const DEFAULT_CONTENT_TYPES = { image: 'image/png', video: 'video/mp4', audio: 'audio/mpeg' }
 
-/** Uploads the media of a snapshot that the cloud lacks. */
-export async function ensureRemoteAssets(run: SyncRun, payload: JsonRecord): Promise<void> {
-  for (const blobHash of readSyncAssetBlobHashes(payload)) {
-    if (!run.hashesInCloud.has(blobHash) && !(await findCloudAsset(run, blobHash))) await upload(run, blobHash)
-    run.hashesInCloud.add(blobHash)
+/** What the cloud says of a file that it will never take as it is. */
+const REFUSALS = [400, 413, 415, 422]
+
+/** Uploads the media that the cloud lacks. Answers those that it refuses, or that are missing here too. */
+export async function ensureRemoteAssets(run: SyncRun, blobHashes: readonly string[]): Promise<string[]> {
+  const { inCloud, unsendable } = run.media
+  const unsent: string[] = []
+  for (const blobHash of blobHashes) {
+    if (inCloud.has(blobHash)) continue
+    const reason = unsendable.get(blobHash)
+    const isHopeless = reason === 'refused' || (reason === 'lost' && !run.store.blobs.getAssetFile(blobHash))
+    if (!isHopeless && ((await findCloudAsset(run, blobHash)) || (await upload(run, blobHash)))) inCloud.add(blobHash)
+    else unsent.push(blobHash)
   }
+  return unsent
 }
 
 /** A file that only another account of this computer may read counts as missing: naming its hash must not open it. */
@@ -24,10 +35,27 @@ export async function downloadMissingAssets(run: SyncRun, payload: JsonRecord): 
   run.assertActiveOwner()
 }
 
-async function upload(run: SyncRun, blobHash: string): Promise<void> {
+/** False for a file that can't go. */
+async function upload(run: SyncRun, blobHash: string): Promise<boolean> {
   const file = run.store.blobs.getAssetFile(blobHash)
   const sizeBytes = file && (await stat(file.filePath).catch(() => null))?.size
-  if (!file || !sizeBytes) throw new SyncError('entity-skipped', `Local sync asset ${blobHash} has no readable file.`)
+  if (!file || !sizeBytes) {
+    run.media.unsendable.set(blobHash, 'lost')
+    return false
+  }
+  try {
+    await send(run, blobHash, file, sizeBytes)
+    return true
+  } catch (error) {
+    if (!(error instanceof AuthRequestError) || !REFUSALS.includes(error.httpStatus)) throw error
+    run.assertActiveOwner()
+    console.warn(`[personal-sync] The cloud refuses ${blobHash}: ${failureMessage(error)}`)
+    run.media.unsendable.set(blobHash, 'refused')
+    return false
+  }
+}
+
+async function send(run: SyncRun, blobHash: string, file: AssetFile, sizeBytes: number): Promise<void> {
   const kind = file.kind === 'video' || file.kind === 'audio' ? file.kind : 'image'
   const contentType = file.mimeType ?? DEFAULT_CONTENT_TYPES[kind]
   const fileName = basename(file.filePath)

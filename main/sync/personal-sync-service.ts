@@ -3,17 +3,18 @@ import type { CloudWorldSummary, SyncResolution, WorldSyncInput, WorldSyncPrevie
 import type { PersonalSyncConflict } from '#schema/records/sync-operation'
 import { resolveConflict } from './conflicts'
 import { pullChanges } from './pull'
-import { pushPendingPersonalWorkspace, type ReportActivity } from './push'
+import { pushPendingPersonalWorkspace, type ReportActivity, sendLeftOutFiles } from './push'
 import { fetchRemoteEntities } from './sync-cloud'
 import { SyncError } from './sync-error'
-import { type SyncDeps, SyncRun } from './sync-run'
+import { type KnownMedia, type SyncDeps, SyncRun } from './sync-run'
 import { readWorldName } from './world-changes'
 import { executeWorldSync } from './world-execution'
 import { previewWorld } from './world-preview'
 
-/** Keeps the projects and worlds of the account's personal workspace alike here and in the cloud. It holds no state. */
+/** Keeps the projects and worlds of the account's personal workspace alike here and in the cloud. */
 export class PersonalSyncService {
   readonly #deps: SyncDeps
+  readonly #media = new Map<string, KnownMedia>()
 
   constructor(deps: SyncDeps) {
     this.#deps = deps
@@ -29,6 +30,7 @@ export class PersonalSyncService {
       if (!(error instanceof SyncError && error.code === 'pull-incomplete')) throw error
       incomplete = error
     }
+    if (pull) await sendLeftOutFiles(run)
     await pushPendingPersonalWorkspace(run, onActivity)
     if (incomplete) throw incomplete
   }
@@ -38,15 +40,15 @@ export class PersonalSyncService {
   }
 
   async resolveConflict(conflict: PersonalSyncConflict, resolution: SyncResolution): Promise<void> {
-    await resolveConflict(new SyncRun(this.#deps), conflict, resolution)
+    await resolveConflict(this.#begin(), conflict, resolution)
   }
 
   async previewWorldPush(worldId: string): Promise<WorldSyncPreview> {
-    return previewWorld(new SyncRun(this.#deps), 'push', worldId)
+    return previewWorld(this.#begin(), 'push', worldId)
   }
 
   async previewWorldPull(worldId: string): Promise<WorldSyncPreview> {
-    return previewWorld(new SyncRun(this.#deps), 'pull', worldId)
+    return previewWorld(this.#begin(), 'pull', worldId)
   }
 
   async executeWorldSync(input: WorldSyncInput): Promise<WorldSyncResult> {
@@ -55,7 +57,7 @@ export class PersonalSyncService {
 
   /** Most recently updated first. */
   async listCloudWorlds(): Promise<CloudWorldSummary[]> {
-    const entities = await fetchRemoteEntities(new SyncRun(this.#deps))
+    const entities = await fetchRemoteEntities(this.#begin())
     return entities
       .filter(({ entityType, deletedAt }) => entityType === 'world' && deletedAt === null)
       .map(({ entityId: id, payload, serverRevision, updatedAt }) => {
@@ -65,8 +67,16 @@ export class PersonalSyncService {
       .sort((one, other) => other.updatedAt.localeCompare(one.updatedAt))
   }
 
+  #begin(): SyncRun {
+    return new SyncRun(this.#deps, (ownerId) => {
+      const known = this.#media.get(ownerId) ?? { inCloud: new Set(), unsendable: new Map() }
+      this.#media.set(ownerId, known)
+      return known
+    })
+  }
+
   #beginWriting(): SyncRun {
     this.#deps.store.assertWorkspaceWritable()
-    return new SyncRun(this.#deps)
+    return this.#begin()
   }
 }

@@ -1,4 +1,4 @@
-import { readFileSync, rmSync } from 'node:fs'
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { JsonRecord } from '#schema/record-reading'
 import { LocalStore } from '../store'
@@ -342,17 +342,79 @@ test('a corrupt file and a malformed entity hold back nothing else, and are fetc
   ])
 })
 
-test('a lost file or a damaged canvas fails its own project alone, and the cloud keeps its copy', async () => {
+test('a damaged canvas fails its own project alone, and the cloud keeps its copy', async () => {
   const { cloud, home, id, status } = await shareProject()
   home.store.db.prepare(`UPDATE canvas_documents SET document_json = '{'`).run()
   home.store.projects.renameProject(id, 'Damaged')
-  const [lost, sound] = ['Lost', 'Sound'].map((name) => home.store.projects.createProject(name).id)
-  const image = addTestBlob(home.store)
-  home.store.canvas.saveCanvasDocument(lost!, { image })
-  rmSync(home.store.blobs.getAssetFile(image)!.filePath)
+  const sound = home.store.projects.createProject('Sound').id
   await home.sync()
-  expect([id, lost, sound].map((each) => cloud.synced.latest(each!)?.payload.canvas)).toEqual([{ text: 'first' }, undefined, null])
+  expect([id, sound].map((each) => cloud.synced.latest(each)?.payload.canvas)).toEqual([{ text: 'first' }, null])
   expect(status(home)).toBe('failed')
+})
+
+test('a project goes without a file that is lost or that the cloud refuses, shows it, and sends it once it can', async () => {
+  const { cloud, count, home, studio, write, read, status } = await shareProject()
+  const [lost, film, ...taken] = ['lost', 'film', 'small', 'large'].map((text) => addTestBlob(home.store, text))
+  const { filePath } = home.store.blobs.getAssetFile(lost!)!
+  rmSync(filePath)
+  cloud.faults.at('library-init', { kind: 'fail', status: 413, body: { error: { code: 'USER_ASSET_TOO_LARGE' } } }, { skip: 1 })
+  write(home, 'second', { images: [lost, ...taken], film: { resultBlobHash: film } })
+  await home.sync()
+  await studio.sync()
+  expect([read(studio), status(home), cloud.assets.all.length]).toEqual(['second', 'incomplete', 1])
+  const images = [lost!, ...taken]
+  const countArrived = () => images.filter((hash) => studio.store.blobs.getAssetFile(hash)).length
+  expect(countArrived()).toBe(1)
+
+  // One word more costs one request.
+  const requests = cloud.requests.length
+  write(home, 'third', { images: [lost, ...taken] })
+  await home.sync(false)
+  expect(cloud.requests.slice(requests).map(({ step }) => step)).toEqual(['sync-push'])
+
+  writeFileSync(filePath, 'lost')
+  // The program starts again, and the user has more room by now.
+  await new PersonalSyncService(home).synchronizePersonalWorkspace()
+  await studio.sync()
+  expect([status(home), count('sync-push')]).toEqual(['synced', 5])
+  expect(countArrived()).toBe(3)
+})
+
+test('a project arrives without its world, keeps it in the cloud, and is bound when it comes', async () => {
+  const { cloud, openDevice, count, home, id, worldId, episodeId, write } = await shareProject()
+  const world = cloud.synced.latest(worldId)!
+  const { payload } = world
+  world.payload = { bundle: {} }
+  const fresh = await openDevice()
+  await expect(fresh.sync()).rejects.toThrow('Pulled World bundle is incomplete.')
+  expect(fresh.store.requireProject(id).activeWorldId).toBeNull()
+  write(fresh, 'edited')
+  const pulls = count('sync-pull')
+  await expect(fresh.sync()).rejects.toThrow('Pulled World bundle is incomplete.')
+  // The world alone, and what is new.
+  expect(count('sync-pull') - pulls).toBe(2)
+  await home.sync()
+  expect(home.store.requireProject(id).activeWorldId).toBe(worldId)
+
+  world.payload = payload
+  await fresh.sync()
+  expect(fresh.store.requireProject(id).activeWorldId).toBe(worldId)
+  const showOf = ({ store }: TestDevice) => store.production.getEpisode(episodeId)?.episode.showId
+  expect(showOf(fresh)).toBe(showOf(home))
+  expect(showOf(home)).toBeTruthy()
+})
+
+test('a line that breaks has brought what came before', async () => {
+  const { cloud, openDevice, home } = await shareProject()
+  for (const name of ['Noon', 'Dusk', 'Night']) home.store.projects.createProject(name)
+  await home.sync()
+  cloud.synced.pageSize = 1
+  cloud.faults.at('sync-pull', { kind: 'cut', when: 'before' }, { skip: 3 })
+  const fresh = await openDevice()
+  await expect(fresh.sync()).rejects.toThrow()
+  expect(fresh.store.projects.listProjects()).toHaveLength(2)
+  await fresh.sync()
+  expect(fresh.store.projects.listProjects()).toHaveLength(4)
 })
 
 test('a 404 on a later page keeps the cursor', async () => {

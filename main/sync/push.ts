@@ -1,10 +1,11 @@
 import { failureMessage } from '#schema/generation/technical-message'
-import { isOneOf } from '#schema/record-reading'
+import { isOneOf, isRecord, type JsonRecord, toList, toRecord } from '#schema/record-reading'
 import { SYNC_ENTITY_TYPES, type SyncOperation } from '#schema/records/sync-operation'
 import { AuthRequestError } from '../account'
 import { automaticallyResolveConflict } from './conflicts'
 import { ensureRemoteAssets } from './media-transfer'
-import { type PushAnswer, sendOperation } from './sync-cloud'
+import { changeLeftOut, readLeftOut, readSyncAssetBlobHashes } from '../store'
+import { entityKey, type PushAnswer, sendOperation } from './sync-cloud'
 import { logSkipped, SyncError } from './sync-error'
 import type { SyncRun } from './sync-run'
 
@@ -33,6 +34,8 @@ export async function pushPendingPersonalWorkspace(run: SyncRun, report: ReportA
       } catch (error) {
         run.assertActiveOwner()
         if (!isEntityScopedSyncError(error)) throw error
+        // The cloud may have lost a file that it was known to hold.
+        run.media.inCloud.clear()
         logSkipped(operation, error)
       } finally {
         report({ entityType, entityId, active: false })
@@ -52,14 +55,21 @@ export async function pushOperation(run: SyncRun, operationId: string, unanswere
     run.assertActiveOwner()
     const queued = queue.findSendable(operationId)
     if (!queued) return null
-    await ensureRemoteAssets(run, withSnapshot(run, queued).payload)
-    const operation = queue.findSendable(operationId)
-    if (!operation) return null
+    const { payload } = withSnapshot(run, queued)
+    const unsent = await ensureRemoteAssets(run, readSyncAssetBlobHashes(payload))
+    const found = queue.findSendable(operationId)
+    if (!found) return null
+    const operation = unsent.length > 0 ? { ...found, payload: withoutFiles(payload, unsent) } : found
+    // Under one key the cloud takes only one content.
+    if (unsent.length > 0) queue.storePayload(operationId, operation.payload)
     queue.markPushing([operationId])
     isSent = true
     const answer = await sendOperation(run, operation)
     if (!answer) throw new Error(unansweredMessage)
-    if (!answer.conflict) queue.markAccepted(operationId, answer.acceptedAt)
+    if (!answer.conflict) {
+      queue.markAccepted(operationId, answer.acceptedAt)
+      noteUnsentFiles(run, operation, unsent)
+    }
     return answer
   } catch (error) {
     // The queue would read the words of a time-out as a push that may have arrived.
@@ -68,6 +78,34 @@ export async function pushOperation(run: SyncRun, operationId: string, unanswere
       queue.markFailed([operationId], { message, deliveryUncertain: isSent && isPushDeliveryUncertain(error) })
     }
     throw error
+  }
+}
+
+/** One file that can't go keeps nothing else from the other devices. */
+function withoutFiles(payload: JsonRecord, unsent: readonly string[]): JsonRecord {
+  const { assetBlobs, production } = payload
+  const keep = (rows: unknown) => toList(rows).filter((row) => !isOneOf(unsent, toRecord(row).hash))
+  return {
+    ...payload,
+    ...(assetBlobs !== undefined && { assetBlobs: keep(assetBlobs) }),
+    ...(isRecord(production) && { production: { ...production, assetBlobs: keep(production.assetBlobs) } }),
+  }
+}
+
+function noteUnsentFiles(run: SyncRun, operation: Pick<SyncOperation, 'entityType' | 'entityId'>, unsent: string[]): void {
+  changeLeftOut(run.store, run.workspace.id, { unsentFiles: { [entityKey(operation)]: unsent.length > 0 ? unsent : undefined } })
+}
+
+/** Files that have come back, or that the cloud takes by now, go with their project or world after all. */
+export async function sendLeftOutFiles(run: SyncRun): Promise<void> {
+  for (const [key, blobHashes] of Object.entries(readLeftOut(run.store, run.workspace.id).unsentFiles)) {
+    const unsent = await ensureRemoteAssets(run, blobHashes)
+    if (unsent.length === blobHashes.length) continue
+    const [entityType = '', entityId = ''] = key.split(/:(.*)/s)
+    noteUnsentFiles(run, { entityType, entityId }, unsent)
+    const { projects, worlds } = run.store.repositories
+    if (entityType === 'project' && projects.get(entityId)) run.store.enqueueProjectSync(entityId)
+    if (entityType === 'world' && worlds.getWorldRecord(entityId)) run.store.enqueueWorldSync(entityId)
   }
 }
 

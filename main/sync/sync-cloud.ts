@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { isOneOf, type JsonRecord, readString, toList, toRecord, toText } from '#schema/record-reading'
-import { type PulledSyncEntity, SYNC_ENTITY_TYPES, type SyncOperation } from '#schema/records/sync-operation'
+import { type EntityRevision, type PulledSyncEntity, SYNC_ENTITY_TYPES, type SyncOperation } from '#schema/records/sync-operation'
 import { isNotFound, type SyncRun } from './sync-run'
 
 export interface RemoteEntity extends PulledSyncEntity {
@@ -9,29 +9,54 @@ export interface RemoteEntity extends PulledSyncEntity {
 
 export type PushAnswer = { acceptedAt: number; conflict?: undefined } | { conflict: PulledSyncEntity }
 
-const PAGE_SIZE = 1000
+/** Small enough for a slow line, and for what is in it to arrive soon. */
+const PAGE_SIZE = 25
+/** For a list that is of use only as a whole. */
+const LIST_PAGE_SIZE = 250
 
-/** The newest state of each project and world that has changed since the cursor, and the cursor to ask from next time. */
-export async function fetchRemoteChanges(run: SyncRun, since: number, onPage?: (completed: number, total: number) => void) {
-  const newest = new Map<string, RemoteEntity>()
+export interface RemotePage {
+  /** The newest state that it holds of each project and world. */
+  entities: RemoteEntity[]
+  /** To ask from next time. */
+  cursor: number
+  latestRevision: number
+}
+
+/** All that has changed since the cursor. */
+export async function* fetchRemotePages(run: SyncRun, since: number, limit = PAGE_SIZE): AsyncGenerator<RemotePage> {
   for (let cursor = since; ; ) {
-    const page = await fetchPage(run, cursor)
-    if (!page) return { entities: [], cursor: since }
-    for (const entity of toList(page.entities).flatMap((item) => readEntity(toRecord(item)) ?? [])) {
-      const key = entityKey(entity)
-      if (entity.serverRevision >= (newest.get(key)?.serverRevision ?? 0)) newest.set(key, entity)
-    }
+    const page = await fetchPage(run, cursor, limit)
+    if (!page) return
     const next = readRevision(page.next_revision)
-    onPage?.(Math.max(0, next - since), Math.max(0, readRevision(page.latest_revision) - since))
-    if (page.has_more !== true) return { entities: [...newest.values()], cursor: next }
+    yield { entities: newestOf(readEntities(page)), cursor: next, latestRevision: readRevision(page.latest_revision) }
+    if (page.has_more !== true) return
     if (next <= cursor) throw new Error('Sync pull did not advance its cursor.')
     cursor = next
   }
 }
 
-export async function fetchRemoteEntities(run: SyncRun): Promise<RemoteEntity[]> {
-  return (await fetchRemoteChanges(run, 0)).entities
+/** One that a pull has left out. Undefined when something newer has taken its place, which the next pages bring. */
+export async function fetchRevision(run: SyncRun, entity: EntityRevision): Promise<RemoteEntity | undefined> {
+  const page = await fetchPage(run, entity.serverRevision - 1, 1)
+  return page ? readEntities(page).find((remote) => entityKey(remote) === entityKey(entity)) : undefined
 }
+
+export async function fetchRemoteEntities(run: SyncRun): Promise<RemoteEntity[]> {
+  const all: RemoteEntity[] = []
+  for await (const { entities } of fetchRemotePages(run, 0, LIST_PAGE_SIZE)) all.push(...entities)
+  return newestOf(all)
+}
+
+function newestOf(entities: readonly RemoteEntity[]): RemoteEntity[] {
+  const newest = new Map<string, RemoteEntity>()
+  for (const entity of entities) {
+    const key = entityKey(entity)
+    if (entity.serverRevision >= (newest.get(key)?.serverRevision ?? 0)) newest.set(key, entity)
+  }
+  return [...newest.values()]
+}
+
+const readEntities = (page: JsonRecord) => toList(page.entities).flatMap((item) => readEntity(toRecord(item)) ?? [])
 
 export async function fetchRemoteEntity(run: SyncRun, entity: { entityType: string; entityId: string }): Promise<RemoteEntity | undefined> {
   return (await fetchRemoteEntities(run)).find((remote) => entityKey(remote) === entityKey(entity))
@@ -81,8 +106,8 @@ export function entityKey({ entityType, entityId }: { entityType: string; entity
 }
 
 /** Null while the cloud knows no such workspace. */
-async function fetchPage(run: SyncRun, cursor: number): Promise<JsonRecord | null> {
-  const query = new URLSearchParams({ workspace_id: run.workspace.id, since_revision: String(cursor), limit: String(PAGE_SIZE) })
+async function fetchPage(run: SyncRun, cursor: number, limit: number): Promise<JsonRecord | null> {
+  const query = new URLSearchParams({ workspace_id: run.workspace.id, since_revision: String(cursor), limit: String(limit) })
   try {
     return await run.request('GET', `/v1/sync/pull?${query.toString()}`)
   } catch (error) {

@@ -9,6 +9,13 @@ export interface SyncDeps {
   account: Pick<CloudAccount, 'getState' | 'requestCloudApi' | 'downloadCloudAsset'>
 }
 
+/** What the cloud has said about an account's files since the program started, so that not every edit asks for each again. */
+export interface KnownMedia {
+  inCloud: Set<string>
+  unsendable: Map<string, 'refused' | 'lost'>
+}
+
+/** Counted from the last bytes that moved. */
 const METADATA_TIMEOUT_MS = 15_000
 
 /** One piece of work with the cloud, for the account that was active when it began and for no other. */
@@ -16,16 +23,16 @@ export class SyncRun {
   readonly store: LocalStore
   readonly account: SyncDeps['account']
   readonly workspace: Workspace
-  /** So that a run asks once for a file that several snapshots name. */
-  readonly hashesInCloud = new Set<string>()
+  readonly media: KnownMedia
 
-  constructor(deps: SyncDeps) {
+  constructor(deps: SyncDeps, mediaOf: (ownerId: string) => KnownMedia) {
     const ownerId = requireSyncUser(deps)
     const workspace = deps.store.listWorkspaces().find((found) => found.kind === 'personal' && found.ownerId === ownerId)
     if (!workspace) throw new Error('The personal Workspace is unavailable.')
     this.store = deps.store
     this.account = deps.account
     this.workspace = workspace
+    this.media = mediaOf(ownerId)
   }
 
   get queue() {

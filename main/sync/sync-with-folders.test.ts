@@ -242,3 +242,26 @@ test('after the clock was set back, a new installation keeps what the folder has
   expect(fresh.store.canvas.getCanvasDocument(id)).toMatchObject({ windows: [{ data: { text: 'two' } }] })
   expect(fresh.store.worlds.getWorld(worldId)).toMatchObject({ world: { lore: { text: 'two' } }, props: [{}, {}] })
 }, 60_000)
+
+test('a picture that the cloud refuses stays in its project on every device', async () => {
+  const devices = await openTestDevices()
+  const [home, studio] = [await withFolder(devices.home), await withFolder(devices.studio)]
+  const { id } = home.store.worlds.createWorld({ name: 'Harbour' })
+  const project = home.store.projects.createProjectFromWorld('Dawn', id)
+  const large = await generate(home.store, await picture('red'))
+  home.folder.saveCanvasDocument(project.id, { windows: [textNode('Notes', 'one'), imageNode('Poster', large)], connections: [] })
+  devices.cloud.faults.at('library-init', { kind: 'fail', status: 413 })
+  await home.settle()
+  await studio.settle()
+  studio.folder.saveCanvasDocument(project.id, {
+    ...studio.store.canvas.getCanvasDocument(project.id),
+    windows: [textNode('Notes', 'two'), imageNode('Poster', large)],
+  })
+  await studio.settle()
+  await home.settle()
+  for (const { store } of [home, studio]) {
+    const windows = store.canvas.getCanvasDocument(project.id)?.windows
+    expect(windows).toMatchObject([{ data: { text: 'two' } }, { data: { imageBlobHash: large } }])
+  }
+  expect(home.listFiles()).toEqual(['Notes.md', 'Poster.png'])
+}, 60_000)

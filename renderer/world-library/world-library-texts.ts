@@ -96,10 +96,16 @@ export const worldLibraryTexts = {
         ja: '個人ワークスペースにコピーを作り、ほかのデバイスと同期します。このワールドはそのまま残ります。',
       },
       enableTitle: { en: 'Sync this World?', zh: '同步此世界？', ja: 'このワールドを同期しますか？' },
+      projectIncomplete: {
+        en: 'Some files of this project can’t reach your other devices. They are missing or too large for the cloud.',
+        zh: '此项目的部分文件未同步到其他设备：文件缺失，或超出云端大小限制。',
+        ja: 'このプロジェクトの一部のファイルは、ほかのデバイスにありません。ファイルが見つからないか、クラウドの上限を超えています。',
+      },
       personalCopyCreated: { en: 'Personal copy created', zh: '已创建个人副本', ja: '個人用コピーを作成しました' },
       status: {
         conflict: { en: 'Sync conflict', zh: '同步冲突', ja: '同期が競合しています' },
         failed: { en: 'Sync failed', zh: '同步失败', ja: '同期に失敗しました' },
+        incomplete: { en: 'Synced without some files', zh: '已同步，部分文件除外', ja: '一部のファイルを除いて同期済み' },
         localOnly: { en: 'Only on this device', zh: '仅在本机', ja: 'このデバイスのみ' },
         pending: { en: 'Waiting to sync', zh: '等待同步', ja: '同期待ち' },
         synced: { en: 'Synced', zh: '已同步', ja: '同期済み' },

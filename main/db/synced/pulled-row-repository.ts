@@ -66,6 +66,19 @@ export class PulledRowRepository {
       .run(worldId, JSON.stringify(arrivingIds))
   }
 
+  /** Gives a project's rows what they had to go without before the world was here. What they have got since stays. */
+  joinWithWorld(worldId: string, { shows, episodes, draftAssets }: Record<'shows' | 'episodes' | 'draftAssets', JsonRecord[]>): void {
+    const hasShow = this.#db.prepare('SELECT 1 FROM shows WHERE id = ?')
+    for (const show of shows) if (show.world_id === worldId && !hasShow.get(show.id)) this.insertSyncRow('shows', show)
+    const joinEpisode = this.#db.prepare('UPDATE episodes SET show_id = @show_id WHERE id = @id AND show_id IS NULL')
+    for (const episode of episodes) if (hasShow.get(episode.show_id)) joinEpisode.run(episode)
+    const joinDraft = this.#db.prepare(
+      `UPDATE world_draft_assets SET world_id = @world_id, source_node_id = coalesce(source_node_id, @source_node_id)
+      WHERE id = @id AND world_id IS NULL`,
+    )
+    for (const draft of draftAssets) if (draft.world_id === worldId) joinDraft.run(draft)
+  }
+
   /** Whatever its name is, which another project may have too. */
   reviveProject(projectId: string): void {
     this.#db.prepare('UPDATE projects SET deleted_at = NULL WHERE id = ?').run(projectId)

@@ -3,6 +3,7 @@ import type { PersonalSyncConflict, SyncEntityKey, SyncEntityStatus, SyncEntityT
 import type { WorldBundle } from '#schema/records/world'
 import { duplicateWorldBundle } from '#schema/worlds/world-bundle-copy'
 import type { StoreCore } from '../store-core'
+import { readLeftOut } from './left-out'
 import { readProjectSyncPayload, readWorldSyncSnapshot } from './sync-snapshots'
 import { storeWorldBundle } from '../worlds/world-bundles'
 
@@ -24,7 +25,8 @@ export class SyncRecords {
     if (status === 'failed' || status === 'pending') return status
     if (syncState.isBeingPushed(entity)) return 'syncing'
     const { serverRevision, dirty } = syncState.getEntityState(entity)
-    return serverRevision !== null && !dirty ? 'synced' : 'pending'
+    if (serverRevision === null || dirty) return 'pending'
+    return readLeftOut(this.#core, workspaceId).unsentFiles[`${entityType}:${entityId}`] ? 'incomplete' : 'synced'
   }
 
   listPersonalSyncConflicts(): PersonalSyncConflict[] {

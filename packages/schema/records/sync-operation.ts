@@ -3,7 +3,8 @@ import type { JsonRecord } from '../record-reading'
 export const SYNC_ENTITY_TYPES = ['project', 'world'] as const
 
 export type SyncEntityType = (typeof SYNC_ENTITY_TYPES)[number]
-export type SyncEntityStatus = 'local_only' | 'conflict' | 'failed' | 'pending' | 'syncing' | 'synced'
+/** "incomplete": synced, but for files that the cloud doesn't take or that are missing here. */
+export type SyncEntityStatus = 'local_only' | 'conflict' | 'failed' | 'pending' | 'syncing' | 'synced' | 'incomplete'
 export type SyncOperationType = 'upsert' | 'delete'
 export type SyncOperationStatus = 'pending' | 'pushing' | 'synced' | 'conflict' | 'failed'
 export type SyncConflictResolution = 'local_wins' | 'remote_wins' | 'identical'
@@ -51,6 +52,13 @@ export interface SyncEntityKey {
   workspaceId: string
   entityType: SyncEntityType
   entityId: string
+}
+
+/** One state of a project or world, as the cloud counts them. */
+export interface EntityRevision {
+  entityType: SyncEntityType
+  entityId: string
+  serverRevision: number
 }
 
 /** What the cloud holds of an entity. */

@@ -16,6 +16,8 @@ import {
   readWorldGenerationStatesFromSyncPayload,
   validateSyncWorldBundle,
 } from './payload-readers'
+import { readAwaitedWorld } from '../awaited-world'
+import { changeLeftOut, readLeftOut } from '../left-out'
 import { findWorldInWorkspace, replaceProjectProductionFromSync, replaceWorldDraftsFromSync } from './pulled-production'
 
 export interface PulledAsset extends Omit<AssetFacts, 'generationSource'> {
@@ -111,7 +113,11 @@ export class PulledContent {
     const { projects, canvasDocuments, pulledRows } = this.#core.repositories
     const project = readLocalProjectFromSyncPayload(payload, workspaceId)
     if (project.id !== entityId) throw new Error('Pulled project id does not match its sync entity.')
-    projects.upsert({ ...project, activeWorldId: project.activeWorldId && this.#findBoundWorld(project.activeWorldId, workspaceId) })
+    const { activeWorldId } = project
+    const hasWorld = !activeWorldId || this.#hasWorldArrived(activeWorldId, workspaceId)
+    projects.upsert({ ...project, activeWorldId: activeWorldId && this.#findLiveWorld(activeWorldId, workspaceId) })
+    const awaited = hasWorld ? undefined : readAwaitedWorld(activeWorldId, payload.production)
+    changeLeftOut(this.#core, workspaceId, { awaitedWorlds: { [entityId]: awaited } })
     pulledRows.reviveProject(entityId)
     const stored = this.#readCanvas(entityId)
     if (!stored || !isRecord(payload.canvas)) canvasDocuments.delete(entityId)
@@ -119,13 +125,28 @@ export class PulledContent {
     replaceProjectProductionFromSync(this.#core, entityId, workspaceId, payload)
   }
 
-  /** Null for a world that has been deleted. One that hasn't arrived yet fails, so that the project is tried again. */
-  #findBoundWorld(worldId: string, workspaceId: string): string | null {
-    const world = findWorldInWorkspace(this.#core, worldId, workspaceId)
-    if (world) return world.deletedAt === null ? worldId : null
-    const { serverRevision } = this.#core.repositories.syncState.getEntityState({ workspaceId, entityType: 'world', entityId: worldId })
-    if (serverRevision === null) throw new Error(`World ${worldId} does not belong to the synced Workspace.`)
-    return null
+  /** True also for one that was deleted before it could come. */
+  #hasWorldArrived(worldId: string, workspaceId: string): boolean {
+    if (findWorldInWorkspace(this.#core, worldId, workspaceId)) return true
+    return this.#core.repositories.syncState.getEntityState({ workspaceId, entityType: 'world', entityId: worldId }).serverRevision !== null
+  }
+
+  /** The projects that have come before this world. What was edited of them since stays. */
+  #bindWaitingProjects(worldId: string, workspaceId: string): void {
+    const { projects, pulledRows } = this.#core.repositories
+    for (const [projectId, awaited] of Object.entries(readLeftOut(this.#core, workspaceId).awaitedWorlds)) {
+      if (awaited.worldId !== worldId) continue
+      const project = projects.get(projectId)
+      if (project) {
+        projects.upsert({ ...project, activeWorldId: project.activeWorldId ?? worldId })
+        pulledRows.joinWithWorld(worldId, awaited)
+      }
+      changeLeftOut(this.#core, workspaceId, { awaitedWorlds: { [projectId]: undefined } })
+    }
+  }
+
+  #findLiveWorld(worldId: string, workspaceId: string): string | null {
+    return findWorldInWorkspace(this.#core, worldId, workspaceId)?.deletedAt === null ? worldId : null
   }
 
   /** Null also for a damaged document, which the cloud's replaces. */
@@ -150,5 +171,6 @@ export class PulledContent {
       if (!ownRunIds.has(pulled.entityId) || hasEndedThere) states.upsert({ ...pulled, state })
     }
     replaceWorldDraftsFromSync(this.#core, entityId, workspaceId, payload)
+    this.#bindWaitingProjects(entityId, workspaceId)
   }
 }

@@ -1,0 +1,47 @@
+import { isRecord, toList, toRecord } from '#schema/record-reading'
+import type { EntityRevision } from '#schema/records/sync-operation'
+import type { StoreCore } from '../store-core'
+import type { AwaitedWorld } from './awaited-world'
+
+/** What of a personal workspace could not come or go yet, and is tried again by itself. */
+export interface LeftOut {
+  /** States of projects and worlds that a pull could not apply. */
+  pulls: EntityRevision[]
+  /** Of projects that have arrived without their world, by the project's id. */
+  awaitedWorlds: Record<string, AwaitedWorld>
+  /** The files that a snapshot went without, by the entity's key. */
+  unsentFiles: Record<string, string[]>
+}
+
+type Core = Pick<StoreCore, 'repositories'>
+
+const settingKey = (workspaceId: string) => `sync.left_out.v1:${workspaceId}`
+
+export function readLeftOut({ repositories: { settings } }: Core, workspaceId: string): LeftOut {
+  const stored = toRecord(settings.getJson(settingKey(workspaceId)))
+  return {
+    pulls: toList(stored.pulls).filter(isRecord) as unknown as EntityRevision[],
+    awaitedWorlds: toRecord(stored.awaitedWorlds) as unknown as Record<string, AwaitedWorld>,
+    unsentFiles: toRecord(stored.unsentFiles) as Record<string, string[]>,
+  }
+}
+
+/** An entry of undefined is removed. */
+export function changeLeftOut(
+  core: Core,
+  workspaceId: string,
+  changes: {
+    pulls?: EntityRevision[]
+    awaitedWorlds?: Record<string, AwaitedWorld | undefined>
+    unsentFiles?: Record<string, string[] | undefined>
+  },
+): void {
+  const before = readLeftOut(core, workspaceId)
+  const after = {
+    pulls: changes.pulls ?? before.pulls,
+    awaitedWorlds: { ...before.awaitedWorlds, ...changes.awaitedWorlds },
+    unsentFiles: { ...before.unsentFiles, ...changes.unsentFiles },
+  }
+  // Nearly always nothing is left out, and nothing to write.
+  if (JSON.stringify(after) !== JSON.stringify(before)) core.repositories.settings.setJson(settingKey(workspaceId), after)
+}
