@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
+import type { AccountUser, AuthState } from '#bridge/auth'
 import { projectQueryKeys } from '../../library/projects/project-query-keys'
 import { queryClient } from '../../library/query-cache'
+import type { AccountService } from '../../library/account/account-service'
 import type { InterfaceParts } from '../../library/interface-parts'
 import { renderApp } from '../../library/test-shell'
 
@@ -83,4 +85,26 @@ test('a new project opens at once, and one press makes one', async () => {
   await button('New project').dblClick()
   await expect.element(heading('Canvas of Untitled project 2')).toBeVisible()
   expect(stored).toHaveLength(2)
+})
+
+test('whoever signs in stays where they were, wherever their account was last', async () => {
+  let change = (_state: AuthState) => {}
+  const auth: Partial<AccountService> = {
+    getState: async () => ({ status: 'anonymous' }),
+    onStateChanged: (listener) => ((change = listener), () => {}),
+    onRequired: () => () => {},
+  }
+  const Project: InterfaceParts['Project'] = ({ project, accountKey }) => <h1>{`${project.name} of ${accountKey}`}</h1>
+  await renderApp({ projects: ['Rain', 'Dawn'], parts: { ...parts, Project }, auth })
+  const user = { id: 'mei', username: 'mei', displayName: 'Mei' } as AccountUser
+  const signIn = () => change({ status: 'authenticated', source: 'account_session', user })
+  await button('Dawn').click()
+  await expect.element(heading('Dawn of anonymous')).toBeVisible()
+  signIn()
+  await expect.element(heading('Dawn of mei')).toBeVisible()
+  await button('Settings').click()
+  change({ status: 'anonymous' })
+  await button('Rain').click()
+  signIn()
+  await expect.element(heading('Rain of mei')).toBeVisible()
 })

@@ -108,11 +108,33 @@ test('an input method opens the menu, and the chip keeps which of two namesakes 
   await browser.send('Input.imeSetComposition', { text: '@', selectionStart: 1, selectionEnd: 1 })
   await browser.send('Input.insertText', { text: '@' })
   await browser.send('Input.imeSetComposition', { text: 'lin', selectionStart: 3, selectionEnd: 3 })
+  await expect.element(field).toHaveTextContent('lin')
+  // Its letters look for nothing yet.
+  expect(page.getByRole('option').elements()).toHaveLength(OPTIONS.length)
   await browser.send('Input.insertText', { text: '林' })
   await expect.poll(() => page.getByRole('option').elements().length).toBe(2)
   await userEvent.keyboard('{ArrowUp}{Enter}')
   await leave()
   expect(stored).toMatchObject({ text: '雨中@林月 ', ids: ['second'] })
+})
+
+test.each(['港で@', '港で＠'])('an input method that writes %s at once opens the menu', async (text) => {
+  const { stored } = await open('雨の')
+  await browser.send('Input.imeSetComposition', { text, selectionStart: 3, selectionEnd: 3 })
+  await browser.send('Input.insertText', { text })
+  await expect.element(menu).toBeVisible()
+  await userEvent.keyboard('{Enter}')
+  await leave()
+  expect(stored).toMatchObject({ text: '雨の港で@Ann Lee ', ids: ['Ann Lee'] })
+})
+
+test('undoing while a word is composed takes nothing away', async () => {
+  const { stored } = await open('')
+  await userEvent.keyboard('Rain')
+  await browser.send('Input.imeSetComposition', { text: 'ye', selectionStart: 2, selectionEnd: 2 })
+  await userEvent.keyboard('{Control>}z{/Control}')
+  await browser.send('Input.insertText', { text: '夜' })
+  await expect.poll(() => stored.text).toBe('Rain夜')
 })
 
 test('a pasted address opens no menu, and what names nothing is marked', async () => {

@@ -3,6 +3,7 @@ import { COMMAND_PRIORITY_HIGH, HISTORY_PUSH_TAG, KEY_DOWN_COMMAND, type Lexical
 import { LayoutGrid, List } from 'lucide-react'
 import { useEffect, useEffectEvent, useMemo, useState } from 'react'
 import type { AssetMentionOption } from '#schema/prompts/asset-mentions'
+import { isComposingKey } from '../../foundation/composing'
 import { Segment, Segments } from '../../foundation/controls'
 import { Popover, PopoverAnchor, PopoverContent } from '../../foundation/overlays'
 import { useI18n } from '../../foundation/texts/i18n'
@@ -15,9 +16,6 @@ interface AssetMentionMenuProps {
   emptyLabel: string
   exclusiveStyles: boolean
 }
-
-/** What browsers report as the key while an input method is at work. */
-const COMPOSING_KEY_CODE = 229
 
 /** The options for what follows an "@", at the caret. The focus stays in the field throughout. */
 export function AssetMentionMenu({ options, emptyLabel, exclusiveStyles }: AssetMentionMenuProps) {
@@ -44,7 +42,7 @@ export function AssetMentionMenu({ options, emptyLabel, exclusiveStyles }: Asset
   }
 
   const press = useEffectEvent((event: KeyboardEvent) => {
-    if (query === undefined || event.shiftKey || event.isComposing || event.keyCode === COMPOSING_KEY_CODE) return false
+    if (query === undefined || event.shiftKey || isComposingKey(event)) return false
     const step = event.key === 'ArrowDown' ? 1 : event.key === 'ArrowUp' ? -1 : 0
     if (step === 0 && event.key !== 'Enter') return false
     event.preventDefault()

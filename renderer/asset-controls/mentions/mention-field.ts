@@ -15,6 +15,7 @@ import {
 } from 'lexical'
 import { isEqual } from '#schema/is-equal'
 import { type AssetMentionOption, type AssetMentionReference, resolveAssetMentionSnapshot } from '#schema/prompts/asset-mentions'
+import { keepUndoFromComposing } from '../../foundation/composing'
 import { keepLinesApart } from '../../foundation/text-lines'
 import {
   $fillDocument,
@@ -84,6 +85,7 @@ export class MentionField implements AssetMentionInsertionHandle {
     }
     return mergeRegister(
       keepLinesApart(editor),
+      keepUndoFromComposing(editor),
       editor.registerCommand(KEY_DOWN_COMMAND, press, COMMAND_PRIORITY_LOW),
       editor.registerRootListener((root) => {
         root?.addEventListener('blur', leave)

@@ -1,4 +1,5 @@
 import { type FocusEvent, type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react'
+import { isComposingKey } from '../../foundation/composing'
 import { useCanvasEditor } from '../../workbench/editor/editor-context'
 
 const NODE = '[data-canvas-window]'
@@ -27,7 +28,14 @@ export function NodeTabOrder({ children }: { children: ReactNode }) {
 
   function leaveNode(event: KeyboardEvent) {
     const { key, shiftKey, target, currentTarget, defaultPrevented } = event
-    if (key !== 'Tab' || defaultPrevented || !(target instanceof HTMLElement) || !currentTarget.contains(target)) return
+    if (
+      key !== 'Tab' ||
+      isComposingKey(event.nativeEvent) ||
+      defaultPrevented ||
+      !(target instanceof HTMLElement) ||
+      !currentTarget.contains(target)
+    )
+      return
     const node = target.closest<HTMLElement>(NODE)
     if (!node) return
     const stops = [node, ...listTabStops(node)]

@@ -10,6 +10,13 @@ import {
   type PointType,
 } from 'lexical'
 
+/** What was typed while another writer changed the same text: both stay. */
+export function carryTyping(before: string, typed: string, changed: string): string {
+  const [start, end] = unchangedEnds(before, typed)
+  const [from, to] = [start, before.length - end].map((place) => carryPlace(place, before, changed)) as [number, number]
+  return changed.slice(0, from) + typed.slice(start, typed.length - end) + changed.slice(Math.max(from, to))
+}
+
 /** Replaces the whole text, after which the caret stands at the same words as before. Only inside an update of the editor. */
 export function keepCaret(before: string, after: string, replace: () => void): void {
   const selection = $getSelection()
@@ -25,13 +32,19 @@ export function keepCaret(before: string, after: string, replace: () => void): v
 
 /** A place is counted in characters from the text's beginning. What changed before it takes it along. */
 function carryPlace(place: number, before: string, after: string): number {
+  const [start, end] = unchangedEnds(before, after)
+  if (place <= start) return place
+  return place >= before.length - end ? place + after.length - before.length : Math.min(place, after.length - end)
+}
+
+/** How many characters at the beginning and at the end two texts have in common. */
+function unchangedEnds(before: string, after: string): [number, number] {
   const shorter = Math.min(before.length, after.length)
   let start = 0
   while (start < shorter && before[start] === after[start]) start++
   let end = 0
   while (end < shorter - start && before.at(-1 - end) === after.at(-1 - end)) end++
-  if (place <= start) return place
-  return place >= before.length - end ? place + after.length - before.length : Math.min(place, after.length - end)
+  return [start, end]
 }
 
 function readPlace(point: PointType): number {

@@ -75,6 +75,15 @@ test('another writer never interrupts the input method, and shows once it has gi
   await expect.poll(() => dataOf('note')?.text).toContain('夜')
   expect(dataOf('note')?.text).not.toContain('ye')
 
+  // Both keep what they have written.
+  const before = String(dataOf('note')?.text)
+  await compose('yu')
+  editor.updateWindowData('note', { text: `${before}\n風` })
+  await browser.send('Input.insertText', { text: '雨' })
+  await expect.poll(() => dataOf('note')?.text).toContain('雨')
+  expect(dataOf('note')?.text).toContain('\n風')
+  await expect.element(field).toHaveTextContent('風')
+
   await compose('ye')
   await userEvent.keyboard('{Escape}')
   await compose('')

@@ -108,7 +108,7 @@ function TextNodeText({ text, placeholder }: { text: string; placeholder: string
           .slice(0, SHOWN_LINES)
           .map((line, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: Lines have nothing else that tells them apart.
-            <p key={index} className="node-text-line">
+            <p key={index} dir="auto" className="node-text-line">
               {line || <br />}
             </p>
           ))}

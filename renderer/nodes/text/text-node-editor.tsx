@@ -4,10 +4,11 @@ import { ContentEditable } from '@lexical/react/LexicalContentEditable'
 import { LexicalErrorBoundary } from '@lexical/react/LexicalErrorBoundary'
 import { HistoryPlugin } from '@lexical/react/LexicalHistoryPlugin'
 import { PlainTextPlugin } from '@lexical/react/LexicalPlainTextPlugin'
-import { CLEAR_HISTORY_COMMAND, COMPOSITION_END_TAG, type LexicalEditor } from 'lexical'
+import { CLEAR_HISTORY_COMMAND, COMPOSITION_END_TAG, type LexicalEditor, mergeRegister } from 'lexical'
 import { type FocusEvent, type KeyboardEvent, type SyntheticEvent, useEffect, useEffectEvent, useRef } from 'react'
+import { keepUndoFromComposing } from '../../foundation/composing'
 import { classNames } from '../../foundation/controls'
-import { keepCaret } from './keep-caret'
+import { carryTyping, keepCaret } from './keep-caret'
 import { keepLinesApart, readEditorText, replaceEditorText, toLines } from '../../foundation/text-lines'
 import './text-node.css'
 
@@ -78,33 +79,38 @@ function ExternalTextValuePlugin({ value: stored, onChange }: Pick<TextNodeEdito
   const value = toLines(stored).join('\n')
   const [editor] = useLexicalComposerContext()
   const agreed = useRef(value)
+  /** Another writer changed the text while a word was being composed. */
+  const isChanged = useRef(false)
+
+  function show(from: string, to: string) {
+    agreed.current = to
+    // The editor's own undo must not take back what others wrote.
+    editor.update(() => keepCaret(from, to, () => replaceEditorText(to)), {
+      onUpdate: () => editor.dispatchCommand(CLEAR_HISTORY_COMMAND, undefined),
+    })
+  }
 
   const send = useEffectEvent(() => {
-    const text = readEditorText(editor)
-    if (editor.isComposing() || text === agreed.current) return false
-    agreed.current = text
+    const typed = readEditorText(editor)
+    if (editor.isComposing() || typed === agreed.current) return false
+    const text = isChanged.current ? carryTyping(agreed.current, typed, value) : typed
+    isChanged.current = false
+    if (text === typed) agreed.current = text
+    else show(typed, text)
     if (text !== value) onChange(text)
     return true
   })
   const receive = useEffectEvent(() => {
+    isChanged.current = editor.isComposing() && value !== agreed.current
     const text = readEditorText(editor)
-    if (editor.isComposing() || text === value) return
-    agreed.current = value
-    // The editor's own undo must not take back what others wrote.
-    editor.update(() => keepCaret(text, value, () => replaceEditorText(value)), {
-      onUpdate: () => editor.dispatchCommand(CLEAR_HISTORY_COMMAND, undefined),
-    })
+    if (!editor.isComposing() && text !== value) show(text, value)
   })
 
   useEffect(() => {
     const stopListening = editor.registerUpdateListener(({ dirtyElements, dirtyLeaves, tags }) => {
       if (dirtyElements.size + dirtyLeaves.size > 0 && !send() && tags.has(COMPOSITION_END_TAG)) receive()
     })
-    const stopKeeping = keepLinesApart(editor)
-    return () => {
-      stopListening()
-      stopKeeping()
-    }
+    return mergeRegister(stopListening, keepLinesApart(editor), keepUndoFromComposing(editor))
   }, [editor])
   // Undo on the canvas, or another writer.
   useEffect(() => receive(), [value])

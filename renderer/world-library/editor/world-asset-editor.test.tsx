@@ -149,3 +149,34 @@ test('the editor alone makes an asset from the form it is given, and tells its h
   expect(host.onAssetSaved.mock.calls).toMatchObject([[{ name: 'Lantern' }], [{ name: 'Lantern' }]])
   expect((await readWorld(worldId)).props).toHaveLength(1)
 })
+
+test('what is typed outlives a page that goes away, until it is saved or discarded', async () => {
+  const worldId = await createWorld('Harbour', ['Quay', 'Pier'])
+  const comeBack = async (screen: Awaited<ReturnType<typeof renderWorld>>) => {
+    await screen.unmount()
+    return renderWorld(worldId)
+  }
+  let screen = await renderWorld(worldId)
+  await clickCard('Quay')
+  await descriptionField.fill('Wet stones')
+  screen = await comeBack(screen)
+  await expect.element(descriptionField).toHaveValue('Wet stones')
+  await button('Save').click()
+  await expect.element(descriptionField).not.toBeInTheDocument()
+  expect((await readWorld(worldId)).scenes.find(({ name }) => name === 'Quay')).toMatchObject({
+    metadata: { visualDescription: 'Wet stones' },
+  })
+
+  await clickCard('Pier')
+  await descriptionField.fill('Rotten wood')
+  screen = await comeBack(screen)
+  await expect.element(descriptionField).toHaveValue('Rotten wood')
+  await button('Close').click()
+  await page
+    .getByRole('alertdialog')
+    .getByRole('button', { name: /^Discard/ })
+    .click()
+  await comeBack(screen)
+  await clickCard('Pier')
+  await expect.element(descriptionField).toHaveValue('')
+})
