@@ -87,6 +87,10 @@ export class GeminiNovelAssetProvider {
   /** Read for every operation, so that a change of key, model or routing counts at once. */
   async #openModel(modelId?: string, recall?: RecallAnswer): Promise<TextModel> {
     const config = await this.#deps.keys.getTextProviderConfig()
-    return new TextModel({ ...config, textModel: modelId?.trim() || config.textModel }, { fetch: this.#deps.fetch, terms: this.#terms }, recall)
+    return new TextModel(
+      { ...config, textModel: modelId?.trim() || config.textModel },
+      { fetch: this.#deps.fetch, terms: this.#terms },
+      recall,
+    )
   }
 }

@@ -27,7 +27,7 @@ const EVIDENCE_BEGINNING = 24
 const NEXT_PLACE = 40
 /** Latin words, and single Han characters, which carry a meaning of their own. */
 const WORDS = /\p{Script=Latin}{3,}|\p{Script=Han}/gu
-const EMPTY_WORDS = new Set(['the', 'and', 'with', 'after', 'before', 'from', 'her', 'his', ...'的了后前时之在与和'])
+const EMPTY_WORDS = new Set(['the', 'and', 'with', 'after', 'before', 'from', 'her', 'his', ...Array.from('的了后前时之在与和')])
 
 /**
  * Storyboard and assets are written at the same time, and each invents names: "Della·short curls" here is "Della·cropped curls"
