@@ -34,6 +34,7 @@ export function findVideoUpscaleIssue({ width, height, durationSeconds, frameRat
 export function createVideoUpscalePatch(node: CanvasNode<'video-generation'>, order: VideoUpscaleOrder): VideoGenerationData {
   const { video, credits, runId, queuedAt } = order
   const modelId = RUVUVEDU_VIDEO_MODEL_ID
+  const { generationMode, generationModeSelectionSource } = node.data
   return {
     ...queueEnhancement(runId, queuedAt, { modelId, resolution: RESOLUTION, seconds: video.durationSeconds ?? undefined, credits }),
     generationStage: undefined,
@@ -43,6 +44,7 @@ export function createVideoUpscalePatch(node: CanvasNode<'video-generation'>, or
       ...VIDEO_UPSCALE,
       upscaleRunId: runId,
       sourceBlobHash: node.data.videoBlobHash,
+      modeBefore: { generationMode, generationModeSelectionSource },
       sourceWidth: video.width,
       sourceHeight: video.height,
       sourceDuration: video.durationSeconds,

@@ -18,9 +18,9 @@ import {
 } from '#schema/canvas/generation-run/index'
 import { canceledVideoGenerationPatch, NO_FAILURE } from '#schema/canvas/generation-state/index'
 import type { VideoGenerationRequest } from '#schema/generation/media-requests'
+import { findContinuedVideo } from '#schema/canvas/video-order/planned-order'
 import { readVideoOrder } from '#schema/canvas/video-order/video-order'
 import { VIDEO_PROMPT_COMPOSER_VERSION } from '#schema/prompts/video-prompt'
-import { toText } from '#schema/record-reading'
 import type { TovanApi } from '#bridge/contract'
 import { readTechnicalErrorCode } from '../../foundation/errors'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
@@ -135,7 +135,7 @@ async function prepareRequest(editor: CanvasEditor, { capabilities, localStore: 
     unresolvedSpeakerLabels,
     generationReferenceImageCount: request.referenceImages?.length,
     generationReferenceMediaCount: request.referenceMedia?.length,
-    generationOrder: readVideoOrder(request, toText(data.continuityIncomingReference?.sourceVideoBlobHash) || undefined),
+    generationOrder: readVideoOrder(request, findContinuedVideo(data, document)),
   })
   return request
 }

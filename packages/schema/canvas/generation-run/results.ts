@@ -7,7 +7,7 @@ import { setFields } from '../../production/set-fields'
 import { type JsonRecord, toRecord, toText } from '../../record-reading'
 import type { CanvasMediaVersionInput, LocalCanvasMediaVersion } from '../../records/canvas-media-version'
 import type { CanvasWindow } from '../canvas-document'
-import { NO_FAILURE, withImageGenerationTaskData } from '../generation-state/index'
+import { modeBeforeUpscale, NO_FAILURE, withImageGenerationTaskData } from '../generation-state/index'
 import { captureMediaGenerationSettings } from '../media-generation-settings'
 import type { ImageGenerationData, VideoGenerationData } from '../node-data'
 import { updateMediaWindow } from '../normalize-canvas-window'
@@ -59,7 +59,7 @@ export function withVideoResult(run: VideoRun, video: VideoResult): VideoGenerat
   return {
     ...state,
     ...done,
-    ...(isUpscaleRun(run) ? enhanced : generated),
+    ...(isUpscaleRun(run) ? { ...modeBeforeUpscale(state), ...enhanced } : generated),
     resultUrl: video.videoUrl,
     videoBlobHash: video.blobHash,
     videoMimeType: video.mimeType ?? undefined,

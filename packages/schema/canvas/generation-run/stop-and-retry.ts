@@ -6,6 +6,7 @@ import {
   createNewRunPatch,
   createNewVideoRunPatch,
   createStoppedGenerationOrderPatch,
+  modeBeforeUpscale,
   NO_FAILURE,
 } from '../generation-state/index'
 import { hasGeneratedMediaResult } from '../media-node'
@@ -36,6 +37,7 @@ export function stoppedVideoGenerationPatch(data: VideoGenerationData): VideoGen
   return {
     ...NO_FAILURE,
     ...createStoppedGenerationOrderPatch(status),
+    ...modeBeforeUpscale(data),
     status,
     generationStage: undefined,
     generationTaskId: undefined,

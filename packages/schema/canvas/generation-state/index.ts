@@ -27,6 +27,7 @@ export {
   createStoppedGenerationOrderPatch,
   type FrozenVideoSettings,
   isEditInPlace,
+  modeBeforeUpscale,
   NO_FAILURE,
   stoppedImageGenerationPatch,
 } from './run-patches'

@@ -1,4 +1,6 @@
-import { isRecord, type JsonRecord, toRecord, toText } from '../../record-reading'
+import { GENERATION_MODES } from '../../generation/media-requests'
+import { isVideoUpscaleSource } from '../../generation/upscale-models'
+import { isRecord, type JsonRecord, readEnum, toRecord, toText } from '../../record-reading'
 import { hasGeneratedMediaResult } from '../media-node'
 import type { ImageGenerationData, MediaGenerationState, VideoGenerationData } from '../node-data'
 import { isCloudTask, isDesktopMcpGeneration, readProviderTaskId, RECOVERING_PROVIDER_STATUS } from './run-ownership'
@@ -118,6 +120,16 @@ function takeBackEditOrder(state: JsonRecord): ImageGenerationData {
 export const isEditInPlace = ({ beforeEdit, generationSource, generationRunId }: JsonRecord): boolean =>
   isRecord(beforeEdit) && toRecord(generationSource).generationRunId === generationRunId
 
+/** An enhancement is made in the cloud. The node's own videos go on being made as before, or the enhanced one would be out of date. */
+export function modeBeforeUpscale({ generationSource, generationRunId }: JsonRecord): VideoGenerationData {
+  const { modeBefore } = toRecord(generationSource)
+  if (!isRecord(modeBefore) || !isVideoUpscaleSource(generationSource, toText(generationRunId))) return {}
+  return {
+    generationMode: readEnum(modeBefore, GENERATION_MODES, 'generationMode'),
+    generationModeSelectionSource: readEnum(modeBefore, ['default', 'manual'], 'generationModeSelectionSource'),
+  }
+}
+
 /** The run id changes, so that nothing that still arrives for the run is taken. An earlier video stays on show. */
 export function canceledVideoGenerationPatch(data: JsonRecord, runId?: string, now = new Date().toISOString()): VideoGenerationData {
   const superResolution = toRecord(data.superResolution)
@@ -126,6 +138,7 @@ export function canceledVideoGenerationPatch(data: JsonRecord, runId?: string, n
     ...NO_FAILURE,
     ...NO_TASK,
     ...NO_VIDEO_SUBMISSION,
+    ...modeBeforeUpscale(data),
     status: hasGeneratedMediaResult({ type: 'video-generation' }, data) ? 'complete' : 'idle',
     generationRunId: `canceled-${runId || 'queued'}`,
     generationCanCancelBeforeSubmission: false,

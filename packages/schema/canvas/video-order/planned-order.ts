@@ -7,6 +7,7 @@ import { type CanvasGraph, getVideoGenerationPromptContext, readVideoGenerationR
 import { createVideoRequest, findContinuityPredecessor, planVideoRun, type VideoPlan, type VideoRun } from '../generation-run/index'
 import { createNewVideoRunPatch } from '../generation-state/index'
 import type { CanvasNode, VideoGenerationData } from '../node-data'
+import { VIDEO_UPSCALE } from '../video-upscale'
 import { readVideoOrder, type VideoOrder } from './video-order'
 
 type VideoNode = CanvasNode<'video-generation'>
@@ -43,9 +44,15 @@ function planRequest({ id, data, ...node }: VideoNode, { document, world }: Orde
   )
   const promptContext = getVideoGenerationPromptContext(plan.data, document, references.assembledReferences)
   const request = createVideoRequest(plan, { references, frames: chooseVideoFrames(plan, references.referenceMedia), promptContext })
-  const { sourceVideoBlobHash } = toRecord(data.continuityIncomingReference)
-  const predecessor = findContinuityPredecessor(data, document)
-  return [request, predecessor?.data.videoBlobHash || toText(sourceVideoBlobHash) || undefined]
+  return [request, findContinuedVideo(data, document)]
+}
+
+/** The video on whose last frame another starts. An enhanced one shows what the video that it was made from does. */
+export function findContinuedVideo(data: VideoGenerationData, document: CanvasGraph): string | undefined {
+  const { videoBlobHash, generationSource } = findContinuityPredecessor(data, document)?.data ?? {}
+  const { source, sourceBlobHash } = toRecord(generationSource)
+  const original = source === VIDEO_UPSCALE.source ? toText(sourceBlobHash) : ''
+  return original || videoBlobHash || toText(toRecord(data.continuityIncomingReference).sourceVideoBlobHash) || undefined
 }
 
 /** Which of the references are sent, and as what. */
