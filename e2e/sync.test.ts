@@ -81,3 +81,19 @@ test('a world and a project with its media arrive on a second device, which neit
   const senders = cloud.requests.filter(({ step }) => step === 'sync-push').map(({ json }) => json.client_id)
   expect([new Set(senders).size, cloud.tasks.all.length]).toEqual([1, 3])
 }, 240_000)
+
+test('a file that the cloud refuses keeps nothing else of its project there, and the project says so', async () => {
+  const cloud = await startCloudStandIn()
+  onTestFinished(() => cloud.close())
+  // What the cloud has made itself it would not have to be sent.
+  cloud.faults.at('asset-lookup', { kind: 'fail', status: 404 }, { times: Infinity })
+  cloud.faults.at('library-init', { kind: 'fail', status: 413 }, { times: Infinity })
+  const { page } = await startStudio({ environment: { ...cloud.env, ...(await startKeychain()) } })
+  await page.emulateMedia({ reducedMotion: 'reduce' })
+  await signIn(page, cloud)
+  await button(page, 'New project').click()
+  await generate(page, 'Image', 'A quay at dawn')
+  await page.getByText('Some files of this project can’t reach your other devices.').waitFor(WAITING)
+  const { id } = (await listProjects(page))[0]!
+  expect(JSON.stringify(cloud.synced.latest(id)?.payload.canvas)).toContain('A quay at dawn')
+})

@@ -3,6 +3,7 @@ import type { CanvasFeature } from '../../workbench/features/canvas-feature'
 import { customStyleEditorSlot, worldAccessSlot, worldAssetEditorSlot } from '../../workbench/features/workbench-slots'
 import { NodeAssetEditor, worldAssetEditorTarget } from './node-asset-editor'
 import { ProjectDraftsDialog } from './project-drafts-dialog'
+import { ProjectSyncNotice } from './project-sync-notice'
 import { closeWorldAssets, openWorldAssets, WorldAssetsDialog } from './world-assets-dialog'
 import { worldBinding } from './world-binding'
 import { WorldBindingDialogs } from './world-binding-dialogs'
@@ -14,6 +15,7 @@ export const projectWorldFeature: CanvasFeature = {
       <WorldAssetsDialog />
       <ProjectDraftsDialog />
       <NodeAssetEditor />
+      <ProjectSyncNotice />
     </>
   ),
   fills: [
