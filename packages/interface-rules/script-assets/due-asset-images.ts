@@ -57,10 +57,9 @@ export function listDueAssetImages(
     const previous = getImageGenerationTaskData(bound)
     const elsewhere = entityId ? findScriptAssetRun(asset, indexWindows(windows), bundle, generations) : undefined
     if ([previous, elsewhere].some((run) => run && isGenerationRunning(run))) return []
-    const standing = readTaskStanding(previous ?? elsewhere ?? {})
-    const isPaid = previous && (hasPendingAssetMaterialization(previous) || standing === 'taken')
+    const isPaid = previous && (hasPendingAssetMaterialization(previous) || readTaskStanding(previous) === 'taken')
     // What may have been paid for is ordered again only by the user, at its own node.
-    if (!isPaid && standing !== 'settled') return []
+    if (!isPaid && [previous, elsewhere].some((run) => run && readTaskStanding(run) !== 'settled')) return []
     return [{ asset, previous, paidWindowId: isPaid ? bound?.id : undefined }]
   })
 }
