@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
+import { sampleVideoModel } from '../../generation/sample-cloud-models'
 import { createSampleDocument, createSampleWindow } from '../sample-canvas'
-import { findMissingPredecessor } from './media-run'
+import { findMissingPredecessor, readMediaRun, type VideoRun } from './media-run'
+import { planVideoRun } from './video-plan'
 
 test.each([
   { status: 'idle', names: 'Shot 1' },
@@ -13,4 +15,17 @@ test.each([
   const earlier = createSampleWindow({ id: 'first', type: 'video-generation', title: 'Shot 1', data: { status } })
   const shot = { status: 'queued', continuityPredecessorWindowId: 'first' } as const
   expect(findMissingPredecessor(shot, createSampleDocument([earlier]))?.title).toBe(names)
+})
+
+test('a clip is ordered in the cloud with the length that its model can make, for which it was priced', () => {
+  const data = { prompt: 'Rain', generationMode: 'cloud', generationCloudModelId: 'model', generationDurationSeconds: 20 }
+  const run = readMediaRun(createSampleWindow({ id: 'clip', type: 'video-generation', data })) as VideoRun
+  const surroundings = {
+    document: createSampleDocument([]),
+    mode: 'cloud',
+    locale: 'en',
+    activeWorldId: null,
+    defaultCloudModelId: null,
+  } as const
+  expect(planVideoRun(run, { ...surroundings, cloudModels: [sampleVideoModel('model')] }).durationSeconds).toBe(15)
 })

@@ -1,5 +1,10 @@
 import type { CloudVideoModel } from '../../generation/cloud-account'
-import { resolveCloudVideoModel, resolveCloudVideoResolution, selectableCloudVideoModels } from '../../generation/cloud-video-options'
+import {
+  resolveCloudVideoDuration,
+  resolveCloudVideoModel,
+  resolveCloudVideoResolution,
+  selectableCloudVideoModels,
+} from '../../generation/cloud-video-options'
 import { toClosestVideoAspectRatioId } from '../../generation/media-aspect-ratios'
 import type { GenerationMode } from '../../generation/media-requests'
 import { isVideoResolution } from '../../generation/resolutions'
@@ -47,9 +52,7 @@ export function planVideoRun(run: VideoRun, surroundings: VideoPlanSurroundings)
     (inCloud ? data.cloudDurationSeconds : undefined) ??
     data.videoDurationSeconds ??
     DEFAULT_KIE_VIDEO_DURATION_SECONDS
-  const durationSeconds = inCloud
-    ? Math.max(1, Math.round(requestedSeconds))
-    : normalizeVideoDurationSecondsForModel(requestedSeconds, model)
+  const wholeSeconds = Math.max(1, Math.round(requestedSeconds))
   const chosenCloudModelId = data.cloudModelSelectionSource === 'manual' ? data.cloudModelId : undefined
   const requestedCloudModelId = data.generationCloudModelId || chosenCloudModelId || surroundings.defaultCloudModelId || undefined
   const offered = inCloud && !isResuming(run) ? selectableCloudVideoModels(surroundings.cloudModels) : []
@@ -57,7 +60,10 @@ export function planVideoRun(run: VideoRun, surroundings: VideoPlanSurroundings)
   // What was priced is never made with another model. Without its own, the cloud refuses the order.
   const cloudModel = pricedModelId
     ? (offered.find(({ id }) => id === pricedModelId) ?? null)
-    : resolveCloudVideoModel(offered, requestedCloudModelId, durationSeconds)
+    : resolveCloudVideoModel(offered, requestedCloudModelId, wholeSeconds)
+  // A batch is priced by what the model can make of a shot's length.
+  const cloudSeconds = cloudModel && !data.videoOperation ? resolveCloudVideoDuration(cloudModel, wholeSeconds) : wholeSeconds
+  const durationSeconds = inCloud ? cloudSeconds : normalizeVideoDurationSecondsForModel(requestedSeconds, model)
   // Left open, it would be filled in by the panel afterwards, and put the finished video out of date.
   const usualResolution = (cloudModel && resolveCloudVideoResolution(cloudModel)) ?? undefined
   const cloudResolution = data.generationCloudResolution ?? data.cloudResolution ?? usualResolution
