@@ -36,7 +36,7 @@ test('a start whose database can not be opened says so, and leaves the reason be
   writeFileSync(join(userDataFolder, 'tovan-studio.sqlite3'), 'This is <b>no</b> database. '.repeat(100))
   const studio = runStudio({ userDataFolder, environment: { LANG: 'ja_JP.UTF-8' } })
   const page = await openPage(studio)
-  await page.getByText('バックアップを作れなかったため').first().waitFor()
+  await page.getByText('ライブラリのファイルが壊れています').first().waitFor()
   expect(readFileSync(join(userDataFolder, 'database-backups', 'database-startup-errors.jsonl'), 'utf8')).toContain(
     'file is not a database',
   )

@@ -42,7 +42,7 @@ export function newUserDataFolder(): string {
 /** Starts the built program without looking at its window. */
 export function runStudio({ userDataFolder = newUserDataFolder(), environment = {} }: Options = {}) {
   // What an earlier browser of this folder wrote names a port on which nobody answers any more.
-  rmSync(portFileOf(userDataFolder), { force: true })
+  if (existsSync(portFileOf(userDataFolder))) rmSync(portFileOf(userDataFolder))
   const program = spawn(process.execPath, ['--enable-source-maps', 'dist/main/main.js'], {
     env: {
       ...process.env,
