@@ -81,6 +81,7 @@ export async function expectAgentFilm(page: Page, film: string, ledger: Ledger, 
   const pictures = windows.filter(({ type }) => type === 'world-asset').length
   expectCharges(ledger, { pictures, clipSeconds, textSteps: ['storyboard', 'assets', 'asset-audit', ...otherSteps] })
   expect(windows.filter(({ type }) => type === 'composition')).toMatchObject([{ data: { status: 'complete' } }])
-  await expect.poll(() => page.getByText('Clip 2').count()).toBeGreaterThan(0)
+  // In the language of the chapter, not of the interface.
+  await expect.poll(() => page.getByText('片段 2').count()).toBeGreaterThan(0)
   expect(await page.getByText('Out of date').count()).toBe(0)
 }
