@@ -33,10 +33,14 @@ test('finished clips are made again only when something else would be sent', { t
   await expect.poll(() => readStatuses(page), WAITING).toEqual(shots.map(() => 'complete'))
   const selectScript = () => page.locator('.script-card').click({ position: { x: 20, y: 20 } })
 
-  /** The script offers to generate videos for as long as a clip is due, and the clips say so, too. */
-  async function expectDue(due: unknown[], after: string) {
+  /**
+   * The script offers to generate videos for as long as a clip is due, and the clips say so, too. Those that lack an asset can't
+   * be made: it offers to generate that first.
+   */
+  async function expectDue(due: unknown[], after: string, { lacksAsset = false } = {}) {
     await expect.poll(() => readDue(page), { message: after, timeout: 20_000 }).toEqual(due)
-    await expect.poll(() => button(page, 'Generate videos').isEnabled(), { message: after, timeout: 20_000 }).toBe(due.length > 0)
+    const readOffers = () => Promise.all(['Generate all assets', 'Generate videos'].map((name) => button(page, name).isEnabled()))
+    await expect.poll(readOffers, { message: after, timeout: 20_000 }).toEqual([lacksAsset, due.length > 0 && !lacksAsset])
   }
   await selectScript()
   await expectDue([], 'made')
@@ -85,7 +89,7 @@ test('finished clips are made again only when something else would be sent', { t
       (await window.tovan!.localStore.deleteWorldAssets({ worldId, assets: [{ kind: 'prop', entityId }] })).undoToken,
     [world.world.id, prop!.id] as const,
   )
-  await expectDue(sentWith(prop!.id), 'without the prop')
+  await expectDue(sentWith(prop!.id), 'without the prop', { lacksAsset: true })
   await page.evaluate((token) => window.tovan!.localStore.undoWorldAssetDeletion(token), undoToken)
   await expectDue([], 'with the prop')
 
