@@ -2,7 +2,15 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { createSampleGroup, createSampleWindow } from '#schema/canvas/sample-canvas'
-import { Dialog, DialogContent, DialogTitle } from '../../foundation/overlays'
+import {
+  AlertDialog,
+  AlertDialogAction,
+  AlertDialogContent,
+  AlertDialogTitle,
+  Dialog,
+  DialogContent,
+  DialogTitle,
+} from '../../foundation/overlays'
 import { I18nProvider } from '../../foundation/texts/i18n'
 import type { EditorState } from '../editor/editor-state'
 import { createTestEditor } from '../editor/test-editor'
@@ -179,4 +187,34 @@ test('keys belong to text fields, marked text, buttons and dialogs first', async
   await expect.element(dialog.getByRole('dialog')).not.toBeInTheDocument()
   await userEvent.keyboard('{Delete}')
   expect(calls).toEqual(['requestDeleteWindow'])
+})
+
+test('what was just confirmed can be undone while the dialog still fades', async () => {
+  const { calls } = openEditor()
+  await render(<main>Canvas</main>)
+  const screen = await render(
+    <AlertDialog defaultOpen>
+      <AlertDialogContent aria-describedby={undefined}>
+        <AlertDialogTitle>Delete this?</AlertDialogTitle>
+        <AlertDialogAction>Delete</AlertDialogAction>
+      </AlertDialogContent>
+    </AlertDialog>,
+  )
+  const dialog = screen.getByRole('alertdialog').element()
+  press('z', ctrl)
+  expect(calls).toEqual([])
+  // Pressed as soon as the dialog is gone, before anything else can pass the time.
+  const gone = new Promise<void>((resolve) => {
+    new MutationObserver((_, observer) => {
+      if (dialog.isConnected) return
+      observer.disconnect()
+      resolve()
+    }).observe(document.body, { childList: true, subtree: true })
+  })
+  const confirm = screen.getByRole('button', { name: 'Delete' }).element() as HTMLElement
+  confirm.click()
+  await gone
+  expect(document.querySelector('.modal-overlay')).not.toBeNull()
+  press('z', ctrl)
+  expect(calls).toEqual(['undo'])
 })

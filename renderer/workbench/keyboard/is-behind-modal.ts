@@ -11,10 +11,14 @@ export function isBehindModal(): boolean {
   return isImageFullscreenOverlayOpen() || document.querySelector(covering) !== null || isPageCovered()
 }
 
+/** What a closed dialog leaves behind while it fades. Whoever undoes what they have just confirmed there is as quick as that. */
+const FADING = '.modal-overlay[data-state="closed"]'
+
 /** By something fixed that lies over its middle and takes most of the window. */
 function isPageCovered(): boolean {
   const page = document.querySelector('main')
-  let element = page && document.elementFromPoint(innerWidth / 2, innerHeight / 2)
+  const atMiddle = page ? document.elementsFromPoint(innerWidth / 2, innerHeight / 2) : []
+  let element = atMiddle.find((candidate) => !candidate.matches(FADING)) ?? null
   if (element?.closest(NONMODAL_PANEL)) return false
   for (; element && !element.contains(page); element = element.parentElement) {
     if (getComputedStyle(element).position !== 'fixed') continue
