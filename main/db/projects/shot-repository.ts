@@ -224,7 +224,11 @@ export class ShotRepository {
   }
 
   deleteEpisode(episodeId: string): void {
-    const deletion = { episodeId, time: timestamp() }
+    // Later than any shot that went before it, since a restoration knows by the time what went with the episode.
+    const last = this.#db.prepare<[string], string | null>('SELECT max(deleted_at) FROM shots WHERE episode_id = ?').pluck().get(episodeId)
+    const now = timestamp()
+    const time = last && last >= now ? new Date(Date.parse(last) + 1).toISOString() : now
+    const deletion = { episodeId, time }
     this.#db.transaction(() => {
       this.#db
         .prepare('UPDATE shots SET deleted_at = @time, updated_at = @time WHERE episode_id = @episodeId AND deleted_at IS NULL')

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { openTestStore, recordChanges } from '../test-store'
 
 function openShow() {
@@ -60,6 +60,9 @@ test('another account neither sees nor changes any of it', () => {
 })
 
 test('the episode and the shots of a storyboard leave the canvas with it, and come back with it', () => {
+  // All of it within one millisecond.
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
   const store = openTestStore()
   const { production } = store
   const { id: projectId } = store.projects.createProject('Dawn')
