@@ -37,7 +37,7 @@ function hasKnownFiles({ baseline }: FolderContext, { directory }: ProjectFolder
 }
 
 /** Undefined for a project that belongs in no folder. */
-export async function provideProjectFolder(context: FolderContext, projectId: string): Promise<ProjectFolder | undefined> {
+async function provideProjectFolder(context: FolderContext, projectId: string): Promise<ProjectFolder | undefined> {
   const found = await provideEntityFolder(context, 'project', projectId)
   if (!found) return undefined
   const folder = await openProjectFolder(context, found, projectId)
@@ -56,7 +56,7 @@ export async function writeProjectFolder(context: FolderContext, folder: Project
 }
 
 /** All but the earlier versions of videos. Answers the new manifest. */
-export async function writeCanvas(
+async function writeCanvas(
   context: FolderContext,
   folder: ProjectFolder,
   document: JsonRecord | undefined,

@@ -88,7 +88,7 @@ function normalizeAudioPolicy(value: JsonRecord | undefined, fallback: ShotAudio
 }
 
 /** A boundary that is missing takes the fallback's type alone. */
-export function normalizeContractBoundary(value: JsonRecord | undefined, fallback: ShotTransitionBoundary): ShotTransitionBoundary {
+function normalizeContractBoundary(value: JsonRecord | undefined, fallback: ShotTransitionBoundary): ShotTransitionBoundary {
   return transitionBoundaryToJson({
     type: readEnum(value, SHOT_TRANSITION_TYPES, 'type') ?? fallback.type,
     motif: readString(value, 'motif'),

@@ -95,7 +95,7 @@ function normalizeReferenceMode(value: unknown): GeneratedScriptShotLinkReferenc
 }
 
 /** Unlike a contract's boundary, a link's has capped texts, and one that is missing is the whole fallback. */
-export function normalizeLinkBoundary(value: unknown, fallback: ShotTransitionBoundary): ShotTransitionBoundary {
+function normalizeLinkBoundary(value: unknown, fallback: ShotTransitionBoundary): ShotTransitionBoundary {
   if (!isRecord(value)) return fallback
   const motif = readString(value, 'motif')
   const anchorId = readString(value, 'anchorId', 'anchor_id')
