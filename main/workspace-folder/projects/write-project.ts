@@ -56,11 +56,7 @@ export async function writeProjectFolder(context: FolderContext, folder: Project
 }
 
 /** All but the earlier versions of videos. Answers the new manifest. */
-async function writeCanvas(
-  context: FolderContext,
-  folder: ProjectFolder,
-  document: JsonRecord | undefined,
-): Promise<ProjectManifest> {
+async function writeCanvas(context: FolderContext, folder: ProjectFolder, document: JsonRecord | undefined): Promise<ProjectManifest> {
   const { directory, canvas } = folder
   const { id, name, workspaceId, activeWorldId, updatedAt } = context.store.requireProject(folder.manifest.projectId)
   const manifest = { ...folder.manifest, name, workspaceId, activeWorldId, updatedAt }
