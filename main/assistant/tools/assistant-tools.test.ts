@@ -75,6 +75,9 @@ test('the user is told by name what a call would remove, and where it would writ
     describeSubjects(store, args),
   )
   expect(subjects).toEqual(['Harbour', 'Harbour\nLamp', '/film.mp4'])
+  // Who allows an export also allows the change of that project.
+  const other = store.projects.createProject('Another film').id
+  expect(describeSubjects(store, { destinationPath: '/film.mp4' }, [other])).toBe('Another film\n/film.mp4')
 })
 
 test('the model is shown few tools until it asks for more, or reads a module that names them', async () => {

@@ -95,8 +95,8 @@ export class CheckedCalls {
   }
 
   async #isPermitted(tool: string, args: JsonRecord): Promise<boolean> {
-    if (!this.#permission.mustAsk(tool, args)) return true
     const others = this.#permission.otherProjects(tool, args)
+    if (others.length === 0 && !this.#permission.mustAsk(tool, args)) return true
     const subjects = describeSubjects(this.#deps.services.localStore, args, others)
     const isAllowed = await this.#deps.requestPermission({ title: tool, details: JSON.stringify(args, null, 2), subjects })
     // A stop refuses the question too, and that is no answer of the user's.

@@ -18,10 +18,12 @@ export class PermissionRules {
     this.#projects = new Set([ownProjectId])
   }
 
+  /** Whatever the project. */
   mustAsk(tool: string, args: JsonRecord): boolean {
-    return needsPermission(tool, args) || this.otherProjects(tool, args).length > 0 || this.#replacesClips(tool, args)
+    return needsPermission(tool, args) || this.#replacesClips(tool, args)
   }
 
+  /** Those that the call would change and that nobody has allowed yet. */
   otherProjects(tool: string, args: JsonRecord): string[] {
     if (productionToolKind(tool) === 'read') return []
     const named = [args, ...requestedItems(tool, args)].flatMap((item) => this.#projectsOf(item))
@@ -41,6 +43,12 @@ export class PermissionRules {
 
   #replacesClips(tool: string, args: JsonRecord): boolean {
     const episodeId = readString(args, 'episodeId')
-    return tool === 'replace_episode_shots' && episodeId !== undefined && listShotClips(this.#store, episodeId).length > 0
+    if (tool !== 'replace_episode_shots' || episodeId === undefined) return false
+    try {
+      return listShotClips(this.#store, episodeId).length > 0
+    } catch {
+      // What a canvas holds that can't be read now may come back.
+      return true
+    }
   }
 }
