@@ -58,6 +58,9 @@ test.each([
   ['Processing', 'Volcengine asset validation timed out.', 'processing', 'asset-1'],
   ['Rejected', 'Volcengine asset entered rejected.', 'unavailable', 'asset-2'],
 ])('after an asset that ends as %s the next attempt goes on rightly', async (verdict, errorMessage, status, nextAsset) => {
+  // Refused and asked again within one millisecond, as on a fast machine.
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
   const { library, manager, addCharacter, ensure, bindingOf } = await setUp()
   const lin = addCharacter('Lin')
   library.review.verdict = verdict

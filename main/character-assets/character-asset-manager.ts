@@ -101,7 +101,8 @@ export class VolcengineCharacterAssetManager {
     const asset = binding?.asset
     const wasJudged = asset?.blobHash === blobHash && asset.status === 'failed' && asset.externalAssetId !== null
     const last = wasJudged && asset.updatedAt > refusedAt ? asset.updatedAt : refusedAt
-    if (!last || last < this.#askedAgainAt) return false
+    // A refusal of the very millisecond was known when the user asked.
+    if (!last || last <= this.#askedAgainAt) return false
     return last >= ((await this.#deps.library.getSummary()).updatedAt ?? '')
   }
 }
