@@ -90,3 +90,41 @@ test("a script's assets join a World with one paid picture each, and their nodes
   await expect.poll(readNodes).toMatchObject([{}, {}, { id: keyNode, data: { entityId, availability: 'available' } }])
   expect(ledger.charges).toHaveLength(4)
 })
+
+test('a person who changes has one face: the changed look is drawn once the first one is there, and from it', async () => {
+  const { env, media, close } = await startStandIns()
+  onTestFinished(close)
+  const { page } = await startStudio({ environment: { ...env, ...(await startKeychain()) } })
+  const looks = [
+    createSampleAsset({ id: 'curls', name: 'Mara·cropped curls', persona: 'Mara', visualDescription: 'Cropped curls' }),
+    createSampleAsset({ id: 'mara', name: 'Mara', persona: 'Mara', visualDescription: LOOK }),
+  ]
+  const document = createSampleDocument(
+    canvas.windows.map((window) => ({
+      ...window,
+      data: { ...window.data, script: { ...script, characters: looks, scenes: [], props: [] } },
+    })),
+  )
+  await page.evaluate(async (changed) => {
+    const store = window.tovan!.localStore
+    const [project, world] = [await store.createProject('The Keeper'), await store.createWorld({ name: 'Harbour' })]
+    await store.setProjectActiveWorldId(project.id, world.id)
+    await store.saveCanvasDocument(project.id, changed)
+  }, document)
+  const orders = () => media.kie.requests.filter(({ step }) => step === 'submit').map(({ json }) => JSON.stringify(json))
+
+  let finishFirst = () => {}
+  media.kie.faults.at('poll', { kind: 'stall', until: new Promise<void>((resolve) => (finishFirst = resolve)) })
+  await page.getByText('The Keeper').first().click()
+  await page.getByRole('button', { name: 'Open storyboard', exact: true }).click()
+  await page
+    .getByRole('dialog')
+    .getByRole('tab', { name: /Assets/ })
+    .click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Generate all assets' }).click()
+  await expect.poll(() => media.kie.requests.at(-1)?.step, WAITING).toBe('poll')
+  expect(orders()).toEqual([expect.stringContaining(LOOK)])
+  finishFirst()
+  await expect.poll(orders, WAITING).toHaveLength(2)
+  expect(orders()[1]).toMatch(/@image1 is the same person in another look \\"Mara\\".*"input_urls":\["http/)
+})

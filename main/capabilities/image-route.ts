@@ -6,7 +6,8 @@ import type { GeneratedImageAsset } from '#schema/generation/results'
 import { resolveCloudUpscaleModelId } from '#schema/generation/upscale-models'
 import { omitImageStyleReferenceMedia } from '#schema/production/styles/style-media-omission'
 import { CLOUD_KIE_IMAGE_PROMPT_MAX_LENGTH, IMAGE_PROMPT_MAX_LENGTH } from '#schema/prompts/image-prompt'
-import { enforceImageGenerationStyleContract } from '#schema/prompts/image-style-enforcement'
+import { enforceImageGenerationStyleContract, leaveOutOtherLook } from '#schema/prompts/image-style-enforcement'
+import { showsOtherLook } from '#schema/prompts/reference-bindings'
 import { isOneOf } from '#schema/record-reading'
 import { NOVEL_ASSET_KINDS } from '#schema/scripts/novel-asset-candidate'
 import { isMediaTaskId } from '../provider-keys'
@@ -30,7 +31,7 @@ export async function executeImageGeneration(
   onProgress: ProgressListener,
 ): Promise<GeneratedImageAsset> {
   const styled = given.resumeTaskId || given.cloudTaskId ? given : applyStyle(given)
-  if (styled.generationMode === 'cloud') return services.cloud.generateImage(styled, onProgress)
+  if (styled.generationMode === 'cloud') return services.cloud.generateImage(await fitCloudModel(services, styled), onProgress)
 
   const request = stampOwnKeyOwnership(services.store, styled)
   const { resumeTaskId } = request
@@ -39,6 +40,18 @@ export async function executeImageGeneration(
   return isMediaTaskId(resumeTaskId)
     ? adapters.mediaProtocol().generateImage(request, onProgress)
     : adapters.kieImage.resumeImageTask(resumeTaskId, request, onProgress)
+}
+
+async function fitCloudModel({ cloud }: RouteServices, request: ImageGenerationRequest): Promise<ImageGenerationRequest> {
+  const { referenceImages = [], cloudModelId, cloudTaskId } = request
+  if (cloudTaskId || !referenceImages.some(showsOtherLook)) return request
+  const models = await cloud.getAccountInfo(false).then(
+    ({ imageModels }) => imageModels,
+    () => [],
+  )
+  const { maxReferenceAssets, maxReferenceImages } = models.find(({ id }) => id === cloudModelId)?.limits ?? {}
+  const limit = Math.min(maxReferenceAssets ?? Infinity, maxReferenceImages ?? Infinity)
+  return referenceImages.length > limit ? leaveOutOtherLook(request) : request
 }
 
 function applyStyle(request: ImageGenerationRequest): ImageGenerationRequest {

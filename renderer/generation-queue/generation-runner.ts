@@ -13,6 +13,7 @@ import {
 } from '#schema/canvas/generation-run/index'
 import { isGenerationRunning, isQueuedProviderTaskRecovery } from '#schema/canvas/generation-state/index'
 import type { GenerationProgressEvent } from '#schema/generation/progress'
+import { awaitsFace } from '#interface-rules/image-run/awaited-face'
 import type { CanvasEditor } from '../workbench/editor/canvas-editor'
 import { leftQueuedVideos } from '../workbench/features/generation-task-slot'
 import { perEditor } from '../workbench/features/per-editor'
@@ -37,7 +38,8 @@ export function followGenerationQueue(editor: CanvasEditor): () => void {
   const stops = [
     editor.store.subscribe((state, before) => {
       const isSame = state.document.windows === before.document.windows && state.canvasLoad === before.canvasLoad
-      if (!isSame || state.activeWorld !== before.activeWorld) review()
+      const isSameWorld = state.activeWorld === before.activeWorld && state.worldAssetGenerationStates === before.worldAssetGenerationStates
+      if (!isSame || !isSameWorld) review()
     }),
     queueSurroundings.subscribe(editor, review),
     capabilities?.onImageGenerationProgress((event) => applyProgress('image', event)),
@@ -106,8 +108,12 @@ function createGenerationRunner(editor: CanvasEditor) {
   const takesCloudAccount = (run: MediaRun) =>
     run.kind === 'video' && !isResuming(run) && (isUpscaleRun(run) || getRunMode(editor, run) === 'cloud')
 
-  const canStart = (run: MediaRun) =>
-    isReadyToStart(run, editor.documentRef.current) && (!takesCloudAccount(run) || queueSurroundings.get(editor).cloudAccount !== undefined)
+  function canStart(run: MediaRun): boolean {
+    const document = editor.documentRef.current
+    const { activeWorld, worldAssetGenerationStates } = editor.get()
+    if (!isReadyToStart(run, document) || awaitsFace(run, document, activeWorld, worldAssetGenerationStates)) return false
+    return !takesCloudAccount(run) || queueSurroundings.get(editor).cloudAccount !== undefined
+  }
 
   function start(run: MediaRun) {
     purchasedRunKeys.add(run.key)

@@ -1,6 +1,7 @@
 import { isMaskedImageEditTarget } from '#schema/generation/image-models'
 import type { ImageGenerationRequest } from '#schema/generation/media-requests'
 import type { MediaProviderConfig } from '#schema/generation/provider-configs'
+import { leaveOutOtherLook } from '#schema/prompts/image-style-enforcement'
 import type { JsonRecord } from '#schema/record-reading'
 import type { AdapterServices } from '../adapter-services'
 import { buildOpenAIImageRequestBody, type ImageFile, normalizeOpenAIImageAspectRatio, toImageForm } from '../openai/openai-image-request'
@@ -24,18 +25,20 @@ export async function prepareImageSubmission(
   services: AdapterServices,
   config: MediaProviderConfig,
   protocol: 'openrouter' | 'aipai',
-  request: ImageGenerationRequest,
+  given: ImageGenerationRequest,
 ): Promise<ImageSubmission> {
-  const { targetKind, referenceImages = [], aspectRatio = '16:9', resolution = config.imageResolution } = request
+  const { targetKind, aspectRatio = '16:9', resolution = config.imageResolution } = given
   if (isMaskedImageEditTarget(targetKind) || targetKind === 'image_remove_background') {
     throw new Error('This media interface does not support masked editing or background removal. Choose a compatible image provider.')
   }
   const { fetch } = services.network
   const model = config.imageModel
-  const prompt = composeImagePrompt(request.prompt, targetKind)
   const listed = (await listMediaModels(fetch, config, protocol, 'image')).find(({ id }) => id === model)
   if (!listed) throw new Error('The selected image model is unavailable. Refresh the media model list.')
+  const request = (given.referenceImages?.length ?? 0) > listed.maxReferences ? leaveOutOtherLook(given) : given
+  const { referenceImages = [] } = request
   if (referenceImages.length > listed.maxReferences) throw new Error(`This model accepts at most ${listed.maxReferences} reference images.`)
+  const prompt = composeImagePrompt(request.prompt, targetKind)
   const images = await Promise.all(referenceImages.map((reference, index) => resolveReferenceImage(reference, index, services)))
 
   if (protocol === 'openrouter') {

@@ -1,3 +1,4 @@
+import { identifyPersonsOfWorld, withFaceOfPerson } from '#schema/canvas/world-assets/character-looks'
 import type { ImageGenerationRequest } from '#schema/generation/media-requests'
 import type { LocalGenerationTask } from '#schema/records/generation-task'
 import { refreshMaterializedWorldCanvases } from '../canvas/episode-canvas'
@@ -15,13 +16,19 @@ export type ImageServices = Pick<ProductionServices, 'localStore' | 'capabilityS
 
 export function imageGeneration(services: ImageServices, { input, target, canvasTarget }: PreparedImageGeneration): ShownGeneration {
   const { localStore: store, capabilityService } = services
+  const entity = target?.asset?.entity
+  const character = entity && 'dna' in entity ? entity : undefined
+  const characters = () => (character && store.worlds.getWorld(character.worldId)?.characters) ?? []
   return {
     kind: 'image',
+    turn: character && `${character.worldId}:${identifyPersonsOfWorld(characters()).get(character.id)}`,
     input: { ...input, projectId: canvasTarget?.projectId, canvasWindowId: canvasTarget?.windowId },
     target: canvasTarget,
     queue: (node, taskId) => ensureMcpImageCanvasWindow(store, node, input, taskId),
     async generate(onProgress, taskId) {
-      const generated = await capabilityService.generateImage({ runId: taskId, ...input }, onProgress)
+      // The person may have been drawn in another look since the order.
+      const face = character && { referenceImages: withFaceOfPerson(input.referenceImages ?? [], characters(), character) }
+      const generated = await capabilityService.generateImage({ runId: taskId, ...input, ...face }, onProgress)
       try {
         const image = await normalizeMcpImageEditResult(services, input, generated)
         if (!target) return image

@@ -16,6 +16,7 @@ export interface ShownGeneration {
   /** What its task records. */
   input: object
   target: NodeTarget | undefined
+  turn?: string | undefined
   queue(target: NodeTarget, taskId: string): void
   generate(onProgress: ProgressListener, taskId: string): Promise<object>
 }
@@ -36,9 +37,10 @@ export function enqueue(
 }
 
 function toSubmission(store: LocalStore, generation: ShownGeneration): GenerationSubmission {
-  const { kind, target } = generation
+  const { kind, target, turn } = generation
   return {
     kind,
+    turn,
     input: toPlainJson(generation.input),
     onQueued: (taskId) => target && onCanvas(() => generation.queue(target, taskId)),
     execute: (report, taskId) =>

@@ -18,6 +18,8 @@ export type ReportProviderTask = (providerTaskId: string, hasFailed?: boolean) =
 export interface GenerationSubmission {
   kind: 'image' | 'video'
   input: JsonRecord
+  /** Those with the same follow one another, each with what the one before has made. */
+  turn?: string | undefined
   execute(report: ReportProviderTask, taskId: string): Promise<JsonRecord>
   /** Before `execute`. Neither is called when a repeated operation finds the task of its first time. */
   onQueued?(taskId: string): void
@@ -36,6 +38,7 @@ interface QueuedGenerationEntry {
   execute: GenerationSubmission['execute']
   group?: string
   limit?: number
+  turn?: string | undefined
 }
 
 const RECOVERY_PAUSE_MS = 60_000
@@ -72,7 +75,7 @@ export class McpGenerationTaskManager {
       if (receipt.id !== id) return receipt
       const own = scope && { ...scope, remoteCreditCap: scope.remoteCreditCaps?.[position] ?? scope.remoteCreditCap }
       const execute = (report: ReportProviderTask) => asSubmitter(() => inScope(own, () => submission.execute(report, id)))
-      this.#queue.push({ receipt, execute, group, limit })
+      this.#queue.push({ receipt, execute, group, limit, turn: submission.turn })
       submission.onQueued?.(id)
       return receipt
     })
@@ -136,8 +139,11 @@ export class McpGenerationTaskManager {
   }
 
   #drain(): void {
-    const hasRoom = ({ group, limit = this.#maxConcurrency }: QueuedGenerationEntry) =>
-      group === undefined || [...this.#running].filter((other) => other.group === group).length < limit
+    const hasRoom = ({ group, limit = this.#maxConcurrency, turn }: QueuedGenerationEntry) => {
+      const running = [...this.#running]
+      if (turn !== undefined && running.some((other) => other.turn === turn)) return false
+      return group === undefined || running.filter((other) => other.group === group).length < limit
+    }
     while (this.#running.size < this.#maxConcurrency) {
       const index = this.#queue.findIndex(hasRoom)
       const [entry] = index < 0 ? [] : this.#queue.splice(index, 1)

@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
-import { createRetryPatch, readMediaRun } from '#schema/canvas/generation-run/index'
-import { stoppedImageGenerationPatch } from '#schema/canvas/generation-state/index'
+import { createRetryPatch, type ImageRun, readMediaRun, withImageResult } from '#schema/canvas/generation-run/index'
+import { createNewRunPatch, stoppedImageGenerationPatch } from '#schema/canvas/generation-state/index'
 import { asNode, type ImageGenerationData, type MediaGenerationState } from '#schema/canvas/node-data'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
 import { readCanvasVideoUpscaleDerivedSource } from '#schema/canvas/video-upscale'
@@ -50,6 +50,20 @@ describe.each(edits)('the order of an edit in place: $operation', (edit) => {
     })
     expect(stopped).toEqual(node)
     expect(startedAt).toBe(completedAt)
+  })
+
+  test('leaves its node a picture that is made again as before', () => {
+    const finish = (data: ImageGenerationData, blobHash: string) => {
+      const run = readMediaRun(createSampleWindow({ id: 'n', type: 'image-generation', data })) as ImageRun
+      const result = { ...{ blobHash, imageUrl: '', filePath: '', mimeType: 'image/png', sizeBytes: 1, createdAt: '' }, generationSource: {} }
+      return withImageResult(run, { ...result, provider: 'cloud', model: 'm', prompt: 'Instruction' } as never)
+    }
+    const edited = finish(order(node, 'first'), 'b')
+    const settings = { prompt: 'A quay', aspectRatioId: '16:9', targetAsset: { kind: 'scene_ref' }, generationMode: 'local_byok' }
+    expect(edited).toMatchObject({ ...settings, imageBlobHash: 'b', renderedAspectRatioId: '1:1' })
+    expect(edited.generationSource).toMatchObject({ operation: edit.operation, nodeGenerationSettings: { prompt: 'A quay' } })
+    const again = finish({ ...edited, ...createNewRunPatch('second', 'later') }, 'c')
+    expect(again.generationSource).not.toHaveProperty('operation')
   })
 
   test('asks for the shape of the picture when it is tried again, not for that of the next one', () => {

@@ -8,7 +8,7 @@ import {
   type ImageEdit,
   type ImageEditOperation,
   type ImageEditSource,
-  readImageEdit,
+  readOrderedImageEdit,
 } from '#schema/generation/image-edits'
 import { getClosestImportedMediaAspectRatioId } from '#schema/generation/media-aspect-ratios'
 import type { GenerationMode } from '#schema/generation/media-requests'
@@ -93,7 +93,7 @@ export function createImageEditCopyData(source: ImageGenerationData, edit: Image
 /** Takes up an enhancement that failed for a passing reason. None where that would be a new order, which the user has to give. */
 export function createUpscaleRecoveryPatch(windowId: string, data: MediaGenerationState): MediaGenerationState | undefined {
   const { status, generationSource, generationRunId, generationErrorCode } = data
-  const isUpscale = readImageEdit(generationSource)?.operation === 'upscale' || isVideoUpscaleSource(generationSource, generationRunId)
+  const isUpscale = readOrderedImageEdit(data)?.operation === 'upscale' || isVideoUpscaleSource(generationSource, generationRunId)
   const canBeFound = data.generationMode === 'cloud' || Boolean(data.generationTaskId)
   if (readFailedSuperResolution(data)?.isFetchable) return createSuperResolutionRetryPatch({ id: windowId, data })
   if (status !== 'failed' || !isUpscale || !generationRunId || !canBeFound) return undefined

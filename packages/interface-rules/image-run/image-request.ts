@@ -9,7 +9,8 @@ import {
 import { describeRun, getRunAspectRatioId, type ImageRun, isResuming, RESUMED_RUN_PROMPT } from '#schema/canvas/generation-run/index'
 import { captureMediaGenerationSettings } from '#schema/canvas/media-generation-settings'
 import type { ImageGenerationData } from '#schema/canvas/node-data'
-import { describeImageEdit, type ImageEdit, readImageEdit } from '#schema/generation/image-edits'
+import { withFaceOfPerson } from '#schema/canvas/world-assets/character-looks'
+import { describeImageEdit, type ImageEdit, readOrderedImageEdit } from '#schema/generation/image-edits'
 import { type GenerationMode, type ImageGenerationRequest, LOCAL_IMAGE_PROVIDERS } from '#schema/generation/media-requests'
 import { IMAGE_RESOLUTION_IDS } from '#schema/generation/resolutions'
 import { setFields } from '#schema/production/set-fields'
@@ -24,6 +25,7 @@ import { worldAssetKindToGeneratedImageTargetKind } from '#schema/records/canoni
 import { DRAFT_TARGET_KINDS, type DraftTargetKind } from '#schema/records/draft-asset'
 import { WORLD_ASSET_KINDS, type WorldAssetKind, type WorldBundle } from '#schema/records/world'
 import type { TextLanguage } from '#schema/text-language'
+import { readNodeSubject } from '../script-assets/asset-windows'
 import { composeAssetImageRefinementPrompt, createAssetImageRefinementReference } from '../world-assets/refinement'
 import { resolveImageRunStyle } from './image-style'
 
@@ -49,7 +51,7 @@ export function getImageTargetKind({ targetAsset }: ImageGenerationData): DraftT
 export async function prepareImageRequest(run: ImageRun, surroundings: ImageRunSurroundings): Promise<PreparedImageRequest> {
   if (!isResuming(run)) return composeRequest(run, surroundings)
   const { generationTaskId: taskId, prompt } = run.state
-  const edit = readImageEdit(run.state.generationSource)
+  const edit = readOrderedImageEdit(run.state)
   const bare = {
     ...readOrder(run, surroundings.mode),
     prompt: edit ? describeImageEdit(edit).prompt : toText(prompt) || RESUMED_RUN_PROMPT,
@@ -66,7 +68,7 @@ export async function prepareImageRequest(run: ImageRun, surroundings: ImageRunS
 
 async function composeRequest(run: ImageRun, surroundings: ImageRunSurroundings): Promise<PreparedImageRequest> {
   const { state } = run
-  const edit = readImageEdit(state.generationSource)
+  const edit = readOrderedImageEdit(state)
   const assetKind = WORLD_ASSET_KINDS.find((kind) => worldAssetKindToGeneratedImageTargetKind(kind) === getImageTargetKind(state))
   if (edit) return { request: composeEdit(run, surroundings, edit) }
   if (assetKind && isRecord(state.assetRefinement)) return { request: composeRefinement(run, surroundings, assetKind) }
@@ -105,7 +107,13 @@ async function composeGeneration(run: ImageRun, surroundings: ImageRunSurroundin
   const { selectionMode, snapshot } = resolveImageRunStyle(state, world, assetKind !== undefined)
   const { stylePrompt, styleNegativePrompt } = (board ? undefined : assetKind ? snapshot : assembledReferences) ?? {}
   const lockedStyle = assetKind && snapshot?.stylePrompt ? { assetKind, snapshot } : undefined
-  const given = prepared.referenceImages.filter(({ referenceRole }) => !board || referenceRole !== 'style')
+  const { entityId } = readNodeSubject(node)
+  const character = assetKind === 'character' ? world?.characters.find(({ id }) => id === entityId) : undefined
+  const given = withFaceOfPerson(
+    prepared.referenceImages.filter(({ referenceRole }) => !board || referenceRole !== 'style'),
+    world?.characters ?? [],
+    character,
+  )
   const referenceImages = lockedStyle ? resolveFrozenImageStyleReferences(given, []).referenceImages : given
   const composed = composeImageGenerationPromptDetailed({
     ...{ prompt: subjectPrompt, stylePrompt, styleNegativePrompt, maxLength },

@@ -17,6 +17,7 @@ import {
   normalizeStyleContract,
   separateFrozenStyleImages,
 } from './image-style-contract'
+import { showsOtherLook } from './reference-bindings'
 import { renumberImages, rewritePromptWithoutStyleImages } from '../production/styles/style-image-prompts'
 
 interface ContractedImageRequest {
@@ -78,6 +79,13 @@ export function enforceImageGenerationStyleContract<T extends ContractedImageReq
       ...(composed.compactedSectionIds.length > 0 && { compactedPromptSections: composed.compactedSectionIds }),
     },
   }
+}
+
+/** For a model that takes fewer pictures. The prompt speaks only of those that are sent. */
+export function leaveOutOtherLook<T extends ContractedImageRequest>(request: T): T {
+  const { referenceImages = [] } = request
+  const kept = referenceImages.filter((reference) => !showsOtherLook(reference))
+  return kept.length === referenceImages.length ? request : enforceImageGenerationStyleContract({ ...request, referenceImages: kept })
 }
 
 function checkStyleContract(given: ImageStyleContract, targetKind: string | undefined): ImageStyleContract {

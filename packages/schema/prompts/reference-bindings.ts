@@ -27,6 +27,9 @@ export interface ImagePromptReference {
   mentionText?: string
 }
 
+/** The source of a character's reference that shows the same person in another look. */
+export const OTHER_LOOK_SOURCE = 'character-other-look'
+
 const ROLE_LABELS_ZH: Partial<Record<GenerationReferenceRole, string>> = {
   character: '角色参考',
   scene: '场景参考',
@@ -64,6 +67,17 @@ const ROLE_RULES: readonly { role: GenerationReferenceRole; zh: string; en: stri
     en: 'The spatial guide constrains only the camera placement, blocking, relative scale, occlusion, eyelines, and composition. Read the actor markers such as A1 and A2, then use the marker map given in the binding to keep each name, gender presentation, age group, and body role on the correct figure. Identity, faces, wardrobe, materials, scene design, and visual style remain governed by the character, scene, prop, and style references. Markers and labels are binding metadata only and must never appear in the image; do not copy proxy colors, mannequin geometry, or editor guide lines.',
   },
 ]
+/** It gives the face and nothing that changes. */
+const OTHER_LOOK = {
+  zh: {
+    label: '同一人物的另一造型',
+    rule: '本图是同一人物换了造型，必须让人一眼认出是同一个人：五官、脸型、眼睛、肤色与永久性印记以另一造型的参考图为准，仅随设定写明的年龄变老或变年轻；发型、服装、配饰、伤病、体态与年龄只依据本造型的设定，不沿用该图。',
+  },
+  en: {
+    label: 'same person in another look',
+    rule: 'Draw the same person in the changed look, recognizable at first sight: take the facial features, face shape, eyes, skin tone and permanent marks from the picture of the other look, older or younger only where the design states another age. Hair, wardrobe, accessories, injuries, posture and age follow the design of this look, never that picture.',
+  },
+}
 const CLOSING_RULE = {
   zh: '每项参考只约束其标注主体，不得互转身份或设计。',
   en: 'Each reference constrains only its labeled subject; never transfer identity or design across references.',
@@ -80,7 +94,7 @@ export function composeImageReferenceBindings(
     const { marker, label, name } = describeReference(reference, position, chinese)
     return chinese ? `${marker}：${label}「${name}」` : `${marker}: ${label} "${name}"`
   })
-  const rules = referenceBindingRules(listRoles(references, precomposedRoles), chinese)
+  const rules = composeRules(references, precomposedRoles, chinese)
   return {
     bindings: [chinese ? '【参考图绑定（严格按上传顺序）】' : '[REFERENCE BINDINGS — STRICT UPLOAD ORDER]', ...lines].join('\n'),
     rules: [chinese ? '【参考图一致性要求】' : '[REFERENCE CONSISTENCY REQUIREMENTS]', ...rules].join('\n'),
@@ -98,16 +112,30 @@ export function composeIntegratedAssetReferenceBindings(
     const { marker, label, name } = describeReference(reference, position, chinese)
     return chinese ? `${marker} 为${label}「${name}」` : `${marker} is the ${label} "${name}"`
   })
-  const rules = referenceBindingRules(listRoles(references, precomposedRoles), chinese)
+  const rules = composeRules(references, precomposedRoles, chinese)
   return chinese
     ? `参考图按上传顺序绑定：${items.join('；')}。${rules.join('')}`
     : `References in upload order: ${items.join('; ')}. ${rules.join(' ')}`
+}
+
+function composeRules(
+  references: readonly ImagePromptReference[],
+  precomposedRoles: ReadonlySet<GenerationReferenceRole>,
+  chinese: boolean,
+): string[] {
+  const others = references.filter((reference) => !showsOtherLook(reference))
+  return [
+    ...(others.length < references.length ? [OTHER_LOOK[chinese ? 'zh' : 'en'].rule] : []),
+    ...(others.length > 0 ? referenceBindingRules(listRoles(others, precomposedRoles), chinese) : []),
+  ]
 }
 
 export function referenceBindingRules(roles: ReadonlySet<GenerationReferenceRole>, chinese: boolean): string[] {
   const rules = [...ROLE_RULES.filter(({ role }) => roles.has(role)), CLOSING_RULE]
   return rules.map(({ zh, en }) => (chinese ? zh : en))
 }
+
+export const showsOtherLook = ({ sourceKind }: ImagePromptReference) => sourceKind === OTHER_LOOK_SOURCE
 
 function roleLabel(role: GenerationReferenceRole, chinese: boolean): string {
   return chinese ? (ROLE_LABELS_ZH[role] ?? '内容参考') : `${role} reference`
@@ -127,7 +155,8 @@ function roleOf({ referenceRole, sourceKind }: ImagePromptReference): Generation
 function describeReference(reference: ImagePromptReference, position: number, chinese: boolean) {
   const role = roleOf(reference)
   const name = toText(reference.referenceName) || toText(reference.label) || toText(reference.mentionText) || role
-  return { marker: `@image${position + 1}`, label: roleLabel(role, chinese), name }
+  const label = showsOtherLook(reference) ? OTHER_LOOK[chinese ? 'zh' : 'en'].label : roleLabel(role, chinese)
+  return { marker: `@image${position + 1}`, label, name }
 }
 
 function listRoles(references: readonly ImagePromptReference[], precomposedRoles: ReadonlySet<GenerationReferenceRole>) {

@@ -3,6 +3,8 @@ import { normalizeMentionText } from '../prompts/asset-name-search'
 
 // A person who changes has a sheet for each look: "Della" and "Della·cropped curls". A shot shows one of them.
 
+type NamedCharacter = Pick<GeneratedScriptAsset, 'id' | 'name'> & Partial<Pick<GeneratedScriptAsset, 'proposedName' | 'persona'>>
+
 const FORM_NAME = /^(?<person>.+?)\s*(?:[·・•]\s*(?<form>[^·・•]+)|[(（](?<note>[^()（）]+)[)）])$/u
 
 /** "Della·cropped curls" and "Della (cropped curls)" in their parts. */
@@ -12,7 +14,7 @@ export function splitFormName(name: string): { person: string; form: string } | 
 }
 
 /** Tells who each character is, whatever form it shows. Only a person who is known by the bare name has forms: "安娜·卡列尼娜" is a name. */
-export function identifyPersons(characters: readonly GeneratedScriptAsset[]): Map<string, string> {
+export function identifyPersons(characters: readonly NamedCharacter[]): Map<string, string> {
   const names = new Set(characters.map(({ name }) => normalizeMentionText(name)))
   return new Map(
     characters.map((character) => {
@@ -23,7 +25,7 @@ export function identifyPersons(characters: readonly GeneratedScriptAsset[]): Ma
   )
 }
 
-export function nameInScript({ name, proposedName }: GeneratedScriptAsset): string {
+export function nameInScript({ name, proposedName }: Pick<GeneratedScriptAsset, 'name' | 'proposedName'>): string {
   return proposedName?.trim() || name
 }
 

@@ -17,7 +17,8 @@ export function previewImagePrompt(edited: EditedAsset, mode: GenerationMode, lo
   const form = uploadedImage ? { ...edited.form, imagePrompt: edited.form.visualDescription } : edited.form
   const styleProfile = resolveWorldAssetGenerationStyleProfile(bundle, session?.stylePolicy)
   const maxLength = mode === 'cloud' ? CLOUD_KIE_IMAGE_PROMPT_MAX_LENGTH : undefined
-  return createWorldAssetImagePromptPreview({ worldId, asset, form, generationReference, styleProfile, locale }, maxLength)
+  const { characters } = bundle
+  return createWorldAssetImagePromptPreview({ worldId, asset, form, characters, generationReference, styleProfile, locale }, maxLength)
 }
 
 function createPreviewCard({ worldId, session, form }: EditedAsset) {

@@ -3,6 +3,7 @@ import { stoppedImageGenerationPatch } from '#schema/canvas/generation-state/ind
 import type { GenerationMode, ImageGenerationRequest } from '#schema/generation/media-requests'
 import type { ImageResolutionId } from '#schema/generation/resolutions'
 import { toText } from '#schema/record-reading'
+import type { WorldBundle } from '#schema/records/world'
 import type { TextLanguage } from '#schema/text-language'
 import {
   type AssetCard,
@@ -71,6 +72,8 @@ export function useAssetGeneration(edited: EditedAsset, saveAsset: SaveAsset, ch
       workspaceId: bundle.world.workspaceId,
       asset,
       form: assetFormFromCard(asset),
+      // With those that were saved a moment ago.
+      characters: (cache.getQueryData<WorldBundle>(worldQueryKeys.detail(worldId)) ?? bundle).characters,
       generationRunId,
       cloudModelId,
       generationReference: getAssetGenerationReference(asset),

@@ -1,0 +1,30 @@
+import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import { isPurchase, type MediaRun } from '#schema/canvas/generation-run/index'
+import { getImageGenerationTaskData, isGenerationRunning } from '#schema/canvas/generation-state/index'
+import { awaitsFaceOfPerson } from '#schema/canvas/world-assets/character-looks'
+import { readOrderedImageEdit } from '#schema/generation/image-edits'
+import { isRecord, toText } from '#schema/record-reading'
+import type { WorldAssetGenerationState, WorldBundle } from '#schema/records/world'
+import { readNodeSubject } from '../script-assets/asset-windows'
+
+/** Whether a queued picture of a character has to wait for the one that shows the same person's face. */
+export function awaitsFace(
+  run: MediaRun,
+  { windows }: Pick<CanvasDocument, 'windows'>,
+  world: WorldBundle | null,
+  stored: readonly WorldAssetGenerationState[],
+): boolean {
+  const { kind, entityId: ownId } = readNodeSubject(run.node)
+  if (!world || run.kind !== 'image' || kind !== 'character' || !isPurchase(run)) return false
+  const character = world.characters.find(({ id }) => id === ownId)
+  const changesPicture = isRecord(run.state.assetRefinement) || readOrderedImageEdit(run.state) !== null
+  if (!character || changesPicture) return false
+  const statuses = new Map<string, string>()
+  // Another project's canvas may never tell how its run has ended.
+  for (const { entityId, sourceProjectId, state } of stored) if (!sourceProjectId) statuses.set(entityId, toText(state.status))
+  for (const window of windows) {
+    const [{ entityId }, state] = [readNodeSubject(window), getImageGenerationTaskData(window)]
+    if (entityId && state?.status && isGenerationRunning(state)) statuses.set(entityId, state.status)
+  }
+  return awaitsFaceOfPerson(world.characters, character, ({ id }) => statuses.get(id))
+}

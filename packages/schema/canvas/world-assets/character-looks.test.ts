@@ -1,0 +1,39 @@
+import { expect, test } from 'vitest'
+import type { ImageReference } from '../../generation/media-requests'
+import { awaitsFaceOfPerson, withFaceOfPerson } from './character-looks'
+import { sampleCharacter, sampleHash } from './sample-world'
+
+const look = (name: string, picture?: string, dna = {}) =>
+  sampleCharacter({ id: name, name, dna: { persona: 'Della', ...dna }, primarySheetBlobHash: picture ? sampleHash(picture) : null })
+
+/** The pictures that go with the last of them. */
+const sentWith = (characters: ReturnType<typeof look>[], given: ImageReference[] = []) =>
+  withFaceOfPerson(given, characters, characters.at(-1)).map(({ blobHash }) => blobHash)
+
+test.each([
+  ['a changed look follows the person as she began', [look('Della·wig', '1'), look('Della', '2'), look('Della·cropped curls')], ['2']],
+  ['her first picture was refused', [look('Della·wig', '1'), look('Della')], ['1']],
+  ['her first picture is made anew', [look('Della·wig', '1'), look('Della', '2')], []],
+  ['a changed look is made anew', [look('Della', '1'), look('Della·wig', '2')], ['1']],
+  ['only the names tell who it is', [look('Della', '1', { persona: '' }), look('Della·wig', undefined, { persona: '' })], ['1']],
+  ['somebody else has a picture', [look('Jim', '1', { persona: 'Jim' }), look('Della·wig')], []],
+  ['she turns into a fox', [look('Della', '1', { subjectForm: 'human' }), look('Della·fox', undefined, { subjectForm: 'animal' })], []],
+])('one person has one face: %s', (_case, characters, digits) => {
+  expect(sentWith(characters)).toEqual(digits.map(sampleHash))
+})
+
+test("a character's own example gives the face, a place beside it doesn't", () => {
+  const characters = [look('Della', '1'), look('Della·wig')]
+  expect(sentWith(characters, [{ blobHash: 'actress', referenceRole: 'character' }])).toEqual(['actress'])
+  expect(sentWith(characters, [{ blobHash: 'salon', referenceRole: 'scene' }])).toEqual(['salon', sampleHash('1')])
+})
+
+test('of looks that are ordered together the first is drawn first, and the next one when it has failed', () => {
+  const [first, wig, curls] = [look('Della'), look('Della·wig'), look('Della·curls')]
+  const waiting = (statuses: Record<string, string>) =>
+    [curls, first, wig].filter((own) => awaitsFaceOfPerson([wig, curls, first], own, ({ id }) => statuses[id])).map(({ name }) => name)
+  expect(waiting({ [first.id]: 'queued', [wig.id]: 'queued', [curls.id]: 'queued' })).toEqual(['Della·curls', 'Della·wig'])
+  expect(waiting({ [first.id]: 'failed', [wig.id]: 'queued', [curls.id]: 'queued' })).toEqual(['Della·curls'])
+  // She is tried again meanwhile.
+  expect(waiting({ [first.id]: 'queued', [wig.id]: 'generating', [curls.id]: 'queued' })).toContain('Della')
+})
