@@ -1,4 +1,7 @@
-import { describe, expect, test } from 'vitest'
+import { describe, expect, test, vi } from 'vitest'
+import type { ImageGenerationRequest } from '#schema/generation/media-requests'
+import { createImageStyleContract } from '#schema/prompts/image-style-contract'
+import { OTHER_LOOK_SOURCE } from '#schema/prompts/reference-bindings'
 import { addTestBlob, openTestStore } from '../store/test-store'
 import { openTestCapabilities, settle, type TestOptions } from './test-capabilities'
 
@@ -41,6 +44,24 @@ describe('images', () => {
   test('a cloud image that is resumed follows its task instead of paying again', async () => {
     const { sent } = await route('generateImage', { generationMode: 'cloud', resumeTaskId: 'task', cloudPricingVersions: { model: 'v2' } })
     expect(sent).toMatchObject({ cloudTaskId: 'task', cloudPricingVersions: { model: 'v2' } })
+  })
+
+  test.each([
+    [null, 1],
+    [0, 0],
+  ])("a changed look goes with the person's picture, unless the cloud's model takes only %j", async (maxReferenceImages, sent) => {
+    const generateImage = vi.fn<(request: ImageGenerationRequest) => Promise<unknown>>(async () => ({}))
+    const getAccountInfo = async () => ({ imageModels: [{ id: 'painter', limits: { maxReferenceImages } }] })
+    const store = openTestStore({ userId: 'ann' })
+    const { ask } = openTestCapabilities({ store, cloud: { generateImage, getAccountInfo } as never })
+    const style = { selectionMode: 'inherit_world', profileId: 'ink', stylePrompt: 'Ink wash' } as const
+    await ask('generateImage', {
+      ...{ prompt: 'Della', generationMode: 'cloud', cloudModelId: 'painter', targetKind: 'character_sheet' },
+      styleContract: createImageStyleContract({ ...style, assetKind: 'character', subjectPrompt: 'Della with cropped curls' }),
+      referenceImages: [{ blobHash: addTestBlob(store), referenceRole: 'character', sourceKind: OTHER_LOOK_SOURCE }],
+    })
+    const { prompt = '', referenceImages = [] } = generateImage.mock.calls[0]?.[0] ?? {}
+    expect([referenceImages.length, prompt.split('in another look').length - 1]).toEqual([sent, sent])
   })
 })
 
