@@ -1,12 +1,11 @@
 import { Gauge } from 'lucide-react'
-import { useState } from 'react'
+import { type ComponentProps, useState } from 'react'
 import { ASSISTANT_BUDGET_RANGES, type AssistantBudget, MAX_REPAIR_PASSES } from '#schema/records/assistant-budget'
 import {
   Button,
   classNames,
   Field,
-  Input,
-  type InputProps,
+  LiveNumberInput,
   Select,
   SelectContent,
   SelectItem,
@@ -85,13 +84,12 @@ function Limits({ value, onChange, canRepair, cloud, external }: ProductionContr
           <AmountRow
             key={field}
             {...fieldOf(field)}
-            onAmount={(amount = 0) => onChange({ ...value, limits: { ...limits, [field]: amount } })}
+            onAmount={(amount = 0) => onChange({ ...value, limits: { ...limits, [field]: Math.round(amount) } })}
           />
         ))}
         {showsCredits && (
           <AmountRow
             {...fieldOf('cloudCredits')}
-            step="any"
             placeholder={t('assistantRuntime.production.unset')}
             onAmount={(cloudCredits) => onChange({ ...value, limits: cloudCredits === undefined ? uncapped : { ...limits, cloudCredits } })}
           />
@@ -132,7 +130,7 @@ function Limits({ value, onChange, canRepair, cloud, external }: ProductionContr
   )
 }
 
-interface AmountRowProps extends InputProps {
+interface AmountRowProps extends Pick<ComponentProps<typeof LiveNumberInput>, 'min' | 'max' | 'error' | 'disabled' | 'placeholder'> {
   label: string
   amount: number | undefined
   /** Without an amount when the field was emptied. */
@@ -140,24 +138,10 @@ interface AmountRowProps extends InputProps {
 }
 
 function AmountRow({ label, amount, onAmount, ...input }: AmountRowProps) {
-  /** An emptied field counts as a number, which must not appear under the user's fingers. */
-  const [typed, setTyped] = useState<string>()
   return (
     <label className="grid grid-cols-[1fr_7rem] items-center gap-3 text-xs">
       {label}
-      <Input
-        type="number"
-        size="sm"
-        step={1}
-        {...input}
-        className="tabular-nums"
-        value={typed ?? amount ?? ''}
-        onBlur={() => setTyped(undefined)}
-        onChange={({ target: { value } }) => {
-          setTyped(value)
-          onAmount(value === '' ? undefined : Number(value))
-        }}
-      />
+      <LiveNumberInput size="sm" {...input} className="tabular-nums" value={amount} onNumber={onAmount} />
     </label>
   )
 }

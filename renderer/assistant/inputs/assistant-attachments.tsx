@@ -1,7 +1,7 @@
 import { FileText, Film, Image, Music, X } from 'lucide-react'
 import { useState } from 'react'
 import { createTovanAssetUrl } from '#schema/blob-hash'
-import { Button, Input } from '../../foundation/controls'
+import { Button, LiveNumberInput } from '../../foundation/controls'
 import { Dialog, DialogContent, DialogHeader, DialogTitle } from '../../foundation/overlays'
 import { CutText } from '../../foundation/page-chrome/cut-text'
 import { useI18n } from '../../foundation/texts/i18n'
@@ -111,16 +111,18 @@ function Range({ attachment, disabled, onChange }: RangeProps) {
         return (
           <label key={edge} className="flex items-center gap-1.5">
             {label}
-            <Input
-              type="number"
+            <LiveNumberInput
               size="sm"
               {...bounds}
               aria-label={`${name} ${label}`}
-              className="w-16"
+              containerClassName="w-16"
               disabled={disabled}
-              value={value ?? ''}
-              onChange={({ target }) =>
-                onChange({ ...attachment, range: target.value === '' ? otherEdge : { ...range, [edge]: Number(target.value) } })
+              value={value}
+              onNumber={(place) =>
+                onChange({
+                  ...attachment,
+                  range: place === undefined ? otherEdge : { ...range, [edge]: pageCount ? Math.round(place) : place },
+                })
               }
               // It would send the request.
               onKeyDown={(event) => event.key === 'Enter' && event.preventDefault()}

@@ -34,7 +34,7 @@ export function TimelineControls() {
       <ToolButton icon={Repeat} label={t('directorStage.timeline.loop')} pressed={loop} onClick={() => session.setLoop(!loop)} />
       <NumberField
         label={t('directorStage.timeline.duration')}
-        className="mr-2 flex items-center gap-2 [&_input]:w-16 [&_label]:m-0"
+        className="mr-2 flex items-center gap-2 [&_.number-input]:w-16 [&_label]:m-0"
         value={duration}
         {...{ min: 1, max: 60, step: 1 }}
         onChange={session.updateTimelineDuration}

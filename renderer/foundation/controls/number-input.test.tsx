@@ -25,4 +25,7 @@ test.each([
   expect(onChange.mock.calls).toEqual(expected === undefined ? [] : [[expected]])
   await userEvent.keyboard('{ArrowUp}{ArrowDown}')
   expect(onChange.mock.calls.slice(-2)).toEqual([[8.1], [7.9]])
+  await userEvent.click(screen.container.querySelector('.number-arrows > button:last-child')!)
+  expect(onChange).toHaveBeenLastCalledWith(7.9)
+  await expect.element(screen.getByRole('spinbutton')).toHaveFocus()
 })

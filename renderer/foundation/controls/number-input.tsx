@@ -1,5 +1,7 @@
+import { ChevronDown, ChevronUp } from 'lucide-react'
 import { clamp } from '#schema/record-reading'
 import { isComposingKey } from '../composing'
+import { classNames } from './class-names'
 import { ComposedInput, type ComposedInputProps } from './composed-input'
 
 export interface NumberInputProps extends Omit<ComposedInputProps, 'type' | 'min' | 'max' | 'step' | 'onText'> {
@@ -9,12 +11,25 @@ export interface NumberInputProps extends Omit<ComposedInputProps, 'type' | 'min
   /** Gets the whole text, in which an input method's digits and points are those of a number. It may not be one yet. */
   onType: (text: string) => void
   onStep?: (value: number) => void
+  /** Small arrows for the mouse; the arrow keys step anyway. */
+  showsArrows?: boolean
 }
 
 /** The browser's own number field drops the "。" that Japanese input types for a point, which makes 25 of 2.5. */
-export function NumberInput({ min, max, step = 1, onType, onStep, onKeyDown, ...props }: NumberInputProps) {
+export function NumberInput({
+  min,
+  max,
+  step = 1,
+  onType,
+  onStep,
+  showsArrows = true,
+  containerClassName,
+  onKeyDown,
+  ...props
+}: NumberInputProps) {
   const number = readNumber(String(props.value))
-  return (
+  const stepBy = (direction: 1 | -1) => onStep?.(stepNumber(number ?? min ?? 0, direction, { min, max, step }))
+  const input = (
     <ComposedInput
       role="spinbutton"
       inputMode="decimal"
@@ -30,9 +45,31 @@ export function NumberInput({ min, max, step = 1, onType, onStep, onKeyDown, ...
         const direction = event.key === 'ArrowUp' ? 1 : event.key === 'ArrowDown' ? -1 : 0
         if (direction === 0 || !onStep || event.defaultPrevented) return
         event.preventDefault()
-        onStep(stepNumber(number ?? min ?? 0, direction, { min, max, step }))
+        stepBy(direction)
       }}
     />
+  )
+  if (!onStep || !showsArrows) return input
+  return (
+    <span className={classNames('number-input', containerClassName)}>
+      {input}
+      {!props.disabled && (
+        <span aria-hidden className="number-arrows" data-beside-suffix={props.suffix ? '' : undefined}>
+          {([1, -1] as const).map((direction) => (
+            // The focus stays in the field, which hands in what was typed when it is left.
+            <button
+              key={direction}
+              type="button"
+              tabIndex={-1}
+              onMouseDown={(event) => event.preventDefault()}
+              onClick={() => stepBy(direction)}
+            >
+              {direction > 0 ? <ChevronUp size={10} /> : <ChevronDown size={10} />}
+            </button>
+          ))}
+        </span>
+      )}
+    </span>
   )
 }
 

@@ -1,8 +1,8 @@
 import { ListVideo } from 'lucide-react'
-import { useMemo, useState } from 'react'
+import { useMemo } from 'react'
 import type { ScriptData } from '#schema/canvas/node-data'
 import { resolveScriptShotPlan } from '#schema/scripts/shot-plan'
-import { Button, Field, NumberInput, readNumber } from '../../foundation/controls'
+import { Button, Field, LiveNumberInput } from '../../foundation/controls'
 import { Popover, PopoverContent, PopoverTrigger } from '../../foundation/overlays'
 import { useI18n } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
@@ -122,23 +122,9 @@ interface PlanningNumberFieldProps {
 }
 
 function PlanningNumberField({ label, value, limits, onChange }: PlanningNumberFieldProps) {
-  // The stored number is rounded, and showing it at once would turn a typed 0.33 into 0.3333.
-  const [typed, setTyped] = useState<string>()
   return (
     <Field label={label}>
-      <NumberInput
-        {...limits}
-        value={typed ?? value ?? ''}
-        onType={(text) => {
-          setTyped(text)
-          onChange(readNumber(text) ?? null)
-        }}
-        onStep={(next) => {
-          setTyped(undefined)
-          onChange(next)
-        }}
-        onBlur={() => setTyped(undefined)}
-      />
+      <LiveNumberInput {...limits} value={value} onNumber={(next) => onChange(next ?? null)} />
     </Field>
   )
 }

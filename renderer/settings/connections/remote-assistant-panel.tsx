@@ -2,7 +2,7 @@ import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query'
 import { useState } from 'react'
 import { MAX_REMOTE_SUBMISSIONS, type RemoteAssistantInput, type RemoteAssistantOverview } from '#bridge/assistant-connections'
 import type { TovanApi } from '#bridge/contract'
-import { Badge, Button, Field, Input, Skeleton, ToggleSwitch } from '../../foundation/controls'
+import { Badge, Button, Field, NumberInput, Skeleton, ToggleSwitch } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
 import { toIntlLocale } from '../../foundation/texts/locale'
 import { FeedbackLine, Notice } from '../feedback-line'
@@ -102,15 +102,14 @@ function Binding({ settings, overview }: Pick<TovanApi, 'settings'> & { overview
         />
       </div>
       <Field label={t('remoteMcp.limit')} error={!isLimitValid && `0 – ${MAX_REMOTE_SUBMISSIONS.toLocaleString(toIntlLocale(locale))}`}>
-        <Input
-          type="number"
-          className="w-32"
+        <NumberInput
+          containerClassName="w-32"
           min={0}
           max={MAX_REMOTE_SUBMISSIONS}
-          step={1}
           value={isBound ? limit : limitText}
           disabled={isLocked}
-          onChange={(event) => setLimitText(event.target.value)}
+          onType={setLimitText}
+          onStep={(next) => setLimitText(String(next))}
         />
       </Field>
       <label className="flex items-center gap-2">

@@ -46,6 +46,7 @@ export function EditableDurationCell({ label, value, disabled, onCommit }: Edita
       onFocus={({ target }) => target.select()}
       onType={setTyped}
       onStep={(seconds) => setTyped(String(seconds))}
+      showsArrows={false}
       onBlur={() => end('blur', commit)}
       onKeyDown={(event) => {
         const { key } = event
