@@ -122,6 +122,31 @@ test('a crossfade blends two pictures frame by frame, and a mono voice is as lou
   expect(peak / 2 ** 15).toBeGreaterThan(0.11)
 })
 
+test('a film begins with its first picture, and an overlay of another shape keeps its own', async () => {
+  const { media, add, destination } = openStudio()
+  const plain = (level: number, size: string) =>
+    add('plain.mp4', '-f', 'lavfi', '-i', `color=s=${size}:r=30:d=1,geq=lum=${level}:cb=128:cr=128`, '-pix_fmt', 'yuv420p')
+  const whole = { trimStart: 0, trimEnd: 1, startOffset: 0 }
+  const wide = { blobHash: await plain(200, '160x90'), ...whole }
+  const clips = [
+    // It had this crossfade as the film's second clip.
+    { blobHash: await plain(100, '90x160'), ...whole, transitionIn: { type: 'crossfade', durationSeconds: 0.5 } as const },
+    { ...wide, track: 1, scale: 0.5, x: 0.5, y: 0.5 },
+    { ...wide, track: 2, scale: 0.5, x: 0, y: 0 },
+  ]
+  await media.composeStoredVideo({ clips, width: 180, height: 320 }, destination)
+  const picture = decodeMedia(destination, '-frames:v', '1', '-pix_fmt', 'gray', '-f', 'rawvideo')
+  /** 90 pixels wide, so 51 high. */
+  const places = [
+    [45, 25],
+    [45, 70],
+    [135, 250],
+    [135, 290],
+  ] as const
+  expect(places.map(([x, y]) => picture[y * 180 + x]! > 150)).toEqual([true, false, false, true])
+  expect(picture[160 * 180 + 45]).toBeGreaterThan(80)
+})
+
 test('sound that begins late in its file, or pauses there, stays with its picture', async () => {
   const { media, add, destination } = openStudio()
   const inputs = ['-f', 'lavfi', '-i', 'color=s=160x90:d=5', '-f', 'lavfi', '-i', 'sine=d=5']

@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path'
 import type { ComposeVideoClip } from '#schema/canvas/composition/composition-clip'
 import type { ComposeVideoRequest } from '#schema/canvas/composition/composition-export'
 import { toEvenDimension } from '#schema/canvas/composition/export-presets'
+import { withPlainOpening } from '#schema/canvas/composition/main-track'
 import type { StoredAsset } from '#schema/records/stored-asset'
 import type { LocalStore } from '../store'
 import { withCurrentFilePaths } from './current-asset-file'
@@ -67,12 +68,13 @@ export async function composeStoredVideo(
 
 /** The pictures are encoded stretch by stretch, then joined as they are and given the sound. The output's folder takes the pieces. */
 export async function composeTimelineClips(
-  clips: readonly TimelineClip[],
+  given: readonly TimelineClip[],
   options: TimelineOutputOptions,
   outputPath: string,
   { signal, onProgress }: CompositionRun = {},
 ): Promise<void> {
-  if (clips.length === 0) throw new Error('Cannot compose timeline from zero clips.')
+  if (given.length === 0) throw new Error('Cannot compose timeline from zero clips.')
+  const clips = withPlainOpening(given)
   const folder = dirname(outputPath)
   const { fps, videoBitrate, audioBitrate } = options
   const withSound = new Set<string>()

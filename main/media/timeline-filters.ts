@@ -8,6 +8,7 @@ import {
   isMainTrackClip,
   sortInDrawingOrder,
 } from '#schema/canvas/composition/composition-clip'
+import { placeOverlay } from '#schema/canvas/composition/overlay-place'
 import { SQUARE_PIXELS } from './extract-picture'
 
 export interface TimelineClip extends ComposeVideoClip {
@@ -88,7 +89,7 @@ export function buildPictureFilter(
           ]
         : [`setpts=PTS+${fixed(shift - SLACK_SECONDS)}/TB`]),
     ]
-    const [x, y] = isMainTrackClip(clip) ? [0, 0] : [Math.round(width * (clip.x ?? 0)), Math.round(height * (clip.y ?? 0))]
+    const [x, y] = placeFilters(clip, format)
     const [start, end] = [getClipStart(clip), getClipEnd(clip)].map((time) => fixed(time - from - SLACK_SECONDS))
     // Without `-noaccurate_seek`, a clip whose picture has ended before its sound would have no last frame to repeat.
     inputs.push(...(seek > 0 ? ['-noaccurate_seek', '-seek_timestamp', '1', '-ss', fixed(seek)] : []), '-an', '-i', clip.filePath)
@@ -104,8 +105,17 @@ export function buildPictureFilter(
 function sizeFilters(clip: TimelineClip, { width, height }: PictureFormat): string[] {
   if (isMainTrackClip(clip))
     return [SQUARE_PIXELS, `scale=${width}:${height}:force_original_aspect_ratio=increase`, `crop=${width}:${height}`]
-  const { scale = 0 } = clip
-  return [scale > 0 ? `scale=${Math.round(width * scale)}:${Math.round(height * scale)}` : SQUARE_PIXELS]
+  if (!clip.scale) return [SQUARE_PIXELS]
+  const place = placeOverlay(clip, { width, height })
+  return [SQUARE_PIXELS, `scale=${place.width}:${place.height}:force_original_aspect_ratio=decrease`]
+}
+
+/** In the terms of the "overlay" filter, to which "w" and "h" are the size of the clip's picture. */
+function placeFilters(clip: TimelineClip, format: PictureFormat): [x: string, y: string] {
+  if (isMainTrackClip(clip)) return ['0', '0']
+  const { left, top, width, height, alignX, alignY } = placeOverlay(clip, format)
+  if (!clip.scale) return [`${left}`, `${top}`]
+  return [`${left}+(${width}-w)*${fixed(alignX)}`, `${top}+(${height}-h)*${fixed(alignY)}`]
 }
 
 /** Mixes the sounds of the whole film, without lowering any. Its output is "outa". */

@@ -1,4 +1,5 @@
 import { type CompositionClip, isMainTrackClip } from '#schema/canvas/composition/composition-clip'
+import { placeOverlay } from '#schema/canvas/composition/overlay-place'
 import { drawCovering } from '#timeline/capture-clip-media'
 import { getTransitionOpacity } from './clip-timing'
 
@@ -16,9 +17,21 @@ export function compositeLayersOntoCanvas(context: CanvasRenderingContext2D, lay
   context.fillStyle = 'black'
   context.fillRect(0, 0, width, height)
   for (const { clip, source, ...size } of layers) {
-    const { x = 0, y = 0, scale = 1 } = clip
     context.globalAlpha = getTransitionOpacity(clip, time)
     if (isMainTrackClip(clip)) drawCovering(context, source, size, context.canvas)
-    else context.drawImage(source, x * width, y * height, scale * width, scale * height)
+    else drawOverlay(context, { clip, source, ...size })
   }
+}
+
+function drawOverlay(context: CanvasRenderingContext2D, { clip, source, ...size }: Layer): void {
+  const place = placeOverlay(clip, context.canvas)
+  const factor = Math.min(place.width / size.width, place.height / size.height)
+  const [width, height] = [size.width * factor, size.height * factor]
+  context.drawImage(
+    source,
+    place.left + (place.width - width) * place.alignX,
+    place.top + (place.height - height) * place.alignY,
+    width,
+    height,
+  )
 }

@@ -1,7 +1,8 @@
-import { type CSSProperties, useEffect, useRef, useState } from 'react'
+import { type CSSProperties, useEffect, useMemo, useRef, useState } from 'react'
 import { useStore } from 'zustand'
 import { type CompositionClip, getCompositionDuration, isMainTrackClip } from '#schema/canvas/composition/composition-clip'
 import type { OutputSize } from '#schema/canvas/composition/export-presets'
+import { withPlainOpening } from '#schema/canvas/composition/main-track'
 import { MediaPlayerController, mediaPlayerLabels, useExclusiveMediaPlayback } from '../../foundation/media'
 import { useI18n } from '../../foundation/texts/i18n'
 import { clipUrl } from '../clip-url'
@@ -16,8 +17,9 @@ interface CompositionPreviewPlayerProps extends OutputSize {
 }
 
 /** The film at the playhead, with the controls of a player. */
-export function CompositionPreviewPlayer({ clips, clock, width, height }: CompositionPreviewPlayerProps) {
+export function CompositionPreviewPlayer({ clips: cut, clock, width, height }: CompositionPreviewPlayerProps) {
   const { t } = useI18n()
+  const clips = useMemo(() => withPlainOpening(cut), [cut])
   const { currentTimeSec: time, isPlaying } = useStore(clock.store)
   const [volume, setVolume] = useState(1)
   const [canvas, setCanvas] = useState<HTMLCanvasElement | null>(null)

@@ -1,10 +1,12 @@
 import {
+  type ComposeVideoClip,
   type CompositionClip,
   getClipDuration,
   getClipStart,
   getCrossfadeDuration,
   isMainTrackClip,
   roundSeconds,
+  sortInDrawingOrder,
 } from './composition-clip'
 
 /** The one rule for where the clips of the main track lie: in the order of their starts, from 0 on and without gaps. */
@@ -43,6 +45,13 @@ export function hasMainTrackClipSequenceChanged(current: readonly CompositionCli
 /** The first clip of the film has nothing to come from. */
 export function isTransitionEligible(clip: CompositionClip, clips: readonly CompositionClip[]): boolean {
   return clips.filter(isMainTrackClip).findIndex(({ id }) => id === clip.id) > 0
+}
+
+/** As the film is played: what has become its first clip may still have the crossfade of its former place, and would begin in black. */
+export function withPlainOpening<Clip extends ComposeVideoClip>(clips: readonly Clip[]): readonly Clip[] {
+  const opening = sortInDrawingOrder(clips).find(isMainTrackClip)
+  if (!opening || getCrossfadeDuration(opening) === 0) return clips
+  return clips.map((clip) => (clip === opening ? { ...clip, transitionIn: null } : clip))
 }
 
 /** Sorts the entries that have an order among the places that they take; the others stay where they are. */
