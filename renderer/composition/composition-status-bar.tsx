@@ -57,7 +57,15 @@ export function formatCompositionExportBlocker(blocker: CompositionExportBlocker
   if (blocker.kind === 'empty') return t('canvas.compositionDialog.blockers.empty')
   if (blocker.kind === 'invalid_clips')
     return interpolateMessage(t('canvas.compositionDialog.blockers.invalidClips'), { count: blocker.clipIds.length })
-  const { pendingCount: count, failedShotIndexes: shots } = blocker
-  const failed = shots.length > 0 ? interpolateMessage(t('canvas.compositionDialog.blockers.failedShots'), { shots: shots.join(', ') }) : ''
-  return count === 0 ? failed : interpolateMessage(t('canvas.compositionDialog.blockers.missingShots'), { count, failed }).trim()
+  const { pendingCount, missingShotIndexes, failedShotIndexes } = blocker
+  const list = (shots: readonly number[]) => shots.join(t('common.listSeparator'))
+  const text = (key: 'failedShots' | 'missingShots' | 'missingNumbers' | 'wayOn', values: Record<string, string | number>) =>
+    interpolateMessage(t(`canvas.compositionDialog.blockers.${key}`), values)
+  const failed = failedShotIndexes.length > 0 ? text('failedShots', { shots: list(failedShotIndexes) }) : ''
+  const waiting = missingShotIndexes.filter((index) => !failedShotIndexes.includes(index))
+  const isNamed = missingShotIndexes.length >= pendingCount
+  const missing = isNamed
+    ? waiting.length > 0 && text('missingNumbers', { shots: list(waiting), failed })
+    : text('missingShots', { count: pendingCount, failed })
+  return text('wayOn', { problem: (missing || failed).trim() })
 }

@@ -26,11 +26,21 @@ const compositionDialog = {
       zh: '{count} 个片段的时间或位置无效，请修改或删除。',
       ja: '時間または位置が無効なクリップが {count} 本あります。修正するか削除してください。',
     },
-    failedShots: { en: 'Shots that failed: {shots}.', zh: '生成失败的镜头：{shots}。', ja: '生成に失敗したショット：{shots}。' },
+    failedShots: { en: 'Clips that failed: no. {shots}.', zh: '片段 {shots} 生成失败。', ja: 'クリップ {shots} の生成に失敗しました。' },
     missingShots: {
-      en: 'Shots still without a video: {count}. {failed}',
-      zh: '还有 {count} 个镜头没有视频。{failed}',
-      ja: '動画のないショットが {count} 件あります。{failed}',
+      en: 'Clips still without a video: {count}. {failed}',
+      zh: '还有 {count} 个片段没有视频。{failed}',
+      ja: '動画のないクリップが {count} 本あります。{failed}',
+    },
+    missingNumbers: {
+      en: 'Clips without a video: no. {shots}. {failed}',
+      zh: '片段 {shots} 还没有视频。{failed}',
+      ja: 'クリップ {shots} の動画がまだありません。{failed}',
+    },
+    wayOn: {
+      en: '{problem} Generate them, or delete them from the canvas to go on without them.',
+      zh: '{problem}请生成视频，或从画布上删除这些片段后再导出。',
+      ja: '{problem}生成するか、キャンバスから削除すると、それなしで書き出せます。',
     },
   },
   status: {

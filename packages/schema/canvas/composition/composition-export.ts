@@ -17,7 +17,7 @@ export interface ComposeVideoRequest {
 }
 
 export type CompositionExportBlocker =
-  | { kind: 'missing_shots'; pendingCount: number; failedShotIndexes: number[] }
+  | { kind: 'missing_shots'; pendingCount: number; missingShotIndexes: number[]; failedShotIndexes: number[] }
   | { kind: 'empty' }
   | { kind: 'invalid_clips'; clipIds: string[] }
 
@@ -26,13 +26,16 @@ export function getCompositionExportBlocker(
   data: CompositionData,
   clips = readCompositionClips(data.clips),
 ): CompositionExportBlocker | undefined {
-  const { expectedShotCount, readyShotCount, missingShotIndexes } = data
+  const { expectedShotCount, readyShotCount } = data
+  const [missingShotIndexes, failedShotIndexes] = [data.missingShotIndexes, data.failedShotIndexes].map((indexes) =>
+    toList(indexes).filter(isCount),
+  ) as [number[], number[]]
   // A connected title or another take counts as ready, too, and doesn't make up for a shot that is still to come.
   const pendingCount = isCount(expectedShotCount)
-    ? Math.max(toList(missingShotIndexes).length, expectedShotCount - (isCount(readyShotCount) ? readyShotCount : clips.length))
+    ? Math.max(missingShotIndexes.length, expectedShotCount - (isCount(readyShotCount) ? readyShotCount : clips.length))
     : 0
-  const failedShotIndexes = toList(data.failedShotIndexes).filter(isCount)
-  if (pendingCount > 0 || failedShotIndexes.length > 0) return { kind: 'missing_shots', pendingCount, failedShotIndexes }
+  if (pendingCount > 0 || failedShotIndexes.length > 0)
+    return { kind: 'missing_shots', pendingCount, missingShotIndexes, failedShotIndexes }
   if (clips.every(({ mediaKind }) => mediaKind === 'audio')) return { kind: 'empty' }
   const clipIds = clips.filter((clip) => !isCompositionClipExportable(clip)).map(({ id }) => id)
   return clipIds.length > 0 ? { kind: 'invalid_clips', clipIds } : undefined

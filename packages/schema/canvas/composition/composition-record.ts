@@ -25,6 +25,8 @@ export type CompositionData = {
   excludedShotIds?: string[]
   expectedShotCount?: number
   readyShotCount?: number
+  /** Shots of the storyboard that have had a video here. Nobody waits for one whose node has gone since. */
+  knownShotIds?: string[]
   missingShotIndexes?: number[]
   failedShotIndexes?: number[]
   status?: 'idle' | 'composing' | 'complete' | 'failed'

@@ -31,15 +31,15 @@ test.each<[string, Partial<CompositionClip>, Partial<CompositionClip>]>([
 test.each<[CompositionData, object | undefined]>([
   [
     { expectedShotCount: 3, clips: [clip('a')] },
-    { kind: 'missing_shots', pendingCount: 2, failedShotIndexes: [] },
+    { kind: 'missing_shots', pendingCount: 2, missingShotIndexes: [], failedShotIndexes: [] },
   ],
   [
     { failedShotIndexes: [-1, 2.5, 3], clips: [clip('a')] },
-    { kind: 'missing_shots', pendingCount: 0, failedShotIndexes: [3] },
+    { kind: 'missing_shots', pendingCount: 0, missingShotIndexes: [], failedShotIndexes: [3] },
   ],
   [
     { expectedShotCount: 3, readyShotCount: 3, missingShotIndexes: [2], clips: [clip('a'), clip('c'), clip('title')] },
-    { kind: 'missing_shots', pendingCount: 1, failedShotIndexes: [] },
+    { kind: 'missing_shots', pendingCount: 1, missingShotIndexes: [2], failedShotIndexes: [] },
   ],
   [{ clips: [clip('a', { mediaKind: 'audio', track: 100 })] }, { kind: 'empty' }],
   [{ clips: [clip('a', { trimEnd: 6.002 }), clip('b', { track: 1, scale: 0.5, x: 0.6 })] }, { kind: 'invalid_clips', clipIds: ['a', 'b'] }],
@@ -110,6 +110,28 @@ test('the film follows the storyboard: shots in its order, and none that was del
   expect(getCompositionExportBlocker(film)).toBeUndefined()
 })
 
+test('a film goes on without shots whose nodes were deleted, until they come back, and names those that are still to come', () => {
+  const script = createSampleScript([1, 2, 3, 4].map((index) => createSampleShot({ id: `shot-${index}`, index })))
+  const storyboard = createSampleWindow({ id: 'script', type: 'script', data: { script } })
+  const link = (index: number) => ({ sourceScriptShotId: `shot-${index}` })
+  const shots = { 1: { ...made(), ...link(1) }, 2: { ...link(2), status: 'failed' }, 3: { ...made(), ...link(3) } }
+  const whole = canvas(shots, { clipOrderMode: 'automatic', expectedShotCount: 4 }, [storyboard])
+  const without = (from: CanvasDocument, ...ids: string[]) =>
+    syncCompositionClips({
+      ...whole,
+      windows: [from.windows[0]!, ...whole.windows.slice(1)].filter(({ id }) => !ids.includes(id)),
+      connections: whole.connections.filter(({ fromWindowId }) => !ids.includes(fromWindowId)),
+    })
+  const blockerOf = (document: CanvasDocument) => getCompositionExportBlocker(filmOf(document))
+  expect(blockerOf(whole)).toMatchObject({ pendingCount: 2, missingShotIndexes: [2, 4], failedShotIndexes: [2] })
+  const shorter = without(whole, 'video-1', 'video-2')
+  expect(blockerOf(shorter)).toMatchObject({ pendingCount: 1, missingShotIndexes: [4], failedShotIndexes: [] })
+  expect(blockerOf(without(shorter))).toEqual(blockerOf(whole))
+  const short = { ...storyboard, data: { script: { ...script, shots: script.shots.slice(0, 3) } } }
+  const cut = { ...shorter, windows: shorter.windows.map((window) => (window.id === 'script' ? short : window)) }
+  expect(blockerOf(syncCompositionClips(cut))).toBeUndefined()
+})
+
 test('a new take keeps the trims of the user within its length, and other clips follow the plan', () => {
   const [one, two] = filmOf(canvas({ 1: made(), 2: made() })).clips!
   const clips = [one!, { ...two!, trimSource: 'manual', trimEnd: 7, ...crossfade(2) } as const]
@@ -159,6 +181,21 @@ test.each<[CompositionData['clipOrderMode'], string[]]>([
   for (const count of [1, 2, 3]) document = withVideos(document, returning.slice(0, count))
   expect(filmOf(document).clips).toEqual(clips)
   expect(filmOf(document).absentClips).toBeUndefined()
+})
+
+test('a film that is being exported while one of its clips gets a new take is not the film that it will be', () => {
+  const running = { status: 'composing', activeExportId: 'export' } as const
+  const before = canvas({ 1: made(), 2: made() })
+  const exporting = {
+    ...before,
+    windows: before.windows.map((window, at) => (at === 0 ? { ...window, data: { ...window.data, ...running } } : window)),
+  }
+  const windows = exporting.windows.map((window) =>
+    window.id === 'video-1' ? { ...window, data: { ...window.data, ...made(9) } } : window,
+  )
+  expect(syncCompositionClips(exporting, before)).toBe(exporting)
+  const after = filmOf(syncCompositionClips({ ...exporting, windows }, exporting))
+  expect([after.status, after.activeExportId]).toEqual(['idle', undefined])
 })
 
 test.each<CompositionData>([{ clips: [clip('upload')] }, { aspectRatioId: '1:1' }, { exportPresetId: 'douyin' }])(

@@ -63,7 +63,9 @@ function syncComposition(window: CanvasWindow, document: CanvasDocument, before?
     hasOutdatedResult(data, earlier) || !sameClips(clips, storedClips) || excludedSourceWindowIds.length !== storedExclusions.length
   const { expectedShotCount, readyShotCount } = data
   const [missingShotIndexes, failedShotIndexes] = [toList(data.missingShotIndexes), toList(data.failedShotIndexes)]
-  const isAsReady = !readiness || isEqual(readiness, { expectedShotCount, readyShotCount, missingShotIndexes, failedShotIndexes })
+  const knownShotIds = toTexts(data.knownShotIds)
+  const stored = { expectedShotCount, readyShotCount, knownShotIds, missingShotIndexes, failedShotIndexes }
+  const isAsReady = !readiness || isEqual(readiness, stored)
   if (!isOtherFilm && isAsReady && clipOrderMode === data.clipOrderMode && !('pendingReviewShotIndexes' in data)) return window
   const absentClips = listAbsentClips(storedClips, absent, clips, new Set(document.windows.map(({ id }) => id)))
   const next = {
@@ -97,7 +99,7 @@ function resolveClipOrderMode({ clipOrderMode, clips }: CompositionData, sources
 
 /** Nothing for a composition that is not made of shots. */
 function deriveEpisodeReadiness(
-  { expectedShotCount }: CompositionData,
+  { expectedShotCount, knownShotIds }: CompositionData,
   sources: readonly ConnectedVideoSource[],
   { windows }: CanvasDocument,
   excludedSourceWindowIds: readonly string[],
@@ -114,10 +116,18 @@ function deriveEpisodeReadiness(
     const { sourceScriptWindowId, sourceScriptShotMissing } = toRecord(byId.get(id)?.data)
     return sourceScriptWindowId && !sourceScriptShotMissing && !sources.some(({ sourceWindowId }) => sourceWindowId === id)
   })
+  // Nor for one whose node the user has deleted.
+  const present = new Set(windows.map(({ data }) => toRecord(data).sourceScriptShotId))
+  const known = [...new Set([...toTexts(knownShotIds), ...sources.flatMap(({ sourceScriptShotId }) => sourceScriptShotId || [])])].filter(
+    (id) => !script || script.shots.some((shot) => shot.id === id),
+  )
+  const neverMade =
+    script && expectedShotCount !== undefined ? script.shots.filter(({ id }) => !known.includes(id) && !present.has(id)) : []
   return {
     expectedShotCount: script && expectedShotCount !== undefined ? Math.min(expectedShotCount, script.shots.length) : expectedShotCount,
-    readyShotCount: sources.filter(isGeneratedConnectedVideo).length + disconnected.length,
-    missingShotIndexes: indexesOf(missing),
+    readyShotCount: sources.filter(isGeneratedConnectedVideo).length + disconnected.length + known.filter((id) => !present.has(id)).length,
+    knownShotIds: known,
+    missingShotIndexes: [...indexesOf(missing), ...neverMade.map(({ index }) => index)],
     failedShotIndexes: indexesOf(missing.filter(({ status }) => status === 'failed')),
   }
 }
