@@ -53,8 +53,9 @@ export const pageBuild = {
 
 if (process.argv[1] === import.meta.filename) {
   await Promise.all([build(pageBuild), build(bridgeBuild), build(mainBuild)])
-  // The page shows them by address, and the main process stores the chosen ones.
+  // The page shows them by address, and the main process stores the chosen ones. Without a filter, Node.js on Windows ends
+  // the process when the path has letters like ü.
   for (const name of ['style-presets', 'style-anchors']) {
-    if (existsSync(`renderer/${name}`)) cpSync(`renderer/${name}`, `dist/page/${name}`, { recursive: true })
+    if (existsSync(`renderer/${name}`)) cpSync(`renderer/${name}`, `dist/page/${name}`, { recursive: true, filter: () => true })
   }
 }
