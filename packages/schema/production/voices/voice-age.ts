@@ -6,12 +6,20 @@ export type VoiceAgeTag = Exclude<VoiceAgeGroup, 'unknown'>
 
 const OLDEST_AGE = 120
 
+const ELDERLY = anyOf(
+  /老者|老人|老翁|老汉|老妪|老妇|老太|老婆子|老婆婆|老嬷嬷|长者|耄耋|花甲|古稀|年迈|高龄|暮年|[六七八九]旬/,
+  /白发苍苍|鹤发|满头[银白][发丝]|花白(?:的)?头发|头发花白|满[脸面]皱纹/,
+  // Who lives with a granny is no granny.
+  /(?<!跟|与|陪|[^温]和|^和)(?:婆婆|奶奶|爷爷|祖父|祖母|姥姥|姥爷|外婆|外公|阿婆|阿公)/,
+  /(?<!\b(?:with|by|and|of|for|to) (?:his|her|their|a|the) )\b(?:grandmother|grandfather|grann(?:y|ie)|grandma|grandpa|grandad)\b/,
+  /\b(?:elderly|senior|(?<!middle-)aged|septuagenarian|octogenarian|nonagenarian)\b/,
+  /\b(?:old|white-haired) (?:man|woman|lady|gentleman|widow|widower)\b|\b(?:wrinkled|deeply lined) face\b/,
+  /老女|老婦|お?婆さん|お?爺さん|おばあ(?:さん|ちゃん)|おじい(?:さん|ちゃん)/,
+)
+
 /** The first kind that a text names decides. */
 const AGE_WORDS: readonly (readonly [VoiceAgeTag, RegExp])[] = [
-  [
-    'elderly',
-    /老者|老人|老翁|老汉|老妪|老妇|老太太|婆婆|奶奶|爷爷|祖父|祖母|长者|耄耋|花甲|古稀|年迈|高龄|白发苍苍|鹤发|暮年|六旬|七旬|八旬|九旬|\b(?:elderly|senior|(?<!middle-)aged|old man|old woman|grandfather|grandmother|septuagenarian|octogenarian|nonagenarian)\b/i,
-  ],
+  ['elderly', ELDERLY],
   [
     'child',
     // After a grown-up it is somebody else: "a mother who lost her boy".
@@ -25,7 +33,7 @@ const AGE_NUMBERS = [
   /(?:年龄|年纪)[^0-9]{0,5}([0-9]{1,3})/,
   /\bage[^0-9]{0,5}([0-9]{1,3})/i,
   // A demon of 1000岁 is no infant of 000岁.
-  /(?<![0-9])([0-9]{1,3})(?:\s*岁|[\s-]*years?[\s-]old)/i,
+  /(?<![0-9])([0-9]{1,3})(?:\s*岁|代の|[\s-]*years?[\s-]old)/i,
   /\b(?:man|woman|lady|boy|girl|lad) (?:of|in (?:his|her) (?:early |mid-? ?|late )?)\s*([0-9]{1,3})/i,
   /\bin (?:his|her) (?:early |mid-? ?|late )?([0-9]{2})s/i,
   // Many descriptions begin with the bare age: "Fifty, large, very white skin".
@@ -34,7 +42,10 @@ const AGE_NUMBERS = [
 
 const NAME_ADULT = /(?:妇人|农妇|母亲|妈妈|父亲|爸爸|大叔|大婶)$/
 const NAME_CHILD = /(?:婴儿|幼儿|孩童|儿童|小孩|病童|男孩|女孩)$/
-const NAME_ELDER = /(?:老人|老者|老翁|老汉|老妪|老妇|老太太|婆婆|奶奶|爷爷|祖父|祖母)$/
+const NAME_ELDER =
+  /(?:老人|老者|老翁|老汉|老妪|老妇|老太太?|[^老]婆|奶奶|爷爷|祖父|祖母|姥姥|姥爷|外公|阿公|嬷嬷)$|^(?:grann(?:y|ie)|grandm(?:a|other)|grandpa|grandad|grandfather|gran)\b/
+/** "Old Martha" may still be told to be forty. */
+const NAME_CALLS_OLD = /^old\s|^老[^\s]{1,2}头$/i
 const NAME_OLD = /老年|年迈|高龄|老妇|老父|老母|elderly|aged|old/
 const NAME_YOUNG = /年轻|青年|少壮|young|teen/
 
@@ -71,6 +82,7 @@ export function inferVoiceAgeTagFromCharacter(
     inferVoiceAgeTag(typeof visualDescription === 'string' ? visualDescription : '') ??
     inferVoiceAgeTag(name) ??
     inferVoiceAgeTag(wordsOf(profile)) ??
+    (NAME_CALLS_OLD.test(name) ? 'elderly' : undefined) ??
     inferVoiceAgeTag(wordsOf(imagePrompt)) ??
     inferVoiceAgeTag(characterText)
   )
@@ -109,4 +121,8 @@ function readStructuredAge(value: unknown): VoiceAgeTag | undefined {
 
 function wordsOf(value: unknown): string {
   return typeof value === 'string' || typeof value === 'number' ? String(value) : ''
+}
+
+function anyOf(...patterns: readonly RegExp[]): RegExp {
+  return new RegExp(patterns.map(({ source }) => source).join('|'), 'i')
 }

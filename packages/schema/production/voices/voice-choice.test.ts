@@ -55,6 +55,22 @@ test.each(['A tall woman, wet coat', 'a young woman', 'Twenty-six, a nurse', '�
   },
 )
 
+test.each([
+  ['Granny Pike', 'Keeps the inn, small and stooped'],
+  ['Old Martha', 'Keeps the inn'],
+  ['姥姥', '守着茶摊'],
+  ['王氏', '花白头发，佝偻着背'],
+  ['おばあさん', '茶店の主人'],
+])('%s, an old woman, speaks with a grown woman’s voice, also when all those are taken', (name, profile) => {
+  const taken = ['builtin-voice-female-008', 'builtin-voice-female-004', 'builtin-voice-female-005']
+  const voices = [[], taken].flatMap((excludedVoiceIds) =>
+    ['one', 'two', 'three', 'four'].map((worldId) =>
+      selectDefaultVoice({ worldId, name, gender: 'female', dna: { profile }, excludedVoiceIds }),
+    ),
+  )
+  expect(new Set(voices.map((voice) => voice?.tags.includes('mature')))).toEqual(new Set([true]))
+})
+
 test('notes that no voice was found, and by which rules', () => {
   const profile = createAutomaticCharacterVoiceProfile({ name: '阿黄' })
   expect(JSON.stringify(profile)).toBe('{"bindingSource":"automatic","matchRuleVersion":"builtin-voice-v8","status":"unresolved"}')
@@ -75,6 +91,8 @@ const ages: [string, string | undefined][] = [
   ['A mother who lost her boy', 'mature'],
   ['a woman with a kid on her arm', undefined],
   ['a boy with the eyes of his mother', 'child'],
+  ['A boy who lives with his granny', 'child'],
+  ['和外婆相依为命的小女孩', 'child'],
   ['年龄：60', 'elderly'],
   ['1000岁的妖王', undefined],
   ['300岁的青年', 'young'],
@@ -88,6 +106,7 @@ const ages: [string, string | undefined][] = [
   ['七歳の子', 'child'],
   ['７２歳の女性', 'elderly'],
   ['二十歲上下', 'young'],
+  ['七十代の女性', 'elderly'],
 ]
 for (const [text, tag] of ages) test(`reads the age of "${text}"`, () => expect(inferVoiceAgeTag(text)).toBe(tag))
 
