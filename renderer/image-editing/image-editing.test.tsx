@@ -55,14 +55,13 @@ test('an erase on a plain backdrop orders nothing, and the history brings back a
   await paintTheMiddle()
   await button('Erase area').click()
   await untilClosed()
-  expect(dataOf()).toMatchObject({ status: 'complete', imageEditDerivation: { sourceWindowId: 'image' } })
+  expect(dataOf()).toMatchObject({ status: 'complete', prompt: 'A quay', generationSource: { operation: 'erase' } })
   expect(await readPixel(dataOf()?.imageBlobHash, 800, 400)).toEqual(WHITE)
   expect(await readPixel(dataOf()?.imageBlobHash, 1000, 400)).toEqual(RED)
 
   await button('History').click()
   await page.getByRole('dialog').getByRole('button').nth(1).click()
   await expect.poll(dataOf).toMatchObject({ imageBlobHash: ORIGINAL, prompt: 'A quay' })
-  expect(dataOf()).not.toHaveProperty('imageEditDerivation')
   await expect.element(page.getByRole('dialog')).toHaveFocus()
 })
 
@@ -134,7 +133,7 @@ test('without a key for pictures only an erase that needs no model can be done',
   await paintTheMiddle()
   await button('Erase area').click()
   await untilClosed()
-  expect(dataOf()).toMatchObject({ status: 'complete', imageEditDerivation: { sourceWindowId: 'image' } })
+  expect(dataOf()).toMatchObject({ status: 'complete', generationSource: { operation: 'erase' } })
 })
 
 test('an edit that is left again gives the focus back to the menu that it was chosen from', async () => {

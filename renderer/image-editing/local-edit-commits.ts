@@ -53,7 +53,10 @@ export async function commitLocalEdit(editor: CanvasEditor, subject: EditSubject
     node.store.upsertCanvasMediaVersion({
       ...{ projectId: project.id, windowId: holderId, mediaKind: 'image', source: 'edited', blobHash, mimeType, sizeBytes, createdAt },
       ...size,
-      generationSnapshot: { ...shown, assetFilePath: filePath, editOperation: operation, sourceBlobHash },
+      generationSnapshot: setFields({
+        ...{ ...shown, assetFilePath: filePath, editOperation: operation, sourceBlobHash },
+        canvasRole: holderId === windowId ? node.read().data.canvasRole : undefined,
+      }),
     })
 
   if (mode === 'copy') {
@@ -86,12 +89,6 @@ export async function commitLocalEdit(editor: CanvasEditor, subject: EditSubject
     // Storing has made the new version the current one, which the node doesn't show.
     await node.store.activateCanvasMediaVersion({ projectId: project.id, windowId, versionId: original.id }).catch(() => undefined)
     throw error
-  }
-  if (operation === 'erase') {
-    const imageEditDerivation = { sourceWindowId: windowId, operation }
-    const patch: ImageGenerationData = { prompt: CANVAS_IMAGE_ERASE_PROMPT, imageEditDerivation, queuedAt: undefined, startedAt: undefined }
-    // Like the change of the picture, which it belongs to, it is taken back in the history and not by undo.
-    editor.updateWindowDataWithoutHistory(windowId, patch)
   }
   appToast.success(t('canvas.imageEditor.saveSuccess'))
 }

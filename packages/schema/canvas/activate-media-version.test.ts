@@ -134,3 +134,13 @@ for (const { name, fields, source, expected } of settingCases) {
     expect(restored).toMatchObject(expected)
   })
 }
+
+test.each<[string, Partial<LocalCanvasMediaVersion>, string | undefined]>([
+  ['generated', { source: 'generated' }, undefined],
+  ['enhanced', { source: 'enhanced' }, undefined],
+  ['uploaded', { source: 'uploaded' }, 'external_reference'],
+  ['cropped from an upload', { source: 'edited', generationSnapshot: { canvasRole: 'external_reference' } }, 'external_reference'],
+])('a node that shows a file from outside is what its media is: %s', (_name, fields, canvasRole) => {
+  const [shown] = activate({ data: { canvasRole: 'external_reference', imageBlobHash: 'sha256:new' } }, [], version(fields))
+  expect(shown?.canvasRole).toBe(canvasRole)
+})

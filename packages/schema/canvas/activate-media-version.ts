@@ -43,7 +43,9 @@ function showVersion(window: CanvasWindow, version: LocalCanvasMediaVersion, now
   const shownBlobHash = toText(window.data[version.mediaKind === 'image' ? 'imageBlobHash' : 'videoBlobHash'])
   const restored: JsonRecord = { ...window.data, ...exchangeGenerationSettings(window.data, shownBlobHash, version) }
   const { generationSnapshot: snapshot, mediaKind } = version
+  const isFromOutside = version.source === 'uploaded' || snapshot.canvasRole === 'external_reference'
   const result = {
+    canvasRole: isFromOutside ? 'external_reference' : undefined,
     generationRunId: version.generationRunId ?? undefined,
     generationTaskId: version.generationTaskId ?? undefined,
     status: 'complete',

@@ -1,3 +1,4 @@
+import { isEditInstruction, isImageEditSource } from '../generation/image-edits'
 import { LOCAL_IMAGE_PROVIDERS } from '../generation/media-requests'
 import { setFields } from '../production/set-fields'
 import { isEqual } from '../is-equal'
@@ -70,12 +71,14 @@ export function restoreMediaGenerationSettings(version: LocalCanvasMediaVersion)
   const source = toRecord(version.generationSnapshot.generationSource)
   const saved = toRecord(source.nodeGenerationSettings)
   const isGenerated = version.source !== 'uploaded'
-  const savedKeys = SETTING_KEYS.filter((key) => Object.hasOwn(saved, key))
+  const savedKeys = SETTING_KEYS.filter((key) => Object.hasOwn(saved, key) && !isEditInstruction(saved[key]))
   const settings: JsonRecord = {
     ...(isGenerated ? {} : clearing(SETTING_KEYS)),
     ...Object.fromEntries(savedKeys.map((key) => [key, saved[key] ?? undefined])),
   }
-  const prompt = [saved.prompt, source.originalPrompt, source.prompt].find((text) => toText(text) !== '')
+  // What an edit was ordered with says nothing of how its node's pictures are made.
+  const prompts = isImageEditSource(source) ? [settings.prompt] : [saved.prompt, source.originalPrompt, source.prompt]
+  const prompt = prompts.find((text) => toText(text) !== '')
   if (!isGenerated) settings.prompt = ''
   else if (prompt !== undefined) settings.prompt = prompt
   if (!Object.hasOwn(saved, 'providerPromptOverride')) settings.providerPromptOverride = undefined

@@ -19,6 +19,9 @@ export const CANVAS_IMAGE_OUTPAINT_PROMPT = [
   'Keep the original image region, subject identity, style, lighting, perspective, and scale unchanged.',
 ].join(' ')
 
+/** Earlier versions left these on edited pictures in place of the prompt. */
+export const isEditInstruction = (text: unknown) => text === CANVAS_IMAGE_ERASE_PROMPT || text === CANVAS_IMAGE_OUTPAINT_PROMPT
+
 export const CLOUD_IMAGE_EDIT_MODEL_ID = 'image-edit-1'
 export const CLOUD_IMAGE_REMOVE_BACKGROUND_MODEL_ID = 'image-remove-background-1'
 const IMAGE_EDIT_MASK_SOURCE_KIND = 'image_edit_mask'
@@ -83,15 +86,21 @@ export function readImageEdit(generationSource: unknown): ImageEdit | null {
   return operation === 'upscale' ? readUpscale(common, record) : readGeneratedEdit(common, record)
 }
 
+/** The edit that a node's run was ordered as. The source may also tell of an earlier one, whose result the node still shows. */
+export function readOrderedImageEdit({ generationSource, generationRunId }: JsonRecord): ImageEdit | null {
+  const edit = readImageEdit(generationSource)
+  return edit?.generationRunId === generationRunId ? edit : null
+}
+
 /** Also for a crop, and for a record that lacks something. */
 export function isImageEditSource(generationSource: unknown): boolean {
   const { source, operation } = toRecord(generationSource)
   return source === 'canvas_image_editor' && isOneOf(IMAGE_EDIT_OPERATIONS, operation)
 }
 
-/** The node holds the result of an edit, or waits for one. */
+/** The node was made for the result of an edit. One that was edited in place goes on as what it was. */
 export function isCanvasImageEditDerivedNode(data: JsonRecord): boolean {
-  return toText(toRecord(data.imageEditDerivation).sourceWindowId) !== '' || isImageEditSource(data.generationSource)
+  return toText(toRecord(data.imageEditDerivation).sourceWindowId) !== ''
 }
 
 /** What an image request says for an edit. */

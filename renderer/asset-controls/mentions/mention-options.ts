@@ -2,6 +2,7 @@ import { createTovanAssetUrl } from '#schema/blob-hash'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { asNode, type ImageGenerationData } from '#schema/canvas/node-data'
 import { imageAddress } from '#schema/canvas/visible-images'
+import { isEditInstruction } from '#schema/generation/image-edits'
 import { worldStyleProfileUsesCurrentPublicPresetDefinition } from '#schema/production/styles/legacy-style-presets'
 import type { GeneratedScriptAsset } from '#schema/production/generated-script'
 import { setFields } from '#schema/production/set-fields'
@@ -172,7 +173,7 @@ function imageFacts({ targetAsset, ...data }: ImageGenerationData) {
     worldId: data.worldId ?? data.draftAssetWorldId,
     entityId: targetAsset?.entityId ?? readString(data.savedWorldAsset, 'entityId'),
     previewUrl: pictureOf(data.imageBlobHash, data.imageUrl),
-    description: describe(targetAsset?.description || data.prompt),
+    description: describe(targetAsset?.description || (isEditInstruction(data.prompt) ? undefined : data.prompt)),
   }
 }
 

@@ -1,7 +1,7 @@
 import { bindGuideBoardToVideo } from '#schema/canvas/activate-media-version'
 import { findSameRun, type ImageRun, isWorldBound, showResult, withImageResult } from '#schema/canvas/generation-run/index'
 import { mapGeneratedScripts, readGuideBoardBinding } from '#schema/canvas/script-shots'
-import { readImageEdit } from '#schema/generation/image-edits'
+import { readOrderedImageEdit } from '#schema/generation/image-edits'
 import type { GeneratedImageAsset } from '#schema/generation/results'
 import { setFields } from '#schema/production/set-fields'
 import { cutText, toText } from '#schema/record-reading'
@@ -19,7 +19,7 @@ const MAX_DRAFT_LABEL_LENGTH = 80
 
 /** Takes an image as the model made it. Rejects when it is an edit that can't be used. */
 export async function finishImageRun(editor: CanvasEditor, run: ImageRun, image: GeneratedImageAsset): Promise<void> {
-  const edit = readImageEdit(run.state.generationSource)
+  const edit = readOrderedImageEdit(run.state)
   if (!edit) return completeImageRun(editor, run, image)
   const normalize = imageEditResultSlot.of(editor)
   if (!normalize) throw new Error(editor.get().t('canvas.prompt.errors.capabilityUnavailable'))
@@ -35,7 +35,7 @@ export async function completeImageRun(editor: CanvasEditor, started: ImageRun, 
   const record = () =>
     recordMediaVersion(editor, { ...started, state: { ...done, generationTaskId: run?.state.generationTaskId } }, isShown)
   if (!isShown && node.type === 'world-asset') return
-  const isEdit = readImageEdit(started.state.generationSource) !== null
+  const isEdit = readOrderedImageEdit(started.state) !== null
   const isForWorld = isWorldBound(started.state) && !isEdit
   if (!run || !editor.isOpen()) {
     await record()

@@ -2,7 +2,7 @@ import { findUnavailableConnectedWorldAsset } from '#schema/canvas/generation-in
 import { getRunAspectRatioId, type ImageRun, isResuming, isWorldBound } from '#schema/canvas/generation-run/index'
 import { isAssetMaterializationRetry, NO_FAILURE } from '#schema/canvas/generation-state/index'
 import type { ImageGenerationData } from '#schema/canvas/node-data'
-import { readImageEdit } from '#schema/generation/image-edits'
+import { readOrderedImageEdit } from '#schema/generation/image-edits'
 import { toText } from '#schema/record-reading'
 import { prepareImageRequest } from '#interface-rules/image-run/image-request'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
@@ -47,7 +47,7 @@ export async function runQueuedImageGeneration(editor: CanvasEditor, run: ImageR
 }
 
 function findRefusal(editor: CanvasEditor, run: ImageRun): string | undefined {
-  if (readImageEdit(run.state.generationSource) || isResuming(run)) return undefined
+  if (readOrderedImageEdit(run.state) || isResuming(run)) return undefined
   const lostAsset = findUnavailableConnectedWorldAsset(run.node.id, editor.documentRef.current)
   return lostAsset && interpolateMessage(editor.get().t('canvas.prompt.errors.worldAssetUnavailable'), { name: lostAsset.title })
 }

@@ -1,10 +1,11 @@
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
+import { isEditInPlace } from '#schema/canvas/generation-state/index'
 import { isCanvasImageEditDerivedNode } from '#schema/generation/image-edits'
 import { isExternalReference } from '../graph/duplication/duplicate-node-data'
 
-/** Whether a node is written and generated in the panel below it. Files from outside and edited pictures are not. */
+/** Whether a node is written and generated in the panel below it. Files from outside, copies for an edit and pictures in work are not. */
 export function shouldShowNodeBottomPanel({ type, data }: Pick<CanvasWindow, 'type' | 'data'>): boolean {
   if (type === 'script') return true
   if (type === 'video-generation') return !isExternalReference(data)
-  return type === 'image-generation' && !isExternalReference(data) && !isCanvasImageEditDerivedNode(data)
+  return type === 'image-generation' && !isExternalReference(data) && !isCanvasImageEditDerivedNode(data) && !isEditInPlace(data)
 }

@@ -1,4 +1,4 @@
-import { readImageEdit } from '../../generation/image-edits'
+import { readOrderedImageEdit } from '../../generation/image-edits'
 import { isVideoUpscaleSource } from '../../generation/upscale-models'
 import { isRecord, toText } from '../../record-reading'
 import type { CanvasDocument, CanvasWindow } from '../canvas-document'
@@ -74,7 +74,7 @@ export function isReadyToStart(run: MediaRun, document: CanvasDocument): boolean
 
 export function hasSomethingToGenerate({ kind, node, state }: MediaRun, document: CanvasDocument): boolean {
   if (toText(state.prompt) !== '') return true
-  return (kind === 'image' ? readImageEdit(state.generationSource) : getConnectedDirectorStagePreviewSource(node.id, document)) !== null
+  return (kind === 'image' ? readOrderedImageEdit(state) : getConnectedDirectorStagePreviewSource(node.id, document)) !== null
 }
 
 export const findContinuityPredecessor = (

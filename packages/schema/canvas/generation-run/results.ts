@@ -1,5 +1,5 @@
 import { createTovanAssetUrl } from '../../blob-hash'
-import { readImageEdit } from '../../generation/image-edits'
+import { readImageEdit, readOrderedImageEdit } from '../../generation/image-edits'
 import { getDefaultAspectRatioId, getMediaAspectRatioOption } from '../../generation/media-aspect-ratios'
 import type { GenerationProgressEvent } from '../../generation/progress'
 import type { GeneratedImageAsset, GeneratedVideoAsset } from '../../generation/results'
@@ -7,7 +7,7 @@ import { setFields } from '../../production/set-fields'
 import { type JsonRecord, toRecord, toText } from '../../record-reading'
 import type { CanvasMediaVersionInput, LocalCanvasMediaVersion } from '../../records/canvas-media-version'
 import type { CanvasWindow } from '../canvas-document'
-import { modeBeforeUpscale, NO_FAILURE, withImageGenerationTaskData } from '../generation-state/index'
+import { isEditInPlace, modeBeforeUpscale, NO_FAILURE, takeBackEditOrder, withImageGenerationTaskData } from '../generation-state/index'
 import { captureMediaGenerationSettings } from '../media-generation-settings'
 import type { ImageGenerationData, VideoGenerationData } from '../node-data'
 import { updateMediaWindow } from '../normalize-canvas-window'
@@ -20,10 +20,14 @@ export type VideoResult = Pick<GeneratedVideoAsset, 'blobHash' | 'videoUrl' | 'g
 
 /** The run's state with its image. Only an edit knows its size beforehand; the card measures any other. */
 export function withImageResult(run: ImageRun, image: GeneratedImageAsset): ImageGenerationData {
-  const edit = readImageEdit(run.state.generationSource)
+  const edit = readOrderedImageEdit(run.state)
+  const settings = { ...run.state, ...takeBackEditOrder(run.state) }
+  const done = completion(run)
   return {
-    ...run.state,
-    ...completion(run),
+    ...settings,
+    ...done,
+    aspectRatioId: settings.aspectRatioId ?? done.renderedAspectRatioId,
+    canvasRole: edit ? settings.canvasRole : undefined,
     imageUrl: image.imageUrl,
     imageBlobHash: image.blobHash,
     imageMimeType: image.mimeType ?? undefined,
@@ -36,7 +40,12 @@ export function withImageResult(run: ImageRun, image: GeneratedImageAsset): Imag
     generationTaskId: undefined,
     generationPollAttempt: undefined,
     generationProviderStatus: undefined,
-    generationSource: { ...image.generationSource, ...edit },
+    generationSource: {
+      ...image.generationSource,
+      ...edit,
+      // The order's instruction is no prompt of the node's.
+      ...(isEditInPlace(run.state) && { nodeGenerationSettings: captureMediaGenerationSettings(settings) }),
+    },
   }
 }
 
@@ -49,6 +58,7 @@ export function withVideoResult(run: VideoRun, video: VideoResult): VideoGenerat
     superResolution: setFields({ ...plan, phase: 'complete', enhancementTaskId, error: undefined, errorCode: undefined }),
   }
   const generated = {
+    canvasRole: undefined,
     ...{ generatedOrder: state.generationOrder, generationOrder: undefined },
     ...{ inputSignature: undefined, generatedInputSignature: undefined },
     productionReview: state.sourceScriptWindowId
@@ -120,6 +130,7 @@ export function toMediaVersion(projectId: string, run: MediaRun): CanvasMediaVer
     generationTaskId: state.generationTaskId ?? null,
     generationSnapshot: setFields({
       ...{ assetFilePath, generatedOrder },
+      canvasRole: isEnhanced || edit ? state.canvasRole : undefined,
       renderedAspectRatioId: state.renderedAspectRatioId,
       completedAt: state.completedAt,
       // The prompt may have been edited while the run went on; what was sent is what made this result.
@@ -167,7 +178,7 @@ export function readReportedVideo(run: VideoRun, event: GenerationProgressEvent)
 /** The generation source as far as the node tells it. The one that it holds belongs to its earlier result, unless it is an order. */
 export function describeRun(run: MediaRun): JsonRecord {
   const { kind, node, state, runId } = run
-  if (isUpscaleRun(run) || readImageEdit(state.generationSource)) return toRecord(state.generationSource)
+  if (isUpscaleRun(run) || readOrderedImageEdit(state)) return toRecord(state.generationSource)
   return setFields({
     source: `canvas_${kind}_generation`,
     nodeGenerationSettings: captureMediaGenerationSettings(state),

@@ -1,4 +1,4 @@
-import { readImageEdit } from '../../generation/image-edits'
+import { readOrderedImageEdit } from '../../generation/image-edits'
 import type { GenerationMode } from '../../generation/media-requests'
 import type { JsonRecord } from '../../record-reading'
 import {
@@ -27,7 +27,7 @@ export function createRetryPatch(
   if (run.kind === 'video') return retryVideo(run, mode, runId, queuedAt)
   const order = { ...createNewRunPatch(runId, queuedAt), generationMode: mode, assetStoreError: undefined }
   // The shape that is asked for is the edited picture's, whatever the node's next one is to have.
-  if (readImageEdit(state.generationSource)) return { ...order, generationSource: { ...state.generationSource, generationRunId: runId } }
+  if (readOrderedImageEdit(state)) return { ...order, generationSource: { ...state.generationSource, generationRunId: runId } }
   return { ...order, generationAspectRatioId: state.aspectRatioId ?? state.generationAspectRatioId }
 }
 

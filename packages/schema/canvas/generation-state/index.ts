@@ -30,5 +30,6 @@ export {
   modeBeforeUpscale,
   NO_FAILURE,
   stoppedImageGenerationPatch,
+  takeBackEditOrder,
 } from './run-patches'
 export { getVideoGenerationContractForGeneration } from './video-contract'

@@ -110,7 +110,7 @@ export function stoppedImageGenerationPatch(state: JsonRecord, now?: string): Im
 }
 
 /** The node is again what it was before an edit in place was ordered: with its prompt, and with how its picture was made. */
-function takeBackEditOrder(state: JsonRecord): ImageGenerationData {
+export function takeBackEditOrder(state: JsonRecord): ImageGenerationData {
   if (!isEditInPlace(state)) return {}
   const before = Object.entries(toRecord(state.beforeEdit)).map(([key, value]) => [key, value ?? undefined])
   return { ...Object.fromEntries(before), beforeEdit: undefined }
