@@ -15,7 +15,7 @@ export function useEntityNaming<Entity extends Named>(
   kind: NamedEntityKind,
   findOthers: (entity: Entity) => readonly Named[],
   rename: (entity: Entity, name: string) => Promise<unknown>,
-): (entity: Entity) => LibraryEntityNaming {
+): (entity: Entity) => Required<LibraryEntityNaming> {
   const { t } = useI18n()
   const warnOfDuplicateName = useDuplicateNameToast()
   return (entity) => ({

@@ -4,6 +4,7 @@ import type { LocalProject } from '#schema/records/project'
 import { createUniqueNumberedName } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
 import { ProjectHome } from '../home/project-home'
+import { useEntityNaming } from '../home/use-entity-naming'
 import {
   useCreateProjectMutation,
   useRenameProjectMutation,
@@ -40,6 +41,11 @@ export function WorkspaceApp({ user }: { user: AccountUser | null }) {
 
   const { mutateAsync: createProject } = useCreateProjectMutation()
   const { mutateAsync: renameProject } = useRenameProjectMutation()
+  const namingOf = useEntityNaming<LocalProject>(
+    'project',
+    () => projects,
+    (renamed, name) => renameProject({ project: renamed, name }),
+  )
   const { mutateAsync: setProjectActiveWorld } = useSetProjectActiveWorldMutation()
   const { mutate: touchProject } = useTouchProjectMutation()
   const creating = useRef(false)
@@ -83,7 +89,7 @@ export function WorkspaceApp({ user }: { user: AccountUser | null }) {
           project={project}
           accountKey={accountKey}
           onBack={() => navigate({ kind: 'projects' })}
-          onRename={(renamed, name) => renameProject({ project: renamed, name })}
+          onRename={(renamed, name) => namingOf(renamed).onRename(name)}
           onActiveWorldChange={(changed, worldId) => setProjectActiveWorld({ project: changed, worldId })}
           onTouch={(projectId) => {
             const touched = projects.find(({ id }) => id === projectId)

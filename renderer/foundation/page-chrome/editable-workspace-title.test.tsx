@@ -50,6 +50,18 @@ for (const { name, typed, end, saved } of endings) {
   })
 }
 
+test('a double click on the name changes it, and opens nothing below', async () => {
+  const open = vi.fn()
+  const screen = await renderSurfaces(
+    <div onDoubleClick={open}>
+      <Title />
+    </div>,
+  )
+  await screen.getByText('Salt Street').dblClick()
+  await expect.element(screen.getByRole('textbox', { name: 'Rename' })).toHaveFocus()
+  expect(open).not.toHaveBeenCalled()
+})
+
 const button = (name: string) => document.querySelector(`[aria-label="${name}"]`) as Element
 
 test('a refused name stays in the field, marked until it is changed', async () => {

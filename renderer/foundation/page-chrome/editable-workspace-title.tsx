@@ -22,7 +22,7 @@ export interface EditableWorkspaceTitleProps {
   className?: string | undefined
 }
 
-/** A name that can be changed in place. Only Enter and the check mark save it. */
+/** A name that can be changed in place, after a double click or with its button. Only Enter and the check mark save it. */
 export function EditableWorkspaceTitle({
   value,
   labels,
@@ -108,7 +108,16 @@ export function EditableWorkspaceTitle({
 
   if (!editing) {
     return (
-      <div data-slot="editable-title" data-truncate={truncate || undefined} className={classNames('editable-title', className)}>
+      <div
+        data-slot="editable-title"
+        data-truncate={truncate || undefined}
+        className={classNames('editable-title', className)}
+        onDoubleClick={(event) => {
+          if (!editable) return
+          event.stopPropagation()
+          startEditing()
+        }}
+      >
         {truncate ? <CutText className="flex-1">{value}</CutText> : <span className="min-w-0 flex-1 wrap-anywhere">{value}</span>}
         <Button
           type="button"
