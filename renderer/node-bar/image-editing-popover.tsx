@@ -1,4 +1,4 @@
-import { BrushCleaning, ChevronDown, Crop, Eraser, Paintbrush, Scan } from 'lucide-react'
+import { ChevronDown, Crop, Eraser, Paintbrush, Scan, Scissors } from 'lucide-react'
 import { Button } from '../foundation/controls'
 import { ActionMenu, ActionMenuContent, ActionMenuItem, ActionMenuTrigger } from '../foundation/overlays'
 import { useI18n } from '../foundation/texts/i18n'
@@ -7,7 +7,7 @@ import { useRememberedChoice } from '../image-editing/use-remembered-choice'
 
 const LAST_IMAGE_EDITING_ACTION_KEY = 'tovan-studio:image-editor:last-action:v1'
 const ACTIONS = ['crop', 'outpaint', 'localEdit', 'erase', 'removeBackground'] as const
-const ICONS = { crop: <Crop />, outpaint: <Scan />, localEdit: <Paintbrush />, erase: <BrushCleaning />, removeBackground: <Eraser /> }
+const ICONS = { crop: <Crop />, outpaint: <Scan />, localEdit: <Paintbrush />, erase: <Eraser />, removeBackground: <Scissors /> }
 
 type ImageEditingAction = (typeof ACTIONS)[number]
 

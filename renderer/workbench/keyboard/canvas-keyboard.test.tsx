@@ -3,6 +3,10 @@ import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { createSampleGroup, createSampleWindow } from '#schema/canvas/sample-canvas'
 import {
+  ActionMenu,
+  ActionMenuContent,
+  ActionMenuItem,
+  ActionMenuTrigger,
   AlertDialog,
   AlertDialogAction,
   AlertDialogContent,
@@ -100,6 +104,30 @@ test.each([
   const event = new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, cancelable: true })
   screen.container.querySelector('button')?.dispatchEvent(event)
   expect(editor.get().selectedWindowId).toBe(selected)
+})
+
+test('Escape closes a menu that opened below the pointer, and nothing else', async () => {
+  const { editor } = openEditor(oneNode)
+  const screen = await render(
+    <ActionMenu openOn="hover">
+      <ActionMenuTrigger>Edit</ActionMenuTrigger>
+      <ActionMenuContent>
+        <ActionMenuItem>Crop</ActionMenuItem>
+      </ActionMenuContent>
+    </ActionMenu>,
+  )
+  await screen.getByText('Edit').hover()
+  await expect.element(screen.getByText('Crop')).toBeVisible()
+  press('Escape')
+  await expect.element(screen.getByText('Crop')).not.toBeInTheDocument()
+  expect(editor.get().selectedWindowId).toBe('a')
+  press('Escape')
+  expect(editor.get().selectedWindowId).toBeNull()
+})
+
+test('Ctrl+A marks no texts', () => {
+  openEditor()
+  expect(press('a', ctrl)).toBe(true)
 })
 
 test('the other tool is on for as long as any of its keys is held', () => {

@@ -40,6 +40,8 @@ const SHORTCUTS: readonly CanvasShortcut[] = [
         ...{ shortcutsOpen: false, modulePickerOpen: false, contextMenu: null },
       }),
   },
+  // The browser would mark all texts of the window.
+  { matches: ({ key, mod }) => mod && key === 'a', everywhere: true, act: () => true },
   { matches: ({ key, mod }) => mod && key === '/', act: toggleShortcutPanel },
   { matches: ({ key }) => key === 'delete' || key === 'backspace', act: deleteSelection },
   { matches: ({ key, mod }) => mod && key === 'c', act: copySelection },

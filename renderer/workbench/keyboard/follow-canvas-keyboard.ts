@@ -10,6 +10,7 @@ import { runCanvasShortcut } from './canvas-shortcuts'
 import { isBehindModal } from './is-behind-modal'
 
 const NODE = '[data-canvas-window]'
+const SURFACE = '[role="dialog"], [role="menu"], [role="listbox"]'
 
 /** Answers the keys of the open project, after whatever has the focus. */
 export function followCanvasKeyboard(editor: CanvasEditor): () => void {
@@ -17,6 +18,8 @@ export function followCanvasKeyboard(editor: CanvasEditor): () => void {
   let pressedSwitches: ReadonlySet<string> = new Set()
   /** Since the last press of the pointer, the user has gone from control to control with Tab. */
   let isTabbing = false
+  /** One that opened below the pointer closes with Escape, wherever the focus is. */
+  let hadOpenSurface = false
 
   function setPressedSwitches(codes: ReadonlySet<string>) {
     pressedSwitches = codes
@@ -26,7 +29,7 @@ export function followCanvasKeyboard(editor: CanvasEditor): () => void {
   const releaseSwitches = () => setPressedSwitches(new Set())
 
   function press(event: KeyboardEvent) {
-    if (isAnswered(event) || isArrowOfControl(event) || isBehindModal() || isCanvasEditableEvent(event)) return
+    if (isAnswered(event, hadOpenSurface) || isArrowOfControl(event) || isBehindModal() || isCanvasEditableEvent(event)) return
     const { code, key, repeat } = event
     if (editor.get().projectView === 'canvas' && isCanvasTemporaryToolSwitchCode(code, platform)) {
       if (isPressOfControl(event, isTabbing)) return
@@ -44,8 +47,9 @@ export function followCanvasKeyboard(editor: CanvasEditor): () => void {
     else setPressedSwitches(updatePressedCanvasTemporaryToolSwitchCodes(pressedSwitches, code, false, platform))
   }
 
-  function tab({ key }: KeyboardEvent) {
+  function noteKey({ key }: KeyboardEvent) {
     if (key === 'Tab') isTabbing = true
+    hadOpenSurface = key === 'Escape' && document.querySelector(`:is(${SURFACE})[data-state="open"]`) !== null
   }
   function point({ target }: PointerEvent) {
     isTabbing = false
@@ -66,7 +70,7 @@ export function followCanvasKeyboard(editor: CanvasEditor): () => void {
     if (projectView !== before.projectView) releaseSwitches()
   })
   window.addEventListener('pointerdown', point, true)
-  window.addEventListener('keydown', tab, true)
+  window.addEventListener('keydown', noteKey, true)
   window.addEventListener('keydown', press)
   window.addEventListener('keyup', release)
   window.addEventListener('blur', releaseSwitches)
@@ -74,7 +78,7 @@ export function followCanvasKeyboard(editor: CanvasEditor): () => void {
   return () => {
     stopFollowingView()
     window.removeEventListener('pointerdown', point, true)
-    window.removeEventListener('keydown', tab, true)
+    window.removeEventListener('keydown', noteKey, true)
     window.removeEventListener('keydown', press)
     window.removeEventListener('keyup', release)
     window.removeEventListener('blur', releaseSwitches)
@@ -83,8 +87,8 @@ export function followCanvasKeyboard(editor: CanvasEditor): () => void {
 }
 
 /** Escape also sends away a tooltip, which is no answer. */
-function isAnswered({ defaultPrevented, key, target }: KeyboardEvent): boolean {
-  return defaultPrevented && (key !== 'Escape' || isInSurface(target))
+function isAnswered({ defaultPrevented, key, target }: KeyboardEvent, hadOpenSurface: boolean): boolean {
+  return defaultPrevented && (key !== 'Escape' || hadOpenSurface || isInSurface(target))
 }
 
 /**
@@ -103,5 +107,5 @@ function isArrowOfControl({ key, target }: KeyboardEvent): boolean {
 }
 
 function isInSurface(target: EventTarget | null): boolean {
-  return target instanceof Element && target.closest('[role="dialog"], [role="menu"], [role="listbox"]') !== null
+  return target instanceof Element && target.closest(SURFACE) !== null
 }

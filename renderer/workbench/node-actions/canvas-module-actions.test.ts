@@ -108,6 +108,16 @@ describe('derived nodes', () => {
     expect(note).toMatchObject({ id, title: 'Text', x: 196, y: 108 })
   })
 
+  test('take their own shape into account, and lie on nothing', () => {
+    const editor = createTestEditor({ windows: [{ ...source, width: 569, height: 320 }] })
+    const upright = { imageBlobHash: 'a', imageWidth: 900, imageHeight: 1600, aspectRatioId: '9:16', renderedAspectRatioId: '9:16' }
+    for (const data of Array(9).fill(upright))
+      editor.createConnectedModuleFromRequest(editor.documentRef.current.windows[0]!, { type: 'image-generation', data })
+    const { windows } = editor.documentRef.current
+    expect(windows).toHaveLength(10)
+    expect(windows.flatMap((window) => windows.filter((other) => other !== window && rectsIntersect(window, other)))).toEqual([])
+  })
+
   test.each([
     { from: 'canvas_video_frame', owner: 'video-frame-inspector' },
     { from: 'canvas_media_upscale', owner: 'media-upscale' },

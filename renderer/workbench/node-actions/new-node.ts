@@ -1,4 +1,5 @@
 import { rectsIntersect } from '#interface-rules/layout/canvas-selection'
+import { findFreePosition } from '#interface-rules/layout/free-position'
 import { derivedModuleGap } from '#interface-rules/layout/layout-gaps'
 import type { CanvasPoint } from '#canvas/canvas-point'
 import type { CanvasBox, CanvasSize } from '#schema/canvas/canvas-bounds'
@@ -50,12 +51,16 @@ const TRIES = 20
 const TRIES_BELOW_EACH_OTHER = 6
 
 /** A free place for what is made from a node: to its right, else a little lower and further on. */
-export function findAvailableDerivedModulePosition(source: CanvasBox, size: CanvasSize, windows: readonly CanvasBox[]): CanvasPoint {
+export function findAvailableDerivedModulePosition(
+  source: CanvasBox,
+  { width, height }: CanvasSize,
+  windows: readonly CanvasBox[],
+): CanvasPoint {
   const preferred = { x: source.x + source.width + derivedModuleGap, y: source.y }
   for (let attempt = 0; attempt < TRIES; attempt += 1) {
-    const x = preferred.x + Math.floor(attempt / TRIES_BELOW_EACH_OTHER) * (size.width + STEP)
+    const x = preferred.x + Math.floor(attempt / TRIES_BELOW_EACH_OTHER) * (width + STEP)
     const y = preferred.y + (attempt % TRIES_BELOW_EACH_OTHER) * STEP
-    if (!windows.some((window) => rectsIntersect(window, { x, y, ...size }))) return { x, y }
+    if (!windows.some((window) => rectsIntersect(window, { x, y, width, height }))) return { x, y }
   }
-  return preferred
+  return findFreePosition(preferred, { width, height }, windows)
 }

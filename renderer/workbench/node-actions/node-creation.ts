@@ -108,8 +108,9 @@ export function createNodeCreation(editor: CanvasEditor): NodeCreation {
     const definition = get().moduleDefinitionMap.get(type)
     const { windows } = documentRef.current
     if (!definition) return undefined
-    const place = position ?? findAvailableDerivedModulePosition(source, definition.defaultSize, windows)
-    return createNode(definition, place, windows, { data, title })
+    // Pictures take their own shape.
+    const node = normalizeWorkbenchWindow(createNode(definition, source, windows, { data, title }))
+    return { ...node, ...(position ?? findAvailableDerivedModulePosition(source, node, windows)) }
   }
 
   return {
@@ -151,9 +152,8 @@ export function createNodeCreation(editor: CanvasEditor): NodeCreation {
       return editor.saveDocument(next, recordedCanvasHistoryCommit('node.add-derived')) ? selectNew(node) : undefined
     },
     createConnectedModuleFromRequest(source, request) {
-      const derived = deriveNode(source, request)
-      if (!derived) return undefined
-      const node = normalizeWorkbenchWindow(derived)
+      const node = deriveNode(source, request)
+      if (!node) return undefined
       const connection: CanvasConnection = {
         ...createUserCanvasConnection(source.id, node.id),
         relation: 'derivation',
