@@ -117,7 +117,7 @@ test('clips are cut into a film, and the export shows what the preview showed', 
   }
   await page.keyboard.press('Home')
   await page.keyboard.press('Space')
-  await expect.poll(() => page.getByRole('timer').textContent(), WAITING).toBe('00:05:00 / 00:05:00')
+  await expect.poll(() => page.getByRole('timer').textContent(), WAITING).toBe('0:05.00 / 0:05.00')
 
   // The export goes on when its project is left.
   const film = join(folder, '雨夜.mp4')

@@ -69,7 +69,7 @@ test('the view follows the playhead no further than it must', () => {
   expect([follow(0, 950), follow(0, 500), follow(2000, 2050), follow(0, 4990)]).toEqual([46, 0, 1962, 4000])
 })
 
-test('times are written in frames and in tenths', () => {
-  expect([formatTimecode(59.999, 30), formatTimecode(3725.5, 0), formatTimecode(4.1, 30)]).toEqual(['00:59:29', '62:05:15', '00:04:03'])
-  expect([5.25, 59.96, 600.5].map(formatPreciseDuration)).toEqual(['00:05.3', '01:00', '10:00.5'])
+test('times are written in hundredths and in tenths of a second', () => {
+  expect([59.999, 3725.5, 4.1 - 1e-9].map(formatTimecode)).toEqual(['0:59.99', '1:02:05.50', '0:04.10'])
+  expect([5.25, 59.96, 600.5].map(formatPreciseDuration)).toEqual(['0:05.3', '1:00', '10:00.5'])
 })

@@ -1,9 +1,10 @@
 import { CircleStop, Download, RefreshCw, Scissors } from 'lucide-react'
 import { type CompositionClip, getCompositionDuration } from '#schema/canvas/composition/composition-clip'
+import { resolveCompositionOutputSize } from '#schema/canvas/composition/composition-export'
 import type { CompositionData } from '#schema/canvas/composition/composition-record'
 import { COMPOSITION_EXPORT_PRESET_IDS, getCompositionExportPreset } from '#schema/canvas/composition/export-presets'
 import { DEFAULT_VIDEO_ASPECT_RATIO_ID } from '#schema/generation/media-aspect-ratios'
-import { formatTimelineDuration } from '#timeline/timecode'
+import { formatMediaTime } from '#schema/format-media-time'
 import { Button } from '../foundation/controls'
 import { DialogTitle, WithTooltip } from '../foundation/overlays'
 import { WorkspaceHeaderBar, WorkspaceHeaderIdentity } from '../foundation/page-chrome'
@@ -12,8 +13,8 @@ import { interpolateMessage } from '../foundation/texts/interpolate-message'
 import { AspectRatioSelector } from '../generation-controls'
 import { useCanvasEditor } from '../workbench/editor/editor-context'
 import { ChoiceSelect } from '../foundation/controls/choice-select'
-import { formatExportShare } from './composition-status-bar'
-import { cancelExport, compositionWorkflow, useExportShare } from './composition-workflow'
+import { formatExportShare, useExportShare } from '../library/film-exports'
+import { cancelExport, compositionWorkflow } from './composition-workflow'
 import { ToolButton } from '../foundation/page-chrome/tool-button'
 
 interface CompositionHeaderProps {
@@ -32,10 +33,11 @@ export function CompositionHeader({ windowId, title, data, clips, canResetOrder,
   const name = title || t('canvas.compositionDialog.title')
   const { activeExportId } = data
   const share = useExportShare(activeExportId)
+  const projectSize = resolveCompositionOutputSize({ ...data, exportPresetId: 'project' }, clips)
   const summary = [
     t('canvas.compositionDialog.workspaceSubtitle'),
     interpolateMessage(t('canvas.compositionDialog.summaryClips'), { count: clips.length }),
-    formatTimelineDuration(getCompositionDuration(clips)),
+    formatMediaTime(getCompositionDuration(clips)),
   ]
   const actions = (
     <>
@@ -54,10 +56,14 @@ export function CompositionHeader({ windowId, title, data, clips, canResetOrder,
       />
       <ChoiceSelect
         label={t('canvas.compositionDialog.exportPreset.label')}
-        className="w-56 flex-none"
+        className="w-64 flex-none"
         value={getCompositionExportPreset(data.exportPresetId).id}
         choices={COMPOSITION_EXPORT_PRESET_IDS}
-        nameOf={(id) => t(`canvas.compositionDialog.exportPreset.${id}`)}
+        nameOf={(id) =>
+          id === 'project'
+            ? interpolateMessage(t('canvas.compositionDialog.exportPreset.projectSize'), { ...projectSize })
+            : t(`canvas.compositionDialog.exportPreset.${id}`)
+        }
         onChange={(id) => workflow.updateCompositionExportPreset(windowId, id)}
       />
       {activeExportId && share !== undefined && (

@@ -40,10 +40,6 @@ function Status({ data: { status, composeError, clipOrderMode }, blockerLabel }:
   )
 }
 
-/** Never all of it: once the pictures are made, sound and saving take a moment. */
-export const formatExportShare = (share: number, t: Translate): string =>
-  interpolateMessage(t('canvas.compositionDialog.composing'), { percent: Math.min(99, Math.floor(share * 100)) })
-
 export function ExportFailureNotice({ error }: { error: string }) {
   const { t } = useI18n()
   const known = error === COMPOSITION_EXPORT_INTERRUPTED ? 'canvas.compositionDialog.status.exportInterrupted' : keyOfFileFailure(error)

@@ -56,6 +56,11 @@ const compositionDialog = {
   exportPreset: {
     label: { en: 'Export preset', zh: '导出预设', ja: '書き出しプリセット' },
     project: { en: 'Project format', zh: '项目格式', ja: 'プロジェクトの形式' },
+    projectSize: {
+      en: 'Project format, {width} × {height}',
+      zh: '项目格式 {width} × {height}',
+      ja: 'プロジェクトの形式 {width} × {height}',
+    },
     douyin: { en: 'Douyin, 1080 × 1920', zh: '抖音 1080 × 1920', ja: 'Douyin 1080 × 1920' },
     bilibili: { en: 'Bilibili, 1920 × 1080', zh: '哔哩哔哩 1920 × 1080', ja: 'Bilibili 1920 × 1080' },
     xiaohongshu: { en: 'Xiaohongshu, 1080 × 1440', zh: '小红书 1080 × 1440', ja: '小紅書 1080 × 1440' },
@@ -65,6 +70,16 @@ const compositionDialog = {
     play: { en: 'Play', zh: '播放', ja: '再生' },
     pause: { en: 'Pause', zh: '暂停', ja: '一時停止' },
     canvasLabel: { en: 'Preview of the film', zh: '影片预览', ja: '動画のプレビュー' },
+    unsupported: {
+      en: '“{clip}” has a video format that can’t be shown here. The exported film has it.',
+      zh: '此处无法显示“{clip}”的视频格式，导出的影片中会正常显示。',
+      ja: '「{clip}」の動画形式はここでは表示できません。書き出した動画には入ります。',
+    },
+    error: {
+      en: 'The file of “{clip}” can’t be read.',
+      zh: '无法读取“{clip}”的文件。',
+      ja: '「{clip}」のファイルを読み込めません。',
+    },
     fallbackNotice: {
       en: 'Simple preview, without overlays and crossfades. The export has them.',
       zh: '简易预览，不显示叠加层和叠化；导出不受影响。',

@@ -1,4 +1,3 @@
-import { createStore, useStore } from 'zustand'
 import { createTovanAssetUrl } from '#schema/blob-hash'
 import { ignoredCanvasHistoryCommit, recordedCanvasHistoryCommit, unrecordedUserCanvasCommit } from '#schema/canvas/canvas-history-commit'
 import { createCompositionClipEditPatch } from '#schema/canvas/composition/clip-edit-patch'
@@ -9,9 +8,7 @@ import {
   type CompositionExportRecord,
   EDITED_COMPOSITION,
   updateCompositionExportHistory,
-  isAgentExportId,
 } from '#schema/canvas/composition/composition-record'
-import type { RunningExportIds } from '#schema/canvas/interrupted-composition'
 import { type CompositionExportPresetId, getCompositionExportPreset } from '#schema/canvas/composition/export-presets'
 import { compactMainTrackClips } from '#schema/canvas/composition/main-track'
 import { createId } from '#schema/canvas/create-id'
@@ -20,6 +17,7 @@ import { isRecord, toList, toRecord } from '#schema/record-reading'
 import { readTechnicalErrorMessage } from '../foundation/errors'
 import { interpolateMessage } from '../foundation/texts/interpolate-message'
 import { appToast } from '../foundation/toasts'
+import { isExportRunning, noteExportEnd, noteExportShare } from '../library/film-exports'
 import { localStore } from '../library/local-store'
 import { fileProblem } from '../library/package-problem'
 import { updateStoredProjectCanvasDocumentById } from '../library/projects/stored-canvas-documents'
@@ -28,17 +26,6 @@ import { createNodeDialogState } from '../workbench/features/feature-state'
 import { perEditor } from '../workbench/features/per-editor'
 
 export const compositionDialog = createNodeDialogState()
-
-/** How much of each has been made, from 0 to 1. They go on when their project is left. */
-const running = createStore<Readonly<Record<string, number>>>(() => ({}))
-
-const isRunning = (id: unknown) => typeof id === 'string' && id in running.getState()
-
-/** Must not be taken for interrupted ones when their project is opened again. */
-export const runningExportIds: RunningExportIds = { has: (id) => isRunning(id) || isAgentExportId(id) }
-
-/** Nothing for an export that doesn't run, or that an agent has begun. */
-export const useExportShare = (id: string | undefined) => useStore(running, (exports) => (id === undefined ? undefined : exports[id]))
 
 /** It ends as one whose file the user didn't name. */
 export const cancelExport = (id: string): void => void localStore()?.cancelVideoComposition(id)
@@ -80,7 +67,7 @@ export const compositionWorkflow = perEditor((editor) => {
   async function runComposition(windowId: string): Promise<void> {
     const { t, project } = editor.get()
     const node = find(windowId)
-    if (!node || isRunning(node.data.activeExportId)) return
+    if (!node || isExportRunning(node.data.activeExportId)) return
     const clips = compactMainTrackClips(readCompositionClips(node.data.clips))
     if (getCompositionExportBlocker(node.data, clips)) return void appToast.error(t('canvas.compositionDialog.exportBlocked'))
     const store = localStore()
@@ -96,8 +83,8 @@ export const compositionWorkflow = perEditor((editor) => {
     const exportHistory = updateCompositionExportHistory(node.data.exportHistory, started)
     const start: CompositionData = { status: 'composing', composeError: undefined, activeExportId: id, exportHistory }
     if (!editor.updateWindowData(windowId, start, unrecordedUserCanvasCommit('composition.export-state'))) return
-    running.setState({ [id]: 0 })
-    const stopListening = store.onVideoCompositionProgress(({ exportId, share }) => exportId === id && running.setState({ [id]: share }))
+    noteExportShare(id, 0)
+    const stopListening = store.onVideoCompositionProgress(({ exportId, share }) => exportId === id && noteExportShare(id, share))
     const end = (outcome: Omit<ExportOutcome, 'started'>) =>
       writeOutcome(openEditors.get(project.id) ?? editor, windowId, { started, ...outcome })
     try {
@@ -122,7 +109,7 @@ export const compositionWorkflow = perEditor((editor) => {
       appToast.errorFrom(failure, t('canvas.compositionDialog.exportFailed'), fileProblem(failure, t))
     } finally {
       stopListening()
-      running.setState(({ [id]: _ended, ...others }) => others, true)
+      noteExportEnd(id)
     }
   }
 

@@ -10,7 +10,7 @@ import { createEditorState, type EditorState } from '../workbench/editor/editor-
 import { readProjectView } from '../workbench/editor/project-view'
 import { useEditorSurroundings } from './use-editor-surroundings'
 import { FEATURES } from './features'
-import { runningExportIds } from '../composition/composition-workflow'
+import { runningExportIds } from '../library/film-exports'
 
 /** Nothing carries anybody else's presence to this canvas, so nobody needs a name or a colour. */
 const CURRENT_USER = { id: 'local', name: '', color: '' }

@@ -5,6 +5,7 @@ import type { OutputSize } from '#schema/canvas/composition/export-presets'
 import { withPlainOpening } from '#schema/canvas/composition/main-track'
 import { MediaPlayerController, mediaPlayerLabels, useExclusiveMediaPlayback } from '../../foundation/media'
 import { useI18n } from '../../foundation/texts/i18n'
+import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { clipUrl } from '../clip-url'
 import type { CompositionClock } from '../composition-clock'
 import { isClipActive } from './clip-timing'
@@ -25,6 +26,7 @@ export function CompositionPreviewPlayer({ clips: cut, clock, width, height }: C
   const [canvas, setCanvas] = useState<HTMLCanvasElement | null>(null)
   const [compositor] = useState(() => new PreviewCompositor())
   const mode = useStore(compositor.mode)
+  const unshown = useStore(compositor.unshown)
   useExclusiveMediaPlayback(isPlaying, clock.pause)
   useEffect(() => () => compositor.close(), [compositor])
   // Another size clears the canvas, and another mode has other elements.
@@ -35,6 +37,7 @@ export function CompositionPreviewPlayer({ clips: cut, clock, width, height }: C
 
   const videos = clips.filter(({ mediaKind }) => mediaKind !== 'audio')
   const active = videos.filter((clip) => isClipActive(clip, time))
+  const black = mode === 'compositor' ? active.find(({ blobHash }) => unshown.has(blobHash)) : undefined
   const fallback = mode === 'compositor' ? undefined : (active.find(isMainTrackClip) ?? active[0])
   return (
     <div
@@ -62,15 +65,24 @@ export function CompositionPreviewPlayer({ clips: cut, clock, width, height }: C
           />
         )}
         {fallback && <FallbackVideo key={fallback.id} clip={fallback} {...{ time, isPlaying }} volumeOf={() => volume} />}
-        {videos.length > 0 && mode === 'degraded' && (
-          <p role="status" className="absolute inset-x-0 top-0 bg-fill-overlay px-3 py-1.5 text-center text-xs text-fg-secondary">
-            {t('canvas.compositionDialog.player.fallbackNotice')}
-          </p>
+        {videos.length > 0 && mode === 'degraded' && <PreviewNotice>{t('canvas.compositionDialog.player.fallbackNotice')}</PreviewNotice>}
+        {black && (
+          <PreviewNotice>
+            {interpolateMessage(t(`canvas.compositionDialog.player.${unshown.get(black.blobHash) ?? 'error'}`), {
+              clip: black.label || t('canvas.compositionDialog.clip'),
+            })}
+          </PreviewNotice>
         )}
       </MediaPlayerController>
     </div>
   )
 }
+
+const PreviewNotice = ({ children }: { children: string }) => (
+  <p role="status" className="absolute inset-x-0 top-0 bg-fill-overlay px-3 py-1.5 text-center text-xs text-fg-secondary">
+    {children}
+  </p>
+)
 
 /** One clip at a time, without overlays and crossfades. */
 function FallbackVideo({ clip, ...playback }: PlaybackState & { clip: CompositionClip }) {

@@ -7,7 +7,7 @@ const load = vi.hoisted(() => vi.fn(async () => 'ready'))
 vi.mock('./clip-video-source', () => ({
   ClipVideoSource: class {
     status = 'ready'
-    load = load
+    load = async () => (this.status = await load())
     /** As on a machine that is busy with something else. */
     getFrame = () => new Promise(() => {})
     dispose() {}
@@ -27,6 +27,16 @@ test('where the film is empty the picture is black at once, although one elsewhe
   expect(fillRect).not.toHaveBeenCalled()
   compositor.show({ ...scene, time: 8 })
   expect(fillRect).toHaveBeenCalledOnce()
+  compositor.close()
+})
+
+test('a clip that the browser can’t decode is black and is named, and all others are shown', async () => {
+  load.mockClear().mockResolvedValueOnce('unsupported')
+  const compositor = new PreviewCompositor()
+  const clips = [createSampleClip('hevc', { blobHash: 'hevc' }), createSampleClip('b', { blobHash: 'b', startOffset: 6 })]
+  compositor.show({ clips, time: 1, isPlaying: false, volume: 1, canvas: null })
+  await expect.poll(() => compositor.mode.getState()).toBe('compositor')
+  expect([...compositor.unshown.getState()]).toEqual([['hevc', 'unsupported']])
   compositor.close()
 })
 

@@ -24,10 +24,12 @@ const OPENED_AT_ONCE = 6
 
 /**
  * Shows a film as its export will look: exact decoded frames while it stands, the pictures of playing elements while it runs.
- * Its mode is "degraded" for good once a clip can't be decoded; until it is "compositor" it only plays the sounds.
+ * Until its mode is "compositor" it only plays the sounds, and it is "degraded" for good where there is no canvas to draw on.
  */
 export class PreviewCompositor {
   readonly mode = createStore<'loading' | 'compositor' | 'degraded'>(() => 'loading')
+  /** The clips that stay black, by their files. All others are shown as ever. */
+  readonly unshown = createStore<ReadonlyMap<string, 'unsupported' | 'error'>>(() => new Map())
   readonly #sources = new Map<string, ClipVideoSource>()
   readonly #opening = new JobLane(OPENED_AT_ONCE)
   readonly #live = new LiveMediaPool()
@@ -71,8 +73,20 @@ export class PreviewCompositor {
     for (const blobHash of wanted) if (!this.#sources.has(blobHash)) this.#sources.set(blobHash, new ClipVideoSource(blobHash))
     const open = (source: ClipVideoSource, blobHash: string) =>
       this.#opening.run(async () => (this.#sources.get(blobHash) === source ? source.load() : source.status))
-    const statuses = await Promise.all([...this.#sources].map(([blobHash, source]) => open(source, blobHash)))
-    if (this.#scene?.clips === clips) this.#enter(statuses.every((status) => status === 'ready') ? 'compositor' : 'degraded')
+    await Promise.all([...this.#sources].map(([blobHash, source]) => open(source, blobHash)))
+    if (this.#scene?.clips !== clips) return
+    this.#noteUnshown()
+    this.#enter('compositor')
+  }
+
+  #noteUnshown(): void {
+    const unshown = new Map(
+      [...this.#sources].flatMap(([blobHash, { status }]) =>
+        status === 'unsupported' || status === 'error' ? [[blobHash, status] as const] : [],
+      ),
+    )
+    const known = this.unshown.getState()
+    if (unshown.size !== known.size || [...unshown.keys()].some((blobHash) => !known.has(blobHash))) this.unshown.setState(unshown, true)
   }
 
   #enter(mode: 'compositor' | 'degraded'): void {
@@ -95,7 +109,8 @@ export class PreviewCompositor {
       return hasPicture ? [{ clip, source: video, width: video.videoWidth, height: video.videoHeight }] : []
     })
     // While the lowest one is on its way, the last picture is better than a black flash.
-    if (layers[0]?.clip === active[0] || elements[0]?.error) this.#draw(scene, layers, scene.time)
+    const isLowestBlack = elements[0]?.error || (active[0] && this.unshown.getState().has(active[0].blobHash))
+    if (layers[0]?.clip === active[0] || isLowestBlack) this.#draw(scene, layers, scene.time)
     this.#frame = requestAnimationFrame(() => this.#paintLive(scene))
   }
 
@@ -114,8 +129,8 @@ export class PreviewCompositor {
     this.#isDecoding = false
     if (!this.#scene || this.#scene.isPlaying) return
     if (this.#scene.clips === scene.clips) this.#draw(scene, layers, time)
-    if (active.every(({ blobHash }) => this.#sources.get(blobHash)?.status === 'error')) this.#enter('degraded')
-    else if (this.#scene !== scene) await this.#paintStill()
+    this.#noteUnshown()
+    if (this.#scene !== scene) await this.#paintStill()
   }
 
   async #decode(clip: CompositionClip, time: number): Promise<Layer[]> {

@@ -7,8 +7,9 @@ import { useI18n } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { toIntlLocale } from '../../foundation/texts/locale'
 import type { Locale } from '../../foundation/texts/text-tree'
-import { ExportFailureNotice, formatExportShare } from '../composition-status-bar'
-import { cancelExport, useExportShare } from '../composition-workflow'
+import { formatExportShare, useExportShare } from '../../library/film-exports'
+import { ExportFailureNotice } from '../composition-status-bar'
+import { cancelExport } from '../composition-workflow'
 import { PanelHeader } from './panel-header'
 
 interface Retry {

@@ -51,7 +51,9 @@ export async function uploadMaterial(kind: CompositionMediaKind): Promise<Compos
   })
   const material = { id: blobHash, blobHash, label, mediaKind: kind, durationSeconds }
   if (kind === 'audio') return { ...material, audioRole: 'voice' }
-  return { ...material, sourceAspectRatioId: getClosestImportedMediaAspectRatioId(width || 16, height || 9, 'image') }
+  // Of a format that it can't show, the browser plays the sound and tells no size.
+  const size = width && height ? { width, height } : asset
+  return { ...material, sourceAspectRatioId: getClosestImportedMediaAspectRatioId(size.width || 16, size.height || 9, 'image') }
 }
 
 type Measures = Pick<StoredAsset, 'durationSeconds' | 'width' | 'height'>

@@ -3,7 +3,7 @@ import { type MouseEvent, useEffect, useRef } from 'react'
 import { createTovanAssetUrl } from '#schema/blob-hash'
 import { getSourceDuration } from '#schema/canvas/composition/clip-ranges'
 import type { CompositionClip, CompositionMediaKind } from '#schema/canvas/composition/composition-clip'
-import { formatTimelineDuration } from '#timeline/timecode'
+import { formatMediaTime } from '#schema/format-media-time'
 import { Button, classNames } from '../../foundation/controls'
 import { MediaThumbnail } from '../../foundation/media'
 import { CutText } from '../../foundation/page-chrome'
@@ -88,7 +88,7 @@ function MaterialCard({ material, layout, onSelect, onAdd }: MaterialActions & {
   const { t } = useI18n()
   const { blobHash, mediaKind } = material
   const label = material.label || t('canvas.compositionDialog.clip')
-  const duration = formatTimelineDuration(getSourceDuration(material) ?? 0)
+  const duration = formatMediaTime(getSourceDuration(material) ?? 0)
   const selecting = useRef<ReturnType<typeof setTimeout>>(undefined)
   useEffect(() => () => clearTimeout(selecting.current), [])
 

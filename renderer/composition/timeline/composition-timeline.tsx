@@ -47,7 +47,7 @@ export function CompositionTimeline({ fps, commands, ...editing }: CompositionTi
     <section ref={root} className="grid min-h-60 grid-cols-1 grid-rows-[auto_minmax(0,1fr)] border-t border-border bg-well">
       <TimelineToolbar
         {...editing}
-        {...{ commands, fps, snaps, root }}
+        {...{ commands, snaps, root }}
         zoomIndex={zoom.index}
         onSnapsChange={setSnaps}
         onZoom={zoomTo}

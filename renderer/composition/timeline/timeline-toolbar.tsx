@@ -32,7 +32,6 @@ import type { ClipEditing, TimelineCommands } from './use-timeline-commands'
 
 interface TimelineToolbarProps extends ClipEditing {
   commands: TimelineCommands
-  fps: number
   snaps: boolean
   zoomIndex: number
   /** What fills the screen. */
@@ -49,7 +48,6 @@ export function TimelineToolbar({
   selected,
   clock,
   commands,
-  fps,
   snaps,
   zoomIndex,
   root,
@@ -83,7 +81,7 @@ export function TimelineToolbar({
           onClick={clock.togglePlay}
         />
         <ToolButton icon={SkipForward} label={t(`${TEXTS}.seekEnd`)} onClick={() => clock.seek(duration)} />
-        <Timecode {...{ clock, duration, fps }} />
+        <Timecode {...{ clock, duration }} />
       </div>
       <div className="flex items-center gap-0.5">
         <ToolButton icon={Magnet} label={t(`${TEXTS}.snap`)} pressed={snaps} onClick={() => onSnapsChange(!snaps)} />
@@ -121,11 +119,11 @@ export function TimelineToolbar({
 
 const RULE = <span aria-hidden className="mx-1 h-4 w-px bg-border-strong" />
 
-function Timecode({ clock, duration, fps }: { clock: CompositionClock; duration: number; fps: number }) {
-  const now = useStore(clock.store, ({ currentTimeSec }) => formatTimecode(currentTimeSec, fps))
+function Timecode({ clock, duration }: { clock: CompositionClock; duration: number }) {
+  const now = useStore(clock.store, ({ currentTimeSec }) => formatTimecode(currentTimeSec))
   return (
     <p role="timer" className="ms-2 whitespace-nowrap text-fg-muted tabular-nums">
-      <span className="font-semibold text-fg">{now}</span> / {formatTimecode(duration, fps)}
+      <span className="font-semibold text-fg">{now}</span> / {formatTimecode(duration)}
     </p>
   )
 }

@@ -1,7 +1,8 @@
 import { getCompositionDuration, readCompositionClips } from '#schema/canvas/composition/composition-clip'
-import type { CompositionData } from '#schema/canvas/composition/composition-record'
-import { formatTimelineDuration } from '#timeline/timecode'
+import { type CompositionData, readExportHistory } from '#schema/canvas/composition/composition-record'
+import { formatMediaTime } from '#schema/format-media-time'
 import { useI18n } from '../../foundation/texts/i18n'
+import { formatExportShare, useExportShare } from '../../library/film-exports'
 import type { NodeModuleProps } from '../../workbench/node-types/module-definition'
 import { WORKBENCH_NODE_DEFINITIONS } from '../../workbench/node-types/node-definitions'
 import { NodeCardActionSummary, type NodeCardActionSummaryProps } from '../cards/node-card-metrics'
@@ -29,13 +30,16 @@ export function CompositionCard({ data, inputConnectionCount, ...action }: Compo
   const seconds = getCompositionDuration(clips) || (data.resultDurationSeconds ?? 0)
   const metrics = [
     { value: `${clips.length}`, label: t('workflow.nodes.composition.metrics.clips') },
-    { value: formatTimelineDuration(seconds), label: t('workflow.nodes.composition.metrics.duration') },
+    { value: formatMediaTime(seconds), label: t('workflow.nodes.composition.metrics.duration') },
   ]
+  const share = useExportShare(readExportHistory(data.exportHistory).find(({ status }) => status === 'running')?.id)
+  const exporting = data.status === 'composing' ? t('canvas.nodeCards.composition.exporting') : undefined
   const { icon } = WORKBENCH_NODE_DEFINITIONS.composition
   return (
     <NodeCardActionSummary
       icon={icon}
       metrics={hasContent ? metrics : []}
+      description={share === undefined ? exporting : formatExportShare(share, t)}
       actionLabel={t('canvas.nodeCards.composition.open')}
       {...action}
     />

@@ -1,8 +1,9 @@
 import { Maximize, Minimize, Pause, Play, Volume2 } from 'lucide-react'
 import type { CSSProperties } from 'react'
+import { formatMediaTime } from '#schema/format-media-time'
 import { Button, classNames } from '../../controls'
 import './media-player.css'
-import { clampMediaTime, clampMediaVolume, formatMediaTime, readMediaDuration } from './media-rules'
+import { clampMediaTime, clampMediaVolume, readMediaDuration } from './media-rules'
 
 /** The translated names of the player and its controls. */
 export interface MediaPlayerLabels {

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { clampMediaVolume, formatMediaTime, type MediaPlayerKeyboardAction, resolveMediaPlayerKeyboardAction } from './media-rules'
+import { formatMediaTime } from '#schema/format-media-time'
+import { clampMediaVolume, type MediaPlayerKeyboardAction, resolveMediaPlayerKeyboardAction } from './media-rules'
 
 test.for([
   [0, '0:00'],
