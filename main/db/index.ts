@@ -24,7 +24,7 @@ export { CanvasMediaVersionRepository } from './canvas/canvas-media-version-repo
 export { GenerationTaskRepository, type OperationTask } from './canvas/generation-task-repository'
 export { LocalSettingsRepository } from './local-settings-repository'
 export { toOwnerKey } from './owner-key'
-export { AssistantJournal } from './conversations/assistant-journal'
+export { AssistantJournal, BudgetExhausted } from './conversations/assistant-journal'
 export { fingerprint, sha256Hex } from './content-fingerprint'
 export { RemoteCommandRepository, type RemoteCommandOutboxItem } from './synced/remote-command-repository'
 export { evidenceValue, isSecretKey, parseEmbeddedJson, redactSecrets, redactSignedUrls } from './secret-redaction'

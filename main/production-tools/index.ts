@@ -1,8 +1,10 @@
 export { listShotClips } from './canvas/video-target'
 export { evidencePage, type EvidencePage, evidenceUri } from './evidence-page'
+export { summarizeTask } from './generation/awaited-tasks'
 export { createGenerationQueue } from './generation/interrupted-runs'
 export type { McpGenerationTaskManager } from './generation/task-manager'
 export type { ProductionServices } from './production-services'
+export { shortenRepeats } from './listed-schemas'
 export { nodeContentHash, readProjectContext } from './project-context'
 
 /** The tools, their schemas and the protocol's library are loaded with the first agent, not at every start of the studio. */

@@ -4,15 +4,16 @@ import type { JsonRecord } from '#schema/record-reading'
 import type { AssistantConversation, AssistantRun } from '#schema/records/assistant-conversation'
 import type { AssistantOperation } from '#schema/records/assistant-journal'
 import { hasNeverStarted } from '#schema/records/generation-task'
-import { type AssistantJournal, fingerprint } from '../../db'
-import { evidencePage, evidenceUri } from '../../production-tools'
+import { type AssistantJournal, BudgetExhausted, fingerprint } from '../../db'
+import { evidencePage, evidenceUri, summarizeTask } from '../../production-tools'
 import { type LocalStore, withGenerationOperation } from '../../store'
 import type { ToolResult } from '../engine-contract'
 import { assertTargetsUnchanged } from '../request-context'
-import { ASSISTANT_READ_TOOLS, mediaTools, repeatableTools, submissionTools } from '../tools/tool-kinds'
+import { ASSISTANT_READ_TOOLS, mediaTools, paidTextTools, repeatableTools, submissionTools } from '../tools/tool-kinds'
 import { response } from '../tools/tool-results'
 import { affectedTargets } from './affected-targets'
 import { OperationWrites } from './operation-writes'
+import { OrderedTakes } from './ordered-takes'
 import { followOwnGenerations } from './own-generations'
 import { assertRepairScope, noteRepairInputs } from './repair-scope'
 import { type Preview, toolCost } from './tool-cost'
@@ -41,6 +42,7 @@ export class StudioHarness {
   /** Follows a call through everything that it awaits and queues. */
   readonly #execution = new AsyncLocalStorage<OperationPlan>()
   readonly #writes: OperationWrites
+  readonly #takes = new OrderedTakes()
   #pendingText: { id: string; requestId: string } | undefined
   #preview: Preview | undefined
 
@@ -64,7 +66,10 @@ export class StudioHarness {
 
   assertRunning(): void {
     this.#deps.authorize()
-    if (Date.now() > runDeadline(this.run())) throw new Error('AGENT_BUDGET_EXHAUSTED')
+    const run = this.run()
+    if (Date.now() <= runDeadline(run)) return
+    run.exhausted = 'minutes'
+    throw new BudgetExhausted('minutes', run.limits.minutes, 0)
   }
 
   /** Each repair pass has operations of its own, so that it can submit what has been submitted before. */
@@ -77,8 +82,10 @@ export class StudioHarness {
     this.assertRunning()
     const run = this.run()
     if (ASSISTANT_READ_TOOLS.has(tool)) return { tool, args: given, run }
-    const { operationId: _ownId, ...withoutOwnId } = given
-    const plan = { tool, args: submissionTools.has(tool) ? withoutOwnId : given, run }
+    const isSubmission = submissionTools.has(tool)
+    const { operationId, ...withoutId } = given
+    const takeId = isSubmission ? operationId : undefined
+    const plan = { tool, args: isSubmission ? withoutId : given, run }
     assertRepairScope(this.#store, run, tool, plan.args)
     this.#assertTargets(plan)
 
@@ -86,24 +93,28 @@ export class StudioHarness {
     if (mediaTools.has(tool) && operations.some((operation) => this.#mayHaveSpentUnseen(operation)))
       throw new Error('AGENT_OPERATION_UNKNOWN')
     const inputHash = fingerprint({ tool, args: plan.args })
-    const prior = operations.findLast((operation) => operation.inputHash === inputHash)
+    const equal = operations.filter((operation) => operation.inputHash === inputHash)
+    const prior = this.#takes.find(run, equal, takeId)
     if (prior && !isOutdated(prior, operations)) {
-      // Under the same operation only the missing tasks are created, and nothing is reserved twice.
-      const lacksTasks = this.#store.tasks.getGenerationOperationTasks(prior.id).some(hasNeverStarted)
-      return { ...plan, operation: prior, replay: lacksTasks ? undefined : this.#replay({ ...plan, operation: prior }) }
+      this.#takes.note(run, prior, takeId)
+      const repeated = { ...plan, operation: prior }
+      return { ...repeated, replay: this.#isUnfinished(prior) ? undefined : this.#replay(repeated) }
     }
     if (run.repairSubmittedShotIds?.includes(String(given.shotId))) throw new Error('AGENT_REPAIR_SCOPE')
-    return { ...plan, operation: this.journal.createOperation(this.requestId(), tool, inputHash, plan.args) }
+    const operation = this.journal.createOperation(this.requestId(), tool, inputHash, plan.args)
+    this.#takes.note(run, operation, takeId)
+    return { ...plan, operation }
   }
 
-  /** What a call has reserved stays charged to its request, however it ends. */
+  /** What a call has reserved stays charged to its request, unless it has ordered nothing. */
   async reserveTool({ tool, args, run, operation }: ToolPlan): Promise<void> {
     if (!operation) return
     this.assertRunning()
-    const cost = await toolCost(tool, args, run.limits.cloudCredits !== undefined, this.#preview)
+    const capped = run.limits.cloudCredits === undefined ? undefined : this.#store.settings.getGenerationSettings()
+    const cost = await toolCost(tool, args, capped, this.#preview)
     if (!cost) return
     this.assertRunning()
-    this.journal.reserve(run.requestId, operation.id, run.limits, cost.kind, 0, cost.credits, cost.count)
+    this.#withinBudget(run, () => this.journal.reserve(run.requestId, operation.id, run.limits, cost.kind, 0, cost.credits, cost.count))
     this.refreshUsage(run)
   }
 
@@ -117,6 +128,7 @@ export class StudioHarness {
       this.#deps.checkpoint()
     }
     operation.status = 'dispatched'
+    delete operation.resultId
     this.journal.update(operation)
   }
 
@@ -140,7 +152,19 @@ export class StudioHarness {
     else operation.status = result ? 'returned' : 'unknown'
     if (result) operation.resultId = this.journal.put(result)
     this.journal.update(operation)
+    if (result && !declined) this.#takes.noteAnswered(operation)
     if (operation.status === 'returned') noteRepairInputs(run, tool, args)
+    if (operation.status === 'failed' && mediaTools.has(tool)) this.#releaseUnused(run, operation)
+  }
+
+  /** After a call threw. One that never reached its tool may be made again. */
+  abandon(plan: ToolPlan, hasReachedTool: boolean): void {
+    const { run, operation } = plan
+    if (!operation) return
+    const isOpen = operation.status === 'dispatched'
+    if (hasReachedTool) return isOpen ? this.finish(plan) : undefined
+    if (isOpen) this.journal.update(Object.assign(operation, { status: 'prepared' }))
+    this.#releaseUnused(run, operation)
   }
 
   /** Keeps a result as evidence, and answers what the model is given of it. */
@@ -197,7 +221,7 @@ export class StudioHarness {
     this.assertRunning()
     const { requestId, limits } = this.run()
     const id = randomUUID()
-    this.journal.reserve(requestId, id, limits, 'text', tokens, credits)
+    this.#withinBudget(this.run(), () => this.journal.reserve(requestId, id, limits, 'text', tokens, credits))
     this.#pendingText = { id, requestId }
     this.refreshUsage()
     return id
@@ -249,29 +273,60 @@ export class StudioHarness {
     }
   }
 
-  /** What an equal call of this request has left to answer with; nothing when it never reached its tool. */
-  #replay(plan: OperationPlan): ToolResult | undefined {
+  /** Whether an equal call has something left to do under the same operation, which creates only the tasks that are missing. */
+  #isUnfinished({ id, requestId, tool, status }: AssistantOperation): boolean {
+    const tasks = this.#store.tasks.getGenerationOperationTasks(id)
+    if (tasks.length > 0) return tasks.some(hasNeverStarted)
+    const isOrder = mediaTools.has(tool) || paidTextTools.has(tool)
+    // A refusal holds only for as long as its cause. What has changed something may not change it twice.
+    if (status === 'failed') return isOrder || !this.journal.domainEvidence(requestId).some(({ operationId }) => operationId === id)
+    const wasCutOff = status === 'dispatched' || status === 'unknown'
+    // A text that was paid for meanwhile is collected by the same call.
+    return status === 'prepared' || (wasCutOff && isOrder && !this.#mayHaveSpentUnseen({ id, tool, status }))
+  }
+
+  /** What an equal call of this request is answered with. */
+  #replay(plan: OperationPlan): ToolResult {
     const { operation } = plan
     const { id: operationId, status, resultId } = operation
     const tasks = this.#adoptTasks(plan.run, operation)
     if (status === 'declined') throw new Error('AGENT_OPERATION_DECLINED')
-    if (resultId && (status === 'returned' || status === 'failed')) return this.journal.read(resultId) as ToolResult
     if (tasks.length > 0) {
       const instructions =
-        'Existing submissions only. Inspect these tasks; do not submit replacements unless the user starts a new request or an authorized repair pass.'
-      const recovered = response({ recovered: true, operationId, tasks, instructions })
-      this.finish(plan, recovered)
-      return recovered
+        'Ordered before, and not again now. This is how the tasks stand. Only if another take is wanted, submit with a new operationId.'
+      const { taskIds } = operation
+      // A single order answers its task's id, too.
+      const id = taskIds.length === 1 ? taskIds[0] : undefined
+      const answer = response({ recovered: true, operationId, id, taskIds, tasks: tasks.map(summarizeTask), instructions })
+      if (status === 'returned') this.#takes.noteAnswered(operation)
+      else this.finish(plan, answer)
+      return answer
     }
-    if (status === 'prepared') return undefined
+    if (resultId && (status === 'returned' || status === 'failed')) return this.journal.read(resultId) as ToolResult
     if (!resultId) throw new Error('AGENT_OPERATION_UNKNOWN')
     const instructions = 'A local change committed before interruption. Inspect current objects; this is not proof the whole tool finished.'
     return response({ operationId, partialLocalResult: this.journal.read(resultId), instructions }, true)
   }
 
-  #mayHaveSpentUnseen({ id, tool, status }: AssistantOperation): boolean {
-    const isOpen = mediaTools.has(tool) && (status === 'unknown' || status === 'dispatched')
-    return isOpen && this.#store.tasks.getGenerationOperationTasks(id).length === 0
+  /** Earlier versions stored no task for a generation that was waited for. All others have one before a provider hears of them. */
+  #mayHaveSpentUnseen({ id, tool, status }: Pick<AssistantOperation, 'id' | 'tool' | 'status'>): boolean {
+    const isOpen = status === 'unknown' || status === 'dispatched'
+    return isOpen && mediaTools.has(tool) && !submissionTools.has(tool) && this.#store.tasks.getGenerationOperationTasks(id).length === 0
+  }
+
+  #releaseUnused(run: AssistantRun, { id }: AssistantOperation): void {
+    const hasOrdered = this.#store.tasks.getGenerationOperationTasks(id).length > 0
+    if (!hasOrdered && this.journal.release(run.requestId, id)) this.refreshUsage(run)
+  }
+
+  /** The panel says which limit it was. */
+  #withinBudget(run: AssistantRun, spend: () => void): void {
+    try {
+      spend()
+    } catch (error) {
+      if (error instanceof BudgetExhausted) run.exhausted = error.limit
+      throw error
+    }
   }
 
   #adoptTasks(run: AssistantRun, operation: AssistantOperation) {
@@ -299,11 +354,9 @@ export class StudioHarness {
 
 /** Whether a call that is free to repeat could now come out otherwise than it did. */
 function isOutdated(prior: AssistantOperation, operations: readonly AssistantOperation[]): boolean {
-  if (!repeatableTools.has(prior.tool)) return false
+  if (!repeatableTools.has(prior.tool) || prior.status === 'prepared' || prior.status === 'declined') return false
   const later = operations.slice(operations.indexOf(prior) + 1)
-  return (
-    prior.status === 'failed' || (prior.status === 'returned' && later.some(({ status }) => status !== 'prepared' && status !== 'declined'))
-  )
+  return prior.status !== 'returned' || later.some(({ status }) => status !== 'prepared' && status !== 'declined')
 }
 
 const union = (known: readonly string[], added: readonly string[]) => [...new Set([...known, ...added])]

@@ -84,7 +84,7 @@ export class CheckedCalls {
       return output
     } catch (error) {
       const dispatched = dispatchedAt !== undefined
-      if (plan && !plan.replay) this.#abandon(plan, dispatched)
+      if (plan && !plan.replay) harness.abandon(plan, dispatched)
       note({ ...interruptedOperation({ ...receipt, dispatched }), finishedAt: Date.now() })
       throw error
     } finally {
@@ -111,14 +111,6 @@ export class CheckedCalls {
     const shared = this.#readsInFlight.get(key) ?? this.#deps.callTool(tool, args).finally(() => this.#readsInFlight.delete(key))
     this.#readsInFlight.set(key, shared)
     return structuredClone(await shared)
-  }
-
-  /** A call that never reached its tool may be made again; one that did may not. */
-  #abandon(plan: ToolPlan, hasReachedTool: boolean): void {
-    const { harness } = this.#deps
-    if (plan.operation?.status !== 'dispatched') return
-    if (hasReachedTool) harness.finish(plan)
-    else harness.journal.update({ ...plan.operation, status: 'prepared' })
   }
 }
 

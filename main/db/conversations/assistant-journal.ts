@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { Database, Statement } from 'better-sqlite3'
 import { canonicalJson } from '#schema/canonical-json'
 import { clamp, isRecord, type JsonRecord } from '#schema/record-reading'
+import type { AssistantBudget } from '#schema/records/assistant-budget'
 import type { AssistantOperation, AssistantSpendingLimits, AssistantUsage } from '#schema/records/assistant-journal'
 import { sha256Hex } from '../content-fingerprint'
 import { evidenceValue } from '../secret-redaction'
@@ -189,12 +190,10 @@ export class AssistantJournal {
       )
       if (known.length > 0) return
       const used = this.usage(requestId)
-      const isExhausted =
-        used.textCalls + (kind === 'text' ? count : 0) > limits.textCalls ||
-        used.mediaGenerations + (kind === 'media' ? count : 0) > limits.mediaGenerations ||
-        used.tokens + used.reservedTokens + tokens > limits.totalTokens ||
-        used.cloudCredits + used.reservedCredits + credits > (limits.cloudCredits ?? Infinity)
-      if (isExhausted) throw new Error('AGENT_BUDGET_EXHAUSTED')
+      assertWithin(limits, 'textCalls', used.textCalls, kind === 'text' ? count : 0)
+      assertWithin(limits, 'mediaGenerations', used.mediaGenerations, kind === 'media' ? count : 0)
+      assertWithin(limits, 'totalTokens', used.tokens + used.reservedTokens, tokens)
+      assertWithin(limits, 'cloudCredits', used.cloudCredits + used.reservedCredits, credits)
       assertAmounts(tokens, credits, count)
       const reservation = { requestId, id, kind, tokens, credits, count }
       this.#change(
@@ -203,6 +202,19 @@ export class AssistantJournal {
         reservation,
       )
       this.append('budget.reserved', reservation)
+    })
+  }
+
+  /** Gives back what was set aside for a call that has ordered nothing. Answers whether there was anything. */
+  release(requestId: string, id: string): boolean {
+    return this.atomic(() => {
+      const changed = this.#change(
+        `DELETE FROM local_assistant_budget_reservations
+        WHERE conversation_id = @conversation AND request_id = @requestId AND id = @id AND NOT settled`,
+        { requestId, id },
+      )
+      if (changed) this.append('budget.released', { requestId, id })
+      return changed
     })
   }
 
@@ -255,6 +267,24 @@ export class AssistantJournal {
     this.#statements.set(sql, statement)
     return statement
   }
+}
+
+/** Says which limit a request has reached, for the model that has to do with less and for the user who sets it. */
+export class BudgetExhausted extends Error {
+  readonly limit: keyof AssistantBudget
+
+  constructor(limit: keyof AssistantBudget, allowed: number, left: number, asked?: number) {
+    const needed = asked === undefined ? '' : ` and this call needs ${asked}`
+    super('AGENT_BUDGET_EXHAUSTED', {
+      cause: `the user allowed this request ${allowed} ${limit}, ${left} are left${needed}. Ask for less, or tell the user which limit to raise for the next request.`,
+    })
+    this.limit = limit
+  }
+}
+
+function assertWithin(limits: AssistantSpendingLimits, limit: keyof AssistantSpendingLimits, used: number, asked: number): void {
+  const allowed = limits[limit] ?? Infinity
+  if (used + asked > allowed) throw new BudgetExhausted(limit, allowed, Math.max(allowed - used, 0), asked)
 }
 
 const encode = (value: unknown) => canonicalJson(evidenceValue(value))

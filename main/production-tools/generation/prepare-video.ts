@@ -14,7 +14,7 @@ import { assertDependentShotContinuityReference, assertSharedAnchorMediaConsiste
 import type { VideoAspectRatioId } from '#schema/production/shots/shot-generation-contract'
 import { readShowVideoAspectRatio } from '#schema/production/show-format'
 import { clamp, isOneOf } from '#schema/record-reading'
-import { generationOperation, type LocalStore } from '../../store'
+import type { LocalStore } from '../../store'
 import { assertNoTakeUnderWay, assertVideoCanvasTarget, resolveVideoCanvasTarget } from '../canvas/video-target'
 import { findProject, findShot, found, showOf } from '../lookups'
 import type { ProductionServices } from '../production-services'
@@ -79,10 +79,10 @@ export function completeFromShot(store: LocalStore, given: VideoToolRequest, gen
 }
 
 /** To be asked right before the items are queued: whoever asks between that and this finds the same node free. */
-export function assertMayOrderVideos(store: LocalStore, items: readonly PreparedVideoGeneration[]): void {
+export function assertMayOrderVideos(store: LocalStore, items: readonly PreparedVideoGeneration[], operationId?: string): void {
   assertMcpVideoGenerationBatchExecutable(store, items)
-  // An operation of its own says that another take is wanted.
-  if (!generationOperation()) for (const item of items) assertNoTakeUnderWay(store, item)
+  // An id of its own says that another take is wanted.
+  if (operationId === undefined) for (const item of items) assertNoTakeUnderWay(store, item)
 }
 
 /** Whether the items may run side by side. */

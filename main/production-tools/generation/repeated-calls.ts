@@ -2,8 +2,8 @@ import type { ProductionToolName } from '#schema/records/production-tools'
 import { fingerprint } from '../../db'
 import { generationOperation, type LocalStore } from '../../store'
 
-/** Those that are at work, and those whose callers had gone before they were done. */
-const callsByStore = new WeakMap<LocalStore, Map<string, Promise<unknown>>>()
+/** Those that are at work, and those whose callers had gone before they were done. Each conversation has a guard of its own around the store, but not around these. */
+const callsByStore = new WeakMap<LocalStore['repositories'], Map<string, Promise<unknown>>>()
 
 /** Tells calls apart that ask for different things, or for different users. The assistant gives each of its calls an identity of its own. */
 export const callKey = (store: LocalStore, call: object): string =>
@@ -28,8 +28,8 @@ export async function collectOnce<Result>(
   callerHasGone: AbortSignal,
   work: () => Promise<Result>,
 ): Promise<Result> {
-  const calls = callsByStore.get(store) ?? new Map<string, Promise<unknown>>()
-  callsByStore.set(store, calls)
+  const calls = callsByStore.get(store.repositories) ?? new Map<string, Promise<unknown>>()
+  callsByStore.set(store.repositories, calls)
   const call = (calls.get(key) as Promise<Result> | undefined) ?? work()
   calls.set(key, call)
   let isDone = true

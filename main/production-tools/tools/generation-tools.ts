@@ -157,7 +157,7 @@ function submitVideos(services: ProductionServices, tool: string, input: { opera
     if (items.length > 1) await preflightVideoGenerationBatch(services, prepared)
     assertActor()
     // After the last wait, or two calls would both find a node free.
-    assertMayOrderVideos(services.localStore, prepared)
+    assertMayOrderVideos(services.localStore, prepared, input.operationId)
     return enqueue(
       services,
       prepared.map((item) => videoGeneration(services, item, FINAL_VIDEO_PROMPT_SHAPE)),

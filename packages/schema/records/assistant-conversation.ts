@@ -72,6 +72,10 @@ export interface AssistantRun {
   status: 'working' | 'waiting' | 'completed' | 'needs_attention' | 'budget_exhausted' | 'stopped'
   repairPasses: number
   taskIds: string[]
+  /** The operations that the model has ordered under ids of its own. */
+  takes?: Record<string, string>
+  /** The limit that refused its last call. */
+  exhausted?: keyof AssistantBudget
   /** Blob hashes of the results that were found stored. */
   evidence: string[]
   repairShotIds?: string[]
