@@ -1,10 +1,7 @@
 import { Download, History, Link2, ListX, Trash2 } from 'lucide-react'
-import { useState } from 'react'
 import { Button } from '../foundation/controls'
-import { localizeUserError } from '../foundation/errors'
 import { useI18n } from '../foundation/texts/i18n'
-import { appToast } from '../foundation/toasts'
-import { downloadGeneratedMedia } from '../library/asset-files/download-media'
+import { useMediaDownload } from '../library/asset-files/use-media-download'
 import { IconAction } from './frame/icon-action'
 import type { AssetEditor } from './use-asset-editor'
 
@@ -70,28 +67,14 @@ export function EditorHeaderActions({ editor }: { editor: AssetEditor }) {
 function DownloadButton({ editor, disabled }: { editor: AssetEditor; disabled: boolean }) {
   const { t } = useI18n()
   const { previewImageBlobHash: blobHash, previewImageUrl: sourceUrl } = editor
-  const [isDownloading, setDownloading] = useState(false)
-
-  async function download() {
-    setDownloading(true)
-    try {
-      const result = await downloadGeneratedMedia({ blobHash, sourceUrl, kind: 'image', fileName: editor.assetName })
-      if (result.status === 'exported') appToast.success(t('canvas.nodeTopBar.downloadSuccess'), { description: result.filePath })
-    } catch (error) {
-      console.error('[TovanStudio][assets] asset image download failed', error)
-      appToast.error(t('canvas.nodeTopBar.downloadFailed'), { description: localizeUserError(error, t, 'common.errors.downloadFailed') })
-    } finally {
-      setDownloading(false)
-    }
-  }
-
+  const { isDownloading, download } = useMediaDownload()
   return (
     <IconAction
       label={t('canvas.nodeTopBar.download')}
       icon={<Download />}
       disabled={disabled || (!blobHash && !sourceUrl)}
       loading={isDownloading}
-      onClick={() => void download()}
+      onClick={() => void download({ blobHash, sourceUrl, kind: 'image', fileName: editor.assetName })}
     />
   )
 }

@@ -59,7 +59,7 @@ export function CompositionDialog({ windowId }: { windowId: string }) {
             canResetOrder={data.clipOrderMode === 'manual' && materials.length > 1}
           />
           <div className="grid min-h-0 grid-cols-[clamp(300px,26vw,440px)_minmax(0,1fr)] grid-rows-1">
-            <CompositionSidePanel {...editing} {...{ windowId, data, materials, commands }} />
+            <CompositionSidePanel {...editing} {...{ windowId, data, materials, commands }} title={node?.title ?? ''} />
             <div className="grid min-h-0 grid-cols-1 grid-rows-[minmax(220px,1fr)_clamp(300px,40vh,460px)]">
               <CompositionPreviewPlayer clips={clips} clock={clock} {...size} />
               <CompositionTimeline {...editing} commands={commands} fps={getCompositionExportPreset(data.exportPresetId).fps} />

@@ -172,6 +172,7 @@ const compositionDialog = {
     back: { en: 'Back to the materials', zh: '返回素材', ja: '素材に戻る' },
     empty: { en: 'Nothing has been exported yet.', zh: '还没有导出记录。', ja: 'まだ書き出していません。' },
     retry: { en: 'Export again', zh: '重新导出', ja: 'もう一度書き出す' },
+    save: { en: 'Save the film', zh: '保存影片', ja: '動画を保存' },
     status: {
       running: { en: 'Running', zh: '导出中', ja: '書き出し中' },
       complete: { en: 'Done', zh: '已完成', ja: '完了' },

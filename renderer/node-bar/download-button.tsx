@@ -1,13 +1,11 @@
 import { Download } from 'lucide-react'
-import { useState } from 'react'
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
 import { imageAddress, resolveVisibleWorldAssetImageSource, visibleImageGenerationUrl } from '#schema/canvas/visible-images'
 import { toText } from '#schema/record-reading'
-import { localizeUserError } from '../foundation/errors'
 import { useI18n } from '../foundation/texts/i18n'
-import { appToast } from '../foundation/toasts'
 import { NodeBarButton } from '../generation-controls'
-import { downloadGeneratedMedia, type MediaDownload } from '../library/asset-files/download-media'
+import type { MediaDownload } from '../library/asset-files/download-media'
+import { useMediaDownload } from '../library/asset-files/use-media-download'
 import { getVideoUrl } from '../nodes/media/node-media'
 
 type NodeMedia = Omit<MediaDownload, 'fileName'>
@@ -22,6 +20,8 @@ export function findMediaToDownload({ type, data }: Pick<CanvasWindow, 'type' | 
     }
     case 'video-generation':
       return { kind: 'video', blobHash: toText(data.videoBlobHash), sourceUrl: getVideoUrl(data) ?? null }
+    case 'composition':
+      return { kind: 'video', blobHash: toText(data.resultBlobHash) }
     case 'audio':
       return { kind: 'audio', blobHash: toText(data.audioBlobHash) }
     case 'world-asset': {
@@ -36,23 +36,8 @@ export function findMediaToDownload({ type, data }: Pick<CanvasWindow, 'type' | 
 
 export function DownloadButton({ media, fileName }: { media: NodeMedia; fileName: string }) {
   const { t } = useI18n()
-  const [isDownloading, setDownloading] = useState(false)
+  const { isDownloading, download } = useMediaDownload()
   const canDownload = Boolean(media.blobHash || media.sourceUrl)
-
-  async function download() {
-    setDownloading(true)
-    try {
-      const result = await downloadGeneratedMedia({ ...media, fileName })
-      if (result.status === 'exported') appToast.success(t('canvas.nodeTopBar.downloadSuccess'), { description: result.filePath })
-    } catch (error) {
-      console.error('[TovanStudio][canvas] media download failed', error)
-      const description = localizeUserError(error, t, 'common.errors.downloadFailed')
-      appToast.errorFrom(error, t('canvas.nodeTopBar.downloadFailed'), { description })
-    } finally {
-      setDownloading(false)
-    }
-  }
-
   return (
     <NodeBarButton
       iconOnly
@@ -60,7 +45,7 @@ export function DownloadButton({ media, fileName }: { media: NodeMedia; fileName
       label={t(canDownload ? 'canvas.nodeTopBar.download' : 'canvas.nodeTopBar.downloadUnavailable')}
       loading={isDownloading}
       disabled={!canDownload}
-      onClick={() => void download()}
+      onClick={() => void download({ ...media, fileName })}
     />
   )
 }

@@ -7,12 +7,15 @@ import { useI18n } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { toIntlLocale } from '../../foundation/texts/locale'
 import type { Locale } from '../../foundation/texts/text-tree'
+import { useMediaDownload } from '../../library/asset-files/use-media-download'
 import { formatExportShare, useExportShare } from '../../library/film-exports'
 import { ExportFailureNotice } from '../composition-status-bar'
 import { cancelExport } from '../composition-workflow'
 import { PanelHeader } from './panel-header'
 
-interface Retry {
+interface CardActions {
+  /** Of the film. */
+  title: string
   composing: boolean
   /** Exports the film as it is now. */
   onRetry: () => void
@@ -23,8 +26,8 @@ const TEXTS = 'canvas.compositionDialog.exportHistory'
 export function CompositionExportHistory({
   records,
   onBack,
-  ...retry
-}: Retry & { records: readonly CompositionExportRecord[]; onBack: () => void }) {
+  ...actions
+}: CardActions & { records: readonly CompositionExportRecord[]; onBack: () => void }) {
   const { t } = useI18n()
   return (
     <>
@@ -41,7 +44,7 @@ export function CompositionExportHistory({
       ) : (
         <ul className="grid min-h-0 grid-cols-1 content-start gap-2 overflow-y-auto px-4 pb-4">
           {records.map((record) => (
-            <ExportCard key={record.id} record={record} {...retry} />
+            <ExportCard key={record.id} record={record} {...actions} />
           ))}
         </ul>
       )}
@@ -50,12 +53,14 @@ export function CompositionExportHistory({
 }
 
 function ExportCard({
-  record: { id, presetId, startedAt, status, outputPath, error },
+  record: { id, presetId, startedAt, status, outputPath, resultBlobHash, error },
+  title,
   composing,
   onRetry,
-}: Retry & { record: CompositionExportRecord }) {
+}: CardActions & { record: CompositionExportRecord }) {
   const { t, locale } = useI18n()
   const share = useExportShare(id)
+  const { isDownloading, download } = useMediaDownload()
   const hasFailed = status === 'failed' || status === 'interrupted'
   return (
     <li className="grid grid-cols-1 gap-2 rounded-lg bg-card2 p-3">
@@ -73,6 +78,18 @@ function ExportCard({
       {share !== undefined && (
         <Button variant="secondary" size="sm" iconLeft={<CircleStop size={14} />} onClick={() => cancelExport(id)}>
           {t('canvas.compositionDialog.cancelExport')}
+        </Button>
+      )}
+      {/* The assistant's exports lie in the studio only, until the user wants the file. */}
+      {resultBlobHash && !outputPath && (
+        <Button
+          variant="secondary"
+          size="sm"
+          iconLeft={<Download size={14} />}
+          loading={isDownloading}
+          onClick={() => void download({ blobHash: resultBlobHash, kind: 'video', fileName: title })}
+        >
+          {t(`${TEXTS}.save`)}
         </Button>
       )}
       {hasFailed && (

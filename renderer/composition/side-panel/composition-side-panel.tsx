@@ -14,6 +14,7 @@ import { MaterialLibrary } from './material-library'
 
 interface CompositionSidePanelProps extends ClipEditing {
   windowId: string
+  title: string
   data: CompositionData
   /** Of the connected videos. */
   materials: readonly CompositionClip[]
@@ -23,6 +24,7 @@ interface CompositionSidePanelProps extends ClipEditing {
 /** The materials or the exports; while a clip is selected, its inspector. */
 export function CompositionSidePanel({
   windowId,
+  title,
   data,
   materials: connected,
   clips,
@@ -81,6 +83,7 @@ export function CompositionSidePanel({
         />
       ) : showsExports ? (
         <CompositionExportHistory
+          title={title}
           records={readExportHistory(data.exportHistory)}
           composing={data.status === 'composing'}
           onBack={() => setShowsExports(false)}
