@@ -61,12 +61,8 @@ test('a hover menu follows the pointer into its sub-menus and closes when it has
 test('a hover menu stays closed when it only comes to light under a resting pointer', async () => {
   const onOpenChange = vi.fn()
   const { trigger, menu } = await renderMenu({ openOn: 'hover', onOpenChange })
-  const cover = document.body.appendChild(document.createElement('div'))
-  cover.style.cssText = 'position: fixed; inset: 0; z-index: 1000'
-  await trigger.hover({ force: true })
-  const entered = new Promise((resolve) => trigger.element().addEventListener('pointerenter', resolve, { once: true }))
-  cover.remove()
-  await entered
+  // What a browser tells when a dialog above the trigger has gone, sooner or later or, on a busy machine, not at all.
+  trigger.element().dispatchEvent(new PointerEvent('pointerenter', { pointerType: 'mouse' }))
   await later()
   expect(onOpenChange).not.toHaveBeenCalled()
   await trigger.click()
