@@ -16,7 +16,7 @@ import {
   rewriteVideoPromptReferenceMentions,
   type VideoPromptReference,
 } from './video-reference-bindings'
-import { composeVoiceDialogueLocks, isVoiceReference } from './voice-locks'
+import { composeVoiceCast, composeVoiceDialogueLocks, isVoiceReference } from './voice-locks'
 
 export interface ProviderVideoPromptInput {
   prompt: string
@@ -56,7 +56,7 @@ export function composeProviderVideoPrompt(input: ProviderVideoPromptInput): str
   const hasVoice = references.some(isVoiceReference)
   // Told to speak with a sample that isn't there, a model may leave its lines out.
   const instructions = joinInstructions(input.providerInstructions, (text) => hasVoice || !/VOICE CAST LOCK|@Audio/.test(text))
-  const locks = composeVoiceDialogueLocks(prompt, references, markerStyle)
+  const locks = composeVoiceCast(prompt, references, markerStyle)
   const roomBeside = (bindings: string) => limit - joinPresent([bindings, instructions, locks], '\n').length - 1
   // A prompt that is cut must keep more than the note about the cut.
   const leastRoom = Math.min(prompt.length, VIDEO_PROMPT_TRUNCATION_MARKER.length + 1)
@@ -84,7 +84,7 @@ export function composeCloudVideoPromptSections({ prompt, locale, references, du
   return [
     promptSection('reference-bindings', 'reference', true, composeVideoReferenceBindings(references, language)),
     promptSection('primary', 'content', true, rewritten),
-    promptSection('voice-dialogue-locks', 'contract', true, composeVoiceDialogueLocks(rewritten, references)),
+    promptSection('voice-dialogue-locks', 'contract', true, composeVoiceCast(rewritten, references)),
     promptSection('provider-constraints', 'contract', false, `${request}${CLOUD_CONSTRAINTS[language]}`),
   ].filter(({ text }) => text.trim() !== '')
 }

@@ -47,3 +47,14 @@ test.each(['compact', 'spaced'] as const)('speakers who were mentioned keep thei
   )
   expect(told).toEqual(['Mara: every written', 'Joe: every written', 'Ann: every vocal'])
 })
+
+test.each([
+  ['a stranger’s narration', '台词：旁白（平静）：“那盏灯里住着一个小太阳。”', '旁白由画外'],
+  ['the same in English, behind a character’s line', 'Speech: Mara: "Wait." Narrator (calm): "She waited."', 'The narration is told'],
+  ['who tells of themselves', 'Speech: Narrator: "I was ten that year."', undefined],
+  ['a field without speech', 'Narration: No dialogue or narration.', undefined],
+  ['a character who speaks of narration', 'Speech: Mara: "Narrator: \'Go.\'"', undefined],
+])('%s has a voice of its own, or none that is made up', (_case, prompt, told) => {
+  const lines = composeProviderVideoPrompt({ prompt, references: [{ mediaKind: 'audio', speakerName: 'Mara' }] }).split('\n')
+  expect(lines.at(-1)?.startsWith(told ?? 'Keep the numbered')).toBe(true)
+})

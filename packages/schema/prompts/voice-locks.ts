@@ -1,3 +1,4 @@
+import { NARRATOR_LABELS } from '../production/voices/dialogue'
 import { cleanPromptText, escapePattern, joinPresent, promptLanguage } from './prompt-text'
 import { findQuotedPassages } from './quoted-passages'
 import { extractDialogueFromVideoPrompt } from './video-prompt-layout'
@@ -23,6 +24,34 @@ const HEADING = {
 const CLOSING = {
   zh: '严格按以上编号一一对应；说话人切换时必须同步切换到该角色的音色，不得互换音频槽位、沿用上一位说话人的音色、让音色互相串染或使用模型默认音色。样本只决定音色，每句台词的情绪以镜头为准。',
   en: "Keep the numbered bindings exact. When the speaker changes, switch to that speaker's voice. Never swap audio slots, carry over the previous voice, or use a model-default voice. A sample gives the timbre alone: the emotion of each line follows the shot.",
+}
+
+/** Without a sample, each clip would else have another narrator, or one of the characters would tell the story. */
+const NARRATOR = {
+  zh: '旁白由画外一个沉稳低沉的成年男声讲述，与任何角色的声音都不同；画面中没有人开口说旁白。',
+  en: "The narration is told off screen by a calm, deep, mature male voice that is none of the characters' voices; nobody in the picture speaks it.",
+}
+/** Who tells of themselves has a voice that only the story knows. */
+const FIRST_PERSON = /我|\b(?:I|my|me)\b/u
+const NARRATED_LINE = new RegExp(
+  `(?:^|[:：”"」』])[^\\S\\n]*(?:${NARRATOR_LABELS.join('|')})\\s*(?:[(（][^()（）]*[)）])?\\s*[:：]\\s*["“「『]([^"”」』\\n]+)`,
+  'gimu',
+)
+
+/** Whose voice each line of the prompt has. */
+export function composeVoiceCast(
+  prompt: string,
+  references: readonly VideoPromptReference[],
+  markerStyle: ReferenceMarkerStyle = 'compact',
+): string {
+  const narrated = Array.from(prompt.matchAll(NARRATED_LINE), ([, words = '']) => words)
+  const speakers = references.filter(isVoiceReference).map(readSpeaker)
+  const isCast = speakers.some((speaker) => NARRATOR_LABELS.includes(speaker.toLowerCase()))
+  const isStrangers = narrated.length > 0 && !isCast && !narrated.some((words) => FIRST_PERSON.test(words))
+  return joinPresent(
+    [composeVoiceDialogueLocks(prompt, references, markerStyle), isStrangers ? NARRATOR[promptLanguage(prompt)] : ''],
+    '\n',
+  )
 }
 
 /**

@@ -47,6 +47,13 @@ test('a person who changes within a clip is mentioned in the look of each cut', 
   )
 })
 
+test('who is seen in another look alone also speaks under its name', () => {
+  const prompt = '[0-4s] Opening\nFrame: Corin laughs.\nSpeech: Corin (proud): "Corin: a lord!" Mother Hobb: "So."'
+  expect(compose(prompt, [['Corin·lord', 'Mother Hobb'], []])).toContain(
+    'Speech: Corin·lord in white (proud): "Corin: a lord!" Mother Hobb: "So."',
+  )
+})
+
 test('what a prompt leaves out is told as the storyboard has it, in the cut that needs it', () => {
   const prompt = '[0-4s] Opening\nFrame: Corin waits\nSpeech: Corin: "A basket!"\n[4-8s] Cut to\nFrame: Mother Hobb calls.'
   const needs = [['Corin'], ['Mother Hobb', 'basket']]

@@ -5,7 +5,7 @@ import {
   hasExplicitUserFinalPromptReferenceSelection,
   shouldPreserveFinalPrompt,
 } from '../prompts/final-prompt'
-import { promptLanguage } from '../prompts/prompt-text'
+import { escapePattern, promptLanguage } from '../prompts/prompt-text'
 import { getGeneratedScriptShotVisiblePrompt } from '../prompts/script-shot-prompt'
 import { readVideoPromptTimelineBlocks } from '../prompts/timed-video-prompt'
 import { parseVideoPromptSection } from '../prompts/video-prompt-layout'
@@ -111,13 +111,13 @@ export function ensureVideoPromptAssetMentions(
   refs: readonly GeneratedScriptMentionRef[],
   script?: GeneratedScript,
 ): string {
-  const text = sanitizeVideoPromptAssetMentions(prompt, refs, script).trim()
+  const namesOf = listNamesOfReferences(refs, script)
+  const text = nameSpeakersInFull(sanitizeVideoPromptAssetMentions(prompt, refs, script).trim(), namesOf)
   const labels = [...new Set(refs.map(({ label }) => label.trim()))].filter(Boolean).sort((first, second) => second.length - first.length)
   if (text === '' || labels.length === 0) return text
 
   const otherNames = (script ? getScriptAssetCandidates(script) : []).flatMap(listMentionableNames)
   const ranges = findNonOverlappingAssetNames(text, [...labels, ...otherNames])
-  const namesOf = listNamesOfReferences(refs, script)
   const verbatim = findVerbatimText(text, new Set(ranges.map(({ label }) => normalizeMentionText(label))))
   const isVerbatim = (offset: number) =>
     verbatim.some(({ start, end }) => offset >= start && offset < end) || isInsideQuotedText(text, offset)
@@ -141,6 +141,18 @@ export function ensureVideoPromptAssetMentions(
     .sort((first, second) => second.start - first.start)
     .reduce((result, { start, end, label }) => `${result.slice(0, start)}@${label}${result.slice(end)}`, text)
   return missing.length > 0 ? addBindingLine(marked, missing) : marked
+}
+
+/** Picture and voice of a changed look are sent under its whole name, so "Della: …" is spoken by "Della·cropped curls". */
+function nameSpeakersInFull(text: string, namesOf: ReadonlyMap<string, ReadonlySet<string>>): string {
+  let told = text
+  for (const [label, others] of namesOf) {
+    const person = splitFormName(label)?.person ?? ''
+    if (!others.has(normalizeMentionText(person))) continue
+    const speaker = new RegExp(`(?<=(?:^|[\\n:："”」』])\\s*)${escapePattern(person)}(?=\\s*(?:[(（][^()（）]*[)）]\\s*)?[:：])`, 'gu')
+    told = told.replace(speaker, (name, offset: number) => (isInsideQuotedText(told, offset) ? name : label))
+  }
+  return told
 }
 
 /** By their labels, what else the text may call them: their other names, and a person's bare name when no other form is referred to. */

@@ -59,6 +59,13 @@ test('a haircut shows on every sheet after it, and a shop keeps its place whatev
   expect(speakers).toEqual([['long hair'], ['long hair'], ['curls']])
 })
 
+test('who speaks in a look that the assets call otherwise goes by its name', () => {
+  const forms = [asset('character', '沈砚'), asset('character', '沈砚·锦衣公子', '', { persona: '沈砚' })]
+  const dialogueOrNarration = '沈砚·锦袍（冷淡）：“沈砚·锦袍？你认错人了。”'
+  const { script } = bind('', forms, [{ ...shotOf('沈砚冷冷地看着他。', '', '长街', '沈砚·锦袍'), dialogueOrNarration }])
+  expect(script.shots[0]?.dialogueOrNarration).toBe('沈砚·锦衣公子（冷淡）：“沈砚·锦袍？你认错人了。”')
+})
+
 test('of several forms the one counts that the story has come to', () => {
   const story = '孔乙己小时候读过书。孔乙己是站着喝酒而穿长衫的唯一的人。后来他偷书被打折了，盖着蒲包，用手慢慢走来。'
   const forms = [

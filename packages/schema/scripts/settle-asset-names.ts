@@ -1,5 +1,5 @@
 import type { GeneratedScript, GeneratedScriptAsset, GeneratedScriptShot } from '../production/generated-script'
-import { normalizeMentionText } from '../prompts/asset-name-search'
+import { findNonOverlappingAssetNames, isInsideQuotedText, normalizeMentionText } from '../prompts/asset-name-search'
 import { toText } from '../record-reading'
 import { identifyPersons, nameInScript, splitFormName } from './character-forms'
 import {
@@ -49,7 +49,37 @@ export function settleAssetNames(script: GeneratedScript, storyText: string): Ge
   for (const entry of left.filter(isPlace)) settle(entry, findPlace(unnamed, entry, story))
   const name = (list: readonly GeneratedScriptAsset[]) =>
     list.map((asset) => (names.has(asset.id) ? { ...asset, aliases: [...(asset.aliases ?? []), ...(names.get(asset.id) ?? [])] } : asset))
-  return { ...script, characters: name(script.characters), scenes: name(script.scenes), props: name(script.props) }
+  const settled = { ...script, characters: name(script.characters), scenes: name(script.scenes), props: name(script.props) }
+  return nameSpeakersAnew(settled, names)
+}
+
+/** Whoever speaks as a look that the assets call otherwise goes by its name there, also in every prompt. The words stay. */
+function nameSpeakersAnew(script: GeneratedScript, names: ReadonlyMap<string, readonly string[]>): GeneratedScript {
+  const anew = new Map(
+    script.characters.flatMap(({ id, name }) =>
+      (names.get(id) ?? []).map((other): [string, string] => [normalizeMentionText(other), name]),
+    ),
+  )
+  if (anew.size === 0) return script
+  const rename = (text: string) =>
+    findNonOverlappingAssetNames(text, [...anew.keys(), ...script.characters.map(({ name }) => name)])
+      .filter(({ start, label }) => anew.has(normalizeMentionText(label)) && !isInsideQuotedText(text, start))
+      .sort((first, second) => second.start - first.start)
+      .reduce((told, { start, end, label }) => told.slice(0, start) + anew.get(normalizeMentionText(label)) + told.slice(end), text)
+  const renameIn = <Speech extends { dialogueOrNarration?: string; speakerName?: string }>(speech: Speech): Speech => ({
+    ...speech,
+    ...(speech.dialogueOrNarration && { dialogueOrNarration: rename(speech.dialogueOrNarration) }),
+    ...(speech.speakerName && { speakerName: rename(speech.speakerName) }),
+  })
+  const renameInShot = (shot: GeneratedScriptShot) => ({
+    ...renameIn(shot),
+    ...(shot.timelineSegments && { timelineSegments: shot.timelineSegments.map(renameIn) }),
+  })
+  return {
+    ...script,
+    shots: script.shots.map(renameInShot),
+    ...(script.editorialShots && { editorialShots: script.editorialShots.map(renameInShot) }),
+  }
 }
 
 /** What shots need and no asset is called. */
