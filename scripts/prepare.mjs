@@ -4,7 +4,7 @@ import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { isAbsolute, join } from 'node:path'
 import { readBuildSettings } from './build-settings.mjs'
-import { requirePrograms } from './programs.mjs'
+import { compilerAdvice, requirePrograms } from './programs.mjs'
 
 process.chdir(join(import.meta.dirname, '..'))
 
@@ -28,9 +28,15 @@ export function preparePackages({ tests = false } = {}) {
   requirePrograms({ tests })
   const wanted = createHash('sha256').update(readFileSync('package-lock.json')).update(process.version).digest('hex')
   if (read(INSTALLED) === wanted) return
-  console.log('Installing packages')
-  run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'])
+  console.log('Installing packages, which can take some minutes')
+  installPackages()
   writeFileSync(INSTALLED, wanted)
+}
+
+function installPackages() {
+  const options = { stdio: ['inherit', 'inherit', 'pipe'], encoding: 'utf8', maxBuffer: Infinity }
+  const { status, stderr, error } = runToEnd('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], options)
+  if (status !== 0) fail(error?.message ?? compilerAdvice(stderr) ?? stderr)
 }
 
 export function prepareProgram() {
@@ -43,10 +49,15 @@ export function prepareProgram() {
 }
 
 export function run(command, args, options = {}) {
+  const { status } = runToEnd(command, args, options)
+  if (status !== 0) process.exit(status ?? 1)
+}
+
+function runToEnd(command, args, options) {
   // On Windows, npm is a script that only a shell starts. A program's path holds blanks there, at which a shell would cut it.
   const shell = process.platform === 'win32' && !isAbsolute(command)
-  const result = spawnSync(command, args, { stdio: 'inherit', shell, ...options })
-  if (result.status !== 0) process.exit(result.status ?? 1)
+  const line = shell ? [[command, ...args].join(' ')] : [command, args]
+  return spawnSync(...line, { stdio: 'inherit', shell, ...options })
 }
 
 function fail(message) {

@@ -33,11 +33,38 @@ export function requirePrograms({ tests }) {
     if (missing.every((program) => findNeeded(program))) return
   }
   const names = missing.map(({ name }) => name).join(' and ')
-  console.error(`TovanStudio needs ${names}. Install it with:\n\n    ${installCommand(...packages)}\n`)
+  console.error(`TovanStudio needs ${names}. Install it with:\n\n${indent(installCommand(...packages))}\n`)
+  if (process.platform === 'win32') console.error('Then open a new terminal, which finds it, and start again.\n')
+  if (process.platform === 'darwin' && !findNeeded({ commands: ['brew'], places: [] }))
+    console.error('Homebrew, which brings that command, comes from https://brew.sh.\n')
   const settings = missing.flatMap(({ setting }) => setting ?? [])
   if (settings.length > 0) console.error(`If it is installed elsewhere, name its path in ${settings.join(' or ')}.`)
   process.exit(1)
 }
+
+const COMPILERS = {
+  win32: `the C++ tools of Visual Studio and Python. Install them with:
+
+    winget install Microsoft.VisualStudio.2022.BuildTools --override "--passive --wait --add Microsoft.VisualStudio.Workload.VCTools --includeRecommended"
+    winget install Python.Python.3.13
+
+Then open a new terminal, which finds them, and start again.`,
+  darwin: `Apple's command line tools. Install them with:
+
+    xcode-select --install
+
+Then start again.`,
+  linux: 'a C++ compiler, make and Python 3. Install them and start again.',
+}
+
+/** What to install when npm's errors are those of a package that it had to compile. */
+export function compilerAdvice(errors) {
+  if (!errors.includes('gyp ERR!')) return undefined
+  const log = /A complete log .*/.exec(errors)?.[0] ?? ''
+  return `The database's package could not be downloaded ready-made. To compile it, this computer needs ${COMPILERS[process.platform]}\n\n${log}`
+}
+
+const indent = (lines) => lines.replace(/^/gm, '    ')
 
 function isDebian() {
   try {

@@ -44,9 +44,10 @@ export function findNeeded({ setting, commands, places }) {
   return findFirst(commands, places, process.env[setting])
 }
 
+/** On Windows a command a line: its two shells join commands in different ways. */
 export function installCommand(...packages) {
   if (process.platform === 'darwin') return `brew install ${packages.join(' ')}`
-  if (process.platform === 'win32') return packages.map((name) => `winget install ${name}`).join(' ; ')
+  if (process.platform === 'win32') return packages.map((name) => `winget install ${name}`).join('\n')
   const installer = LINUX_INSTALLERS.find(([program]) => findProgram(program))
   return `${installer?.[1] ?? 'sudo apt install'} ${packages.join(' ')}`
 }

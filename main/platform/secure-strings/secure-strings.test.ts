@@ -1,5 +1,9 @@
-import { expect, test } from 'vitest'
-import { type Keychain, MemoryKeychain, SecureStrings, SecureStringsError } from './index'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { type Keychain, MemoryKeychain, SecureStrings, SecureStringsError, SystemKeychain } from './index'
+
+vi.mock('@napi-rs/keyring', () => {
+  throw new Error('VCRUNTIME140.dll is missing.')
+})
 
 test('a text is read again after a restart, and by nobody without the key', async () => {
   const keychain = new MemoryKeychain()
@@ -39,4 +43,11 @@ test('two programs that start for the first time at once agree on one key', asyn
   const [one, other] = [new SecureStrings(keychain), new SecureStrings(keychain)]
   const [stored] = await Promise.all([one.encrypt('secret'), other.isAvailable()])
   expect(await other.decrypt(stored)).toBe('secret')
+})
+
+test('a computer on which the keychain cannot be loaded has none', async () => {
+  const warn = vi.spyOn(console, 'warn').mockReturnValue()
+  onTestFinished(() => warn.mockRestore())
+  expect(await new SecureStrings(new SystemKeychain('Test')).isAvailable()).toBe(false)
+  expect(warn).toHaveBeenCalledOnce()
 })

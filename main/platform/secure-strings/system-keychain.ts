@@ -1,4 +1,4 @@
-import { AsyncEntry } from '@napi-rs/keyring'
+import type { AsyncEntry } from '@napi-rs/keyring'
 import type { Keychain } from './secure-strings'
 
 /**
@@ -13,15 +13,25 @@ export class SystemKeychain implements Keychain {
   }
 
   async read(): Promise<string | null> {
-    return this.#entry().getPassword()
+    return (await this.#entry()).getPassword()
   }
 
   async write(secret: string): Promise<void> {
-    await this.#entry().setPassword(secret)
+    await (await this.#entry()).setPassword(secret)
   }
 
-  #entry(): AsyncEntry {
+  async #entry(): Promise<AsyncEntry> {
+    const { AsyncEntry } = await loadPackage()
     // Without the option a Linux machine without a keychain falls back to a store that a restart empties.
     return new AsyncEntry(this.#service, 'secure strings', { linux: { store: 'secret-service' } })
   }
+}
+
+/** Not at the start: its native part needs a library that a fresh Windows lacks, and the studio works without a keychain. */
+function loadPackage(): Promise<typeof import('@napi-rs/keyring')> {
+  return import('@napi-rs/keyring').catch((error: unknown) => {
+    const cure = process.platform === 'win32' ? ` This may help: winget install Microsoft.VCRedist.2015+.${process.arch}` : ''
+    console.warn(`[TovanStudio][keychain] The keychain can't be used.${cure}`, error)
+    throw error
+  })
 }

@@ -14,6 +14,8 @@ import { isMediaService, type ProviderForm } from './provider-form-values'
 import type { ProviderSettings } from './use-provider-settings'
 import { VolcengineAssetLibraryEditor } from './volcengine-asset-library-editor'
 
+const keychainNotice = navigator.platform.startsWith('Win') ? 'safeStorageUnavailableOnWindows' : 'safeStorageUnavailable'
+
 /** "kie" stands for any media service. */
 export function ProviderMark({ provider }: { provider: LocalByokProviderId }) {
   return <ProviderIcon provider={provider === 'kie' ? 'custom' : provider} size={18} className="shrink-0" />
@@ -42,9 +44,7 @@ export function ProviderEditor({ settings }: { settings: ProviderSettings }) {
         badge={<Badge tone={active ? 'brand' : 'neutral'}>{t(`settings.providers.status.${status}`)}</Badge>}
       />
       {summary?.safeStorageAvailable === false ? (
-        <Notice>
-          {interpolateMessage(t('settings.providers.feedback.safeStorageUnavailable'), { variables: keyVariables(capability) })}
-        </Notice>
+        <Notice>{interpolateMessage(t(`settings.providers.feedback.${keychainNotice}`), { variables: keyVariables(capability) })}</Notice>
       ) : (
         summary?.configurationError && <Notice>{t('settings.providers.feedback.keyUnreadable')}</Notice>
       )}

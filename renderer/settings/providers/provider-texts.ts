@@ -162,6 +162,11 @@ export const providerTexts = {
           zh: '本机的钥匙串缺失或已锁定，无法保存密钥。请解锁后重启程序，或在启动时设置以下任一环境变量：{variables}',
           ja: 'キーチェーンが見つからないかロックされているため、キーを保存できません。ロックを解除して再起動するか、次のいずれかの環境変数を設定して起動してください：{variables}',
         },
+        safeStorageUnavailableOnWindows: {
+          en: 'Keys can’t be saved, because the studio can’t reach the keychain of Windows. Most often the Visual C++ runtime is missing: run “winget install Microsoft.VCRedist.2015+.x64” in a terminal and restart the studio. Or start the studio with one of these environment variables: {variables}',
+          zh: '程序无法使用 Windows 的凭据存储，因此不能保存密钥。原因多半是缺少 Visual C++ 运行库：请在终端中运行“winget install Microsoft.VCRedist.2015+.x64”，然后重启程序；也可以在启动时设置以下任一环境变量：{variables}',
+          ja: 'Windows の資格情報ストアを使えないため、キーを保存できません。多くの場合、Visual C++ ランタイムがないことが原因です。ターミナルで「winget install Microsoft.VCRedist.2015+.x64」を実行し、再起動してください。または、次のいずれかの環境変数を設定して起動してください：{variables}',
+        },
         keyUnreadable: {
           en: 'The saved key can’t be read on this computer. Enter it again.',
           zh: '无法在本机读取已保存的密钥，请重新输入。',
