@@ -13,7 +13,7 @@ import {
   readAssistantDocument,
   recoverAssistantInputs,
 } from '.'
-import { inputRange } from './capture-input'
+import { inputRange } from './input-range'
 
 const clearPng = (width: number, height: number) =>
   sharp({ create: { width, height, channels: 4, background: '#0000' } })
@@ -83,6 +83,36 @@ test('refuses what it cannot show a model', async () => {
   ] as const) {
     await expect(attach(name, Buffer.from(content))).rejects.toThrow(code)
   }
+})
+
+test('more pictures than a model can look at are refused before the request is taken', async () => {
+  const { store, projectId, canvas } = await open()
+  const clips = Array.from({ length: 7 }, (_, index) => ({
+    id: `v${index}`,
+    type: 'video',
+    title: `${index}`,
+    data: { videoBlobHash: 'film' },
+  }))
+  store.canvas.saveCanvasDocument(projectId, { ...canvas(), windows: clips as never })
+  const mentions = assistantMentions(store, projectId).slice(0, 7)
+  expect(() => captureAssistantInput(store, projectId, [], mentions)).toThrow('AGENT_INPUT_TOO_MANY_PICTURES')
+  expect(captureAssistantInput(store, projectId, [], mentions.slice(1))?.mentions).toHaveLength(6)
+})
+
+test('a node can be mentioned while it is generating', async () => {
+  const { store, projectId, episodeId, call, prepare, canvas } = await open()
+  await call('sync_episode_to_canvas', { projectId, episodeId })
+  const change = (fields: object) => {
+    const { windows, ...document } = canvas()
+    const changed = windows.map((node) => ({ ...node, data: { ...node.data, ...fields } }))
+    store.canvas.saveCanvasDocument(projectId, { ...document, windows: changed })
+  }
+  change({ status: 'generating', generationPollAttempt: 1 })
+  const mention = assistantMentions(store, projectId).slice(0, 1)
+  change({ generationPollAttempt: 2, generationStage: 'polling' })
+  expect((await prepare([], mention)).sections).toHaveLength(1)
+  change({ prompt: 'Another' })
+  await expect(prepare([], mention)).rejects.toThrow('AGENT_CONTEXT_CHANGED')
 })
 
 test('a mention is what was chosen, and no style image is ever an input', async () => {

@@ -1,9 +1,11 @@
 import { createTovanAssetUrl } from '#schema/blob-hash'
+import { canonicalJson } from '#schema/canonical-json'
+import { TRANSIENT_FIELDS } from '#schema/canvas/transient-fields'
 import { parseWorldStyle } from '#schema/production/styles/world-style'
 import { readString, toList, toRecord, toText } from '#schema/record-reading'
 import type { AssistantMentionReference, AssistantMentionSelection } from '#schema/records/assistant-inputs'
 import type { AssetAttachmentRecord, CharacterRecord, SceneRecord, WorldAssetKind, WorldBundle } from '#schema/records/world'
-import { fingerprint } from '../../db'
+import { fingerprint, sha256Hex } from '../../db'
 import type { LocalStore } from '../../store'
 import { assistantStyleImages, type IsStyleImage, requireListedProject } from './input-files'
 
@@ -60,7 +62,8 @@ function mentionNode(node: unknown, isStyleImage: IsStyleImage): AssistantMentio
       windowId: id,
       label: toText(title) || id,
       kind,
-      revision: fingerprint(data),
+      // A generation's progress must not refuse the request that names its node.
+      revision: sha256Hex(canonicalJson(data, TRANSIENT_FIELDS)),
       content: JSON.stringify(data),
       ...(blobHash && (kind === 'image' ? withPreview(blobHash) : { blobHash })),
     },

@@ -1,7 +1,6 @@
 import type { AssistantInputManifest } from '#schema/records/assistant-inputs'
 import { fingerprint } from '../../db'
-import { inputRange } from './capture-input'
-import { FRAMES_PER_VIDEO, MAX_MEDIA_PARTS, mentionMediaCount } from './prepare-input'
+import { MAX_MEDIA_PARTS, mediaCount } from './media-count'
 
 const MAX_MANIFESTS = 2
 
@@ -29,15 +28,6 @@ export function recoverAssistantInputs(
     },
     omitted,
   }
-}
-
-function mediaCount({ attachments, mentions }: AssistantInputManifest): number {
-  const counts = attachments.map((attachment) => {
-    if (attachment.kind !== 'document') return attachment.kind === 'video' ? FRAMES_PER_VIDEO : 1
-    const pages = attachment.range ?? inputRange(attachment)
-    return pages ? pages.end - pages.start + 1 : 0
-  })
-  return [...counts, ...mentions.map(mentionMediaCount)].reduce((sum, count) => sum + count, 0)
 }
 
 /** A later copy takes the place of an earlier one. */

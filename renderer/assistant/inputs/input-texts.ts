@@ -55,6 +55,11 @@ export const assistantInputTexts = {
         zh: '文件为空或过大。每次请求最多 8 个文件，每个不超过 200 MB。',
         ja: '空か、大きすぎます。添付は8件まで、1件200MBまでです。',
       },
+      picturesError: {
+        en: 'The assistant can look at 24 pictures at once. Each page counts as one, and each video as four. Choose fewer pages or files.',
+        zh: '助手一次最多查看 24 张画面：每页算 1 张，每个视频算 4 张。请减少页数或附件。',
+        ja: 'アシスタントが一度に見られる画像は24枚までです。1ページは1枚、動画は4枚と数えます。ページかファイルを減らしてください。',
+      },
       parseError: {
         en: 'The file could not be read. It may be damaged.',
         zh: '无法读取文件，文件可能已损坏。',

@@ -50,6 +50,7 @@ const ADVICE: readonly (readonly [names: string, text: MessageKey, remedy: Remed
   ['CONTEXT_INVALID', 'assistantRuntime.errors.contextInvalid', 'none'],
   ['INPUT_RANGE', 'assistantRuntime.inputs.rangeError', 'none'],
   ['INPUT_UNSUPPORTED', 'assistantRuntime.inputs.unsupportedError', 'retry'],
+  ['INPUT_TOO_MANY_PICTURES', 'assistantRuntime.inputs.picturesError', 'none'],
   ['INPUT_TOO_LARGE', 'assistantRuntime.inputs.sizeError', 'none'],
   ['INPUT_PARSE INPUT_FORMAT', 'assistantRuntime.inputs.parseError', 'none'],
   ['INPUT_', 'assistantRuntime.inputs.unavailableError', 'none'],
