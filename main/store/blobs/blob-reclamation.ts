@@ -3,6 +3,7 @@ import { resolve } from 'node:path'
 import { isRecord, toList } from '#schema/record-reading'
 import { iterateLiveRows, iterateMediaVersionRows, listLiveProjectIds } from '../../db'
 import { collectSyncBlobHashes } from './collect-blob-hashes'
+import { listReplacedFilms, releaseReplacedFilms } from './replaced-films'
 import type { StoreCore } from '../store-core'
 
 /** Tells which blobs are still wanted, and deletes those that nothing refers to. */
@@ -17,6 +18,15 @@ export class BlobReclamation {
   /** Until the program ends, as long as the undo steps that may bring them back. */
   keepForUndo(blobHashes: Iterable<string>): void {
     for (const blobHash of blobHashes) this.#keptForUndo.add(blobHash)
+  }
+
+  hasReplacedFilms(): boolean {
+    return listReplacedFilms(this.#core).length > 0
+  }
+
+  /** Before unused media is deleted. `trashed` are the blobs that the recycle bin names. */
+  releaseReplacedFilms(trashed: Iterable<string>): void {
+    releaseReplacedFilms(this.#core, this, trashed)
   }
 
   /**

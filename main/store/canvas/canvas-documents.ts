@@ -14,6 +14,7 @@ import {
   hasCanvasProjectContentChanged,
   type VersionedCanvasDocument,
 } from '#schema/records/canvas-document'
+import { noteReplacedFilms } from '../blobs/replaced-films'
 import type { StoreCore } from '../store-core'
 
 type SaveIfRevision = CanvasDocuments['saveCanvasDocumentIfRevision']
@@ -143,6 +144,7 @@ export class CanvasDocuments {
     const result = this.#core.repositories.canvasDocuments.saveIfRevision(projectId, document, expectedRevision)
     if (!result.saved) return result
     this.#followScripts(projectId, stored, document)
+    noteReplacedFilms(this.#core, stored, document)
     // Local content wins a conflict, so merely panning an outdated canvas, a run's progress, or what the studio itself brings up to
     // date when the canvas is opened, would overwrite another device's work. It goes along with the next edit.
     const isEdited = hasLastingChange(stored && canvasProjectContent(stored), canvasProjectContent(document))

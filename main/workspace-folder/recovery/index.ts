@@ -1,7 +1,7 @@
 export { resolveConflict } from './conflict-resolution'
 export { localVersionName } from './filesystem-version'
 export { LegacyMediaMigrationIncompleteError, migrateLegacyMediaToWorkspace, readWorkspaceMigrationReceipt } from './legacy-media'
-export { collectWorkspaceCasGarbage } from './media-garbage'
+export { collectWorkspaceCasGarbage, releaseReplacedFilms } from './media-garbage'
 export { backUpRecoveryRecord, databaseCopyName, ensureUpgradeBackup, filesystemCopyName, recoveryRecordName } from './recovery-backup'
 export type { RecoveryHost } from './recovery-host'
 export { verifyMediaFile } from './recovery-media'

@@ -1,10 +1,19 @@
 import { rmdirSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type { LocalStore } from '../../store'
+import { collectSyncBlobHashes } from '../../store/blobs/collect-blob-hashes'
 import { workspaceMediaRoot } from '../formats'
 import { isInside } from '../paths'
-import { groupFileLocations } from '../recycle-bin'
+import { groupFileLocations, type RecycleBinHost, resolveRecycleBinItems } from '../recycle-bin'
 import { assertSafeDescendant } from './legacy-media'
+
+/** Films that were exported anew or edited since. */
+export async function releaseReplacedFilms(host: RecycleBinHost): Promise<void> {
+  const { blobReclamation } = host.store
+  if (!blobReclamation.hasReplacedFilms()) return
+  const trashed = await resolveRecycleBinItems(host)
+  blobReclamation.releaseReplacedFilms(trashed.flatMap(({ manifest }) => [...collectSyncBlobHashes(manifest.snapshot)]))
+}
 
 /** Deletes the blobs that nothing refers to and that lie nowhere but in the workspace's media store. Answers how many. */
 export async function collectWorkspaceCasGarbage(store: LocalStore, workspaceRoot: string): Promise<number> {

@@ -16,4 +16,4 @@ export {
 } from './registered-files'
 export { createTrashItem, moveToTrash } from './trash-moves'
 export { itemManifestName, nodeFileName, type WorldAssetTrashSnapshot } from './trash-item-format'
-export { listTrashedEntityIds } from './trash-listing'
+export { listTrashedEntityIds, resolveRecycleBinItems } from './trash-listing'

@@ -1,10 +1,11 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { addTestBlob } from '../../store/test-store'
-import { atomicWriteJson, readWorldManifest } from '../formats'
+import { atomicWriteJson, readWorldManifest, workspaceMediaRoot } from '../formats'
 import { moveCanvasNodesToRecycleBin, reconcileExternalTrashMoves, returnCanvasNodeFiles } from '.'
-import { collectWorkspaceCasGarbage } from '../recovery'
+import { collectWorkspaceCasGarbage, releaseReplacedFilms } from '../recovery'
+import { generate } from '../test-folder'
 import { openTestBin } from './test-bin'
 
 test('a project comes back with its own name and its picture, and waiting work is called off', async () => {
@@ -84,6 +85,36 @@ test('a node whose deletion is undone after the bin was emptied has its picture'
   await collectWorkspaceCasGarbage(store, rootPath)
   store.canvas.saveCanvasDocument(id, document)
   expect(readFileSync(store.blobs.getAssetFile(blobHashes[0]!)!.filePath, 'utf8')).toBe('Hero')
+})
+
+test('after a restart, films are gone that were exported anew, unless a deleted node or project has them', async () => {
+  const { store, host, rootPath, addProject } = await openTestBin()
+  store.workspaces.setAssetStorageRoot(workspaceMediaRoot(rootPath))
+  const film = (id: string, resultBlobHash?: string) => ({ id, type: 'composition', data: { resultBlobHash } })
+  const [old, binned, ofDeletedProject, current] = await Promise.all(
+    ['old', 'binned', 'deleted', 'current'].map((content) => generate(store, content, 'video')),
+  )
+  const { id, document } = await addProject('Pilot', [])
+  const save = (...windows: object[]) => store.canvas.saveCanvasDocument(id, { ...document, windows })
+  save(film('a', old), film('b', binned), film('c', ofDeletedProject))
+  await moveCanvasNodesToRecycleBin(host, id, { windows: [film('copy', binned)] }, ['copy'])
+  const other = store.projects.createProject('Sequel')
+  store.canvas.saveCanvasDocument(other.id, { windows: [film('c', ofDeletedProject)] })
+  store.projects.archiveProjectForRecycleBin(other.id)
+  save(film('a', current), film('b'), film('c'))
+
+  const collect = async () => {
+    await releaseReplacedFilms(host)
+    await collectWorkspaceCasGarbage(store, rootPath)
+    return [old, binned, ofDeletedProject, current].map((blobHash) => store.blobs.getAssetFile(blobHash!) !== null)
+  }
+  // Undo may still bring it back.
+  expect(await collect()).toEqual([true, true, true, true])
+  const path = store.blobs.getAssetFile(old!)!.filePath
+  const restarted = vi.spyOn(performance, 'timeOrigin', 'get').mockReturnValue(Date.now() + 1000)
+  onTestFinished(() => restarted.mockRestore())
+  expect(await collect()).toEqual([false, true, true, true])
+  expect(existsSync(path)).toBe(false)
 })
 
 test('removal saves a picture that live content shows, and removes nothing when its only copy is damaged', async () => {

@@ -1,7 +1,12 @@
 import { workspaceFailure } from '../../store/folders/workspace-failure'
 import { accessibleScopes, type EntityKind } from '../formats'
 import { type Adoption, mirrorEntity, mirrorFolder, recycleBinHost, type UnfinishedFolder } from '../mirror/mirror-entity'
-import { collectWorkspaceCasGarbage, LegacyMediaMigrationIncompleteError, migrateLegacyMediaToWorkspace } from '../recovery'
+import {
+  collectWorkspaceCasGarbage,
+  LegacyMediaMigrationIncompleteError,
+  migrateLegacyMediaToWorkspace,
+  releaseReplacedFilms,
+} from '../recovery'
 import { reconcileExternalTrashMoves } from '../recycle-bin'
 import type { FolderContext } from '../service/folder-context'
 import { describeFailure } from '../service/public-errors'
@@ -186,7 +191,12 @@ async function migrateMedia(context: FolderContext, rootPath: string): Promise<v
 /** Nobody waits for it. */
 function collectGarbageLater(context: FolderContext, rootPath: string): void {
   context.turns
-    .run(() => context.runMaintenance(() => collectWorkspaceCasGarbage(context.store, rootPath)))
+    .run(() =>
+      context.runMaintenance(async () => {
+        await releaseReplacedFilms(recycleBinHost(context))
+        await collectWorkspaceCasGarbage(context.store, rootPath)
+      }),
+    )
     .catch((error: unknown) => console.warn('[TovanStudio][local-workspace] Unused media could not be removed.', error))
 }
 

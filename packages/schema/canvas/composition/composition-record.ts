@@ -71,6 +71,16 @@ export function keepReplacedFilm(before: CompositionData): Pick<CompositionData,
   return { replacedFilm: { id: createId('film'), cut: setFields(cut) } }
 }
 
+/** The user has the film of such a record as a file. Naming the studio's copy, too, would keep it after the film was exported anew. */
+export function withoutSavedFilms(history: readonly CompositionExportRecord[]): readonly CompositionExportRecord[] {
+  const isSaved = ({ outputPath, resultBlobHash }: CompositionExportRecord) => Boolean(outputPath && resultBlobHash)
+  if (!history.some(isSaved)) return history
+  return history.map((record) => {
+    const { resultBlobHash: _stored, ...saved } = record
+    return isSaved(record) ? saved : record
+  })
+}
+
 export const readExportHistory = (history: unknown) => toList(history).filter(isRecord) as unknown as CompositionExportRecord[]
 
 export function updateCompositionExportHistory(history: unknown, record: CompositionExportRecord): CompositionExportRecord[] {

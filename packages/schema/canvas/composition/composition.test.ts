@@ -237,6 +237,15 @@ test('a film goes on without a failed shot that was disconnected from it', () =>
   expect(exportBlockerWith(['2'])).toBeUndefined()
 })
 
+test('an exported film stays in the studio only for the node that shows it, and for exports that nobody saved as a file', () => {
+  const saved = { id: 'saved', status: 'complete', outputPath: 'film.mp4', resultBlobHash: 'old' }
+  const exportHistory = [saved, { id: 'kept', status: 'complete', resultBlobHash: 'kept' }] as CompositionData['exportHistory']
+  const document = canvas({}, { clipOrderMode: 'automatic', resultBlobHash: 'new', exportHistory })
+  expect(filmOf(document)).toMatchObject({ resultBlobHash: 'new', exportHistory: [{ id: 'saved' }, { resultBlobHash: 'kept' }] })
+  expect(JSON.stringify(document)).not.toContain('"old"')
+  expect(syncCompositionClips(document)).toBe(document)
+})
+
 test('an export that an edit has detached does not run for ever after a restart', () => {
   const data = { status: 'idle', exportHistory: [{ id: 'export', status: 'running' }] }
   expect(recoverInterruptedComposition(data, new Set(['export']))).toBe(data)

@@ -6,7 +6,7 @@ import { indexWindows } from '../canvas-index'
 import { createId } from '../create-id'
 import { listAbsentClips, withReturnedClips } from './absent-clips'
 import { isMainTrackClip, readCompositionClips, sameClips } from './composition-clip'
-import { type CompositionData, EDITED_COMPOSITION } from './composition-record'
+import { type CompositionData, EDITED_COMPOSITION, readExportHistory, withoutSavedFilms } from './composition-record'
 import { type ConnectedVideoSource, getConnectedVideoSources, isGeneratedConnectedVideo, readScriptOf } from './connected-videos'
 import { compactMainTrackClips } from './main-track'
 import { mergeClips } from './merge-clips'
@@ -66,7 +66,10 @@ function syncComposition(window: CanvasWindow, document: CanvasDocument, before?
   const knownShotIds = toTexts(data.knownShotIds)
   const stored = { expectedShotCount, readyShotCount, knownShotIds, missingShotIndexes, failedShotIndexes }
   const isAsReady = !readiness || isEqual(readiness, stored)
-  if (!isOtherFilm && isAsReady && clipOrderMode === data.clipOrderMode && !('pendingReviewShotIndexes' in data)) return window
+  const storedHistory = readExportHistory(data.exportHistory)
+  const exportHistory = withoutSavedFilms(storedHistory)
+  const isCurrent = isAsReady && clipOrderMode === data.clipOrderMode && exportHistory === storedHistory
+  if (!isOtherFilm && isCurrent && !('pendingReviewShotIndexes' in data)) return window
   const absentClips = listAbsentClips(storedClips, absent, clips, new Set(document.windows.map(({ id }) => id)))
   const next = {
     ...data,
@@ -76,6 +79,7 @@ function syncComposition(window: CanvasWindow, document: CanvasDocument, before?
     excludedSourceWindowIds,
     ...readiness,
     pendingReviewShotIndexes: undefined,
+    ...(exportHistory !== storedHistory && { exportHistory: [...exportHistory] }),
   }
   return { ...window, data: setFields(isOtherFilm ? { ...next, ...EDITED_COMPOSITION } : next), updatedAt: new Date().toISOString() }
 }
