@@ -1,5 +1,5 @@
 import { voiceSampleBlobHashes } from '#schema/production/voices/voice-profile'
-import type { ArrivingWorldBundle, WorldBundle } from '#schema/records/world'
+import type { ArrivingWorldBundle, TravellingWorldBundle, WorldBundle } from '#schema/records/world'
 import {
   collectBundleBlobHashes,
   latestCurrentImageVersionIds,
@@ -12,7 +12,7 @@ import { insertCharacter, listCharacters, overwriteCharacter } from './world-cha
 import type { WorldConnection } from './world-connection'
 import { insertAssetImageVersion, listAssetImageVersions } from './world-image-versions'
 import { getWorldRecordByDeletedState, insertWorld, overwriteWorld } from './world-records'
-import { seedCurrentAssetRevisionSnapshots } from './world-revision-snapshots'
+import { listAssetRevisionSnapshots, seedCurrentAssetRevisionSnapshots, storeArrivingRevisionSnapshots } from './world-revision-snapshots'
 import { insertSceneOrProp, listScenesOrProps } from './world-scenes-and-props'
 import { insertSharedAsset, listWorldSharedAssets } from './world-shared-assets'
 
@@ -30,6 +30,15 @@ export function getWorld(connection: WorldConnection, worldId: string): WorldBun
     sharedAssets: listWorldSharedAssets(connection, worldId),
     assetImageVersions: listAssetImageVersions(connection, worldId),
   }
+}
+
+/** For another device, account or place, where shots may have locked what the world showed before. */
+export function getTravellingWorld(connection: WorldConnection, worldId: string): TravellingWorldBundle | null {
+  const bundle = getWorld(connection, worldId)
+  if (!bundle) return null
+  const assetIds = new Set([...bundle.characters, ...bundle.scenes, ...bundle.props].map(({ id }) => id))
+  const revisionSnapshots = listAssetRevisionSnapshots(connection, worldId).filter(({ entityId }) => assetIds.has(entityId))
+  return { ...bundle, revisionSnapshots }
 }
 
 /**
@@ -65,6 +74,7 @@ export function replaceWorldBundle(connection: WorldConnection, bundle: Arriving
     for (const attachment of bundle.propAssets) insertAttachment(connection, 'prop', attachment)
     for (const asset of bundle.sharedAssets) insertSharedAsset(connection, asset)
     insertImageVersions(connection, bundle)
+    storeArrivingRevisionSnapshots(connection, bundle)
     seedCurrentAssetRevisionSnapshots(connection, bundle)
   })
   const stored = getWorld(connection, worldId)
@@ -75,7 +85,10 @@ export function replaceWorldBundle(connection: WorldConnection, bundle: Arriving
 /** A blob without a recorded generation source takes the first one that the bundle offers. */
 function ensureBundleBlobs(connection: WorldConnection, bundle: ArrivingWorldBundle): void {
   // The recordings of built-in voices may reach the store after the first world that uses them.
-  const voiceSamples = bundle.characters.flatMap((character) => voiceSampleBlobHashes(character.voiceProfile))
+  const voiceSamples = [
+    ...bundle.characters.flatMap((character) => voiceSampleBlobHashes(character.voiceProfile)),
+    ...(bundle.revisionSnapshots ?? []).flatMap(({ assetRole, blobHash }) => (assetRole === 'voice_profile' ? blobHash : [])),
+  ]
   for (const blobHash of voiceSamples) ensureAssetBlob(connection, { blobHash, kind: 'audio' })
   for (const blobHash of collectBundleBlobHashes(bundle)) ensureAssetBlob(connection, { blobHash })
   const sourced = [

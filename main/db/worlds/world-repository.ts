@@ -8,7 +8,7 @@ import { restoreWorldAssets } from './world-asset-restore'
 import { deleteWorldAsset, findWorldAssetDeletionTime, listWorldAssetNames } from './world-assets'
 import { attachCharacterAsset, attachSceneOrPropAsset, keepReplacedImages, type NewAttachment, removeAssetRole } from './world-attachments'
 import { type AssetBlobFacts, ensureAssetBlob, getAssetGenerationSource } from './world-blobs'
-import { getWorld, replaceWorldBundle } from './world-bundle'
+import { getTravellingWorld, getWorld, replaceWorldBundle } from './world-bundle'
 import { createCharacter, listCharacters, requireCharacter, updateCharacter } from './world-characters'
 import { type ResolveCreationWorkspace, WorldConnection } from './world-connection'
 import {
@@ -47,6 +47,7 @@ export class WorldRepository {
 
   listWorlds = () => listWorlds(this.#connection)
   getWorld = (worldId: string) => getWorld(this.#connection, worldId)
+  getTravellingWorld = (worldId: string) => getTravellingWorld(this.#connection, worldId)
   getWorldRecord = (worldId: string) => getWorldRecordByDeletedState(this.#connection, worldId, false)
   getWorldRecordIncludingDeleted = (worldId: string) => getWorldRecordByDeletedState(this.#connection, worldId, true)
   requireWorld = (worldId: string) => requireWorld(this.#connection, worldId)

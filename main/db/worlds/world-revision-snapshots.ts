@@ -83,6 +83,14 @@ export function voiceSampleBlobHash(voiceProfile: unknown): string | undefined {
   return voiceSampleBlobHashes(voiceProfile)[0]
 }
 
+/** Of the bundle's own assets. Like the rest of the bundle they replace what is stored. */
+export function storeArrivingRevisionSnapshots(connection: WorldConnection, bundle: ArrivingWorldBundle): void {
+  const assets = { character: bundle.characters, scene: bundle.scenes, prop: bundle.props }
+  for (const snapshot of bundle.revisionSnapshots ?? []) {
+    if (assets[snapshot.entityKind]?.some(({ id }) => id === snapshot.entityId)) recordAssetRevision(connection, snapshot)
+  }
+}
+
 /** Records all that a stored bundle's assets hold now at their current revisions. */
 export function seedCurrentAssetRevisionSnapshots(connection: WorldConnection, bundle: ArrivingWorldBundle): void {
   for (const character of bundle.characters) {

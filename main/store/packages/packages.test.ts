@@ -96,6 +96,23 @@ test('takes a project with its world and all its media to another machine', asyn
   restarted.close()
 })
 
+test('a shot that has locked an earlier picture has it on another machine, too, and in a copy of the world', async () => {
+  const [here, there] = [openTestStore(), openTestStore()]
+  const { blobs, worldId, characterId, projectId } = fillStore(here)
+  const { revision } = here.worlds.getWorld(worldId)!.characters[0]!
+  here.worlds.attachCharacterAsset(characterId, { role: 'character_sheet', blobHash: addTestBlob(here, 'new sheet') })
+  await here.packages.exportProjectPackage(projectId, packagePath)
+
+  for (const worldMode of ['replace', 'merge', 'duplicate'] as const) {
+    const { importedWorldId } = await there.packages.importProjectPackage(packagePath, { projectMode: 'duplicate', worldMode })
+    const { world, characters } = there.worlds.getWorld(importedWorldId!)!
+    const characterRefs = [{ id: characters[0]!.id, revision }]
+    const { references } = there.production.assembleShotReferences({ worldId: world.id, shotId: 'shot', characterRefs })
+    expect(references.map(({ blobHash }) => blobHash)).toEqual([blobs.sheet])
+    expect(readBlob(there, blobs.sheet!)).toBe('sheet')
+  }
+})
+
 test('adds copies that refer to each other, and to nothing of the original', async () => {
   const store = openTestStore()
   const original = fillStore(store)

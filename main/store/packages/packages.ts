@@ -39,7 +39,7 @@ export class Packages {
   }
 
   async exportWorldPackage(worldId: string, filePath: string): Promise<ExportedWorldPackage> {
-    const bundle = this.#core.repositories.worlds.getWorld(worldId)
+    const bundle = this.#core.repositories.worlds.getTravellingWorld(worldId)
     if (!bundle) throw new Error(`World ${worldId} was not found.`)
     const written = await this.#files.write(filePath, {
       manifest: worldManifest(bundle),
@@ -74,7 +74,7 @@ export class Packages {
       project,
       canvas: canvas && withoutReplacedFilms(canvas),
       mediaVersions: this.#history.listProjectCanvasMediaVersions(projectId).filter(({ windowId }) => nodeIds.has(windowId)),
-      world: embedWorld && project.activeWorldId ? worlds.getWorld(project.activeWorldId) : null,
+      world: embedWorld && project.activeWorldId ? worlds.getTravellingWorld(project.activeWorldId) : null,
     }
     const written = await this.#files.write(filePath, {
       manifest: projectManifest(contents),

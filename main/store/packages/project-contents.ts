@@ -4,7 +4,7 @@ import { blobPackagePath } from '#schema/package-file-name'
 import { isRecord, type JsonRecord, toList, toRecord } from '#schema/record-reading'
 import { isLocalCanvasMediaVersion, type LocalCanvasMediaVersion } from '#schema/records/canvas-media-version'
 import { type ArrivingProject, isStorableProject, type LocalProject } from '#schema/records/project'
-import type { ArrivingWorldBundle, WorldBundle } from '#schema/records/world'
+import type { ArrivingWorldBundle, TravellingWorldBundle } from '#schema/records/world'
 import { collectBundleBlobHashes } from '#schema/worlds/world-bundle-contents'
 import { collectBlobHashesFromJsonValue } from '#schema/worlds/reference-rewriting'
 import { withoutExecutableGeneration } from './executable-generation'
@@ -16,7 +16,7 @@ export interface ProjectContents {
   project: LocalProject
   canvas: JsonRecord | null
   mediaVersions: readonly LocalCanvasMediaVersion[]
-  world: WorldBundle | null
+  world: TravellingWorldBundle | null
 }
 
 export interface ArrivingProjectContents {
@@ -108,7 +108,7 @@ export function readMediaVersions(values: readonly unknown[]): LocalCanvasMediaV
     .sort((one, other) => Number(one.isCurrent) - Number(other.isCurrent) || compareTexts(one.createdAt, other.createdAt))
 }
 
-function embeddedWorldFiles(world: WorldBundle): [path: string, value: unknown][] {
+function embeddedWorldFiles(world: TravellingWorldBundle): [path: string, value: unknown][] {
   const blobs = collectBundleBlobHashes(world).map((hash) => ({ hash, packagePath: blobPackagePath(hash), included: true }))
   return [[`${EMBEDDED_WORLD}manifest.json`, { ...worldManifest(world), blobs }], ...worldFiles(world, EMBEDDED_WORLD)]
 }

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { type ArrivingWorldBundle, WORLD_ASSET_KINDS, type WorldBundle } from '#schema/records/world'
+import { type ArrivingWorldBundle, type TravellingWorldBundle, WORLD_ASSET_KINDS, type WorldBundle } from '#schema/records/world'
 import { parsePackageValue } from './package-manifest'
 import type { StoredZip } from './stored-zip-reader'
 
@@ -14,7 +14,11 @@ const FILE_NAMES = {
   propAssets: 'prop-assets',
   sharedAssets: 'shared-assets',
   assetImageVersions: 'asset-image-versions',
-} satisfies Record<keyof WorldBundle, string>
+  revisionSnapshots: 'asset-revisions',
+} satisfies Record<keyof TravellingWorldBundle, string>
+
+/** Older packages lack them. */
+const LATER_FILES: readonly string[] = [FILE_NAMES.assetImageVersions, FILE_NAMES.revisionSnapshots]
 
 const text = z.string()
 const object = z.record(text, z.unknown())
@@ -60,6 +64,17 @@ const worldBundle = z.object({
       createdAt: text,
     }),
   ),
+  revisionSnapshots: z.array(
+    z.object({
+      entityKind: z.enum(WORLD_ASSET_KINDS),
+      entityId: text,
+      entityRevision: z.int(),
+      assetRole: text,
+      blobHash: text,
+      label: optionalText,
+      createdAt: text,
+    }),
+  ),
 })
 
 export function worldManifest({ world }: WorldBundle): object {
@@ -72,16 +87,15 @@ export function worldManifest({ world }: WorldBundle): object {
   }
 }
 
-export function worldFiles(bundle: WorldBundle, prefix = ''): [path: string, value: unknown][] {
-  return Object.entries(FILE_NAMES).map(([part, name]) => [filePath(prefix, name), bundle[part as keyof WorldBundle]])
+export function worldFiles(bundle: TravellingWorldBundle, prefix = ''): [path: string, value: unknown][] {
+  return Object.entries(FILE_NAMES).map(([part, name]) => [filePath(prefix, name), bundle[part as keyof TravellingWorldBundle]])
 }
 
 export async function readWorldFiles(zip: StoredZip, prefix = ''): Promise<ArrivingWorldBundle> {
   const parts: Record<string, unknown> = {}
   for (const [part, name] of Object.entries(FILE_NAMES)) {
     const path = filePath(prefix, name)
-    // Older packages have no image histories.
-    parts[part] = name === FILE_NAMES.assetImageVersions && !zip.has(path) ? [] : await zip.readJson(path)
+    parts[part] = LATER_FILES.includes(name) && !zip.has(path) ? [] : await zip.readJson(path)
   }
   return parsePackageValue(worldBundle, parts)
 }

@@ -87,7 +87,7 @@ export class SyncRecords {
     const { userId } = this.#core.getAccessContext()
     if (userId === null) throw new Error('Authentication is required to create a personal World.')
     const { worlds, workspaces, syncState } = this.#core.repositories
-    const source = worlds.getWorld(sourceWorldId)
+    const source = worlds.getTravellingWorld(sourceWorldId)
     if (!source || !this.isSharedWorkspace(source.world.workspaceId)) {
       throw new Error('Only a local shared World can be copied into a personal Workspace.')
     }

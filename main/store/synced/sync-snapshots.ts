@@ -33,7 +33,7 @@ function withoutExports(value: unknown): unknown {
 
 /** The whole world as the cloud keeps it, with the drafts that belong to no project. */
 export function readWorldSyncSnapshot(core: StoreCore, worldId: string): JsonRecord {
-  const bundle = core.repositories.worlds.getWorld(worldId)
+  const bundle = core.repositories.worlds.getTravellingWorld(worldId)
   if (!bundle) throw new Error(`World ${worldId} was not found.`)
   const generationStates = core.repositories.worldAssetGenerationStates.list(worldId)
   const draftAssets = readWorldDraftRows(core.db, worldId)

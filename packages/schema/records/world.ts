@@ -121,6 +121,11 @@ export interface WorldBundle {
   assetImageVersions: WorldAssetImageVersion[]
 }
 
+/** With the pictures and voices that shots may have locked, which only its store knows. */
+export interface TravellingWorldBundle extends WorldBundle {
+  revisionSnapshots: WorldAssetRevisionSnapshot[]
+}
+
 /** A world that arrives as a whole: it lands in a workspace of this machine, and older writers left some fields out. */
 export interface ArrivingWorldBundle {
   world: Omit<WorldRecord, 'workspaceId' | 'ownerId'>
@@ -135,6 +140,7 @@ export interface ArrivingWorldBundle {
     WorldAssetImageVersion,
     'previewUrl' | 'description' | 'basePrompt' | 'generationPrompt' | 'generationSource'
   >[]
+  revisionSnapshots?: WorldAssetRevisionSnapshot[] | undefined
 }
 
 export type ArrivingCharacter = PartialIn<CharacterRecord, 'gender'>

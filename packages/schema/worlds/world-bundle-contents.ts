@@ -14,6 +14,7 @@ export function collectBundleBlobHashes(bundle: ArrivingWorldBundle): string[] {
       ]),
       ...attachments.map((attachment) => attachment.blobHash),
       ...(bundle.assetImageVersions ?? []).map((version) => version.blobHash),
+      ...(bundle.revisionSnapshots ?? []).map((snapshot) => snapshot.blobHash),
       ...collectWorldStyleReferenceBlobHashes(bundle.world.style).filter(isBlobHash),
     ]),
   ]

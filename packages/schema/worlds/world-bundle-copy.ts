@@ -53,6 +53,9 @@ export function duplicateWorldBundleWithMap<Bundle extends ArrivingWorldBundle>(
       worldId,
       entityId: renewed(version.entityId),
     })),
+    ...(bundle.revisionSnapshots && {
+      revisionSnapshots: bundle.revisionSnapshots.map((snapshot) => ({ ...snapshot, entityId: renewed(snapshot.entityId) })),
+    }),
   }
   return { bundle: copy as Bundle, replacements }
 }
@@ -74,6 +77,8 @@ export function mergeWorldBundles<Bundle extends ArrivingWorldBundle>(existing: 
     propAssets: mergeById(existing.propAssets, incoming.propAssets),
     sharedAssets: mergeById(existing.sharedAssets, incoming.sharedAssets),
     assetImageVersions: mergeById(existing.assetImageVersions, incoming.assetImageVersions ?? []),
+    // The store never forgets its own.
+    ...(incoming.revisionSnapshots && { revisionSnapshots: incoming.revisionSnapshots }),
   }
   return merged as Bundle
 }
