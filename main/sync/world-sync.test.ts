@@ -25,6 +25,8 @@ test('a shared world is synced through one personal copy, which its later edits 
   const prop = worlds.createProp(id, { name: 'Lantern' })
   const image = addTestBlob(home.store, 'lantern', 'workspace_local_shared')
   worlds.attachPropAsset(prop.id, { blobHash: image })
+  const { revision } = worlds.getWorld(id)!.props[0]!
+  worlds.attachPropAsset(prop.id, { blobHash: addTestBlob(home.store, 'new lantern', 'workspace_local_shared') })
   await expect(home.service.executeWorldSync({ preview: stale })).rejects.toThrow('SYNC_PREVIEW_STALE')
 
   const preview = await home.service.previewWorldPush(id)
@@ -40,6 +42,11 @@ test('a shared world is synced through one personal copy, which its later edits 
   expect(await studio.service.listCloudWorlds()).toMatchObject([{ id: worldId, name: 'Harbour', existsLocally: false }])
   await studio.service.executeWorldSync({ preview: await studio.service.previewWorldPull(worldId) })
   expect(studio.store.blobs.getAssetFile(image)).not.toBeNull()
+  // What a shot has locked is known on the other device, too.
+  const propRefs = [{ id: studio.store.worlds.getWorld(worldId)!.props[0]!.id, revision }]
+  expect(studio.store.production.assembleShotReferences({ worldId, shotId: 'shot', propRefs }).references).toMatchObject([
+    { blobHash: image },
+  ])
 
   home.store.worldArchive.archiveWorld(worldId)
   expect(() => home.store.sync.createPersonalWorldFork(id)).toThrow('The mapped personal World copy is unavailable.')
