@@ -114,7 +114,10 @@ function reasonToEnd(deps: Deps, { state, lastProgressAt }: LiveAssistantConvers
     return 'AGENT_ACCESS_DISABLED'
   }
   const now = Date.now()
-  if (state.run && now > runDeadline(state.run)) return 'AGENT_BUDGET_EXHAUSTED'
+  if (state.run && now > runDeadline(state.run)) {
+    state.run.exhausted = 'minutes'
+    return 'AGENT_BUDGET_EXHAUSTED'
+  }
   const isWaiting = state.permission !== undefined || state.phase === 'tool' || state.run?.status === 'waiting'
   const isIdle = !isWaiting && now - lastProgressAt > IDLE_LIMIT_MS
   return isIdle || now - (state.startedAt ?? now) > TURN_LIMIT_MS ? 'AGENT_TIMEOUT' : undefined

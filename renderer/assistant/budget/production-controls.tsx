@@ -24,8 +24,8 @@ interface ProductionControlsProps {
   onChange: (draft: ProductionDraft) => void
   disabled: boolean
   canRepair: boolean
-  /** The built-in engine with a model that is paid with credits. */
-  cloud: boolean
+  /** For the assistant's model, or for what it generates. */
+  paysCredits: boolean
   /** A local agent, whose tokens the studio can't see. */
   external: boolean
 }
@@ -63,11 +63,11 @@ export function AssistantProductionControls(props: ProductionControlsProps) {
   )
 }
 
-function Limits({ value, onChange, canRepair, cloud, external }: ProductionControlsProps) {
+function Limits({ value, onChange, canRepair, paysCredits, external }: ProductionControlsProps) {
   const { t } = useI18n()
   const { limits } = value
   // A limit that is still sent stays in sight, also while it is being emptied or mended.
-  const [showsCredits] = useState(cloud || limits.cloudCredits !== undefined)
+  const [showsCredits] = useState(paysCredits || limits.cloudCredits !== undefined)
   const [showsTokens] = useState(!external || !isValidLimit(limits, 'totalTokens'))
   const fieldOf = (field: keyof AssistantBudget) => ({
     ...ASSISTANT_BUDGET_RANGES[field],

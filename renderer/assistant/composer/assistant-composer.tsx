@@ -8,6 +8,7 @@ import { CutText } from '../../foundation/page-chrome/cut-text'
 import { ToolButton } from '../../foundation/page-chrome/tool-button'
 import { useI18n } from '../../foundation/texts/i18n'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
+import { useGenerationSettingsQuery } from '../../generation-controls'
 import { useEditorState } from '../../workbench/editor/editor-context'
 import { AssistantProductionControls } from '../budget/production-controls'
 import { skillsQuery, useAssistantScope, useConversation } from '../dock/assistant-queries'
@@ -40,6 +41,7 @@ export function AssistantComposer({ settings, requests }: { settings: AssistantS
   const hasShot = useEditorState((state) => getSelectedNodes(state).some(({ data }) => typeof data.shotId === 'string'))
   const pendingUsage = useConversation((state) => Boolean(state?.pendingRequests?.length))
   const { data: catalog } = useQuery(skillsQuery)
+  const { data: generationSettings } = useGenerationSettingsQuery()
   const [skillView, setSkillView] = useState<AssistantSkillView>()
 
   const locked = running || sending
@@ -98,7 +100,7 @@ export function AssistantComposer({ settings, requests }: { settings: AssistantS
           onChange={(next) => dock.setState({ production: next })}
           disabled={sending}
           canRepair={route.editable && hasShot}
-          cloud={cloud}
+          paysCredits={cloud || generationSettings?.cloudGenerationAllowed === true}
           external={route.engine !== 'builtin'}
         />
         <AssistantSkillPicker {...skillProps} catalog={catalog} view={skillView} onViewChange={setSkillView} />

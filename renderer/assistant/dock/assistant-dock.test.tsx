@@ -2,12 +2,14 @@ import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
+import { DEFAULT_ASSISTANT_BUDGET } from '#schema/records/assistant-budget'
 import type { AssistantConversation } from '#schema/records/assistant-conversation'
 import type { AssistantEngineInfo } from '#schema/records/assistant-engines'
 import type { AssistantMention } from '#schema/records/assistant-inputs'
 import { TooltipProvider } from '../../foundation/overlays'
 import { I18nProvider } from '../../foundation/texts/i18n'
 import { AuthContext, type AuthContextValue } from '../../library/account/account-context'
+import { creditRechargeRequestedEvent } from '../../library/account/credit-recharge-request'
 import { queryClient } from '../../library/query-cache'
 import { QueryCacheProvider } from '../../library/query-cache-provider'
 import { isCanvasEditableEvent } from '../../workbench/clipboard/is-canvas-editable-event'
@@ -65,7 +67,12 @@ async function openDock(state: AssistantConversation | null, projectId: string =
     saveConfiguration: vi.fn<AgentRuntime['saveConfiguration']>(async () => {}),
     importFiles: vi.fn<AgentRuntime['importFiles']>(),
   }
-  vi.stubGlobal('tovan', { agentRuntime: runtime, localStore: { onDidChange: () => () => {} }, files: { getPathForFile: async () => '' } })
+  vi.stubGlobal('tovan', {
+    agentRuntime: runtime,
+    localStore: { onDidChange: () => () => {} },
+    files: { getPathForFile: async () => '' },
+    settings: { getGeneration: async () => ({ cloudGenerationAllowed: true }) },
+  })
   const editor = createTestEditor({}, {}, [assistantFeature])
   editor.set({ project: { ...editor.get().project, id: projectId } })
   await page.viewport(1280, 860)
@@ -276,4 +283,33 @@ test('a budget outside its range holds the request back, and a credit cap stays 
   await cap.fill('12.5')
   await button('Send').click()
   await expect.poll(() => runtime.send.mock.lastCall?.[0]).toMatchObject({ source: 'local_byok', budget: { cloudCredits: 12.5 } })
+})
+
+test('a limit holds for the next request only, and credits can be capped on any model', async () => {
+  const { runtime } = await openDock(null)
+  runtime.send.mockResolvedValue(conversation())
+  const send = async (words: string) => {
+    await composer.fill(words)
+    await button('Send').click()
+    await expect.element(composer).toHaveTextContent(/^$/)
+    return runtime.send.mock.lastCall?.[0].budget
+  }
+  await button('Budget and follow-up').click()
+  await page.getByRole('spinbutton', { name: /credits/ }).fill('12.5')
+  await page.getByRole('spinbutton', { name: 'Media generations' }).fill('3')
+  expect(await send('Draw three')).toMatchObject({ mediaGenerations: 3, cloudCredits: 12.5 })
+  expect(await send('Draw more')).toStrictEqual(DEFAULT_ASSISTANT_BUDGET)
+})
+
+test('whoever is out of credits can buy some where it is said, and a spent budget names its limit', async () => {
+  const { runtime } = await openDock(conversation({ status: 'failed', error: 'AGENT_CLOUD_INSUFFICIENT_CREDITS' }))
+  const asked = new Promise((resolve) => window.addEventListener(creditRechargeRequestedEvent, resolve, { once: true }))
+  await button('Buy credits').click()
+  await asked
+  const limits = { ...DEFAULT_ASSISTANT_BUDGET, minutes: 5 }
+  const run = { limits, status: 'budget_exhausted', exhausted: 'minutes' } as AssistantConversation['run']
+  runtime.send.mockResolvedValue(conversation({ status: 'failed', error: 'AGENT_BUDGET_EXHAUSTED', run }))
+  runtime.state.mockImplementation(() => new Promise(() => {}))
+  await button('Try again').click()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Minutes: 5 reached.')
 })

@@ -3,12 +3,14 @@ import { CircleAlert, CirclePause } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import { Button, type ButtonProps, classNames } from '../../foundation/controls'
 import { useI18n } from '../../foundation/texts/i18n'
+import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import type { MessageKey } from '../../foundation/texts/messages'
+import { requestCreditRecharge } from '../../library/account/credit-recharge-request'
 import { useOpenProviderSettings } from '../../library/providers/provider-settings-link'
 import { readAgentCode } from '../agent-runtime'
 import { conversationQuery, useAssistantScope, useConversation } from '../dock/assistant-queries'
 import { useAssistantDockState } from '../dock/dock-state'
-import { adviceFor, adviceForTurn } from './failure-advice'
+import { adviceFor, adviceForTurn, readExhaustedLimit } from './failure-advice'
 import type { AssistantRequests } from './use-assistant-requests'
 
 /** What stands in the way or went wrong, and the one thing to do about it. */
@@ -19,6 +21,7 @@ export function AssistantNotice({ requests, routeProblem }: { requests: Assistan
   const { error: readFailure } = useQuery({ ...conversationQuery(useAssistantScope()), enabled: false })
   const turn = useConversation(adviceForTurn)
   const turnId = useConversation((state) => state?.messages.at(-1)?.id)
+  const exhausted = useConversation(readExhaustedLimit)
   const isUnsaved = useConversation((state) => state?.persistenceError === true)
   const [refreshedTurnId, setRefreshedTurnId] = useState<string>()
 
@@ -45,12 +48,24 @@ export function AssistantNotice({ requests, routeProblem }: { requests: Assistan
     </Action>
   )
   const needsRefresh = turn.remedy === 'refresh' && refreshedTurnId !== turnId
-  return <Line text={turn.text}>{needsRefresh ? refresh : turn.remedy !== 'none' && retry}</Line>
+  const reached =
+    exhausted &&
+    interpolateMessage(t('assistantRuntime.production.reached'), {
+      limit: t(`assistantRuntime.production.${exhausted.limit}`),
+      amount: exhausted.amount,
+    })
+  return (
+    <Line text={turn.text} reason={reached}>
+      {turn.remedy === 'topUp' && <Action onClick={requestCreditRecharge}>{t('account.credits.recharge.goToPayment')}</Action>}
+      {needsRefresh ? refresh : turn.remedy !== 'none' && retry}
+    </Line>
+  )
 }
 
 const Action = (props: ButtonProps) => <Button type="button" variant="secondary" size="sm" className="flex-none" {...props} />
 
-function Line({ text, children }: { text: MessageKey; children?: ReactNode }) {
+function Line({ text, reason, children }: { text: MessageKey; reason?: string | undefined; children?: ReactNode }) {
+  const { t } = useI18n()
   const isCalm = text === 'assistantRuntime.stopped'
   const Icon = isCalm ? CirclePause : CircleAlert
   return (
@@ -62,7 +77,9 @@ function Line({ text, children }: { text: MessageKey; children?: ReactNode }) {
       )}
     >
       <Icon size={15} className="flex-none" />
-      <p className="flex-1">{useI18n().t(text)}</p>
+      <p className="flex-1">
+        {reason} {t(text)}
+      </p>
       {children}
     </div>
   )

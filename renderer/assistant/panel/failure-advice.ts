@@ -1,8 +1,8 @@
 import type { AssistantConversation } from '#schema/records/assistant-conversation'
 import type { MessageKey } from '../../foundation/texts/messages'
 
-/** What helps after a failure. "refresh" reads access, engines and prices again, and a turn can be retried after it. */
-export type Remedy = 'retry' | 'refresh' | 'none'
+/** What helps after a failure. "refresh" reads access, engines and prices again, and a turn can be retried after it or a "topUp". */
+export type Remedy = 'retry' | 'refresh' | 'topUp' | 'none'
 
 export interface Advice {
   text: MessageKey
@@ -24,7 +24,7 @@ const ADVICE: readonly (readonly [names: string, text: MessageKey, remedy: Remed
   ['ACCESS_DISABLED ACCESS_CHANGED', 'assistantRuntime.errors.accessChanged', 'refresh'],
   ['ACCESS_', 'assistantRuntime.errors.accessUnavailable', 'refresh'],
   ['CLOUD_PRICE_CHANGED', 'assistantRuntime.errors.priceChanged', 'refresh'],
-  ['CLOUD_INSUFFICIENT_CREDITS', 'assistantRuntime.errors.credits', 'retry'],
+  ['CLOUD_INSUFFICIENT_CREDITS', 'assistantRuntime.errors.credits', 'topUp'],
   ['CLOUD_UNAVAILABLE', 'assistantRuntime.errors.cloudUnavailable', 'refresh'],
   ['CLOUD_NETWORK_FAILED MODEL_NETWORK_FAILED NETWORK_FAILED', 'assistantRuntime.errors.network', 'retry'],
   ['CLOUD_REQUEST_TOO_LARGE MODEL_CONTEXT_LIMIT', 'assistantRuntime.errors.tooLong', 'none'],
@@ -69,4 +69,11 @@ export function adviceForTurn(state: AssistantConversation | null): Advice | und
   if (state.run?.status === 'budget_exhausted') return adviceFor('AGENT_BUDGET_EXHAUSTED')
   if (state.status === 'failed') return adviceFor('')
   return { text: state.interrupted ? 'assistantRuntime.interrupted' : 'assistantRuntime.stopped', remedy: 'retry' }
+}
+
+/** Which limit has ended the turn, and how high it was. */
+export function readExhaustedLimit(state: AssistantConversation | null) {
+  const { status, exhausted: limit, limits } = state?.run ?? {}
+  const amount = limit && limits?.[limit]
+  return status === 'budget_exhausted' && amount !== undefined ? { limit, amount } : undefined
 }

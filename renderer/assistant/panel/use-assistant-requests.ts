@@ -3,7 +3,7 @@ import type { AssistantConversation, AssistantTurnInput } from '#schema/records/
 import { ASSISTANT_INPUT_MAX_CHARS } from '#schema/records/assistant-limits'
 import { useCanvasEditor } from '../../workbench/editor/editor-context'
 import { agentRuntime } from '../agent-runtime'
-import { goalOf, validProductionDraft } from '../budget/production-draft'
+import { DEFAULT_PRODUCTION_DRAFT, goalOf, validProductionDraft } from '../budget/production-draft'
 import { focusPrompt } from '../composer/focus-prompt'
 import {
   conversationQuery,
@@ -110,7 +110,12 @@ export function useAssistantRequests({ route, engines, skills, isLoading, routeP
       }
       start(
         async () => ({ ...content, selection: await captureAssistantSelection(editor) }),
-        () => dock.setState({ prompt: '', inputDraft: EMPTY_ASSISTANT_INPUT, importError: '', sentCount: draft.sentCount + 1 }),
+        () =>
+          dock.setState({
+            ...{ prompt: '', inputDraft: EMPTY_ASSISTANT_INPUT, importError: '', sentCount: draft.sentCount + 1 },
+            // It was for that request only.
+            production: DEFAULT_PRODUCTION_DRAFT,
+          }),
       )
     },
     /** The runtime takes the budget, the selection and the inputs of the first attempt. */

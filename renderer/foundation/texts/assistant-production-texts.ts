@@ -46,6 +46,7 @@ export const assistantProductionTexts = {
     zh: '本次预算已用完。已有任务继续运行；新请求可另设预算。',
     ja: 'このリクエストの予算を使い切りました。実行中のタスクは続きます。新しいリクエストでは予算を設定し直せます。',
   },
+  reached: { en: '{limit}: {amount} reached.', zh: '{limit}已达 {amount}。', ja: '{limit}が上限の{amount}に達しました。' },
   priceUnavailable: {
     en: 'This step has no reliable price, so it can’t count towards the credit limit. Change the plan, or send a new request without a credit limit.',
     zh: '此动作暂无可靠报价，无法计入本次积分上限。请调整制作方案或发起不设积分预估上限的新请求。',
