@@ -60,6 +60,26 @@ test('the image is attached once, and the state follows stages that go back and 
   expect([state().status, images().length, calls.length]).toEqual(['complete', 1, 1])
 })
 
+test('a changed look waits for the picture of the person that is being made, and is drawn from it', async () => {
+  const { store, request, images } = queueImage()
+  const { ask, calls } = openTestCapabilities({ store })
+  const { worldId } = request.generationSource.assetEditorTarget
+  const { id: entityId } = store.worlds.createCharacter(worldId, { name: 'Ann·cropped curls' })
+  const state = { status: 'queued', queuedAt: new Date().toISOString(), generationRunId: 'curls' }
+  store.worlds.upsertWorldAssetGenerationState({
+    ...{ worldId, entityId, entityType: 'character', state },
+    ...{ sourceProjectId: null, sourceWindowId: null },
+  })
+  void ask('generateImage', request)
+  const target = { worldId, entityId, kind: 'character' }
+  void ask('generateImage', { ...request, runId: 'curls', generationSource: { assetEditorTarget: target } })
+  await settle()
+  expect(calls).toHaveLength(1)
+  calls[0]!.succeed()
+  await expect.poll(() => calls).toHaveLength(2)
+  expect(calls[1]!.request.referenceImages).toMatchObject([{ blobHash: images()[0]?.blobHash, referenceName: 'Ann' }])
+})
+
 test('a run that a newer one has superseded writes nothing', async () => {
   const { store, request, write, state, images } = queueImage()
   const { ask, calls } = openTestCapabilities({ store })

@@ -6,6 +6,7 @@ import type { GeneratedImageAsset } from '#schema/generation/results'
 import { isRecord, type JsonRecord, toRecord, toText } from '#schema/record-reading'
 import type { LocalStore } from '../store'
 import { AssetEditorState, type AssetStore } from './asset-editor-state'
+import { type FaceStore, takeFaceOfPerson } from './face-of-person'
 import { emitProgress } from './generation-run-registry'
 import { generateImageInput } from './inputs/media-inputs'
 
@@ -15,13 +16,13 @@ const RECOVERY_RETRY_MS = 30_000
 
 /** Makes the images that the asset editor asks for and attaches them to their assets, whatever becomes of the window meanwhile. */
 export class AssetEditorGenerationRunner {
-  readonly #store: AssetStore & Pick<LocalStore, 'getAccessContext'>
+  readonly #store: AssetStore & FaceStore & Pick<LocalStore, 'getAccessContext'>
   readonly #generate: Generate
   readonly #runs = new Map<string, Promise<GeneratedImageAsset>>()
   readonly #createdAt = new Date().toISOString()
   #retry: NodeJS.Timeout | undefined
 
-  constructor(store: AssetStore & Pick<LocalStore, 'getAccessContext'>, generate: Generate) {
+  constructor(store: AssetStore & FaceStore & Pick<LocalStore, 'getAccessContext'>, generate: Generate) {
     this.#store = store
     this.#generate = generate
   }
@@ -59,13 +60,14 @@ export class AssetEditorGenerationRunner {
     return run
   }
 
-  async #execute(state: AssetEditorState, request: ImageGenerationRequest, onProgress?: ProgressListener): Promise<GeneratedImageAsset> {
+  async #execute(state: AssetEditorState, given: ImageGenerationRequest, onProgress?: ProgressListener): Promise<GeneratedImageAsset> {
     if (!state.findAsset()) throw new Error('Asset generation target was not found.')
     const saved = state.savedResult()
     if (saved) {
       state.attach(saved)
       return saved
     }
+    const request = await takeFaceOfPerson(this.#store, given, () => state.isQueued())
     if (!state.start()) throw new Error('Asset generation was superseded before submission.')
     try {
       const image = await this.#generate(request, (event) => {
