@@ -2,18 +2,18 @@ import { isRecord, type JsonRecord, toList, toRecord } from '#schema/record-read
 
 /** The object that a JSON column holds, or null where the column is empty, unreadable or holds something else. */
 export function parseJsonObject(text: string | null): JsonRecord | null {
-  const value = parse(text)
+  const value = parseJson(text)
   return isRecord(value) ? value : null
 }
 
 /** As `parseJsonObject`, with an empty object in place of null. */
 export function readJsonObject(text: string | null): JsonRecord {
-  return toRecord(parse(text))
+  return toRecord(parseJson(text))
 }
 
 /** The array that a JSON column holds; empty where the column holds anything else. */
 export function readJsonArray(text: string | null): readonly unknown[] {
-  return toList(parse(text))
+  return toList(parseJson(text))
 }
 
 /** The text of an object or array for its column; an absent one is stored as `absent`. */
@@ -21,7 +21,8 @@ export function toJsonText(value: object | null | undefined, absent: '{}' | '[]'
   return value ? JSON.stringify(value) : absent
 }
 
-function parse(text: string | null): unknown {
+/** Null also for a text that can't be read. */
+export function parseJson(text: string | null): unknown {
   if (text === null) return null
   try {
     return JSON.parse(text)

@@ -2,9 +2,17 @@ import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node
 import { dirname, join } from 'node:path'
 import Sqlite, { type Database } from 'better-sqlite3'
 import { describe, expect, test, vi } from 'vitest'
+import { createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
 import { LOCAL_SHARED_WORKSPACE_ID } from '#schema/records/workspace'
-import { DatabaseMigrationRecoveryService, readJsonFile, unifiedDatabasePath, writeDatabase, writeJsonFile } from '../database-safety'
-import { WorkspaceRepository } from '../db'
+import {
+  DatabaseMigrationRecoveryService,
+  readDatabase,
+  readJsonFile,
+  unifiedDatabasePath,
+  writeDatabase,
+  writeJsonFile,
+} from '../database-safety'
+import { CanvasDocumentRepository, WorkspaceRepository } from '../db'
 import { FIXTURE_TIME, insertRows } from '../db/migrations/migration-fixture'
 import { addProjects, kill, makeStore, newApplicationData } from '../shell/test-data-start'
 import { legacyWorkspaceOf } from './adopted-rows'
@@ -63,6 +71,23 @@ describe("an earlier edition's store", () => {
 
     writeFileSync(unifiedDatabasePath(earlierDir), 'Damaged since.')
     expect(await start()).toMatchObject({ projects: ['new', 'old'], failures: [] })
+  })
+
+  test('is added with the last edits of its large canvases', async () => {
+    const { userDataDir, earlierDir, start, databasePath } = newApplicationData()
+    makeStore(userDataDir, CURRENT, ['new']).close()
+    const earlier = makeStore(earlierDir, CURRENT, ['old'])
+    const documents = new CanvasDocumentRepository(earlier)
+    const before = createSampleDocument([createSampleWindow({ id: 'novel', data: { text: 'Rain. '.repeat(200_000) } })])
+    const edited = { ...before, title: 'Dusk' }
+    documents.save('old', before)
+    expect(documents.saveChanges('old', before, edited, 1)).toEqual(edited)
+    earlier.close()
+    await start()
+    expect(readDatabase(databasePath, (db) => new CanvasDocumentRepository(db).getSnapshot('old'))).toEqual({
+      document: edited,
+      revision: 2,
+    })
   })
 
   test('is never looked at again either when the start forgets its settled changes', async () => {

@@ -1,4 +1,8 @@
-import { expect, test } from 'vitest'
+import { describe, expect, test } from 'vitest'
+import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import { createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
+import { SampleEditor } from '#schema/canvas/sample-edits'
+import type { JsonRecord } from '#schema/record-reading'
 import { CanvasDocumentRepository } from './canvas-document-repository'
 import { openTestProject } from '../test-project'
 
@@ -48,4 +52,82 @@ test.each(['{"windows":[{"id":"a"', '[]'])('a stored text that cannot be read (%
   expect(() => documents.save('project_1', {})).toThrow('[CANVAS_DOCUMENT_UNREADABLE]')
   for (const revision of [0, 7]) expect(() => documents.saveIfRevision('project_1', {}, revision)).toThrow('[CANVAS_DOCUMENT_UNREADABLE]')
   expect(db.prepare('SELECT document_json AS text, revision FROM canvas_documents').get()).toEqual({ text, revision: 7 })
+})
+
+describe('a large document', () => {
+  const novel = createSampleWindow({ id: 'novel', data: { text: 'Rain over the harbour. '.repeat(50_000) } })
+
+  function openLarge(...ids: string[]) {
+    const { db, documents } = openDocuments()
+    const document = createSampleDocument([novel, ...ids.map((id) => createSampleWindow({ id }))])
+    documents.save('project_1', document)
+    return {
+      ...{ db, documents, document },
+      wholeText: () => db.prepare<[], string>('SELECT document_json FROM canvas_documents').pluck().get(),
+    }
+  }
+
+  test('is after every edit what was saved, while its text is hardly ever written again', () => {
+    const { db, documents, document, wholeText } = openLarge()
+    let [stored, revision, wholeWrites] = [document as JsonRecord, 1, 0]
+    for (let seed = 1; seed <= 20; seed += 1) {
+      const editor = new SampleEditor(`anna${seed}`, seed)
+      for (let step = 0; step < 5; step += 1) {
+        const edited = editor.edit(stored as CanvasDocument).document
+        const windows = step === 2 ? edited.windows.toReversed() : edited.windows
+        const after = JSON.parse(JSON.stringify({ ...edited, windows })) as JsonRecord
+        const before = wholeText()
+        const saved = documents.saveChanges('project_1', stored, after, revision)
+        if (!saved) documents.saveIfRevision('project_1', after, revision)
+        revision += 1
+        stored = saved ?? after
+        wholeWrites += wholeText() === before ? 0 : 1
+        expect(stored, `seed ${seed}, step ${step}`).toEqual(after)
+        expect(new CanvasDocumentRepository(db).getSnapshot('project_1')).toEqual({ document: stored, revision })
+      }
+    }
+    expect(wholeWrites).toBeLessThan(5)
+  })
+
+  test('takes changes only of the version that is stored, and only while they are a small part of it', () => {
+    const { db, documents, document } = openLarge('lamp')
+    const renamed = { ...document, title: 'Dusk' }
+    expect(documents.saveChanges('project_1', document, renamed, 2)).toBeUndefined()
+    expect(documents.saveChanges('project_1', document, { windows: [] }, 1)).toBeUndefined()
+    const rewritten = { ...document, windows: [{ ...novel, title: 'Another' }] }
+    expect(documents.saveChanges('project_1', document, rewritten, 1)).toBeUndefined()
+    expect(documents.getSnapshot('project_1')).toEqual({ document, revision: 1 })
+
+    expect(documents.saveChanges('project_1', document, renamed, 1)).toEqual(renamed)
+    expect(documents.saveIfRevision('project_1', rewritten, 1)).toEqual({ saved: false, snapshot: { document: renamed, revision: 2 } })
+    expect(documents.saveIfRevision('project_1', rewritten, 2).saved).toBe(true)
+    expect(documents.getSnapshot('project_1')).toEqual({ document: rewritten, revision: 3 })
+    documents.delete('project_1')
+    expect(db.prepare('SELECT count(*) FROM canvas_document_changes').pluck().get()).toBe(0)
+  })
+
+  test('is searched with its changes, and is one text again for whoever copies its row', () => {
+    const { documents, document, wholeText } = openLarge()
+    const after = { ...document, windows: [novel, createSampleWindow({ id: 'hero', data: { entityId: 'mara' } })] }
+    documents.saveChanges('project_1', document, after, 1)
+    expect([documents.holdsText('project_1', 'mara'), documents.holdsText('project_1', 'chen')]).toEqual([true, false])
+    expect(documents.listNaming(['project_1'], ['mara'])).toEqual([{ projectId: 'project_1', document: after }])
+    expect(documents.hasNodes('project_1')).toBe(true)
+
+    const version = documents.getVersion('project_1')
+    documents.joinChanges()
+    expect(JSON.parse(wholeText() ?? '')).toEqual(after)
+    expect(documents.getVersion('project_1')).toEqual(version)
+    documents.saveChanges('project_1', after, { ...after, windows: [] }, 2)
+    expect(documents.hasNodes('project_1')).toBe(false)
+  })
+
+  test('with a change that cannot be read is reported and never overwritten', () => {
+    const { db, documents, document } = openLarge('lamp')
+    documents.saveChanges('project_1', document, { ...document, title: 'Dusk' }, 1)
+    db.exec(`UPDATE canvas_document_changes SET value_json = '{"id":'`)
+    const reopened = new CanvasDocumentRepository(db)
+    expect(() => reopened.get('project_1')).toThrow('[CANVAS_DOCUMENT_UNREADABLE]')
+    expect(() => reopened.save('project_1', {})).toThrow('[CANVAS_DOCUMENT_UNREADABLE]')
+  })
 })

@@ -1,13 +1,27 @@
 import type { Database } from 'better-sqlite3'
 import { isRecord, type JsonRecord } from '#schema/record-reading'
 import type { CanvasSaveResult, VersionedCanvasDocument } from '#schema/records/canvas-document'
-import { parseJsonObject, readJsonObject } from '../json-column'
+import { parseJsonObject } from '../json-column'
 import { timestamp } from '../timestamp'
+import { applyChangedParts, type ChangedPart, findChangedParts } from './changed-parts'
 
-/** Knows no workspaces: callers check that the project is accessible first. */
+/** A smaller text is written about as quickly as what has changed in it. */
+const LARGE_BYTES = 1_000_000
+
+interface Version {
+  revision: number
+  updatedAt: string
+}
+
+/**
+ * A document is stored as one text. After the edits of a large one, only the parts that differ are written, beside that text,
+ * until they would make up half of it. No other code may read or write either of the two tables.
+ *
+ * Knows no workspaces: callers check that the project is accessible first.
+ */
 export class CanvasDocumentRepository {
   readonly #db: Database
-  /** When each text was written that is known to be readable: to see whether a large one is takes ten times as long as to write it. */
+  /** When each document was written that is known to be readable: to see whether a large one is takes ten times as long as to write it. */
   readonly #readableSince = new Map<string, string>()
 
   constructor(db: Database) {
@@ -20,43 +34,45 @@ export class CanvasDocumentRepository {
 
   /** Null when the project has no document yet; a stored text that can't be read is an error, so that nobody starts afresh over it. */
   getSnapshot(projectId: string): VersionedCanvasDocument | null {
-    const row = this.#db
-      .prepare<unknown[], { text: string; revision: number }>(
-        'SELECT document_json AS text, revision FROM canvas_documents WHERE project_id = ?',
-      )
-      .get(projectId)
-    if (!row) return null
-    const document = parseJsonObject(row.text)
+    const version = this.getVersion(projectId)
+    if (!version) return null
+    const document = this.#read(projectId)
     if (!document) throw unreadable(projectId)
-    return { document, revision: row.revision }
+    this.#readableSince.set(projectId, version.updatedAt)
+    return { document, revision: version.revision }
   }
 
   /**
    * Tells versions apart without reading the document; null when the project has none. A document that was deleted and made
    * anew counts its revisions from 1.
    */
-  getVersion(projectId: string): { revision: number; updatedAt: string } | null {
+  getVersion(projectId: string): Version | null {
+    const select = (from: string) =>
+      this.#db.prepare<[string], Version>(`SELECT revision, updated_at AS updatedAt FROM ${from}`).get(projectId)
     return (
-      this.#db
-        .prepare<unknown[], { revision: number; updatedAt: string }>(
-          `SELECT revision, updated_at AS updatedAt FROM canvas_documents INDEXED BY idx_canvas_documents_version
-           WHERE project_id = ?`,
-        )
-        .get(projectId) ?? null
+      select(`canvas_document_changes WHERE project_id = ? AND list = '' AND entity_id = ''`) ??
+      select('canvas_documents INDEXED BY idx_canvas_documents_version WHERE project_id = ?') ??
+      null
     )
   }
 
-  /** Whether the document can be read and has the text as a key or a value, told without reading it. */
+  /** Whether the document can be read and may have the text as a key or a value, told without reading it. */
   holdsText(projectId: string, text: string): boolean {
     const select = this.#db.prepare(
-      'SELECT 1 FROM canvas_documents WHERE project_id = ? AND instr(document_json, ?) AND json_valid(document_json)',
+      `SELECT 1 FROM canvas_documents WHERE project_id = @projectId AND json_valid(document_json) AND ${mayName('@text')}`,
     )
-    return select.get(projectId, JSON.stringify(text)) !== undefined
+    return select.get({ projectId, text: JSON.stringify(text) }) !== undefined
   }
 
   hasNodes(projectId: string): boolean {
-    const select = this.#db.prepare(`SELECT 1 FROM canvas_documents WHERE project_id = ? AND instr(document_json, '"windows":[{')`)
-    return select.get(projectId) !== undefined
+    const select = this.#db.prepare<[string], number>(
+      `SELECT coalesce(
+         (SELECT value_json <> '[]' FROM canvas_document_changes AS change
+          WHERE change.project_id = canvas_documents.project_id AND list = 'windows' AND entity_id = ''),
+         instr(document_json, '"windows":[{'))
+       FROM canvas_documents WHERE project_id = ?`,
+    )
+    return Boolean(select.pluck().get(projectId))
   }
 
   /**
@@ -66,13 +82,14 @@ export class CanvasDocumentRepository {
   listNaming(projectIds: readonly string[], ids: readonly string[]): { projectId: string; document: JsonRecord }[] {
     const isSearched = ids.length <= 10
     return this.#db
-      .prepare<[object], { projectId: string; text: string }>(
-        `SELECT project_id AS projectId, document_json AS text FROM canvas_documents
+      .prepare<[object], string>(
+        `SELECT project_id FROM canvas_documents
          WHERE project_id IN (SELECT value FROM json_each(@projectIds))
-           ${isSearched ? 'AND EXISTS (SELECT 1 FROM json_each(@jsonTexts) WHERE instr(document_json, value))' : ''}`,
+           ${isSearched ? `AND EXISTS (SELECT 1 FROM json_each(@jsonTexts) WHERE ${mayName('value')})` : ''}`,
       )
+      .pluck()
       .all({ projectIds: JSON.stringify(projectIds), jsonTexts: JSON.stringify(ids.map((id) => JSON.stringify(id))) })
-      .map(({ projectId, text }) => ({ projectId, document: readJsonObject(text) }))
+      .map((projectId) => ({ projectId, document: this.#read(projectId) ?? {} }))
   }
 
   /** Overwrites whatever revision is stored, but never a text that can't be read. */
@@ -84,24 +101,107 @@ export class CanvasDocumentRepository {
 
   /** Saves only over the revision that the writer has seen; 0 means that it has seen none. A text that can't be read stays. */
   saveIfRevision(projectId: string, document: JsonRecord, expectedRevision: number): CanvasSaveResult {
-    const statement =
-      expectedRevision === 0
-        ? `INSERT INTO canvas_documents (project_id, document_json, updated_at, revision) VALUES (@projectId, @text, @now, 1)
-           ON CONFLICT (project_id) DO NOTHING`
-        : `UPDATE canvas_documents SET document_json = @text, updated_at = @now, revision = revision + 1
-           WHERE project_id = @projectId AND revision = @expectedRevision
-             AND (updated_at = @readableSince
-               OR CASE WHEN json_valid(document_json) THEN json_type(document_json) = 'object' ELSE 0 END)`
-    const [now, readableSince] = [timestamp(), this.#readableSince.get(projectId) ?? null]
-    const { changes } = this.#db.prepare(statement).run({ projectId, text: toDocumentText(document), now, expectedRevision, readableSince })
-    if (changes !== 1) return { saved: false, snapshot: this.getSnapshot(projectId) }
+    const [text, now, revision] = [toDocumentText(document), timestamp(), expectedRevision + 1]
+    const save = this.#db.transaction(() => {
+      const version = this.getVersion(projectId)
+      if ((version?.revision ?? 0) !== expectedRevision || (version && !this.#isReadable(projectId, version))) return false
+      this.#writeWhole(projectId, text, { revision, updatedAt: now })
+      return true
+    })
+    if (!save()) return { saved: false, snapshot: this.getSnapshot(projectId) }
     this.#readableSince.set(projectId, now)
-    return { saved: true, snapshot: { document, revision: expectedRevision + 1 } }
+    return { saved: true, snapshot: { document, revision } }
+  }
+
+  /**
+   * The same for a writer that knows what is stored at that revision, and writes only what differs. Answers the new document as
+   * it is stored, which shares all else with the former one. Undefined when nothing was saved, since the whole document is to be.
+   */
+  saveChanges(projectId: string, stored: JsonRecord, document: JsonRecord, expectedRevision: number): JsonRecord | undefined {
+    const save = this.#db.transaction(() => {
+      const sizes = this.#getSizes(projectId)
+      if (!sizes || sizes.whole < LARGE_BYTES || this.getVersion(projectId)?.revision !== expectedRevision) return undefined
+      const parts = findChangedParts(stored, document, sizes.whole / 2 - sizes.changes)
+      const after = parts && applyChangedParts(stored, parts)
+      if (!parts || !after) return undefined
+      this.#writeParts(projectId, parts, { revision: expectedRevision + 1, updatedAt: timestamp() })
+      return after
+    })
+    return save()
   }
 
   delete(projectId: string): void {
     this.#db.prepare('DELETE FROM canvas_documents WHERE project_id = ?').run(projectId)
   }
+
+  /** Makes each document one text again, for whoever copies its row. Its version stays. */
+  joinChanges(): void {
+    const list = this.#db.prepare<[], string>('SELECT DISTINCT project_id FROM canvas_document_changes').pluck()
+    this.#db.transaction(() => {
+      for (const projectId of list.all()) {
+        const version = this.getVersion(projectId)
+        if (version) this.#writeWhole(projectId, toDocumentText(this.get(projectId)), version)
+      }
+    })()
+  }
+
+  /** Null when it can't be read. */
+  #read(projectId: string): JsonRecord | null {
+    const text = this.#db.prepare<[string], string>('SELECT document_json FROM canvas_documents WHERE project_id = ?').pluck()
+    const parts = this.#db.prepare<[string], ChangedPart>(
+      'SELECT list, entity_id AS entityId, value_json AS text FROM canvas_document_changes WHERE project_id = ?',
+    )
+    const whole = parseJsonObject(text.get(projectId) ?? null)
+    return (whole && applyChangedParts(whole, parts.all(projectId))) ?? null
+  }
+
+  #isReadable(projectId: string, { updatedAt }: Version): boolean {
+    if (this.#readableSince.get(projectId) === updatedAt) return true
+    const select = this.#db.prepare<[string], number>(
+      `SELECT CASE WHEN json_valid(document_json) THEN json_type(document_json) = 'object' ELSE 0 END
+         AND NOT EXISTS (SELECT 1 FROM canvas_document_changes AS change
+           WHERE change.project_id = canvas_documents.project_id AND NOT json_valid(value_json))
+       FROM canvas_documents WHERE project_id = ?`,
+    )
+    return select.pluck().get(projectId) === 1
+  }
+
+  /** Without reading the texts. */
+  #getSizes(projectId: string): { whole: number; changes: number } | undefined {
+    return this.#db
+      .prepare<[string], { whole: number; changes: number }>(
+        `SELECT octet_length(document_json) AS whole, coalesce((SELECT sum(octet_length(value_json)) FROM canvas_document_changes AS change
+           WHERE change.project_id = canvas_documents.project_id), 0) AS changes
+         FROM canvas_documents WHERE project_id = ?`,
+      )
+      .get(projectId)
+  }
+
+  #writeWhole(projectId: string, text: string, { revision, updatedAt }: Version): void {
+    this.#db
+      .prepare(
+        `INSERT INTO canvas_documents (project_id, document_json, updated_at, revision) VALUES (@projectId, @text, @updatedAt, @revision)
+         ON CONFLICT (project_id) DO UPDATE SET document_json = @text, updated_at = @updatedAt, revision = @revision`,
+      )
+      .run({ projectId, text, updatedAt, revision })
+    this.#db.prepare('DELETE FROM canvas_document_changes WHERE project_id = ?').run(projectId)
+  }
+
+  #writeParts(projectId: string, parts: readonly ChangedPart[], { revision, updatedAt }: Version): void {
+    const write = this.#db.prepare(
+      `INSERT INTO canvas_document_changes (project_id, list, entity_id, revision, updated_at, value_json)
+       VALUES (@projectId, @list, @entityId, @revision, @updatedAt, @text)
+       ON CONFLICT (project_id, list, entity_id) DO UPDATE SET revision = @revision, updated_at = @updatedAt, value_json = @text`,
+    )
+    for (const part of parts) write.run({ ...part, projectId, revision, updatedAt })
+    this.#readableSince.set(projectId, updatedAt)
+  }
+}
+
+/** A condition on a row of `canvas_documents`. Also true for what was changed or deleted since. */
+function mayName(jsonText: string): string {
+  return `(instr(document_json, ${jsonText}) OR EXISTS (SELECT 1 FROM canvas_document_changes AS change
+    WHERE change.project_id = canvas_documents.project_id AND instr(value_json, ${jsonText})))`
 }
 
 function toDocumentText(document: unknown): string {

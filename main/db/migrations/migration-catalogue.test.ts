@@ -38,6 +38,7 @@ const FROZEN = {
   '0032': '4144cd8d8e2e8fcb',
   '0033': 'a09812183c960ab9',
   '0034': 'dc42ffb996d02ac6',
+  '0035': '918f5c7fdedf4343',
 }
 
 test('no text of a migration changes, not even a comment: every database that has run it would be refused', () => {

@@ -43,7 +43,7 @@ test('a new file gets the whole schema once', () => {
   const path = join(folder, 'new.sqlite3')
   const db = openDatabase(path)
   expect(validateCurrentMigrations(db)).toEqual({ current: true, reason: null })
-  expect(db.prepare('SELECT count(*) FROM schema_migrations').pluck().get()).toBe(34)
+  expect(db.prepare('SELECT count(*) FROM schema_migrations').pluck().get()).toBe(migrations.length)
   expect([db.pragma('foreign_keys', { simple: true }), db.pragma('journal_mode', { simple: true })]).toEqual([1, 'wal'])
   db.close()
   const before = readFileSync(path)
@@ -56,8 +56,8 @@ const REFUSED = [
   {
     name: 'of a newer build',
     from: '0033',
-    damage: "INSERT INTO schema_migrations VALUES ('0035', 'later', 'x', 'x')",
-    error: 'SQLite migration 0035 is newer than this client supports.',
+    damage: "INSERT INTO schema_migrations VALUES ('9999', 'later', 'x', 'x')",
+    error: 'SQLite migration 9999 is newer than this client supports.',
   },
   {
     // The record of 0003 could be repaired, and the missing migrations could run, but nothing may change.
@@ -110,9 +110,9 @@ test('a read-only look tells what is wrong with a file', () => {
   expect(look()).toEqual({ current: false, reason: 'SQLite migration 0033 is not applied.' })
   expect(() => openDatabase(path, 'require-current')).toThrow('SQLite migration 0033 is not applied.')
   const newer = new Database(path)
-  record(newer, '0035', 'later', 'x')
+  record(newer, '9999', 'later', 'x')
   newer.close()
-  expect(look()).toMatchObject({ current: false, unsupportedMigrationVersion: '0035' })
+  expect(look()).toMatchObject({ current: false, unsupportedMigrationVersion: '9999' })
 })
 
 test('a file that is no database stays as it was', () => {

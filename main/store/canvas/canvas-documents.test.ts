@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { type CanvasChanges, findCanvasChanges } from '#schema/canvas/canvas-changes'
 import { createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
+import { LocalStore } from '../local-store'
 import { addTestBlob, openTestStore, recordChanges } from '../test-store'
 
 test('of two saves over the same revision the first one stays, and the second gets it back', () => {
@@ -37,6 +38,27 @@ test('changes are saved over the revision that they were made to, and over no ot
   for (let revision = 1; revision <= 5; revision += 1) store.canvas.saveCanvasDocument(id, canvas('anew'))
   await save(findCanvasChanges(canvas('anew'), canvas('anew', 'mine')), 5)
   expect(store.canvas.getCanvasDocument(id)).toEqual(canvas('anew', 'mine'))
+})
+
+test('edits of a large canvas by several writers follow each other, also after one was undone with the write that it was part of', async () => {
+  const store = openTestStore()
+  const { id } = store.projects.createProject('Dawn')
+  const novel = createSampleWindow({ id: 'novel', data: { text: 'Rain over the harbour. '.repeat(50_000) } })
+  const canvas = (...ids: string[]) => createSampleDocument([novel, ...ids.map((window) => createSampleWindow({ id: window }))])
+  store.canvas.saveCanvasDocument(id, canvas())
+  const broken = () =>
+    store.write(() => {
+      store.canvas.saveCanvasDocument(id, canvas('broken'))
+      throw new Error('The drive is full.')
+    })
+  expect(broken).toThrow('The drive is full.')
+  store.canvas.saveCanvasDocument(id, canvas('agent'))
+  const byPage = findCanvasChanges(canvas('agent'), canvas('agent', 'page'))
+  await store.canvas.saveCanvasChanges(id, byPage, 2, {}, (...whole) => store.canvas.saveCanvasDocumentIfRevision(...whole))
+  const merged = store.canvas.mergeCanvasDocument(id, canvas('agent', 'leaving'), canvas('agent'))
+  expect(merged).toEqual({ document: canvas('agent', 'page', 'leaving'), revision: 4 })
+  expect(store.canvas.peekCanvasDocument(id)).toEqual(merged.document)
+  expect(new LocalStore(store).canvas.getCanvasDocumentSnapshot(id)).toEqual(merged)
 })
 
 test('a page’s last save keeps what others have stored since, and starts a canvas that nobody has stored', () => {

@@ -95,7 +95,7 @@ export class CanvasDocuments {
     const result = await save(projectId, document, expectedRevision, options)
     if (!result.saved || result.snapshot?.document !== document) return result
     const version = this.#core.repositories.canvasDocuments.getVersion(projectId)
-    this.#known = version?.revision === result.snapshot.revision ? { projectId, version, document } : undefined
+    if (version?.revision === result.snapshot.revision && !this.#isKnown(projectId, version)) this.#known = { projectId, version, document }
     return { saved: true, snapshot: null }
   }
 
@@ -114,7 +114,7 @@ export class CanvasDocuments {
 
   /** What `mergeCanvasDocument` would store. */
   uniteWithStored(projectId: string, document: CanvasDocument, base: CanvasDocument | null): CanvasDocument {
-    const stored = this.getCanvasDocument(projectId)
+    const stored = this.#readKnown(projectId)
     const remote = stored && readCanvasDocument(stored, document.mode)
     if (stored && !remote) throw new Error(`[CANVAS_DOCUMENT_UNREADABLE] What is stored for project ${projectId} is no canvas.`)
     return mergeCanvasDocuments(base, document, remote)
@@ -129,9 +129,12 @@ export class CanvasDocuments {
     this.#core.requireProject(projectId)
     const { canvasDocuments } = this.#core.repositories
     const version = canvasDocuments.getVersion(projectId)
-    if (!this.#known || this.#known.projectId !== projectId || !isEqual(this.#known.version, version))
-      this.#known = { projectId, version, document: canvasDocuments.get(projectId) }
-    return this.#known.document
+    if (!this.#isKnown(projectId, version)) this.#known = { projectId, version, document: canvasDocuments.get(projectId) }
+    return this.#known?.document ?? null
+  }
+
+  #isKnown(projectId: string, version: KnownDocument['version']): boolean {
+    return this.#known?.projectId === projectId && isEqual(this.#known.version, version)
   }
 
   #save(
@@ -141,16 +144,21 @@ export class CanvasDocuments {
     expectedRevision: number,
     { updateProjectModifiedAt = true }: CanvasSaveOptions = {},
   ): CanvasSaveResult {
-    const result = this.#core.repositories.canvasDocuments.saveIfRevision(projectId, document, expectedRevision)
+    const { canvasDocuments } = this.#core.repositories
+    const changed = stored && canvasDocuments.saveChanges(projectId, stored, document, expectedRevision)
+    const result = changed
+      ? { saved: true, snapshot: { document, revision: expectedRevision + 1 } }
+      : canvasDocuments.saveIfRevision(projectId, document, expectedRevision)
     if (!result.saved) return result
+    this.#known = changed ? { projectId, version: canvasDocuments.getVersion(projectId), document: changed } : undefined
     this.#followScripts(projectId, stored, document)
     noteReplacedFilms(this.#core, stored, document)
     // Local content wins a conflict, so merely panning an outdated canvas, a run's progress, or what the studio itself brings up to
     // date when the canvas is opened, would overwrite another device's work. It goes along with the next edit.
-    const isEdited = hasLastingChange(stored && canvasProjectContent(stored), canvasProjectContent(document))
+    const isEdited = hasLastingChange(stored && canvasProjectContent(stored), canvasProjectContent(changed ?? document))
     if (isEdited && updateProjectModifiedAt) this.#core.enqueueProjectSync(projectId)
     this.#core.emitChange('canvas', { projectId })
-    if (updateProjectModifiedAt && (isEdited || hasCanvasProjectContentChanged(stored, document))) {
+    if (updateProjectModifiedAt && (isEdited || hasCanvasProjectContentChanged(stored, changed ?? document))) {
       this.#core.repositories.projects.touch(projectId)
       this.#core.emitChange('projects', { projectId })
     }

@@ -1,0 +1,62 @@
+import { applyCanvasChanges, findCanvasChanges } from '#schema/canvas/canvas-changes'
+import type { CanvasDocument } from '#schema/canvas/canvas-document'
+import { isRecord, type JsonRecord } from '#schema/record-reading'
+import { parseJson } from '../json-column'
+
+const LISTS = ['windows', 'connections', 'groups'] as const
+
+type List = (typeof LISTS)[number]
+
+/** A piece of a canvas document that can be replaced alone. */
+export interface ChangedPart {
+  /** Empty for all that is in no list. */
+  list: List | ''
+  /** Empty for the order of the list. */
+  entityId: string
+  text: string
+}
+
+/** What makes one document into the other. Undefined unless every entity of both can be told by its id, and when it is longer. */
+export function findChangedParts(before: JsonRecord, after: JsonRecord, maxLength: number): ChangedPart[] | undefined {
+  if (!hasNamedEntities(before) || !hasNamedEntities(after)) return undefined
+  const { document, ids } = findCanvasChanges(before, after)
+  const parts: ChangedPart[] = []
+  let length = 0
+  const add = (list: ChangedPart['list'], entityId: string, value: unknown) => {
+    const text = JSON.stringify(value)
+    length += text.length
+    parts.push({ list, entityId, text })
+  }
+  // The empty lists hold their places among the other fields.
+  add('', '', { ...document, windows: [], connections: [], groups: [] })
+  for (const list of LISTS) {
+    if (ids[list]) add(list, '', ids[list])
+    for (const entity of document[list]) {
+      if (length > maxLength) return undefined
+      add(list, entity.id, entity)
+    }
+  }
+  return length > maxLength ? undefined : parts
+}
+
+/** Takes the last version of each part. Undefined when the parts can't be read or belong to another document. */
+export function applyChangedParts(before: JsonRecord, parts: readonly ChangedPart[]): JsonRecord | undefined {
+  if (parts.length === 0) return before
+  const values = parts.map(({ list, entityId, text }) => ({ list, entityId, value: parseJson(text) }))
+  const find = (list: ChangedPart['list']) => values.find((part) => part.list === list && part.entityId === '')?.value
+  const entities = (list: List) => values.flatMap((part) => (part.list === list && part.entityId !== '' ? [part.value] : []))
+  const fields = find('')
+  if (!hasNamedEntities(before) || !isRecord(fields) || values.some(({ value }) => value === null)) return undefined
+  const document = { ...fields, windows: entities('windows'), connections: entities('connections'), groups: entities('groups') }
+  const ids = { windows: find('windows'), connections: find('connections'), groups: find('groups') }
+  return applyCanvasChanges(before, { document, ids } as Parameters<typeof applyCanvasChanges>[1])
+}
+
+function hasNamedEntities(document: JsonRecord): document is CanvasDocument {
+  return LISTS.every((list) => {
+    const entities = document[list]
+    if (!Array.isArray(entities)) return false
+    const ids = new Set(entities.map((entity: unknown) => (isRecord(entity) && typeof entity.id === 'string' ? entity.id : '')))
+    return ids.size === entities.length && !ids.has('')
+  })
+}
