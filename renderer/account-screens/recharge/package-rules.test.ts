@@ -45,6 +45,6 @@ test.each([
 
 test('a custom amount is whole yuan within the limits, and goes as fen', () => {
   const read = (text: string) => readCustomAmount(text, { minAmountCents: 1000, maxAmountCents: 500_000, stepAmountCents: 1000 })
-  expect(['10', '0010', '5000'].map(read)).toEqual([1000, 1000, 500_000])
+  expect(['10', '0010', '５０', '5000'].map(read)).toEqual([1000, 1000, 5000, 500_000])
   expect(['', '15', '5010', '12.5', '1,000', '-10', ' 10'].filter(read)).toEqual([])
 })

@@ -53,6 +53,8 @@ export function collapsedModelRows(room: number, counts: Record<PackageMedia, nu
 
 /** The user types whole yuan; the answer is in fen. Null for what can't be bought. */
 export function readCustomAmount(text: string, { minAmountCents, maxAmountCents, stepAmountCents }: CustomRechargeLimits): number | null {
-  const cents = /^\d+$/.test(text) ? Number(text) * 100 : NaN
+  // Chinese and Japanese input may write wide digits.
+  const digits = text.normalize('NFKC')
+  const cents = /^\d+$/.test(digits) ? Number(digits) * 100 : NaN
   return Number.isSafeInteger(cents) && cents >= minAmountCents && cents <= maxAmountCents && cents % stepAmountCents === 0 ? cents : null
 }
