@@ -37,6 +37,12 @@ test('keeps the state without what only holds while it is live', () => {
   expect(history.get('project_1', null, 'c')).toEqual(conversation())
 })
 
+test('a conversation that has moved to another engine is listed under that one', () => {
+  history.save(null, conversation())
+  history.save(null, conversation({ engine: 'codex' }))
+  expect(history.list('project_1', null).items).toMatchObject([{ engine: 'codex' }])
+})
+
 test('neither the stored state nor its title holds credentials or signed addresses', () => {
   const signed = 'https://media.test/clip(1).mp4?X-Amz-Signature=f00'
   const omitted = '[expiring media URL omitted; read the asset again]'

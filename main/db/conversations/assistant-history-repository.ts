@@ -95,7 +95,7 @@ export class AssistantHistoryRepository {
           `INSERT INTO local_assistant_conversations
             (id, project_id, owner_key, title, engine, state_json, created_at, updated_at)
           VALUES (@conversationId, @projectId, @ownerKey, @title, @engine, @stateJson, @createdAt, @updatedAt)
-          ON CONFLICT (id) DO UPDATE SET state_json = excluded.state_json, updated_at = excluded.updated_at
+          ON CONFLICT (id) DO UPDATE SET engine = excluded.engine, state_json = excluded.state_json, updated_at = excluded.updated_at
           WHERE project_id = excluded.project_id AND owner_key = excluded.owner_key`,
         )
         .run({

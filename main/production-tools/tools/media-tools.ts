@@ -4,44 +4,56 @@ import { join } from 'node:path'
 import { z } from 'zod'
 import { activateCanvasMediaVersionInDocument } from '#schema/canvas/activate-media-version'
 import { isGenerationRunning } from '#schema/canvas/generation-state/run-ownership'
+import { readString } from '#schema/record-reading'
 import type { LocalCanvasMediaVersion } from '#schema/records/canvas-media-version'
 import { inTemporaryFolder } from '../../platform/temporary-folder'
 import type { LocalStore } from '../../store'
 import { settleAgentEdit } from '../canvas/episode-canvas'
 import { findWindow, type LoadedCanvas, requireCanvas } from '../canvas/project-canvas'
 import { destinationPath, prepareExport, resolveDestination } from '../export-destination'
-import { blobHash, expectedRevision, id, text } from '../input-fragments'
+import { blobHash, id, text } from '../input-fragments'
 import { findMedia, findProject, found } from '../lookups'
 import { defineTool } from '../tool'
 import { composeClip, MAX_CLIPS } from './composition-tools'
 
 const node = { projectId: id, windowId: id }
+/** Each call changes one node, whose history keeps what it showed. So several can go out at once, and no edit beside them stops one. */
+const anyRevision = z.int().min(0).optional().describe('Not needed.')
 const evenSize = z.int().min(64).max(3840).multipleOf(2).optional()
 const bitrate = z
   .string()
   .regex(/^\d{1,3}[kKmM]$/)
   .optional()
+const LONGEST_PROMPT = 200
 const MEDIA_KINDS: Record<string, 'image' | 'video' | undefined> = { 'image-generation': 'image', 'video-generation': 'video' }
 
 export const mediaTools = {
   list_canvas_media_versions: defineTool({
-    description: 'List every picture or video that a node has had, newest first, and how each was made.',
-    input: node,
-    run: ({ projectId, windowId }, { localStore }) =>
-      findProject(localStore, projectId) ? localStore.mediaVersions.listCanvasMediaVersions(projectId, windowId) : [],
+    description: 'List every picture or video that a node has had, newest first.',
+    input: { ...node, view: z.enum(['summary', 'full']).default('summary').describe('"full" tells all about how each was made.') },
+    run({ projectId, windowId, view }, { localStore }) {
+      const versions = findProject(localStore, projectId) ? localStore.mediaVersions.listCanvasMediaVersions(projectId, windowId) : []
+      return view === 'full' ? versions : versions.map(summarizeVersion)
+    },
   }),
   activate_canvas_media_version: defineTool({
     description: 'Show an earlier version on its node. What depends on the node follows, and the history stays.',
-    input: { ...node, blobHash: blobHash.optional().describe('Of the version to show.'), versionId: text.optional(), expectedRevision },
-    run({ projectId, windowId, blobHash, versionId, expectedRevision }, { localStore: store }) {
+    input: {
+      ...node,
+      blobHash: blobHash.optional().describe('Of the version to show.'),
+      versionId: text.optional(),
+      expectedRevision: anyRevision,
+    },
+    run({ projectId, windowId, blobHash, versionId }, { localStore: store }) {
       const versions = store.mediaVersions.listCanvasMediaVersions(projectId, windowId)
       const version = found(
         versions.find((candidate) => (versionId ? candidate.id === versionId : candidate.blobHash === blobHash)),
         'Media version',
         versionId ?? blobHash ?? '(give its blobHash)',
       )
-      const document = showVersion(store, requireCanvas(store, projectId, expectedRevision), version)
-      return store.mediaVersions.commitCanvasMediaVersion(version, document, expectedRevision)
+      const canvas = requireCanvas(store, projectId)
+      const document = showVersion(store, canvas, version)
+      return summarizeVersion(store.mediaVersions.commitCanvasMediaVersion(version, document, canvas.revision))
     },
   }),
   replace_canvas_media: defineTool({
@@ -50,13 +62,13 @@ export const mediaTools = {
     input: {
       ...node,
       blobHash,
-      expectedRevision,
+      expectedRevision: anyRevision,
       source: z.enum(['uploaded', 'edited', 'enhanced']).default('uploaded'),
       width: z.int().positive().optional(),
       height: z.int().positive().optional(),
     },
-    run({ expectedRevision, width, height, ...input }, { localStore: store }) {
-      const canvas = requireCanvas(store, input.projectId, expectedRevision)
+    run({ expectedRevision: _any, width, height, ...input }, { localStore: store }) {
+      const canvas = requireCanvas(store, input.projectId)
       const mediaKind = MEDIA_KINDS[findWindow(canvas.document, input.windowId)?.type ?? '']
       const file = mediaKind && findMedia(store, input.blobHash, mediaKind)
       if (!file) throw new Error('An accessible asset of the same media type is required.')
@@ -71,7 +83,8 @@ export const mediaTools = {
         generationTaskId: null,
         generationSnapshot: { assetFilePath: file.filePath, completedAt: createdAt },
       }
-      return store.mediaVersions.commitCanvasMediaVersion(version, showVersion(store, canvas, version), expectedRevision, true)
+      const shown = showVersion(store, canvas, version)
+      return summarizeVersion(store.mediaVersions.commitCanvasMediaVersion(version, shown, canvas.revision, true))
     },
   }),
   get_video_frame_metadata: defineTool({
@@ -144,6 +157,21 @@ export const mediaTools = {
       return { status: 'exported', filePath, itemCount: items.length }
     },
   }),
+}
+
+/** What tells one version from another. How one was made has thousands of characters. */
+function summarizeVersion({
+  blobHash,
+  source,
+  isCurrent,
+  createdAt,
+  width,
+  height,
+  durationSeconds,
+  generationSnapshot,
+}: LocalCanvasMediaVersion) {
+  const prompt = readString(generationSnapshot.generationSource, 'originalPrompt', 'prompt') ?? readString(generationSnapshot, 'prompt')
+  return { blobHash, source, isCurrent, createdAt, width, height, durationSeconds, prompt: prompt?.slice(0, LONGEST_PROMPT) }
 }
 
 function showVersion(store: LocalStore, { document }: LoadedCanvas, version: LocalCanvasMediaVersion) {

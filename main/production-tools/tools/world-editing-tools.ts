@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { setFields } from '#schema/production/set-fields'
-import { readString, toText } from '#schema/record-reading'
-import type { SceneRecord } from '#schema/records/world'
+import { isRecord, readString, toText } from '#schema/record-reading'
+import type { SceneRecord, WorldAssetImageVersion } from '#schema/records/world'
 import { listWorldEntities } from '#schema/canvas/world-assets/canonical-data'
 import type { LocalStore } from '../../store'
 import { keepAssetNodes } from '../canvas/asset-nodes'
@@ -91,7 +91,7 @@ export const worldEditingTools = {
       const file = findMedia(store, blobHash, 'image')
       if (!asset || !file) throw new Error('Canonical World entity and accessible image are required.')
       const [storedDescription, facts] = 'dna' in asset ? [asset.dna.profile, asset.dna] : [asset.description, asset.metadata]
-      const saved = store.generatedWorldAssets.materializeGeneratedWorldAsset({
+      const { world: _world, ...saved } = store.generatedWorldAssets.materializeGeneratedWorldAsset({
         ...{ worldId, kind, entityId, name: asset.name, reuseByName: false, description, imagePrompt },
         ...{ blobHash, mimeType: file.mimeType, sizeBytes: file.sizeBytes },
         imageVersion: {
@@ -109,19 +109,30 @@ export const worldEditingTools = {
     description: "List the earlier and present pictures of a World's assets, with their texts.",
     input: { worldId: id, entityKind: assetKind.optional(), entityId: id.optional() },
     run: ({ worldId, entityKind, entityId }, { localStore }) =>
-      requireWorld(localStore, worldId).assetImageVersions.filter(
-        (version) => version.entityKind === (entityKind ?? version.entityKind) && version.entityId === (entityId ?? version.entityId),
-      ),
+      requireWorld(localStore, worldId)
+        .assetImageVersions.filter(
+          (version) => version.entityKind === (entityKind ?? version.entityKind) && version.entityId === (entityId ?? version.entityId),
+        )
+        .map(summarizeVersion),
   }),
   activate_world_asset_image_version: defineTool({
     description: "Go back to an earlier picture of an asset, with that version's description and prompt.",
     input: { ...entity, versionId: id },
     run(key, { localStore: store }) {
-      const activated = store.worldImageHistory.activateWorldAssetImageVersion(key)
+      const { version } = store.worldImageHistory.activateWorldAssetImageVersion(key)
       refreshMaterializedWorldCanvases(store, key.worldId)
-      return activated
+      return summarizeVersion(version)
     },
   }),
+}
+
+/** Each picture with the texts that it brings back. What it was ordered with has thousands of characters. */
+function summarizeVersion(version: WorldAssetImageVersion) {
+  const { id, entityKind, entityId, blobHash, source, isCurrent, createdAt, description, basePrompt, generationSource } = version
+  const { assetTexts, originalPrompt, entityName } = generationSource
+  const texts = isRecord(assetTexts) ? assetTexts : { description, imagePrompt: basePrompt }
+  const written = Object.fromEntries(Object.entries(texts).filter(([, value]) => value))
+  return { id, entityKind, entityId, entityName, blobHash, source, isCurrent, createdAt, texts: written, prompt: originalPrompt }
 }
 
 function withLook(stored: SceneRecord, { visualDescription, imagePrompt, ...changes }: SceneChanges) {
