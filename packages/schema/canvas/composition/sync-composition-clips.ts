@@ -122,15 +122,15 @@ function deriveEpisodeReadiness(
   })
   // Nor for one whose node the user has deleted.
   const present = new Set(windows.map(({ data }) => toRecord(data).sourceScriptShotId))
-  const known = [...new Set([...toTexts(knownShotIds), ...sources.flatMap(({ sourceScriptShotId }) => sourceScriptShotId || [])])].filter(
-    (id) => !script || script.shots.some((shot) => shot.id === id),
-  )
-  const neverMade =
-    script && expectedShotCount !== undefined ? script.shots.filter(({ id }) => !known.includes(id) && !present.has(id)) : []
+  const planned = script && new Set(script.shots.map(({ id }) => id))
+  const known = new Set([...toTexts(knownShotIds), ...sources.flatMap(({ sourceScriptShotId }) => sourceScriptShotId || [])])
+  if (planned) for (const id of known) if (!planned.has(id)) known.delete(id)
+  const deletedCount = [...known].filter((id) => !present.has(id)).length
+  const neverMade = script && expectedShotCount !== undefined ? script.shots.filter(({ id }) => !known.has(id) && !present.has(id)) : []
   return {
     expectedShotCount: script && expectedShotCount !== undefined ? Math.min(expectedShotCount, script.shots.length) : expectedShotCount,
-    readyShotCount: sources.filter(isGeneratedConnectedVideo).length + disconnected.length + known.filter((id) => !present.has(id)).length,
-    knownShotIds: known,
+    readyShotCount: sources.filter(isGeneratedConnectedVideo).length + disconnected.length + deletedCount,
+    knownShotIds: [...known],
     missingShotIndexes: [...indexesOf(missing), ...neverMade.map(({ index }) => index)],
     failedShotIndexes: indexesOf(missing.filter(({ status }) => status === 'failed')),
   }
