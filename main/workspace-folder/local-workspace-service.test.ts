@@ -1,4 +1,4 @@
-import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
@@ -223,8 +223,11 @@ test.each(['this', 'another'])(
     const blobHash = await generate(original.store, await picture('red'))
     original.store.drafts.createDraftAsset({ worldId, blobHash, targetKind: 'unclassified', label: 'Pier' })
     await original.service.flushPendingChanges()
+    // A whole second, which the copy can have, too, as from a file manager.
+    utimesSync(join(original.root, 'local/Coast.world/Pier.png'), 1, 1)
+    await original.service.rescan()
     const copy = newFolder()
-    cpSync(original.root, copy, { recursive: true })
+    cpSync(original.root, copy, { recursive: true, preserveTimestamps: true })
 
     const { store, service } = computer === 'this' ? original : await openTestFolder()
     await service.stop()

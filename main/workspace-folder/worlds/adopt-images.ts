@@ -6,7 +6,7 @@ import type { LocalStore } from '../../store'
 import { cleanEntityName, imageExtensions, mappedTitleIsUnchanged, type WorldAsset, type WorldManifest } from '../formats'
 import { createTurnLimit, followSpelling, hasStamp, type ListedFile, listFiles, listMissing, undoHalfMoves } from '../mirror/indexed-files'
 import type { AdoptedFolder } from '../mirror/mirror-entity'
-import { createPathCheck } from '../paths'
+import { createPathCheck, isInside } from '../paths'
 import { holdsBlob, registerVerifiedFile } from '../recycle-bin'
 import type { FolderContext } from '../service/folder-context'
 import { describeFailure } from '../service/public-errors'
@@ -36,10 +36,11 @@ export async function listImageFiles(directory: string, { assets }: WorldManifes
 
 /** Folder to store: a new image makes an asset, a changed one becomes its asset's image, and a deleted one deletes its asset. */
 export async function adoptWorldImages(
-  { store }: FolderContext,
+  context: FolderContext,
   folder: WorldFolder,
   { isNewToStore }: { isNewToStore: boolean },
 ): Promise<Omit<AdoptedFolder, 'directory'> & { assets: WorldAsset[] }> {
+  const { store } = context
   const { directory, manifest } = folder
   const { worldId, workspaceId } = manifest
   const readImages = () => {
@@ -95,10 +96,15 @@ export async function adoptWorldImages(
 
   const failures: string[] = []
   const isTurnOver = createTurnLimit()
+  // A file of a copied folder has the stamp of the one that it was copied from, which somebody may delete.
+  const isKnownHere = ({ blobHash }: WorldAsset) => {
+    const known = store.blobs.getAssetFile(blobHash)
+    return known && isInside(context.requireActiveRoot(), known.filePath)
+  }
   let [hasAdopted, isPartial] = [false, false]
   for (const file of files) {
     const entry = entries.get(file.relativePath)
-    if (entry && hasStamp(file, entry) && store.blobs.getAssetFile(entry.blobHash)) continue
+    if (entry && hasStamp(file, entry) && isKnownHere(entry)) continue
     isPartial = hasAdopted && isTurnOver()
     if (isPartial) break
     await adoptFile(file, entry).then(
