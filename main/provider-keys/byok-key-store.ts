@@ -133,8 +133,9 @@ export class ByokKeyStore {
   async getTextProviderConfig(chosen?: TextProviderId): Promise<TextProviderConfig> {
     const sources = await this.#read()
     const provider = chosen ?? sources.document.routing.text
-    const { apiKey, baseUrl, apiMode = 'openai-compatible', textModel, maxOutputTokens } = await requireProvider(sources, provider)
-    return { provider, apiKey, baseUrl, apiMode, textModel, maxOutputTokens }
+    const found = await requireProvider(sources, provider)
+    const { apiKey, baseUrl, apiMode = 'openai-compatible', textModel, maxOutputTokens, contextWindow } = found
+    return { provider, apiKey, baseUrl, apiMode, textModel, maxOutputTokens, ...(contextWindow && { contextWindow }) }
   }
 
   /** Without a provider, that which serves the capability. */

@@ -65,6 +65,7 @@ function setProviderInput(value: unknown): [ProviderInput] {
     apiKey: plainString(given.apiKey, 'BYOK API key'),
     baseUrl: cleanString(given.baseUrl),
     maxOutputTokens: optionalNumber(given.maxOutputTokens),
+    contextWindow: optionalNumber(given.contextWindow),
     apiMode: TEXT_API_MODES.find((mode) => mode === given.apiMode),
   }
   return [input]

@@ -11,7 +11,7 @@ import type { ProviderSummary } from '#schema/generation/provider-settings'
 
 export const storeVersion = 3
 
-type Choices = 'imageModel' | 'imageResolution' | 'videoModel' | 'videoResolution' | 'textModel' | 'maxOutputTokens'
+type Choices = 'imageModel' | 'imageResolution' | 'videoModel' | 'videoResolution' | 'textModel' | 'maxOutputTokens' | 'contextWindow'
 type Modes = 'apiMode' | 'imageApiMode' | 'mediaProtocol' | 'profileId'
 
 /** What is set for a provider beside its key. Each provider has only some of the optional fields. */

@@ -2,7 +2,7 @@ import { type LocalByokProviderId, OWN_KEY_PROVIDERS } from '#schema/generation/
 import { PROVIDER_MODEL_FIELDS } from '#schema/generation/provider-settings'
 import { normalizeGeminiModel } from '#schema/generation/text-model-addresses'
 import type { ProviderSettings } from './key-document'
-import { cleanString, normalizeGeminiApiMode, normalizeMaxOutputTokens, providerBaseUrl } from './provider-values'
+import { cleanString, normalizeContextWindow, normalizeGeminiApiMode, normalizeMaxOutputTokens, providerBaseUrl } from './provider-values'
 
 export type GivenSettings = Partial<Record<keyof ProviderSettings, unknown>>
 
@@ -15,6 +15,7 @@ export function normalizeSettings(provider: LocalByokProviderId, given: GivenSet
   const settings: ProviderSettings = { baseUrl: providerBaseUrl(provider, given.baseUrl) }
   for (const field of PROVIDER_MODEL_FIELDS) if (field in defaults) settings[field] = cleanString(given[field]) ?? defaults[field]
   if (defaults.maxOutputTokens) settings.maxOutputTokens = normalizeMaxOutputTokens(given.maxOutputTokens, defaults.maxOutputTokens)
+  if ('contextWindow' in defaults) settings.contextWindow = normalizeContextWindow(given.contextWindow)
   if (provider === 'gemini') {
     settings.apiMode = normalizeGeminiApiMode(given.apiMode, settings.baseUrl)
     settings.textModel = normalizeGeminiModel(settings.textModel ?? '')

@@ -84,6 +84,7 @@ async function summarizeStoredSecretProvider(
   }
   if (summary.capabilities.includes('text')) summary.apiMode = apiMode ?? 'openai-compatible'
   if (profileId) summary.profileId = profileId
+  if (shown?.contextWindow) summary.contextWindow = shown.contextWindow
   if (provider === 'kie') Object.assign(summary, { imageApiMode: stored?.imageApiMode ?? 'kie', mediaProtocol: mediaProtocolOf(stored) })
   if (failure) summary.configurationError = `${readErrorMessage(failure)}${usable ? ' Using environment provider instead.' : ''}`
   return summary

@@ -33,6 +33,12 @@ export function normalizeMaxOutputTokens(value: unknown, fallback: number): numb
   return tokens === null ? fallback : clamp(Math.round(tokens), 1024, 200_000)
 }
 
+/** Nothing where the user hasn't told it. A smaller one than the least holds no tools. */
+export function normalizeContextWindow(value: unknown): number | undefined {
+  const tokens = readNumberValue(value) ?? 0
+  return tokens > 0 ? clamp(Math.round(tokens), 16_384, 10_000_000) : undefined
+}
+
 export function normalizeLibraryPlace(given: Partial<Record<keyof VolcengineAssetLibraryPlace, unknown>>): VolcengineAssetLibraryPlace {
   const defaults = VOLCENGINE_ASSET_DEFAULTS
   return {

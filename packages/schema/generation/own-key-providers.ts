@@ -147,7 +147,7 @@ export const OWN_KEY_PROVIDERS = {
     keyLabel: 'Custom text',
     addressLabel: 'OpenRouter base URL',
     capabilities: ['text'],
-    defaults: { baseUrl: '', textModel: '', maxOutputTokens: 32_768 },
+    defaults: { baseUrl: '', textModel: '', maxOutputTokens: 32_768, contextWindow: 0 },
     variables: { apiKey: [] },
     resumesTasks: false,
     takesImageMasks: false,

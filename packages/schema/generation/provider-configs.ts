@@ -36,6 +36,7 @@ export interface TextProviderConfig {
   apiMode: TextApiMode
   textModel: string
   maxOutputTokens: number
+  contextWindow?: number
 }
 
 export interface PlatformReferenceUploadConfig {

@@ -32,6 +32,8 @@ export interface ProviderSummary {
   videoResolution: string
   textModel: string
   maxOutputTokens: number
+  /** Tokens that the text model holds, question and answer together, where the user has told it. */
+  contextWindow?: number
   apiMode?: TextApiMode
   updatedAt: string | null
   source: ProviderSource | null
@@ -56,6 +58,7 @@ export interface ProviderInput extends ProviderModelsUpdate {
   apiKey: string
   baseUrl?: string
   maxOutputTokens?: number
+  contextWindow?: number
   apiMode?: TextApiMode
   imageApiMode?: ImageApiMode
   mediaProtocol?: MediaProtocol

@@ -51,6 +51,7 @@ function fieldsOf(provider: LocalByokProviderId): ProviderFieldConfig[] {
 const FIELD_CAPABILITY: Partial<Record<ProviderFieldConfig['id'], ByokCapability>> = {
   textModel: 'text',
   maxOutputTokens: 'text',
+  contextWindow: 'text',
   imageModel: 'image',
   imageResolution: 'image',
   videoModel: 'video',

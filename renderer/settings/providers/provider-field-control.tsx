@@ -72,10 +72,11 @@ export function ProviderFieldControl({ field, form, disabled, onChange }: Provid
       </Button>
     </>
   )
+  const hint = id === 'contextWindow' ? t('settings.providers.fields.contextWindowHint') : kieHint
   return (
-    <Field label={label} hint={kieHint} className={isAddress ? 'sm:col-span-2' : undefined}>
+    <Field label={label} hint={hint} className={isAddress ? 'sm:col-span-2' : undefined}>
       <Input
-        type={id === 'maxOutputTokens' ? 'number' : 'text'}
+        type={id === 'maxOutputTokens' || id === 'contextWindow' ? 'number' : 'text'}
         autoComplete="off"
         spellCheck={false}
         value={value}

@@ -25,6 +25,7 @@ export interface ProviderFormValues {
   videoResolution: string
   textModel: string
   maxOutputTokens: string
+  contextWindow: string
 }
 
 /** Only the fields that the user has touched: all others follow what is saved, also when that changes meanwhile. */
@@ -50,6 +51,7 @@ const defaultProviderValues: ProviderFormValues = {
   videoResolution: '',
   textModel: '',
   maxOutputTokens: '',
+  contextWindow: '',
 }
 
 export function providerForm(
@@ -102,7 +104,11 @@ export function buildProviderInput(form: ProviderForm): ProviderInput {
   const image = { imageModel: values.imageModel, imageResolution: values.imageResolution }
   const video = { videoModel: values.videoModel, videoResolution: values.videoResolution }
   // A limit of 0 would be raised to the smallest one, and paid scripts would be cut off.
-  const text = { textModel: values.textModel, maxOutputTokens: Number(values.maxOutputTokens) || undefined }
+  const text = {
+    textModel: values.textModel,
+    maxOutputTokens: Number(values.maxOutputTokens) || undefined,
+    ...(provider === 'custom' && { contextWindow: Number(values.contextWindow) || undefined }),
+  }
   // OpenAI's text and images are saved together.
   const models = provider === 'openai' ? { ...image, ...text } : { text, image, video }[capability]
   return {
@@ -136,6 +142,7 @@ function valuesFromSummary(summary: ProviderSummary): ProviderFormValues {
     videoResolution,
     textModel,
     maxOutputTokens: maxOutputTokens ? String(maxOutputTokens) : '',
+    contextWindow: summary.contextWindow ? String(summary.contextWindow) : '',
   }
 }
 

@@ -81,6 +81,12 @@ export const providerTexts = {
         apiModeOpenAI: { en: 'OpenAI-compatible', zh: '兼容 OpenAI', ja: 'OpenAI互換' },
         textModel: { en: 'Text model', zh: '文本模型', ja: 'テキストモデル' },
         maxOutputTokens: { en: 'Longest answer, in tokens', zh: '最大输出 token 数', ja: '最大出力トークン数' },
+        contextWindow: { en: 'Context window, in tokens', zh: '上下文窗口（token 数）', ja: 'コンテキスト長（トークン数）' },
+        contextWindowHint: {
+          en: 'How much the model can read at once. With this the assistant uses all of it.',
+          zh: '模型一次能读取的长度。填写后，助手会用满它。',
+          ja: 'モデルが一度に読める長さです。入力すると、アシスタントがすべて使います。',
+        },
         imageModel: { en: 'Image model', zh: '图片模型', ja: '画像モデル' },
         imageResolution: { en: 'Image resolution', zh: '图片分辨率', ja: '画像の解像度' },
         videoModel: { en: 'Video model', zh: '视频模型', ja: '動画モデル' },
