@@ -1,4 +1,5 @@
 export { generationConcurrency } from './endpoint-config'
+export { keepStreamAlive } from './keep-alive'
 export { LocalMcpEndpoint } from './local-mcp-endpoint'
 export { isSameToken, isTrustedMcpHttpRequest, readJsonBody, respondError } from './loopback-http'
 export { mcpSettingsRequests } from './mcp-settings-requests'

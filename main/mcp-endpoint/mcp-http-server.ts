@@ -6,6 +6,7 @@ import { isRecord, toRecord } from '#schema/record-reading'
 import type { SecureFile } from '../platform/secure-strings'
 import { ClientActivity, LEGACY_CLIENT } from './client-activity'
 import { endpointUrl, type McpServerConfig } from './endpoint-config'
+import { keepStreamAlive } from './keep-alive'
 import { isSameToken, isTrustedMcpHttpRequest, readJsonBody, respondError } from './loopback-http'
 import { serveOAuthRoute } from './oauth/oauth-routes'
 import { type ConfirmAuthorization, LocalMcpOAuthService } from './oauth/oauth-service'
@@ -34,8 +35,6 @@ interface Endpoint extends McpEndpointOptions {
   activity: ClientActivity
   open: Set<{ clientId: string; body: unknown; response: ServerResponse }>
 }
-
-const SSE_KEEP_ALIVE_INTERVAL_MS = 15_000
 
 /** Serves the production tools to the agents of this machine. Every request gets a tool server of its own. */
 export async function startMcpHttpServer(options: McpEndpointOptions): Promise<McpEndpointHandle> {
@@ -137,15 +136,11 @@ async function serveTools(endpoint: Endpoint, clientId: string, request: Incomin
     await send(message, options)
     endpoint.activity.record(clientId, body, message)
   }
-  const keepAlive = setInterval(() => {
-    const isStreaming = response.headersSent && response.statusCode === 200 && response.writable && !response.writableEnded
-    if (isStreaming && !response.writableNeedDrain) response.write(': keepalive\n\n')
-  }, SSE_KEEP_ALIVE_INTERVAL_MS).unref()
+  keepStreamAlive(response)
   const served = { clientId, body, response }
   endpoint.open.add(served)
   response.once('close', () => {
     endpoint.open.delete(served)
-    clearInterval(keepAlive)
     void Promise.allSettled([transport.close(), server.close()])
   })
   await server.connect(transport)

@@ -17,7 +17,7 @@ test('the official client reaches the tools through the bridge, and learns when 
   const { services } = openTestServices()
   const gateway = createServer((request, response) => {
     if (request.headers.authorization !== `Bearer ${TOKEN}`) return void response.writeHead(403).end()
-    const transport = new NodeStreamableHTTPServerTransport({ sessionIdGenerator: undefined, enableJsonResponse: true })
+    const transport = new NodeStreamableHTTPServerTransport({ sessionIdGenerator: undefined })
     void createMcpServer(services)
       .connect(transport)
       .then(() => transport.handleRequest(request, response))

@@ -30,9 +30,8 @@ async function takeLine(line: string): Promise<void> {
   if (!isRecord(message) || message.jsonrpc !== '2.0' || typeof message.method !== 'string') return
   const exchange = inFlight < MAX_IN_FLIGHT ? await post(message) : undefined
   if (!Object.hasOwn(message, 'id')) return
-  const answer = parse(exchange?.body ?? '')
-  if (isRecord(answer) && answer.jsonrpc === '2.0' && answer.id === message.id) write(answer)
-  else write({ jsonrpc: '2.0', id: message.id, error: { code: -32603, message: 'TovanStudio tool connection unavailable.' } })
+  const answer = exchange?.messages.find(({ id }) => id === message.id)
+  write(answer ?? { jsonrpc: '2.0', id: message.id, error: { code: -32603, message: 'TovanStudio tool connection unavailable.' } })
 }
 
 async function endWithGateway(): Promise<void> {
@@ -41,8 +40,13 @@ async function endWithGateway(): Promise<void> {
   if (!exchange || exchange.status === 403) process.exit(0)
 }
 
-/** Nothing when the exchange fails. */
-function post(message: JsonRecord): Promise<{ status?: number; body: string } | undefined> {
+interface Exchange {
+  status?: number
+  messages: JsonRecord[]
+}
+
+/** Nothing when the exchange fails. What the gateway tells of a call's progress is passed on at once. */
+function post(message: JsonRecord): Promise<Exchange | undefined> {
   const json = JSON.stringify(message)
   const headers = {
     authorization: `Bearer ${token}`,
@@ -51,17 +55,25 @@ function post(message: JsonRecord): Promise<{ status?: number; body: string } | 
     'content-length': Buffer.byteLength(json),
   }
   inFlight += 1
-  return new Promise<{ status?: number; body: string } | undefined>((resolve) => {
+  return new Promise<Exchange | undefined>((resolve) => {
     const exchange = request(gateway, { method: 'POST', headers, timeout: TOOL_CALL_LIMIT_MS, agent: false }, (response) => {
-      let body = ''
-      response.setEncoding('utf8')
-      response.on('data', (chunk: string) => {
-        body += chunk
-        if (body.length <= MAX_CHARACTERS) return
+      let characters = 0
+      const messages: JsonRecord[] = []
+      response.setEncoding('utf8').on('data', (chunk: string) => {
+        characters += chunk.length
+        if (characters <= MAX_CHARACTERS) return
         resolve(undefined)
         exchange.destroy()
       })
-      response.on('end', () => resolve({ status: response.statusCode, body }))
+      // An event stream, with each message on a line of its own.
+      createInterface({ input: response, crlfDelay: Infinity })
+        .on('line', (line) => {
+          const received = line.startsWith('data:') ? parse(line.slice('data:'.length)) : undefined
+          if (!isRecord(received) || received.jsonrpc !== '2.0') return
+          if (typeof received.method === 'string') write(received)
+          else messages.push(received)
+        })
+        .on('close', () => resolve({ status: response.statusCode, messages }))
       response.on('error', () => resolve(undefined))
     })
     exchange.on('timeout', () => exchange.destroy())

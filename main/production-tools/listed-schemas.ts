@@ -36,7 +36,8 @@ function withoutLimits(schema: unknown): unknown {
 
 /**
  * The same schemas for a reader who has all of them at hand: a record that several tools take is spelled out once, and a field that
- * means the same everywhere is explained once. The tools that queue a single picture or video come first, since most others follow them.
+ * means the same everywhere is explained once. What orders a single picture or video comes first, since most others follow it, and
+ * then the other orders: in them a misunderstood field costs money.
  */
 export function shortenRepeats(schemas: ReadonlyMap<string, JsonRecord>): Map<string, JsonRecord> {
   const spelledOut = new Map<string, string>()
@@ -68,7 +69,7 @@ export function shortenRepeats(schemas: ReadonlyMap<string, JsonRecord>): Map<st
     return { ...inside, properties: Object.fromEntries(fields) }
   }
 
-  const order = [...schemas.keys()].sort((one, other) => Number(isSingleSubmission(other)) - Number(isSingleSubmission(one)))
+  const order = [...schemas.keys()].sort((one, other) => importance(other) - importance(one))
   const shortened = new Map(
     order.map((tool) => {
       const schema = schemas.get(tool)!
@@ -85,7 +86,7 @@ function withoutExplanation({ description, enum: choices, ...field }: JsonRecord
   return { ...field, ...(isShort && { enum: choices }), ...(points && { description }) }
 }
 
-const isSingleSubmission = (tool: string) => /^submit_\w+_generation$/.test(tool)
+const importance = (tool: string) => Number(tool.startsWith('submit_')) + Number(/^submit_\w+_generation$/.test(tool))
 
 /** The same for all that takes the same fields. A submission's own id is no part of what it asks for. */
 function structureOf(schema: JsonRecord): string {

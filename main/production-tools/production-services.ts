@@ -12,4 +12,6 @@ export interface ProductionServices {
   media: MediaTools
   renderWorker: Pick<RenderWorker, 'runDesktopRenderJob'>
   productionGuide?: ProductionGuide
+  /** How long whoever waits for tasks will wait, whatever shorter time they name: each further call would cost a step of a model. */
+  patienceSeconds?: number
 }

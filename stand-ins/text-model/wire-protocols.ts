@@ -113,8 +113,10 @@ export function splitIntoDeltas(text: string): string[] {
   return text.match(new RegExp(`.{1,${CHARACTERS_PER_EVENT}}`, 'gsu')) ?? []
 }
 
+/** A Chinese character takes a token of its own. */
 export function countTokens(text: string): number {
-  return Math.ceil(text.length / CHARACTERS_PER_TOKEN)
+  const wide = text.match(/[\u0100-\uffff]/g)?.length ?? 0
+  return Math.ceil((text.length - wide) / CHARACTERS_PER_TOKEN) + wide
 }
 
 function eventStream(chunks: readonly JsonRecord[]): ServiceAnswer {

@@ -16,6 +16,7 @@ import { followOwnGenerations } from '../harness/own-generations'
 import { selectedShotIds } from '../harness/repair-scope'
 import { captureAssistantInput, recoverAssistantInputs } from '../inputs'
 import { assertTargetsUnchanged, captureRequestContext, requestContextPrompt } from '../request-context'
+import { FOLLOW_UP_NOTE } from '../skills/instructions'
 import type { Conversations } from './conversations'
 import type { LiveAssistantConversation } from './live-conversation'
 import { activeUser, assertProject } from './project-access'
@@ -86,7 +87,7 @@ export async function prepareTurn(deps: Deps, input: AssistantTurnInput, prepara
     }
     const state = isReusable ? live.state : earlier ? restoredState(earlier) : fresh
     const request = input.retryMessageId ? retriedRequest(store, state, input) : newRequest(store, input)
-    const told = tellEngine(store, state, request.message)
+    const told = tellEngine(store, state, request)
     const entry = isReusable ? live : conversations.open(state)
     begin(conversations, entry, route, request)
     return { entry, ...told }
@@ -143,9 +144,10 @@ function assertRepairable(run: AssistantRun, { editable }: AssistantTurnInput): 
 function tellEngine(
   store: LocalStore,
   state: AssistantConversation,
-  { text, context, input }: AssistantMessage,
+  { message: { text, context, input }, run }: Request,
 ): Omit<AdmittedTurn, 'entry'> {
-  const request = requestContextPrompt(context, text)
+  const own = requestContextPrompt(context, text)
+  const request = run.goal ? `${FOLLOW_UP_NOTE}\n\n${own}` : own
   if (!state.restored) return { prompt: request, input }
   const prompt = resumePrompt(state.messages, request, store.assistant.assistantJournal(state.projectId, state.conversationId))
   const earlierInputs = state.messages.filter(({ role }) => role === 'user').map((message) => message.input)

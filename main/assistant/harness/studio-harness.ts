@@ -188,22 +188,6 @@ export class StudioHarness {
     return { evidenceId, ...evidencePage(this.journal.read(evidenceId), pointer, offset, limit) }
   }
 
-  executionState() {
-    this.#deps.authorize()
-    const operations = this.collectOperations()
-    const run = this.run()
-    return {
-      run,
-      operations,
-      localChanges: this.journal.domainEvidence(this.requestId()),
-      unresolvedAndDeclined: this.journal.boundaries(),
-      tasks: run.taskIds.flatMap((id) => this.#store.tasks.getGenerationTask(id) ?? []),
-      skillReads: this.journal.skillReads(),
-      evidencePolicy:
-        'Task metadata is not a creative review. Frames only prove the sampled timestamps. Do not claim full motion, audio or lip-sync verification without corresponding observation.',
-    }
-  }
-
   /** The request's operations. The run learns of their tasks, also of those whose call was cut off before it could report them. */
   collectOperations(): AssistantOperation[] {
     const operations = this.journal.operations(this.requestId())

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import { Server } from '@modelcontextprotocol/server'
-import { isSameToken, isTrustedMcpHttpRequest } from '../../mcp-endpoint'
+import { isSameToken, isTrustedMcpHttpRequest, keepStreamAlive } from '../../mcp-endpoint'
 import type { AgentMcpServer, AssistantToolSet, ToolDefinition } from '../engine-contract'
 import { refusal } from './tool-results'
 
@@ -36,7 +36,8 @@ export async function createAgentGateway(tools: ServedTools): Promise<AgentGatew
       open.delete(server)
       server.close().catch(() => {})
     })
-    const transport = new NodeStreamableHTTPServerTransport({ sessionIdGenerator: undefined, enableJsonResponse: true })
+    keepStreamAlive(response)
+    const transport = new NodeStreamableHTTPServerTransport({ sessionIdGenerator: undefined })
     await server.connect(transport)
     await transport.handleRequest(request, response)
   }

@@ -49,19 +49,19 @@ test('finished clips and other projects are changed only with permission, and a 
   const shots = [{ index: 1, prompt: 'The harbour burns.' }]
   const answer = async (tool: string, args: object, isAllowed: boolean) => {
     const called = turn.call(tool, args).catch((error: Error) => error.message)
-    const { id, title, details, subjects } = await vi.waitUntil(() => state().permission, WAIT)
+    const { id, title, details, subjects, losesClips } = await vi.waitUntil(() => state().permission, WAIT)
     expect([title, details]).toEqual([tool, JSON.stringify(args, null, 2)])
     runtime.permission(projectId, id, isAllowed)
     await called
-    return subjects
+    return { subjects, losesClips }
   }
 
   const { blobHash } = await storeClip('red')
   await outside('sync_episode_to_canvas', { projectId, episodeId, shotVideos: [{ shotId: shotIds[0], blobHash }] })
-  await answer('replace_episode_shots', { episodeId, shots }, false)
+  expect(await answer('replace_episode_shots', { episodeId, shots }, false)).toMatchObject({ losesClips: true })
   expect(store.production.listShots(episodeId).map(({ id }) => id)).toEqual(shotIds)
 
-  expect(await answer('replace_episode_shots', { episodeId: otherEpisode, shots }, true)).toBe('Another film\nWinter')
+  expect(await answer('replace_episode_shots', { episodeId: otherEpisode, shots }, true)).toEqual({ subjects: 'Another film\nWinter' })
   await turn.call('upsert_episode', { projectId: other.id, title: 'Spring' })
   const made = await turn.call('create_project', { name: 'Made here' })
   await turn.call('upsert_episode', { projectId: made.id, title: 'Summer' })
@@ -90,6 +90,10 @@ test('the model is shown few tools until it asks for more, or reads a module tha
     return discovery.names().filter((name) => !before.includes(name))
   }
   expect(await added('discover_studio_tools', { query: ' get_shot ' })).toEqual(['get_shot'])
+  expect(await added('discover_studio_tools', { names: ['update_shot', 'create_prop'] })).toEqual(['create_prop', 'update_shot'])
+  const missed = await turn.call('discover_studio_tools', { names: ['undo_last_edit'] })
+  expect(missed).toMatchObject({ tools: [], unknown: ['undo_last_edit'], instructions: expect.stringMatching(/^No tool matches/) })
+  expect(JSON.stringify(missed.groups)).toContain('activate_canvas_media_version')
   expect(await added('discover_studio_tools', { groups: ['delivery'] })).toContain('export_composition')
   expect(await added('read_production_guide', { path: 'modules/take-review/SKILL.md' })).toContain('record_shot_take_review')
   expect(state().skillSnapshot?.documents).toContain('modules/take-review/SKILL.md')
@@ -138,4 +142,29 @@ test('the gateway serves the tools to the holder of its token, and to nobody els
   expect(await statusOf({ method: 'GET' }, { authorization: `bearer ${token}` })).toBe(403)
   expect(await statusOf({ path: '/mcp?x' })).toBe(403)
   expect(await statusOf({}, { origin: 'https://example.com' })).toBe(403)
+})
+
+test('a local agent hears of a call that lasts, so that it goes on waiting', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const { send, state, runtime, projectId, worldId } = await openTestRuntime()
+  const gateway = await createAgentGateway((await send()).tools)
+  onTestFinished(() => gateway.close())
+  const headers = {
+    authorization: `Bearer ${gateway.token}`,
+    'content-type': 'application/json',
+    accept: 'application/json, text/event-stream',
+  }
+  const params = { name: 'archive_world', arguments: { worldId } }
+  const answered = fetch(gateway.url, {
+    method: 'POST',
+    headers,
+    body: JSON.stringify({ jsonrpc: '2.0', id: 1, method: 'tools/call', params }),
+  })
+  const { id } = await vi.waitUntil(() => state().permission, WAIT)
+  const reader = (await answered).body!.pipeThrough(new TextDecoderStream()).getReader()
+  vi.advanceTimersByTime(15_000)
+  expect((await reader.read()).value).toContain(': keepalive\n\n')
+  runtime.permission(projectId, id, false)
+  await expect.poll(async () => (await reader.read()).value, WAIT).toContain('User declined this operation.')
 })

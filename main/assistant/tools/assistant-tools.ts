@@ -69,6 +69,8 @@ export async function createAssistantTools(deps: Deps): Promise<AssistantToolSet
     async call(name, given) {
       signal.throwIfAborted()
       checkAccess()
+      // A tool that wasn't described runs, too. If the call is wrong, the next step shows how it should be.
+      discovery.activate([name])
       const args = readArguments(name, given)
       // Here it costs nothing. Once a call is charged, its error could mean that something was ordered.
       const mistake = findArgumentMistake(name, args)

@@ -98,7 +98,8 @@ export class CheckedCalls {
     const others = this.#permission.otherProjects(tool, args)
     if (others.length === 0 && !this.#permission.mustAsk(tool, args)) return true
     const subjects = describeSubjects(this.#deps.services.localStore, args, others)
-    const isAllowed = await this.#deps.requestPermission({ title: tool, details: JSON.stringify(args, null, 2), subjects })
+    const losesClips = this.#permission.losesClips(tool, args) || undefined
+    const isAllowed = await this.#deps.requestPermission({ title: tool, details: JSON.stringify(args, null, 2), subjects, losesClips })
     // A stop refuses the question too, and that is no answer of the user's.
     this.#deps.assertMayCall()
     if (isAllowed) this.#permission.allow(others)

@@ -1,3 +1,4 @@
+import { TOOL_CALL_LIMIT_MS } from '#schema/records/production-tools'
 import type { ProductionServices } from '../../production-tools'
 import type { StudioHarness } from '../harness/studio-harness'
 
@@ -5,6 +6,8 @@ type Around = (method: string, call: () => unknown) => unknown
 
 /** What the store shares with its parts, and no part itself. */
 const STORE_INTERNALS: unknown[] = ['db', 'repositories']
+/** Within one call, with a minute for its answer. */
+export const PATIENCE_SECONDS = TOOL_CALL_LIMIT_MS / 1000 - 60
 
 /** The services as a conversation's tools get them: every call checks the access first, and the store's go through the harness. */
 export function guardServices(services: ProductionServices, harness: StudioHarness, checkAccess: () => void): ProductionServices {
@@ -15,7 +18,13 @@ export function guardServices(services: ProductionServices, harness: StudioHarne
   const journaled: Around = (method, call) => checked(method, () => harness.domain(method, call))
   const localStore = guard(services.localStore, journaled, (part, name) => (STORE_INTERNALS.includes(name) ? part : guard(part, journaled)))
   const { capabilityService, generationTasks } = services
-  return { ...services, localStore, capabilityService: guard(capabilityService, checked), generationTasks: guard(generationTasks, checked) }
+  return {
+    ...services,
+    localStore,
+    capabilityService: guard(capabilityService, checked),
+    generationTasks: guard(generationTasks, checked),
+    patienceSeconds: PATIENCE_SECONDS,
+  }
 }
 
 function guard<Service extends object>(service: Service, around: Around, guardPart?: (part: object, name: PropertyKey) => object): Service {

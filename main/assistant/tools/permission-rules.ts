@@ -20,7 +20,7 @@ export class PermissionRules {
 
   /** Whatever the project. */
   mustAsk(tool: string, args: JsonRecord): boolean {
-    return needsPermission(tool, args) || this.#replacesClips(tool, args)
+    return needsPermission(tool, args) || this.losesClips(tool, args)
   }
 
   /** Those that the call would change and that nobody has allowed yet. */
@@ -41,7 +41,8 @@ export class PermissionRules {
     return [readString(item, 'projectId'), ...episodes].flatMap((id) => id || [])
   }
 
-  #replacesClips(tool: string, args: JsonRecord): boolean {
+  /** Finished ones leave the film with their shots. */
+  losesClips(tool: string, args: JsonRecord): boolean {
     const episodeId = readString(args, 'episodeId')
     if (tool !== 'replace_episode_shots' || episodeId === undefined) return false
     try {

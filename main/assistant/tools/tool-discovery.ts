@@ -19,6 +19,8 @@ function toolGroup(name: string): StudioToolGroup {
   return GROUP_PATTERNS.find(([, pattern]) => pattern.test(name))?.[0] ?? 'context'
 }
 
+const isAlwaysOffered = (name: string) => foundation.has(name) || toolGroup(name) === 'context'
+
 /** The words of a document that look like the names of tools. */
 export function guideToolNames(text: string): string[] {
   return text.match(/\b[a-z]+(?:_[a-z]+)+\b/g) ?? []
@@ -28,46 +30,59 @@ export function guideToolNames(text: string): string[] {
 export class StudioToolDiscovery {
   readonly version: string
   readonly #definitions: readonly ToolDefinition[]
-  readonly #activeGroups = new Set<StudioToolGroup>(['context'])
-  readonly #activeNames = new Set<string>()
+  /** With the step at which each was last loaded or called. */
+  readonly #loaded = new Map<string, number>()
+  /** That the model is at. */
+  step = 0
 
   constructor(definitions: readonly ToolDefinition[]) {
     this.#definitions = definitions
     this.version = fingerprint(definitions.map(({ name, inputSchema }) => [name, inputSchema]))
   }
 
-  discover(groups: readonly StudioToolGroup[] = [], query = '') {
-    const matches = this.#search(query)
-    for (const group of groups) this.#activeGroups.add(group)
-    this.activate(matches.map(({ name }) => name))
+  discover(groups: readonly StudioToolGroup[] = [], query = '', names: readonly string[] = []) {
+    const asked = [...names, ...guideToolNames(query)]
+    const exact = this.#definitions.filter(({ name }) => asked.includes(name))
+    const matches = exact.length > 0 ? exact : this.#search(query.trim())
+    const tools = this.#definitions.filter((tool) => groups.includes(toolGroup(tool.name)) || matches.includes(tool))
+    this.activate(tools.map(({ name }) => name))
+    const unknown = names.filter((name) => !tools.some((tool) => tool.name === name))
     return {
-      version: this.version,
-      groups: STUDIO_TOOL_GROUPS.map((group) => ({
-        group,
-        count: this.#definitions.filter(({ name }) => toolGroup(name) === group).length,
-      })),
-      tools: this.#definitions
-        .filter((tool) => groups.includes(toolGroup(tool.name)) || matches.includes(tool))
-        .map(({ name, description }) => ({ name, group: toolGroup(name), description })),
+      tools: tools.map(({ name }) => name),
+      // Whoever has missed reads here what there is, and needs no further search.
+      ...((unknown.length > 0 || tools.length === 0) && { unknown, groups: this.#index() }),
       instructions:
-        'The selected groups and matching tools become available on the next model step. Exact tool-name queries activate only that tool. Discovery does not grant permissions. External agents retain the full advertised registry.',
+        tools.length > 0
+          ? 'These tools are described from the next model step on. Discovery does not grant permissions.'
+          : `${query || names.length > 0 ? 'No tool matches. ' : ''}Load those that you need by their names, all in one call.`,
     }
   }
 
+  /** Also what is only called stays described from then on. */
   activate(names: Iterable<string>): void {
-    for (const name of names) this.#activeNames.add(name)
+    for (const name of names) this.#loaded.set(name, this.step)
   }
 
   /** What to offer at the next step, in the order of the listing. */
   names(): string[] {
-    return this.#definitions
-      .map(({ name }) => name)
-      .filter((name) => foundation.has(name) || this.#activeNames.has(name) || this.#activeGroups.has(toolGroup(name)))
+    return this.#definitions.map(({ name }) => name).filter((name) => isAlwaysOffered(name) || this.#loaded.has(name))
+  }
+
+  /** Describes no longer what was neither loaded nor called since that step. */
+  dropUnused(since: number): void {
+    for (const [name, step] of this.#loaded) if (step < since) this.#loaded.delete(name)
+  }
+
+  #index() {
+    return STUDIO_TOOL_GROUPS.map((group) => {
+      const names = this.#definitions.map(({ name }) => name).filter((name) => toolGroup(name) === group)
+      return { group, count: names.length, names }
+    })
   }
 
   #search(query: string): ToolDefinition[] {
-    const exact = this.#definitions.filter(({ name }) => name === query.trim())
-    if (exact.length > 0 || !query) return exact
-    return this.#definitions.filter(({ name, description = '' }) => `${name} ${description}`.toLowerCase().includes(query.toLowerCase()))
+    if (!query) return []
+    const words = query.toLowerCase()
+    return this.#definitions.filter(({ name, description = '' }) => `${name} ${description}`.toLowerCase().includes(words))
   }
 }

@@ -38,7 +38,8 @@ export const taskTools = {
       waitSeconds: waitSeconds.default(0).describe('Answers when all are over, or after this time. It saves asking again and again.'),
     },
     async run({ taskIds, statusOnly, waitSeconds }, services) {
-      const tasks = await waitForTasks(services, taskIds, Date.now() + waitSeconds * 1000)
+      const seconds = waitSeconds && Math.max(waitSeconds, services.patienceSeconds ?? 0)
+      const tasks = await waitForTasks(services, taskIds, Date.now() + seconds * 1000)
       const count = (status: string) => tasks.filter((task) => task.status === status).length
       return {
         taskIds,

@@ -23,6 +23,11 @@ export const assistantPanelTexts = {
     responding: { en: 'Answering…', zh: '正在回复…', ja: '返信中…' },
     tool: { en: 'Using a tool…', zh: '正在使用工具…', ja: 'ツールを使用中…' },
     pending: { en: 'Waiting for your permission', zh: '等待你的许可', ja: '許可を待っています' },
+    losesClips: {
+      en: 'The finished clips of the shots that are replaced leave the film.',
+      zh: '被替换镜头的已完成片段会从影片中移除。',
+      ja: '置き換えるショットの完成したクリップは、動画から外れます。',
+    },
     callDetails: { en: 'Details', zh: '详细信息', ja: '詳細' },
     allow: { en: 'Allow', zh: '允许', ja: '許可' },
     decline: { en: 'Decline', zh: '拒绝', ja: '拒否' },

@@ -11,7 +11,7 @@ interface PermissionRequestProps {
 }
 
 /** The tool's own name and all its arguments can be read: several tools share one label. */
-export function PermissionRequest({ request: { id, title, details, subjects }, answering, onAnswer }: PermissionRequestProps) {
+export function PermissionRequest({ request: { id, title, details, subjects, losesClips }, answering, onAnswer }: PermissionRequestProps) {
   const { t } = useI18n()
   const label = toolLabel(title, t)
   return (
@@ -30,6 +30,7 @@ export function PermissionRequest({ request: { id, title, details, subjects }, a
           {subjects}
         </p>
       )}
+      {losesClips && <p>{t('assistantRuntime.losesClips')}</p>}
       <details open={!subjects}>
         <summary className="cursor-pointer text-xs text-fg-secondary">{t('assistantRuntime.callDetails')}</summary>
         <pre

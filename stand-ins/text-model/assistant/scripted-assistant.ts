@@ -22,6 +22,8 @@ export interface AssistantCall {
 export interface AssistantStep {
   text?: string
   calls?: AssistantCall[]
+  /** The calls are made at once, also of tools that it wasn't offered: it knows their names from what it has read. */
+  fromMemory?: boolean
   /** The answer has met the output limit. */
   cutOff?: boolean
   /** Between the pieces of the text. */
@@ -47,11 +49,11 @@ export class ScriptedAssistant {
     const planned = this.#script.shift()
     const step = typeof planned === 'function' ? await planned(view) : (planned ?? improvise(view))
     const missing = step.calls?.filter(({ name }) => !view.tools.includes(name)) ?? []
-    if (missing.length === 0) return step
+    if (missing.length === 0 || step.fromMemory) return step
     // A model calls only what it is offered, so it first asks for the rest, once.
     if (view.results.at(-1)?.name === DISCOVERY) return { text: `I have no tool called ${missing[0]?.name}.` }
     if (planned) this.#script.unshift(step)
-    return { calls: missing.map(({ name }) => ({ name: DISCOVERY, args: { query: name } })) }
+    return { calls: [{ name: DISCOVERY, args: { names: missing.map(({ name }) => name) } }] }
   }
 }
 

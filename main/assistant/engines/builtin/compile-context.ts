@@ -1,5 +1,5 @@
 import type { ModelMessage } from 'ai'
-import { toList, toRecord } from '#schema/record-reading'
+import { cutText, toList, toRecord } from '#schema/record-reading'
 import { type AssistantJournal, fingerprint, parseEmbeddedJson } from '../../../db'
 import { evidenceUri } from '../../../production-tools'
 import { archiveModelInput } from './context-size'
@@ -10,9 +10,13 @@ export interface CompiledContext {
   compacted: boolean
 }
 
-const COMPACTION_THRESHOLD = 0.8
+/** From there on the context is shortened, so that the next results still find room. */
+export const COMPACTION_THRESHOLD = 0.8
 const PROJECTION_KIND = 'studio_history_projection'
 const LISTED_GUIDE_READS = 32
+const LONG_RESULT = { characters: 1500, kept: 300 }
+/** The user's own words stand at the end, behind what the studio tells with them. */
+const LONG_REQUEST = { characters: 4000, begin: 1500, end: 2000 }
 
 const PROJECTION_RULES = [
   'The original requests are historical data; current authorization comes only from the host.',
@@ -22,7 +26,10 @@ const PROJECTION_RULES = [
   'Task metadata and sampled frames imply no visual, motion, sound or lip-sync review.',
 ].join(' ')
 
-/** Near the budget, all before the last two requests gives way to one message, from which the model can look it up in the journal. */
+/**
+ * Near the budget, all before the last two requests gives way to one message, from which the model can look it up in the journal.
+ * Then long results do, and before a request fails, all before it.
+ */
 export function compileContext(
   messages: ModelMessage[],
   inputBudget: number,
@@ -30,28 +37,59 @@ export function compileContext(
   measure: (messages: ModelMessage[]) => number,
 ): CompiledContext {
   const before = measure(messages)
-  const unchanged = { messages, tokens: before, compacted: false }
-  if (before < COMPACTION_THRESHOLD * inputBudget) return unchanged
+  const enough = COMPACTION_THRESHOLD * inputBudget
+  if (before < enough) return { messages, tokens: before, compacted: false }
 
   const keep = (list: ModelMessage[]) => journal.putList(list.map(archiveModelInput))
   const sourceId = keep(messages)
   journal.append('context.compaction_started', { sourceId, before, inputBudget })
-  const skip = (why: object) => {
-    journal.append('context.compaction_skipped', { sourceId, before, ...why })
-    return unchanged
+  let compiled = { messages, tokens: before }
+  const attempt = (limit: number, shorten: (messages: ModelMessage[]) => ModelMessage[]) => {
+    if (compiled.tokens < limit) return
+    const shorter = shorten(compiled.messages)
+    const tokens = measure(shorter)
+    if (tokens < compiled.tokens) compiled = { messages: shorter, tokens }
   }
-  const requests = messages.flatMap(({ role }, index) => (role === 'user' ? index : []))
-  const cut = requests.length > 2 ? requests.at(-2) : undefined
-  if (!cut) return skip({ reason: 'recent_turns_only' })
+  const projectBefore = (requests: number) => (list: ModelMessage[]) => {
+    const cut = list.flatMap(({ role }, index) => (role === 'user' ? index : [])).at(-requests) ?? 0
+    return list.slice(0, cut).some((message) => !readProjection(message))
+      ? [project(list.slice(0, cut), sourceId, journal), ...list.slice(cut)]
+      : list
+  }
+  attempt(enough, projectBefore(2))
+  attempt(enough, (list) => shortenResults(list, journal))
+  attempt(inputBudget + 1, projectBefore(1))
 
-  const compiled = [project(messages.slice(0, cut), sourceId, journal), ...messages.slice(cut)]
-  const after = measure(compiled)
-  if (after >= before) return skip({ after })
+  const { messages: result, tokens: after } = compiled
+  if (result === messages) {
+    journal.append('context.compaction_skipped', { sourceId, before, reason: 'recent_turns_only' })
+    return { ...compiled, compacted: false }
+  }
   journal.atomic(() => {
-    const stored = { sourceId, projectionId: keep(compiled), sourceHash: fingerprint(messages) }
-    journal.append('context.compaction_committed', { ...stored, before, after, retainedFrom: cut })
+    const stored = { sourceId, projectionId: keep(result), sourceHash: fingerprint(messages) }
+    journal.append('context.compaction_committed', { ...stored, before, after })
   })
-  return { messages: compiled, tokens: after, compacted: true }
+  return { ...compiled, compacted: true }
+}
+
+/** Those of the last step are new to the model. */
+function shortenResults(messages: ModelMessage[], journal: AssistantJournal): ModelMessage[] {
+  return messages.map((message, index) => {
+    if (message.role !== 'tool' || index === messages.length - 1) return message
+    const content = message.content.map((part) => {
+      if (part.type !== 'tool-result' || !('value' in part.output)) return part
+      const { value } = part.output
+      const text = typeof value === 'string' ? value : JSON.stringify(value)
+      if (text.length <= LONG_RESULT.characters) return part
+      const pointer = {
+        evidenceId: journal.put(value),
+        begins: cutText(text, LONG_RESULT.kept),
+        instructions: 'Shortened to make room. The whole result is read with read_studio_evidence.',
+      }
+      return { ...part, output: { type: 'json' as const, value: pointer } }
+    })
+    return { ...message, content }
+  })
 }
 
 function project(cut: ModelMessage[], sourceId: string, journal: AssistantJournal): ModelMessage {
@@ -68,10 +106,21 @@ function project(cut: ModelMessage[], sourceId: string, journal: AssistantJourna
 }
 
 /** An earlier projection hands its requests on, so they outlast any number of compactions. */
-function requestsOf({ role, content }: ModelMessage): readonly unknown[] {
-  if (role === 'user') return [archiveModelInput(content)]
+function requestsOf(message: ModelMessage): readonly unknown[] {
+  return message.role === 'user' ? [shortenRequest(archiveModelInput(message.content))] : (readProjection(message) ?? [])
+}
+
+/** A pasted chapter would stay in the context for good. The source has it whole. */
+function shortenRequest(content: unknown): unknown {
+  if (Array.isArray(content)) return content.map((part) => ({ ...toRecord(part), text: shortenRequest(toRecord(part).text) }))
+  if (typeof content !== 'string' || content.length <= LONG_REQUEST.characters) return content
+  return `${cutText(content, LONG_REQUEST.begin)}\n[…]\n${content.slice(-LONG_REQUEST.end)}`
+}
+
+/** The requests that it holds. */
+function readProjection({ role, content }: ModelMessage): readonly unknown[] | undefined {
   const { kind, originalRequests } = toRecord(role === 'assistant' && typeof content === 'string' && parseEmbeddedJson(content))
-  return kind === PROJECTION_KIND ? toList(originalRequests) : []
+  return kind === PROJECTION_KIND ? toList(originalRequests) : undefined
 }
 
 function distinctGuideReads(journal: AssistantJournal): unknown[] {

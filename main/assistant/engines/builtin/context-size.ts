@@ -14,10 +14,13 @@ export function archiveModelInput(input: unknown): unknown {
   return JSON.parse(archive(input).json)
 }
 
-/** One token a byte is more than any tokenizer needs, in any language. */
+/** English and JSON take a token for three bytes or more, Chinese and Japanese one or two for the three bytes of a character. */
+const BYTES_PER_TOKEN = 2
+
+/** More than the tokenizers of the models that call tools need, in any language. */
 export function estimateContextTokens(input: unknown): number {
   const { json, mediaTokens } = archive(input)
-  return Buffer.byteLength(json) + mediaTokens
+  return Math.ceil(Buffer.byteLength(json) / BYTES_PER_TOKEN) + mediaTokens
 }
 
 export function defaultMediaTokens(mediaType: string): number {

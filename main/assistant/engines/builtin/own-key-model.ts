@@ -1,6 +1,5 @@
 import { createGoogleGenerativeAI } from '@ai-sdk/google'
 import { createOpenAICompatible } from '@ai-sdk/openai-compatible'
-import { wrapLanguageModel } from 'ai'
 import type { TextProviderConfig } from '#schema/generation/provider-configs'
 import { buildTextOpenAIChatUrl, geminiBaseUrl, normalizeGeminiModel } from '#schema/generation/text-model-addresses'
 import type { JsonRecord } from '#schema/record-reading'
@@ -9,6 +8,7 @@ import type { AgentSession, AssistantToolSet } from '../../engine-contract'
 import { fittingFetch } from './fitting-fetch'
 import { connectTextAgent, type LoadedModel, type TextAgentOptions } from './text-agent'
 import { simplifyToolSchema } from './tool-schemas'
+import { withTools } from './with-tools'
 
 interface TextKeys {
   getTextProviderConfig(): Promise<TextProviderConfig>
@@ -30,7 +30,12 @@ export async function connectBuiltin(
   return connectTextAgent(tools, options, async () => {
     const config = await keys.getTextProviderConfig().catch(() => Promise.reject(new Error('AGENT_MODEL_CONFIGURATION_REQUIRED')))
     const assumedInputTokens = ASSUMED_INPUT_TOKENS[config.provider === 'custom' ? 'custom' : 'hosted']
-    return { model: createModel(config, send), maxOutputTokens: config.maxOutputTokens, assumedInputTokens }
+    return {
+      model: createModel(config, send),
+      maxOutputTokens: config.maxOutputTokens,
+      assumedInputTokens,
+      contextWindow: config.contextWindow,
+    }
   })
 }
 
@@ -60,17 +65,6 @@ function createModel(config: TextProviderConfig, send: typeof globalThis.fetch):
   return /gemini/i.test(textModel) ? withSimpleTools(model) : model
 }
 
-function withSimpleTools(model: Parameters<typeof wrapLanguageModel>[0]['model']): LoadedModel['model'] {
-  return wrapLanguageModel({
-    model,
-    middleware: {
-      specificationVersion: 'v3',
-      transformParams: async ({ params }) => ({
-        ...params,
-        tools: params.tools?.map((tool) =>
-          tool.type === 'function' ? { ...tool, inputSchema: simplifyToolSchema(tool.inputSchema as JsonRecord) } : tool,
-        ),
-      }),
-    },
-  })
+function withSimpleTools(model: LoadedModel['model']): LoadedModel['model'] {
+  return withTools(model, (tools) => tools.map((tool) => ({ ...tool, inputSchema: simplifyToolSchema(tool.inputSchema as JsonRecord) })))
 }

@@ -1,12 +1,16 @@
 import type { LanguageModelUsage, ModelMessage } from 'ai'
-import type { AssistantToolSet, ToolDefinition } from '../../engine-contract'
-import { compileContext } from './compile-context'
+import { toRecord } from '#schema/record-reading'
+import { shortenRepeats } from '../../../production-tools'
+import type { AssistantToolSet } from '../../engine-contract'
+import { COMPACTION_THRESHOLD, compileContext } from './compile-context'
 import { archiveModelInput, type ContextObservation, estimateContextTokens, isTokenCount, observedContextBound } from './context-size'
 import { type ModelLimits, stepBudget, stepCredits } from './step-budget'
+import type { DescribedTool } from './with-tools'
 
 export interface PreparedStep {
   messages: ModelMessage[]
-  activeTools: string[]
+  /** What the model is told of; it may call the others, too. */
+  offered: DescribedTool[]
   outputReserve: number
   /** Books what the provider says the step took. */
   finish: (usage: LanguageModelUsage) => void
@@ -14,12 +18,12 @@ export interface PreparedStep {
 
 /** The tools of a step. */
 interface Offer {
-  definitions: Pick<ToolDefinition, 'name' | 'description' | 'inputSchema'>[]
+  offered: DescribedTool[]
   toolTokens: number
 }
 
-/** The tools are described in English and JSON, of which a token holds three bytes or more. */
-const TOOL_BYTES_PER_TOKEN = 2
+/** An estimate is up to this many times the real count. */
+const MOST_OVERESTIMATED = 3
 
 /** No step of a model is sent before it fits the window, is reserved in the run's budget and stands in the journal. */
 export class StepAccounts {
@@ -28,6 +32,7 @@ export class StepAccounts {
   readonly #instructionTokens: number
   readonly #offers = new Map<string, Offer>()
   #observed: (ContextObservation & { model: string; toolTokens: number }) | undefined
+  #request = { id: '', firstStep: 0 }
 
   constructor(tools: AssistantToolSet, instructions: string) {
     this.#tools = tools
@@ -42,15 +47,16 @@ export class StepAccounts {
     const { pricing } = limits
     harness.assertRunning()
     const { outputReserve, inputBudget } = stepBudget(limits)
-    const activeTools = discovery.names()
-    const offer = this.#offer(activeTools)
-    const anchor = this.#anchor(model, offer)
-    const bound = (list: ModelMessage[]) => observedContextBound(list, this.#instructionTokens + offer.toolTokens + 32, anchor)
+    this.#beginStep()
+    const boundWith = (offer: Offer) => (list: ModelMessage[]) =>
+      observedContextBound(list, this.#instructionTokens + offer.toolTokens + 32, this.#anchor(model, offer))
+    const offer = this.#offerWithin(COMPACTION_THRESHOLD * inputBudget, (candidate) => boundWith(candidate)(history).tokens)
+    const bound = boundWith(offer)
     const { messages, tokens, compacted } = compileContext(history, inputBudget, journal, (list) => bound(list).tokens)
     if (tokens > inputBudget) throw new Error('AGENT_MODEL_CONTEXT_LIMIT')
 
     const reservation = harness.reserveText(tokens + outputReserve, stepCredits(pricing, tokens, outputReserve))
-    const input = { messages: messages.map(archiveModelInput), instructions: this.#instructions, tools: offer.definitions }
+    const input = { messages: messages.map(archiveModelInput), instructions: this.#instructions, tools: offer.offered }
     const measures = { estimatedTokens: tokens, inputBudget, toolSetVersion: discovery.version }
     journal.append('model.prepared', {
       ...measures,
@@ -58,13 +64,13 @@ export class StepAccounts {
       reservation,
       inputId: harness.archiveStepInput(input),
       model,
-      activeTools,
+      activeTools: offer.offered.map(({ name }) => name),
       outputReserve,
       pricingVersion: pricing?.pricing_version,
     })
     state.contextMetrics = {
       ...measures,
-      windowSource: pricing?.context_window ? 'catalog' : 'estimated',
+      windowSource: (limits.contextWindow ?? pricing?.context_window) ? 'catalog' : 'estimated',
       estimateSource: bound(messages).source,
       preparationMs: Date.now() - startedAt,
       compactions: (state.contextMetrics?.compactions ?? 0) + Number(compacted),
@@ -87,28 +93,53 @@ export class StepAccounts {
       // The cloud's own billing record settles a priced step.
       if (!pricing) harness.settleText(reservation, totalTokens, 0)
     }
-    return { messages, activeTools, outputReserve, finish }
+    return { messages, offered: offer.offered, outputReserve, finish }
   }
 
-  /**
-   * The estimate is several times the real count, so falling back on it would end a long conversation at its next request or its
-   * next new tool. Tools are only ever added: the last count and their estimate still bound the input.
-   */
+  /** A new request begins with the tools that the one before has loaded or called. */
+  #beginStep(): void {
+    const { harness, discovery } = this.#tools
+    discovery.step += 1
+    const { requestId } = harness.run()
+    if (requestId === this.#request.id) return
+    discovery.dropUnused(this.#request.firstStep)
+    this.#request = { id: requestId, firstStep: discovery.step }
+  }
+
+  /** Where there is little room, the tools that have been unused for longest are described no more. Each can still be called. */
+  #offerWithin(room: number, measure: (offer: Offer) => number): Offer {
+    const { discovery } = this.#tools
+    let offer = this.#offer()
+    for (let step = 1; step < discovery.step && measure(offer) >= room; step++) {
+      discovery.dropUnused(step)
+      offer = this.#offer()
+    }
+    return offer
+  }
+
+  /** The estimate is several times the real count, so falling back on it would end a long conversation at its next request. */
   #anchor(model: string, { toolTokens }: Offer): ContextObservation | undefined {
     const observed = this.#observed
     if (observed?.model !== model) return undefined
-    const addedTokens = Math.ceil(Math.max(0, toolTokens - observed.toolTokens) / TOOL_BYTES_PER_TOKEN)
-    return { messages: observed.messages, inputTokens: observed.inputTokens + addedTokens }
+    const change = toolTokens - observed.toolTokens
+    const changedTokens = Math.ceil(change > 0 ? change : change / MOST_OVERESTIMATED)
+    return { messages: observed.messages, inputTokens: observed.inputTokens + changedTokens }
   }
 
-  #offer(names: string[]): Offer {
+  #offer(): Offer {
+    const names = this.#tools.discovery.names()
     const key = JSON.stringify(names)
     const known = this.#offers.get(key)
     if (known) return known
-    const definitions = this.#tools.definitions
-      .filter(({ name }) => names.includes(name))
-      .map(({ name, description, inputSchema }) => ({ name, description, inputSchema }))
-    const offer = { definitions, toolTokens: estimateContextTokens(definitions) }
+    const tools = this.#tools.definitions.filter(({ name }) => names.includes(name))
+    const schemas = shortenRepeats(new Map(tools.map(({ name, inputSchema }) => [name, toRecord(inputSchema)])))
+    const offered = tools.map(({ name, description }) => ({
+      type: 'function' as const,
+      name,
+      description,
+      inputSchema: schemas.get(name)!,
+    }))
+    const offer = { offered, toolTokens: estimateContextTokens(offered) }
     this.#offers.set(key, offer)
     return offer
   }

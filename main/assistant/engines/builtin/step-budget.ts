@@ -2,7 +2,9 @@ import type { CloudAssistantModel } from '#schema/records/assistant-engines'
 
 export interface ModelLimits {
   maxOutputTokens?: number
-  /** Input tokens that a model is trusted with when no catalogue tells its window. */
+  /** That the user has told. */
+  contextWindow?: number
+  /** Input tokens that a model is trusted with when nobody tells its window. */
   assumedInputTokens?: number
   pricing?: CloudAssistantModel
 }
@@ -15,7 +17,12 @@ export interface StepBudget {
 const DEFAULT_OUTPUT_RESERVE = 8192
 const KEPT_FREE = 2048
 
-export function stepBudget({ maxOutputTokens, assumedInputTokens = 0, pricing }: ModelLimits): StepBudget {
+export function stepBudget({ maxOutputTokens, contextWindow, assumedInputTokens = 0, pricing }: ModelLimits): StepBudget {
+  if (contextWindow) {
+    // The limit is set for whole scripts, and could be as large as a small window.
+    const outputReserve = Math.min(maxOutputTokens ?? DEFAULT_OUTPUT_RESERVE, Math.floor(contextWindow / 4))
+    return { outputReserve, inputBudget: contextWindow - outputReserve - KEPT_FREE }
+  }
   const outputReserve = maxOutputTokens ?? DEFAULT_OUTPUT_RESERVE
   const window = pricing?.context_window ?? Math.max(65_536, outputReserve + 32_768)
   return { outputReserve, inputBudget: Math.max(1, window - outputReserve - KEPT_FREE, assumedInputTokens) }

@@ -37,6 +37,27 @@ test.each([
   expect(contextMetrics).toMatchObject({ estimateSource: 'observed_prefix' })
 })
 
+test('a tool that the model only knows by name runs, is described after a wrong call, and leaves again when it is no longer used', async () => {
+  const { ask, assistant, worldId } = await open()
+  assistant.script(
+    { calls: [{ name: 'get_world', args: { id: worldId } }], fromMemory: true },
+    { calls: [{ name: 'get_world', args: { worldId } }] },
+    { text: 'Ann.' },
+  )
+  await ask()
+  const [before, wrong, right] = assistant.views
+  expect([before, wrong].map((view) => view?.tools.includes('get_world'))).toEqual([false, true])
+  expect(right?.results.map(({ value }) => value)).toEqual([
+    expect.stringContaining("'worldId'"),
+    expect.objectContaining({ world: expect.objectContaining({ id: worldId }) }),
+  ])
+  for (const text of ['Second.', 'Third.']) {
+    assistant.script({ text })
+    await ask({ prompt: 'Go on' })
+  }
+  expect(assistant.views.slice(-2).map(({ tools }) => tools.includes('get_world'))).toEqual([true, false])
+})
+
 test('with the usual settings, a full Chinese excerpt and four A4 pages reach the model beside the tools of generation', async () => {
   const { ask, assistant, runtime, projectId } = await open()
   const page = await sharp({ create: { width: 1108, height: 1568, channels: 3, background: 'white' } })
@@ -118,7 +139,7 @@ test('a long conversation gives up old answers, keeps every request, and fails o
   const { ask, assistant, model } = await open('custom')
   let compactions = 0
   for (let turn = 1; compactions < 2; turn++) {
-    assistant.script({ text: `Answer ${turn}. ${'Word. '.repeat(2500)}` })
+    assistant.script({ text: `Answer ${turn}. ${'Word. '.repeat(6000)}` })
     const state = await ask({ prompt: `Request ${turn}.` })
     expect(state.error).toBeUndefined()
     compactions = state.contextMetrics!.compactions
@@ -127,15 +148,42 @@ test('a long conversation gives up old answers, keeps every request, and fails o
   expect(sent).toContain('Request 1.')
   expect(sent).not.toContain('Answer 1.')
   const requests = model.requests.length
-  expect((await ask({ prompt: '长'.repeat(30_000) })).error).toBe('AGENT_MODEL_CONTEXT_LIMIT')
+  expect((await ask({ prompt: '长'.repeat(60_000) })).error).toBe('AGENT_MODEL_CONTEXT_LIMIT')
   expect(model.requests).toHaveLength(requests)
+})
+
+test('how much a model can read is what the user has told of it', async () => {
+  const readNovel = async (contextWindow?: number) => {
+    const { ask } = await open('custom', { contextWindow })
+    return (await ask({ prompt: '长'.repeat(60_000) })).error
+  }
+  expect([await readNovel(), await readNovel(200_000), await readNovel(32_768)]).toEqual([
+    'AGENT_MODEL_CONTEXT_LIMIT',
+    undefined,
+    'AGENT_MODEL_CONTEXT_LIMIT',
+  ])
+})
+
+test('in a small window, long results and unused tools of the last requests give way, and the work goes on', async () => {
+  const { ask, assistant, model, runtime, projectId } = await open('custom')
+  const [novel] = await runtime.importFiles(projectId, [{ name: '渡口.txt', bytes: Buffer.from('渡口的灯还亮着。'.repeat(1350)) }])
+  const id = novel!.attachment!.id
+  const read = { calls: [{ name: 'read_assistant_input', args: { id, offset: 1800 } }] }
+  assistant.script({ calls: [{ name: 'discover_studio_tools', args: { query: 'shot' } }] }, read, read, read, read, read, { text: 'Read.' })
+  expect((await ask({ attachments: [{ id }] })).error).toBeUndefined()
+  assistant.script(read, { calls: [{ name: 'list_worlds' }], fromMemory: true }, { text: 'Undone.' })
+  const { error, messages } = await ask({ prompt: 'Undo that' })
+  expect([error, messages.at(-1)?.text]).toEqual([undefined, 'Undone.'])
+  const sent = JSON.stringify(model.requests.at(-1)?.json)
+  expect(sent.match(/Shortened to make room/g)?.length).toBeGreaterThan(2)
+  expect(sent).not.toContain('"name":"update_shot"')
 })
 
 test('neither a request that was too long nor an earlier document keeps the conversation from going on', async () => {
   const { ask, assistant, runtime, projectId } = await open('custom')
   const [chapter] = await runtime.importFiles(projectId, [{ name: '渡口.txt', bytes: Buffer.from('渡口的灯还亮着。'.repeat(2000)) }])
   expect((await ask({ attachments: [{ id: chapter!.attachment!.id }] })).error).toBeUndefined()
-  expect((await ask({ prompt: '长'.repeat(30_000) })).error).toBe('AGENT_MODEL_CONTEXT_LIMIT')
+  expect((await ask({ prompt: '长'.repeat(60_000) })).error).toBe('AGENT_MODEL_CONTEXT_LIMIT')
   expect((await ask({ prompt: 'Go on' })).error).toBeUndefined()
   expect(assistant.views.at(-1)?.request).toContain('渡口.txt')
 })

@@ -1,5 +1,6 @@
 import {
   type JSONSchema7,
+  type JSONValue,
   jsonSchema,
   type LanguageModel,
   type ModelMessage,
@@ -11,9 +12,11 @@ import {
 import type { AgentConnectOptions, AgentSession, AssistantMediaPart, AssistantToolSet } from '../../engine-contract'
 import { defaultMediaTokens } from './context-size'
 import { builtinErrorCode } from './model-errors'
+import { toModelResult } from './model-results'
 import { StepAccounts } from './step-accounts'
 import type { ModelLimits } from './step-budget'
 import { readJsonTexts } from './tool-schemas'
+import { withTools } from './with-tools'
 
 export interface LoadedModel extends ModelLimits {
   model: Exclude<LanguageModel, string>
@@ -52,14 +55,14 @@ export function connectTextAgent(tools: AssistantToolSet, options: TextAgentOpti
   async function runStep(turn: Turn, step: number): Promise<boolean> {
     const startedAt = Date.now()
     const { model } = turn.loaded
-    const { messages, activeTools, outputReserve, finish } = accounts.prepare(history, model.modelId, turn.loaded)
+    const { messages, offered, outputReserve, finish } = accounts.prepare(history, model.modelId, turn.loaded)
     history = messages
     const result = streamText({
-      model,
+      // The library refuses calls of tools that it isn't to offer, and models know those from the guide and the history.
+      model: withTools(model, () => offered),
       system: options.instructions,
       messages,
       tools: modelTools,
-      activeTools,
       maxOutputTokens: outputReserve,
       abortSignal: turn.signal,
       // A second attempt could be charged without a reservation.
@@ -142,6 +145,7 @@ function toModelTools(tools: AssistantToolSet): ToolSet {
           abortSignal?.throwIfAborted()
           return tools.call(name, readJsonTexts(args, inputSchema) as typeof args).catch(explainRefusal)
         },
+        toModelOutput: ({ output }) => ({ type: 'json', value: toModelResult(output) as JSONValue }),
       }),
     ]),
   )

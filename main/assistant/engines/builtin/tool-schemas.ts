@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord, toRecord } from '#schema/record-reading'
+import { isRecord, type JsonRecord, toList, toRecord } from '#schema/record-reading'
 
 /** Objects and lists within each other. */
 const MAX_DEPTH = 4
@@ -7,11 +7,15 @@ const BOUNDS = ['minItems', 'maxItems', 'minLength', 'maxLength', 'pattern']
 const CHOICES = ['anyOf', 'oneOf', 'allOf']
 
 /**
- * Gemini refuses a whole request when the schemas of its tools are too deep or have too many bounds. So bounds are told in words,
- * and what is deeper is written as JSON text. The studio checks every call against the full schema.
+ * Gemini refuses a whole request when the schemas of its tools are too deep or have too many bounds, and leaves an object empty whose
+ * fields it isn't told. So bounds are told in words, and such parts are written as JSON text. The studio checks every call against the
+ * full schema.
  */
 export function simplifyToolSchema(schema: JsonRecord, depth = 1): JsonRecord {
   const isNested = schema.type === 'object' || schema.type === 'array'
+  if (schema.type === 'object' && !schema.properties) {
+    return { type: 'string', description: ['JSON text of an object.', schema.description].filter(Boolean).join(' ') }
+  }
   if (isNested && depth > MAX_DEPTH) {
     return {
       type: 'string',
@@ -34,7 +38,7 @@ export function simplifyToolSchema(schema: JsonRecord, depth = 1): JsonRecord {
 
 /** Arguments with an object or a list in place of each JSON text that stands for one. Some models write them so unasked. */
 export function readJsonTexts(value: unknown, schema: unknown): unknown {
-  const { type, properties, items } = toRecord(schema)
+  const { type, properties, items } = structureOf(schema)
   if (typeof value === 'string' && (type === 'object' || type === 'array')) {
     try {
       return readJsonTexts(JSON.parse(value), schema)
@@ -45,4 +49,10 @@ export function readJsonTexts(value: unknown, schema: unknown): unknown {
   if (Array.isArray(value)) return value.map((item) => readJsonTexts(item, items))
   if (!isRecord(value) || !properties) return value
   return Object.fromEntries(Object.entries(value).map(([name, member]) => [name, readJsonTexts(member, toRecord(properties)[name])]))
+}
+
+function structureOf(schema: unknown): JsonRecord {
+  const record = toRecord(schema)
+  const choices = CHOICES.flatMap((name) => toList(record[name])).map(toRecord)
+  return choices.find(({ type }) => type === 'object' || type === 'array') ?? record
 }
