@@ -38,9 +38,9 @@ const compositionDialog = {
       ja: 'クリップ {shots} の動画がまだありません。{failed}',
     },
     wayOn: {
-      en: '{problem} Generate them, or delete them from the canvas to go on without them.',
-      zh: '{problem}请生成视频，或从画布上删除这些片段后再导出。',
-      ja: '{problem}生成するか、キャンバスから削除すると、それなしで書き出せます。',
+      en: '{problem} Generate them, or delete them from the canvas or the storyboard to go on without them.',
+      zh: '{problem}请生成视频，或从画布或分镜中删除这些片段后再导出。',
+      ja: '{problem}生成するか、キャンバスまたは絵コンテから削除すると、それなしで書き出せます。',
     },
   },
   status: {
