@@ -1,10 +1,12 @@
+import { chmodSync, readFileSync, writeFileSync } from 'node:fs'
 import sharp from 'sharp'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { openTestStore } from '../store/test-store'
 import { createMediaTools } from '.'
 import { extractRepresentativeVideoPosterFrame, extractVideoFrameAtIndex, posterTime } from './extract-video-frame'
 import { parseMediaProbe, probeCanvasExternalMedia, resolveVideoFrameSelection, toVideoFrameMetadata } from './probe-media'
 import { chooseStableTailOffset, extractStableVideoTailFrame } from './extract-tail-frame'
+import { runFfmpeg } from './run-ffmpeg'
 import { makeMedia } from './test-media'
 
 /** Red for half a second, then blue. */
@@ -20,6 +22,20 @@ test('only files with a stream of the expected kind are media', async () => {
   expect(await probeCanvasExternalMedia(film, 'audio')).toBeNull()
   expect(await probeCanvasExternalMedia(sound, 'audio')).toMatchObject({ width: null, durationSeconds: expect.closeTo(1, 0) })
   expect(await probeCanvasExternalMedia(makeMedia('empty.mp4'), 'video', { timeoutMs: 15_000 })).toBeNull()
+})
+
+test.runIf(process.platform !== 'win32')('a run can be stopped while another program holds its output open', async () => {
+  const program = makeMedia('program')
+  chmodSync(program, 0o755)
+  writeFileSync(program, `#!/bin/sh\nsetsid sleep 600 &\necho $! > '${program}-pid'\n`)
+  vi.stubEnv('TOVAN_FFMPEG_PATH', program)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const stop = new AbortController()
+  const run = runFfmpeg([], stop.signal)
+  const holder = await vi.waitFor(() => Number(readFileSync(`${program}-pid`, 'utf8').trim() || expect.unreachable()), 10_000)
+  onTestFinished(() => void process.kill(holder))
+  stop.abort(new Error('Stopped'))
+  await expect(run).rejects.toThrow('Stopped')
 })
 
 test.each([

@@ -14,8 +14,7 @@ export interface FfmpegRun {
 export async function runFfmpeg(args: readonly string[], signal?: AbortSignal, onOutput?: (text: string) => void): Promise<FfmpegRun> {
   signal?.throwIfAborted()
   const child = startProgram(findFfmpeg(), ['-nostdin', '-hide_banner', ...args])
-  const stop = () => void endProgram(child)
-  signal?.addEventListener('abort', stop)
+  let stop = () => {}
   try {
     let text = ''
     child.stdout.setEncoding('utf8').on('data', (chunk: string) => onOutput?.(chunk))
@@ -23,6 +22,9 @@ export async function runFfmpeg(args: readonly string[], signal?: AbortSignal, o
     const code = await new Promise<number | null>((resolve, reject) => {
       child.once('error', reject)
       child.once('close', resolve)
+      // That doesn't come while another program holds its output open.
+      stop = () => void endProgram(child).then(() => resolve(null))
+      signal?.addEventListener('abort', stop)
     })
     signal?.throwIfAborted()
     return { code, text }
