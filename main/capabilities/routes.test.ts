@@ -1,5 +1,6 @@
 import { describe, expect, test, vi } from 'vitest'
 import type { ImageGenerationRequest } from '#schema/generation/media-requests'
+import { DEFAULT_VOLCENGINE_VIDEO_MODEL } from '#schema/generation/video-models'
 import { createImageStyleContract } from '#schema/prompts/image-style-contract'
 import { OTHER_LOOK_SOURCE } from '#schema/prompts/reference-bindings'
 import { addTestBlob, openTestStore } from '../store/test-store'
@@ -83,6 +84,12 @@ describe('videos', () => {
     [{ providerPromptOverride: 'x'.repeat(30_001) }, {}, 'exceeds provider prompt limit (30000)'],
   ])('case %#', async (request, options, outcome) => {
     expect((await route('generateVideo', request, options)).outcome).toContain(outcome)
+  })
+
+  test("a video is fetched from its maker although its node names another provider's model", async () => {
+    const request = { resumeTaskId: 'task', resumeProvider: 'volcengine', model: 'bytedance/seedance-2-fast' }
+    const { outcome, sent } = await route('generateVideo', request)
+    expect([outcome, sent?.model]).toEqual(['volcengineVideo.resumeVideoTask', DEFAULT_VOLCENGINE_VIDEO_MODEL])
   })
 
   /** The source is the last of the clips. */

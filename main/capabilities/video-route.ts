@@ -3,7 +3,7 @@ import { isMediaProviderId } from '#schema/generation/own-key-providers'
 import type { ProgressListener } from '#schema/generation/progress'
 import type { GeneratedVideoAsset } from '#schema/generation/results'
 import { isVideoUpscaleSource, resolveCloudUpscaleModelId } from '#schema/generation/upscale-models'
-import { assertLocalVideoModelProviderCompatibility } from '#schema/generation/video-models'
+import { assertLocalVideoModelProviderCompatibility, normalizeVideoModelForProvider } from '#schema/generation/video-models'
 import { assertDependentShotContinuityReference } from '#schema/production/shots/shot-dependency-check'
 import { omitVideoStyleReferenceMedia } from '#schema/production/styles/style-media-omission'
 import { isOneOf, type JsonRecord } from '#schema/record-reading'
@@ -69,7 +69,9 @@ async function generateWithOwnKey({ keys, adapters }: RouteServices, composed: V
   if (videoOperation && !resumeTaskId && provider !== 'volcengine' && provider !== 'kie') {
     throw new Error('[VIDEO_OPERATION_UNSUPPORTED] This local provider does not support video operations.')
   }
-  const request = withLeadLine(composed)
+  const { model } = composed
+  // What is only fetched is made already, and its node may name another provider's model.
+  const request = withLeadLine(resumeTaskId && model ? { ...composed, model: normalizeVideoModelForProvider(provider, model) } : composed)
   if (
     !resumeTaskId &&
     isMediaProviderId(provider) &&
@@ -79,7 +81,7 @@ async function generateWithOwnKey({ keys, adapters }: RouteServices, composed: V
     return adapters.mediaProtocol(provider).generateVideo(request, onProgress)
   }
 
-  assertLocalVideoModelProviderCompatibility(provider, request.model)
+  if (!resumeTaskId) assertLocalVideoModelProviderCompatibility(provider, request.model)
   // OpenRouter's own tasks have receipts.
   const served = isMediaProviderId(provider) ? 'kie' : provider
   const adapter = adapters.videos[served]
