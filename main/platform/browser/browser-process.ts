@@ -17,6 +17,7 @@ export interface BrowserPage {
 /** A page that was not opened through here: another page or the user opened it. */
 export interface UnaskedPage extends BrowserPage {
   openerId?: string
+  url: string
 }
 
 /** What a window shows until it gets a page. */
@@ -158,7 +159,7 @@ export class BrowserProcess {
     const expected = this.#expectedPages.get(key)
     this.#expectedPages.delete(key)
     if (expected) expected(page)
-    else this.#options.onUnaskedPage({ ...page, openerId: targetInfo.openerId })
+    else this.#options.onUnaskedPage({ ...page, openerId: targetInfo.openerId, url: targetInfo.url })
   }
 }
 

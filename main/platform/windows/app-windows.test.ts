@@ -1,9 +1,11 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
+import { browserSwitches } from '../browser/browser-switches'
+import { findBrowser } from '../browser/find-browser'
 import { InterfaceServer } from '../page-server/interface-server'
 import type { AppWindow, AppWindowEvents } from './app-window'
 import { AppWindows } from './app-windows'
@@ -125,6 +127,21 @@ describe.concurrent('app windows', { timeout: 60_000 }, () => {
     await late.loadUrl(HOME)
     expect(await late.evaluate(`localStorage.getItem('draft')`)).toBe('kept')
   })
+
+  test.skipIf(process.platform === 'win32')(
+    'a link that the system gives to the running browser opens where its user browses',
+    async () => {
+      const [program, opened] = [join(folder, 'browser'), join(folder, 'opened')]
+      writeFileSync(program, `#!/bin/sh\n[ $# = 1 ] && printf '%s' "$1" > '${opened}' || exec '${findBrowser()}' "$@"\n`, { mode: 0o755 })
+      const windows = new AppWindows({ profileFolder: join(folder, 'links'), own: server, program })
+      studios.push(windows)
+      const window = await windows.open(LOOK)
+      const link = 'https://example.test/a?b=c#d'
+      spawn(program, [...browserSwitches({ profileFolder: join(folder, 'links') }), link], { stdio: 'ignore' })
+      await vi.waitFor(() => expect(readFileSync(opened, 'utf8')).toBe(link), 20_000)
+      expect(windows.all()).toEqual([window])
+    },
+  )
 
   test('when the browser is lost, its windows close and another one can take their place', async () => {
     const windows = newStudio('lost', 'hidden')

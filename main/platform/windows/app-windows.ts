@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { EventEmitter } from 'node:events'
 import { rm } from 'node:fs/promises'
@@ -67,6 +68,9 @@ export class AppWindows {
       dark: true,
       onStart: () => this.#events.emit('starting'),
       onExit: (lost) => lost && this.#events.emit('lost'),
+      onForeignAddress: (url) => {
+        if (!own.detour(url, 'pages')) openInUsersProfile(this.#options.program ?? findBrowser(), url)
+      },
       onOpen: (window) => {
         this.#show(window)
         reloadAfterCrash(window)
@@ -143,6 +147,16 @@ export class AppWindows {
     this.#browsers.add(browser)
     return browser
   }
+}
+
+/**
+ * macOS gives the links of all programs to the browser that runs, also when that is the studio's window. Started without a
+ * profile's name, the browser shows them where its user has everything else.
+ */
+function openInUsersProfile(program: string, url: string) {
+  spawn(program, [url], { detached: true, stdio: 'ignore' })
+    .on('error', (error) => console.warn('[TovanStudio][window] a link could not be opened', error))
+    .unref()
 }
 
 /** A browser's helpers write for a moment after it has ended. */

@@ -7,6 +7,8 @@ import type { PageRules } from './page-rules'
 export interface WindowBrowserOptions extends Omit<BrowserProcessOptions, 'onUnaskedPage'> {
   rules: PageRules
   onOpen: (window: BrowserWindow) => void
+  /** Another program has given the browser this address to open. */
+  onForeignAddress?: (url: string) => void
 }
 
 /** A browser that runs as long as it has windows. */
@@ -76,7 +78,8 @@ export class WindowBrowser {
   }
 
   /** Shows the pages that a window's page may open, and closes all others unseen, such as a tab that the user opened. */
-  #judge({ openerId = '', ...page }: UnaskedPage) {
+  #judge({ openerId = '', url, ...page }: UnaskedPage) {
+    if (!openerId && /^https?:/.test(url)) this.#options.onForeignAddress?.(url)
     const opener = this.#windows.get(openerId)
     const window = opener?.adopt(page)
     if (!opener || !window) return this.#refuse(page)
