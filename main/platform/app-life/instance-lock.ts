@@ -27,7 +27,7 @@ export class InstanceLock {
 
   /**
    * Gives null when another process holds the lock and has been told of this start. While the other one is quitting,
-   * it answers no more: then this waits for its end and takes over.
+   * it answers no more: then this waits for its end and takes over. Throws when that doesn't come.
    */
   static async take(userDataFolder: string, onSecondStart: () => void): Promise<InstanceLock | null> {
     mkdirSync(userDataFolder, { recursive: true })
@@ -41,7 +41,7 @@ export class InstanceLock {
       if (address && (await tellFirstInstance(address, giveUpAt - performance.now()))) return null
       await delay(50 + Math.random() * 50)
     } while (performance.now() < giveUpAt)
-    return null
+    throw new Error('TovanStudio is open already, but does not answer. Close it, or restart the computer, and try again.')
   }
 
   /** From here on a second start waits for the end of this process instead of handing itself over. */
