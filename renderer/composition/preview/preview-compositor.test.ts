@@ -1,15 +1,18 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createSampleClip } from '#schema/canvas/composition/sample-clip'
+import harbour from '../../control-gallery/harbour.webm'
 import { PreviewCompositor } from './preview-compositor'
 
 const load = vi.hoisted(() => vi.fn(async () => 'ready'))
 
+vi.mock('../clip-url', () => ({ clipUrl: () => harbour }))
 vi.mock('./clip-video-source', () => ({
   ClipVideoSource: class {
     status = 'ready'
-    load = async () => (this.status = await load())
+    loading: Promise<string> | undefined
+    load = () => (this.loading ??= load().then((status) => (this.status = status)))
     /** As on a machine that is busy with something else. */
-    getFrame = () => new Promise(() => {})
+    getFrame = () => (this.status === 'ready' ? new Promise(() => {}) : Promise.resolve())
     dispose() {}
   },
 }))
@@ -37,6 +40,20 @@ test('a clip that the browser can’t decode is black and is named, and all othe
   compositor.show({ clips, time: 1, isPlaying: false, volume: 1, canvas: null })
   await expect.poll(() => compositor.mode.getState()).toBe('compositor')
   expect([...compositor.unshown.getState()]).toEqual([['hevc', 'unsupported']])
+  compositor.close()
+})
+
+test('a clip that only a playing element can decode is shown as that shows it, and not called black', async () => {
+  load.mockClear().mockResolvedValueOnce('error')
+  const compositor = new PreviewCompositor()
+  const canvas = Object.assign(document.createElement('canvas'), { width: 16, height: 9 })
+  const scene = { clips: [createSampleClip('odd', { blobHash: 'odd' })], time: 1, isPlaying: false, volume: 1, canvas }
+  compositor.show(scene)
+  await expect.poll(() => compositor.unshown.getState().size).toBe(1)
+  compositor.show({ ...scene })
+  await expect.poll(() => compositor.unshown.getState().size).toBe(0)
+  const [red, green, blue] = canvas.getContext('2d')!.getImageData(8, 2, 1, 1).data
+  expect(red! + green! + blue!).toBeGreaterThan(0)
   compositor.close()
 })
 

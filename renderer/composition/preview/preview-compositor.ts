@@ -30,6 +30,8 @@ export class PreviewCompositor {
   readonly mode = createStore<'loading' | 'compositor' | 'degraded'>(() => 'loading')
   /** The clips that stay black, by their files. All others are shown as ever. */
   readonly unshown = createStore<ReadonlyMap<string, 'unsupported' | 'error'>>(() => new Map())
+  /** Files that only a playing element can decode. */
+  readonly #playable = new Set<string>()
   readonly #sources = new Map<string, ClipVideoSource>()
   readonly #opening = new JobLane(OPENED_AT_ONCE)
   readonly #live = new LiveMediaPool()
@@ -82,7 +84,7 @@ export class PreviewCompositor {
   #noteUnshown(): void {
     const unshown = new Map(
       [...this.#sources].flatMap(([blobHash, { status }]) =>
-        status === 'unsupported' || status === 'error' ? [[blobHash, status] as const] : [],
+        (status === 'unsupported' || status === 'error') && !this.#playable.has(blobHash) ? [[blobHash, status] as const] : [],
       ),
     )
     const known = this.unshown.getState()
@@ -97,20 +99,21 @@ export class PreviewCompositor {
     const showsVideos = this.mode.getState() === 'compositor'
     const near = clips.filter((clip) => isInPlaybackWindow(clip, time) && (clip.mediaKind === 'audio' ? isPlaying : showsVideos))
     this.#live.follow(near, { time, isPlaying, volumeOf: (clip) => volume * getVideoAudioGain(clip, clips, time) })
+    if (isPlaying) return
+    for (const clip of near) {
+      const isDecoded = this.#sources.get(clip.blobHash)?.status === 'ready'
+      const media = this.#live.get(clip)
+      if (media && !isDecoded) media.onseeked = media.onloadeddata = () => void this.#paintStill()
+    }
   }
 
   #paintLive(scene: PreviewScene): void {
     const active = listActiveVideos(scene.clips, scene.time)
-    const elements = active.map((clip) => this.#live.get(clip))
-    const layers = active.flatMap((clip, index): Layer[] => {
-      const video = elements[index]
-      const hasPicture =
-        video instanceof HTMLVideoElement && !video.seeking && video.readyState >= video.HAVE_CURRENT_DATA && video.videoWidth > 0
-      return hasPicture ? [{ clip, source: video, width: video.videoWidth, height: video.videoHeight }] : []
-    })
+    const layers = active.flatMap((clip) => this.#readElement(clip))
     // While the lowest one is on its way, the last picture is better than a black flash.
-    const isLowestBlack = elements[0]?.error || (active[0] && this.unshown.getState().has(active[0].blobHash))
-    if (layers[0]?.clip === active[0] || isLowestBlack) this.#draw(scene, layers, scene.time)
+    const [lowest] = active
+    const isBlack = lowest && (this.#live.get(lowest)?.error || this.unshown.getState().has(lowest.blobHash))
+    if (layers[0]?.clip === lowest || isBlack) this.#draw(scene, layers, scene.time)
     this.#frame = requestAnimationFrame(() => this.#paintLive(scene))
   }
 
@@ -137,7 +140,21 @@ export class PreviewCompositor {
     const source = this.#sources.get(clip.blobHash)
     await source?.load()
     const frame = await source?.getFrame(getMediaTime(clip, time))
-    return frame ? [{ clip, source: frame, width: frame.width, height: frame.height }] : []
+    if (frame) return [{ clip, source: frame, width: frame.width, height: frame.height }]
+    return source?.status === 'ready' ? [] : this.#readElement(clip)
+  }
+
+  /** What the clip's element shows. Nothing while that is on its way. */
+  #readElement(clip: CompositionClip): Layer[] {
+    const video = this.#live.get(clip)
+    const hasPicture =
+      video instanceof HTMLVideoElement && !video.seeking && video.readyState >= video.HAVE_CURRENT_DATA && video.videoWidth > 0
+    if (!hasPicture) return []
+    if (this.unshown.getState().has(clip.blobHash)) {
+      this.#playable.add(clip.blobHash)
+      this.#noteUnshown()
+    }
+    return [{ clip, source: video, width: video.videoWidth, height: video.videoHeight }]
   }
 
   #draw({ canvas }: PreviewScene, layers: readonly Layer[], time: number): void {
