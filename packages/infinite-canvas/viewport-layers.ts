@@ -5,6 +5,16 @@ import { CanvasLens, getViewBox } from './canvas-lens'
 
 export const worldTransform = ({ x, y, zoom }: CanvasViewport) => `translate(${x}px, ${y}px) scale(${zoom})`
 
+/** How much larger names and selection frames are drawn, to be seen from far away. */
+const LEGIBLE_SCALE = '--legible-scale'
+/** The zoom at which they are as small as they may get. */
+const LEAST_LEGIBLE_ZOOM = 0.75
+const LEGIBLE_STEPS = [1, 1.25, 1.6, 2, 2.5, 3.2]
+
+export function getLegibleScale(zoom: number): number {
+  return LEGIBLE_STEPS.find((step) => step * zoom >= LEAST_LEGIBLE_ZOOM) ?? LEGIBLE_STEPS.at(-1)!
+}
+
 export interface ViewportElements {
   root: HTMLElement
   grid: HTMLElement
@@ -56,6 +66,13 @@ export class ViewportLayers {
     this.#move(viewport)
     this.#lens.settle(getViewBox(viewport, this.#size))
     this.#drawGrid(viewport)
+    this.#keepLegible(viewport.zoom)
+  }
+
+  /** Every step computes the styles of the whole content anew, so there are few. */
+  #keepLegible(zoom: number) {
+    const scale = String(getLegibleScale(zoom))
+    if (this.world.style.getPropertyValue(LEGIBLE_SCALE) !== scale) this.world.style.setProperty(LEGIBLE_SCALE, scale)
   }
 
   #move(viewport: CanvasViewport) {

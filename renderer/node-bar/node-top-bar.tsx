@@ -10,6 +10,7 @@ import { useI18n } from '../foundation/texts/i18n'
 import { NodeBarButton } from '../generation-controls'
 import { AboveCanvasBox } from '../workbench/chrome/above-canvas-box'
 import { CanvasChromeBar, CanvasChromeRule } from '../workbench/chrome/canvas-chrome-bar'
+import { detachedBarPlace } from '../workbench/chrome/detached-bar-place'
 import { useCanvasEditor, useEditorState } from '../workbench/editor/editor-context'
 import { areNodePanelsHidden, getSelectedWindow } from '../workbench/editor/editor-selectors'
 import { resolveCanvasNodeMediaPreviewDetails } from '../workbench/media-preview/media-preview-details'
@@ -28,11 +29,20 @@ export function FloatingNodeTopBar() {
   const node = useEditorState(getSelectedWindow)
   const isExpanded = useEditorState((state) => state.expandedTextWindowId === node?.id)
   const isHidden = useEditorState(areNodePanelsHidden)
+  const detached = detachedBarPlace.useValue()
   if (!node) return null
   const { id, type, title, data } = node
   const bar = <NodeTopBar key={id} {...{ id, type, title, data }} />
   if (isExpanded) return createPortal(<div className="fixed top-4 left-1/2 z-(--z-rail) -translate-x-1/2">{bar}</div>, document.body)
   if (isHidden) return null
+  if (detached) {
+    const place = { left: detached.x, top: detached.y }
+    return (
+      <div className="fixed z-[calc(var(--z-canvas-chrome)+1)] w-max -translate-x-1/2" style={place}>
+        {bar}
+      </div>
+    )
+  }
   return (
     <AboveCanvasBox key={id} box={{ ...node, y: node.y - TITLE_HEIGHT }}>
       {bar}

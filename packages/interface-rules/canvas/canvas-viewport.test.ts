@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { fitCanvasViewportToWindows, isValidCanvasViewport, maxCanvasOffset, normalizeCanvasViewport } from './canvas-viewport'
+import { rectsIntersect } from '../layout/canvas-selection'
+import { fitCanvasViewportToWindows, isValidCanvasViewport, maxCanvasOffset, normalizeCanvasViewport, toScreen } from './canvas-viewport'
 import { readLegacyDocument } from './legacy-document'
 import { fitSizeToAspectRatio, getCanvasMediaDisplaySize } from '#schema/canvas/media-display-size'
 
@@ -18,6 +19,17 @@ test('fits a canvas into the view', () => {
   expect(wide).toEqual({ x: 590, y: 397.5, zoom: 0.5 })
   expect(fitCanvasViewportToWindows([], view, { x: 3, y: 4, zoom: 0 })).toEqual({ x: 3, y: 4, zoom: 0.05 })
   expect(fitCanvasViewportToWindows([{ x: NaN, y: 0, width: 1, height: 1 }], view, start)).toEqual(start)
+})
+
+test('shows no node behind the minimap', () => {
+  const view = { width: 1440, height: 900 }
+  const minimap = { x: 80, y: 714, width: 196, height: 118 }
+  const nodes = [0, 1000, 2000].map((y) => ({ x: 0, y, width: 4000, height: 600 }))
+  const fit = (covers: (typeof minimap)[]) => fitCanvasViewportToWindows(nodes, view, start, covers)
+  const isHidden = (viewport: typeof start) => nodes.map((node) => toScreen(node, viewport)).some((node) => rectsIntersect(node, minimap))
+  expect([isHidden(fit([])), isHidden(fit([minimap]))]).toEqual([true, false])
+  // Where it is in nobody's way, the canvas is shown as large as without it.
+  expect(fit([{ ...minimap, y: 5000 }])).toEqual(fit([]))
 })
 
 test('sizes media nodes by what they show', () => {

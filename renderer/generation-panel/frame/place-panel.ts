@@ -6,7 +6,7 @@ const GAP_BELOW_NODE = 16
 /** The node's own bar and the gaps around it. The title between them grows with the canvas. */
 const BAR_HEIGHT = 66
 const TITLE_HEIGHT = 24
-const HEADER_HEIGHT = 64
+export const HEADER_HEIGHT = 64
 /** How much of its node a panel may cover. */
 const MOST_COVERED = 0.8
 

@@ -9,8 +9,6 @@ import { PanelFrame } from '../frame/panel-frame'
 import { queueRun, runMediaAction } from '../run/queue-run'
 import { useGenerationAccess } from '../use-generation-access'
 
-const WIDTH = 640
-
 /** An enhanced copy of a video has no prompt: it can only be enhanced again. */
 export function VideoUpscalePanel({ node, source }: { node: CanvasNode<'video-generation'>; source: VideoUpscaleSource }) {
   const editor = useCanvasEditor()
@@ -35,7 +33,6 @@ export function VideoUpscalePanel({ node, source }: { node: CanvasNode<'video-ge
       node={node}
       busy={isGenerationRunning(node.data)}
       expandable={false}
-      minWidth={WIDTH}
       firstRow={
         <VideoUpscaleControls
           {...{ source, modelAvailable, insufficientCredits, fetchesResult }}

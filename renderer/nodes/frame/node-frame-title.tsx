@@ -32,7 +32,7 @@ export function NodeFrameTitle({ window, compact = false, ...rest }: NodeFrameTi
       <span className="flex" style={{ color: ink }}>
         <Icon size={15} />
       </span>
-      <span>
+      <span className={compact ? 'sr-only' : 'node-frame-type'}>
         {getNodeTypeTitle(window, t)}
         <span className="node-frame-dash"> -</span>
       </span>

@@ -120,6 +120,7 @@ export function CanvasMinimap({ link, label, nodes, viewportSize: { width, heigh
       ref={box}
       type="button"
       aria-label={label}
+      data-canvas-cover=""
       className="canvas-minimap"
       onPointerDown={(event) => {
         if (event.button !== 0) return

@@ -1,9 +1,12 @@
 import { fitCanvasViewportToWindows, maxCanvasZoom, minCanvasZoom } from '#interface-rules/canvas/canvas-viewport'
+import { isEqual } from '#schema/is-equal'
 import { clamp } from '#schema/record-reading'
 import { zoomViewportAt } from '#canvas/canvas-zoom'
 import { NONMODAL_PANEL } from '../clipboard/is-canvas-editable-event'
 import type { CanvasEditor } from '../editor/canvas-editor'
+import { readCanvasCovers } from './canvas-covers'
 import { type CanvasDrops, createCanvasDrops } from './canvas-drops'
+import { getDisplayedViewport } from './displayed-viewport'
 import { focusCanvasViewport, NODE_BOTTOM_PANEL_HEIGHT, revealCanvasViewport } from './focus-viewport'
 import { shouldShowNodeBottomPanel } from './should-show-node-bottom-panel'
 import { ViewportTravel } from './viewport-travel'
@@ -23,6 +26,8 @@ export interface CanvasViewportInteractions extends CanvasDrops {
 
 /** An empty canvas begins here, beside the rail and below the header. */
 const EMPTY_VIEWPORT = { x: 320, y: 160, zoom: 1 }
+/** A panel that is so many pixels higher than expected hides nothing of its node. */
+const PANEL_TOLERANCE = 12
 /** So many nodes are drawn before the view sets out to show them all. More would hold it up, and follow when it arrives. */
 const QUICKLY_DRAWN_WINDOW_COUNT = 100
 
@@ -36,18 +41,27 @@ export function createCanvasViewportInteractions(editor: CanvasEditor): CanvasVi
     return container && { width: container.clientWidth, height: container.clientHeight }
   }
 
+  const readCovers = () => (containerRef.current ? readCanvasCovers(containerRef.current) : [])
+
   function focusWindowNow(windowId: string, mostZoom?: number) {
     const window = documentRef.current.windows.find(({ id }) => id === windowId)
     const view = readView()
     if (!window || !view) return
-    const panelHeight = shouldShowNodeBottomPanel(window) ? (nodeBottomPanelRef.current?.offsetHeight ?? NODE_BOTTOM_PANEL_HEIGHT) : 0
     // The assistant's panel lies in that place while it is open.
     const coveredFrom = document.querySelector(NONMODAL_PANEL)?.getBoundingClientRect().top
-    travel.travelTo(
-      coveredFrom
-        ? focusCanvasViewport(window, { ...view, height: coveredFrom }, 0, mostZoom)
-        : focusCanvasViewport(window, view, panelHeight, mostZoom),
-    )
+    if (coveredFrom) return travel.travelTo(focusCanvasViewport(window, { ...view, height: coveredFrom }, 0, mostZoom))
+    if (!shouldShowNodeBottomPanel(window)) return travel.travelTo(focusCanvasViewport(window, view, 0, mostZoom))
+
+    const expectedHeight = nodeBottomPanelRef.current?.offsetHeight ?? NODE_BOTTOM_PANEL_HEIGHT
+    const target = focusCanvasViewport(window, view, expectedHeight, mostZoom)
+    travel.travelTo(target)
+    // The panel appears when the view has arrived. Only then is it known how high it is.
+    travel.onArrival(() => {
+      const height = nodeBottomPanelRef.current?.offsetHeight ?? expectedHeight
+      const isStillThere = editor.get().selectedWindowId === windowId && isEqual(getDisplayedViewport(editor), target)
+      if (isStillThere && Math.abs(height - expectedHeight) > PANEL_TOLERANCE)
+        travel.travelTo(focusCanvasViewport(window, view, height, mostZoom))
+    })
   }
 
   return {
@@ -64,7 +78,7 @@ export function createCanvasViewportInteractions(editor: CanvasEditor): CanvasVi
       const view = readView()
       if (windows.length === 0) travel.jumpTo(EMPTY_VIEWPORT)
       else if (view) {
-        const next = fitCanvasViewportToWindows(windows, view, viewport)
+        const next = fitCanvasViewportToWindows(windows, view, viewport, readCovers())
         travel.travelTo(next, windows.length <= QUICKLY_DRAWN_WINDOW_COUNT ? next : undefined)
       }
     },
@@ -76,7 +90,7 @@ export function createCanvasViewportInteractions(editor: CanvasEditor): CanvasVi
       const { windows, viewport } = documentRef.current
       const wanted = windows.filter(({ id }) => windowIds.includes(id))
       const view = readView()
-      const next = view && editor.get().projectView !== 'folder' && revealCanvasViewport(wanted, view, viewport)
+      const next = view && editor.get().projectView !== 'folder' && revealCanvasViewport(wanted, view, viewport, readCovers())
       if (!next) return
       cancelAnimationFrame(pendingFocus)
       travel.travelTo(next, wanted.length <= QUICKLY_DRAWN_WINDOW_COUNT ? next : undefined)

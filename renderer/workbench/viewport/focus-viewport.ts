@@ -43,12 +43,17 @@ export function focusCanvasViewport(window: CanvasBox, view: CanvasSize, panelHe
 }
 
 /** Shows all the nodes, no larger than now. Nothing when they are wholly in view already. */
-export function revealCanvasViewport(windows: readonly CanvasBox[], view: CanvasSize, now: CanvasViewport): CanvasViewport | undefined {
+export function revealCanvasViewport(
+  windows: readonly CanvasBox[],
+  view: CanvasSize,
+  now: CanvasViewport,
+  covers: readonly CanvasBox[],
+): CanvasViewport | undefined {
   const bounds = getBoundsForItems(windows)
   if (!bounds) return undefined
   const [left, top] = [now.x + bounds.x * now.zoom, now.y + bounds.y * now.zoom]
   if (left >= 0 && top >= 0 && left + bounds.width * now.zoom <= view.width && top + bounds.height * now.zoom <= view.height)
     return undefined
-  const fitted = fitCanvasViewportToWindows(windows, view, now)
+  const fitted = fitCanvasViewportToWindows(windows, view, now, covers)
   return zoomViewportAt(fitted, Math.min(fitted.zoom, now.zoom), { x: view.width / 2, y: view.height / 2 })
 }

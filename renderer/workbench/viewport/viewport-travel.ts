@@ -18,6 +18,7 @@ export class ViewportTravel {
   readonly #editor: CanvasEditor
   #frame = 0
   #timer: ReturnType<typeof setTimeout> | undefined
+  #arrive: (() => void) | undefined
 
   constructor(editor: CanvasEditor) {
     this.#editor = editor
@@ -40,6 +41,11 @@ export class ViewportTravel {
     else this.#depart(viewport, isHeavy)
   }
 
+  /** Acts once the move that is under way has ended and what it hid is shown again, unless another one takes its place. */
+  onArrival(act: () => void) {
+    this.#arrive = act
+  }
+
   jumpTo(viewport: CanvasViewport) {
     this.stop()
     this.navigate(viewport)
@@ -59,10 +65,16 @@ export class ViewportTravel {
   #depart(viewport: CanvasViewport, isHeavy: boolean) {
     this.navigate(viewport)
     this.#timer = setTimeout(() => {
-      if (!isHeavy) return this.stop()
+      if (!isHeavy) return this.#finish()
       this.#editor.set({ ...ARRIVED, focusTransitioning: true, focusTransitionSettling: true })
-      this.#afterTwoFrames(() => this.stop())
+      this.#afterTwoFrames(() => this.#finish())
     }, TRAVEL_MS)
+  }
+
+  #finish() {
+    const arrive = this.#arrive
+    this.stop()
+    if (arrive) this.#afterTwoFrames(arrive)
   }
 
   #afterTwoFrames(act: () => void) {
@@ -72,6 +84,7 @@ export class ViewportTravel {
   }
 
   #cancel() {
+    this.#arrive = undefined
     cancelAnimationFrame(this.#frame)
     clearTimeout(this.#timer)
   }

@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest'
+import { findPanelRoom } from './find-panel-room'
+
+const room = { x: 76, y: 64, width: 1352, height: 764 }
+const panel = { width: 680, height: 300 }
+/** Three rows of clips at the top of the window. */
+const clips = Array.from({ length: 12 }, (_, index) => ({
+  x: 400 + (index % 4) * 150,
+  y: 90 + Math.floor(index / 4) * 90,
+  width: 130,
+  height: 72,
+}))
+const [node, ...others] = clips as [(typeof clips)[0], ...typeof clips]
+const surroundings = { room, node, others, covers: [] }
+const overlaps = ({ x, y }: { x: number; y: number }) =>
+  clips.filter((clip) => clip.x < x + panel.width && clip.x + clip.width > x && clip.y < y + panel.height && clip.y + clip.height > y)
+
+test('a panel opens over none of the clips where the window has room beside them', () => {
+  const place = findPanelRoom(panel, surroundings)
+  expect(overlaps(place)).toEqual([])
+  expect(place.y + panel.height).toBeLessThanOrEqual(room.y + room.height)
+})
+
+test('it keeps its place while that covers nothing, and makes way for what comes below it', () => {
+  const now = { x: 500, y: 480 }
+  expect(findPanelRoom(panel, surroundings, now)).toEqual(now)
+  expect(findPanelRoom(panel, { ...surroundings, others: [...others, { x: 900, y: 500, width: 400, height: 200 }] }, now)).not.toEqual(now)
+})
+
+test('on a full canvas it covers others rather than its own node', () => {
+  const place = findPanelRoom(panel, { ...surroundings, others: [...others, room] })
+  expect(overlaps(place)).not.toContain(node)
+})

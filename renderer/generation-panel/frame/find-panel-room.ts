@@ -1,0 +1,51 @@
+import type { CanvasPoint } from '#canvas/canvas-point'
+import type { CanvasBox, CanvasSize } from '#schema/canvas/canvas-bounds'
+
+const STEP = 24
+/** A place so many square pixels better is worth moving an open panel. */
+const WORTH_MOVING = 4000
+/** So many more square pixels may be covered to stand a pixel nearer. */
+const NEARNESS = 2
+/** Between the panel and what stands beside it. */
+const GAP = 8
+
+export interface PanelSurroundings {
+  /** Where the panel may stand. */
+  room: CanvasBox
+  node: CanvasBox
+  others: readonly CanvasBox[]
+  /** What it must not cover, such as the minimap. */
+  covers: readonly CanvasBox[]
+}
+
+/** Where a panel covers as little as it can, near its node. All in screen pixels. `now` is where it stands already. */
+export function findPanelRoom({ width, height }: CanvasSize, surroundings: PanelSurroundings, now?: CanvasPoint): CanvasPoint {
+  const { room, node, others, covers } = surroundings
+  const [right, bottom] = [Math.max(room.x, room.x + room.width - width), Math.max(room.y, room.y + room.height - height)]
+  const inSight = others.filter((other) => getSharedArea(other, room) > 0)
+
+  function rate({ x, y }: CanvasPoint): number {
+    const panel = { x: x - GAP, y: y - GAP, width: width + 2 * GAP, height: height + 2 * GAP }
+    const distance = Math.hypot(x + width / 2 - node.x - node.width / 2, y + height / 2 - node.y - node.height / 2)
+    const covered = inSight.reduce((sum, other) => sum + getSharedArea(other, panel), 0)
+    const mustBeClear = [node, ...covers].reduce((sum, box) => sum + getSharedArea(box, panel), 0)
+    return covered + 10 * mustBeClear + NEARNESS * distance
+  }
+
+  let best = { x: room.x, y: bottom }
+  let least = rate(best)
+  for (let y = bottom; y >= room.y; y -= STEP) {
+    for (let x = room.x; x <= right; x += STEP) {
+      const rating = rate({ x, y })
+      if (rating < least) [best, least] = [{ x, y }, rating]
+    }
+  }
+  const isInRoom = now && now.x >= room.x && now.x <= right && now.y >= room.y && now.y <= bottom
+  return isInRoom && rate(now) < least + WORTH_MOVING ? now : best
+}
+
+function getSharedArea(first: CanvasBox, second: CanvasBox): number {
+  const width = Math.min(first.x + first.width, second.x + second.width) - Math.max(first.x, second.x)
+  const height = Math.min(first.y + first.height, second.y + second.height) - Math.max(first.y, second.y)
+  return width > 0 && height > 0 ? width * height : 0
+}
