@@ -65,6 +65,7 @@ test('each asset and each shot is paid for once at the price that was shown, thr
 
   const { videos, groups } = await readCanvas(page)
   expect(groups.map(({ windowIds }) => windowIds)).toContainEqual(videos.map(({ id }) => id))
+  await page.locator('.script-card').click({ position: { x: 20, y: 20 } })
   await expect.poll(() => button(page, 'Generate videos').isDisabled()).toBe(true)
   expect([spent(), cloud.ledger.of({ step: 'submit-video' }).length]).toEqual([firstPrice + secondPrice, count])
 })

@@ -16,6 +16,11 @@ const compositionDialog = {
     ja: 'キャンバスで動画をつなぐか、アップロードしてください。',
   },
   resetSourceOrder: { en: 'Restore the order of the shots', zh: '恢复镜头顺序', ja: 'ショットの順序に戻す' },
+  clipsReady: {
+    en: 'All clips are ready. The film can be exported.',
+    zh: '片段已全部就绪，可以导出影片了。',
+    ja: 'クリップがすべてそろいました。動画を書き出せます。',
+  },
   exportBlocked: { en: 'The film is not ready to be exported.', zh: '影片还不能导出。', ja: 'この動画はまだ書き出せません。' },
   exportFailed: { en: 'The film could not be exported.', zh: '影片导出失败。', ja: '動画を書き出せませんでした。' },
   exportSuccess: { en: 'Film saved as {path}', zh: '影片已保存到 {path}', ja: '{path} に保存しました' },

@@ -3,6 +3,7 @@ import { useCanvasEditor } from '../workbench/editor/editor-context'
 import type { CanvasFeature } from '../workbench/features/canvas-feature'
 import { compositionDialogSlot } from '../workbench/features/workbench-slots'
 import { compositionDialog, receiveExportOutcomes } from './composition-workflow'
+import { offerFinishedFilms } from './offer-finished-films'
 
 const CompositionDialog = lazy(async () => ({ default: (await import('./composition-dialog')).CompositionDialog }))
 
@@ -14,6 +15,7 @@ export const compositionFeature: CanvasFeature = {
 function CompositionLayer() {
   const editor = useCanvasEditor()
   useEffect(() => receiveExportOutcomes(editor), [editor])
+  useEffect(() => offerFinishedFilms(editor), [editor])
   const opened = compositionDialog.useValue()
   return opened && <CompositionDialog key={opened.windowId} windowId={opened.windowId} />
 }

@@ -11,6 +11,7 @@ import {
   queueShotVideos,
   reconcileScriptWithEpisode,
   type ScriptVideoOptions,
+  type ScriptVideoPlan,
 } from '#interface-rules/script-videos/index'
 import { localizeUserError } from '../../foundation/errors'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
@@ -32,8 +33,8 @@ export const activeScriptVideoWindowIds = createFeatureState<ReadonlySet<string>
 const CREATION = recordedCanvasHistoryCommit('script.create-video-nodes')
 
 /**
- * Gives the ready shots of a script their video nodes, and queues those when asked to. Answers the node that is selected
- * afterwards, or nothing when it stopped. It tells the user of a failure itself.
+ * Gives the ready shots of a script their video nodes, and queues those when asked to. Answers the one that was asked for,
+ * else the script's, or nothing when it stopped. It tells the user of a failure itself.
  */
 export async function createScriptVideoNodes(
   editor: CanvasEditor,
@@ -119,12 +120,24 @@ async function createNodes(editor: CanvasEditor, windowId: string, options: Scri
     const queued = queueShotVideos(editor.documentRef.current, plan.dueWindowIds, options.expectedCreditsByShotId)
     editor.saveDocument(queued, unrecordedUserCanvasCommit('generation.start'))
   }
-  const focusId = plan.videos.find(({ shot }) => shot.id === options.focusShotId)?.windowId ?? windowId
-  editor.set(selectOnlyWindow(focusId))
-  const begun = plan.videos.filter((video) => !video.existing || plan.dueWindowIds.includes(video.windowId))
-  if (focusId === windowId) editor.revealWindows([windowId, ...begun.map((video) => video.windowId)])
-  else if (editor.get().projectView !== 'folder') editor.focusWindow(focusId)
-  return focusId
+  const focusId = plan.videos.find(({ shot }) => shot.id === options.focusShotId)?.windowId
+  if (focusId === undefined) showBatch(editor, windowId, plan)
+  else {
+    editor.set(selectOnlyWindow(focusId))
+    if (editor.get().projectView !== 'folder') editor.focusWindow(focusId)
+  }
+  return focusId ?? windowId
+}
+
+/** The clips and their film. Nothing is selected, since its panel would lie over them. */
+function showBatch(editor: CanvasEditor, scriptWindowId: string, { videos, dueWindowIds }: ScriptVideoPlan) {
+  const begun = videos.filter((video) => !video.existing || dueWindowIds.includes(video.windowId)).map((video) => video.windowId)
+  const { windows, connections } = editor.documentRef.current
+  const fed = new Set(connections.flatMap(({ fromWindowId, toWindowId }) => (begun.includes(fromWindowId) ? toWindowId : [])))
+  const films = windows.filter(({ id, type }) => type === 'composition' && fed.has(id)).map(({ id }) => id)
+  if (editor.get().projectView === 'folder') editor.set(selectOnlyWindow(scriptWindowId))
+  else editor.deselectCanvas()
+  editor.revealWindows([scriptWindowId, ...begun, ...films])
 }
 
 const assetsOf = ({ characters, scenes, props }: GeneratedScript) => ({ characters, scenes, props })

@@ -32,7 +32,8 @@ export function createNodeActivation(editor: CanvasEditor): NodeActivation {
       const window = documentRef.current.windows.find(({ id }) => id === windowId)
       if (!window) return
       const preview = resolveCanvasNodeMediaPreviewDetails(window)
-      switch (resolveCanvasNodePrimaryAction(window.type, preview !== null)) {
+      const action = resolveCanvasNodePrimaryAction(window.type, preview !== null)
+      switch (action) {
         case 'open-text-editor':
           changeTextEditorExpanded(windowId, get().expandedTextWindowId !== windowId)
           break
@@ -43,7 +44,9 @@ export function createNodeActivation(editor: CanvasEditor): NodeActivation {
         case 'open-video-preview':
           if (preview) set({ mediaPreview: { ...preview, anchorRect: getNodeScreenRect(editor, window), title: window.title, windowId } })
       }
-      editor.handleWindowFocusAction(windowId, { preserveViewport: get().projectView === 'folder' })
+      // Whoever closes what has opened over the canvas goes on where they were.
+      const goesToNode = action === 'focus' || action === 'open-text-editor'
+      editor.handleWindowFocusAction(windowId, { preserveViewport: !goesToNode || get().projectView === 'folder' })
     },
   }
 }

@@ -1,0 +1,36 @@
+import { getCompositionExportBlocker } from '#schema/canvas/composition/composition-export'
+import type { CanvasWindow } from '#schema/canvas/canvas-document'
+import { appToast } from '../foundation/toasts'
+import type { CanvasEditor } from '../workbench/editor/canvas-editor'
+import { getSelectedWindowIds } from '../workbench/editor/editor-selectors'
+import { selectOnlyWindow } from '../workbench/editor/editor-state'
+import { compositionDialog } from './composition-workflow'
+
+/** Whoever comes back to a film whose clips took hours still finds it offered. */
+const OFFER_MS = 60_000
+
+/** Tells when the last clip that a film was waiting for is there, and leads to the cutting room. */
+export function offerFinishedFilms(editor: CanvasEditor): () => void {
+  return editor.store.subscribe(({ document, canvasLoad }, before) => {
+    if (document.windows === before.document.windows || canvasLoad.status !== 'ready' || before.canvasLoad.status !== 'ready') return
+    const finished = document.windows.find((window) => {
+      if (window.type !== 'composition') return false
+      const earlier = before.document.windows.find(({ id }) => id === window.id)
+      return earlier !== undefined && earlier !== window && isReady(window) && waitsForClips(earlier)
+    })
+    if (finished) offer(editor, finished.id)
+  })
+}
+
+function offer(editor: CanvasEditor, windowId: string) {
+  const { t } = editor.get()
+  if (getSelectedWindowIds(editor.get()).length === 0) editor.set(selectOnlyWindow(windowId))
+  appToast.success(t('canvas.compositionDialog.clipsReady'), {
+    id: `film-${windowId}`,
+    duration: OFFER_MS,
+    action: { label: t('canvas.nodeCards.composition.open'), onClick: () => compositionDialog.set(editor, { windowId }) },
+  })
+}
+
+const isReady = ({ data }: CanvasWindow) => getCompositionExportBlocker(data) === undefined
+const waitsForClips = ({ data }: CanvasWindow) => getCompositionExportBlocker(data)?.kind === 'missing_shots'
