@@ -73,7 +73,7 @@ export function adviceForTurn(state: AssistantConversation | null): Advice | und
 
 /** Which limit has ended the turn, and how high it was. */
 export function readExhaustedLimit(state: AssistantConversation | null) {
-  const { status, exhausted: limit, limits } = state?.run ?? {}
-  const amount = limit && limits?.[limit]
-  return status === 'budget_exhausted' && amount !== undefined ? { limit, amount } : undefined
+  const run = state?.run
+  if (run?.status !== 'budget_exhausted' || !run.exhausted) return undefined
+  return { limit: run.exhausted, amount: run.limits[run.exhausted] ?? 0 }
 }
