@@ -78,7 +78,8 @@ function Line({ text, reason, children }: { text: MessageKey; reason?: string | 
     >
       <Icon size={15} className="flex-none" />
       <p className="flex-1">
-        {reason} {t(text)}
+        {reason && `${reason} `}
+        {t(text)}
       </p>
       {children}
     </div>
