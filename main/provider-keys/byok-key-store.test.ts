@@ -68,6 +68,19 @@ describe('the document', () => {
 })
 
 describe('saving', () => {
+  test('what a text model of another service can read is kept until it is left empty', async () => {
+    const keys = testKeyStore()
+    const custom = { provider: 'custom', apiKey: 'key', baseUrl: ELSEWHERE, textModel: 'm' } as const
+    const windowAfter = async (contextWindow?: number) => {
+      await keys.setProvider({ ...custom, contextWindow })
+      return [(await keys.getProviderSummary('custom')).contextWindow, (await keys.getTextProviderConfig('custom')).contextWindow]
+    }
+    expect([await windowAfter(131_072), await windowAfter()]).toEqual([
+      [131_072, 131_072],
+      [undefined, undefined],
+    ])
+  })
+
   test.each<Omit<ProviderInput, 'apiKey'>>([
     { provider: 'gemini' },
     { provider: 'openai' },

@@ -3,7 +3,9 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import type { TextProviderConfig } from '#schema/generation/provider-configs'
 import { DEFAULT_ASSISTANT_BUDGET } from '#schema/records/assistant-budget'
 import { startTextModelStandIn } from '../../../../stand-ins/text-model'
+import { openTestGuide } from '../../../production-guide/test-guide'
 import { openTestRuntime, WAIT } from '../../test-runtime'
+import { guideToolNames } from '../../tools/tool-discovery'
 import { connectBuiltin } from './own-key-model'
 
 async function open(provider: TextProviderConfig['provider'] = 'gemini', changes?: Partial<TextProviderConfig>, send = fetch) {
@@ -56,6 +58,18 @@ test('a tool that the model only knows by name runs, is described after a wrong 
     await ask({ prompt: 'Go on' })
   }
   expect(assistant.views.slice(-2).map(({ tools }) => tools.includes('get_world'))).toEqual([true, false])
+})
+
+test('what each step of a film sends besides its history stays short', async () => {
+  const { ask, assistant, model } = await open()
+  const { text } = await openTestGuide().read()
+  const names = guideToolNames(text)
+  assistant.script({ calls: [{ name: 'discover_studio_tools', args: { names } }] }, { text: 'Ready.' })
+  await ask()
+  const { tools, systemInstruction } = model.requests.at(-1)!.json
+  const characters = JSON.stringify([tools, systemInstruction]).length
+  console.info(`Tools and instructions have ${characters} characters.`)
+  expect(characters).toBeLessThan(38_000)
 })
 
 test('with the usual settings, a full Chinese excerpt and four A4 pages reach the model beside the tools of generation', async () => {
