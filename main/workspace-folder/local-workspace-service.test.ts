@@ -1,4 +1,16 @@
-import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmdirSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
@@ -66,6 +78,8 @@ test('a folder that is unplugged deletes nothing and is not made again', async (
   expect(existsSync(root)).toBe(false)
   mkdirSync(root)
   expect(await service.rescan()).toMatchObject({ status: 'unavailable', message: 'ROOT_MARKER_MISSING', projectCount: 1 })
+  // Only Linux puts a folder in the place of an empty one.
+  rmdirSync(root)
   renameSync(`${root} away`, root)
   rmSync(join(root, '.tovan-workspace.json'))
   expect(await service.rescan()).toMatchObject({ status: 'ready', writable: true, projectCount: 1 })

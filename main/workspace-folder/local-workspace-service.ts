@@ -34,7 +34,7 @@ export class LocalWorkspaceService {
   #unsubscribe: (() => void) | undefined
 
   constructor(deps: FolderDeps) {
-    const context = new FolderContext(deps, () => void this.#scanWhenMounted())
+    const context = new FolderContext(deps, () => void this.#scanWhenMounted({ onlyDue: true }))
     this.#context = context
     this.recycleBin = new RecycleBin({
       ...recycleBinHost(context),
@@ -195,9 +195,9 @@ export class LocalWorkspaceService {
     return mergeCanvasDocument(this.#context, projectId, document, base, options)
   }
 
-  async #scanWhenMounted(): Promise<void> {
+  async #scanWhenMounted(options?: { onlyDue: boolean }): Promise<void> {
     const context = this.#context
     await context.lifecycle.idle()
-    if (context.state.lastScanAt !== null) await enqueueScan(context)
+    if (context.state.lastScanAt !== null) await enqueueScan(context, options)
   }
 }

@@ -43,6 +43,7 @@ export function mergeCanvasDocument(
 /** Without the pause: until its item is made, only this process knows all of a node that was just changed. */
 function followDeletions(context: FolderContext, projectId: string, before: JsonRecord | null, after: JsonRecord): void {
   if (!noteRemovedNodes(context, projectId, before, after)) return
+  context.pending.markDirty('project', projectId)
   const recycle = async () => {
     const folder = await provideEntityFolder(context, 'project', projectId)
     if (folder) await followNodes(context, recycleBinHost(context), folder, projectId)

@@ -39,7 +39,7 @@ async function atomicWriteBytes(filePath: string, bytes: Uint8Array): Promise<st
 /** For a writer that knows the content to be new, and may give it in pieces. The check runs before each attempt to put it in place. */
 export async function replaceFile(
   filePath: string,
-  content: string | Uint8Array | Iterable<string>,
+  content: string | Uint8Array | Iterable<string | Uint8Array>,
   check?: () => Promise<void>,
 ): Promise<void> {
   const temporary = temporaryPathFor(filePath)

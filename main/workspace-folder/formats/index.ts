@@ -1,4 +1,5 @@
 export * from './atomic-files'
+export * from './document-text'
 export * from './entity-directories'
 export * from './folder-names'
 export * from './manifests'

@@ -1,7 +1,9 @@
+import { createHash } from 'node:crypto'
 import { lstat, readFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import { workspaceFailure } from '../../store/folders/workspace-failure'
-import { atomicWriteJson, cleanEntityName, replaceFile, serializeJson, sha256Hex } from '../formats'
+import { atomicWriteJson, cleanEntityName, encodeDocument, replaceFile, sha256Hex } from '../formats'
 import { lstatOrNull, uniquePath } from '../paths'
 import type { WrittenDocument } from '../service/folder-context'
 import { stampOf } from './indexed-files'
@@ -27,6 +29,11 @@ export async function inspectDocumentFile(path: string, written: WrittenDocument
 /** The hash of each document's file. Stored documents never change, and the scan that follows a save meets the same one again. */
 const knownHashes = new WeakMap<object, string>()
 
+/** What the hash of its file is or would be. */
+export async function hashDocument(document: object): Promise<string> {
+  return knownHashes.get(document) ?? (await encode(document)).hash
+}
+
 export async function writeDocumentFile(
   path: string,
   document: object,
@@ -35,15 +42,25 @@ export async function writeDocumentFile(
 ): Promise<WrittenDocument> {
   const asPresent = ({ hash, sizeBytes, modifiedAtMs }: WrittenDocument) => ({ hash, sizeBytes, modifiedAtMs })
   if (present && present.hash === knownHashes.get(document)) return asPresent(present)
-  const bytes = Buffer.from(serializeJson(document))
-  const hash = sha256Hex(bytes)
-  knownHashes.set(document, hash)
+  const { hash, chunks } = await encode(document)
   if (present?.hash === hash) return asPresent(present)
-  if (present?.storedAs === hash)
-    return { hash: present.hash, sizeBytes: present.sizeBytes, modifiedAtMs: present.modifiedAtMs, storedAs: hash }
+  if (present?.storedAs === hash) return { ...asPresent(present), storedAs: hash }
   onWrite?.(hash)
-  await replaceFile(path, bytes)
+  await replaceFile(path, chunks)
   return { hash, ...stampOf(await lstat(path)) }
+}
+
+/** In slices, since nothing else can be done during one. */
+async function encode(document: object): Promise<{ hash: string; chunks: Uint8Array[] }> {
+  const [digest, chunks] = [createHash('sha256'), [] as Uint8Array[]]
+  for (const chunk of encodeDocument(document)) {
+    digest.update(chunk)
+    chunks.push(chunk)
+    await setImmediate()
+  }
+  const hash = digest.digest('hex')
+  knownHashes.set(document, hash)
+  return { hash, chunks }
 }
 
 /** A version of a document that another one replaces unseen stays beside it. */

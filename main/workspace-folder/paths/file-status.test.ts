@@ -11,7 +11,7 @@ test('what OneDrive keeps is a file or a folder, though Windows lists it as a li
   const root = newFolder()
   mkdirSync(join(root, 'folder'))
   writeFileSync(join(root, 'file'), '')
-  symlinkSync(root, join(root, 'link'))
+  symlinkSync(root, join(root, 'link'), 'junction')
   const asLink = (name: string) => ({ name, isFile: () => false, isDirectory: () => false, isSymbolicLink: () => true }) as Dirent
   vi.mocked(readdir).mockResolvedValueOnce(['file', 'folder', 'link', 'gone'].map(asLink) as never)
   const kinds = (await listEntries(root)).map((entry) => [entry.name, entry.isFile(), entry.isDirectory(), entry.isSymbolicLink()])

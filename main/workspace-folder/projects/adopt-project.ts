@@ -6,17 +6,8 @@ import { hasCanvasProjectContentChanged } from '#schema/records/canvas-document'
 import { collectBlobHashesFromJsonValue } from '#schema/worlds/reference-rewriting'
 import type { LocalStore } from '../../store'
 import { withOwnGenerationOnly, withoutExecutableGeneration } from '../../store/packages/executable-generation'
-import {
-  atomicWriteJson,
-  canvasFileName,
-  type ProjectManifest,
-  projectManifestName,
-  readJson,
-  readProjectManifest,
-  serializeJson,
-  sha256Hex,
-} from '../formats'
-import { type DocumentFile, keepLosingVersion } from '../mirror/document-files'
+import { atomicWriteJson, canvasFileName, type ProjectManifest, projectManifestName, readJson, readProjectManifest } from '../formats'
+import { type DocumentFile, hashDocument, keepLosingVersion } from '../mirror/document-files'
 import {
   createManifest,
   damagedFolderError,
@@ -152,7 +143,7 @@ async function adoptCanvas(
     stored &&
     !folderWins &&
     isEdited &&
-    (isContinued ? isAheadOfFolder(context, stored, projectId) : hashOf(stored) !== manifest.canvasHash)
+    (isContinued ? await isAheadOfFolder(context, stored, projectId) : (await hashDocument(stored)) !== manifest.canvasHash)
   if (hasStoreChanged && hasCanvasProjectContentChanged(stored, document))
     await keepLosingVersion(join(directory, canvasFileName), stored, 'studio')
   const arriving = isContinued ? withOwnGenerationOnly(document, stored) : withoutForeignRuns(document, stored)
@@ -168,21 +159,17 @@ async function adoptCanvas(
   const { hash, sizeBytes, modifiedAtMs } = canvas
   const { updatedAt: editedAt } = store.requireProject(projectId)
   // Each computer keeps its own runs and calls off the other's, so the file isn't written again for them.
-  const storedAs = isContinued ? hashOf(arriving) : undefined
+  const storedAs = isContinued ? await hashDocument(store.canvas.peekCanvasDocument(projectId) ?? arriving) : undefined
   context.writtenDocuments.set(entityIdentity('project', projectId), { hash, sizeBytes, modifiedAtMs, storedAs, editedAt })
   return canvas.hash
 }
 
 /** Whether the folder never had what the store has. */
-function isAheadOfFolder({ store, baseline, writtenDocuments }: FolderContext, stored: JsonRecord, projectId: string): boolean {
+async function isAheadOfFolder({ store, baseline, writtenDocuments }: FolderContext, stored: JsonRecord, projectId: string) {
   const written = writtenDocuments.get(entityIdentity('project', projectId))
   return written
-    ? ![written.hash, written.storedAs].includes(hashOf(stored))
+    ? ![written.hash, written.storedAs].includes(await hashDocument(stored))
     : baseline.isOlderThan(store.requireProject(projectId).updatedAt)
-}
-
-function hashOf(document: JsonRecord): string {
-  return sha256Hex(serializeJson(document))
 }
 
 /** A canvas that came with its manifest, as from a backup, looks unedited, and the store's will replace it. */

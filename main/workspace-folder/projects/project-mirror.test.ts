@@ -96,7 +96,7 @@ test('a file keeps its node when its name only changes case, and while it can’
   writeFileSync(path('story.md'), 'edited')
   renameSync(path('Clip.mp4'), path('broken.mp4'))
   // Where case is ignored, the former names still lead somewhere.
-  for (const name of ['Hero.png', 'Story.md']) mkdirSync(path(name))
+  for (const name of ['Hero.png', 'Story.md']) if (!existsSync(path(name))) mkdirSync(path(name))
   await service.rescan()
   expect(nodes()).toMatchObject([{ id: 'Hero', title: 'hero' }, { id: 'Story', data: { text: 'edited' } }, clip])
   renameSync(path('broken.mp4'), path('Whole.mp4'))

@@ -68,9 +68,11 @@ async function writeCanvas(context: FolderContext, folder: ProjectFolder, docume
     await keepUnseenCanvas(context, folder, document)
     noteWriting(context, id, listUnwrittenTexts(document, folder.manifest.assets))
     manifest.assets = await writeNodeFiles(context, folder, document)
+    const startedAt = performance.now()
     const written = await writeDocumentFile(join(directory, canvasFileName), document, canvas, (hash) =>
       noteWriting(context, id, { [hash]: '' }),
     )
+    if (written.hash !== canvas?.hash) context.pending.noteWrite(id, performance.now() - startedAt)
     context.writtenDocuments.set(entityIdentity('project', id), { ...written, editedAt: updatedAt })
     manifest.canvasHash = written.hash
   }

@@ -2,6 +2,11 @@ import type { EntityKind } from '../formats'
 
 /** Long enough for an editor that saves by deleting a file and putting another in its place. */
 export const SCAN_DELAY_MS = 400
+/** How much longer than the last write of its document an entity is to be left alone before the next one. */
+const PAUSE_PER_WRITE = 5
+const LONGEST_PAUSE_MS = 60_000
+/** How many pauses an entity waits at most while one edit follows the other. */
+const MOST_PAUSES = 10
 
 export interface ScanRequest {
   full: boolean
@@ -11,11 +16,24 @@ export interface ScanRequest {
   changedFolders: Set<string>
   /** Entity folders that may have come or gone. */
   namedFolders: Set<string>
+  /** Whether the store has changed more, which is still waiting for a pause. */
+  isPartial: boolean
 }
 
-/** Collects the work for the next scan, which is due when nothing was added for a moment. */
+interface Edits {
+  firstAt: number
+  dueAt: number
+}
+
+/**
+ * Collects the work for the next scan, which is due when nothing was added for a moment. What takes long to write waits for a
+ * longer pause in its edits, so that a large canvas isn't written again for every word.
+ */
 export class PendingChanges {
   readonly #onDue: () => void
+  readonly #edits: Record<EntityKind, Map<string, Edits>> = { project: new Map(), world: new Map() }
+  /** By entity, how long the last write of its document took. */
+  readonly #writeMs = new Map<string, number>()
   #request = emptyRequest()
   #timer: NodeJS.Timeout | undefined
 
@@ -23,8 +41,13 @@ export class PendingChanges {
     this.#onDue = onDue
   }
 
-  markDirty(kind: EntityKind, id: string): void {
-    this.#request.dirty[kind].add(id)
+  /** What `canWait` waits for a pause in the edits. Otherwise other files have changed already, and the document must follow them. */
+  markDirty(kind: EntityKind, id: string, { canWait = false } = {}): void {
+    const now = Date.now()
+    const pause = Math.min(Math.max(SCAN_DELAY_MS, this.getWriteMs(id) * PAUSE_PER_WRITE), LONGEST_PAUSE_MS)
+    const { firstAt, dueAt } = this.#edits[kind].get(id) ?? { firstAt: now, dueAt: Number.POSITIVE_INFINITY }
+    const isDue = !canWait || dueAt <= now
+    this.#edits[kind].set(id, { firstAt, dueAt: isDue ? now : Math.min(now + pause, firstAt + pause * MOST_PAUSES) })
     this.#schedule()
   }
 
@@ -43,10 +66,31 @@ export class PendingChanges {
     this.#schedule()
   }
 
-  take(): ScanRequest {
+  noteWrite(id: string, durationMs: number): void {
+    this.#writeMs.set(id, durationMs)
+  }
+
+  getWriteMs(id: string): number {
+    return this.#writeMs.get(id) ?? 0
+  }
+
+  /** Whether the store has changed it, and its pause isn't over. */
+  isWaiting(kind: EntityKind, id: string): boolean {
+    return (this.#edits[kind].get(id)?.dueAt ?? 0) > Date.now()
+  }
+
+  /** With `onlyDue`, what is waiting for its pause goes on waiting. */
+  take({ onlyDue = false } = {}): ScanRequest {
     const request = this.#request
     this.#request = emptyRequest()
     this.cancelScan()
+    for (const kind of ['project', 'world'] as const) {
+      for (const id of this.#edits[kind].keys()) {
+        if (onlyDue && !request.full && this.isWaiting(kind, id)) request.isPartial = true
+        else if (this.#edits[kind].delete(id)) request.dirty[kind].add(id)
+      }
+    }
+    if (request.isPartial) this.#schedule()
     return request
   }
 
@@ -63,11 +107,21 @@ export class PendingChanges {
   }
 
   #schedule(): void {
-    if (this.#timer) this.#timer.refresh()
-    else this.#timer = setTimeout(this.#onDue, SCAN_DELAY_MS).unref()
+    const { full, changedFolders, namedFolders } = this.#request
+    const isDue = full || changedFolders.size > 0 || namedFolders.size > 0
+    const dueTimes = [...this.#edits.project.values(), ...this.#edits.world.values()].map(({ dueAt }) => dueAt)
+    const pause = isDue ? 0 : Math.min(...dueTimes) - Date.now()
+    clearTimeout(this.#timer)
+    this.#timer = setTimeout(this.#onDue, Math.max(SCAN_DELAY_MS, pause)).unref()
   }
 }
 
 export function emptyRequest(): ScanRequest {
-  return { full: false, dirty: { project: new Set(), world: new Set() }, changedFolders: new Set(), namedFolders: new Set() }
+  return {
+    full: false,
+    dirty: { project: new Set(), world: new Set() },
+    changedFolders: new Set(),
+    namedFolders: new Set(),
+    isPartial: false,
+  }
 }

@@ -15,7 +15,7 @@ import { migrateEntityDirectoryLayout, migratePersonalScopeDirectories } from '.
 import { assertMountedRoot } from '../structure/mounted-root'
 import { failureStatus, WorkspaceMountError } from '../structure/root-validation'
 import { Baseline } from './baseline'
-import type { EntityFolder } from './capture'
+import { captureEntityFolder, type EntityFolder, isSameRecord } from './capture'
 import { emptyRequest, type ScanRequest } from './pending-changes'
 import { hasLayoutChanged, type MountedFolder, planFullScan, planIncrementalScan, type ScanPlan } from './scan-plan'
 import { scopeSignature } from './store-changes'
@@ -23,6 +23,8 @@ import { readStoredBaseline } from './stored-baseline'
 
 interface ScanOptions {
   full?: boolean
+  /** Leaves out what waits for a longer pause in its edits. */
+  onlyDue?: boolean
   /** The user has chosen the folder's version of every document. */
   folderWins?: boolean
   /** Whoever asked for the scan opens the folder for changes later. */
@@ -34,7 +36,7 @@ export function enqueueScan(context: FolderContext, options: ScanOptions = {}): 
   return context.scans.run(async () => {
     const { rootPath, workspaceId, status } = context.state
     if (!rootPath || !workspaceId || status === 'conflict' || !context.isSameAccount || isOutOfTime(context)) return false
-    const request = context.pending.take()
+    const request = context.pending.take(options)
     request.full ||= options.full === true || status === 'unavailable'
     const { dirty, changedFolders, namedFolders } = request
     if (status === 'ready' && !request.full && [dirty.project, dirty.world, changedFolders, namedFolders].every(({ size }) => size === 0))
@@ -66,7 +68,7 @@ async function scan(context: FolderContext, mounted: MountedFolder, request: Sca
     if (!context.isSameAccount)
       throw workspaceFailure('WORKSPACE_ACCOUNT_CHANGED', 'The active account changed during the Workspace operation.')
     // What the store changed and the folder still lacks is found by this time, also after a restart.
-    if (isComplete && errors.size === 0 && plan.entities.length > 0) context.baseline.advanceTo(startedAt)
+    if (isComplete && errors.size === 0 && plan.entities.length > 0 && !request.isPartial) context.baseline.advanceTo(startedAt)
     context.saveBaseline()
     context.unknownFolders = null
     if (isComplete && (context.legacyMedia === 'waiting' || (context.legacyMedia === 'incomplete' && request.full)))
@@ -121,10 +123,12 @@ async function mirrorPlan(
   )
   const left = { ...emptyRequest(), full: errors.size > 0 }
   const visited = new Set<string | undefined>()
-  let [isComplete, hasUnreadFiles] = [true, false]
-  const attempt = async (work: () => Promise<UnfinishedFolder | undefined>, putBack: () => void): Promise<void> => {
-    isComplete &&= !isOutOfTime(context)
-    if (!isComplete) return putBack()
+  let isComplete = true
+  const attempt = async (id: string | undefined, work: () => Promise<UnfinishedFolder | undefined>, putBack: () => void): Promise<void> => {
+    if (isOutOfTime(context, id)) {
+      isComplete = false
+      return putBack()
+    }
     const unfinished = await context.turns.run(work).catch((error: unknown) => {
       if (error instanceof WorkspaceMountError) throw error
       errors.add(describeFailure(error))
@@ -133,12 +137,13 @@ async function mirrorPlan(
     if (!unfinished) return
     await unfinished.readOn()
     if (!context.stopping) return attemptFolder(unfinished)
-    hasUnreadFiles = true
+    isComplete = false
     left.changedFolders.add(unfinished.directory)
   }
   const attemptFolder = (folder: EntityFolder) =>
     attempt(
-      () => mirrorFolder(context, folder, adoption),
+      context.baseline.get(folder.directory)?.id,
+      async () => ((await isOwnEcho(context, folder)) ? undefined : mirrorFolder(context, folder, adoption)),
       () => left.changedFolders.add(folder.directory),
     )
   const mirrorKind = async (wanted: EntityKind) => {
@@ -148,6 +153,7 @@ async function mirrorPlan(
     }
     for (const { kind, id } of plan.entities.filter(({ kind, id }) => kind === wanted && !visited.has(id))) {
       await attempt(
+        id,
         () => mirrorEntity(context, kind, id, adoption),
         () => left.dirty[kind].add(id),
       )
@@ -157,7 +163,17 @@ async function mirrorPlan(
   await mirrorKind('world')
   await mirrorKind('project')
   context.pending.putBack(left)
-  return { errors, isComplete: isComplete && !hasUnreadFiles }
+  return { errors, isComplete }
+}
+
+/**
+ * Whether nothing has happened in the folder but what the last scan wrote there. It is only asked while the store's edits wait
+ * for a pause, which the folder's own look would cut short; that look comes with them.
+ */
+async function isOwnEcho({ baseline, pending }: FolderContext, { directory, kind }: EntityFolder): Promise<boolean> {
+  const known = baseline.get(directory)
+  if (known?.id === undefined || !pending.isWaiting(kind, known.id)) return false
+  return isSameRecord(await captureEntityFolder(directory, kind, known), known)
 }
 
 function createAdoption(context: FolderContext, { full }: ScanRequest, { folderWins = false }: ScanOptions): Adoption {
@@ -200,6 +216,7 @@ function collectGarbageLater(context: FolderContext, rootPath: string): void {
     .catch((error: unknown) => console.warn('[TovanStudio][local-workspace] Unused media could not be removed.', error))
 }
 
-function isOutOfTime({ stopDeadline }: FolderContext): boolean {
-  return stopDeadline !== null && Date.now() > stopDeadline
+/** Also when there is not enough time left for that entity. */
+function isOutOfTime({ stopDeadline, pending }: FolderContext, id = ''): boolean {
+  return stopDeadline !== null && Date.now() + pending.getWriteMs(id) > stopDeadline
 }

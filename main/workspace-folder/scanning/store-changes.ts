@@ -19,7 +19,7 @@ export function noteStoreChange(context: FolderContext, change: LocalStoreChange
   if (!kind || context.ownWork.mirrorsItself) return
   const [id, ids = []] = kind === 'project' ? [change.projectId, change.projectIds] : [change.worldId, change.worldIds]
   const listAll = () => (kind === 'project' ? store.projects.listProjects() : store.worlds.listWorlds()).map((entity) => entity.id)
-  for (const dirtyId of id ? [id] : ids.length > 0 ? ids : listAll()) context.pending.markDirty(kind, dirtyId)
+  for (const dirtyId of id ? [id] : ids.length > 0 ? ids : listAll()) context.pending.markDirty(kind, dirtyId, { canWait: true })
 }
 
 export function scopeSignature(scopes: readonly WorkspaceScope[]): string {
