@@ -167,10 +167,10 @@ test('a misspelled field costs nothing of the budget, and leaves no doubt about 
 
 test.each([
   {
-    name: 'one more than the limit',
+    name: 'one more than the limit, which it names',
     limits: { mediaGenerations: 1 },
     tool: 'submit_image_generation_batch',
-    error: 'AGENT_BUDGET_EXHAUSTED',
+    error: '1 mediaGenerations, 1 are left and this call needs 2',
   },
   {
     name: 'a single call',

@@ -4,6 +4,7 @@ import type { AssistantOperationReceipt } from '#schema/records/assistant-conver
 import { ASSISTANT_MESSAGE_MAX_CHARS } from '#schema/records/assistant-limits'
 import { fingerprint } from '../../db'
 import type { ProductionServices } from '../../production-tools'
+import { agentErrorCode } from '../agent-error'
 import { interruptedOperation } from '../conversation/restored-state'
 import type { PermissionQuestion, ToolResult } from '../engine-contract'
 import type { StudioHarness } from '../harness/studio-harness'
@@ -86,6 +87,8 @@ export class CheckedCalls {
       const dispatched = dispatchedAt !== undefined
       if (plan && !plan.replay) harness.abandon(plan, dispatched)
       note({ ...interruptedOperation({ ...receipt, dispatched }), finishedAt: Date.now() })
+      // An agent behind the gateway hears no thrown reason, and this one tells what can still be ordered.
+      if (agentErrorCode(error)?.startsWith('AGENT_BUDGET_')) return refusal(explain(error as Error))
       throw error
     } finally {
       const now = Date.now()
@@ -114,6 +117,8 @@ export class CheckedCalls {
     return structuredClone(await shared)
   }
 }
+
+const explain = ({ message, cause }: Error) => (typeof cause === 'string' ? `${message}: ${cause}` : message)
 
 function outcome(receipt: AssistantOperationReceipt, plan: ToolPlan, result: ToolResult): Partial<AssistantOperationReceipt> {
   return {
