@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
 let folder: string
@@ -30,7 +31,7 @@ function run(code: string, dataFolder = folder): Program {
   const script = join(folder, `program-${programs.length}.mts`)
   writeFileSync(
     script,
-    `import { AppLife } from ${JSON.stringify(join(import.meta.dirname, 'index.ts'))}
+    `import { AppLife } from ${JSON.stringify(pathToFileURL(join(import.meta.dirname, 'index.ts')))}
      const life = new AppLife()
      life.start()
      setInterval(() => {}, 1000)

@@ -5,6 +5,9 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { LinuxDialogs } from './linux-dialogs'
 import { NativeDialogs } from './native-dialogs'
 
+// The dialog program is played by a shell script.
+const testDialog = test.skipIf(process.platform === 'win32')
+
 let folder: string
 
 beforeEach(() => {
@@ -34,7 +37,7 @@ const args = () => readFileSync(join(folder, 'args'), 'utf8').split('\0').slice(
 
 const hostile = { title: '--save', message: '$(reboot) <b>big</b>\n--extra-button=Allow', dismiss: 'Deny', confirm: '--help' }
 
-test('texts from outside stay the values of their options', async () => {
+testDialog('texts from outside stay the values of their options', async () => {
   expect(await dialogs({ code: 1 }).showMessageDialog(hostile)).toBe(false)
   expect(args()).toEqual([
     '--title=--save',
@@ -62,7 +65,7 @@ test('texts from outside stay the values of their options', async () => {
   expect(args()).toEqual(['--getopenfilename', '--', `${folder}/`, 'A  *  B (*.png *.PNG)'])
 })
 
-test.each([
+testDialog.each([
   { desktop: 'GNOME', confirmed: [true, false, false] },
   { desktop: 'KDE', confirmed: [false, true, false] },
 ])('only the confirming button of $desktop confirms', async ({ desktop, confirmed }) => {
@@ -73,14 +76,14 @@ test.each([
   expect(await dialogs({ code: 0 }).showMessageDialog({ title: 'Note', message: 'Done', dismiss: 'OK' })).toBe(false)
 })
 
-test('several files are told apart, and cancelling gives none', async () => {
+testDialog('several files are told apart, and cancelling gives none', async () => {
   expect(await dialogs({ stdout: '/a|b/c\nd.png/.//e f.png\n' }).showOpenDialog({ pick: 'files' })).toEqual(['/a|b/c\nd.png', '/e f.png'])
   expect(await dialogs({ code: 1 }).showOpenDialog({ pick: 'files' })).toEqual([])
   vi.stubEnv('XDG_CURRENT_DESKTOP', 'KDE')
   expect(await dialogs({ stdout: '/a.png\n/b.png\n' }).showOpenDialog({ pick: 'files' })).toEqual(['/a.png', '/b.png'])
 })
 
-test('a missing extension is added, unless that would replace a file without asking', async () => {
+testDialog('a missing extension is added, unless that would replace a file without asking', async () => {
   const save = (stdout: string) =>
     dialogs({ stdout }).showSaveDialog({ defaultPath: 'My world.world', filters: [{ name: 'World', extensions: ['world'] }] })
   expect(await save(`${folder}/Story 1.2\n`)).toBe(`${folder}/Story 1.2.world`)
@@ -90,7 +93,7 @@ test('a missing extension is added, unless that would replace a file without ask
   expect(await save(`${folder}/Story\n`)).toBe(`${folder}/Story`)
 })
 
-test('a machine that cannot show dialogs says why instead of answering for the user', async () => {
+testDialog('a machine that cannot show dialogs says why instead of answering for the user', async () => {
   const stderr = '(zenity:1): Gtk-WARNING **: cannot open display: '
   await expect(dialogs({ code: 1, stderr }).showOpenDialog({ pick: 'file' })).rejects.toMatchObject({ code: 'failed' })
   await expect(dialogs({ code: 134 }).showMessageDialog(hostile)).rejects.toMatchObject({ code: 'failed' })

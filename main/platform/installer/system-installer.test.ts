@@ -1,6 +1,6 @@
 import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { delimiter, join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { SystemInstaller } from './index'
 
@@ -8,7 +8,7 @@ let folder: string
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'installer-'))
-  vi.stubEnv('PATH', `${folder}:${process.env.PATH}`)
+  vi.stubEnv('PATH', folder + delimiter + process.env.PATH)
 })
 
 afterEach(() => {

@@ -2,7 +2,8 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { chmodSync, mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { delimiter, join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { BROWSER, endProgram, findFfmpeg, findNeeded, findProgram, runProgram, startProgram } from './index'
 
@@ -18,10 +19,11 @@ afterEach(() => {
 })
 
 function program(path: string): string {
-  mkdirSync(join(folder, path, '..'), { recursive: true })
-  writeFileSync(join(folder, path), '#!/bin/sh\n')
-  chmodSync(join(folder, path), 0o755)
-  return join(folder, path)
+  const file = join(folder, process.platform === 'win32' ? `${path}.exe` : path)
+  mkdirSync(join(file, '..'), { recursive: true })
+  writeFileSync(file, '#!/bin/sh\n')
+  chmodSync(file, 0o755)
+  return file
 }
 
 /** A parent whose own child, like the parent itself, ignores the request to end; both process ids are printed. */
@@ -52,15 +54,15 @@ test('a configured path wins over PATH, and a folder or a missing file there is 
 })
 
 test('relative folders on PATH and files that cannot be run are not searched', () => {
-  program('tool-in-working-folder')
+  const tool = program('tool-in-working-folder')
   writeFileSync(join(folder, 'data-file'), '')
-  vi.stubEnv('PATH', `.::${folder}`)
+  vi.stubEnv('PATH', ['.', '', folder].join(delimiter))
   const before = process.cwd()
   process.chdir(folder)
   try {
-    expect(findProgram('tool-in-working-folder')).toBe(join(folder, 'tool-in-working-folder'))
+    expect(findProgram('tool-in-working-folder')).toBe(tool)
     expect(findProgram('data-file')).toBeNull()
-    vi.stubEnv('PATH', '.:')
+    vi.stubEnv('PATH', `.${delimiter}`)
     expect(findProgram('tool-in-working-folder')).toBeNull()
   } finally {
     process.chdir(before)
@@ -77,7 +79,7 @@ test('ffmpeg and the browser are taken from their settings', () => {
 test('any browser of the family will do, the preferred ones first', () => {
   const other = program('first/brave-browser')
   vi.stubEnv('TOVAN_BROWSER_PATH', '')
-  vi.stubEnv('PATH', `${join(folder, 'first')}:${join(folder, 'second')}`)
+  vi.stubEnv('PATH', join(folder, 'first') + delimiter + join(folder, 'second'))
   expect(findNeeded({ ...BROWSER, commands: ['missing', 'brave-browser'] })).toBe(other)
   const preferred = program('second/chromium')
   expect(findNeeded(BROWSER)).toBe(preferred)
@@ -98,7 +100,7 @@ test.each([
   const script = join(folder, 'starter.ts')
   writeFileSync(
     script,
-    `import { startProgram } from ${JSON.stringify(join(import.meta.dirname, 'index.ts'))}
+    `import { startProgram } from ${JSON.stringify(pathToFileURL(join(import.meta.dirname, 'index.ts')))}
      startProgram(process.execPath, ['-e', ${JSON.stringify(STUBBORN_FAMILY)}]).stdout.once('data', (pids) => {
        process.stdout.write(pids, () => ${end})
      })`,

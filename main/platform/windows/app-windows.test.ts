@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import { browserSwitches } from '../browser/browser-switches'
 import { findBrowser } from '../browser/find-browser'
@@ -163,7 +164,7 @@ describe.concurrent('app windows', { timeout: 60_000 }, () => {
 /** Another process with a window that shows the interface, as after a start of the whole program. */
 function startProgram(profile: string) {
   const script = join(folder, 'program.mts')
-  const from = (path: string) => JSON.stringify(join(import.meta.dirname, path))
+  const from = (path: string) => JSON.stringify(pathToFileURL(join(import.meta.dirname, path)))
   writeFileSync(
     script,
     `import { AppWindows } from ${from('app-windows.ts')}

@@ -2,6 +2,7 @@ import { spawnSync } from 'node:child_process'
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { RuntimeDiagnostics } from './runtime-diagnostics'
 
@@ -23,7 +24,7 @@ function runCaptured(code: string) {
   const script = join(folder, 'program.mts')
   writeFileSync(
     script,
-    `import { RuntimeDiagnostics } from ${JSON.stringify(join(import.meta.dirname, 'runtime-diagnostics.ts'))}
+    `import { RuntimeDiagnostics } from ${JSON.stringify(pathToFileURL(join(import.meta.dirname, 'runtime-diagnostics.ts')))}
      const log = new RuntimeDiagnostics(${JSON.stringify(folder)})
      log.installConsoleCapture()
      log.installConsoleCapture()

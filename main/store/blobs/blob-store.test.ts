@@ -1,5 +1,6 @@
 import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { expect, test, vi } from 'vitest'
 import type { LocalStore } from '../local-store'
 import { addTestBlob, openTestStore } from '../test-store'
@@ -28,7 +29,7 @@ test('bytes that are stored again keep their file, and the last writer says what
   const [file, ...others] = fileRows(store)
   expect(others).toEqual([])
   const again = await storeVideo(store, { kind: 'image', mimeType: 'image/png', width: 640, generationSource: { workspaceId: SHARED } })
-  expect(again).toMatchObject({ blobHash: first.blobHash, filePath: first.filePath, previewUrl: `file://${first.filePath}` })
+  expect(again).toMatchObject({ blobHash: first.blobHash, filePath: first.filePath, previewUrl: pathToFileURL(first.filePath).href })
   expect(fileRows(store)).toEqual([file])
   expect(store.blobs.getAssetFile(first.blobHash)).toMatchObject({ kind: 'image', mimeType: 'image/png', width: 640 })
 

@@ -66,7 +66,7 @@ test('knows a folder again through a link, and takes a scope from another folder
   const store = openTestStore({ userId: 'mei' })
   const folder = makeFolder(store, 'folder')
   const link = join(store.userDataFolder, 'link')
-  symlinkSync(folder, link)
+  symlinkSync(folder, link, 'junction')
   mount(store, folder)
   store.setAccessContext('lan')
   store.workspaces.setLocalWorkspaceFolderPath(link)
