@@ -1,5 +1,5 @@
 import { access, constants, writeFile } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { dirname, join, sep } from 'node:path'
 import type { ComposeVideoClip } from '#schema/canvas/composition/composition-clip'
 import type { ComposeVideoRequest } from '#schema/canvas/composition/composition-export'
 import { toEvenDimension } from '#schema/canvas/composition/export-presets'
@@ -117,7 +117,9 @@ export async function composeTimelineClips(
     ...['-map', '0:v', '-map', '[outa]', '-c:v', 'copy', '-c:a', 'aac', ...(audioBitrate ? ['-b:a', audioBitrate] : [])],
     ...['-movflags', '+faststart', outputPath],
   ]
-  await runGraph(folder, { ...sound, inputs: ['-f', 'concat', '-i', listPath, ...sound.inputs] }, output, signal)
+  // Older versions on Windows find the listed files beside the list only by "/".
+  const pictures = ['-f', 'concat', '-i', listPath.replaceAll(sep, '/')]
+  await runGraph(folder, { ...sound, inputs: [...pictures, ...sound.inputs] }, output, signal)
 }
 
 /** One after another, at the size and frame rate of the first. */
