@@ -62,6 +62,18 @@ test('a refused order costs nothing of the budget, and is made by the same call 
   expect(state().run).toMatchObject({ usage: { mediaGenerations: 2 } })
 })
 
+test('what is still being checked when the user stops the turn is not ordered any more', async () => {
+  const { send, runtime, projectId, calls, ordered } = await openTestRuntime({ userId: 'mei' })
+  const turn = await send()
+  const items = ['A lamp', 'A door'].map((prompt) => ({ projectId, prompt, generationMode: 'cloud' }))
+  const batch = turn.call('submit_image_generation_batch', { items }).catch((error: Error) => error.message)
+  const account = await ordered(0)
+  await runtime.stop(projectId)
+  account.succeed({ balanceCredits: 100, imageModels: [], imageCreditsByResolution: { '1K': 1, '2K': 1 }, fetchedAt: 'now' })
+  expect(await batch).toContain('AGENT_ACCESS_CHANGED')
+  expect(calls.map(({ name }) => name)).toEqual(['cloud.getAccountInfo'])
+})
+
 test('a clip that an earlier request has ordered is not bought again while it is made, unless another take is wanted', async () => {
   const { send, projectId, shotIds, ordered, ended } = await openTestRuntime()
   const earlier = await send()

@@ -15,6 +15,11 @@ export function guardServices(services: ProductionServices, harness: StudioHarne
     checkAccess()
     return call()
   }
+  // A stop may have come while an order was being checked.
+  const ordering: Around = (method, call) => {
+    if (method === 'submitBatch') harness.assertRunning()
+    return checked(method, call)
+  }
   const journaled: Around = (method, call) => checked(method, () => harness.domain(method, call))
   const localStore = guard(services.localStore, journaled, (part, name) => (STORE_INTERNALS.includes(name) ? part : guard(part, journaled)))
   const { capabilityService, generationTasks } = services
@@ -22,7 +27,7 @@ export function guardServices(services: ProductionServices, harness: StudioHarne
     ...services,
     localStore,
     capabilityService: guard(capabilityService, checked),
-    generationTasks: guard(generationTasks, checked),
+    generationTasks: guard(generationTasks, ordering),
     patienceSeconds: PATIENCE_SECONDS,
   }
 }
