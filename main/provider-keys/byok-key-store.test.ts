@@ -25,7 +25,7 @@ describe('the document', () => {
     const summaries = await Promise.all(providers.map((provider) => keys.setProvider({ provider, apiKey: ` secret-${provider} ` })))
     for (const provider of providers) expect((await keys.getProviderSummary(provider)).configured).toBe(true)
     expect(readFileSync(keys.filePath, 'utf8') + JSON.stringify(summaries)).not.toContain('secret-')
-    expect(statSync(keys.filePath).mode & 0o777).toBe(0o600)
+    expect(statSync(keys.filePath).mode & 0o777).toBe(process.platform === 'win32' ? 0o666 : 0o600)
     expect(await keys.getRunwayProviderConfig()).toEqual({ apiKey: 'secret-runway', ...OWN_KEY_PROVIDERS.runway.defaults })
   })
 

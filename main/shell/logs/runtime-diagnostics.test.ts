@@ -54,7 +54,7 @@ test('the console goes on showing everything, and the log keeps it by area and w
     { level: 'info', event: 'console', message: 'plain' },
   ])
   expect(new Set(written.map(({ sessionId }) => sessionId)).size).toBe(1)
-  expect(statSync(join(logs, 'runtime.jsonl')).mode & 0o777).toBe(0o600)
+  expect(statSync(join(logs, 'runtime.jsonl')).mode & 0o777).toBe(process.platform === 'win32' ? 0o666 : 0o600)
 })
 
 test('errors that nobody caught are on record and on the console, and the process goes on', () => {

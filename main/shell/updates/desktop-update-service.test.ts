@@ -58,7 +58,7 @@ test('an update is found, downloaded, kept over a restart, installed and recogni
   expect(releases.requests.filter((request) => request.endsWith('.sig'))).toHaveLength(1)
   expect(await first.download()).toMatchObject({ status: 'downloaded', progressPercent: 100 })
   expect(statuses()).toEqual(['checking', 'available', 'downloading', 'downloaded'])
-  expect(statSync(stateFile()).mode & 0o777).toBe(0o600)
+  expect(statSync(stateFile()).mode & 0o777).toBe(process.platform === 'win32' ? 0o666 : 0o600)
 
   const restarted = startProgram()
   expect(restarted.getState()).toMatchObject({ status: 'downloaded', availableVersion: '1.2.9', sizeBytes, progressPercent: 100 })
