@@ -10,6 +10,7 @@ import { type CompositionData, EDITED_COMPOSITION, readExportHistory, withoutSav
 import { type ConnectedVideoSource, getConnectedVideoSources, isGeneratedConnectedVideo, readScriptOf } from './connected-videos'
 import { compactMainTrackClips } from './main-track'
 import { mergeClips } from './merge-clips'
+import { hasSameFilmSources } from './same-film-sources'
 
 /**
  * Keeps every composition in step with the video nodes that feed it. `before` is the document that this one was made from.
@@ -17,10 +18,21 @@ import { mergeClips } from './merge-clips'
  */
 export function syncCompositionClips(given: CanvasDocument, before?: CanvasDocument): CanvasDocument {
   if (!given.windows.some(isComposition)) return given
+  // This runs with every key that the user presses, and thirty films take long.
+  const known = before && inStep.get(before.windows)
+  if (known && hasSameFilmSources(known, given)) {
+    inStep.set(given.windows, given)
+    return given
+  }
   const document = syncCompositionGroupConnections(given)
   const windows = document.windows.map((window) => (isComposition(window) ? syncComposition(window, document, before) : window))
-  return windows.some((window, index) => window !== document.windows[index]) ? { ...document, windows } : document
+  if (windows.some((window, index) => window !== document.windows[index])) return { ...document, windows }
+  if (document === given) inStep.set(given.windows, given)
+  return document
 }
+
+/** Documents in which nothing was left to be done, by their nodes. A merge with somebody else's edits is none. */
+const inStep = new WeakMap<readonly CanvasWindow[], Pick<CanvasDocument, 'windows' | 'connections' | 'groups'>>()
 
 /** Connects the videos of the groups that a composition follows. */
 function syncCompositionGroupConnections(document: CanvasDocument): CanvasDocument {
