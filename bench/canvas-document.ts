@@ -6,14 +6,14 @@ import type { CanvasDocument } from '../packages/schema/canvas/canvas-document'
 import { resolveCanvasConnectionCandidate } from '../packages/interface-rules/canvas/connection-rules'
 import { mergeCanvasDocuments } from '../packages/schema/canvas/merge-canvas-documents'
 import { normalizeWorkbenchDocument } from '../packages/interface-rules/canvas/normalize-canvas-document'
-import { createSampleProduction } from '../packages/schema/canvas/sample-canvas'
+import { createStoredProduction } from '../packages/schema/canvas/sample-production'
 import { settleCanvasDocument } from '../packages/schema/canvas/settle-canvas-document'
 
 const ROUNDS = 40
 
 const open = (document: CanvasDocument) => normalizeWorkbenchDocument(document)
 // The first two openings connect the videos with their characters.
-const stored = open(open(createSampleProduction(2000)))
+const stored = open(open(createStoredProduction(2000)))
 const text = JSON.stringify(stored)
 const load = () => JSON.parse(text) as CanvasDocument
 // Every script has a node for the same two characters, and each of these nodes is connected with every video.

@@ -4,18 +4,14 @@ import type { CanvasDocument } from '../packages/schema/canvas/canvas-document'
 import { createSmartCanvasLayout } from '../packages/interface-rules/layout/smart-layout/create-smart-canvas-layout'
 import type { SmartLayoutScope } from '../packages/interface-rules/layout/smart-layout/layout-units'
 import { normalizeWorkbenchDocument } from '../packages/interface-rules/canvas/normalize-canvas-document'
-import {
-  createSampleConnection,
-  createSampleDocument,
-  createSampleProduction,
-  createSampleWindow,
-} from '../packages/schema/canvas/sample-canvas'
+import { createSampleConnection, createSampleDocument, createSampleWindow } from '../packages/schema/canvas/sample-canvas'
+import { createStoredProduction } from '../packages/schema/canvas/sample-production'
 
 const ROUNDS = 15
 const NODES = 2000
 const CANVAS = { kind: 'canvas' } as const
 
-const production = normalizeWorkbenchDocument(createSampleProduction(NODES))
+const production = normalizeWorkbenchDocument(createStoredProduction(NODES))
 const loose = createNodes('image-generation')
 const chain = createNodes('image-generation', 1)
 const scripts = createNodes('script')

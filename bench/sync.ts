@@ -13,7 +13,7 @@ import { AuthSessionService } from '../main/account'
 import { MemoryKeychain, SecureStrings } from '../main/platform/secure-strings'
 import { LocalStore } from '../main/store'
 import { PersonalSyncService } from '../main/sync'
-import { createSampleProduction } from '../packages/schema/canvas/sample-canvas'
+import { createStoredProduction } from '../packages/schema/canvas/sample-production'
 import { LINES, MB, paced } from './transfers/paced-line'
 
 const PROJECTS = 200
@@ -67,7 +67,7 @@ function pageOfProjects(blobHash: string) {
   const { id: workspaceId } = store.creationWorkspace()
   store.repositories.worlds.ensureAssetBlob({ blobHash, kind: 'video' })
   store.blobReferences.bindBlobToWorkspace(blobHash, workspaceId, 'stored_asset', blobHash)
-  const document = createSampleProduction(NODES_PER_PROJECT)
+  const document = createStoredProduction(NODES_PER_PROJECT)
   for (let index = 0; index < PROJECTS; index++) {
     store.canvas.saveCanvasDocument(store.projects.createProject(`Film ${index}`).id, { ...document, ...(index === 0 && { blobHash }) })
   }
@@ -109,7 +109,7 @@ async function measure(work: () => Promise<void>) {
 }
 
 function compareSaves(): void {
-  const document = createSampleProduction(LARGE_CANVAS_NODES)
+  const document = createStoredProduction(LARGE_CANVAS_NODES)
   const sides = ['mei', null].map(openStore).map((store) => ({ store, id: store.projects.createProject('Film').id, times: [] as number[] }))
   // They take turns, so that whatever else the machine does slows down both.
   for (let save = 0; save < SAVES; save++) {
