@@ -54,10 +54,13 @@ export function run(command, args, options = {}) {
 }
 
 function runToEnd(command, args, options) {
-  // On Windows, npm is a script that only a shell starts. A program's path holds blanks there, at which a shell would cut it.
+  return spawnSync(...spawnArguments(command, args, { stdio: 'inherit', ...options }))
+}
+
+/** On Windows, npm is a script that only a shell starts. A program's path holds blanks there, at which a shell would cut it. */
+export function spawnArguments(command, args, options) {
   const shell = process.platform === 'win32' && !isAbsolute(command)
-  const line = shell ? [[command, ...args].join(' ')] : [command, args]
-  return spawnSync(...line, { stdio: 'inherit', shell, ...options })
+  return shell ? [[command, ...args].join(' '), { ...options, shell }] : [command, args, options]
 }
 
 function fail(message) {

@@ -1,7 +1,7 @@
 // Every check of the project: types, lint, format, then the tests, the last of them on the real program in a real window.
 import { spawn } from 'node:child_process'
 import { findProgram } from './programs.mjs'
-import { preparePackages, prepareProgram, run } from './prepare.mjs'
+import { preparePackages, prepareProgram, run, spawnArguments } from './prepare.mjs'
 
 preparePackages({ tests: true })
 const checks = await Promise.all([
@@ -19,7 +19,7 @@ run(command, args)
 
 function check(name, command, args) {
   return new Promise((resolve) => {
-    const child = spawn(command, args, { stdio: ['ignore', 'pipe', 'pipe'], shell: process.platform === 'win32' })
+    const child = spawn(...spawnArguments(command, args, { stdio: ['ignore', 'pipe', 'pipe'] }))
     let output = ''
     for (const stream of [child.stdout, child.stderr]) stream.on('data', (data) => (output += data))
     child.on('close', (code) => {
