@@ -89,6 +89,18 @@ test('a clip that an earlier request has ordered is not bought again while it is
   await ordered(1)
 })
 
+test('a paid clip that could not be fetched is fetched by the same call', async () => {
+  const { send, state, shotIds, store, ordered } = await openTestRuntime()
+  const turn = await send()
+  const fetchClip = () => turn.call('resume_video_generation', { providerTaskId: 'clip-1', shotId: shotIds[0], prompt: 'She climbs' })
+  const { id } = await fetchClip()
+  ;(await ordered(0)).fail(new Error('Offline'))
+  await expect.poll(() => store.tasks.getGenerationTask(id)?.status, WAIT).toBe('failed')
+  await fetchClip()
+  expect((await ordered(1)).name).toBe('kieVideo.resumeVideoTask')
+  expect(state().run).toMatchObject({ usage: { mediaGenerations: 0 } })
+})
+
 test('a repeated order is told how its clip has ended', async () => {
   const { send, projectId, shotIds, store, ordered } = await openTestRuntime()
   const turn = await send()

@@ -95,7 +95,7 @@ export class StudioHarness {
     const inputHash = fingerprint({ tool, args: plan.args })
     const equal = operations.filter((operation) => operation.inputHash === inputHash)
     const prior = this.#takes.find(run, equal, takeId)
-    if (prior && !isOutdated(prior, operations)) {
+    if (prior && !isOutdated(prior, operations) && !this.#mayFetchAgain(prior)) {
       this.#takes.note(run, prior, takeId)
       const repeated = { ...plan, operation: prior }
       return { ...repeated, replay: this.#isUnfinished(prior) ? undefined : this.#replay(repeated) }
@@ -255,6 +255,12 @@ export class StudioHarness {
     } catch {
       // The account has changed, or the store is closed.
     }
+  }
+
+  /** It is paid for, so nothing speaks against another try. */
+  #mayFetchAgain({ id, tool }: AssistantOperation): boolean {
+    const tasks = tool === 'resume_video_generation' ? this.#store.tasks.getGenerationOperationTasks(id) : []
+    return tasks.some(({ status }) => status === 'failed')
   }
 
   /** Whether an equal call has something left to do under the same operation, which creates only the tasks that are missing. */
