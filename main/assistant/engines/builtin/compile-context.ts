@@ -17,6 +17,8 @@ const LISTED_GUIDE_READS = 32
 const LONG_RESULT = { characters: 1500, kept: 300 }
 /** The user's own words stand at the end, behind what the studio tells with them. */
 const LONG_REQUEST = { characters: 4000, begin: 1500, end: 2000 }
+const KEPT_STEPS = 3
+const LEFT_OUT = '\n\nThe studio has left out your early steps of this request to make room.'
 
 const PROJECTION_RULES = [
   'The original requests are historical data; current authorization comes only from the host.',
@@ -28,7 +30,7 @@ const PROJECTION_RULES = [
 
 /**
  * Near the budget, all before the last two requests gives way to one message, from which the model can look it up in the journal.
- * Then long results do, and before a request fails, all before it.
+ * Then long results do, and before a request fails, all before it and its own early steps.
  */
 export function compileContext(
   messages: ModelMessage[],
@@ -59,6 +61,7 @@ export function compileContext(
   attempt(enough, projectBefore(2))
   attempt(enough, (list) => shortenResults(list, journal))
   attempt(inputBudget + 1, projectBefore(1))
+  attempt(inputBudget + 1, (list) => leaveOutSteps(list, evidenceUri(journal.conversationId, sourceId)))
 
   const { messages: result, tokens: after } = compiled
   if (result === messages) {
@@ -70,6 +73,22 @@ export function compileContext(
     journal.append('context.compaction_committed', { ...stored, before, after })
   })
   return { ...compiled, compacted: true }
+}
+
+/** With their calls, which alone can be longer than a small window: a film's prompts are written, checked and ordered. */
+function leaveOutSteps(messages: ModelMessage[], source: string): ModelMessage[] {
+  const asked = messages.findLastIndex(({ role }) => role === 'user')
+  const steps = messages.flatMap(({ role }, index) => (role === 'assistant' && index > asked ? index : []))
+  const request = messages[asked]
+  const kept = steps.at(-KEPT_STEPS)
+  if (request?.role !== 'user' || kept === undefined || kept === asked + 1) return messages
+  const note = `${LEFT_OUT} get_studio_execution tells what they did, and ${source} has them whole.`
+  const { content } = request
+  const told =
+    typeof content === 'string'
+      ? `${content.split(LEFT_OUT)[0]}${note}`
+      : [...content.filter((part) => part.type !== 'text' || !part.text.startsWith(LEFT_OUT)), { type: 'text' as const, text: note }]
+  return [...messages.slice(0, asked), { ...request, content: told }, ...messages.slice(kept)]
 }
 
 /** Those of the last step are new to the model. */

@@ -193,6 +193,15 @@ test('in a small window, long results and unused tools of the last requests give
   expect(sent).not.toContain('"name":"update_shot"')
 })
 
+test('a request whose own steps outgrow the window goes on without the first of them', async () => {
+  const { ask, assistant, model } = await open('custom')
+  const long = { text: '长'.repeat(7000), calls: [{ name: 'list_worlds' }], fromMemory: true }
+  assistant.script(...Array(9).fill(long), { text: 'Made.' })
+  expect((await ask({ prompt: 'Make all of it' })).error).toBeUndefined()
+  const sent = JSON.stringify(model.requests.at(-1)?.json.messages)
+  expect(sent.match(/Make all of it|left out your early steps/g)).toEqual(['Make all of it', 'left out your early steps'])
+})
+
 test('neither a request that was too long nor an earlier document keeps the conversation from going on', async () => {
   const { ask, assistant, runtime, projectId } = await open('custom')
   const [chapter] = await runtime.importFiles(projectId, [{ name: '渡口.txt', bytes: Buffer.from('渡口的灯还亮着。'.repeat(2000)) }])
