@@ -93,7 +93,8 @@ export default defineConfig({
           retry,
           expect: patience,
           environment: 'node',
-          include: ['e2e/**/*.test.ts'],
+          // Their stand-ins for the system's dialogs are those of a Linux desktop.
+          include: process.platform === 'linux' ? ['e2e/**/*.test.ts'] : [],
           testTimeout: 180_000,
           hookTimeout: 120_000,
           setupFiles: ['e2e/own-display.ts'],

@@ -16,6 +16,7 @@ const display =
   process.platform === 'linux' ? [findProgram({ commands: ['xvfb-run'], places: [] }), '-a', '-s', '-screen 0 1600x1000x24'] : []
 const [command, ...args] = [...display, ...vitest]
 run(command, args)
+if (process.platform !== 'linux') console.log('The journeys through the real program (e2e) were left out: they run on Linux only.')
 
 function check(name, command, args) {
   return new Promise((resolve) => {
