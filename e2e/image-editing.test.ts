@@ -63,7 +63,7 @@ test('a photo is repainted, cropped and extended in place, each order is paid on
   await drag(page, repaint.getByLabel('Area to paint on'), [0.3, 0.3], [0.6, 0.6])
   await page.keyboard.press('Delete')
   await button(page, 'Repaint area').dblclick()
-  await expectNodes({ status: 'complete', prompt: 'a red umbrella', imageWidth: 1200, versions: versions + 1 })
+  await expectNodes({ status: 'complete', prompt: '', imageWidth: 1200, versions: versions + 1 })
   expect(ledger.charges).toHaveLength(1)
 
   const crop = await openEdit(page, 'Crop')

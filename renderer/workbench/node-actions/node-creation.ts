@@ -1,5 +1,6 @@
 import type { MouseEvent } from 'react'
 import type { CanvasPoint } from '#canvas/canvas-point'
+import { centerSize } from '#schema/canvas/canvas-bounds'
 import type { CanvasConnection, CanvasConnectionOwner, CanvasWindow } from '#schema/canvas/canvas-document'
 import { type RecordedCanvasCommitKind, recordedCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
 import { createUserCanvasConnection } from '#interface-rules/canvas/connection-rules'
@@ -108,9 +109,12 @@ export function createNodeCreation(editor: CanvasEditor): NodeCreation {
     const definition = get().moduleDefinitionMap.get(type)
     const { windows } = documentRef.current
     if (!definition) return undefined
-    // Pictures take their own shape.
     const node = normalizeWorkbenchWindow(createNode(definition, source, windows, { data, title }))
-    return { ...node, ...(position ?? findAvailableDerivedModulePosition(source, node, windows)) }
+    if (position) return { ...node, ...position }
+    // A picture that is still to come grows around its middle, mostly to the size of the one that it is made from.
+    const isAlike = node.type === source.type
+    const size = { width: Math.max(node.width, isAlike ? source.width : 0), height: Math.max(node.height, isAlike ? source.height : 0) }
+    return { ...node, ...centerSize({ ...findAvailableDerivedModulePosition(source, size, windows), ...size }, node) }
   }
 
   return {
