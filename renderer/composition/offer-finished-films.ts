@@ -6,8 +6,8 @@ import { getSelectedWindowIds } from '../workbench/editor/editor-selectors'
 import { selectOnlyWindow } from '../workbench/editor/editor-state'
 import { compositionDialog } from './composition-workflow'
 
-/** Whoever comes back to a film whose clips took hours still finds it offered. */
-const OFFER_MS = 60_000
+/** Whoever comes back later finds the film selected. */
+const OFFER_MS = 12_000
 
 /** Tells when the last clip that a film was waiting for is there, and leads to the cutting room. */
 export function offerFinishedFilms(editor: CanvasEditor): () => void {
