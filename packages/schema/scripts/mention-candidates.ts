@@ -95,15 +95,33 @@ function findMentionCandidate(text: string, candidates: readonly MentionCandidat
   return ambiguous ? undefined : mentioned
 }
 
-/** The assets that the text names without at signs. Single characters are too common to mean an asset. */
-export function extractPlainNamedAssetIds(text: string, candidates: readonly MentionCandidate[]): string[] {
+/**
+ * The assets that the text names without at signs. Single characters are too common to mean an asset. When what the text shows
+ * is settled already, only certain names add to it: "a child" isn't the girl whom the story calls a child elsewhere.
+ */
+export function extractPlainNamedAssetIds(text: string, candidates: readonly MentionCandidate[], isSettled = false): string[] {
   if (text.trim() === '') return []
   // In their letter case, since "dawn" isn't Dawn.
   const names = candidates.map(({ name }) => name.normalize('NFKC'))
-  const ids = findNonOverlappingAssetNames(text.normalize('NFKC'), names).flatMap(({ label }) =>
-    isSingleCharacter(label) ? [] : onlyOne(findAssetIds(normalizeMentionText(label), candidates)),
-  )
+  const certain = new Set(candidates.filter(isCertainName).map(({ normalizedName }) => normalizedName))
+  const ids = findNonOverlappingAssetNames(text.normalize('NFKC'), names).flatMap(({ label }) => {
+    const name = normalizeMentionText(label)
+    return isSingleCharacter(label) || (isSettled && !certain.has(name)) ? [] : onlyOne(findAssetIds(name, candidates))
+  })
   return [...new Set(ids)]
+}
+
+/** Latin letters and katakana show what is a name. */
+const PROPER_NAME = /^(?!(?:The|An?|My)\s)[\p{Lu}ァ-ヺ]/u
+
+export function isProperName(name: string): boolean {
+  return PROPER_NAME.test(name.trim())
+}
+
+/** Other names of people and things may be words for anybody and anything: "the girl", "大人", "chair". A place has no other double. */
+function isCertainName({ name, normalizedName, asset }: MentionCandidate): boolean {
+  const isOwn = [asset.name, asset.proposedName].some((own) => normalizeMentionText(own) === normalizedName)
+  return isOwn || asset.kind === 'scene' || isProperName(name) || narratorLabelKeys.has(normalizedName)
 }
 
 /** The script's assets among the references. */

@@ -60,6 +60,20 @@ describe('a shot references the assets that it names', () => {
     expect(deriveScriptShotReferencedAssetIds({ ...script, characters: [narrator, another] }, shot)).toEqual([])
   })
 
+  test('a word for anybody adds nobody to what the storyboard says that the shot needs', () => {
+    const god = createSampleAsset({ id: 'god', name: '河神', aliases: ['大人'] })
+    const child = createSampleAsset({ id: 'man', name: '小满' })
+    const crow = createSampleAsset({ id: 'crow', name: 'crow', aliases: ['Corvin', 'bird'] })
+    const cast = { ...script, characters: [god, child, crow] }
+    const needs = (visualDescription: string, requiredAssetNames?: string[]) =>
+      deriveScriptShotReferencedAssetIds(cast, createSampleShot({ index: 1, visualDescription, requiredAssetNames }))
+    expect(needs('小满抬头看着大人说话。', ['小满'])).toEqual(['man'])
+    expect(needs('小满抬头看着河神说话。', ['小满'])).toEqual(['man', 'god'])
+    expect(needs('小满 hears a bird.', ['小满'])).toEqual(['man'])
+    expect(needs('小满 hears Corvin.', ['小满'])).toEqual(['man', 'crow'])
+    expect(needs('大人点头。')).toEqual(['god'])
+  })
+
   test('what a user chose for a prompt is all that counts', () => {
     const chosen = { finalPrompt: 'A storm.', finalPromptSource: 'user' as const, finalPromptMentionRefs: [refTo(lamp)] }
     const shot = createSampleShot({ index: 1, visualDescription: 'Mara waits.', requiredAssetNames: ['Li'], ...chosen })
@@ -103,6 +117,27 @@ describe('a prompt mentions each reference once', () => {
       expect(ensureVideoPromptAssetMentions(result, refs, script)).toBe(result)
     })
   }
+
+  test('and calls characters as their pictures and voices are called, but changes no spoken word', () => {
+    const lord = createSampleAsset({ id: 'lord', name: 'Lord of the Quarry', aliases: ['Aldous Grimm', 'the big man'] })
+    const god = createSampleAsset({ id: 'god', name: '秦婆婆', aliases: ['婆婆'] })
+    const cast = createSampleScript([], { characters: [lord, god, li] })
+    const told = (prompt: string) => ensureVideoPromptAssetMentions(prompt, [refTo(lord), refTo(god)], cast)
+    const prompt = [
+      '[0-4s] Opening',
+      'Framing: Medium shot, Aldous Grimm centre, a big man',
+      'Frame: @Lord of the Quarry turns to @秦婆婆.',
+      'Speech: Aldous Grimm (startled): "Aldous Grimm: that is me!" 婆婆：“婆婆：是我。”',
+    ].join('\n')
+    const called = [
+      '[0-4s] Opening',
+      'Framing: Medium shot, Lord of the Quarry centre, a big man',
+      'Frame: @Lord of the Quarry turns to @秦婆婆.',
+      'Speech: Lord of the Quarry (startled): "Aldous Grimm: that is me!" 秦婆婆：“婆婆：是我。”',
+    ].join('\n')
+    expect(told(prompt)).toBe(called)
+    expect(told(called)).toBe(called)
+  })
 
   test('and loses the marks of everything else', () => {
     expect(sanitizeVideoPromptAssetMentions('@Mara on @Li Street, ＠home, @lamp', refs, script)).toBe('@Mara on Li Street, home, lamp')

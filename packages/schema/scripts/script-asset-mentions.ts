@@ -5,7 +5,7 @@ import {
   hasExplicitUserFinalPromptReferenceSelection,
   shouldPreserveFinalPrompt,
 } from '../prompts/final-prompt'
-import { escapePattern, promptLanguage } from '../prompts/prompt-text'
+import { promptLanguage } from '../prompts/prompt-text'
 import { getGeneratedScriptShotVisiblePrompt } from '../prompts/script-shot-prompt'
 import { readVideoPromptTimelineBlocks } from '../prompts/timed-video-prompt'
 import { parseVideoPromptSection } from '../prompts/video-prompt-layout'
@@ -26,9 +26,11 @@ import {
   extractStructuredMentionedAssetIds,
   findScriptNarratorCharacter,
   getScriptAssetCandidates,
+  isProperName,
   listAssetNames,
   listMentionableNames,
   type MentionCandidate,
+  narratorLabelKeys,
   resolveRequiredAssetIds,
 } from './mention-candidates'
 
@@ -112,7 +114,7 @@ export function ensureVideoPromptAssetMentions(
   script?: GeneratedScript,
 ): string {
   const namesOf = listNamesOfReferences(refs, script)
-  const text = nameSpeakersInFull(sanitizeVideoPromptAssetMentions(prompt, refs, script).trim(), namesOf)
+  const text = callByLabels(sanitizeVideoPromptAssetMentions(prompt, refs, script).trim(), refs, script)
   const labels = [...new Set(refs.map(({ label }) => label.trim()))].filter(Boolean).sort((first, second) => second.length - first.length)
   if (text === '' || labels.length === 0) return text
 
@@ -143,16 +145,39 @@ export function ensureVideoPromptAssetMentions(
   return missing.length > 0 ? addBindingLine(marked, missing) : marked
 }
 
-/** Picture and voice of a changed look are sent under its whole name, so "Della: …" is spoken by "Della·cropped curls". */
-function nameSpeakersInFull(text: string, namesOf: ReadonlyMap<string, ReadonlySet<string>>): string {
-  let told = text
-  for (const [label, others] of namesOf) {
-    const person = splitFormName(label)?.person ?? ''
-    if (!others.has(normalizeMentionText(person))) continue
-    const speaker = new RegExp(`(?<=(?:^|[\\n:："”」』])\\s*)${escapePattern(person)}(?=\\s*(?:[(（][^()（）]*[)）]\\s*)?[:：])`, 'gu')
-    told = told.replace(speaker, (name, offset: number) => (isInsideQuotedText(told, offset) ? name : label))
-  }
-  return told
+/**
+ * Picture and voice of a character are sent under one name, and who reads the prompt knows no other: "Aldous (low): …" is
+ * spoken by the "Lord of the Quarry", and "Della: …" by "Della·cropped curls". Elsewhere "the girl" may be anybody, so only
+ * proper names are told anew there.
+ */
+function callByLabels(text: string, refs: readonly GeneratedScriptMentionRef[], script: GeneratedScript | undefined): string {
+  const labelOf = listLabelsByOtherName(refs, script)
+  if (!script || labelOf.size === 0) return text
+  const persons = script.characters.map((character) => character.persona ?? splitFormName(nameInScript(character))?.person ?? '')
+  const names = [...getScriptAssetCandidates(script).flatMap(listMentionableNames), ...persons]
+  const verbatim = findVerbatimText(text, new Set(names.map(normalizeMentionText)))
+  return findNonOverlappingAssetNames(text, names)
+    .filter(({ start, explicit }) => !explicit && !isInsideQuotedText(text, start))
+    .sort((first, second) => second.start - first.start)
+    .reduce((told, { start, end, label: name }) => {
+      const label = labelOf.get(normalizeMentionText(name))
+      const isSpeaker = BEFORE_SPEAKER.test(text.slice(0, start)) && BEHIND_SPEAKER.test(text.slice(end))
+      const isVerbatim = verbatim.some((range) => start >= range.start && start < range.end)
+      const isUnknown = !isVerbatim && isProperName(name) && !normalizeMentionText(label).includes(normalizeMentionText(name))
+      return label && (isSpeaker || isUnknown) ? told.slice(0, start) + label + told.slice(end) : told
+    }, text)
+}
+
+const BEFORE_SPEAKER = /(?:^|[\n:："”」』])\s*$/u
+const BEHIND_SPEAKER = /^\s*(?:[(（][^()（）]*[)）]\s*)?[:：]/u
+
+/** The label of the one character that is meant by each other name. */
+function listLabelsByOtherName(refs: readonly GeneratedScriptMentionRef[], script: GeneratedScript | undefined): Map<string, string> {
+  const characters = new Set(script?.characters.map(({ id }) => id))
+  const speaking = refs.filter(({ scriptAssetId = '' }) => characters.has(scriptAssetId))
+  const entries = [...listNamesOfReferences(speaking, script)].flatMap(([label, names]) => [...names].map((name) => [name, label] as const))
+  const isShared = (name: string) => entries.filter(([other]) => other === name).length > 1
+  return new Map(entries.filter(([name]) => !isShared(name) && !narratorLabelKeys.has(name)))
 }
 
 /** By their labels, what else the text may call them: their other names, and a person's bare name when no other form is referred to. */
@@ -230,7 +255,10 @@ function findReferencedAssetIds({ candidates, personOf, narratorId, scenes }: Sc
   const ids = [...settledIds]
   // A writer who marks names means those that are marked.
   if (/[@＠]/u.test(text)) ids.push(...extractMentionedAssetIds(text, candidates))
-  else if (!authoritative) ids.push(...withoutOtherPlaces(extractPlainNamedAssetIds(text, candidates), settledIds, scenes))
+  else if (!authoritative) {
+    const named = extractPlainNamedAssetIds(text, candidates, settledIds.length > 0)
+    ids.push(...withoutOtherPlaces(named, settledIds, scenes))
+  }
   return keepShownForms([...new Set(ids)], settledIds, personOf)
 }
 
