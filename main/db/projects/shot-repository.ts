@@ -301,6 +301,11 @@ export class ShotRepository {
       .map(toShotRecord)
   }
 
+  countShots(episodeId: string): number {
+    const select = this.#db.prepare<[string], number>('SELECT count(*) FROM shots WHERE episode_id = ? AND deleted_at IS NULL')
+    return select.pluck().get(episodeId) ?? 0
+  }
+
   getShot(shotId: string): ShotRecord | null {
     const row = findShotRow(this.#db, shotId)
     return row ? toShotRecord(row) : null

@@ -32,9 +32,18 @@ export function findCanvas(store: LocalStore, projectId: string): LoadedCanvas |
   const project = findProject(store, projectId)
   if (!project) return undefined
   const stored = store.canvas.peekCanvasDocument(projectId)
-  const document = stored ? readCanvasDocument(stored, stored.mode === 'collaboration' ? 'collaboration' : 'solo') : createCanvas(project)
+  const document = stored ? readOnce(stored) : createCanvas(project)
   if (!document) throw new Error('Invalid canvas document.')
   return { project, document, revision: store.canvas.getCanvasDocumentRevision(projectId) }
+}
+
+const readDocuments = new WeakMap<JsonRecord, CanvasDocument | undefined>()
+
+/** One call reads the canvas several times, and each would look at every node of thirty episodes. */
+function readOnce(stored: JsonRecord): CanvasDocument | undefined {
+  const document = readDocuments.get(stored) ?? readCanvasDocument(stored, stored.mode === 'collaboration' ? 'collaboration' : 'solo')
+  readDocuments.set(stored, document)
+  return document
 }
 
 /** With a revision, only the canvas that the agent has seen. */

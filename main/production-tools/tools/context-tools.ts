@@ -106,7 +106,7 @@ export const contextTools = {
         isSampleProject: isStarterProjectDocument(canvas),
         activeWorld: world && summarizeWorld(world),
         episodes: episodes.map(({ id, index, title, status, updatedAt }) => {
-          return { id, index, title, status, shotCount: store.production.listShots(id).length, updatedAt }
+          return { id, index, title, status, shotCount: store.repositories.shots.countShots(id), updatedAt }
         }),
         canvas: summarizeCanvasDocument(canvas),
         defaultGenerationMode: freezeGenerationMode(capabilityService, undefined),
