@@ -1,3 +1,4 @@
+import { indexWindows } from '#schema/canvas/canvas-index'
 import { episodeIds } from '#schema/canvas/episode-ids'
 import { asNode } from '#schema/canvas/node-data'
 import type { GeneratedScript } from '#schema/production/generated-script'
@@ -7,6 +8,8 @@ import { canRepairGeneratedEpisodePrompt } from '#interface-rules/script-assets/
 import { generatedScriptToShotInputs } from '#interface-rules/script-videos/index'
 import { localStore } from '../../library/local-store'
 import { perEditor } from '../../workbench/features/per-editor'
+
+const LONGEST_WAIT_MS = 2000
 
 /** Carries later edits of a script into the production shots that its videos were made from. */
 export const syncEpisodeShots = perEditor((editor) => {
@@ -21,6 +24,11 @@ export const syncEpisodeShots = perEditor((editor) => {
     if (projectId !== editor.get().project.id) return false
     if ((source ?? windowId) === windowId) return true
     return windowId === episodeIds(id).script && !editor.documentRef.current.windows.some((window) => window.id === source)
+  }
+
+  function findDue(windowId: string) {
+    const { episodeId, script } = asNode(indexWindows(editor.documentRef.current.windows).get(windowId), 'script')?.data ?? {}
+    return episodeId && script && sent.get(windowId)?.stored !== script ? { episodeId, script } : undefined
   }
 
   async function sync(episodeId: string, sourceScriptWindowId: string, stored: GeneratedScript) {
@@ -44,12 +52,20 @@ export const syncEpisodeShots = perEditor((editor) => {
     }
   }
 
-  return () => {
-    for (const window of editor.documentRef.current.windows) {
-      const { episodeId, script } = asNode(window, 'script')?.data ?? {}
-      if (!episodeId || !script || sent.get(window.id)?.stored === script) continue
-      sync(episodeId, window.id, script).catch((error: unknown) => {
-        sent.delete(window.id)
+  let passes = 0
+
+  /** One script after the other, when the page has nothing else to do: the shots of thirty episodes take it seconds. */
+  return async () => {
+    const pass = ++passes
+    for (const { id, type } of editor.documentRef.current.windows) {
+      if (type !== 'script' || !findDue(id)) continue
+      await new Promise((resolve) => requestIdleCallback(resolve, { timeout: LONGEST_WAIT_MS }))
+      // The next pass goes on where this one was.
+      if (pass !== passes) return
+      const due = findDue(id)
+      if (!due) continue
+      await sync(due.episodeId, id, due.script).catch((error: unknown) => {
+        sent.delete(id)
         console.error('Failed to sync generated script episode Shots', error)
       })
     }

@@ -35,7 +35,7 @@ function ScriptAssetsLayer() {
 
   useEffect(() => {
     if (!canWrite) return undefined
-    const timer = setTimeout(syncEpisodeShots(editor), EPISODE_SYNC_PAUSE_MS)
+    const timer = setTimeout(() => void syncEpisodeShots(editor)(), EPISODE_SYNC_PAUSE_MS)
     return () => clearTimeout(timer)
   }, [editor, canWrite, scripts])
   return null

@@ -20,7 +20,10 @@ export const importJobs = perEditor(
       getData: (windowId) => findScriptNode(editor, windowId)?.data,
       updateScript: editor.updateScriptNodeScriptWithoutHistory,
       flushPersistence: editor.flushPersistence,
-      canPresent: hasFinishedImport(editor) && isQuiet(editor),
+      // Each node's job is read through these surroundings, so that they must cost nothing.
+      get canPresent() {
+        return hasFinishedImport(editor) && isQuiet(editor)
+      },
       onComplete: (windowId) => void presentImportedScript(editor, windowId),
       t: editor.get().t,
     })),

@@ -139,7 +139,8 @@ export class SpreadsheetImportController {
 
   /** The run of a deleted node ends without it. One that comes back is asked for again, and the main process has kept the answers. */
   #forgetDeletedJobs(): void {
-    const present = new Set(this.#read().windows.map(({ id }) => this.#readJob(id)?.id))
+    if (this.#requestedJobs.size === 0) return
+    const present = new Set(this.#read().windows.map(({ id, type }) => (type === 'script' ? this.#readJob(id)?.id : undefined)))
     for (const id of this.#requestedJobs) if (!present.has(id)) this.#requestedJobs.delete(id)
   }
 
