@@ -10,7 +10,7 @@ vi.mock('node:fs/promises', { spy: true })
 
 test('a start clears away what a killed studio was working on, and nothing else', async () => {
   const parent = mkdtempSync(join(tmpdir(), 'tovan-test-'))
-  vi.stubEnv('TMPDIR', parent)
+  vi.stubEnv(process.platform === 'win32' ? 'TEMP' : 'TMPDIR', parent)
   onTestFinished(() => void vi.unstubAllEnvs())
   const ended = spawnSync(process.execPath, ['--version']).pid
   const kept = [`tovan-compose-p${process.ppid}-aB3dE6`, `holiday-p${ended}-aB3dE6`, 'tovan-compose-notes']

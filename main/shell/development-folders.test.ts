@@ -1,6 +1,6 @@
 import { mkdtempSync, mkdirSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { basename, dirname, join } from 'node:path'
+import { basename, dirname, join, resolve } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { createRecoveryDevelopmentUserDataDirectory, resolveDevelopmentUserDataDirectory } from './development-folders'
 import { resolveDevelopmentRestartCommand, resolveDevelopmentWorkspaceRoot } from './development-restart'
@@ -14,7 +14,7 @@ test('each checkout has a folder of its own, also checkouts of the same name', (
   expect(first).toBe(folderOf('/home/mei/a b/分镜/'))
   expect(first).not.toBe(second)
   expect(dirname(first)).toBe(join(appDataDir, '@tovan-studio/dev/worktrees'))
-  expect(folderOf('/home/mei', ' data ')).toBe('/home/mei/data')
+  expect(folderOf('/home/mei', ' data ')).toBe(resolve('/home/mei/data'))
 })
 
 test('a checkout that is reached by another name has the same folder, unless work lies under that name', () => {

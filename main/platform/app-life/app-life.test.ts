@@ -77,7 +77,10 @@ test('a killed program leaves its folder free, also a folder whose path is too l
   await next.ended
 })
 
-test('a start while the program is quitting waits for its end and takes over', async () => {
+// On Windows a signal from another program is its end at once.
+const testSignals = test.skipIf(process.platform === 'win32')
+
+testSignals('a start while the program is quitting waits for its end and takes over', async () => {
   const quitting = run(`
     await life.becomeOnlyInstance(folder)
     life.beforeQuit('slow', () => { say('quitting'); return new Promise((done) => process.once('SIGUSR2', done)) }, 60_000)
@@ -91,7 +94,7 @@ test('a start while the program is quitting waits for its end and takes over', a
   await expectLine(next, 'first')
 })
 
-test.each(['SIGTERM', 'SIGINT', 'SIGHUP'] as const)(
+testSignals.each(['SIGTERM', 'SIGINT', 'SIGHUP'] as const)(
   '%s ends services in reverse order; one that hangs or fails holds nothing up',
   async (signal) => {
     const program = run(`
