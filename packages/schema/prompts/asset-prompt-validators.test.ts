@@ -47,6 +47,11 @@ const cases: { name: string; candidate: Partial<AssetPromptCandidate>; codes: st
     codes: ['character_asset_missing_nonhuman_identity'],
   },
   { name: 'a dog that says so', candidate: { kind: 'character_sheet', species: '田园犬', imagePrompt: '田园犬，右耳折起' }, codes: [] },
+  {
+    name: 'a fish whose species is told in another language',
+    candidate: { kind: 'character_sheet', species: 'trout', subjectForm: 'animal', imagePrompt: '鳟鱼，橄榄绿的背，银白的腹' },
+    codes: [],
+  },
   { name: 'a whole place', candidate: { kind: 'scene_ref', imagePrompt: `${pier}画面中无任何人物、人影。` }, codes: [] },
   { name: 'a whole place in English', candidate: { kind: 'scene_ref', imagePrompt: `${pierEn} Alley, moss.` }, codes: [] },
   {

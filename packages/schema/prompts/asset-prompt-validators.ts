@@ -267,7 +267,10 @@ function findMissingNonHumanIdentity(candidate: AssetPromptCandidate, prompt: st
   const species = normalizeText(candidate.species).toLowerCase()
   const namesSpecies = species !== '' && species !== 'unknown' && prompt.toLowerCase().includes(species)
   if (namesSpecies || inferNonHumanCharacterIdentity([prompt])) return undefined
-  const structured = subjectForm && subjectForm !== 'human' && subjectForm !== 'unknown' ? candidate.species || subjectForm : undefined
+  // "鳟鱼，成年" may well be the "trout" that it should be: no word in one language is found in the other.
+  const isComparable = species === '' || readTextLanguage(species) === readTextLanguage(prompt)
+  const isCreature = subjectForm && subjectForm !== 'human' && subjectForm !== 'unknown'
+  const structured = isCreature && isComparable ? candidate.species || subjectForm : undefined
   return inferNonHumanCharacterIdentity([name, candidate.species, evidence, summary, visualDescription]) ?? structured
 }
 
