@@ -8,7 +8,7 @@ export const worldTransform = ({ x, y, zoom }: CanvasViewport) => `translate(${x
 /** How much larger names and selection frames are drawn, to be seen from far away. */
 const LEGIBLE_SCALE = '--legible-scale'
 /** The zoom at which they are as small as they may get. */
-const LEAST_LEGIBLE_ZOOM = 0.75
+const LEAST_LEGIBLE_ZOOM = 0.7
 const LEGIBLE_STEPS = [1, 1.25, 1.6, 2, 2.5, 3.2]
 
 export function getLegibleScale(zoom: number): number {
