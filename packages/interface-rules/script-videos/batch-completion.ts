@@ -1,5 +1,6 @@
 import type { CanvasWindow } from '#schema/canvas/canvas-document'
-import { asNode } from '#schema/canvas/node-data'
+import { once } from '#schema/canvas/canvas-index'
+import { asNode, type CanvasNode } from '#schema/canvas/node-data'
 import { isOutdatedVideo } from '#schema/canvas/video-order/outdated-video'
 import type { OrderSurroundings } from '#schema/canvas/video-order/planned-order'
 
@@ -41,10 +42,19 @@ export function hasAllShotVideoNodes(windows: readonly CanvasWindow[], node: Can
   return shots.length > 0 && shots.every(({ id }) => madeShotIds.has(id))
 }
 
-function listShotVideos(windows: readonly CanvasWindow[], scriptWindowId: string | undefined) {
-  return windows.flatMap((window) => {
+const listShotVideos = (windows: readonly CanvasWindow[], scriptWindowId: string | undefined) =>
+  indexShotVideos(windows).get(scriptWindowId) ?? []
+
+/** By their scripts: the canvas asks for each of them whenever it changes. */
+const indexShotVideos = once((windows: readonly CanvasWindow[]) => {
+  const index = new Map<string | undefined, { shotId: string; node: CanvasNode<'video-generation'> }[]>()
+  for (const window of windows) {
     const node = asNode(window, 'video-generation')
     const { sourceScriptWindowId, sourceScriptShotId: shotId, sourceScriptShotMissing } = node?.data ?? {}
-    return node && shotId && sourceScriptWindowId === scriptWindowId && !sourceScriptShotMissing ? [{ shotId, node }] : []
-  })
-}
+    if (!node || !shotId || sourceScriptShotMissing) continue
+    const videos = index.get(sourceScriptWindowId)
+    if (videos) videos.push({ shotId, node })
+    else index.set(sourceScriptWindowId, [{ shotId, node }])
+  }
+  return index
+})

@@ -89,31 +89,57 @@ function isIdleVideo({ type, data }: CanvasWindow): boolean {
   return type === 'video-generation' && isRecord(data) && data.status !== 'queued' && data.status !== 'generating'
 }
 
-/** Every video looks through the nodes that can be a reference, and most nodes of a canvas can't. */
-function listReferenceWindows(windows: readonly CanvasWindow[]) {
-  return {
-    worldAssets: windows.filter(({ type }) => type === 'world-asset'),
-    guideBoards: windows.filter(isStoryboardGuideBoard),
-    all: windows,
-  }
+/** The nodes that can be a reference. */
+interface ReferenceWindows {
+  worldAssets: readonly CanvasWindow[]
+  guideBoards: readonly CanvasWindow[]
+  images: readonly CanvasWindow[]
 }
 
-function followShot(window: CanvasWindow, view: ScriptView, windows: ReturnType<typeof listReferenceWindows>): CanvasWindow {
+let latest: ReferenceWindows = { worldAssets: [], guideBoards: [], images: [] }
+
+/** The same record for as long as a video would find the same nodes there. */
+function listReferenceWindows(windows: readonly CanvasWindow[]): ReferenceWindows {
+  const next: ReferenceWindows = {
+    worldAssets: windows.filter(({ type }) => type === 'world-asset'),
+    guideBoards: windows.filter(isStoryboardGuideBoard),
+    images: windows.filter(({ type }) => type === 'image-generation' || type === 'world-asset'),
+  }
+  const isSame = (kind: keyof ReferenceWindows, isAlike: (window: CanvasWindow, known: CanvasWindow) => boolean) =>
+    next[kind].length === latest[kind].length &&
+    next[kind].every((window, index) => window.id === latest[kind][index]!.id && isAlike(window, latest[kind][index]!))
+  const isKnown =
+    isSame('images', ({ type }, known) => type === known.type) &&
+    isSame('worldAssets', ({ data }, known) => data === known.data || data.entityId === known.data.entityId) &&
+    isSame('guideBoards', ({ data }, known) => data === known.data)
+  if (!isKnown) latest = next
+  return latest
+}
+
+/** Node data that followed its shot already, and what it was compared with: of a thousand clips only few change at a time. */
+const inStep = new WeakMap<JsonRecord, { script: GeneratedScript; references: ReferenceWindows }>()
+
+function followShot(window: CanvasWindow, view: ScriptView, windows: ReferenceWindows): CanvasWindow {
   const { data } = window
   const { script, windowId } = view
+  const known = inStep.get(data)
+  if (known?.script === script && known.references === windows) return window
   const shot = findScriptShot(script, data.sourceScriptShotId, data.sourceScriptShotIndex)
   if (!shot) return window
   const visiblePrompt = getGeneratedScriptShotVisiblePrompt(shot)
   const linked = resolveLinkedPrompt(typeof data.prompt === 'string' ? data.prompt : '', visiblePrompt, data.promptSource, view.hasPrompt)
   const policies = derivePolicies(data, buildReferencePolicy(shot, view.assetsById))
   const sources = [
-    ...getReferenceWindowsForScriptMentionRefs(shot, windows.all),
+    ...getReferenceWindowsForScriptMentionRefs(shot, windows.images),
     ...findScriptGuideBoardWindowsForShot(windows.guideBoards, windowId, script, shot),
   ]
   const references = reconcileCanonicalShotReferenceWindows(sources, windows.worldAssets, policies.referencePolicy)
   const patch: JsonRecord = { ...linked, ...policies, sourceScriptReferenceWindowIds: references.map(({ id }) => id) }
 
-  if (Object.keys(patch).every((key) => isEqual(patch[key], data[key]))) return window
+  if (Object.keys(patch).every((key) => isEqual(patch[key], data[key]))) {
+    inStep.set(data, { script, references: windows })
+    return window
+  }
   return { ...window, data: setFields({ ...data, ...patch, assembledReferences: undefined }) }
 }
 

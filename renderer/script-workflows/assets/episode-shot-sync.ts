@@ -1,6 +1,7 @@
 import { indexWindows } from '#schema/canvas/canvas-index'
 import { episodeIds } from '#schema/canvas/episode-ids'
 import { asNode } from '#schema/canvas/node-data'
+import { isEqual } from '#schema/is-equal'
 import type { GeneratedScript } from '#schema/production/generated-script'
 import type { EpisodeRecord } from '#schema/production/shots/shot'
 import { syncScriptShotAssetReferences } from '#schema/scripts/script-asset-mentions'
@@ -13,8 +14,8 @@ const LONGEST_WAIT_MS = 2000
 
 /** Carries later edits of a script into the production shots that its videos were made from. */
 export const syncEpisodeShots = perEditor((editor) => {
-  /** By script node: the script record and the shot inputs that were last sent. */
-  const sent = new Map<string, { stored: GeneratedScript; signature: string }>()
+  /** By script node: the script record, and what was last sent of it. */
+  const sent = new Map<string, { stored: GeneratedScript; content: unknown }>()
 
   /**
    * An agent's episode names a key of the agent's choice as its source. Its script is the one that was laid out for it. A copied project may
@@ -37,9 +38,9 @@ export const syncEpisodeShots = perEditor((editor) => {
       ...input,
       sourceScriptShotId: script.shots[position]!.id,
     }))
-    const signature = JSON.stringify([episodeId, shots])
-    const isKnown = sent.get(sourceScriptWindowId)?.signature === signature
-    sent.set(sourceScriptWindowId, { stored, signature })
+    const content = [episodeId, shots]
+    const isKnown = isEqual(sent.get(sourceScriptWindowId)?.content, content)
+    sent.set(sourceScriptWindowId, { stored, content })
     const store = localStore()
     if (isKnown || !store) return
     const episode = (await store.getEpisode(episodeId))?.episode

@@ -1,9 +1,10 @@
-import { useMemo } from 'react'
+import { useMemo, useState } from 'react'
 import { useI18n } from '../../foundation/texts/i18n'
 import { focusNode } from '../keyboard/node-steps'
 import { useCanvasEditor, useEditorState } from '../editor/editor-context'
 import { assistantTriggerSlot } from '../features/assistant-slots'
 import { CanvasNavigationChrome } from '../navigation/canvas-navigation-chrome'
+import { createMapNodesSelector } from '../navigation/map-nodes'
 import { WorkbenchToolbar } from './workbench-toolbar'
 import { litScope, productionFocusActions } from '../production-focus/production-focus'
 import { ProductionFocusControls } from '../production-focus/production-focus-controls'
@@ -82,8 +83,10 @@ function Navigation() {
   const editor = useCanvasEditor()
   const { t } = useI18n()
   const state = useEditorState(({ document, viewportSize, snapToGridEnabled }) => ({
-    ...{ windows: document.windows, viewport: document.viewport, viewportSize, snapToGridEnabled },
+    ...{ viewport: document.viewport, viewportSize, snapToGridEnabled },
   }))
+  const [selectMapNodes] = useState(createMapNodesSelector)
+  const mapNodes = useEditorState(selectMapNodes)
   const labels = useMemo(
     () => ({
       minimapNavigate: t('canvas.toolbar.minimapNavigate'),
@@ -99,7 +102,7 @@ function Navigation() {
   return (
     <CanvasNavigationChrome
       navigationRef={editor.canvasNavigationRef}
-      windows={state.windows}
+      windows={mapNodes}
       viewport={state.viewport}
       viewportSize={state.viewportSize}
       onViewportChange={editor.updateViewport}

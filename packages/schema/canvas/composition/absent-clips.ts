@@ -13,12 +13,12 @@ export function listAbsentClips(
   earlier: readonly CompositionClip[],
   known: readonly AbsentClip[],
   clips: readonly CompositionClip[],
-  canvasNodeIds: ReadonlySet<string>,
+  canvasNodes: Pick<ReadonlySet<string>, 'has'>,
 ): AbsentClip[] {
   const isAbsent = ({ id, sourceWindowId }: CompositionClip) =>
     sourceWindowId !== undefined &&
     !clips.some((clip) => clip.sourceWindowId === sourceWindowId) &&
-    (!canvasNodeIds.has(sourceWindowId) || known.some((clip) => clip.id === id))
+    (!canvasNodes.has(sourceWindowId) || known.some((clip) => clip.id === id))
   let followsClipId: string | undefined
   return insertClips(earlier, known, known).flatMap((clip) => {
     const { blobHash: _blobHash, ...cut } = clip

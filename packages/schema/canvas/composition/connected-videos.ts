@@ -2,7 +2,7 @@ import { isGeneratedScript } from '../../production/generated-script'
 import { setFields } from '../../production/set-fields'
 import { finiteOrNothing, toRecord, toText } from '../../record-reading'
 import type { CanvasDocument, CanvasWindow } from '../canvas-document'
-import { indexWindows } from '../canvas-index'
+import { indexInputs, indexWindows } from '../canvas-index'
 import { findScriptShot } from '../script-shots'
 import { finitePositive } from './clip-ranges'
 import { type CompositionClip, MIN_CLIP_DURATION_SECONDS } from './composition-clip'
@@ -32,9 +32,10 @@ export const isGeneratedConnectedVideo = ({ blobHash }: ConnectedVideoSource): b
 /** In the order in which they feed it: that of the shots wins over that of a group, and that over the order of connecting. */
 export function getConnectedVideoSources(compositionId: string, document: CanvasDocument): ConnectedVideoSource[] {
   const byId = indexWindows(document.windows)
-  const connected = (document.connections ?? [])
-    .filter(({ toWindowId }) => toWindowId === compositionId)
-    .toSorted((first, second) => Number(first.createdAt > second.createdAt) - Number(first.createdAt < second.createdAt))
+  const inputs = document.connections ? indexInputs(document.connections).get(compositionId) : undefined
+  const connected = (inputs ?? []).toSorted(
+    (first, second) => Number(first.createdAt > second.createdAt) - Number(first.createdAt < second.createdAt),
+  )
   const ids = new Set(connected.map(({ fromWindowId }) => fromWindowId))
   let sources = [...ids].flatMap((id) => {
     const window = byId.get(id)

@@ -2,15 +2,15 @@ import { isEqual } from '../../is-equal'
 import { setFields } from '../../production/set-fields'
 import { isRecord, toList, toRecord, toText, toTexts } from '../../record-reading'
 import type { CanvasConnection, CanvasDocument, CanvasWindow } from '../canvas-document'
-import { indexWindows } from '../canvas-index'
+import { indexInputs, indexWindows, once } from '../canvas-index'
 import { createId } from '../create-id'
 import { listAbsentClips, withReturnedClips } from './absent-clips'
+import { listChangedFilmSources } from './changed-film-sources'
 import { isMainTrackClip, readCompositionClips, sameClips } from './composition-clip'
 import { type CompositionData, EDITED_COMPOSITION, readExportHistory, withoutSavedFilms } from './composition-record'
 import { type ConnectedVideoSource, getConnectedVideoSources, isGeneratedConnectedVideo, readScriptOf } from './connected-videos'
 import { compactMainTrackClips } from './main-track'
 import { mergeClips } from './merge-clips'
-import { hasSameFilmSources } from './same-film-sources'
 
 /**
  * Keeps every composition in step with the video nodes that feed it. `before` is the document that this one was made from.
@@ -18,17 +18,27 @@ import { hasSameFilmSources } from './same-film-sources'
  */
 export function syncCompositionClips(given: CanvasDocument, before?: CanvasDocument): CanvasDocument {
   if (!given.windows.some(isComposition)) return given
-  // This runs with every key that the user presses, and thirty films take long.
+  // This runs with every key that the user presses and every report of a run, and thirty films take long.
   const known = before && inStep.get(before.windows)
-  if (known && hasSameFilmSources(known, given)) {
-    inStep.set(given.windows, given)
-    return given
-  }
-  const document = syncCompositionGroupConnections(given)
-  const windows = document.windows.map((window) => (isComposition(window) ? syncComposition(window, document, before) : window))
+  const changed = known && listChangedFilmSources(known, given)
+  const document = changed?.size === 0 ? given : syncCompositionGroupConnections(given)
+  const isConcerned = (window: CanvasWindow) => !changed || listFilmNodes(window, document).some((id) => changed.has(id))
+  const sync = (window: CanvasWindow) => (isComposition(window) && isConcerned(window) ? syncComposition(window, document, before) : window)
+  const windows = changed?.size === 0 ? document.windows : document.windows.map(sync)
   if (windows.some((window, index) => window !== document.windows[index])) return { ...document, windows }
   if (document === given) inStep.set(given.windows, given)
   return document
+}
+
+/** The composition itself and all that feed it or could. */
+function listFilmNodes({ id, data }: CanvasWindow, document: CanvasDocument): string[] {
+  const inputs = indexInputs(document.connections ?? NO_CONNECTIONS).get(id) ?? []
+  return [
+    id,
+    ...inputs.map(({ fromWindowId }) => fromWindowId),
+    ...listGroupMembers(data, document),
+    ...toTexts(data.excludedSourceWindowIds),
+  ]
 }
 
 /** Documents in which nothing was left to be done, by their nodes. A merge with somebody else's edits is none. */
@@ -43,7 +53,11 @@ function syncCompositionGroupConnections(document: CanvasDocument): CanvasDocume
     if (members.length === 0) continue
     const byId = indexWindows(document.windows)
     const isExcluded = createExclusionTest(data)
-    const connected = new Set((document.connections ?? []).flatMap((line) => (line.toWindowId === toWindowId ? line.fromWindowId : [])))
+    const connected = new Set(
+      indexInputs(document.connections ?? NO_CONNECTIONS)
+        .get(toWindowId)
+        ?.map((line) => line.fromWindowId),
+    )
     for (const fromWindowId of members) {
       const member = byId.get(fromWindowId)
       if (member?.type !== 'video-generation' || connected.has(fromWindowId)) continue
@@ -82,7 +96,7 @@ function syncComposition(window: CanvasWindow, document: CanvasDocument, before?
   const exportHistory = withoutSavedFilms(storedHistory)
   const isCurrent = isAsReady && clipOrderMode === data.clipOrderMode && exportHistory === storedHistory
   if (!isOtherFilm && isCurrent && !('pendingReviewShotIndexes' in data)) return window
-  const absentClips = listAbsentClips(storedClips, absent, clips, new Set(document.windows.map(({ id }) => id)))
+  const absentClips = listAbsentClips(storedClips, absent, clips, indexWindows(document.windows))
   const next = {
     ...data,
     clips,
@@ -133,7 +147,7 @@ function deriveEpisodeReadiness(
     return sourceScriptWindowId && !sourceScriptShotMissing && !sources.some(({ sourceWindowId }) => sourceWindowId === id)
   })
   // Nor for one whose node the user has deleted.
-  const present = new Set(windows.map(({ data }) => toRecord(data).sourceScriptShotId))
+  const present = listMadeShots(windows)
   const planned = script && new Set(script.shots.map(({ id }) => id))
   const known = new Set([...toTexts(knownShotIds), ...sources.flatMap(({ sourceScriptShotId }) => sourceScriptShotId || [])])
   if (planned) for (const id of known) if (!planned.has(id)) known.delete(id)
@@ -147,6 +161,11 @@ function deriveEpisodeReadiness(
     failedShotIndexes: indexesOf(missing.filter(({ status }) => status === 'failed')),
   }
 }
+
+const NO_CONNECTIONS: readonly CanvasConnection[] = []
+
+/** Of all films' shots those that have a node. */
+const listMadeShots = once((windows: readonly CanvasWindow[]) => new Set(windows.map(({ data }) => toRecord(data).sourceScriptShotId)))
 
 function listGroupMembers({ sourceGroupIds }: CompositionData, { groups }: CanvasDocument): string[] {
   return [...new Set(toTexts(sourceGroupIds).flatMap((groupId) => groups?.find(({ id }) => id === groupId)?.windowIds ?? []))]
