@@ -7,6 +7,14 @@ const LIFE_STAGES = {
   male: { child: '男童', young: '青年男性', elderly: '老年男性' },
   female: { child: '女童', young: '青年女性', elderly: '老年女性' },
 }
+/** Asked for all that the story calls somebody, models also list words for anybody. */
+const FORMS_OF_ADDRESS = {
+  zh: { male: { child: '男孩', young: '年轻人', elderly: '老人' }, female: { child: '女孩', young: '姑娘', elderly: '老人家' } },
+  en: {
+    male: { child: 'the boy', young: 'the man', elderly: 'the old man' },
+    female: { child: 'the girl', young: 'the woman', elderly: 'the old woman' },
+  },
+}
 const FACES = ['鹅蛋脸，细长眼', '方脸，浓眉', '圆脸，大眼睛', '长脸，高颧骨', '瓜子脸，单眼皮']
 const BUILDS = ['身形清瘦，黑色短发', '肩背宽厚，头发剪得很短', '个子不高，额前有刘海', '身材修长，头发向后梳']
 const CLOTHES = [
@@ -56,15 +64,18 @@ export function answerScriptAssets(story: Story) {
 
 /** Whoever changes has a sheet for each look. */
 function describePeople({ people, language }: Story) {
+  const addresses = people.map(({ gender, ageGroup }) => FORMS_OF_ADDRESS[language][gender][ageGroup])
   return people.flatMap((person, position) => {
-    const sheet = describePerson(person, position, language)
+    const address = addresses[position] ?? ''
+    const aliases = addresses.filter((other) => other === address).length === 1 ? [address] : []
+    const sheet = { ...describePerson(person, position, language), aliases }
     if (!person.change) return [sheet]
     const hair = '，齐耳的短发'
     const [name, persona] = [person.name + SHORT_HAIR[language], person.name]
     const looks = { visualDescription: sheet.visualDescription + hair, imagePrompt: sheet.imagePrompt + hair }
     return [
       { ...sheet, persona },
-      { ...sheet, ...looks, name, persona, evidence: person.change },
+      { ...sheet, ...looks, name, aliases: [], persona, evidence: person.change },
     ]
   })
 }
