@@ -1,4 +1,5 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { onTestFinished } from 'vitest'
@@ -8,7 +9,8 @@ import { ByokKeyStore, type ByokKeyStoreDeps } from './byok-key-store'
 /** A real key store in a folder of its own, for the running test. It sees no environment but the given one. */
 export function testKeyStore(deps: Partial<ByokKeyStoreDeps> = {}): ByokKeyStore {
   const userDataFolder = mkdtempSync(join(tmpdir(), 'tovan-keys-'))
-  onTestFinished(() => rmSync(userDataFolder, { recursive: true, force: true }))
+  // Windows keeps a folder while one of its files is still open.
+  onTestFinished(() => rm(userDataFolder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 }))
   return new ByokKeyStore({
     userDataFolder,
     secureStrings: new SecureStrings(new MemoryKeychain()),

@@ -1,4 +1,5 @@
-import { mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -14,7 +15,8 @@ const nothing = async () => {}
 
 export function newFolder(parent = tmpdir()): string {
   const folder = mkdtempSync(join(parent, 'tovan-folder-'))
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+  // Windows keeps a folder until those who watched it have let go.
+  onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 }))
   mkdirSync(join(folder, 'work'))
   return join(folder, 'work')
 }
