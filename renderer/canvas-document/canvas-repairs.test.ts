@@ -82,5 +82,8 @@ test('the store hears of the newest generation of an asset that it doesn’t kno
   expect(collect()).toEqual([news])
   expect(collect(record('a', '10:00'))).toEqual([news])
   expect(collect(record('b', '12:00'))).toEqual([])
+  const polled = { ...record('b', '12:00'), state: { ...news.state, generationPollAttempt: -1 } }
+  expect(collect(polled)).toEqual([])
+  expect(collect({ ...polled, state: { ...polled.state, generationStage: 'submitting' } })).toEqual([news])
   expect(collect(record('d', '14:00'))).toEqual([])
 })

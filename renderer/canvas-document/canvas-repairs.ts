@@ -88,7 +88,13 @@ function isKnown(input: NewWorldAssetGenerationState, stored: WorldAssetGenerati
   const order = storedState ? compareGenerationStateOrder(state, storedState) : 1
   const isSameRun = toText(storedState?.generationRunId) === toText(state.generationRunId)
   if (order < 0 || (order === 0 && !isSameRun)) return true
-  return stored.sourceProjectId === input.sourceProjectId && stored.sourceWindowId === input.sourceWindowId && isEqual(stored.state, state)
+  const isSameNode = stored.sourceProjectId === input.sourceProjectId && stored.sourceWindowId === input.sourceWindowId
+  return isSameNode && isEqual(withoutPolls(toRecord(stored.state)), withoutPolls(state))
+}
+
+/** That a service was asked again is no news: each would be stored, announced, read again and drawn, for every picture that is being made. */
+function withoutPolls({ generationPollAttempt: _attempt, generationProgressUpdatedAt: _updatedAt, ...state }: JsonRecord): JsonRecord {
+  return state
 }
 
 function assetKey({ worldId, entityType, entityId }: Pick<WorldAssetGenerationState, 'worldId' | 'entityType' | 'entityId'>): string {
