@@ -1,3 +1,4 @@
+import { indexWindows } from '#schema/canvas/canvas-index'
 import { asNode, type ScriptData } from '#schema/canvas/node-data'
 import type { ProgressListener } from '#schema/generation/progress'
 import type { ScriptGenerationResult } from '#schema/generation/results'
@@ -28,10 +29,7 @@ export async function whileRunIsLive<Result>(editor: CanvasEditor, runId: string
 const unclaimedAnswers = new Map<string | undefined, ScriptGenerationResult>()
 
 export function findScriptNode(editor: CanvasEditor, windowId: string | undefined) {
-  return asNode(
-    editor.documentRef.current.windows.find(({ id }) => id === windowId),
-    'script',
-  )
+  return asNode(windowId === undefined ? undefined : indexWindows(editor.documentRef.current.windows).get(windowId), 'script')
 }
 
 /** A run's hold on its node, which ends when the node is gone, names another run, or its project is left. */
