@@ -92,6 +92,11 @@ export const assetEditorTexts = {
           ja: 'プロンプトが長すぎます。短くしてください。',
         },
         uploadedImageHint: {
+          en: 'This image was uploaded.',
+          zh: '当前图片为上传的图片。',
+          ja: 'この画像はアップロードされたものです。',
+        },
+        uploadedImageNeedsDescription: {
           en: 'This image was uploaded. To generate another, describe the asset above.',
           zh: '当前图片为上传的图片。如需生成新图，请先填写上方描述。',
           ja: 'この画像はアップロードされたものです。新しく生成するには、上に説明を入力してください。',

@@ -80,7 +80,9 @@ function PromptSection({ editor }: { editor: AssetEditor }) {
         />
       </Field>
       {showPromptReadouts && editor.isPromptHidden && (
-        <p className="text-2xs text-fg-muted">{t('worlds.assetDialog.prompt.uploadedImageHint')}</p>
+        <p className="text-2xs text-fg-muted">
+          {t(`worlds.assetDialog.prompt.${form.visualDescription.trim() ? 'uploadedImageHint' : 'uploadedImageNeedsDescription'}`)}
+        </p>
       )}
       {showPromptReadouts && !editor.isPromptHidden && !editor.isCreateMode && (
         <AssetPromptFields

@@ -47,7 +47,7 @@ export const nodeBarTexts = {
         },
         scriptPromptsNotReady: {
           en: 'There is no shot to compose a prompt for yet.',
-          zh: '暂无可合成提示词的镜头。',
+          zh: '暂无可编写提示词的镜头。',
           ja: 'プロンプトを作成できるショットがありません。',
         },
         worldAssetUnavailable: {

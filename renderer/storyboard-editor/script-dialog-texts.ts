@@ -30,7 +30,7 @@ export const scriptDialogTexts = {
       },
       footer: {
         generateAllAssets: { en: 'Generate all assets', zh: '生成全部资产', ja: 'すべてのアセットを生成' },
-        composeAllPrompts: { en: 'Compose all prompts', zh: '合成全部提示词', ja: 'すべてのプロンプトを作成' },
+        composeAllPrompts: { en: 'Compose all prompts', zh: '编写全部提示词', ja: 'すべてのプロンプトを作成' },
         materializeStructure: { en: 'Complete the structure', zh: '补全分镜结构', ja: '構成を補完' },
       },
       notices: {

@@ -144,12 +144,12 @@ test('a dragged number moves its shot, and a dragged unit asks to be merged', as
   const readOrder = () => readScript().shots.map((unit) => unit.timelineSegments?.map(({ sourceShotId }) => sourceShotId))
   await userEvent.dragAndDrop(page.getByRole('table').getByText('3', { exact: true }), button('Picture 1'))
   expect(readOrder()).toEqual([['shot-3', 'shot-1'], ['shot-2']])
-  await userEvent.dragAndDrop(page.getByText('Clip · 1'), button('Picture 3'), { targetPosition: { x: 20, y: 2 } })
+  await userEvent.dragAndDrop(page.getByText('1 shot', { exact: true }), button('Picture 3'), { targetPosition: { x: 20, y: 2 } })
   await button('Merge').click()
   expect(readOrder()).toEqual([['shot-2', 'shot-3', 'shot-1']])
 
   write({ shotGroupingStatus: 'processing' })
-  await expect.element(page.getByText('Clip · 3')).toHaveAttribute('draggable', 'false')
+  await expect.element(page.getByText('3 shots')).toHaveAttribute('draggable', 'false')
 })
 
 test('a finding leads to its shot far below, and the way back is remembered', async () => {

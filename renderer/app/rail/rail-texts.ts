@@ -16,7 +16,7 @@ export const languageTexts = {
   en: { en: 'English', zh: 'English', ja: 'English' },
   ja: { en: '日本語', zh: '日本語', ja: '日本語' },
   label: { en: 'Language', zh: '语言', ja: '言語' },
-  short: { en: 'EN', zh: '中', ja: '日' },
+  short: { en: 'EN', zh: '中', ja: 'JA' },
   zh: { en: '简体中文', zh: '简体中文', ja: '简体中文' },
 } satisfies TextTree
 

@@ -13,7 +13,7 @@ export const characterLibraryTexts = {
         assetId: { en: 'Asset ID', zh: '素材 ID', ja: 'アセット ID' },
         status: {
           foreign_account: { en: 'Other account', zh: '属于其他账号', ja: '別のアカウント' },
-          stale: { en: 'Out of date', zh: '已过期', ja: '更新が必要' },
+          stale: { en: 'Out of date', zh: '待更新', ja: '要更新' },
           linked_unverified: { en: 'Linked, not verified', zh: '已绑定，未验证', ja: '連携済み（未確認）' },
           pending: { en: 'Waiting', zh: '等待中', ja: '待機中' },
           processing: { en: 'Processing', zh: '处理中', ja: '処理中' },

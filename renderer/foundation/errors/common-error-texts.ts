@@ -102,12 +102,12 @@ export const commonErrorTexts = {
   fileMissing: {
     en: 'A file or its folder is no longer there.',
     zh: '文件或其所在文件夹已不存在。',
-    ja: 'ファイルまたはフォルダが見つかりません。',
+    ja: 'ファイルまたはフォルダーが見つかりません。',
   },
   fileRefused: {
     en: 'A file or folder is write-protected or in use by another program. Choose another place, or free it and try again.',
     zh: '文件或文件夹没有访问权限，或正被其他程序占用。请另选位置，或解除后重试。',
-    ja: 'ファイルまたはフォルダが保護されているか、ほかのアプリで使用中です。別の場所を選ぶか、解除してから再試行してください。',
+    ja: 'ファイルまたはフォルダーが保護されているか、ほかのアプリで使用中です。別の場所を選ぶか、解除してから再試行してください。',
   },
   generationCanceled: { en: 'Generation was cancelled.', zh: '已取消生成。', ja: '生成をキャンセルしました。' },
   generationFailed: { en: 'Generation failed. Try again.', zh: '生成失败，请重试。', ja: '生成できませんでした。もう一度お試しください。' },

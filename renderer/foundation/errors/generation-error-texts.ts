@@ -14,7 +14,7 @@ export const generationErrorTexts = {
   },
   CLOUD_PROVIDER_CAPACITY_EXHAUSTED: {
     en: 'The cloud is at full capacity. Your credits are fine; try again later.',
-    zh: '云端生成资源暂时不足，与您的积分无关，请稍后再试。',
+    zh: '云端生成资源暂时不足，与你的积分无关，请稍后再试。',
     ja: 'クラウドが混み合っています。クレジット不足ではありません。しばらくしてからお試しください。',
   },
   CLOUD_TASK_RECOVERY_REQUIRED: {

@@ -8,9 +8,9 @@ export const promptErrorTexts = {
     ja: '設定済みのどのプロバイダーでも生成できませんでした。設定を確認してもう一度お試しください。',
   },
   artifactPersistFailed: {
-    en: 'The result was generated but could not be saved. Save it again.',
-    zh: '结果已生成但保存失败，请重新保存。',
-    ja: '結果は生成されましたが、保存できませんでした。もう一度保存してください。',
+    en: 'The result was generated but could not be saved. Check the free space, then fetch the result.',
+    zh: '结果已生成但保存失败，请检查剩余空间后取回结果。',
+    ja: '結果は生成されましたが、保存できませんでした。空き容量を確認してから、結果を取得してください。',
   },
   capabilityUnavailable: {
     en: 'Generation needs the desktop app.',

@@ -34,7 +34,7 @@ export const commonTexts = {
     saveFailed: { en: 'Could not be saved', zh: '保存失败', ja: '保存に失敗' },
     savePending: { en: 'Not saved yet', zh: '尚未保存', ja: '未保存' },
     saving: { en: 'Saving', zh: '正在保存', ja: '保存中' },
-    stale: { en: 'Out of date', zh: '已过期', ja: '内容が古くなっています' },
+    stale: { en: 'Out of date', zh: '待更新', ja: '要更新' },
   },
   columns: {
     name: { en: 'Name', zh: '名称', ja: '名前' },

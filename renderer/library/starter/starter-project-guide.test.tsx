@@ -17,7 +17,7 @@ function guide(data: object = {}, props: Partial<StarterProjectGuideProps> = {})
 test('the steps follow what the user has done, and shipped results are none of that', async () => {
   const onFocus = vi.fn()
   const screen = await render(guide({ status: 'complete', videoBlobHash: 'shipped' }, { onFocus }), { wrapper: I18nProvider })
-  await expect.element(screen.getByText('Only generating uses credits.')).toBeVisible()
+  await expect.element(screen.getByText('Only generating costs something.')).toBeVisible()
   await expect.element(screen.getByRole('button', { name: 'Visit the World' })).toBeDisabled()
   await screen.getByRole('button', { name: 'Watch the example' }).click()
   await screen.getByRole('button', { name: 'Change the prompt' }).click()

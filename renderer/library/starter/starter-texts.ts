@@ -6,9 +6,9 @@ export const starterTexts = {
   cardTitle: { en: 'Sample project', zh: '示例项目', ja: 'サンプルプロジェクト' },
   collapse: { en: 'Collapse', zh: '收起', ja: '折りたたむ' },
   cost: {
-    en: 'Only generating uses credits. Everything else is free to try.',
-    zh: '只有生成会消耗积分，其他操作都可以随意尝试。',
-    ja: 'クレジットを使うのは生成だけです。ほかは自由に試せます。',
+    en: 'Only generating costs something. Everything else is free to try.',
+    zh: '只有生成会产生费用，其他操作都可以随意尝试。',
+    ja: '料金がかかるのは生成だけです。ほかは自由に試せます。',
   },
   create: { en: 'Add to library', zh: '添加到库', ja: 'ライブラリに追加' },
   creating: { en: 'Adding…', zh: '正在添加…', ja: '追加中…' },

@@ -5,7 +5,7 @@ export const worldTexts = {
   actions: {
     deleteWorld: { en: 'Delete World', zh: '删除世界', ja: 'ワールドを削除' },
     exportWorld: { en: 'Export World', zh: '导出世界', ja: 'ワールドを書き出す' },
-    importFromLink: { en: 'From link', zh: '从链接导入', ja: 'リンクから' },
+    importFromLink: { en: 'From link', zh: '从链接导入', ja: 'リンクから追加' },
     importWorld: { en: 'Import World', zh: '导入世界', ja: 'ワールドを読み込む' },
     more: { en: 'More', zh: '更多', ja: 'その他' },
     newWorld: { en: 'New World', zh: '新建世界', ja: '新規ワールド' },

@@ -4,10 +4,10 @@ export const promptWorkflowTexts = {
   canvas: {
     scriptDialog: {
       prompts: {
-        compositionFailed: { en: 'The prompt could not be composed.', zh: '提示词合成失败。', ja: 'プロンプトを作成できませんでした。' },
+        compositionFailed: { en: 'The prompt could not be composed.', zh: '提示词编写失败。', ja: 'プロンプトを作成できませんでした。' },
         batchCompositionFailed: {
           en: 'Some prompts were not composed. Each of those shots tells why.',
-          zh: '部分提示词未能合成，原因见对应镜头。',
+          zh: '部分提示词未能编写，原因见对应镜头。',
           ja: '一部のプロンプトは作成されませんでした。理由は各ショットで確認できます。',
         },
         pictureMissing: {
@@ -17,12 +17,12 @@ export const promptWorkflowTexts = {
         },
         changedWhileComposing: {
           en: 'The shot was changed while its prompt was being composed. Try again.',
-          zh: '合成提示词期间镜头已被修改，请重试。',
+          zh: '编写提示词期间镜头已被修改，请重试。',
           ja: 'プロンプトの作成中にショットが変更されました。もう一度お試しください。',
         },
         compositionUnavailable: {
           en: 'Prompts can only be composed in the desktop app.',
-          zh: '提示词只能在桌面应用中合成。',
+          zh: '提示词只能在桌面应用中编写。',
           ja: 'プロンプトはデスクトップアプリでのみ作成できます。',
         },
       },

@@ -5,14 +5,15 @@ export const finalPromptTexts = {
     scriptDialog: {
       promptStatus: {
         ready: { en: 'Ready', zh: '已就绪', ja: '準備完了' },
-        pending: { en: 'To compose', zh: '待合成', ja: '未作成' },
-        composing: { en: 'Writing', zh: '合成中', ja: '作成中' },
+        pending: { en: 'To compose', zh: '待编写', ja: '未作成' },
+        outdated: { en: 'Out of date', zh: '待更新', ja: '要更新' },
+        composing: { en: 'Writing', zh: '编写中', ja: '作成中' },
       },
       notices: {
         saving: { en: 'Saving…', zh: '正在保存…', ja: '保存しています…' },
-        generating: { en: 'Writing the prompt…', zh: '正在合成提示词…', ja: 'プロンプトを作成しています…' },
+        generating: { en: 'Writing the prompt…', zh: '正在编写提示词…', ja: 'プロンプトを作成しています…' },
         saveFailed: { en: "The prompt couldn't be saved", zh: '提示词保存失败', ja: 'プロンプトを保存できませんでした' },
-        promptFailed: { en: "The prompt couldn't be composed", zh: '提示词合成失败', ja: 'プロンプトを作成できませんでした' },
+        promptFailed: { en: "The prompt couldn't be composed", zh: '提示词编写失败', ja: 'プロンプトを作成できませんでした' },
         unsaved: { en: 'Unsaved changes', zh: '有未保存的修改', ja: '未保存の変更があります' },
       },
       prompts: {
@@ -24,13 +25,13 @@ export const finalPromptTexts = {
         },
         promptEditorPlaceholder: {
           en: 'Write the prompt yourself, or have it composed from the storyboard',
-          zh: '手写提示词，或根据分镜自动合成',
+          zh: '手写提示词，或根据分镜自动编写',
           ja: 'プロンプトを入力するか、絵コンテから作成します',
         },
         promptEditorCharacters: { en: 'Characters: {count}', zh: '{count} 字', ja: '{count} 文字' },
         promptEditorGeneratingDescription: {
           en: 'You can close this window; the writing goes on.',
-          zh: '可以关闭此窗口，合成会继续进行。',
+          zh: '可以关闭此窗口，编写会继续进行。',
           ja: 'このウィンドウを閉じても作成は続きます。',
         },
         promptEditorUnsavedDescription: {
@@ -46,11 +47,11 @@ export const finalPromptTexts = {
         promptRetrySave: { en: 'Save again', zh: '重试保存', ja: '保存を再試行' },
         promptRetrySaveDescription: {
           en: 'The prompt was written but not stored. Saving it again costs nothing.',
-          zh: '提示词已合成但未保存，重试保存不会再次计费。',
+          zh: '提示词已编写但未保存，重试保存不会再次计费。',
           ja: 'プロンプトは作成済みですが未保存です。再保存に費用はかかりません。',
         },
         savePromptChanges: { en: 'Save changes', zh: '保存修改', ja: '変更を保存' },
-        generateOne: { en: 'Compose prompt', zh: '合成提示词', ja: 'プロンプトを作成' },
+        generateOne: { en: 'Compose prompt', zh: '编写提示词', ja: 'プロンプトを作成' },
         undoPromptGeneration: { en: 'Bring back the previous prompt', zh: '恢复上一版提示词', ja: '前のプロンプトに戻す' },
         dismissPromptError: { en: 'Dismiss the error', zh: '忽略此错误', ja: 'エラーを閉じる' },
         exitConfirmTitle: { en: 'Discard your changes?', zh: '放弃修改？', ja: '変更を破棄しますか？' },

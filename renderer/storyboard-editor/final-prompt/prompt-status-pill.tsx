@@ -8,12 +8,11 @@ import { useDialogText } from '../use-dialog-text'
 export function PromptStatusPill({ shot, composing }: { shot: GeneratedScriptShot; composing: boolean }) {
   const text = useDialogText()
   const state = composing ? 'composing' : isScriptShotPromptReady(shot) ? 'ready' : 'pending'
-  // A written prompt that waits to be composed again stands out from one that never was.
   const isOutdated = state === 'pending' && shouldPreserveFinalPrompt(shot)
   return (
     <Badge role="status" tone={state === 'ready' ? 'brand' : isOutdated ? 'warn' : 'neutral'} className="flex-none">
       {composing ? <Spinner size={12} /> : state === 'ready' ? <Check /> : isOutdated ? <RefreshCw /> : <Minus />}
-      {text(`promptStatus.${state}`)}
+      {text(`promptStatus.${isOutdated ? 'outdated' : state}`)}
     </Badge>
   )
 }

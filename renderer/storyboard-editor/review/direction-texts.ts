@@ -7,7 +7,7 @@ export const directionTexts = {
         title: { en: "Director's plan", zh: '导演计划', ja: '演出プラン' },
         description: {
           en: "The clip's prompt is composed from these fields.",
-          zh: '片段的提示词根据这些内容合成。',
+          zh: '片段的提示词根据这些内容编写。',
           ja: 'クリップのプロンプトはこの内容から作成されます。',
         },
         storySection: { en: 'Story', zh: '叙事', ja: '物語' },
@@ -55,7 +55,7 @@ export const directionTexts = {
         title: { en: "Director's notes", zh: '导演总纲', ja: '演出方針' },
         description: {
           en: 'What holds for the whole story. Saving puts every prompt out of date.',
-          zh: '适用于全片的设定，保存后所有提示词都需重新合成。',
+          zh: '适用于全片的设定，保存后所有提示词都需重新编写。',
           ja: '物語全体に適用される方針です。保存するとすべてのプロンプトが古くなります。',
         },
         fields: {
@@ -82,7 +82,7 @@ export const directionTexts = {
         title: { en: 'From clip {from} to clip {to}', zh: '片段 {from} 到片段 {to} 的衔接', ja: 'クリップ {from} から {to} へのつなぎ' },
         description: {
           en: 'Saving marks the link as reviewed and puts both prompts out of date.',
-          zh: '保存即标记为已审核，两个片段的提示词需重新合成。',
+          zh: '保存即标记为已审核，两个片段的提示词需重新编写。',
           ja: '保存すると確認済みになり、両方のプロンプトが古くなります。',
         },
         edge: { en: '{from} → {to}', zh: '{from} → {to}', ja: '{from} → {to}' },

@@ -76,7 +76,7 @@ export function PromptReviewList({
               {found.map((issue, position) => (
                 <p key={position} className="flex gap-2">
                   <SeverityDot issue={issue} />
-                  {describeIssue(issue, text)}
+                  {describeIssue(issue, text, shot.index)}
                 </p>
               ))}
             </section>

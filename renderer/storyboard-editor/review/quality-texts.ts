@@ -119,7 +119,11 @@ export const qualityTexts = {
             },
           },
           shotLink: {
-            needsReview: { en: 'The link waits for a review.', zh: '该衔接待审核。', ja: 'このつなぎは未確認です。' },
+            needsReview: {
+              en: 'The link with clip {clip} waits for a review.',
+              zh: '与片段 {clip} 的衔接待审核。',
+              ja: 'クリップ {clip} とのつなぎは未確認です。',
+            },
             missingNarrativeBridge: {
               en: "It isn't said how the story carries over.",
               zh: '缺少叙事衔接。',

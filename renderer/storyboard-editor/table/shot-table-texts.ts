@@ -52,8 +52,8 @@ export const shotTableTexts = {
           zh: '分镜有 {count} 个问题待修正',
           ja: '絵コンテに修正が必要な問題が {count} 件あります',
         },
-        promptErrors: { en: 'Prompts that failed: {count}', zh: '{count} 条提示词合成失败', ja: '{count} 件のプロンプトが失敗しました' },
-        promptStale: { en: 'Prompts out of date: {count}', zh: '{count} 条提示词已过期', ja: '{count} 件のプロンプトが古くなっています' },
+        promptErrors: { en: 'Prompts that failed: {count}', zh: '{count} 条提示词编写失败', ja: '{count} 件のプロンプトが失敗しました' },
+        promptStale: { en: 'Prompts out of date: {count}', zh: '{count} 条提示词待更新', ja: '要更新のプロンプト：{count} 件' },
       },
       readiness: {
         structureDescription: {
@@ -70,8 +70,9 @@ export const shotTableTexts = {
       prompts: {
         videoPrompt: { en: 'Video prompt', zh: '视频提示词', ja: '動画プロンプト' },
         viewPrompt: { en: 'Open the prompt of clip {shot}', zh: '打开片段 {shot} 的提示词', ja: 'クリップ {shot} のプロンプトを開く' },
-        pendingPrompt: { en: 'Written when you compose prompts', zh: '合成提示词后显示', ja: 'プロンプトを作成すると表示されます' },
-        generationUnitSegments: { en: 'Clip · {count}', zh: '片段 · {count}', ja: '{count} ショット' },
+        pendingPrompt: { en: 'Written when you compose prompts', zh: '编写提示词后显示', ja: 'プロンプトを作成すると表示されます' },
+        generationUnitSegment: { en: '1 shot', zh: '共 1 镜', ja: '1 ショット' },
+        generationUnitSegments: { en: '{count} shots', zh: '共 {count} 镜', ja: '{count} ショット' },
         addShot: { en: 'Add a shot', zh: '添加镜头', ja: 'ショットを追加' },
         showAdvancedDetails: { en: 'Production details', zh: '制作细节', ja: '制作の詳細' },
         hideAdvancedDetails: { en: 'Hide details', zh: '收起细节', ja: '詳細を隠す' },
@@ -95,19 +96,19 @@ export const shotTableTexts = {
         },
         promptReviewComposing: {
           en: 'Writing the prompt from the scene and its assets',
-          zh: '正在根据场景和资产合成提示词',
+          zh: '正在根据场景和资产编写提示词',
           ja: 'シーンとアセットからプロンプトを作成しています',
         },
         promptReviewEmpty: {
           en: 'No prompt yet. Click to compose or write one.',
-          zh: '还没有提示词，点击合成或手写。',
+          zh: '还没有提示词，可以自动编写，也可以手写。',
           ja: 'プロンプトはまだありません。クリックして作成または入力します。',
         },
         promptReviewChecks: { en: 'Checks', zh: '检查', ja: 'チェック' },
         promptReviewNoIssues: { en: 'Nothing found', zh: '未发现问题', ja: '問題はありません' },
         promptReviewStale: {
           en: 'Their shot or one next to it has changed. Compose them again before making videos.',
-          zh: '镜头或相邻镜头已修改，生成视频前请重新合成。',
+          zh: '镜头或相邻镜头已修改，生成视频前请重新编写。',
           ja: 'そのショットか前後のショットが変更されました。動画を作る前に作成し直してください。',
         },
         groupShots: { en: 'Group shots', zh: '镜头编组', ja: 'ショットをまとめる' },
@@ -115,7 +116,7 @@ export const shotTableTexts = {
         groupShotsRetry: { en: 'Group again', zh: '重新编组', ja: 'もう一度まとめる' },
         groupShotsHint: {
           en: 'Gathers neighbouring shots into clips of up to {max}s. Their prompts must be composed again.',
-          zh: '把相邻镜头编为最长 {max} 秒的片段，之后需重新合成提示词。',
+          zh: '把相邻镜头编为最长 {max} 秒的片段，之后需重新编写提示词。',
           ja: '隣り合うショットを最長 {max} 秒のクリップにまとめます。プロンプトは作成し直す必要があります。',
         },
         groupingTargetModel: { en: 'the video model', zh: '当前视频模型', ja: '動画モデル' },
@@ -136,7 +137,7 @@ export const shotTableTexts = {
         },
         groupingRetryRequired: {
           en: 'Group the shots before composing prompts',
-          zh: '请先完成编组，再合成提示词',
+          zh: '请先完成编组，再编写提示词',
           ja: 'プロンプトを作成する前にショットをまとめてください',
         },
         groupingSummary: {
@@ -162,7 +163,7 @@ export const shotTableTexts = {
         mergeConfirmTitle: { en: 'Merge these shots?', zh: '合并这些镜头？', ja: 'これらのショットを結合しますか？' },
         mergeConfirmDescription: {
           en: '{shots} shots become {groups} clip of {duration}s. Its prompt must be composed again.',
-          zh: '{shots} 个镜头将合并为 {groups} 个 {duration} 秒的片段，提示词需要重新合成。',
+          zh: '{shots} 个镜头将合并为 {groups} 个 {duration} 秒的片段，提示词需要重新编写。',
           ja: '{shots} ショットが {duration} 秒のクリップ {groups} 本になります。プロンプトは作成し直す必要があります。',
         },
         mergeRejectedTitle: { en: "These shots can't be merged", zh: '无法合并这些镜头', ja: 'これらのショットは結合できません' },
@@ -208,7 +209,7 @@ export const shotTableTexts = {
         },
         tryShotNotReady: {
           en: 'The clip needs a finished prompt, and a picture of each asset in it',
-          zh: '需要先合成提示词，并生成其中每个资产的图片',
+          zh: '需要先编写提示词，并生成其中每个资产的图片',
           ja: '完成したプロンプトと、各アセットの画像が必要です',
         },
         tryShotGenerating: { en: 'Generating', zh: '生成中', ja: '生成中' },

@@ -74,7 +74,7 @@ export const UnitRows = memo(function UnitRows(props: UnitRowsProps) {
           </span>
           {index === 0 && segments.length > 0 && (
             <span {...dragHandle()} className="shot-handle mt-1 text-2xs text-fg-muted">
-              {text('prompts.generationUnitSegments', { count: segments.length })}
+              {text(segments.length === 1 ? 'prompts.generationUnitSegment' : 'prompts.generationUnitSegments', { count: segments.length })}
             </span>
           )}
         </td>

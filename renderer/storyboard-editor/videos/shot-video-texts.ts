@@ -15,8 +15,8 @@ export const shotVideoTexts = {
         batchGenerateTitle: { en: 'Generate shot videos', zh: '生成镜头视频', ja: 'ショット動画を生成' },
         batchGenerateDescription: {
           en: 'Each chosen shot gets one clip on the canvas. Finished clips can be chosen when they are out of date, or after you change a setting here.',
-          zh: '为所选镜头在画布上各生成一段视频。已完成的视频只有在过期或您在此更改设置后才可选择。',
-          ja: '選んだショットごとにクリップを 1 本生成します。完成済みのクリップは、内容が古くなったとき、またはここで設定を変えたあとに選べます。',
+          zh: '为所选镜头在画布上各生成一段视频。已完成的视频只有在待更新或你在此更改设置后才可选择。',
+          ja: '選んだショットごとにクリップを 1 本生成します。完成済みのクリップは、更新が必要になったとき、またはここで設定を変えたあとに選べます。',
         },
         batchGenerateConfirm: { en: 'Generate ({count})', zh: '生成（{count}）', ja: '生成（{count}）' },
         finished: { en: 'Finished', zh: '已完成', ja: '完成済み' },
@@ -110,7 +110,7 @@ export const shotVideoTexts = {
           ja: 'ショット動画を生成しています。',
         },
         assetGenerationActive: { en: 'The assets are being generated.', zh: '正在生成资产。', ja: 'アセットを生成しています。' },
-        promptCompositionActive: { en: 'The prompts are being composed.', zh: '正在合成提示词。', ja: 'プロンプトを作成しています。' },
+        promptCompositionActive: { en: 'The prompts are being composed.', zh: '正在编写提示词。', ja: 'プロンプトを作成しています。' },
         allStoryboardsCreated: {
           en: 'Every shot has its video node.',
           zh: '所有镜头都已有视频节点。',
