@@ -13,6 +13,7 @@ import { createTestEditor } from '../../workbench/editor/test-editor'
 import { shotGrouping } from '../grouping/shot-grouping'
 import { assetAudit } from '../spreadsheet-import'
 import { scriptGeneration } from './script-generation'
+import { renameAfterScript } from './script-naming'
 import { followScriptRuns } from './script-recovery'
 import { findScriptNode } from './script-requests'
 
@@ -219,4 +220,22 @@ test('a late audit leaves a script alone that has been generated since', async (
   ;(await model.call(0)).resolve(answer)
   await audit
   expect(data()).toBe(generated)
+})
+
+test('a project and its World that take the name of their script get a number when others have that name', async () => {
+  const named = (name: string) => [{ id: 'earlier', name }]
+  const renameWorld = vi.fn(async (id: string, { name }: { name: string }) => ({ ...sampleWorld().world, id, name }))
+  const localStore = {
+    listProjects: async () => named('Rain'),
+    getActiveProjectId: async () => null,
+    getStarterProjectId: async () => null,
+    listWorlds: async () => named('World of Rain'),
+    updateWorld: renameWorld,
+  }
+  vi.stubGlobal('tovan', { localStore })
+  const renameProject = vi.fn(async () => {})
+  const editor = Object.assign(createTestEditor(), { onProjectRename: renameProject })
+  await renameAfterScript(editor, 'world', { scriptNodeTitle: 'Rain', projectName: 'Rain', worldName: 'World of Rain' })
+  expect(renameProject).toHaveBeenCalledWith('Rain-1')
+  expect(renameWorld).toHaveBeenCalledWith('world', { name: 'World of Rain-1' })
 })

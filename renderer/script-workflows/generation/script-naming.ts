@@ -1,9 +1,11 @@
+import { createUniqueNumberedEntityName } from '#schema/copy-names'
 import type { WorldRecord } from '#schema/records/world'
 import { resolveScriptGeneratedNaming, type ScriptNaming } from '#interface-rules/script-generation/generated-naming'
 import { isScriptStyleWorldForNode } from '#interface-rules/styles/style-world'
 import { interpolateMessage } from '../../foundation/texts/interpolate-message'
+import { loadProjectState } from '../../library/projects/stored-projects'
 import { queryClient } from '../../library/query-cache'
-import { updateStoredWorld } from '../../library/worlds/stored-worlds'
+import { listStoredWorlds, updateStoredWorld } from '../../library/worlds/stored-worlds'
 import { showWorldRecord } from '../../library/worlds/world-cache'
 import type { CanvasEditor } from '../../workbench/editor/canvas-editor'
 
@@ -30,15 +32,21 @@ export function resolveNaming(editor: CanvasEditor, { node, title, world, isFirs
   })
 }
 
-/** A name that is taken is no reason to trouble the user. */
+/** The user has chosen neither name, so one that is taken gets a number. */
 export async function renameAfterScript(editor: CanvasEditor, worldId: string, { projectName, worldName }: ScriptNaming): Promise<void> {
   try {
-    if (projectName) await editor.onProjectRename(projectName)
+    if (projectName) {
+      const { projects } = await loadProjectState()
+      await editor.onProjectRename(createUniqueNumberedEntityName(projectName, projects, editor.get().project.id))
+    }
   } catch (error) {
     console.error('Automatic project rename after first script generation failed.', error)
   }
   try {
-    if (worldName) showWorldRecord(queryClient, await updateStoredWorld(worldId, { name: worldName }))
+    if (worldName) {
+      const name = createUniqueNumberedEntityName(worldName, await listStoredWorlds(), worldId)
+      showWorldRecord(queryClient, await updateStoredWorld(worldId, { name }))
+    }
   } catch (error) {
     console.error('Automatic World rename after first script generation failed.', error)
   }
