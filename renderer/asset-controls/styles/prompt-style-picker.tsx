@@ -14,6 +14,8 @@ export interface PromptStylePickerProps extends StyleSources {
   /** The canvas whose wheel the panel belongs to. */
   wheelSurfaceId?: string | undefined
   triggerSize?: 'compact' | 'card'
+  /** Another way to choose a style, below the list. */
+  hint?: string | undefined
   onCreateCustomStyle?: (() => void) | undefined
   /** `updatePolicyStyle` makes a policy of the value. */
   onValueChange: (value: string) => void
@@ -24,6 +26,7 @@ export function PromptStylePicker({
   disabled = false,
   wheelSurfaceId,
   triggerSize = 'compact',
+  hint,
   onCreateCustomStyle,
   onValueChange,
   ...sources
@@ -70,7 +73,7 @@ export function PromptStylePicker({
       </ControlTooltip>
       {open && (
         <StylePickerPanel
-          {...{ options, value, label, disabled, wheelSurfaceId, triggerRef, contentRef, onCreateCustomStyle, onValueChange }}
+          {...{ options, value, label, disabled, wheelSurfaceId, triggerRef, contentRef, hint, onCreateCustomStyle, onValueChange }}
           onClose={() => onOpenChange(false)}
         />
       )}

@@ -22,6 +22,7 @@ interface StylePickerPanelProps {
   wheelSurfaceId: string | undefined
   triggerRef: ElementRef
   contentRef: ElementRef
+  hint: string | undefined
   onCreateCustomStyle: (() => void) | undefined
   onValueChange: (value: string) => void
   onClose: () => void
@@ -129,7 +130,7 @@ export function StylePickerPanel({ options, value, label, disabled, triggerRef, 
       ) : (
         <EmptyStyleResults reason={empty} />
       )}
-      <p className="text-2xs text-fg-muted">{t('canvas.prompt.style.mentionHint')}</p>
+      {props.hint && <p className="text-2xs text-fg-muted">{props.hint}</p>}
     </ExpandableBottomPanel>
   )
 }

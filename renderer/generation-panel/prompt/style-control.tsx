@@ -5,6 +5,7 @@ import { parseWorldStyle } from '#schema/production/styles/world-style'
 import { createSnapshotFromPlainText, extractAssetMentionReferencesFromText } from '#schema/prompts/asset-mentions'
 import { stripStyleMentionText } from '#schema/prompts/style-mentions'
 import { PromptStylePicker, updatePolicyStyle } from '../../asset-controls'
+import { useI18n } from '../../foundation/texts/i18n'
 import { useCanvasEditor, useEditorState } from '../../workbench/editor/editor-context'
 import { customStyleEditorSlot } from '../../workbench/features/workbench-slots'
 import { promptEdits } from './prompt-edits'
@@ -12,6 +13,7 @@ import type { NodePrompt } from './use-node-prompt'
 
 export function StyleControl({ data, prompt, disabled }: { data: MediaGenerationState; prompt: NodePrompt; disabled: boolean }) {
   const editor = useCanvasEditor()
+  const { t } = useI18n()
   const world = useEditorState((state) => state.activeWorld?.world)
   const { profiles, defaultProfileId } = useMemo(() => parseWorldStyle(world?.style), [world])
   const policy = normalizeReferencePolicy(data.referencePolicy)
@@ -30,6 +32,7 @@ export function StyleControl({ data, prompt, disabled }: { data: MediaGeneration
       allowNoPreset
       {...{ profiles, defaultProfileId, policy, disabled }}
       isWorldBound={world !== undefined}
+      hint={t('canvas.prompt.style.mentionHint')}
       onCreateCustomStyle={world && customStyleEditorSlot.of(editor)}
       onValueChange={choose}
     />

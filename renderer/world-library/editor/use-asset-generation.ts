@@ -66,6 +66,8 @@ export function useAssetGeneration(edited: EditedAsset, saveAsset: SaveAsset, ch
     if (!asset) return false
     const queuedAt = new Date().toISOString()
     const generationRunId = `world-asset:${asset.id}:${queuedAt}`
+    const styleProfile = resolveWorldAssetGenerationStyleProfile(bundle, session.stylePolicy)
+    const isWorldStyle = styleProfile?.id === resolveWorldAssetGenerationStyleProfile(bundle)?.id
     const composed = createWorldAssetImageGenerationRequest({
       ...choices,
       worldId,
@@ -77,8 +79,8 @@ export function useAssetGeneration(edited: EditedAsset, saveAsset: SaveAsset, ch
       generationRunId,
       cloudModelId,
       generationReference: getAssetGenerationReference(asset),
-      styleProfile: resolveWorldAssetGenerationStyleProfile(bundle, session.stylePolicy),
-      styleSelectionMode: session.stylePolicy?.styleOverride ? 'asset_override' : 'inherit_world',
+      styleProfile,
+      styleSelectionMode: isWorldStyle ? 'inherit_world' : 'asset_override',
       promptOverride: uploadedImage ? null : promptOverride,
       refinement,
     })
