@@ -36,7 +36,7 @@ interface FailedCanvasFile {
   status: 'failed'
   windowId: string
   fileName: string
-  errorCode: 'unsupported_format' | 'file_too_large' | 'read_failed' | 'invalid_media'
+  errorCode: 'unsupported_format' | 'file_too_large' | 'read_failed' | 'invalid_media' | 'drive_full'
 }
 
 export type CanvasMediaItem = { status: 'imported'; windowId: string; media: ImportedCanvasMedia } | FailedCanvasFile

@@ -1,6 +1,7 @@
 import { stat } from 'node:fs/promises'
 import { basename } from 'node:path'
 import type { CanvasFileImport, CanvasMediaItem } from '#bridge/local-store/files'
+import { toRecord, toText } from '#schema/record-reading'
 import type { CanvasMediaImport } from '../blobs/asset-intake'
 import { getCanvasExternalMediaDescriptor } from '../canvas/canvas-external-media'
 import { type AcquireWebpCopy, type ImportedImage, optimizeCanvasImportedImage } from '../canvas/canvas-image-optimization'
@@ -68,12 +69,17 @@ async function importEach(files: readonly CanvasFile[], importFile: (file: Canva
   const items = []
   for (const file of files) {
     const item = await importFile(file).catch((error: unknown) => {
-      const { code: errorCode } = error instanceof CanvasFileError ? error : { code: 'read_failed' as const }
-      return { status: 'failed' as const, windowId: file.windowId, fileName: basename(file.filePath), errorCode }
+      return { status: 'failed' as const, windowId: file.windowId, fileName: basename(file.filePath), errorCode: toErrorCode(error) }
     })
     items.push(item)
   }
   return items
+}
+
+function toErrorCode(error: unknown) {
+  if (error instanceof CanvasFileError) return error.code
+  const isFull = /^(ENOSPC|EDQUOT|SQLITE_FULL)$/.test(toText(toRecord(error).code))
+  return isFull ? ('drive_full' as const) : ('read_failed' as const)
 }
 
 function describe(filePath: string) {

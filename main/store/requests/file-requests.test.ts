@@ -74,6 +74,17 @@ test('images on a canvas are what their bytes say, and stand upright', async () 
   ])
 })
 
+test('a sound that finds no room on the drive counts as readable', async () => {
+  const media = { probeCanvasExternalMedia: async () => ({ width: null, height: null, durationSeconds: 3 }) }
+  const { localStore, give, write, store } = openFiles({ media: media as never })
+  vi.spyOn(store.assets, 'importCanvasExternalMedia').mockRejectedValue(Object.assign(new Error('ENOSPC: write'), { code: 'ENOSPC' }))
+  const { id: projectId } = await localStore.createProject('Dawn')
+  const filePath = write('rain.mp3')
+  await give(filePath)
+  const { items } = await localStore.importCanvasExternalMedia({ projectId, files: [{ windowId: 'rain', filePath }] })
+  expect(items).toMatchObject([{ errorCode: 'drive_full' }])
+})
+
 test('videos and sounds on a canvas are probed first', async () => {
   const probe = vi.fn(async (_path: string, kind: string) => (kind === 'video' ? { width: 64, height: 36, durationSeconds: 2 } : null))
   const { localStore, give, write } = openFiles({ media: { probeCanvasExternalMedia: probe } as never })

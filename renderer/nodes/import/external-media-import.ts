@@ -16,7 +16,7 @@ import type { CanvasMediaKind } from '../../workbench/node-types/module-definiti
 import { classifyCanvasExternalMedia } from '../../workbench/files/canvas-file-types'
 import { createExternalMediaData, MEDIA_NODE_TYPES } from './external-media-data'
 import { createExternalMediaTitle } from './external-media-title'
-import { IMPORT_ERRORS } from './import-errors'
+import { IMPORT_ERRORS, importErrorOf } from './import-errors'
 import { placeBatch } from './import-places'
 import { recordImportedMedia } from './imported-media-versions'
 
@@ -99,7 +99,7 @@ export function createExternalMediaImport(editor: CanvasEditor): ExternalMediaIm
       for (const { kind, window, media } of nodes) await recordImportedMedia(store, projectId, window, kind, media)
       return true
     } catch (error) {
-      if (editor.isOpen()) appToast.errorFrom(error, get().t('canvas.import.errors.readFailed'))
+      if (editor.isOpen()) appToast.errorFrom(error, get().t(importErrorOf(error)))
       return false
     }
   }
@@ -137,7 +137,7 @@ export function createExternalMediaImport(editor: CanvasEditor): ExternalMediaIm
       return
     }
     const codes = items.flatMap((item) => (item.status === 'failed' ? item.errorCode : []))
-    const code = codes.find((known) => known === 'unsupported_format') ?? codes.find((known) => known === 'file_too_large')
+    const code = (['unsupported_format', 'file_too_large', 'drive_full'] as const).find((known) => codes.includes(known))
     appToast.error(t(IMPORT_ERRORS[code ?? 'read_failed']))
   }
 

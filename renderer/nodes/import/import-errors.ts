@@ -1,7 +1,14 @@
+import { keyOfFileFailure } from '../../foundation/errors'
+import type { MessageKey } from '../../foundation/texts/messages'
+
 /** What the user is told of a file that the store didn't take. */
 export const IMPORT_ERRORS = {
   unsupported_format: 'canvas.import.errors.unsupported',
   file_too_large: 'canvas.import.errors.fileTooLarge',
   invalid_media: 'canvas.import.errors.readFailed',
   read_failed: 'canvas.import.errors.readFailed',
+  drive_full: 'common.errors.storageUnavailable',
 } as const
+
+/** The same of an import that failed as a whole. */
+export const importErrorOf = (error: unknown): MessageKey => keyOfFileFailure(error) ?? IMPORT_ERRORS.read_failed

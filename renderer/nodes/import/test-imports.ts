@@ -40,7 +40,9 @@ export const fileNamed = (name: string, type = '') => new File(['x'], name, { ty
 
 function answerFile({ windowId, filePath }: CanvasFileImport['files'][number]): CanvasMediaItem {
   const fileName = filePath.replace('/home/', '')
-  const errorCode = (['unsupported_format', 'file_too_large', 'invalid_media'] as const).find((code) => fileName.startsWith(code))
+  const errorCode = (['unsupported_format', 'file_too_large', 'invalid_media', 'drive_full'] as const).find((code) =>
+    fileName.startsWith(code),
+  )
   if (errorCode) return { status: 'failed', windowId, fileName, errorCode }
   const kind = classifyCanvasExternalMedia({ name: fileName, type: '' })!
   const facts = kind === 'audio' ? { width: null, height: null, durationSeconds: 3 } : { width: 1000, height: 2000, durationSeconds: null }
