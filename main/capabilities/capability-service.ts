@@ -80,7 +80,7 @@ export class CapabilityService {
     return runOnce(this.#scriptRuns, context, onProgress, async (emit) => {
       if (request.generationMode === 'cloud') return this.#services.cloud.generateScript(request, emit)
       const { workspaceId } = this.#services.store.resolveGenerationOwnership(request.workspaceId, 'local_byok')
-      return this.#services.textModel.generateScript({ ...request, workspaceId })
+      return this.#services.textModel.generateScript({ ...request, workspaceId }, emit)
     })
   }
 

@@ -1,3 +1,4 @@
+import type { ProgressListener } from '#schema/generation/progress'
 import type { TextProviderConfig } from '#schema/generation/provider-configs'
 import type {
   AssetDescriptionResult,
@@ -55,8 +56,11 @@ export class GeminiNovelAssetProvider {
     return analyzeSpreadsheetColumns(await this.#openModel(request.modelId), request)
   }
 
-  generateScript(request: ScriptGenerationRequest): Promise<ScriptGenerationResult> {
-    return this.#carryOut(request.runId, async (recall) => this.#writeScript(await this.#openModel(request.modelId, recall), request))
+  generateScript(request: ScriptGenerationRequest, onProgress?: ProgressListener): Promise<ScriptGenerationResult> {
+    const { windowId, runId } = request
+    const tellShots = (writtenShotCount: number) =>
+      onProgress?.({ windowId, runId, stage: 'polling', writtenShotCount, updatedAt: new Date().toISOString() })
+    return this.#carryOut(runId, async (recall) => this.#writeScript(await this.#openModel(request.modelId, recall), request, tellShots))
   }
 
   async optimizeVideoPrompt(request: VideoPromptOptimizationRequest): Promise<VideoPromptOptimizationResult> {
@@ -64,18 +68,18 @@ export class GeminiNovelAssetProvider {
     return optimizeVideoPrompt(await this.#openModel(request.modelId), prepared)
   }
 
-  #writeScript(model: TextModel, request: ScriptGenerationRequest): Promise<ScriptGenerationResult> {
+  #writeScript(model: TextModel, request: ScriptGenerationRequest, tellShots: (count: number) => void): Promise<ScriptGenerationResult> {
     switch (request.responseMode) {
       case 'spreadsheet_duration_planning':
         return planSpreadsheetDurations(model, request)
       case 'script_shot_grouping':
         return planScriptShotGrouping(model, request)
       case 'text_storyboard_table':
-        return generateTextStoryboard(model, request)
+        return generateTextStoryboard(model, request, tellShots)
       case 'text_parallel_pipeline':
-        return generateTextParallelPipeline(model, request, this.#leftHalves)
+        return generateTextParallelPipeline(model, request, this.#leftHalves, tellShots)
       default:
-        return generateFullScript(model, request)
+        return generateFullScript(model, request, tellShots)
     }
   }
 

@@ -8,8 +8,11 @@ const STREAM_LINE = /^(?:data|event)?:/u
  * A streamed chat completion in the form of an unstreamed one, read as it arrives. Events that can't be read are skipped,
  * and the plain answer of a provider that doesn't stream is taken as it is.
  */
-export async function joinEventStream(pieces: AsyncIterable<string> | Iterable<string>): Promise<JsonRecord> {
-  const completion = new StreamedCompletion()
+export async function joinEventStream(
+  pieces: AsyncIterable<string> | Iterable<string>,
+  onText?: (piece: string) => void,
+): Promise<JsonRecord> {
+  const completion = new StreamedCompletion(onText)
   let unfinished = ''
   for await (const piece of pieces) {
     const [first, ...others] = piece.split('\n')
@@ -29,6 +32,11 @@ class StreamedCompletion {
   #refusal = ''
   #finishReason: unknown
   #usage: JsonRecord | undefined
+  readonly #onText: ((piece: string) => void) | undefined
+
+  constructor(onText: ((piece: string) => void) | undefined) {
+    this.#onText = onText
+  }
 
   readLine(line: string): void {
     if (this.#plainLines && STREAM_LINE.test(line)) this.#plainLines = undefined
@@ -53,7 +61,9 @@ class StreamedCompletion {
     const failure = chunk.error ?? choice.error
     // The status went out before the provider broke down, and half a script must not pass for a whole one.
     if (failure || name === 'error') throw reportedFailure(failure ?? chunk, data)
-    this.#contents.push(readTextContent(toRecord(choice.delta).content) || readTextContent(toRecord(choice.message).content))
+    const text = readTextContent(toRecord(choice.delta).content) || readTextContent(toRecord(choice.message).content)
+    this.#contents.push(text)
+    if (text) this.#onText?.(text)
     this.#refusal += toText(toRecord(choice.delta).refusal)
     this.#finishReason = choice.finish_reason ?? this.#finishReason
     if (isRecord(chunk.usage) && Object.keys(chunk.usage).length > 0) this.#usage = chunk.usage

@@ -78,7 +78,7 @@ export class TextModel {
       const response = await sendPatiently(() => this.#fetchWithTimeout(fitted))
       if (response.ok) {
         this.#terms.set(this.#termsKey, lasting)
-        if (call.streamed && response.body) return joinEventStream(response.body.pipeThrough(new TextDecoderStream()))
+        if (call.streamed && response.body) return joinEventStream(response.body.pipeThrough(new TextDecoderStream()), call.onText)
         return toRecord(JSON.parse(await response.text()))
       }
       const text = await response.text()

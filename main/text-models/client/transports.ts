@@ -24,6 +24,8 @@ export interface ModelCall {
   describesAnswer?: boolean
   /** On chat completions. Gateways drop a connection that stays silent for minutes. */
   streamed?: boolean
+  /** Hears a streamed answer as it arrives. */
+  onText?: ((piece: string) => void) | undefined
 }
 
 export interface ModelAnswer {

@@ -10,17 +10,22 @@ import { scriptResponseSchema } from './script-schema'
 import { scriptSystemPrompt } from './system-prompts'
 
 /** Shots and assets in one answer. */
-export async function generateFullScript(model: TextModel, request: ScriptGenerationRequest): Promise<ScriptGenerationResult> {
+export async function generateFullScript(
+  model: TextModel,
+  request: ScriptGenerationRequest,
+  tellShots?: (count: number) => void,
+): Promise<ScriptGenerationResult> {
   const user = buildScriptPrompt(request)
   try {
-    const answer = await askForScript(model, {
+    const call = {
       purpose: 'generate script',
       system: scriptSystemPrompt,
       user,
       temperature: 0.25,
       schema: scriptResponseSchema,
       streamed: true,
-    })
+    }
+    const answer = await askForScript(model, call, tellShots)
     return { ...model.receipt, generatedAt: new Date().toISOString(), script: await normalizeScript(answer, request) }
   } catch (failure) {
     logFailure(model, request, failure)

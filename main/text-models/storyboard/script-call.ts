@@ -1,10 +1,11 @@
 import { failureMessage } from '#schema/generation/generation-error'
-import { cutText, type JsonRecord } from '#schema/record-reading'
+import { cutText, type JsonRecord, toList } from '#schema/record-reading'
 import { SCRIPT_GENERATION_TIMEOUT_MS } from '#schema/scripts/shot-plan'
 import { parseJsonObject } from '../client/answer-reading'
 import type { TextModel } from '../client/text-model'
 import { TextModelError } from '../client/text-model-error'
 import type { ModelAnswer, ModelCall } from '../client/transports'
+import { countShots } from './count-shots'
 import { buildContinuationRequest, continueScript, readScript, type WrittenScript } from './written-script'
 import { MAX_SCRIPT_SOURCE_CHARACTERS } from './script-prompt'
 
@@ -14,10 +15,14 @@ const SCRIPT_OUTPUT_TOKENS = 65_536
 const MAX_ANSWERS = 4
 
 /** The script's JSON. One that breaks off among its shots is continued; any other that can't be read gets one call to repair it. */
-export async function askForScript(model: TextModel, call: Omit<ModelCall, 'tokenBudget' | 'timeoutMs'>): Promise<JsonRecord> {
+export async function askForScript(
+  model: TextModel,
+  call: Omit<ModelCall, 'tokenBudget' | 'timeoutMs'>,
+  tellShots: (count: number) => void = () => {},
+): Promise<JsonRecord> {
   const limits = { tokenBudget: Math.max(SCRIPT_OUTPUT_TOKENS, model.maxOutputTokens), timeoutMs: SCRIPT_GENERATION_TIMEOUT_MS }
   const later = { ...limits, temperature: 0.1, schemaName: 'repaired_script', streamed: true }
-  const first = await model.answer({ ...call, ...limits })
+  const first = await model.answer({ ...call, ...limits, onText: countShots(tellShots) })
   const text = model.textOf(first)
   let written: WrittenScript
   try {
@@ -25,7 +30,7 @@ export async function askForScript(model: TextModel, call: Omit<ModelCall, 'toke
   } catch (initial) {
     // Written anew, it would be cut off at the same length.
     if (first.cutOff) throw cutOffScript(failureMessage(initial))
-    const repaired = await model.answer({ ...later, ...buildRepairRequest(call, text) })
+    const repaired = await model.answer({ ...later, ...buildRepairRequest(call, text), onText: countShots(tellShots) })
     try {
       return parseJsonObject(model.textOf(repaired))
     } catch (repair) {
@@ -34,7 +39,8 @@ export async function askForScript(model: TextModel, call: Omit<ModelCall, 'toke
   }
   for (let answers = 1; !written.isWhole; answers += 1) {
     if (answers === MAX_ANSWERS) throw cutOffScript(`${answers} answers did not reach its end.`)
-    const next = await model.answer({ ...later, ...buildContinuationRequest(call, written.script) })
+    const onText = countShots(tellShots, toList(written.script.shots).length)
+    const next = await model.answer({ ...later, ...buildContinuationRequest(call, written.script), onText })
     try {
       written = continueScript(written.script, model.textOf(next))
     } catch (failure) {

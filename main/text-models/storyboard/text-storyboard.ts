@@ -25,8 +25,12 @@ interface Halves {
 export type LeftHalves = Map<string | undefined, { order: string; halves: Partial<Halves> }>
 
 /** The shots alone, which name their assets. */
-export async function generateTextStoryboard(model: TextModel, request: ScriptGenerationRequest): Promise<ScriptGenerationResult> {
-  const answer = await askForScript(model, {
+export async function generateTextStoryboard(
+  model: TextModel,
+  request: ScriptGenerationRequest,
+  tellShots?: (count: number) => void,
+): Promise<ScriptGenerationResult> {
+  const call = {
     purpose: 'text storyboard',
     system: textStoryboardSystemInstruction(request),
     user: buildScriptPrompt(request),
@@ -35,7 +39,8 @@ export async function generateTextStoryboard(model: TextModel, request: ScriptGe
     schemaName: 'editorial_storyboard',
     describesAnswer: true,
     streamed: true,
-  })
+  }
+  const answer = await askForScript(model, call, tellShots)
   const script = await normalizeScript({ ...answer, characters: [], scenes: [], props: [] }, request)
   return { ...model.receipt, generatedAt: new Date().toISOString(), script }
 }
@@ -48,6 +53,7 @@ export async function generateTextParallelPipeline(
   model: TextModel,
   request: ScriptGenerationRequest,
   left: LeftHalves,
+  tellShots?: (count: number) => void,
 ): Promise<ScriptGenerationResult> {
   const { prompt, sourceText, locale, worldContext, windowId } = request
   const text = joinPresent([prompt.trim(), sourceText?.trim()], '\n\n')
@@ -59,7 +65,7 @@ export async function generateTextParallelPipeline(
   const known = earlier?.order === order ? earlier.halves : {}
   left.delete(windowId)
   const halves: Halves = {
-    writing: known.writing ?? generateTextStoryboard(model, storyboard),
+    writing: known.writing ?? generateTextStoryboard(model, storyboard, tellShots),
     extracting: known.extracting ?? extractNovelAssets(model, { text, locale, maxCandidates: MAX_SCRIPT_ASSETS, worldContext }),
   }
   const [{ script, generatedAt }, { candidates }] = await Promise.all([halves.writing, halves.extracting]).catch((failure: unknown) => {

@@ -15,6 +15,7 @@ export const NO_SCRIPT_RUN = {
   taskId: undefined,
   generationProviderStatus: undefined,
   generationPollAttempt: undefined,
+  writtenShotCount: undefined,
   generationCancellationMode: undefined,
   generationRefundableCredits: undefined,
   generationErrorCode: undefined,
@@ -39,6 +40,7 @@ export function describeScriptProgress(event: GenerationProgressEvent): ScriptDa
     generationRefundableCredits: event.refundableCredits,
     generationProviderStatus: event.providerStatus,
     generationPollAttempt: event.pollAttempt,
+    writtenShotCount: event.writtenShotCount,
     generationErrorCode: event.errorCode,
     generationRetryable: event.retryable,
   }

@@ -108,6 +108,8 @@ export type ScriptData = Fields<
       localTextModel: string
       localTextModelSelectionSource: 'default' | 'manual'
       generationStartedAt: string
+      /** While its answer arrives. */
+      writtenShotCount: number
       /** A cloud run whose outcome never came. The cloud charges a run id once, so the same order goes under it again. */
       interruptedCloudRun: { runId: string; orderSignature: string }
       taskId: string

@@ -31,6 +31,8 @@ export interface GenerationProgressEvent {
   providerStatus?: string
   /** Counted from 1. */
   pollAttempt?: number
+  /** Of a script whose answer still arrives. */
+  writtenShotCount?: number
   cancellationMode?: GenerationCancellationMode
   refundableCredits?: number
   canCancelBeforeSubmission?: boolean

@@ -13,6 +13,7 @@ export const scriptCardTexts = {
         },
         generating: { en: 'Writing the storyboard', zh: '正在生成分镜', ja: '絵コンテを生成中' },
         regenerating: { en: 'Writing the storyboard again', zh: '正在重新生成分镜', ja: '絵コンテを再生成中' },
+        writtenShots: { en: 'Shots written: {count}', zh: '已写好 {count} 镜', ja: '{count} ショットまで作成' },
         open: { en: 'Open storyboard', zh: '打开分镜', ja: '絵コンテを開く' },
       },
     },

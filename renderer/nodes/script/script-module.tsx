@@ -2,6 +2,7 @@ import type { ScriptData } from '#schema/canvas/node-data'
 import { toRecord, toText } from '#schema/record-reading'
 import { isScriptNodeGenerationActive } from '#interface-rules/script-state/index'
 import { useI18n } from '../../foundation/texts/i18n'
+import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import { GenerationLoadingIndicator } from '../../generation-controls'
 import type { NodeModuleProps } from '../../workbench/node-types/module-definition'
 import { CanvasNodeCard } from '../cards/canvas-node-card'
@@ -50,6 +51,11 @@ function ScriptNodeLoadingState({ data, onCancel }: LoadingStateProps) {
       </div>
       <GenerationLoadingIndicator
         label={label}
+        detail={
+          !isImporting && data.writtenShotCount
+            ? interpolateMessage(t('canvas.nodeCards.script.writtenShots'), { count: data.writtenShotCount })
+            : undefined
+        }
         startedAt={isImporting ? toText(job.startedAt) : data.generationStartedAt}
         showElapsedHint
         showProgressBar

@@ -57,6 +57,7 @@ export function stoppedScriptGenerationPatch({ script }: ScriptData): JsonRecord
     generationRefundableCredits: undefined,
     generationProviderStatus: undefined,
     generationPollAttempt: undefined,
+    writtenShotCount: undefined,
     generationErrorCode: undefined,
     generationRetryable: undefined,
     error: undefined,
