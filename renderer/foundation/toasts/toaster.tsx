@@ -14,6 +14,9 @@ const ICONS: ToasterProps['icons'] = {
   loading: <Spinner />,
 }
 
+/** Below a workspace's header and the bar of the selected node, where the next step often is. */
+const OFFSET = { top: 120 }
+
 const STYLE = { '--width': '420px', zIndex: 'var(--z-toast)' } as CSSProperties
 
 /** The one place on the page where notices appear. */
@@ -23,6 +26,8 @@ export function Toaster({ icons, toastOptions, style, ...props }: ToasterProps) 
     <Host
       theme="dark"
       position="top-center"
+      offset={OFFSET}
+      mobileOffset={OFFSET}
       className="toaster"
       customAriaLabel={t('common.notifications')}
       {...props}
