@@ -10,6 +10,13 @@ const EDITABLE = [
 /** A panel that leaves the canvas in use, and keeps for itself only what happens inside it. */
 export const NONMODAL_PANEL = '[data-canvas-nonmodal]'
 
+const surfaceIn = (state: 'open' | 'closed') =>
+  `:is([role="dialog"], [role="alertdialog"], [role="menu"], [role="listbox"])[data-state="${state}"]`
+
+export const OPEN_SURFACE = surfaceIn('open')
+/** What is closed and only fades. Whoever undoes what they have just done there is as quick as that, so it keeps no keys. */
+export const FADING_SURFACE = `${surfaceIn('closed')}, .modal-overlay[data-state="closed"]`
+
 /** Whether a shortcut or a paste belongs to a text field, a panel or the like, and not to the canvas. */
 export function isCanvasEditableEvent(event: Event): boolean {
   if (document.activeElement?.closest(NONMODAL_PANEL)) return true
@@ -17,5 +24,9 @@ export function isCanvasEditableEvent(event: Event): boolean {
 }
 
 export function isCanvasEditableTarget(target: unknown): boolean {
-  return target instanceof Element && (target.matches(EDITABLE) || (target instanceof HTMLElement && target.isContentEditable))
+  return (
+    target instanceof Element &&
+    !target.closest(FADING_SURFACE) &&
+    (target.matches(EDITABLE) || (target instanceof HTMLElement && target.isContentEditable))
+  )
 }

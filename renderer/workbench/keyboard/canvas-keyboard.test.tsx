@@ -228,21 +228,40 @@ test('what was just confirmed can be undone while the dialog still fades', async
       </AlertDialogContent>
     </AlertDialog>,
   )
-  const dialog = screen.getByRole('alertdialog').element()
+  await undoAsItCloses(calls, screen.getByRole('button', { name: 'Delete' }).element())
+})
+
+test('so can what was just done in a dialog, with the focus still in a text of it', async () => {
+  const { calls } = openEditor()
+  await render(<main>Canvas</main>)
+  const screen = await render(
+    <Dialog defaultOpen>
+      <DialogContent className="dialog-fullscreen" aria-describedby={undefined}>
+        <DialogTitle>Storyboard</DialogTitle>
+        <input aria-label="Title" />
+      </DialogContent>
+    </Dialog>,
+    { wrapper: I18nProvider },
+  )
+  await userEvent.click(screen.getByRole('textbox'))
+  await undoAsItCloses(calls, screen.getByRole('button', { name: 'Close' }).element())
+  expect(screen.getByRole('textbox').query()).not.toBeNull()
+})
+
+/** Pressed as soon as the dialog is closed, before anything else can pass the time. */
+async function undoAsItCloses(calls: unknown[], closing: Element) {
   press('z', ctrl)
   expect(calls).toEqual([])
-  // Pressed as soon as the dialog is gone, before anything else can pass the time.
-  const gone = new Promise<void>((resolve) => {
+  const overlay = document.querySelector('.modal-overlay')!
+  const closed = new Promise<void>((resolve) => {
     new MutationObserver((_, observer) => {
-      if (dialog.isConnected) return
       observer.disconnect()
       resolve()
-    }).observe(document.body, { childList: true, subtree: true })
+    }).observe(overlay, { attributeFilter: ['data-state'] })
   })
-  const confirm = screen.getByRole('button', { name: 'Delete' }).element() as HTMLElement
-  confirm.click()
-  await gone
-  expect(document.querySelector('.modal-overlay')).not.toBeNull()
+  ;(closing as HTMLElement).click()
+  await closed
+  expect(overlay.isConnected).toBe(true)
   press('z', ctrl)
   expect(calls).toEqual(['undo'])
-})
+}
