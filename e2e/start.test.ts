@@ -67,10 +67,16 @@ test('a start after kills in the middle of start-up is as good as the first one'
 
 test('without a browser for its window the program ends with an error', async () => {
   const userDataFolder = newUserDataFolder()
-  // Without a screen the system's dialog can't appear either, and nobody has to close it.
-  const environment = { TOVAN_BROWSER_PATH: '/bin/false', DISPLAY: '', WAYLAND_DISPLAY: '' }
+  // On a screen that isn't there the system's dialog can't appear either, and nobody has to close it.
+  const environment = { TOVAN_BROWSER_PATH: '/bin/false', DISPLAY: ':4096', WAYLAND_DISPLAY: '' }
   expect(await runStudio({ userDataFolder, environment }).ended).toBe(1)
   expect(startupLog(userDataFolder).map(({ event }) => event)).toContain('startup-failed')
+})
+
+test.runIf(process.platform === 'linux')('without a desktop the program says in one line that it needs one', async () => {
+  const { ended, output } = runStudio({ environment: { DISPLAY: '', WAYLAND_DISPLAY: '' } })
+  expect(await ended).toBe(1)
+  expect(output()).toMatch(/^TovanStudio .*needs a desktop.*\n$/)
 })
 
 // Other systems bring their own dialogs.

@@ -30,6 +30,10 @@ const rootFolder = join(import.meta.dirname, '../..')
 const packaged = !existsSync(join(rootFolder, 'package-lock.json'))
 loadDesktopEnvFiles({ rootFolder, packaged })
 const env = process.env
+if (process.platform === 'linux' && !env.DISPLAY && !env.WAYLAND_DISPLAY) {
+  console.error('TovanStudio opens a window and needs a desktop for it: neither DISPLAY nor WAYLAND_DISPLAY is set.')
+  process.exit(1)
+}
 const userDataFolder = packaged
   ? undefined
   : resolveDevelopmentUserDataDirectory({
