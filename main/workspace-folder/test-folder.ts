@@ -16,7 +16,7 @@ const nothing = async () => {}
 export function newFolder(parent = tmpdir()): string {
   const folder = mkdtempSync(join(parent, 'tovan-folder-'))
   // Windows keeps a folder until those who watched it have let go.
-  onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 }))
+  onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 50 }))
   mkdirSync(join(folder, 'work'))
   return join(folder, 'work')
 }
