@@ -71,6 +71,19 @@ test.each([
   expect(new Set(voices.map((voice) => voice?.tags.includes('mature')))).toEqual(new Set([true]))
 })
 
+test('cruel voices are left to villains', () => {
+  const worlds = Array.from({ length: 30 }, (_, position) => `world-${position}`)
+  const voicesOf = (language: string, traits: string[]) =>
+    worlds.map((worldId) =>
+      String(
+        selectDefaultVoice({ worldId, name: 'Corvin', gender: 'male', dna: direction({ ageGroup: 'mature', language, traits }) })
+          ?.description,
+      ),
+    )
+  for (const language of ['en', 'zh']) expect(voicesOf(language, ['calm'])).not.toContainEqual(expect.stringMatching('残酷|冷酷'))
+  expect(voicesOf('en', ['villain', 'authoritative'])).not.toContain('undefined')
+})
+
 test('notes that no voice was found, and by which rules', () => {
   const profile = createAutomaticCharacterVoiceProfile({ name: '阿黄' })
   expect(JSON.stringify(profile)).toBe('{"bindingSource":"automatic","matchRuleVersion":"builtin-voice-v8","status":"unresolved"}')

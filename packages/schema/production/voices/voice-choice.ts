@@ -67,15 +67,24 @@ export function selectDefaultVoice(input: CharacterVoiceMatchInput): CatalogueVo
 
   const ageTag = inferVoiceAgeTagFromCharacter(input, characterText)
   const preferred = inferPreferredTags(characterText, ageTag, direction)
+  const isWicked = preferred.has('monster')
   // A villain may be a merchant, who doesn't speak like a monster.
   if (toRecord(input.dna).subjectForm === 'human') preferred.delete('monster')
   const ranked = rankedVoices(gender, ageTag, preferred)
   const free = ranked.filter((voice) => !input.excludedVoiceIds?.includes(voice.id))
   const equals = highestScoring(free.length > 0 ? free : ranked, preferred)
   const finalists = equals.some(isTeenageVoice) && isGrownUp(input) ? replaceTeenageVoices(equals, input.excludedVoiceIds) : equals
-  const key = `${input.worldId ?? 'world'}:${input.name}:${characterText}`
-  return equals.find(({ id }) => id === input.currentVoiceId) ?? finalists[fnv1a32(key) % finalists.length]
+  const current = equals.find(({ id }) => id === input.currentVoiceId)
+  if (current) return current
+  const hash = fnv1a32(`${input.worldId ?? 'world'}:${input.name}:${characterText}`)
+  const draw = (from: readonly CatalogueVoice[]) => from[hash % from.length]
+  const drawn = draw(finalists)
+  // Prompts tell how a voice sounds, and a kind old man would speak "cruel, threatening, condemning".
+  if (!drawn || isWicked || !isCruel(drawn)) return drawn
+  return draw(finalists.filter((voice) => !isCruel(voice))) ?? drawn
 }
+
+const isCruel = ({ description }: CatalogueVoice) => /狠|残酷|冷酷|威胁/u.test(description)
 
 function inferPreferredTags(characterText: string, ageTag?: VoiceAgeTag, direction?: VoiceDirection): Set<VoiceTag> {
   const western = direction?.language === 'en' || (direction?.language !== 'zh' && WESTERN_WORDS.test(characterText))
