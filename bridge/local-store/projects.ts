@@ -1,4 +1,4 @@
-import type { CanvasChanges } from '#schema/canvas/canvas-changes'
+import type { CanvasChanges, CanvasNews } from '#schema/canvas/canvas-changes'
 import type { CollectionCoverMedia } from '#schema/canvas/cover-media'
 import type { JsonRecord } from '#schema/record-reading'
 import type { CanvasSaveResult, VersionedCanvasDocument } from '#schema/records/canvas-document'
@@ -42,6 +42,8 @@ export const projects = {
   getCanvasDocumentSnapshot: request<(projectId: string) => Promise<VersionedCanvasDocument | null>>(),
   /** 0 without a document. */
   getCanvasDocumentRevision: request<(projectId: string) => Promise<number>>(),
+  /** For a page that has the document of that revision. Null when it has to read the whole one. */
+  getCanvasNews: request<(projectId: string, revision: number) => Promise<CanvasNews | null>>(),
   saveCanvasDocument: request<(projectId: string, document: JsonRecord, options?: CanvasSaveOptions) => Promise<void>>(),
   /** Saves over the revision that the writer has seen, 0 for none. */
   saveCanvasDocumentIfRevision:

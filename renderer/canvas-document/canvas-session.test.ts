@@ -48,6 +48,7 @@ function openPage(store: TestCanvasStore) {
   const page: CanvasStore = {
     getCanvasDocumentSnapshot: ask(store.getCanvasDocumentSnapshot),
     getCanvasDocumentRevision: ask(store.getCanvasDocumentRevision),
+    getCanvasNews: ask(store.getCanvasNews),
     saveCanvasChanges: ask(store.saveCanvasChanges),
     saveCanvasDocumentIfRevision: ask(store.saveCanvasDocumentIfRevision),
     mergeCanvasDocument: ask(store.mergeCanvasDocument),

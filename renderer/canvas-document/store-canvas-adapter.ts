@@ -1,5 +1,5 @@
 import type { CanvasSaveOptions } from '#bridge/local-store/projects'
-import { findCanvasChanges } from '#schema/canvas/canvas-changes'
+import { applyCanvasChanges, findCanvasChanges } from '#schema/canvas/canvas-changes'
 import { type CanvasDocument, type CanvasMode, createEmptyDocument } from '#schema/canvas/canvas-document'
 import type { CanvasPresence, CanvasSnapshot } from '#schema/canvas/canvas-snapshot'
 import { readLegacyDocument } from '#interface-rules/canvas/legacy-document'
@@ -14,6 +14,7 @@ export type CanvasStore = Pick<
   LocalStore,
   | 'getCanvasDocumentSnapshot'
   | 'getCanvasDocumentRevision'
+  | 'getCanvasNews'
   | 'saveCanvasChanges'
   | 'saveCanvasDocumentIfRevision'
   | 'mergeCanvasDocument'
@@ -185,7 +186,7 @@ export class StoreCanvasAdapter implements CanvasAdapter {
         this.#isLookDue = false
         const revision = await this.#store.getCanvasDocumentRevision(this.#options.projectId)
         if (this.#saving || revision <= this.#revision) continue
-        const stored = await this.#read()
+        const stored = (await this.#readNews()) ?? (await this.#read())
         if (!this.#saving && stored && stored.revision > this.#revision) this.#takeOver(stored)
       }
     } catch {
@@ -200,6 +201,14 @@ export class StoreCanvasAdapter implements CanvasAdapter {
     const document = mergeCanvasDocuments(this.#stored?.document, this.#snapshot.document, stored.document)
     this.#stored = stored
     this.#show(document)
+  }
+
+  /** Only what has changed: a large canvas takes seconds to travel, and an agent at work changes it all the time. */
+  async #readNews(): Promise<StoredCanvas | undefined> {
+    const stored = this.#stored
+    const news = stored && (await this.#store.getCanvasNews(this.#options.projectId, stored.revision))
+    const document = news && applyCanvasChanges(stored.document, news.changes)
+    return document ? this.#receive({ document, revision: news.revision }, this.#snapshot.document) : undefined
   }
 
   async #read(): Promise<StoredCanvas | undefined> {

@@ -1,6 +1,6 @@
 import { vi } from 'vitest'
 import type { CanvasSaveOptions } from '#bridge/local-store/projects'
-import { applyCanvasChanges, type CanvasChanges } from '#schema/canvas/canvas-changes'
+import { applyCanvasChanges, type CanvasChanges, findCanvasChanges } from '#schema/canvas/canvas-changes'
 import { type CanvasDocument, createEmptyDocument } from '#schema/canvas/canvas-document'
 import { mergeCanvasDocuments } from '#schema/canvas/merge-canvas-documents'
 import type { JsonRecord } from '#schema/record-reading'
@@ -18,6 +18,7 @@ export class TestCanvasStore implements CanvasStore {
   fail: () => string | undefined = () => undefined
   /** With this, requests, answers and news stay underway until a test delivers them. */
   isSlow = false
+  readonly #versions = new Map<number, CanvasDocument>()
   readonly #underway: (() => void)[] = []
   readonly #listeners = new Set<(change: LocalStoreChange) => void>()
 
@@ -41,6 +42,13 @@ export class TestCanvasStore implements CanvasStore {
   readonly getCanvasDocumentSnapshot = (): Promise<VersionedCanvasDocument | null> => this.#answer(() => this.stored)
 
   readonly getCanvasDocumentRevision = (): Promise<number> => this.#answer(() => this.stored?.revision ?? 0)
+
+  /** Knows every other revision, as the store forgets its changes when it writes the whole text. */
+  readonly getCanvasNews = (_: string, since: number) =>
+    this.#answer(() => {
+      const before = since % 2 === 0 ? this.#versions.get(since) : undefined
+      return before ? { changes: findCanvasChanges(before, this.document), revision: this.stored!.revision } : null
+    })
 
   readonly saveCanvasChanges = (_: string, changes: CanvasChanges, revision: number, options?: CanvasSaveOptions) => {
     const sent = copy(changes)
@@ -76,6 +84,7 @@ export class TestCanvasStore implements CanvasStore {
   /** As an agent or the workspace folder does. */
   write(document: JsonRecord, options?: CanvasSaveOptions): void {
     this.stored = { document, revision: (this.stored?.revision ?? 0) + 1 }
+    this.#versions.set(this.stored.revision, this.document)
     this.saves.push(options?.updateProjectModifiedAt)
     const change: LocalStoreChange = { scope: 'canvas', occurredAt: new Date().toISOString() }
     for (const listener of this.#listeners) void this.#travel().then(() => listener(change))

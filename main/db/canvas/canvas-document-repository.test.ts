@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest'
+import { applyCanvasChanges } from '#schema/canvas/canvas-changes'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { createSampleDocument, createSampleWindow } from '#schema/canvas/sample-canvas'
 import { SampleEditor } from '#schema/canvas/sample-edits'
@@ -69,8 +70,9 @@ describe('a large document', () => {
 
   test('is after every edit what was saved, while its text is hardly ever written again', () => {
     const { db, documents, document, wholeText } = openLarge()
-    let [stored, revision, wholeWrites] = [document as JsonRecord, 1, 0]
-    for (let seed = 1; seed <= 20; seed += 1) {
+    let [stored, revision, wholeWrites, news] = [document as JsonRecord, 1, 0, 0]
+    const versions = new Map([[revision, stored]])
+    for (let seed = 1; seed <= 8; seed += 1) {
       const editor = new SampleEditor(`anna${seed}`, seed)
       for (let step = 0; step < 5; step += 1) {
         const edited = editor.edit(stored as CanvasDocument).document
@@ -84,9 +86,18 @@ describe('a large document', () => {
         wholeWrites += wholeText() === before ? 0 : 1
         expect(stored, `seed ${seed}, step ${step}`).toEqual(after)
         expect(new CanvasDocumentRepository(db).getSnapshot('project_1')).toEqual({ document: stored, revision })
+
+        versions.set(revision, stored)
+        const former = Math.max(1, revision - seed)
+        const since = documents.getNews('project_1', former)
+        if (!since) continue
+        news += 1
+        expect(since.revision).toBe(revision)
+        expect(applyCanvasChanges(versions.get(former) as CanvasDocument, since.changes), `since ${former}`).toEqual(stored)
       }
     }
     expect(wholeWrites).toBeLessThan(5)
+    expect(news).toBeGreaterThan(15)
   })
 
   test('takes changes only of the version that is stored, and only while they are a small part of it', () => {

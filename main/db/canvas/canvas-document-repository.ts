@@ -1,9 +1,10 @@
 import type { Database } from 'better-sqlite3'
+import type { CanvasNews } from '#schema/canvas/canvas-changes'
 import { isRecord, type JsonRecord } from '#schema/record-reading'
 import type { CanvasSaveResult, VersionedCanvasDocument } from '#schema/records/canvas-document'
 import { parseJsonObject } from '../json-column'
 import { timestamp } from '../timestamp'
-import { applyChangedParts, type ChangedPart, findChangedParts } from './changed-parts'
+import { applyChangedParts, type ChangedPart, findChangedParts, joinChangedParts } from './changed-parts'
 
 /** A smaller text is written about as quickly as what has changed in it. */
 const LARGE_BYTES = 1_000_000
@@ -54,6 +55,21 @@ export class CanvasDocumentRepository {
       select('canvas_documents INDEXED BY idx_canvas_documents_version WHERE project_id = ?') ??
       null
     )
+  }
+
+  /** What has changed since that revision. Null when only the whole document tells. */
+  getNews(projectId: string, revision: number): CanvasNews | null {
+    const version = this.getVersion(projectId)
+    const parts = this.#db
+      .prepare<[string, number, number], ChangedPart>(
+        `SELECT list, entity_id AS entityId, value_json AS text FROM canvas_document_changes AS change
+         WHERE project_id = ? AND revision > ? AND EXISTS (
+           SELECT 1 FROM canvas_documents AS whole INDEXED BY idx_canvas_documents_version
+           WHERE whole.project_id = change.project_id AND whole.revision <= ?)`,
+      )
+      .all(projectId, revision, revision)
+    const changes = joinChangedParts(parts)
+    return version && changes ? { changes, revision: version.revision } : null
   }
 
   /** Whether the document can be read and may have the text as a key or a value, told without reading it. */

@@ -1,4 +1,4 @@
-import { applyCanvasChanges, findCanvasChanges } from '#schema/canvas/canvas-changes'
+import { applyCanvasChanges, type CanvasChanges, findCanvasChanges } from '#schema/canvas/canvas-changes'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { isRecord, type JsonRecord } from '#schema/record-reading'
 import { parseJson } from '../json-column'
@@ -42,14 +42,20 @@ export function findChangedParts(before: JsonRecord, after: JsonRecord, maxLengt
 /** Takes the last version of each part. Undefined when the parts can't be read or belong to another document. */
 export function applyChangedParts(before: JsonRecord, parts: readonly ChangedPart[]): JsonRecord | undefined {
   if (parts.length === 0) return before
+  const changes = joinChangedParts(parts)
+  return changes && hasNamedEntities(before) ? applyCanvasChanges(before, changes) : undefined
+}
+
+/** Undefined when one can't be read. */
+export function joinChangedParts(parts: readonly ChangedPart[]): CanvasChanges | undefined {
   const values = parts.map(({ list, entityId, text }) => ({ list, entityId, value: parseJson(text) }))
   const find = (list: ChangedPart['list']) => values.find((part) => part.list === list && part.entityId === '')?.value
   const entities = (list: List) => values.flatMap((part) => (part.list === list && part.entityId !== '' ? [part.value] : []))
   const fields = find('')
-  if (!hasNamedEntities(before) || !isRecord(fields) || values.some(({ value }) => value === null)) return undefined
+  if (!isRecord(fields) || values.some(({ value }) => value === null)) return undefined
   const document = { ...fields, windows: entities('windows'), connections: entities('connections'), groups: entities('groups') }
   const ids = { windows: find('windows'), connections: find('connections'), groups: find('groups') }
-  return applyCanvasChanges(before, { document, ids } as Parameters<typeof applyCanvasChanges>[1])
+  return { document, ids } as CanvasChanges
 }
 
 function hasNamedEntities(document: JsonRecord): document is CanvasDocument {

@@ -1,5 +1,5 @@
 import type { CanvasSaveOptions } from '#bridge/local-store/projects'
-import { applyCanvasChanges, type CanvasChanges } from '#schema/canvas/canvas-changes'
+import { applyCanvasChanges, type CanvasChanges, type CanvasNews } from '#schema/canvas/canvas-changes'
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import type { CollectionCoverMedia } from '#schema/canvas/cover-media'
 import { getProjectPreviewImages } from '#schema/canvas/project-cover'
@@ -62,6 +62,12 @@ export class CanvasDocuments {
   getCanvasDocumentRevision(projectId: string): number {
     this.#core.requireProject(projectId)
     return this.#core.repositories.canvasDocuments.getVersion(projectId)?.revision ?? 0
+  }
+
+  /** What was stored since that revision. Null when the whole document is to be read. */
+  getCanvasNews(projectId: string, revision: number): CanvasNews | null {
+    this.#core.requireProject(projectId)
+    return this.#core.repositories.canvasDocuments.getNews(projectId, revision)
   }
 
   saveCanvasDocument(projectId: string, document: JsonRecord, options?: CanvasSaveOptions): void {

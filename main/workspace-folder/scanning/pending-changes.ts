@@ -44,7 +44,7 @@ export class PendingChanges {
   /** What `canWait` waits for a pause in the edits. Otherwise other files have changed already, and the document must follow them. */
   markDirty(kind: EntityKind, id: string, { canWait = false } = {}): void {
     const now = Date.now()
-    const pause = Math.min(Math.max(SCAN_DELAY_MS, this.getWriteMs(id) * PAUSE_PER_WRITE), LONGEST_PAUSE_MS)
+    const pause = Math.min(this.getWriteMs(id) * PAUSE_PER_WRITE, LONGEST_PAUSE_MS)
     const { firstAt, dueAt } = this.#edits[kind].get(id) ?? { firstAt: now, dueAt: Number.POSITIVE_INFINITY }
     const isDue = !canWait || dueAt <= now
     this.#edits[kind].set(id, { firstAt, dueAt: isDue ? now : Math.min(now + pause, firstAt + pause * MOST_PAUSES) })

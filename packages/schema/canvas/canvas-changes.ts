@@ -10,6 +10,12 @@ export type CanvasChanges = {
   ids: { [List in 'windows' | 'connections' | 'groups']?: string[] }
 }
 
+/** What has changed in a document since a revision, and the revision that it has now. */
+export interface CanvasNews {
+  changes: CanvasChanges
+  revision: number
+}
+
 export function findCanvasChanges(before: CanvasDocument, after: CanvasDocument): CanvasChanges {
   return {
     document: {
