@@ -24,18 +24,14 @@ test('only files with a stream of the expected kind are media', async () => {
   expect(await probeCanvasExternalMedia(makeMedia('empty.mp4'), 'video', { timeoutMs: 15_000 })).toBeNull()
 })
 
-test.runIf(process.platform !== 'win32')('a run can be stopped while another program holds its output open', async () => {
+test.runIf(process.platform !== 'win32')('a run ends with its program, also while another one holds its output open', async () => {
   const program = makeMedia('program')
   chmodSync(program, 0o755)
-  writeFileSync(program, `#!/bin/sh\nsetsid sleep 600 &\necho $! > '${program}-pid'\n`)
+  writeFileSync(program, `#!/bin/sh\nsetsid sleep 600 &\necho $! > '${program}-pid'\necho done >&2\n`)
   vi.stubEnv('TOVAN_FFMPEG_PATH', program)
   onTestFinished(() => void vi.unstubAllEnvs())
-  const stop = new AbortController()
-  const run = runFfmpeg([], stop.signal)
-  const holder = await vi.waitFor(() => Number(readFileSync(`${program}-pid`, 'utf8').trim() || expect.unreachable()), 10_000)
-  onTestFinished(() => void process.kill(holder))
-  stop.abort(new Error('Stopped'))
-  await expect(run).rejects.toThrow('Stopped')
+  onTestFinished(() => void process.kill(Number(readFileSync(`${program}-pid`, 'utf8'))))
+  expect(await runFfmpeg([])).toEqual({ code: 0, text: 'done\n' })
 })
 
 test.each([

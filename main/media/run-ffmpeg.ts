@@ -3,6 +3,9 @@ import { endProgram, findFfmpeg, startProgram } from '../platform/programs'
 /** Runs can write without end about a damaged file. The last of it tells the most. */
 const KEPT_TEXT = 32_768
 
+/** Long enough to read what it has written last. */
+const OUTPUT_GRACE_MS = 5_000
+
 export interface FfmpegRun {
   /** Null when a signal ended the program. */
   code: number | null
@@ -14,7 +17,8 @@ export interface FfmpegRun {
 export async function runFfmpeg(args: readonly string[], signal?: AbortSignal, onOutput?: (text: string) => void): Promise<FfmpegRun> {
   signal?.throwIfAborted()
   const child = startProgram(findFfmpeg(), ['-nostdin', '-hide_banner', ...args])
-  let stop = () => {}
+  const stop = () => void endProgram(child)
+  signal?.addEventListener('abort', stop)
   try {
     let text = ''
     child.stdout.setEncoding('utf8').on('data', (chunk: string) => onOutput?.(chunk))
@@ -23,8 +27,7 @@ export async function runFfmpeg(args: readonly string[], signal?: AbortSignal, o
       child.once('error', reject)
       child.once('close', resolve)
       // That doesn't come while another program holds its output open.
-      stop = () => void endProgram(child).then(() => resolve(null))
-      signal?.addEventListener('abort', stop)
+      child.once('exit', (ended) => setTimeout(() => resolve(ended), OUTPUT_GRACE_MS).unref())
     })
     signal?.throwIfAborted()
     return { code, text }
