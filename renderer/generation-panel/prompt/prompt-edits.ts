@@ -1,6 +1,7 @@
 import { isEqual } from '#schema/is-equal'
 import type { AssetMentionSnapshot } from '#schema/prompts/asset-mentions'
 import { toList, toRecord } from '#schema/record-reading'
+import { registerUpdatePreparationHandler } from '../../canvas-document'
 import { perEditor } from '../../workbench/features/per-editor'
 import { syncPromptMentionReferenceConnections } from '../../workbench/graph/prompt-mention-connections'
 import { findNode } from '../latest-node'
@@ -12,6 +13,7 @@ const TYPING_PAUSE_MS = 300
 export const promptEdits = perEditor((editor) => {
   let typed: { windowId: string; prompt: AssetMentionSnapshot } | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
+  let stopAwaitingEnd: (() => void) | undefined
 
   function updatePrompt(windowId: string, { text, references }: AssetMentionSnapshot) {
     const isTyped = typed?.windowId === windowId
@@ -27,6 +29,8 @@ export const promptEdits = perEditor((editor) => {
 
   function flush() {
     clearTimeout(timer)
+    stopAwaitingEnd?.()
+    stopAwaitingEnd = undefined
     if (typed) updatePrompt(typed.windowId, typed.prompt)
   }
 
@@ -43,7 +47,11 @@ export const promptEdits = perEditor((editor) => {
       const isBlank = (text: unknown) => typeof text !== 'string' || text.trim() === ''
       const idsOf = (mentions: unknown) => toList(mentions).map((mention) => toRecord(mention).id)
       if (isBlank(stored) !== isBlank(prompt.text) || !isEqual(idsOf(promptMentionReferences), idsOf(prompt.references))) flush()
-      else timer = setTimeout(flush, TYPING_PAUSE_MS)
+      else {
+        timer = setTimeout(flush, TYPING_PAUSE_MS)
+        // The program may end within the pause.
+        stopAwaitingEnd ??= registerUpdatePreparationHandler(async () => flush())
+      }
     },
   }
 })

@@ -3,6 +3,7 @@ import { createNewRunPatch } from '#schema/canvas/generation-state/index'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
 import type { JsonRecord } from '#schema/record-reading'
 import { createTestEditor } from '../../workbench/editor/test-editor'
+import { prepareRendererForDesktopUpdate } from '../../canvas-document'
 import { promptEdits } from '../prompt/prompt-edits'
 import { queueRun, runMediaAction } from './queue-run'
 import { NOT_READY, resolveRunAction, type RunOffer } from './run-action'
@@ -69,6 +70,13 @@ test('a run has the last letters that were typed, and a second click replaces no
   promptEdits(editor).type('shot', { text: 'Rain at night', references: [] })
   for (const runId of ['first', 'second']) queueRun(editor, 'shot', () => createNewRunPatch(runId, ''))
   expect(stored()).toMatchObject({ prompt: 'Rain at night', generationRunId: 'first' })
+})
+
+test('a studio that closes keeps the last letters that were typed', async () => {
+  const { editor, stored } = open({ prompt: 'Rain' })
+  promptEdits(editor).type('shot', { text: 'Rain at night', references: [] })
+  await prepareRendererForDesktopUpdate()
+  expect(stored()).toMatchObject({ prompt: 'Rain at night' })
 })
 
 test('leaving a prompt as it is changes nothing, but another mention of the same name counts', () => {
