@@ -61,6 +61,30 @@ test('a hover panel opens under the resting pointer, reaches into its lists, and
   await expect.element(trigger).not.toHaveFocus()
 })
 
+test('a hover panel closes although the pointer was gone before it was drawn', async () => {
+  const leave = () => trigger.element().dispatchEvent(new PointerEvent('pointerleave', { pointerType: 'mouse' }))
+  const onOpenChange = vi.fn((open: boolean) => void (open && leave()))
+  const { trigger } = await renderPanel({ openOn: 'hover', onOpenChange })
+  await trigger.hover()
+  await vi.waitFor(() => expect(onOpenChange.mock.calls).toEqual([[true], [false]]))
+})
+
+test('a hover panel closes when the list goes on which the pointer was', async () => {
+  const onOpenChange = vi.fn()
+  const { screen, trigger, panel } = await renderPanel({ openOn: 'hover', onOpenChange })
+  await trigger.hover()
+  await later()
+  await expect.element(panel).toBeVisible()
+  const { bottom } = panel.element().getBoundingClientRect()
+  await panel.getByRole('combobox').click()
+  const option = screen.getByRole('option', { name: '2K' })
+  await option.hover()
+  const { top, height } = option.element().getBoundingClientRect()
+  expect(top + height / 2).toBeGreaterThan(bottom)
+  await option.click()
+  await vi.waitFor(() => expect(onOpenChange).toHaveBeenLastCalledWith(false))
+})
+
 test('a mouse click decides nothing on a hover panel, the keyboard toggles it', async () => {
   const { trigger, panel, elsewhere } = await renderPanel({ openOn: 'hover' })
   await trigger.click()

@@ -41,6 +41,26 @@ export function FloatingSurfaceBoundaryProvider({
   })
 
   const boundary = useMemo<FloatingSurfaceBoundary>(() => {
+    let inside: AbortController | undefined
+    function enter() {
+      pointerInside.current = true
+      callbacks.current.onBoundaryEnter?.()
+      if (inside) return
+      inside = new AbortController()
+      // What goes while the pointer is on it, such as a list whose option was chosen, never tells that the pointer has left.
+      const notice = ({ target }: PointerEvent) => !registry.contains(target) && leave()
+      document.addEventListener('pointerover', notice, { capture: true, signal: inside.signal })
+    }
+    function leave() {
+      pointerInside.current = false
+      inside?.abort()
+      inside = undefined
+      const focused = document.activeElement
+      if (dismissOnPointerLeaveWithFocus || !registry.contains(focused) || registry.containsTrigger(focused)) {
+        callbacks.current.onBoundaryLeave?.()
+      }
+    }
+
     function follow(element: Element) {
       const listeners = new AbortController()
       const listen = <Type extends keyof HTMLElementEventMap>(type: Type, listener: (event: HTMLElementEventMap[Type]) => void) =>
@@ -55,18 +75,11 @@ export function FloatingSurfaceBoundaryProvider({
       listen('pointerdown', enterTrigger)
       listen('pointerenter', (event) => {
         hasArrived = event.pointerType !== 'touch'
-        if (!hasArrived) return
-        pointerInside.current = true
-        callbacks.current.onBoundaryEnter?.()
+        if (hasArrived) enter()
       })
       listen('pointerleave', (event) => {
         // A finger leaves with every tap; only a pointer that hovers can wander off.
-        if (event.pointerType === 'touch' || registry.contains(event.relatedTarget)) return
-        pointerInside.current = false
-        const focused = document.activeElement
-        if (dismissOnPointerLeaveWithFocus || !registry.contains(focused) || registry.containsTrigger(focused)) {
-          callbacks.current.onBoundaryLeave?.()
-        }
+        if (event.pointerType !== 'touch' && !registry.contains(event.relatedTarget)) leave()
       })
       listen('focusin', () => {
         // A window that comes back gives the focus again, which must not hold what the pointer has left.
@@ -91,6 +104,7 @@ export function FloatingSurfaceBoundaryProvider({
           if (registry.has(element)) return
           following.get(element)?.()
           following.delete(element)
+          if (following.size === 0) inside?.abort()
         }
       },
     }

@@ -15,8 +15,11 @@ export function useHoverDisclosure({ enabled, open, onOpen }: HoverDisclosurePro
   const opening = useRef<number>(undefined)
   const closing = useRef<number>(undefined)
   const latest = useRef({ enabled, open, onOpen })
+  /** On a busy page the pointer can be gone before the surface that it has opened is drawn. */
+  const isOpening = useRef(false)
   useEffect(() => {
     latest.current = { enabled, open, onOpen }
+    if (open) isOpening.current = false
   })
   useEffect(
     () => () => {
@@ -34,13 +37,15 @@ export function useHoverDisclosure({ enabled, open, onOpen }: HoverDisclosurePro
       cancelOpen()
       if (!enabled || open) return
       opening.current = window.setTimeout(() => {
-        if (latest.current.enabled && !latest.current.open) latest.current.onOpen()
+        if (!latest.current.enabled || latest.current.open) return
+        isOpening.current = true
+        latest.current.onOpen()
       }, OPEN_DELAY_MS)
     },
     scheduleClose: (close: () => void) => {
       cancelOpen()
       cancelClose()
-      if (enabled && latest.current.open) closing.current = window.setTimeout(close, CLOSE_DELAY_MS)
+      if (enabled && (latest.current.open || isOpening.current)) closing.current = window.setTimeout(close, CLOSE_DELAY_MS)
     },
     cancelOpen,
     cancelClose,
