@@ -48,7 +48,7 @@ test.each([
     encoding: 'utf8',
     input: JSON.stringify(bundles.new),
   })
-  expect([child.signal, child.stderr]).toEqual(['SIGKILL', ''])
+  expect([child.signal, child.stderr]).toEqual([process.platform === 'win32' ? null : 'SIGKILL', ''])
 
   db = openDatabase(path)
   expect(db.pragma('integrity_check', { simple: true })).toBe('ok')
