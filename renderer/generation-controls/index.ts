@@ -12,6 +12,7 @@ export {
 } from './generation-queries'
 export { CloudDiscountBadge } from './models/cloud-discount-badge'
 export { GenerationModeSwitch } from './models/generation-mode-switch'
+export { MissingReferences } from './missing-references'
 export { NodeBarButton } from './node-bar-button'
 export { ModelIcon, ProviderIcon } from './models/model-icon'
 export { type ModelOption, ModelSelector, toCloudModelOption } from './models/model-selector'

@@ -1,6 +1,12 @@
 import type { CanvasDocument } from '#schema/canvas/canvas-document'
 import { indexWindows } from '#schema/canvas/canvas-index'
-import { buildVideoGenerationReferences, findVideoSourceShot, type WorldReferenceStore } from '#schema/canvas/generation-inputs/index'
+import {
+  buildVideoGenerationReferences,
+  findVideoSourceShot,
+  listMissingWorldReferences,
+  type MissingReference,
+  type WorldReferenceStore,
+} from '#schema/canvas/generation-inputs/index'
 import { asNode, type CanvasNode, type VideoGenerationData } from '#schema/canvas/node-data'
 import { readVideoOperation } from '#schema/canvas/video-operation-patch'
 import {
@@ -29,6 +35,8 @@ export interface VideoRoutingUnit extends VideoAutoRouteInput {
   voiceReferenceCount: number
   inputVideoSeconds: number
   pricedAspectRatio?: TariffRatio | undefined
+  /** Of which the world has nothing to send, when the characters' own voices are sent and when they aren't. */
+  missingReferences?: { withVoices: MissingReference[]; withoutVoices: MissingReference[] }
 }
 
 export interface RoutingStore extends WorldReferenceStore {
@@ -75,6 +83,7 @@ async function readScriptVideoAutoRoutingUnit(
   const counts = countReferences(referenceMedia)
   const awaitsFrame = data.continuityPredecessorShotId && !data.continuityIncomingReference
   const { prompt, videoDurationSeconds, cloudDurationSeconds } = data
+  const listMissing = (speakerIds: string[]) => (world ? listMissingWorldReferences(data, world, speakerIds) : [])
   return {
     ...{ prompt, videoDurationSeconds, cloudDurationSeconds },
     durationSeconds: data.generationMode === 'cloud' ? cloudDurationSeconds : videoDurationSeconds,
@@ -86,6 +95,7 @@ async function readScriptVideoAutoRoutingUnit(
     pricedOutputSeconds: billed.sourceVideoSeconds,
     pricedAspectRatio: billed.sourceAspectRatio,
     requiresVideoOperation: Boolean(data.videoOperation),
+    missingReferences: { withVoices: listMissing(speakingCharacters.map(({ entityId }) => entityId)), withoutVoices: listMissing([]) },
   }
 }
 

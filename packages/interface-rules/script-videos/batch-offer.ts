@@ -75,6 +75,10 @@ export function describeScriptVideoOffer(pending: PendingScriptVideoCreation, ac
         parameters,
       )
     : { unavailable: true }
+  const sendsVoices = parameters.generateAudio && parameters.voiceMode === 'voice_reference'
+  const missingReferences = shots.flatMap(
+    ({ id }) => units?.get(id)?.missingReferences?.[sendsVoices ? 'withVoices' : 'withoutVoices'] ?? [],
+  )
   const options: ScriptVideoOptions = {
     autoGenerate,
     aspectRatioId: parameters.aspectRatioId,
@@ -93,6 +97,8 @@ export function describeScriptVideoOffer(pending: PendingScriptVideoCreation, ac
     /** They would not be made again as things stand, and can't be chosen. */
     finishedShotIds,
     chosenShotIds,
+    /** What the chosen shots would be made without. */
+    missingReferences,
     canConfirm: shots.length > 0 && !hasInsufficientCredits && !(autoGenerate && credits.pricingUnavailable),
   }
 }

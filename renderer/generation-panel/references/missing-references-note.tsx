@@ -1,20 +1,10 @@
-import { listMissingWorldReferences, type MissingReference } from '#schema/canvas/generation-inputs/index'
+import { listMissingWorldReferences } from '#schema/canvas/generation-inputs/index'
 import type { JsonRecord } from '#schema/record-reading'
-import { useI18n } from '../../foundation/texts/i18n'
-import { interpolateMessage } from '../../foundation/texts/interpolate-message'
+import { MissingReferences } from '../../generation-controls'
 import { useEditorState } from '../../workbench/editor/editor-context'
 
-/** Told before the user pays for a result without them. */
+/** What the World of an open node has nothing to send of. */
 export function MissingReferencesNote({ data, speakingCharacterIds }: { data: JsonRecord; speakingCharacterIds?: string[] }) {
-  const { t } = useI18n()
   const world = useEditorState((state) => state.activeWorld)
-  const missing = world ? listMissingWorldReferences(data, world, speakingCharacterIds) : []
-  if (missing.length === 0) return null
-  const describe = ({ kind, name }: MissingReference) => interpolateMessage(t(`canvas.references.missingKinds.${kind}`), { name })
-  const items = [...new Set(missing.map(describe))].join(t('common.listSeparator'))
-  return (
-    <p role="status" className="flex-none text-xs text-fg-warn">
-      {interpolateMessage(t('canvas.references.missing'), { items })}
-    </p>
-  )
+  return <MissingReferences missing={world ? listMissingWorldReferences(data, world, speakingCharacterIds) : []} />
 }

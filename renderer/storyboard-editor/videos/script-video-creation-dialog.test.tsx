@@ -6,6 +6,7 @@ import { asNode, type CanvasNode } from '#schema/canvas/node-data'
 import { createSampleWindow } from '#schema/canvas/sample-canvas'
 import { sampleVideoModel } from '#schema/generation/sample-cloud-models'
 import type { VideoGenerationParameters } from '#schema/generation/video-parameters'
+import type { VideoRoutingUnit } from '#interface-rules/script-videos/index'
 import { createSampleShot } from '#schema/scripts/sample-scripts'
 import { TooltipProvider } from '../../foundation/overlays'
 import { I18nProvider } from '../../foundation/texts/i18n'
@@ -27,7 +28,7 @@ const checkbox = (name: string) => page.getByRole('checkbox', { name })
 /** Shots of 6 and 20 seconds, at 2 credits a second, with 20 credits to spend. */
 async function openDialog(
   parameters: Partial<VideoGenerationParameters>,
-  { hasKey = true, finished = [] as CanvasNode<'video-generation'>[] } = {},
+  { hasKey = true, finished = [] as CanvasNode<'video-generation'>[], units = null as Map<string, VideoRoutingUnit> | null } = {},
 ) {
   await page.viewport(1200, 800)
   const client = new QueryClient()
@@ -46,7 +47,7 @@ async function openDialog(
     existingBySourceShotId: new Map(finished.map((node) => [node.data.sourceScriptShotId!, node])),
     canvas: { document: editor.documentRef.current, world: null },
     videoCreditInputsByShotId: new Map(),
-    autoRoutingUnits: null,
+    autoRoutingUnits: units,
     autoRoutingRequestId: 'request',
     parameters: createDefaultVideoGenerationParameters(parameters),
     localVideoProvider: 'volcengine',
@@ -108,4 +109,21 @@ test('a finished clip is told as such, and is not ordered again', async () => {
   await expect.element(page.getByRole('button', { name: 'Generate (1)' })).toBeEnabled()
   await expect.element(page.getByText('Finished', { exact: true })).toBeVisible()
   await expect.element(checkbox('Select clip 1')).toBeDisabled()
+})
+
+test('what the chosen clips would be made without is told before they are ordered', async () => {
+  const lacking = (...names: string[]): VideoRoutingUnit => {
+    const pictures = names.map((name) => ({ kind: 'picture' as const, name }))
+    const missingReferences = { withVoices: [...pictures, { kind: 'voice' as const, name: 'Ann' }], withoutVoices: pictures }
+    return { voiceReferenceCount: 0, inputVideoSeconds: 0, missingReferences }
+  }
+  const units = new Map([
+    ['shot-1', lacking('Quay')],
+    ['shot-2', lacking('Quay', 'Ben')],
+  ])
+  await openDialog({ generationMode: 'local_byok', voiceMode: 'voice_reference' }, { units })
+  const note = page.getByText(/^Missing, and not sent/)
+  await expect.element(note).toHaveTextContent('picture of Quay, voice of Ann, picture of Ben')
+  await checkbox('Deselect clip 2').click()
+  await expect.element(note).not.toHaveTextContent('Ben')
 })

@@ -9,6 +9,7 @@ import { interpolateMessage } from '../../foundation/texts/interpolate-message'
 import {
   GenerationCreditCost,
   isConfiguredFor,
+  MissingReferences,
   useCloudGenerationAccountQuery,
   useGenerationSettingsQuery,
   useProviderSummariesQuery,
@@ -93,6 +94,7 @@ function CreationForm({ pending }: { pending: PendingScriptVideoCreation }) {
         onChange={(selectedShotIds) => change({ selectedShotIds })}
       />
       <CreationNotices offer={offer} onSwitchChange={(switchOverCapToSeedance25) => change({ switchOverCapToSeedance25 })} />
+      {generates && <MissingReferences missing={offer.missingReferences} />}
       {lacksKey && <MissingKeyNotice />}
       <DialogFooter className="flex-wrap items-center justify-between">
         <VideoGenerationParameterBar
