@@ -6,7 +6,7 @@ import { isOfficialOpenRouterUrl } from '#schema/generation/media-api-address'
 import type { MediaCapability, MediaProtocol, MediaProviderId } from '#schema/generation/own-key-providers'
 import type { MediaProviderConfig } from '#schema/generation/provider-configs'
 import { isRecord, type JsonRecord } from '#schema/record-reading'
-import { createQueue, isMissingFile, replacePrivateFile } from '../platform/private-files'
+import { isMissingFile, replacePrivateFile } from '../platform/private-files'
 import type { SecureStorage } from './stored-secrets'
 
 /** All that is needed to finish a paid task after a restart without submitting it again. Its id is the task id that the interface sees. */
@@ -35,7 +35,9 @@ export function isMediaTaskId(value: unknown): value is string {
 export class MediaTaskStore {
   readonly #folder: string
   readonly #storage: SecureStorage
-  readonly #inTurn = createQueue()
+  /** Side by side: a paid task that waited for the receipts of others would be lost if the studio ended meanwhile. */
+  readonly #writes = new Set<Promise<void>>()
+  #clearing: Promise<void> = Promise.resolve()
 
   constructor(folder: string, storage: SecureStorage) {
     this.#folder = folder
@@ -45,13 +47,13 @@ export class MediaTaskStore {
   async create<Input, Result = object>(capability: MediaCapability, protocol: MediaProtocol, config: MediaProviderConfig, input: Input) {
     const id = `media-${capability}-${randomUUID()}`
     const receipt: MediaTaskReceipt<Input, Result> = { version: 1, id, capability, protocol, config, input }
-    await this.#inTurn(() => this.#writeFile(receipt, 'new'))
+    await this.#write(receipt, 'new')
     return receipt
   }
 
   /** A receipt that was cleared is never written back. */
   write(receipt: MediaTaskReceipt<unknown, unknown>): Promise<void> {
-    return this.#inTurn(() => this.#writeFile(receipt, 'existing'))
+    return this.#write(receipt, 'existing')
   }
 
   async read<Input = object, Result = object>(id: string, capability: MediaCapability): Promise<MediaTaskReceipt<Input, Result>> {
@@ -75,7 +77,9 @@ export class MediaTaskStore {
    * whose a receipt is, and another provider's leads to what the user has paid for: it fails then.
    */
   clear(capability?: MediaCapability, provider?: MediaProviderId): Promise<void> {
-    return this.#inTurn(async () => {
+    const writes = [...this.#writes]
+    const cleared = this.#clearing.then(async () => {
+      await Promise.allSettled(writes)
       const names = await readdir(this.#folder).catch((error) => (isMissingFile(error) ? [] : Promise.reject(error)))
       const ids = names.filter((id) => isMediaTaskId(id) && (!capability || capabilityOf(id) === capability))
       if (provider && ids.length > 0) await this.#requireStorage()
@@ -85,6 +89,14 @@ export class MediaTaskStore {
         if (owner === provider) await rm(join(this.#folder, id), { force: true })
       }
     })
+    this.#clearing = cleared.catch(() => {})
+    return cleared
+  }
+
+  async #write(receipt: MediaTaskReceipt<unknown, unknown>, file: 'new' | 'existing'): Promise<void> {
+    const write = this.#clearing.then(() => this.#writeFile(receipt, file))
+    this.#writes.add(write)
+    await write.finally(() => this.#writes.delete(write))
   }
 
   async #writeFile(receipt: MediaTaskReceipt<unknown, unknown>, file: 'new' | 'existing') {
