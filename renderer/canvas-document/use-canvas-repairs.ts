@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useEffectEvent } from 'react'
+import { useCallback, useEffect, useEffectEvent, useState } from 'react'
 import type { NewWorldAssetGenerationState } from '#bridge/local-store/worlds'
 import type { CanvasDocument, CanvasWindow } from '#schema/canvas/canvas-document'
 import { type IgnoredCanvasCommitKind, ignoredCanvasHistoryCommit } from '#schema/canvas/canvas-history-commit'
@@ -6,7 +6,7 @@ import type { JsonRecord } from '#schema/record-reading'
 import type { DraftAsset } from '#schema/records/draft-asset'
 import type { WorldAssetGenerationState, WorldBundle } from '#schema/records/world'
 import type { CanonicalAttachment } from '../library/worlds/world-asset-generation'
-import { collectNewGenerationStates, finishLegacyScripts, recoverDraftImages } from './canvas-repairs'
+import { assetKey, collectNewGenerationStates, finishLegacyScripts, recoverDraftImages } from './canvas-repairs'
 import type { CanvasSession } from './canvas-session'
 
 /** Stored generation states by any key. */
@@ -60,13 +60,23 @@ export function useCanvasRepairs({
   }, [session, isReady, activeWorld, states, worldAssetRules])
   useEffect(followWorld, [followWorld, document.id])
 
-  const upsert = useEffectEvent(upsertWorldAssetGenerationState)
+  /** By asset, what the store hasn't confirmed yet: until then each report of another run would send it once more. */
+  const [sending] = useState(() => new Map<string, NewWorldAssetGenerationState>())
+  // One that failed is sent again with the next change.
+  const upsert = useEffectEvent((state: NewWorldAssetGenerationState) =>
+    Promise.resolve(upsertWorldAssetGenerationState(state)).then(
+      () => forget(sending, [state]),
+      () => forget(sending, [state]),
+    ),
+  )
   useEffect(() => {
     if (!isReady || !canWrite || !activeWorld) return
     const resolveCanonical = worldAssetRules.resolveWorldAssetCanonicalData
-    const news = collectNewGenerationStates({ projectId, windows, world: activeWorld, stored: states.values(), resolveCanonical })
-    for (const state of news) upsert(state)
-  }, [isReady, canWrite, projectId, windows, activeWorld, states, worldAssetRules])
+    const stored = [...states.values(), ...sending.values()]
+    const news = collectNewGenerationStates({ projectId, windows, world: activeWorld, stored, resolveCanonical })
+    for (const state of news) sending.set(assetKey(state), state)
+    for (const state of news) void upsert(state)
+  }, [sending, isReady, canWrite, projectId, windows, activeWorld, states, worldAssetRules])
 
   useEffect(() => {
     if (isReady) repair(session, 'system.draft-asset-recovery', (current) => recoverDraftImages(current, drafts))
@@ -77,6 +87,10 @@ export function useCanvasRepairs({
   }, [session, isReady, windows])
 
   return { followWorld }
+}
+
+function forget(sending: Map<string, NewWorldAssetGenerationState>, states: readonly NewWorldAssetGenerationState[]): void {
+  for (const state of states) if (sending.get(assetKey(state)) === state) sending.delete(assetKey(state))
 }
 
 function repair(session: CanvasSession, kind: IgnoredCanvasCommitKind, change: (windows: CanvasWindow[]) => CanvasWindow[]): void {
