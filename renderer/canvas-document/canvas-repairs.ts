@@ -52,11 +52,14 @@ export function finishLegacyScripts(windows: CanvasWindow[]): CanvasWindow[] {
   })
 }
 
+/** What is on its way to the store counts as stored. */
+type StoredState = WorldAssetGenerationState | NewWorldAssetGenerationState
+
 interface NodeGenerations {
   projectId: string
   windows: readonly CanvasWindow[]
   world: WorldBundle
-  stored: Iterable<WorldAssetGenerationState>
+  stored: Iterable<StoredState>
   /** What the world holds for the asset of a node; nothing when it isn't there. */
   resolveCanonical: (data: JsonRecord, world: WorldBundle) => CanonicalAttachment | null
 }
@@ -81,7 +84,7 @@ export function collectNewGenerationStates({ projectId, windows, world, stored, 
   return [...newest.values()].filter((input) => !isKnown(input, storedByKey.get(assetKey(input))))
 }
 
-function isKnown(input: NewWorldAssetGenerationState, stored: WorldAssetGenerationState | undefined): boolean {
+function isKnown(input: NewWorldAssetGenerationState, stored: StoredState | undefined): boolean {
   if (!stored) return false
   const state = toRecord(input.state)
   const storedState = parseWorldAssetGenerationState(stored)
@@ -97,7 +100,11 @@ function withoutPolls({ generationPollAttempt: _attempt, generationProgressUpdat
   return state
 }
 
-function assetKey({ worldId, entityType, entityId }: Pick<WorldAssetGenerationState, 'worldId' | 'entityType' | 'entityId'>): string {
+export function assetKey({
+  worldId,
+  entityType,
+  entityId,
+}: Pick<WorldAssetGenerationState, 'worldId' | 'entityType' | 'entityId'>): string {
   return JSON.stringify([worldId, entityType, entityId])
 }
 

@@ -21,7 +21,7 @@ export function useEditorSurroundings(project: LocalProject) {
   const { data: activeWorld = null, isLoading: activeWorldLoading } = useWorldQuery(activeWorldId)
   const { data: generationStates = NOTHING } = useWorldAssetGenerationStatesQuery(activeWorldId)
   const { data: projectDraftAssets = NOTHING } = useDraftAssetsQuery({ projectId: project.id })
-  const { mutate: upsertWorldAssetGenerationState } = useUpsertWorldAssetGenerationStateMutation(activeWorldId)
+  const { mutateAsync: upsertWorldAssetGenerationState } = useUpsertWorldAssetGenerationStateMutation(activeWorldId)
   const generationModeDefault = defaultGenerationMode(useGenerationSettingsQuery().data)
   const defaultVideoAspectRatioId = useProjectShowAspectRatio(project.id, activeWorldId)
 

@@ -1,13 +1,7 @@
 import type { NewWorldAssetGenerationState } from '#bridge/local-store/worlds'
 import { setFields } from '#schema/production/set-fields'
 import { isOneOf, type JsonRecord, readString, toRecord, toText } from '#schema/record-reading'
-import {
-  type CharacterRecord,
-  type SceneRecord,
-  WORLD_ASSET_KINDS,
-  type WorldAssetGenerationState,
-  type WorldAssetKind,
-} from '#schema/records/world'
+import { type CharacterRecord, type SceneRecord, WORLD_ASSET_KINDS, type WorldAssetKind } from '#schema/records/world'
 
 const imageGenerationStatuses = ['idle', 'queued', 'generating', 'complete', 'failed'] as const
 
@@ -32,7 +26,7 @@ export interface WorldAssetIdentity {
 }
 
 /** A record that is no such state reads as none. */
-export function parseWorldAssetGenerationState(record: WorldAssetGenerationState | null | undefined): ImageGenerationState | null {
+export function parseWorldAssetGenerationState(record: { state?: JsonRecord | null } | null | undefined): ImageGenerationState | null {
   const state = record?.state
   return isOneOf(imageGenerationStatuses, state?.status) && typeof state?.prompt === 'string' ? (state as ImageGenerationState) : null
 }
