@@ -63,7 +63,9 @@ test('a hover panel opens under the resting pointer, reaches into its lists, and
 
 test('a hover panel closes although the pointer was gone before it was drawn', async () => {
   const leave = () => trigger.element().dispatchEvent(new PointerEvent('pointerleave', { pointerType: 'mouse' }))
-  const onOpenChange = vi.fn((open: boolean) => void (open && leave()))
+  const onOpenChange = vi.fn((open: boolean) => {
+    if (open) leave()
+  })
   const { trigger } = await renderPanel({ openOn: 'hover', onOpenChange })
   await trigger.hover()
   await vi.waitFor(() => expect(onOpenChange.mock.calls).toEqual([[true], [false]]))
