@@ -12,7 +12,7 @@ import type { WorldPatch } from '#schema/records/new-world-records'
 import type { LocalProject } from '#schema/records/project'
 import type { WorldRecord } from '#schema/records/world'
 import { conflictRecoveryRoot } from './formats'
-import { mergeCanvasDocument, saveCanvasDocument } from './edits/canvas-saves'
+import { followReplacedCanvas, mergeCanvasDocument, saveCanvasDocument } from './edits/canvas-saves'
 import { renameProject, updateWorld } from './edits/renames'
 import { recycleBinHost } from './mirror/mirror-entity'
 import { RecycleBin } from './recycle-bin'
@@ -193,6 +193,10 @@ export class LocalWorkspaceService {
     options?: CanvasSaveOptions,
   ): VersionedCanvasDocument {
     return mergeCanvasDocument(this.#context, projectId, document, base, options)
+  }
+
+  followReplacedCanvas(projectId: string, before: JsonRecord): void {
+    followReplacedCanvas(this.#context, projectId, before)
   }
 
   async #scanWhenMounted(options?: { onlyDue: boolean }): Promise<void> {

@@ -6,6 +6,7 @@ import {
   type ProjectPackageInspection,
 } from '#bridge/local-store/packages'
 import { packageExportFileName } from '#schema/package-file-name'
+import type { JsonRecord } from '#schema/record-reading'
 import { answer, type Handlers } from '../../platform/bridge'
 import type { AppWindow } from '../../platform/windows/app-window'
 import type { LocalStore } from '../local-store'
@@ -29,7 +30,12 @@ interface Selection {
 const WORLD_FILES = { name: 'Tovan World', extensions: ['world'] }
 const PROJECT_FILES = { name: 'Tovan Project', extensions: ['tovanproject'] }
 
-export function packageRequests(store: LocalStore, dialogs: FileDialogs, options: PackageOptions): Handlers<'localStore'> {
+export function packageRequests(
+  store: LocalStore,
+  dialogs: FileDialogs,
+  options: PackageOptions,
+  keepReplacedCanvas: (projectId: string, before: JsonRecord) => void,
+): Handlers<'localStore'> {
   const { packages } = store
   const selections = new WeakMap<AppWindow, Selection>()
 
@@ -78,7 +84,9 @@ export function packageRequests(store: LocalStore, dialogs: FileDialogs, options
           forget(window, selection)
           throw new Error('Project package or local conflicts changed. Select the file again.')
         }
+        const replaced = inspection.projectConflict ? store.canvas.peekCanvasDocument(inspection.sourceProjectId) : null
         const imported = await packages.importProjectPackage(selection.filePath, projectPackageImportOptions(modes))
+        if (replaced && imported.projectImportMode === 'replace') keepReplacedCanvas(imported.projectId, replaced)
         forget(window, selection)
         return imported
       },

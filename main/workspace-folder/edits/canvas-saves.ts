@@ -6,6 +6,7 @@ import { provideEntityFolder } from '../mirror/entity-folders'
 import { recycleBinHost } from '../mirror/mirror-entity'
 import { followNodes, noteRemovedNodes } from '../projects/removed-nodes'
 import type { FolderContext } from '../service/folder-context'
+import { withReplacedWork } from './replaced-canvas'
 
 /**
  * Without a revision it saves over whatever is stored. The folder follows with the scan after the next pause, so that no edit
@@ -38,6 +39,12 @@ export function mergeCanvasDocument(
   const merged = canvas.mergeCanvasDocument(projectId, document, base, options)
   followDeletions(context, projectId, before, merged.document)
   return merged
+}
+
+/** To be told what a package has replaced: what was written since goes to the recycle bin, with the nodes that are gone. */
+export function followReplacedCanvas(context: FolderContext, projectId: string, before: JsonRecord): void {
+  const after = context.store.canvas.peekCanvasDocument(projectId)
+  if (after) followDeletions(context, projectId, withReplacedWork(before, after), after)
 }
 
 /** Without the pause: until its item is made, only this process knows all of a node that was just changed. */

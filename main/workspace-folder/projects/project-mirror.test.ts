@@ -530,3 +530,23 @@ test('of two edits that two computers make in the shared folder at the same time
   expect(listVisible(path())).toEqual(['Story.md', 'canvas (folder version).json'])
   expect(JSON.parse(read(path('canvas (folder version).json')))).toMatchObject({ windows: [{ data: { text: 'earlier' } }] })
 })
+
+test('what was written since the package that replaces a project is in the recycle bin, and comes back beside it', async () => {
+  const { store, service, root, projectId, save, nodes } = await openTestFolder()
+  const packagePath = join(root, '..', 'pilot.tovanproject')
+  await save(textNode('story', 'A ferry.', 'Ferry'), textNode('note', 'Unchanged.'))
+  await store.packages.exportProjectPackage(projectId, packagePath)
+  await save(textNode('story', 'A ferry in the rain.', 'Ferry'), textNode('note', 'Unchanged.'), textNode('later', 'New.'))
+  const before = store.canvas.peekCanvasDocument(projectId)!
+  await store.packages.importProjectPackage(packagePath)
+  service.followReplacedCanvas(projectId, before)
+  await service.flushPendingChanges()
+  const items = await service.recycleBin.listRecycleBinItems()
+  expect(items.map(({ displayName }) => displayName).sort()).toEqual(['Ferry', 'later'])
+  expect((await service.recycleBin.restoreRecycleBinItems(items.map(({ id }) => id))).failures).toEqual([])
+  expect(
+    nodes()
+      .map(({ data }) => (data as { text: string }).text)
+      .sort(),
+  ).toEqual(['A ferry in the rain.', 'A ferry.', 'New.', 'Unchanged.'])
+})

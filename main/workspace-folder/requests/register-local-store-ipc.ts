@@ -39,7 +39,7 @@ export function registerLocalStoreIpc(bridge: Pick<ScriptBridge, 'handle' | 'bro
     worldRequests(store, workspaceFolder),
     draftRequests(store, workspaceFolder),
     productionRequests(store.production),
-    packageRequests(store, dialogs, options),
+    packageRequests(store, dialogs, options, (projectId, before) => workspaceFolder.followReplacedCanvas(projectId, before)),
     fileRequests(store, dialogs, options),
     styleImageRequests(new StylePresetImages(store, options.styleImageFolder)),
     workspaceFolderRequests(store, workspaceFolder, dialogs, options.folderDialogTitle),
