@@ -21,6 +21,7 @@ const empty = createSampleDocument([])
 const worldAssetRules = { resolveWorldAssetWindows, resolveWorldAssetCanonicalData: () => null }
 const noStates = new Map()
 const noDrafts: never[] = []
+const tellWorld = vi.fn()
 
 /** A workbench that lists the titles of its nodes. */
 function Canvas({ projectId, name, world = null }: { projectId: string; name: string; world?: WorldBundle | null }) {
@@ -31,7 +32,7 @@ function Canvas({ projectId, name, world = null }: { projectId: string; name: st
   const canvas = useCanvasDocumentPersistence({
     ...{ adapter, currentUser: user, project, document, documentRef, setSnapshot },
     ...{ activeWorld: world, worldAssetGenerationStateByKey: noStates, projectDraftAssets: noDrafts },
-    ...{ onProjectTouched: () => {}, upsertWorldAssetGenerationState: () => {}, worldAssetRules },
+    ...{ onProjectTouched: () => {}, upsertWorldAssetGenerationState: tellWorld, worldAssetRules },
   })
   function addNode() {
     const { current } = documentRef
@@ -116,6 +117,25 @@ test('the user reads that changes are not saved, and that they are again', async
   store.fail = () => undefined
   await expect.element(screen.getByText('All changes are saved')).toBeVisible()
   expect(store.document.windows).toHaveLength(1)
+})
+
+test('a world hears of a run only once the canvas that has it is stored', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const imageGeneration = { status: 'queued', prompt: '', generationRunId: 'run', queuedAt: '2026-01-01T10:00:00.000Z' }
+  const data = { worldId: 'world', entityType: 'character', entityId: 'ann', entityName: 'Ann', imageGeneration }
+  const store = new TestCanvasStore(createSampleDocument([createSampleWindow({ id: 'Ann', type: 'world-asset', data })]))
+  const { page, screen: rendering } = openCanvas(store, 'running')
+  const screen = await rendering
+  await expect.element(screen.getByText('Ann')).toBeVisible()
+  store.fail = () => 'SQLITE_BUSY: database is locked'
+  await screen.getByText('Add').click()
+  await screen.rerender(page('Rainy Night', sampleWorld({ characters: [sampleCharacter({ name: 'Ann' })] })))
+  await expect.element(screen.getByText('Your latest changes are not saved yet')).toBeVisible()
+  expect(tellWorld).not.toHaveBeenCalled()
+  store.fail = () => undefined
+  await screen.getByText('Add').click()
+  await expect.poll(() => tellWorld.mock.calls[0]?.[0]).toMatchObject({ entityId: 'ann', state: { generationRunId: 'run' } })
+  expect(store.document.windows).toHaveLength(3)
 })
 
 test('a canvas that can’t be read says so and is read again on request', async () => {

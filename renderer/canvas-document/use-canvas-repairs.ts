@@ -75,8 +75,13 @@ export function useCanvasRepairs({
     const stored = [...states.values(), ...sending.values()]
     const news = collectNewGenerationStates({ projectId, windows, world: activeWorld, stored, resolveCanonical })
     for (const state of news) sending.set(assetKey(state), state)
-    for (const state of news) void upsert(state)
-  }, [sending, isReady, canWrite, projectId, windows, activeWorld, states, worldAssetRules])
+    if (news.length === 0) return
+    // Told earlier, a crash could leave the world with a run that no canvas knows, and the asset would look busy for good.
+    session.flush().then(
+      () => news.forEach((state) => void upsert(state)),
+      () => forget(sending, news),
+    )
+  }, [session, sending, isReady, canWrite, projectId, windows, activeWorld, states, worldAssetRules])
 
   useEffect(() => {
     if (isReady) repair(session, 'system.draft-asset-recovery', (current) => recoverDraftImages(current, drafts))
