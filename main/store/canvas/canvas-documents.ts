@@ -97,7 +97,7 @@ export class CanvasDocuments {
     const isSeen = this.getCanvasDocumentRevision(projectId) === expectedRevision
     const stored = isSeen ? readCanvasDocument(this.#readKnown(projectId), changes.document.mode) : undefined
     const document = stored && applyCanvasChanges(stored, changes)
-    if (!document) return { saved: false, snapshot: this.getCanvasDocumentSnapshot(projectId) }
+    if (!document) return { saved: false, snapshot: this.peekCanvasDocumentSnapshot(projectId) }
     const result = await save(projectId, document, expectedRevision, options)
     if (!result.saved || result.snapshot?.document !== document) return result
     const version = this.#core.repositories.canvasDocuments.getVersion(projectId)
@@ -129,6 +129,12 @@ export class CanvasDocuments {
   /** As `getCanvasDocument`, and at no cost for the canvas that is being edited. Nothing in the answer may be changed. */
   peekCanvasDocument(projectId: string): JsonRecord | null {
     return this.#readKnown(projectId)
+  }
+
+  /** The same with its revision. */
+  peekCanvasDocumentSnapshot(projectId: string): VersionedCanvasDocument | null {
+    const document = this.#readKnown(projectId)
+    return document && { document, revision: this.#known?.version?.revision ?? 0 }
   }
 
   #readKnown(projectId: string): JsonRecord | null {
