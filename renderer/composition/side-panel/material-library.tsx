@@ -98,7 +98,15 @@ function MaterialCard({ material, layout, onSelect, onAdd }: MaterialActions & {
     else selecting.current = setTimeout(() => onSelect(material), DOUBLE_CLICK_MS)
   }
   return (
-    <li className={classNames('grid', layout === 'cards' ? 'grid-cols-1 gap-0.5' : 'grid-cols-[116px_minmax(0,1fr)] items-center gap-3')}>
+    <li
+      className={classNames(
+        // Of hundreds only those in sight are laid out. The padding keeps the ring of a focused control inside.
+        '-m-1 grid p-1 [content-visibility:auto]',
+        layout === 'cards'
+          ? 'grid-cols-1 gap-0.5 [contain-intrinsic-size:auto_9rem]'
+          : 'grid-cols-[116px_minmax(0,1fr)] items-center gap-3 [contain-intrinsic-size:auto_4.5rem]',
+      )}
+    >
       <Button
         variant="none"
         aria-label={`${label} ${duration}`}
