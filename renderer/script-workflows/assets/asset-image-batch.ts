@@ -1,12 +1,13 @@
 import { unrecordedUserCanvasCommit } from '#schema/canvas/canvas-history-commit'
-import { withImageGenerationTaskData } from '#schema/canvas/generation-state/index'
+import { getImageGenerationTaskData, readTaskStanding, withImageGenerationTaskData } from '#schema/canvas/generation-state/index'
 import type { ImageGenerationData } from '#schema/canvas/node-data'
 import type { CloudGenerationAccount } from '#schema/generation/cloud-account'
 import { resolveAvailableCloudAssetImageModelId } from '#schema/generation/cloud-model-choice'
-import type { GeneratedScript } from '#schema/production/generated-script'
+import type { GeneratedScript, GeneratedScriptAsset } from '#schema/production/generated-script'
 import type { WorldBundle } from '#schema/records/world'
 import { createScriptAssetProvenance } from '#interface-rules/materialization/script-asset'
 import { createScriptAssetImageRun, type ScriptAssetImageOptions } from '#interface-rules/script-assets/asset-image-run'
+import { findScriptAssetGenerationWindow } from '#interface-rules/script-assets/asset-windows'
 import { listDueAssetImages } from '#interface-rules/script-assets/due-asset-images'
 import { createEntityRequest, findAssetEntityId, linkPreparedAsset } from '#interface-rules/script-assets/prepare-identities'
 import { resolveScriptGenerationSelection } from '#interface-rules/script-prompts/index'
@@ -106,4 +107,10 @@ function queueImages(
   })
   if (runs.size > 0) editor.saveDocument({ ...document, windows }, unrecordedUserCanvasCommit('generation.start'))
   for (const windowId of paidWindowIds) generationTaskSlot.of(editor)?.retryGenerationTask({ kind: 'image', windowId })
+  const isUnclear = (asset: GeneratedScriptAsset) =>
+    readTaskStanding(getImageGenerationTaskData(findScriptAssetGenerationWindow(document.windows, scriptWindowId, asset)) ?? {}) ===
+    'unclear'
+  // Otherwise the button would seem to do nothing.
+  if (runs.size === 0 && paidWindowIds.length === 0 && assets.some(isUnclear) && editor.isOpen())
+    appToast.warning(editor.get().t('canvas.prompt.errors.providerSubmissionUnknown'))
 }

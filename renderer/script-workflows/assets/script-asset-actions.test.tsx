@@ -7,6 +7,7 @@ import { createSampleAsset } from '#schema/scripts/sample-assets'
 import { createSampleScript, createSampleShot } from '#schema/scripts/sample-scripts'
 import { listDueAssetImages, priceDueAssetImages } from '#interface-rules/script-assets/due-asset-images'
 import { getUngeneratedScriptAssets } from '#interface-rules/script-state/index'
+import { appToast } from '../../foundation/toasts'
 import {
   attachStoredCharacterAsset,
   createStoredCharacter,
@@ -74,6 +75,11 @@ test('no picture is ordered again that a provider has taken, or may have', async
   assetPasses(editor).syncAssets()
   await generateAll()
   expect(runs()).toMatchObject([{ status: 'failed' }, { status: 'failed' }])
+
+  const warn = vi.spyOn(appToast, 'warning')
+  editor.updateImageGenerationTaskData(taken!, { ...task, generationErrorCode: 'PROVIDER_SUBMISSION_UNKNOWN' })
+  await generateAll()
+  expect(warn).toHaveBeenCalledWith(expect.stringContaining('unclear whether the provider took the task'))
 })
 
 test('the price that is told beforehand is that of the pictures that are then ordered', async () => {
