@@ -51,7 +51,7 @@ test.each(['compact', 'spaced'] as const)('speakers who were mentioned keep thei
 test.each([
   ['a stranger’s narration', '台词：旁白（平静）：“那盏灯里住着一个小太阳。”', '旁白由画外'],
   ['the same in English, behind a character’s line', 'Speech: Mara: "Wait." Narrator (calm): "She waited."', 'The narration is told'],
-  ['who tells of themselves', 'Speech: Narrator: "I was ten that year."', undefined],
+  ['who tells of themselves', 'Speech: Narrator: "I was ten that year."', 'The narration is told off screen by whoever'],
   ['a field without speech', 'Narration: No dialogue or narration.', undefined],
   ['a character who speaks of narration', 'Speech: Mara: "Narrator: \'Go.\'"', undefined],
 ])('%s has a voice of its own, or none that is made up', (_case, prompt, told) => {

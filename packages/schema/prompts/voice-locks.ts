@@ -31,7 +31,11 @@ const NARRATOR = {
   zh: '旁白由画外一个沉稳低沉的成年男声讲述，与任何角色的声音都不同；画面中没有人开口说旁白。',
   en: "The narration is told off screen by a calm, deep, mature male voice that is none of the characters' voices; nobody in the picture speaks it.",
 }
-/** Who tells of themselves has a voice that only the story knows. */
+/** Who tells of themselves has a voice that only the story knows, but not that of the one sample that happens to be sent. */
+const SELF_NARRATOR = {
+  zh: '旁白由其中自称“我”的人在画外讲述，不使用其他角色的声音；画面中没有人开口说旁白。',
+  en: "The narration is told off screen by whoever says “I” in it, never with another character's voice; nobody in the picture speaks it.",
+}
 const FIRST_PERSON = /我|\b(?:I|my|me)\b/u
 const NARRATED_LINE = new RegExp(
   `(?:^|[:：”"」』])[^\\S\\n]*(?:${NARRATOR_LABELS.join('|')})\\s*(?:[(（][^()（）]*[)）])?\\s*[:：]\\s*["“「『]([^"”」』\\n]+)`,
@@ -47,9 +51,9 @@ export function composeVoiceCast(
   const narrated = Array.from(prompt.matchAll(NARRATED_LINE), ([, words = '']) => words)
   const speakers = references.filter(isVoiceReference).map(readSpeaker)
   const isCast = speakers.some((speaker) => NARRATOR_LABELS.includes(speaker.toLowerCase()))
-  const isStrangers = narrated.length > 0 && !isCast && !narrated.some((words) => FIRST_PERSON.test(words))
+  const narrator = narrated.some((words) => FIRST_PERSON.test(words)) ? SELF_NARRATOR : NARRATOR
   return joinPresent(
-    [composeVoiceDialogueLocks(prompt, references, markerStyle), isStrangers ? NARRATOR[promptLanguage(prompt)] : ''],
+    [composeVoiceDialogueLocks(prompt, references, markerStyle), narrated.length > 0 && !isCast ? narrator[promptLanguage(prompt)] : ''],
     '\n',
   )
 }

@@ -139,6 +139,15 @@ describe('a prompt mentions each reference once', () => {
     expect(told(called)).toBe(called)
   })
 
+  test('also where a mark stands before another name of it, or before the bare name of somebody who has changed', () => {
+    const child = createSampleAsset({ id: 'child', name: 'Peter', persona: 'Peter' })
+    const man = createSampleAsset({ id: 'man', name: 'Peter·grown man', persona: 'Peter' })
+    const thimble = createSampleAsset({ id: 'thimble', kind: 'prop', name: 'little silver thimble', aliases: ['silver thimble'] })
+    const cast = createSampleScript([], { characters: [child, man], props: [thimble] })
+    const told = ensureVideoPromptAssetMentions('@Peter lifts the @silver thimble. Focus: @Peter.', [refTo(man), refTo(thimble)], cast)
+    expect(told).toBe('@Peter·grown man lifts the @little silver thimble. Focus: @Peter·grown man.')
+  })
+
   test('and loses the marks of everything else', () => {
     expect(sanitizeVideoPromptAssetMentions('@Mara on @Li Street, ＠home, @lamp', refs, script)).toBe('@Mara on Li Street, home, lamp')
     expect(sanitizeVideoPromptAssetMentions('@Mara', [])).toBe('Mara')

@@ -114,7 +114,7 @@ export function ensureVideoPromptAssetMentions(
   script?: GeneratedScript,
 ): string {
   const namesOf = listNamesOfReferences(refs, script)
-  const text = callByLabels(sanitizeVideoPromptAssetMentions(prompt, refs, script).trim(), refs, script)
+  const text = sanitizeVideoPromptAssetMentions(callByLabels(prompt.trim(), refs, script), refs, script)
   const labels = [...new Set(refs.map(({ label }) => label.trim()))].filter(Boolean).sort((first, second) => second.length - first.length)
   if (text === '' || labels.length === 0) return text
 
@@ -148,34 +148,36 @@ export function ensureVideoPromptAssetMentions(
 /**
  * Picture and voice of a character are sent under one name, and who reads the prompt knows no other: "Aldous (low): …" is
  * spoken by the "Lord of the Quarry", and "Della: …" by "Della·cropped curls". Elsewhere "the girl" may be anybody, so only
- * proper names are told anew there.
+ * proper names are told anew there, and whatever is marked as a mention.
  */
 function callByLabels(text: string, refs: readonly GeneratedScriptMentionRef[], script: GeneratedScript | undefined): string {
   const labelOf = listLabelsByOtherName(refs, script)
   if (!script || labelOf.size === 0) return text
+  const characters = new Set(
+    refs.flatMap(({ label, scriptAssetId }) => (script.characters.some(({ id }) => id === scriptAssetId) ? [label.trim()] : [])),
+  )
   const persons = script.characters.map((character) => character.persona ?? splitFormName(nameInScript(character))?.person ?? '')
   const names = [...getScriptAssetCandidates(script).flatMap(listMentionableNames), ...persons]
   const verbatim = findVerbatimText(text, new Set(names.map(normalizeMentionText)))
   return findNonOverlappingAssetNames(text, names)
-    .filter(({ start, explicit }) => !explicit && !isInsideQuotedText(text, start))
+    .filter(({ start }) => !isInsideQuotedText(text, start))
     .sort((first, second) => second.start - first.start)
-    .reduce((told, { start, end, label: name }) => {
+    .reduce((told, { start, end, label: name, explicit }) => {
       const label = labelOf.get(normalizeMentionText(name))
+      if (!label || (!explicit && !characters.has(label))) return told
       const isSpeaker = BEFORE_SPEAKER.test(text.slice(0, start)) && BEHIND_SPEAKER.test(text.slice(end))
       const isVerbatim = verbatim.some((range) => start >= range.start && start < range.end)
       const isUnknown = !isVerbatim && isProperName(name) && !normalizeMentionText(label).includes(normalizeMentionText(name))
-      return label && (isSpeaker || isUnknown) ? told.slice(0, start) + label + told.slice(end) : told
+      return explicit || isSpeaker || isUnknown ? told.slice(0, start) + label + told.slice(end) : told
     }, text)
 }
 
 const BEFORE_SPEAKER = /(?:^|[\n:："”」』])\s*$/u
 const BEHIND_SPEAKER = /^\s*(?:[(（][^()（）]*[)）]\s*)?[:：]/u
 
-/** The label of the one character that is meant by each other name. */
+/** The label of the one reference that is meant by each other name. */
 function listLabelsByOtherName(refs: readonly GeneratedScriptMentionRef[], script: GeneratedScript | undefined): Map<string, string> {
-  const characters = new Set(script?.characters.map(({ id }) => id))
-  const speaking = refs.filter(({ scriptAssetId = '' }) => characters.has(scriptAssetId))
-  const entries = [...listNamesOfReferences(speaking, script)].flatMap(([label, names]) => [...names].map((name) => [name, label] as const))
+  const entries = [...listNamesOfReferences(refs, script)].flatMap(([label, names]) => [...names].map((name) => [name, label] as const))
   const isShared = (name: string) => entries.filter(([other]) => other === name).length > 1
   return new Map(entries.filter(([name]) => !isShared(name) && !narratorLabelKeys.has(name)))
 }
