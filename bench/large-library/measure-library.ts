@@ -1,0 +1,144 @@
+import { once } from 'node:events'
+import { existsSync, readFileSync } from 'node:fs'
+import { type AddressInfo, createServer } from 'node:net'
+import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import { runStudio } from '../built-studio/run-studio'
+import { FILM_NODE, FIRST_SCRIPT_NODE, WRITTEN_NODE } from './build-library'
+
+export type LibraryFigures = Record<string, number>
+
+const MOVES = 30
+const WORD = 'umbrella '
+const CALLS = 10
+const QUIET_MS = 60
+const LONGEST_REST_MS = 15_000
+const PATIENCE_MS = 300_000
+
+/** Walks through a library that was built in the folder. */
+export async function measureLibrary(folder: string, { shotId }: { shotId: string }): Promise<LibraryFigures> {
+  // The first start puts all files into the workspace folder.
+  await (await runStudio(join(folder, 'data'))).quit()
+  const port = await findFreePort()
+  const endpoint = { TOVAN_MCP_ENABLED: '1', TOVAN_MCP_PORT: `${port}`, TOVAN_MCP_TOKEN: 'bench' }
+  const { page, pid, quit } = await runStudio(join(folder, 'data'), endpoint)
+  page.setDefaultTimeout(PATIENCE_MS)
+  const figures: LibraryFigures = { 'start, ms': readProcess(pid).cpuMs }
+  const browser = await page.context().newCDPSession(page)
+  await browser.send('Performance.enable', { timeDomain: 'threadTicks' })
+
+  async function readCpuMs(): Promise<number> {
+    const { metrics } = await browser.send('Performance.getMetrics')
+    return (metrics.find(({ name }) => name === 'TaskDuration')?.value ?? 0) * 1000 + readProcess(pid).cpuMs
+  }
+
+  /** Until a second takes hardly any work, which a busy machine may never reach. */
+  async function rest() {
+    const end = performance.now() + LONGEST_REST_MS
+    for (let before = await readCpuMs(); performance.now() < end; ) {
+      await pause(1000)
+      const now = await readCpuMs()
+      if (now - before < QUIET_MS) return
+      before = now
+    }
+  }
+
+  async function measure(name: string, act: () => Promise<unknown>, times = 1) {
+    await rest()
+    const before = await readCpuMs()
+    await act()
+    await page.evaluate('new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)))')
+    figures[name] = ((await readCpuMs()) - before) / times
+  }
+
+  const node = (id: string) => page.locator(`[data-canvas-window][data-node-id="${id}"]`)
+  const corner = { position: { x: 20, y: 40 } }
+  try {
+    await measure('open the project, ms', async () => {
+      await page.getByText('Production', { exact: true }).first().click()
+      await node(WRITTEN_NODE).waitFor()
+    })
+    await rest()
+    const { x, y } = (await node(WRITTEN_NODE).boundingBox())!
+    await page.mouse.move(x + 12, y + 12)
+    await page.mouse.down()
+    const drag = async () => {
+      for (let move = 1; move <= MOVES; move += 1) await page.mouse.move(x + 12 + 60 * Math.sin((2 * Math.PI * move) / MOVES), y + 12)
+    }
+    await measure('drag a node, ms a move', drag, MOVES)
+    await page.mouse.up()
+
+    await node(WRITTEN_NODE).click({ position: { x: 12, y: 12 } })
+    await page.getByRole('textbox', { name: 'Prompt' }).click()
+    await measure('a key in a prompt, ms', () => page.keyboard.type(WORD, { delay: 90 }), WORD.length)
+    await rest()
+    const { writtenMb } = readProcess(pid)
+    await measure('a changed word until all is quiet, ms', async () => {
+      await page.keyboard.type(WORD)
+      await pause(1000)
+      await rest()
+    })
+    figures['a changed word, MB written'] = readProcess(pid).writtenMb - writtenMb
+    await page.keyboard.press('Escape')
+
+    const call = (name: string, args: () => object) => async () => {
+      for (let count = 0; count < CALLS; count += 1) await callTool(port, name, args())
+    }
+    await measure(
+      'get_active_context, ms',
+      call('get_active_context', () => ({})),
+      CALLS,
+    )
+    await measure(
+      'update_shot, ms',
+      call('update_shot', () => ({ shotId, emotion: `Calm ${Math.random()}` })),
+      CALLS,
+    )
+
+    await measure('open the storyboard, ms', async () => {
+      await node(FIRST_SCRIPT_NODE).dblclick(corner)
+      await page.getByRole('dialog').getByRole('tab').first().waitFor()
+    })
+    await page.getByRole('dialog').getByRole('button', { name: /close/i }).first().click()
+    await page.getByRole('dialog').waitFor({ state: 'hidden' })
+    await measure('open the cutting room, ms', async () => {
+      await node(FILM_NODE).dblclick(corner)
+      await page.getByRole('button', { name: 'Export film' }).waitFor()
+    })
+    figures['main process, MB of memory'] = readProcess(pid).memoryMb
+    return figures
+  } finally {
+    await quit()
+  }
+}
+
+/** Zeros where the system doesn't tell. */
+function readProcess(pid: number) {
+  if (!existsSync(`/proc/${pid}/stat`)) return { cpuMs: 0, memoryMb: 0, writtenMb: 0 }
+  const read = (file: string) => readFileSync(`/proc/${pid}/${file}`, 'utf8')
+  // In hundredths of a second, after the name, which may hold blanks.
+  const times = read('stat').split(') ')[1]!.split(' ').slice(11, 13)
+  return {
+    cpuMs: times.reduce((sum, time) => sum + Number(time) * 10, 0),
+    memoryMb: Number(/VmRSS:\s*(\d+)/.exec(read('status'))?.[1]) / 1024,
+    writtenMb: Number(/write_bytes: (\d+)/.exec(read('io'))?.[1]) / 1e6,
+  }
+}
+
+async function callTool(port: number, name: string, args: object): Promise<void> {
+  const response = await fetch(`http://127.0.0.1:${port}/mcp`, {
+    method: 'POST',
+    headers: { authorization: 'Bearer bench', 'content-type': 'application/json', accept: 'application/json, text/event-stream' },
+    body: JSON.stringify({ jsonrpc: '2.0', id: 1, method: 'tools/call', params: { name, arguments: args } }),
+  })
+  const answer = await response.text()
+  if (!answer.includes('"result"') || answer.includes('"isError"')) throw new Error(answer)
+}
+
+async function findFreePort(): Promise<number> {
+  const probe = createServer()
+  await once(probe.listen(0, '127.0.0.1'), 'listening')
+  const { port } = probe.address() as AddressInfo
+  probe.close()
+  return port
+}
