@@ -258,6 +258,24 @@ test('a task that is paid for is recorded at once, while the receipts of others 
   await other
 })
 
+test('a paid task is found whose receipt was just being replaced when the studio ended', async () => {
+  const secureStrings = new SecureStrings(new MemoryKeychain())
+  const keys = testKeyStore({ secureStrings })
+  await keys.setProvider({ provider: 'kie', apiKey: 'secret-key' })
+  const { mediaTasks } = keys
+  const receipt = await mediaTasks.create('image', 'kie', await keys.getKieProviderConfig(), {})
+  const folder = `${keys.filePath}.media-tasks`
+  const before = readFileSync(join(folder, receipt.id))
+  await mediaTasks.write({ ...receipt, remoteId: 'paid' })
+  writeFileSync(join(folder, `${receipt.id}.1.tmp`), readFileSync(join(folder, receipt.id)))
+  writeFileSync(join(folder, `${receipt.id}.2.tmp`), before.subarray(0, 40))
+  writeFileSync(join(folder, receipt.id), before)
+
+  const restarted = testKeyStore({ userDataFolder: dirname(keys.filePath), secureStrings })
+  expect(await restarted.mediaTasks.read(receipt.id, 'image')).toMatchObject({ remoteId: 'paid' })
+  expect(readdirSync(folder)).toEqual([receipt.id])
+})
+
 test('with a locked keychain no provider is removed, for its receipts cannot be told from those of others', async () => {
   const keys = testKeyStore()
   await keys.setProvider({ provider: 'kie', apiKey: 'secret-key' })

@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { mkdir, readdir, readFile, rm } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rename, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isOfficialOpenRouterUrl } from '#schema/generation/media-api-address'
 import type { MediaCapability, MediaProtocol, MediaProviderId } from '#schema/generation/own-key-providers'
 import type { MediaProviderConfig } from '#schema/generation/provider-configs'
+import { failureMessage } from '#schema/generation/technical-message'
 import { isRecord, type JsonRecord } from '#schema/record-reading'
 import { isMissingFile, replacePrivateFile } from '../platform/private-files'
 import type { SecureStorage } from './stored-secrets'
@@ -38,6 +39,8 @@ export class MediaTaskStore {
   /** Side by side: a paid task that waited for the receipts of others would be lost if the studio ended meanwhile. */
   readonly #writes = new Set<Promise<void>>()
   #clearing: Promise<void> = Promise.resolve()
+  readonly #openedAt = Date.now()
+  #finishing: Promise<void> | undefined
 
   constructor(folder: string, storage: SecureStorage) {
     this.#folder = folder
@@ -60,8 +63,9 @@ export class MediaTaskStore {
     if (!isMediaTaskId(id) || capabilityOf(id) !== capability) throw new Error('Invalid media recovery receipt.')
     // An unlocked keychain gives it back, and with it the paid result.
     if (existsSync(join(this.#folder, id))) await this.#requireStorage()
+    await this.#finishInterruptedWrites()
     try {
-      const receipt = JSON.parse(await this.#storage.decrypt(await readFile(join(this.#folder, id)))) as MediaTaskReceipt<Input, Result>
+      const receipt = await this.#readFile<Input, Result>(id)
       if (receipt.version === 1 && receipt.id === id && receipt.capability === capability && isRecord(receipt.config)) return receipt
       throw new Error('The file holds another receipt.')
     } catch (cause) {
@@ -80,7 +84,8 @@ export class MediaTaskStore {
     const writes = [...this.#writes]
     const cleared = this.#clearing.then(async () => {
       await Promise.allSettled(writes)
-      const names = await readdir(this.#folder).catch((error) => (isMissingFile(error) ? [] : Promise.reject(error)))
+      await this.#finishInterruptedWrites()
+      const names = await this.#listFiles()
       const ids = names.filter((id) => isMediaTaskId(id) && (!capability || capabilityOf(id) === capability))
       if (provider && ids.length > 0) await this.#requireStorage()
       for (const id of ids) {
@@ -97,6 +102,42 @@ export class MediaTaskStore {
     const write = this.#clearing.then(() => this.#writeFile(receipt, file))
     this.#writes.add(write)
     await write.finally(() => this.#writes.delete(write))
+  }
+
+  /**
+   * The studio may have ended while a receipt was being replaced, and the new one, which alone may know the paid task, lies
+   * whole beside the old one.
+   */
+  #finishInterruptedWrites(): Promise<void> {
+    this.#finishing ??= this.#finishWrites().catch((error: unknown) => {
+      this.#finishing = undefined
+      console.warn('[generation] Receipts that were being written when the studio ended could not be read.', failureMessage(error))
+    })
+    return this.#finishing
+  }
+
+  async #finishWrites(): Promise<void> {
+    const unfinished = (await this.#listFiles()).filter((name) => name.endsWith('.tmp'))
+    if (unfinished.length > 0) await this.#requireStorage()
+    for (const name of unfinished) {
+      const [path, [id = '']] = [join(this.#folder, name), name.split('.')]
+      if (Math.floor((await stat(path)).mtimeMs) > this.#openedAt) continue
+      const isWhole = await this.#readFile(name).then(
+        (receipt) => receipt.id === id,
+        () => false,
+      )
+      // Nothing was submitted before the first one had its name.
+      if (isWhole && existsSync(join(this.#folder, id))) await rename(path, join(this.#folder, id))
+      else await rm(path, { force: true })
+    }
+  }
+
+  #listFiles(): Promise<string[]> {
+    return readdir(this.#folder).catch((error) => (isMissingFile(error) ? [] : Promise.reject(error)))
+  }
+
+  async #readFile<Input, Result>(name: string): Promise<MediaTaskReceipt<Input, Result>> {
+    return JSON.parse(await this.#storage.decrypt(await readFile(join(this.#folder, name)))) as MediaTaskReceipt<Input, Result>
   }
 
   async #writeFile(receipt: MediaTaskReceipt<unknown, unknown>, file: 'new' | 'existing') {
