@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { normalizeReferencePolicy } from '#schema/production/reference-policy'
 import { sampleWorld } from '#schema/canvas/world-assets/sample-world'
 import { resolveImageRunStyle } from './image-style'
 
@@ -18,6 +19,10 @@ test.each([
 ])('an asset’s picture is made in the style that is shown for it: $name', ({ runId, chosen, mode, prompt }) => {
   const profiles = [profile('ink', 'Charcoal'), profile('neon', 'Neon')]
   const now = { ...world, world: { ...world.world, style: { defaultProfileId: 'ink', profiles } } }
-  const state = { generationRunId: runId, generationSource, referencePolicy: { styleProfileId: chosen } }
+  const state = {
+    generationRunId: runId,
+    generationSource,
+    referencePolicy: { ...normalizeReferencePolicy(undefined), styleProfileId: chosen },
+  }
   expect(resolveImageRunStyle(state, now, true)).toMatchObject({ selectionMode: mode, snapshot: { stylePrompt: prompt } })
 })
