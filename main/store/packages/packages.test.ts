@@ -207,6 +207,21 @@ test('a replaced world keeps the pictures and texts that its assets have had sin
   expect(world.characters[0]?.dna).toMatchObject({ visualDescription: 'Grey coat' })
 })
 
+test.each(['replace', 'merge'] as const)('a world keeps the styles that were written since: %s', async (mode) => {
+  const store = openTestStore()
+  const { worldId } = fillStore(store)
+  const styles = (...names: string[]) => ({
+    defaultProfileId: names[0],
+    profiles: names.map((name) => ({ id: name, name, stylePrompt: `${name} light` })),
+  })
+  store.worlds.updateWorld(worldId, { style: styles('Noir') })
+  await store.packages.exportWorldPackage(worldId, packagePath)
+  store.worlds.updateWorld(worldId, { style: styles('Rain', 'Noir') })
+  await store.packages.importWorldPackage(packagePath, { mode })
+  const { profiles } = store.worlds.getWorld(worldId)!.world.style as { profiles: { name: string; stylePrompt: string }[] }
+  expect(profiles.map(({ stylePrompt }) => stylePrompt).sort()).toEqual(['Noir light', 'Rain light'])
+})
+
 const worldModes = [
   { mode: 'replace', importMode: 'replace', names: ['Harbour'], characters: ['Mei'] },
   { mode: 'merge', importMode: 'merge', names: ['Harbour'], characters: ['Lin', 'Mei'] },

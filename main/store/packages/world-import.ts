@@ -1,7 +1,7 @@
 import type { PackageImportMode } from '#bridge/local-store/packages'
 import { createUniqueCopyName, createUniqueNumberedEntityName } from '#schema/copy-names'
 import { type ArrivingWorldBundle, WORLD_ASSET_KINDS } from '#schema/records/world'
-import { settleMergedImages, withImageHistory } from '#schema/worlds/merged-images'
+import { settleMergedImages, withWorkOfBoth } from '#schema/worlds/merged-images'
 import type { IdMap } from '#schema/worlds/reference-rewriting'
 import { duplicateWorldBundleWithMap, mergeWorldBundles } from '#schema/worlds/world-bundle-copy'
 import type { StoreCore } from '../store-core'
@@ -47,7 +47,7 @@ export function planWorldImport(
   }
   const existing = readWorldWithHistory(core, id)
   const merged = existing && resolved === 'merge' && settleMergedImages(mergeWorldBundles(existing, bundle), existing, bundle)
-  const arriving = merged || (existing ? withImageHistory(bundle, existing, bundle) : bundle)
+  const arriving = merged || (existing ? withWorkOfBoth(bundle, existing, bundle) : bundle)
   const world = { ...arriving.world, name: createUniqueNumberedEntityName(arriving.world.name, worlds.listWorlds(), id) }
   return { bundle: { ...arriving, world }, mode: resolved, workspaceId, replacements: new Map() }
 }

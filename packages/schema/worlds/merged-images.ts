@@ -8,6 +8,7 @@ import {
   type WorldBundle,
 } from '../records/world'
 import { withoutAssetTexts } from './image-version-texts'
+import { withStylesOf } from './merged-styles'
 
 type ArrivingVersion = NonNullable<ArrivingWorldBundle['assetImageVersions']>[number]
 
@@ -32,18 +33,19 @@ export function settleMergedImages<Bundle extends ArrivingWorldBundle>(
     sceneAssets: mergeAttachments('scene', existing, incoming),
     propAssets: mergeAttachments('prop', existing, incoming),
   }
-  return withImageHistory(settled, existing, incoming)
+  return withWorkOfBoth(settled, existing, incoming)
 }
 
-/** The world with all images that its assets have had on either side. */
-export function withImageHistory<Bundle extends ArrivingWorldBundle>(
+/** The world with all images that its assets have had on either side, and with the styles of both. */
+export function withWorkOfBoth<Bundle extends ArrivingWorldBundle>(
   settled: Bundle,
   existing: WorldBundle,
   incoming: ArrivingWorldBundle,
 ): Bundle {
   const assetIds = new Set(WORLD_ASSET_KINDS.flatMap((kind) => settled[`${kind}s`].map(({ id }) => id)))
   const versions = mergeVersions(existing, incoming).filter(({ entityId }) => assetIds.has(entityId))
-  return { ...settled, assetImageVersions: markCurrent(versions, listMainPictures(settled)) }
+  const styled = [existing, incoming].reduce<Bundle>(withStylesOf, settled)
+  return { ...styled, assetImageVersions: markCurrent(versions, listMainPictures(settled)) }
 }
 
 function mergeAttachments(kind: WorldAssetKind, existing: WorldBundle, incoming: ArrivingWorldBundle): ArrivingAttachment[] {

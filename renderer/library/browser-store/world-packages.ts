@@ -3,7 +3,7 @@ import { createUniqueCopyName, createUniqueNumberedEntityName } from '#schema/co
 import { blobPackagePath, packageExportFileName } from '#schema/package-file-name'
 import { toRecord } from '#schema/record-reading'
 import type { WorldBundle, WorldRecord } from '#schema/records/world'
-import { settleMergedImages, withImageHistory } from '#schema/worlds/merged-images'
+import { settleMergedImages, withWorkOfBoth } from '#schema/worlds/merged-images'
 import { type IdMap, rewriteJsonValue } from '#schema/worlds/reference-rewriting'
 import { collectBundleBlobHashes } from '#schema/worlds/world-bundle-contents'
 import { duplicateWorldBundleWithMap, mergeWorldBundles } from '#schema/worlds/world-bundle-copy'
@@ -51,9 +51,7 @@ export function addArrivingWorld(
   const worlds = state.bundles.map(({ world }) => world)
   const stored = state.bundles.find(({ world }) => world.id === source.world.id)
   const settle = (existing: WorldBundle) =>
-    mode === 'merge'
-      ? settleMergedImages(mergeWorldBundles(existing, source), existing, source)
-      : withImageHistory(source, existing, source)
+    mode === 'merge' ? settleMergedImages(mergeWorldBundles(existing, source), existing, source) : withWorkOfBoth(source, existing, source)
   const arriving = mode === 'duplicate' ? duplicateWorld(source, worlds) : { bundle: stored ? settle(stored) : source, ids: new Map() }
   const { world } = arriving.bundle
   if (mode !== 'duplicate') world.name = createUniqueNumberedEntityName(world.name, worlds, world.id)
