@@ -67,7 +67,7 @@ export async function planFullScan(context: FolderContext, mounted: MountedFolde
   const observed = new Map<string, FolderRecord>()
   for (const { directory, kind } of folders) observed.set(directory, await captureEntityFolder(directory, kind, baseline.get(directory)))
 
-  const { places, duplicates } = findPlaces(context, observed)
+  const { places, duplicates, unclear } = findPlaces(context, observed)
   followRenamedFolders(context, places, duplicates)
   await archiveVanishedEntities(context, mounted, places)
 
@@ -78,18 +78,20 @@ export async function planFullScan(context: FolderContext, mounted: MountedFolde
     if (record?.id === undefined) return true
     const identity = entityIdentity(record.kind, record.id)
     const isUntouched = !request.changedFolders.has(directory) && isSameRecord(record, baseline.get(directory))
-    return !duplicates.has(identity) && !(isUntouched && live.has(identity))
+    if (unclear.has(identity) || (duplicates.has(identity) && places.get(identity) !== directory)) return false
+    return !(isUntouched && live.has(identity))
   }
   const entities = stored.filter(({ kind, id, updatedAt }) => {
     const identity = entityIdentity(kind, id)
-    return !duplicates.has(identity) && (request.dirty[kind].has(id) || !places.has(identity) || baseline.isOlderThan(updatedAt))
+    return !unclear.has(identity) && (request.dirty[kind].has(id) || !places.has(identity) || baseline.isOlderThan(updatedAt))
   })
   return { folders: folders.filter(needsLook), entities, duplicates }
 }
 
 /**
- * A folder that was copied has the identity of the original. As long as both are there, neither is touched. The copy of a project is
- * remembered as a folder without an identity, so that it isn't taken for the original when that is gone.
+ * A folder that was copied has the identity of the original. As long as both are there, the copy is left alone, and so are both when it
+ * is unclear which is which. The copy is remembered as a folder without an identity, so that it isn't taken for the original when that
+ * is gone.
  */
 function findPlaces({ baseline }: FolderContext, observed: ReadonlyMap<string, FolderRecord>) {
   const claims = new Map<string, string[]>()
@@ -98,17 +100,19 @@ function findPlaces({ baseline }: FolderContext, observed: ReadonlyMap<string, F
   }
   const places = new Map<string, string>()
   const duplicates = new Set<string>()
+  const unclear = new Set<string>()
   for (const [identity, directories] of claims) {
     const original = directories.find((directory) => baseline.get(directory)?.id !== undefined)
     if (directories.length > 1) duplicates.add(identity)
+    if (directories.length > 1 && !original) unclear.add(identity)
     for (const directory of directories) {
       const { kind } = observed.get(directory) ?? {}
-      if (original && directory !== original && kind === 'project') baseline.set(directory, { kind, entries: new Map() })
+      if (original && directory !== original && kind) baseline.set(directory, { kind, entries: new Map() })
       const isCopy = baseline.get(directory) && baseline.get(directory)?.id === undefined
       if (!isCopy) places.set(identity, directory)
     }
   }
-  return { places, duplicates }
+  return { places, duplicates, unclear }
 }
 
 function followRenamedFolders({ baseline }: FolderContext, places: ReadonlyMap<string, string>, duplicates: ReadonlySet<string>): void {

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import type { WorldBundle } from '#schema/records/world'
 import { readWorldBundle } from '#schema/worlds/read-world-bundle'
+import { duplicateWorldBundleWithMap } from '#schema/worlds/world-bundle-copy'
 import { collectBundleBlobHashes } from '#schema/worlds/world-bundle-contents'
 import { workspaceFailure } from '../../store/folders/workspace-failure'
 import { storeWorldBundle } from '../../store/worlds/world-bundles'
@@ -60,20 +61,27 @@ async function identifyWorld(context: FolderContext, folder: EntityFolder): Prom
   const { store } = context
   const { directory, scope } = folder
   const workspaceId = scope.workspace.id
-  const knownId = context.baseline.get(directory)?.id
+  const known = context.baseline.get(directory)
+  const knownId = known?.id
   if (knownId !== undefined) await restoreManifest(context, folder, knownId)
-  const manifest = await readWorldManifest(directory)
-  if (knownId !== undefined && manifest?.worldId !== knownId) throw damagedFolderError(folder)
-  if (!manifest && (await pathExists(join(directory, worldManifestName))))
+  const found = await readWorldManifest(directory)
+  if (knownId !== undefined && found?.worldId !== knownId) throw damagedFolderError(folder)
+  if (!found && (await pathExists(join(directory, worldManifestName))))
     throw new Error('Invalid World manifest; original files were retained.')
-  if (manifest && manifest.workspaceId !== workspaceId) {
+  if (found && found.workspaceId !== workspaceId) {
     throw new Error(`Workspace World belongs to a different partition; original files were retained: ${directory}`)
   }
-  if (manifest && store.repositories.worlds.getWorldRecord(manifest.worldId)) return { worldId: manifest.worldId, isNewToStore: false }
+  if (found && store.repositories.worlds.getWorldRecord(found.worldId)) return { worldId: found.worldId, isNewToStore: false }
 
   const path = join(directory, worldFileName)
-  const bundle = readWorldBundle(await readJson(path))
-  if (!bundle && (await pathExists(path))) throw new Error(INVALID_DOCUMENT)
+  const document = readWorldBundle(await readJson(path))
+  if (!document && (await pathExists(path))) throw new Error(INVALID_DOCUMENT)
+  // The copy of a world whose own folder is gone now.
+  const isCopy = known !== undefined && knownId === undefined
+  const { manifest, bundle } =
+    isCopy && found && document
+      ? await separateCopy(directory, found, document)
+      : { manifest: isCopy ? undefined : found, bundle: document }
   if (manifest) {
     const { worldId } = manifest
     if (bundle) assertIdentity(bundle, manifest)
@@ -89,6 +97,20 @@ async function identifyWorld(context: FolderContext, folder: EntityFolder): Prom
   const world = store.worlds.createWorld({ workspaceId, name: nameForAdoption(store, folder) })
   await atomicWriteJson(join(directory, worldManifestName), createManifest('world', world))
   return { worldId: world.id, isNewToStore: true }
+}
+
+/** Gives a copied folder ids of its own. Its manifest comes last: until then, the folder counts as a copy. */
+async function separateCopy(directory: string, manifest: WorldManifest, document: WorldBundle) {
+  const { bundle, replacements } = duplicateWorldBundleWithMap(document)
+  bundle.world.name = document.world.name
+  const assets = manifest.assets.flatMap((entry) => {
+    const entityId = replacements.get(entry.entityId)
+    return entityId === undefined ? [] : { ...entry, entityId }
+  })
+  const separated = { ...manifest, worldId: bundle.world.id, assets }
+  await atomicWriteJson(join(directory, worldFileName), stableWorldFileBundle(bundle))
+  await atomicWriteJson(join(directory, worldManifestName), separated)
+  return { manifest: separated, bundle }
 }
 
 async function adoptWorldFile(context: FolderContext, folder: WorldFolder): Promise<void> {

@@ -37,6 +37,34 @@ test('a folder of pictures becomes a world, and follows what happens to them', a
   expect(readFileSync(path('scenes/Street.png'), 'utf8')).toBe('by night')
 })
 
+test('the copy of a world’s folder is left alone while the original follows the studio, and stands for itself when that is gone', async () => {
+  const { store, service, path, id, world } = await openCastle()
+  const before = world()
+  const backup = (name = '') => path(`../Backup.world/${name}`)
+  cpSync(path(), backup(), { recursive: true })
+  expect((await service.rescan()).message).toContain(`both directories retained: world:${id}`)
+  store.worlds.updateCharacter(before.characters[0]!.id, { name: 'Villain' })
+  await service.flushPendingChanges()
+  expect([path, backup].map((folder) => listVisible(folder('characters')))).toEqual([['Villain.png'], ['Hero.png']])
+
+  rmSync(path(), { recursive: true })
+  expect(await service.rescan()).toMatchObject({ status: 'ready', worldCount: 1 })
+  const [copy] = store.worlds.listWorlds()
+  const bundle = store.worlds.getWorld(copy!.id)!
+  expect(bundle).toMatchObject({
+    world: { name: 'Backup' },
+    characters: [{ name: 'Hero', primarySheetBlobHash: before.characters[0]!.primarySheetBlobHash }],
+    scenes: [{ name: 'Street' }],
+    props: [{ name: 'Sword' }],
+  })
+  expect(bundle.world.id).not.toBe(id)
+  expect(bundle.characters[0]!.id).not.toBe(before.characters[0]!.id)
+  expect(store.drafts.listDraftAssets({ worldId: copy!.id })).toMatchObject([{ label: 'Map' }])
+  await service.stop()
+  await service.start({ waitForScan: true })
+  expect([service.getState(), store.worlds.getWorld(copy!.id)]).toMatchObject([{ status: 'ready', worldCount: 1 }, bundle])
+})
+
 test('an asset whose picture was deleted on a computer with Windows comes back with it on any other', async () => {
   const { service, root, path, world } = await openCastle()
   const [hero] = world().characters
