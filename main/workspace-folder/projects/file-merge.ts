@@ -68,10 +68,13 @@ export class FileMerge {
       if (!owner) return
       // When the workbook can't be read, it stays a changed file of its node.
       if (entry) this.#entries.set(relativePath, entry)
-      const edited = withStoryboard(owner, content.readScript())
+      const edited = withStoryboard(owner, content)
       this.#nodes.set(owner.id, edited)
       // It says what the node says now, and is written anew only after the next change: the user may have it open.
       this.#index({ ...file, blobHash: contentHashOf(edited, 'storyboard') ?? file.blobHash }, owner.id, entry?.sourceTitle)
+    } else if (node && isOnlyChange && content.kind === 'text' && content.text === '') {
+      // As a cloud drive or a crash leaves it, before the text comes or instead of it. The node keeps its words until there are others.
+      this.#index({ ...file, blobHash: entry.blobHash }, node.id, entry.sourceTitle)
     } else if (node && isOnlyChange) {
       this.#nodes.set(node.id, withFileContent(node, content, relativePath))
       if (content.kind === 'image' || content.kind === 'video')

@@ -1,6 +1,5 @@
 import { extname } from 'node:path'
 import { type CanvasBox, type CanvasSize, getBoundsForItems } from '#schema/canvas/canvas-bounds'
-import type { GeneratedScript } from '#schema/production/generated-script'
 import { type JsonRecord, toRecord } from '#schema/record-reading'
 import type { ImportedProjectFile } from './import-file'
 import { NODE_TYPES, scriptOf, type StoredNode } from './node-content'
@@ -52,9 +51,9 @@ export function withFileContent(node: StoredNode, file: NodeFile, relativePath: 
   return withData(node, describeContent(file, relativePath, toRecord(node.data)))
 }
 
-export function withStoryboard(node: StoredNode, read: GeneratedScript): StoredNode {
+export function withStoryboard(node: StoredNode, { readScript }: Extract<ImportedProjectFile, { kind: 'storyboard' }>): StoredNode {
   const current = scriptOf(node)
-  const script = current ? mergeWorkspaceStoryboard(current, read) : read
+  const script = current ? mergeWorkspaceStoryboard(current, readScript({ acceptsUnfinished: true })) : readScript()
   if (script === current) return node
   return withData(node, { status: 'succeeded', script, shotGroupingStatus: 'idle', promptCompositionStatus: 'idle' })
 }

@@ -15,7 +15,7 @@ export type ImportedProjectFile = { blobHash: string } & (
   | { kind: 'text'; text: string }
   | { kind: 'script'; script: GeneratedScript }
   /** Most are found to be the studio's own, and need no reading. */
-  | { kind: 'storyboard'; readScript(): GeneratedScript }
+  | { kind: 'storyboard'; readScript: (options?: { acceptsUnfinished: boolean }) => GeneratedScript }
 )
 
 const PROBE_TIMEOUT_MS = 15_000
@@ -44,7 +44,7 @@ export async function importProjectFile(
     return {
       kind,
       blobHash: hashContent(bytes),
-      readScript: () => importScriptSpreadsheet({ bytes, fileName: basename(path), locale: 'zh' }),
+      readScript: (options) => importScriptSpreadsheet({ bytes, fileName: basename(path), locale: 'zh', ...options }),
     }
   }
   const text = decodeText(bytes)

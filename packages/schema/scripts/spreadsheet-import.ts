@@ -27,6 +27,8 @@ export interface ScriptSpreadsheetImport extends ScriptSpreadsheetFile {
   locale: TextLanguage
   /** What the headers suggest, when absent. */
   columnMapping?: ScriptSpreadsheetColumnMapping
+  /** For the workbook of a storyboard, whose shots may not be described yet, or last as no imported one may. */
+  acceptsUnfinished?: boolean
 }
 
 export interface ScriptSpreadsheetProductionPreflight {
@@ -62,8 +64,8 @@ export function importScriptSpreadsheet(file: ScriptSpreadsheetImport): Generate
   if (missingRequiredFields.length > 0 || duplicateColumns.length > 0) {
     throw new ScriptSpreadsheetImportError('missing_headers', { detail: [...missingRequiredFields, ...duplicateColumns].join(',') })
   }
-  const shots = importRows(spreadsheet, mapping)
-  if (shots.length === 0) throw new ScriptSpreadsheetImportError('no_shots')
+  const shots = importRows(spreadsheet, mapping, file.acceptsUnfinished === true)
+  if (shots.length === 0 && !file.acceptsUnfinished) throw new ScriptSpreadsheetImportError('no_shots')
 
   const { fileName, locale } = file
   return reconcileGeneratedScriptShotLinks({
@@ -117,7 +119,11 @@ export function sumDurations(shots: readonly Pick<GeneratedScriptShot, 'duration
   return Number(total.toFixed(6))
 }
 
-function importRows({ rows, headerIndex }: ParsedScriptSpreadsheet, columns: ScriptSpreadsheetColumnMapping) {
+function importRows(
+  { rows, headerIndex }: ParsedScriptSpreadsheet,
+  columns: ScriptSpreadsheetColumnMapping,
+  acceptsUnfinished: boolean,
+): GeneratedScriptShot[] {
   const headers = (rows[headerIndex]?.cells ?? []).map(cleanCell)
   // Headings tell scenes also in a sheet that has no column for them.
   const sceneColumn = columns.scene ?? rows.reduce((width, { cells }) => Math.max(width, cells.length), 0)
@@ -137,6 +143,7 @@ function importRows({ rows, headerIndex }: ParsedScriptSpreadsheet, columns: Scr
       const mappedField = fieldsByColumn.get(column)
       return { columnIndex: column, header: headers[column] || `Column ${column + 1}`, value: text, ...(mappedField && { mappedField }) }
     })
+    if (!acceptsUnfinished) assertFinished(row, texts)
     shots.push(createShot(row, texts, cells, index))
   }
   return shots
@@ -175,6 +182,12 @@ function readFields({ cells }: ScriptSpreadsheetRow, mapping: ScriptSpreadsheetC
   return Object.fromEntries(SCRIPT_SPREADSHEET_FIELDS.map((field) => [field, cleanCell(cells[mapping[field] ?? -1])])) as FieldTexts
 }
 
+function assertFinished({ number: row }: ScriptSpreadsheetRow, { duration, visualDescription }: FieldTexts): void {
+  if (duration !== '' && parseDuration(duration) === undefined)
+    throw new ScriptSpreadsheetImportError('invalid_duration', { row, detail: duration })
+  if (visualDescription === '') throw new ScriptSpreadsheetImportError('missing_visual_description', { row })
+}
+
 function createShot(
   { number: row }: ScriptSpreadsheetRow,
   texts: FieldTexts,
@@ -183,9 +196,8 @@ function createShot(
 ): GeneratedScriptShot {
   const { visualDescription, sound, continuity } = texts
   const dialogue = hasSpokenWords(texts.dialogue) ? texts.dialogue : ''
-  const editorialDurationSeconds = texts.duration === '' ? DEFAULT_KIE_VIDEO_DURATION_SECONDS : parseDuration(texts.duration)
-  if (editorialDurationSeconds === undefined) throw new ScriptSpreadsheetImportError('invalid_duration', { row, detail: texts.duration })
-  if (visualDescription === '') throw new ScriptSpreadsheetImportError('missing_visual_description', { row })
+  const editorialDurationSeconds = texts.duration === '' ? DEFAULT_KIE_VIDEO_DURATION_SECONDS : parseSeconds(texts.duration)
+  if (Number.isNaN(editorialDurationSeconds)) throw new ScriptSpreadsheetImportError('invalid_duration', { row, detail: texts.duration })
 
   const speechMode = inferScriptSpeechMode(dialogue)
   const generationContract = createDefaultShotGenerationContract({ hasSpeech: speechMode !== 'none', music: 'global_post' })
@@ -241,12 +253,21 @@ function parsePositiveInteger(text: string): number | undefined {
   return Number.isSafeInteger(number) && number > 0 ? number : undefined
 }
 
-/** In seconds; nothing for a length that no shot can have. */
+/** In seconds; nothing for a length that no imported shot can have. */
 function parseDuration(text: string): number | undefined {
+  const seconds = parseSeconds(text)
+  return isImportableDuration(seconds) ? seconds : undefined
+}
+
+export function isImportableDuration(seconds: number): boolean {
+  return seconds >= MIN_EDITORIAL_DURATION_SECONDS && seconds <= MAX_IMPORTED_EDITORIAL_DURATION_SECONDS
+}
+
+/** NaN for a text that tells no length. */
+function parseSeconds(text: string): number {
   // Some countries write "2,5".
   const [, whole, fraction = ''] = /^(\d+)(?:[.,](\d+))?\s*(?:s|秒)?$/iu.exec(text.normalize('NFKC')) ?? []
-  const seconds = Number(`${whole}.${fraction}`)
-  return seconds >= MIN_EDITORIAL_DURATION_SECONDS && seconds <= MAX_IMPORTED_EDITORIAL_DURATION_SECONDS ? seconds : undefined
+  return Number(`${whole}.${fraction}`)
 }
 
 /** Sheets often tell the angle behind the size, as in "中景/平视". */
