@@ -7,8 +7,10 @@ test("a model is told when the request's generations are over, and after a resta
   expect(turn.prompt).toMatch(/^Follow-up is on .*\n\nMake the film$/)
   const task = await turn.call('submit_image_generation', { projectId, prompt: 'A lamp' })
   const waited = turn.call('get_studio_execution', { waitForTasks: true })
+  const readBehind = turn.call('get_generation_tasks', { taskIds: [task.id] })
   ;(await ordered(0)).succeed(await storeClip('red'))
   expect(await waited).toEqual({ completed: 1, others: [] })
+  expect(await readBehind).toMatchObject({ allTerminal: true })
   const now = await turn.call('get_studio_execution')
   expect(now).toMatchObject({
     operations: [{ tool: 'submit_image_generation', taskIds: [task.id] }],

@@ -13,7 +13,7 @@ import { noteGuideRead } from '../skills/loaded-guidance'
 import { describeSubjects } from './call-subjects'
 import type { StudioToolDiscovery } from './tool-discovery'
 import { PermissionRules } from './permission-rules'
-import { PARALLEL_ASSISTANT_READS } from './tool-kinds'
+import { isParallelRead } from './tool-kinds'
 import { operationReferences, refusal, resultReferences, unpack } from './tool-results'
 import { AssistantToolScheduler } from './tool-scheduler'
 
@@ -45,7 +45,7 @@ export class CheckedCalls {
 
   call(tool: string, args: JsonRecord): Promise<ToolResult> {
     const queuedAt = Date.now()
-    return this.#scheduler.run(PARALLEL_ASSISTANT_READS.has(tool), () => this.#run(tool, args, queuedAt))
+    return this.#scheduler.run(isParallelRead(tool, args), () => this.#run(tool, args, queuedAt))
   }
 
   async #run(tool: string, args: JsonRecord, queuedAt: number): Promise<ToolResult> {
@@ -110,7 +110,7 @@ export class CheckedCalls {
   }
 
   async #callShared(tool: string, args: JsonRecord): Promise<ToolResult> {
-    if (!PARALLEL_ASSISTANT_READS.has(tool)) return this.#deps.callTool(tool, args)
+    if (!isParallelRead(tool, args)) return this.#deps.callTool(tool, args)
     const key = fingerprint([tool, args])
     const shared = this.#readsInFlight.get(key) ?? this.#deps.callTool(tool, args).finally(() => this.#readsInFlight.delete(key))
     this.#readsInFlight.set(key, shared)

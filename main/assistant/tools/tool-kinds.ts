@@ -18,10 +18,13 @@ export const ASSISTANT_READ_TOOLS: ReadonlySet<string> = new Set([
   ...CONVERSATION_TOOLS,
 ])
 
-/** They run side by side, and equal calls that overlap are made once. */
-export const PARALLEL_ASSISTANT_READS: ReadonlySet<string> = new Set(
-  [...ASSISTANT_READ_TOOLS].filter((name) => name !== 'discover_studio_tools'),
-)
+/**
+ * They run side by side, and equal calls that overlap are made once. What follows a call that waits for results is to read the
+ * state with them.
+ */
+export function isParallelRead(tool: string, { waitForTasks, waitSeconds }: JsonRecord): boolean {
+  return ASSISTANT_READ_TOOLS.has(tool) && tool !== 'discover_studio_tools' && !waitForTasks && !waitSeconds
+}
 
 const batchTools = tools('submit_image_generation_batch', 'submit_video_generation_batch')
 /** They take an `operationId`. */
