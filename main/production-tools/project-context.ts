@@ -4,6 +4,7 @@ import type { AssistantRequestContext } from '#schema/records/assistant-request-
 import { sha256Hex } from '../db'
 import type { LocalStore } from '../store'
 import { countNodes, listStoredNodes, type ProjectionOptions, readCanvasProjection } from './canvas/canvas-projection'
+import { noteSeenNodes } from './canvas/seen-nodes'
 import { findProject } from './lookups'
 
 export function nodeContentHash(node: Partial<CanvasWindow>): string {
@@ -21,6 +22,7 @@ export function readProjectContext(
 ) {
   const canvas = store.canvas.getCanvasDocumentSnapshot(projectId)
   const project = findProject(store, projectId)
+  if (canvas) noteSeenNodes(store, projectId, canvas.revision, listStoredNodes(canvas.document))
   if (view === 'full') return { project, canvas, request }
   const { document = null, revision = 0 } = canvas ?? {}
   if (view !== 'selection') return { project, request, ...readCanvasProjection(document, revision, { ...options, view, offset }) }

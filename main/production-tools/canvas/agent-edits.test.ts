@@ -42,6 +42,28 @@ test('a film that has clips gets a further shot as the guide says, which stays t
   expect(canvas().connections).toContainEqual(expect.objectContaining({ fromWindowId: videoWindowIds[0], toWindowId: windowId }))
 })
 
+test("an agent's cut is refused after one of the user's, and not because the canvas was moved", async () => {
+  const { store, call, createFilm, storeClip } = await openTestTools()
+  const { projectId, episodeId, shotIds, canvas, node } = await createFilm()
+  const { blobHash } = await storeClip('red')
+  const shotVideos = [{ shotId: shotIds[0], blobHash }]
+  const { compositionWindowId: windowId } = await call('sync_episode_to_canvas', { projectId, episodeId, shotVideos })
+  const { revision: expectedRevision, nodes } = await call('get_canvas_document', { projectId, windowIds: [windowId] })
+  const trim = (trimEnd: number) => [{ ...nodes[0].data.clips[0], trimEnd }]
+  const pan = () => store.canvas.saveCanvasDocument(projectId, { ...canvas(), viewport: { x: canvas().viewport.x + 9, y: 0, zoom: 1 } })
+  pan()
+  const { revision } = await call('update_composition', { projectId, windowId, clips: trim(0.5), expectedRevision })
+  pan()
+  await call('update_composition', { projectId, windowId, clips: trim(0.6), expectedRevision: revision })
+
+  const { windows } = canvas()
+  const cut = windows.map((window) => (window.id === windowId ? { ...window, data: { ...window.data, clips: trim(0.3) } } : window))
+  store.canvas.saveCanvasDocument(projectId, { ...canvas(), windows: cut })
+  const late = call('update_composition', { projectId, windowId, clips: trim(0.7), expectedRevision: revision })
+  await expect(late).rejects.toThrow('Canvas revision conflict.')
+  expect(node(windowId).data.clips).toMatchObject([{ trimEnd: 0.3 }])
+})
+
 test("a silent shot's first line is spoken, and the storyboard has its light and sound", async () => {
   const { call, createFilm } = await openTestTools()
   const { projectId, episodeId, shotIds, node } = await createFilm()

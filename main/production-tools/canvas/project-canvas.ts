@@ -1,13 +1,16 @@
 import { randomUUID } from 'node:crypto'
 import { type CanvasDocument, type CanvasNodeType, type CanvasViewport, type CanvasWindow } from '#schema/canvas/canvas-document'
+import { isGenerationRunning } from '#schema/canvas/generation-state/run-ownership'
 import { getDefaultMediaNodeSize } from '#schema/canvas/node-sizes'
 import { readCanvasDocument } from '#schema/canvas/read-canvas-document'
+import { isOutdatedVideo } from '#schema/canvas/video-order/outdated-video'
 import type { OrderSurroundings } from '#schema/canvas/video-order/planned-order'
 import { setFields } from '#schema/production/set-fields'
 import { type JsonRecord, numberOr, toRecord } from '#schema/record-reading'
 import type { LocalProject } from '#schema/records/project'
 import type { LocalStore } from '../../store'
 import { findProject, found } from '../lookups'
+import { isAsSeen, noteSeenNodes } from './seen-nodes'
 
 export interface LoadedCanvas {
   project: LocalProject
@@ -46,10 +49,14 @@ function readOnce(stored: JsonRecord): CanvasDocument | undefined {
   return document
 }
 
-/** With a revision, only the canvas that the agent has seen. */
-export function requireCanvas(store: LocalStore, projectId: string, expectedRevision?: number): LoadedCanvas {
+/** With a revision, only the canvas that the agent has seen, or one in which at least the node that it edits is as it has seen it. */
+export function requireCanvas(store: LocalStore, projectId: string, expectedRevision?: number, editedId?: string): LoadedCanvas {
   const canvas = found(findCanvas(store, projectId), 'Project', projectId)
-  if (expectedRevision !== undefined && expectedRevision !== canvas.revision) throw new Error('Canvas revision conflict.')
+  const { document, revision } = canvas
+  noteSeenNodes(store, projectId, revision, document.windows)
+  const isCurrent = expectedRevision === undefined || expectedRevision === revision
+  if (!isCurrent && !isAsSeen(store, projectId, expectedRevision, findWindow(document, editedId)))
+    throw new Error('Canvas revision conflict.')
   return canvas
 }
 
@@ -57,6 +64,7 @@ export function requireCanvas(store: LocalStore, projectId: string, expectedRevi
 export function saveCanvas(store: LocalStore, { project, revision }: LoadedCanvas, document: CanvasDocument): number {
   const next = { ...document, title: project.name, updatedAt: new Date().toISOString() }
   if (!store.canvas.saveCanvasDocumentIfRevision(project.id, next, revision).saved) throw new Error('Canvas revision conflict.')
+  noteSeenNodes(store, project.id, revision + 1, next.windows)
   return revision + 1
 }
 
@@ -119,4 +127,10 @@ function createCanvas({ name: title }: LocalProject): CanvasDocument {
 /** What an order for a node's clip is read from. */
 export function orderSurroundings(store: LocalStore, { project, document }: Omit<LoadedCanvas, 'revision'>): OrderSurroundings {
   return { document, world: project.activeWorldId ? store.worlds.getWorld(project.activeWorldId) : null }
+}
+
+/** Whether the clip that a node shows is out of date, also after a later take of it has failed. */
+export function showsOlderClip(node: CanvasWindow | undefined, surroundings: OrderSurroundings): boolean {
+  const isKept = node && node.data.videoBlobHash && !isGenerationRunning(node.data)
+  return isOutdatedVideo(isKept ? { ...node, data: { ...node.data, status: 'complete' } } : node, surroundings)
 }

@@ -72,7 +72,8 @@ test('a clip is out of date only for as long as its shot has another text', asyn
   const { call, calls, storeClip, shotIds, ids, node, isOutdated } = await openSharedFilm()
   const shotId = shotIds[1]
   const { prompt } = await call('update_shot', { shotId, prompt: '@Ann lights the lamp in the @Lamp room' })
-  await call('submit_video_generation', { shotId, prompt, modelId: 'bytedance/seedance-2', aspectRatio: '9:16' })
+  const order = { shotId, prompt, modelId: 'bytedance/seedance-2', aspectRatio: '9:16' }
+  await call('submit_video_generation', order)
   await settle()
   calls[1]!.succeed(await storeClip('blue'))
   await expect.poll(() => node(ids.video(shotId)).data.status).toBe('complete')
@@ -85,6 +86,12 @@ test('a clip is out of date only for as long as its shot has another text', asyn
     await call('update_shot', { shotId, prompt: text })
     expect(isOutdated(ids.video(shotId)), text).toBe(expected)
   }
+  await call('submit_video_generation', order)
+  await settle()
+  calls[2]!.fail(new Error('Rejected.'))
+  await expect.poll(() => node(ids.video(shotId)).data.status).toBe('failed')
+  expect(await call('update_shot', { shotId, emotion: 'calm' })).not.toHaveProperty('warning')
+  expect(await call('update_shot', { shotId, prompt: 'The lamp falls' })).toHaveProperty('warning')
 })
 
 test('an agent goes on with a shot that the user added, but never takes over a run that the user pays for', async () => {

@@ -1,12 +1,20 @@
 import { shotVideoWindowId } from '#schema/canvas/episode-ids'
 import { isGenerationRunning } from '#schema/canvas/generation-state/run-ownership'
-import { isOutdatedVideo } from '#schema/canvas/video-order/outdated-video'
 import { planVideoOrder } from '#schema/canvas/video-order/planned-order'
 import { type JsonRecord, toText } from '#schema/record-reading'
 import { generationOperation, type LocalStore } from '../../store'
 import { findMedia, findShot } from '../lookups'
 import { settleAgentEdit, syncEpisodeToCanvas } from './episode-canvas'
-import { findCanvas, findWindow, type NodeTarget, orderSurroundings, patchWindow, requireCanvas, withWindow } from './project-canvas'
+import {
+  findCanvas,
+  findWindow,
+  type NodeTarget,
+  orderSurroundings,
+  patchWindow,
+  requireCanvas,
+  showsOlderClip,
+  withWindow,
+} from './project-canvas'
 import { assertNotTheUsers, queueOnNode, videoFileFields } from './task-node'
 
 export interface VideoDestination {
@@ -75,7 +83,7 @@ export function findClip(store: LocalStore, destination: VideoDestination): { is
   const target = resolveVideoCanvasTarget(store, destination)
   const canvas = target && requireCanvas(store, target.projectId)
   const node = canvas && findWindow(canvas.document, target.windowId)
-  return canvas && node?.data.videoBlobHash ? { isOutdated: isOutdatedVideo(node, orderSurroundings(store, canvas)) } : undefined
+  return canvas && node?.data.videoBlobHash ? { isOutdated: showsOlderClip(node, orderSurroundings(store, canvas)) } : undefined
 }
 
 /** The clips that an episode's shots have now. */

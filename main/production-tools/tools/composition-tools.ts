@@ -15,7 +15,6 @@ import { COMPOSITION_EXPORT_PRESET_IDS, getCompositionExportPreset } from '#sche
 import { compactMainTrackClipsInSequence } from '#schema/canvas/composition/main-track'
 import { prepareComposition } from '#schema/canvas/composition/prepare-composition'
 import { recoverInterruptedComposition } from '#schema/canvas/interrupted-composition'
-import { isOutdatedVideo } from '#schema/canvas/video-order/outdated-video'
 import { setFields } from '#schema/production/set-fields'
 import { failureMessage } from '#schema/generation/technical-message'
 import { toRecord, toText } from '#schema/record-reading'
@@ -32,6 +31,7 @@ import {
   placeNewWindow,
   requireCanvas,
   saveCanvas,
+  showsOlderClip,
   withWindow,
 } from '../canvas/project-canvas'
 import { destinationPath, type ExportServices, prepareExport } from '../export-destination'
@@ -90,7 +90,7 @@ export const compositionTools = {
     async run({ projectId, windowId, expectedRevision, title, clips: given, aspectRatio, exportPresetId }, services: ExportServices) {
       const { localStore: store } = services
       const clips = await Promise.all(given.map((clip) => completeSound(services, clip)))
-      const canvas = requireCanvas(store, projectId, expectedRevision)
+      const canvas = requireCanvas(store, projectId, expectedRevision, windowId)
       const { document } = canvas
       const node = windowId
         ? requireComposition(canvas, windowId, 'This composition is currently exporting.')
@@ -149,7 +149,7 @@ export const compositionTools = {
       const surroundings = orderSurroundings(store, canvas)
       const outdatedShotIndexes = readCompositionClips(data.clips).flatMap(({ sourceWindowId }) => {
         const source = findWindow(canvas.document, sourceWindowId)
-        return isOutdatedVideo(source, surroundings) ? [source?.data.sourceScriptShotIndex] : []
+        return showsOlderClip(source, surroundings) ? [source?.data.sourceScriptShotIndex] : []
       })
 
       const presetId = getCompositionExportPreset(data.exportPresetId).id

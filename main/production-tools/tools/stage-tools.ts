@@ -89,7 +89,7 @@ export const stageTools = {
       gridVisible: z.boolean().optional(),
     },
     run({ projectId, windowId, expectedRevision, title, background, gridVisible, ...lists }, { localStore: store }) {
-      const canvas = requireCanvas(store, projectId, expectedRevision)
+      const canvas = requireCanvas(store, projectId, expectedRevision, windowId)
       const node = windowId
         ? requireStage(canvas.document, windowId)
         : { ...placeNewWindow(canvas.document, 'director-stage'), title: 'Director Stage' }
