@@ -1,3 +1,5 @@
+import { mayLeave } from '../foundation/use-before-leaving'
+
 type Save = () => Promise<void>
 
 const handlers = new Set<{ save: Save }>()
@@ -15,6 +17,8 @@ export function registerUpdatePreparationHandler(save: Save): () => void {
 
 /** Fails with the first failure, but only after every handler has ended: the page may be gone right afterwards. */
 export async function prepareRendererForDesktopUpdate(): Promise<void> {
+  // The end of the user's session asks no page before. It saves what is being typed, and waits for nobody.
+  mayLeave()
   const outcomes = await Promise.allSettled([...handlers].map(({ save }) => save()))
   const failed = outcomes.find((outcome) => outcome.status === 'rejected')
   if (failed) throw failed.reason

@@ -29,3 +29,12 @@ test.each([
   expect(onChange).toHaveBeenLastCalledWith(7.9)
   await expect.element(screen.getByRole('spinbutton')).toHaveFocus()
 })
+
+test('a number that is being typed counts when the window closes over its field', async () => {
+  const onChange = vi.fn()
+  const screen = await render(<NumberField label="Out point" value={8} min={0} max={10} onChange={onChange} />)
+  await screen.getByRole('spinbutton').tripleClick()
+  await userEvent.keyboard('5')
+  dispatchEvent(new Event('beforeunload', { cancelable: true }))
+  expect(onChange).toHaveBeenCalledExactlyOnceWith(5)
+})

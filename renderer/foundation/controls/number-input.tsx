@@ -1,10 +1,12 @@
 import { ChevronDown, ChevronUp } from 'lucide-react'
+import { useRef } from 'react'
 import { clamp } from '#schema/record-reading'
 import { isComposingKey } from '../composing'
+import { useBeforeLeaving } from '../use-before-leaving'
 import { classNames } from './class-names'
 import { ComposedInput, type ComposedInputProps } from './composed-input'
 
-export interface NumberInputProps extends Omit<ComposedInputProps, 'type' | 'min' | 'max' | 'step' | 'onText'> {
+export interface NumberInputProps extends Omit<ComposedInputProps, 'type' | 'min' | 'max' | 'step' | 'onText' | 'ref'> {
   min?: number | undefined
   max?: number | undefined
   step?: number | undefined
@@ -29,8 +31,15 @@ export function NumberInput({
 }: NumberInputProps) {
   const number = readNumber(String(props.value))
   const stepBy = (direction: 1 | -1) => onStep?.(stepNumber(number ?? min ?? 0, direction, { min, max, step }))
+  const fieldRef = useRef<HTMLInputElement>(null)
+  // The window closes over an open field as if the user had left that.
+  useBeforeLeaving(() => {
+    fieldRef.current?.blur()
+    return false
+  })
   const input = (
     <ComposedInput
+      ref={fieldRef}
       role="spinbutton"
       inputMode="decimal"
       autoComplete="off"
