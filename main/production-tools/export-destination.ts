@@ -1,4 +1,5 @@
 import { lstat, realpath } from 'node:fs/promises'
+import { homedir } from 'node:os'
 import { basename, dirname, extname, isAbsolute, join } from 'node:path'
 import { z } from 'zod'
 import { listMediaExtensions } from '#schema/media-types'
@@ -9,8 +10,12 @@ export type ExportServices = Pick<ProductionServices, 'localStore' | 'media'>
 
 export const destinationPath = z
   .string()
-  .refine(isAbsolute, 'Must be an absolute path.')
-  .describe('Absolute path of a file that does not exist yet, in a folder that does, with an extension of the exported kind.')
+  // An agent is not told where the user's folders are.
+  .overwrite((path) => (/^~[\\/]/.test(path) ? join(homedir(), path.slice(2)) : path))
+  .refine(isAbsolute, 'Must be an absolute path, or begin with "~/".')
+  .describe(
+    'Absolute path, or one like ~/Desktop/film.mp4, of a file that does not exist yet, in a folder that does, with an extension of the exported kind.',
+  )
 
 /** An agent chooses where files go, so it must not get to make one that the system would run, or the studio read. */
 export async function resolveDestination(userDataFolder: string, path: string, extensions: readonly string[]): Promise<string> {
