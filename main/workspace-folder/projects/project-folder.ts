@@ -27,7 +27,9 @@ export function isCanvasEditedOutside(context: FolderContext, folder: ProjectFol
   const { canvas, manifest } = folder
   const written = context.writtenDocuments.get(entityIdentity('project', manifest.projectId))
   if (!canvas || canvas.hash === written?.hash) return false
-  return canvas.hash !== manifest.canvasHash || isContinuedElsewhere(context, folder)
+  if (canvas.hash === manifest.canvasHash) return isContinuedElsewhere(context, folder)
+  // Killed before it wrote the manifest, the studio finds its own canvas there, and may have stored later edits and runs.
+  return !(canvas.hash in (context.store.workspaces.getWrittenFiles(manifest.projectId) ?? {}))
 }
 
 /**

@@ -286,7 +286,7 @@ test('a clip that was ordered right before the studio was killed keeps its task'
   await service.stop()
   writeFileSync(path('.tovan-project.json'), manifest)
   const ordered = clip({ status: 'generating', generationRunId: 'run', generationTaskId: 'paid' })
-  store.canvas.saveCanvasDocument(projectId, { ...store.canvas.getCanvasDocument(projectId), windows: [ordered] })
+  store.repositories.canvasDocuments.save(projectId, { ...store.canvas.getCanvasDocument(projectId), windows: [ordered] })
   await (await startService(store)).rescan()
   expect(nodes()).toEqual([ordered])
   expect(existsSync(path('canvas (studio version).json'))).toBe(false)
